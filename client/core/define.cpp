@@ -33,30 +33,32 @@ Define::State& Define::Instance() { return ProcessState::Get<State>(); }
 
 namespace {
 
-// Returns the component T of the object "GameMain", or null if there is none. The result is kept in `cached`,
-// because searching the world by name is slow.
+// Returns a component of the object "GameMain", or null if there is none. `component` keeps the result for
+// the next call, because searching the world by name is slow.
 template <class T>
-const Ref<T>& FindOnGameMain(Ref<T>& cached) {
-    if (!cached && engine::World::current)
-        if (const auto gameMain = engine::World::current->Find("GameMain")) cached = gameMain->Get<T>();
-    return cached;
+const Ref<T>& FindOnceOnGameMain(Ref<T>& component) {
+    if (!component && engine::World::current)
+        if (const auto gameMain = engine::World::current->Find("GameMain")) component = gameMain->Get<T>();
+    return component;
 }
 
 }  // namespace
 
 bool& Define::isNewMail() { return Instance().isNewMail; }
 
-Ref<::QivClient> Define::QivClient() { return FindOnGameMain(Instance().client); }
-Ref<AudioMixerManager> Define::AudioMixerMgr() { return FindOnGameMain(Instance().audioMixerManager); }
-Ref<QivAudioMixer> Define::AudioMixer() { return FindOnGameMain(Instance().audioMixer); }
-Ref<::AIBotLocalServer> Define::AIBotLocalServer() { return FindOnGameMain(Instance().botServer); }
+Ref<::QivClient> Define::QivClient() { return FindOnceOnGameMain(Instance().client); }
+Ref<AudioMixerManager> Define::AudioMixerMgr() { return FindOnceOnGameMain(Instance().audioMixerManager); }
+Ref<QivAudioMixer> Define::AudioMixer() { return FindOnceOnGameMain(Instance().audioMixer); }
+Ref<::AIBotLocalServer> Define::AIBotLocalServer() { return FindOnceOnGameMain(Instance().botServer); }
 
-// Unlike the other components of "GameMain", this one is added if the object lacks it.
+// Returns the manager of the world's objects. Unlike the other components of "GameMain", it is added if the
+// object lacks it.
 Ref<WorldObjectMgr> Define::QivWorldObjMgr() {
-    auto& cached = Instance().worldObjects;
-    if (!FindOnGameMain(cached))
-        if (const auto client = QivClient()) cached = client->Owner().Add<WorldObjectMgr>();
-    return cached;
+    Ref<WorldObjectMgr>& worldObjects = Instance().worldObjects;
+    FindOnceOnGameMain(worldObjects);
+    if (worldObjects) return worldObjects;
+    if (const auto client = QivClient()) worldObjects = client->Owner().Add<WorldObjectMgr>();
+    return worldObjects;
 }
 
 ::EffectManager& Define::EffectManager() { return ProcessState::Get<::EffectManager>(); }

@@ -57,17 +57,18 @@ Ref<DevScene> DevScene::instance() { return ProcessState::Get<CurrentDevScene>()
 
 void DevScene::OnCreated() { ProcessState::Get<CurrentDevScene>().scene = this; }
 
-// Opens a page, and after it the add-on that belongs to the page. `argm` is only passed on: its first word
-// tells the loader whether the page is a popup or an add-on. Pages can also read arguments from it.
-void DevScene::LoadContents(eLoadContents contents, const std::string& argm) {
-    const auto info = std::ranges::find(contentsInfoList, contents, &ContentsInfo::openEvent);
-    if (info == std::end(contentsInfoList)) return;
-    ContentsInfo page = *info;
-    page.argm = argm;
-    const auto openAddOn = [this, addOn = info->addOn] {
+// Opens a page, and after it the add-on that belongs to the page. Pages that this scene doesn't list are
+// ignored. `kindAndArguments` is a comma list: "popup" or "addon" if the page is one of these, and then the
+// arguments that the page reads itself.
+void DevScene::OpenPage(eLoadContents pageId, const std::string& kindAndArguments) {
+    const auto page = std::ranges::find(contentsInfoList, pageId, &ContentsInfo::openEvent);
+    if (page == std::end(contentsInfoList)) return;
+    ContentsInfo request = *page;
+    request.argm = kindAndArguments;
+    const auto openAddOn = [this, addOn = page->addOn] {
         if (addOn != eLoadContents::none) LoadContents_addon(addOn);
     };
-    uiContentsLoader->Load(std::move(page), {this, openAddOn});
+    uiContentsLoader->Load(std::move(request), {this, openAddOn});
 }
 
 // ---- the web page ----

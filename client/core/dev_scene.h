@@ -25,7 +25,7 @@ public:
     engine::Ref<UiContentsLoader> uiContentsLoader;
     HAS_FIELDS(DevScene)
 
-    void LoadContents(eLoadContents contents, const std::string& argm = "");
+    void LoadContents(eLoadContents contents, const std::string& argm = "") { OpenPage(contents, argm); }
     void LoadContents_addon(eLoadContents contents) { LoadContents(contents, addon); }
     void LoadContents_popup(eLoadContents contents) { LoadContents(contents, popup); }
     void CloseContentsByContentsKey(const std::string& key) {
@@ -35,6 +35,7 @@ public:
 private:
     void OnCreated() override;
     void OnStart() override { LoadContents(startContentsKey); }
+    void OpenPage(eLoadContents pageId, const std::string& kindAndArguments);
 
     ContentsInfo contentsInfoList[1] = {{.openEvent = eLoadContents::lobbymain,
                                          .contentsKey = "devmain",

@@ -49,25 +49,38 @@ void DestroyPersistentObjects() {
         if (object != clientObject && object != switcherObject) DestroyNow(object);
 }
 
-// Resets the whole game, because the region or the content has changed. Only the player's choice of region
-// and language is kept, and whether the player has logged out.
-void ResetGameState() {
-    const auto& oldService = ServiceManager::Instance();
-    const auto* region = oldService.CurrentServiceRegion();
-    const std::string countryCode = region ? region->CC : "";
-    const eLocalizing language = oldService.localizingType();
-    const bool hasLoggedOut = Blackboard::Instance().FromOption;
-    const auto client = Define::QivClient();
+// What the player has chosen before the game is reset.
+struct PlayerChoices {
+    std::string regionCode;  // empty if no region was chosen
+    eLocalizing language;
+    bool hasLoggedOut;
+};
 
+PlayerChoices CurrentChoices() {
+    const auto& service = ServiceManager::Instance();
+    const auto* region = service.CurrentServiceRegion();
+    return {.regionCode = region ? region->CC : "",
+            .language = service.localizingType(),
+            .hasLoggedOut = Blackboard::Instance().FromOption};
+}
+
+void RestoreChoices(const PlayerChoices& choices) {
+    auto& service = ServiceManager::Instance();
+    if (!choices.regionCode.empty()) service.SetServiceRegion(choices.regionCode);
+    service.localizing.SetLocalizingType(choices.language);
+    Blackboard::Instance().FromOption = choices.hasLoggedOut;
+}
+
+// Resets the whole game, because the region or the content has changed. Keeps only the client, its scene
+// switcher and the player's choices.
+void ResetGameState() {
+    const PlayerChoices choices = CurrentChoices();
+    const auto client = Define::QivClient();
     DestroyPersistentObjects();
     ProcessState::ResetGame();
-    client->CreateManagers();
+    client->CreateManagers();  // the old ones were deleted by the reset
     GameOption::Init();
-
-    auto& newService = ServiceManager::Instance();
-    if (!countryCode.empty()) newService.SetServiceRegion(countryCode);
-    newService.localizing.SetLocalizingType(language);
-    Blackboard::Instance().FromOption = hasLoggedOut;
+    RestoreChoices(choices);
 }
 
 }  // namespace
@@ -100,8 +113,8 @@ void FirstScene::OnRegionPopupConfirm(eLocalizing toLanguage, const std::string&
 }
 
 // Prepares everything that a download needs (language, region, platform and loader), and starts to download
-// the configuration. Then the patch scene opens. If the region isn't known, the player has to choose it
-// first, because each region has its own servers.
+// the configuration. When it has arrived, the patch scene opens. If the region isn't known, the player has to
+// choose it first, because each region has its own servers.
 Coroutine FirstScene::SetUp() {
     auto& service = ServiceManager::Instance();
     service.localizing.Setup();
@@ -119,19 +132,27 @@ Coroutine FirstScene::SetUp() {
     BundlePatcher::CreateBundlePatcher(eDataLoaderType::Predownload);
     auto& patcher = *BundlePatcher::Instance();
     patcher.onRetryCountdown.Add({this, &FirstScene::OnRetryCountdown});
-    constexpr double kStatusDelay = 1;  // seconds: a quick download needs no message
-    const auto showConnecting = [this] {
-        const bool hasNoMessageYet = _status && _status->text.empty();
-        if (hasNoMessageYet) OnRetryCountdown(0, "");
-    };
-    CallLater(kStatusDelay, {this, showConnecting});
+    ShowConnectingIfSlow();
     patcher.Init(configPath);
-    patcher.StartDownloadConfig(this, {this, &FirstScene::MoveToPatchScene},
-                                [this](const std::string& json) { OnFinishDownloadConfig(json); });
+    // The scene changes when the texts and the list of assets have been downloaded, too.
+    const auto readConfig = [this](const std::string& json) { OnFinishDownloadConfig(json); };
+    patcher.StartDownloadConfig(this, {this, &FirstScene::MoveToPatchScene}, readConfig);
 }
 
-// Shows what the scene is waiting for. Both translations stand in the code, because the table of texts isn't
-// downloaded yet. They contain {0} for the seconds and {1} for the detail.
+void FirstScene::ShowConnecting() { ShowStatus("Connecting to the server", "Conectando ao servidor"); }
+
+// Tells the player after a moment that the game is connecting. A quick download needs no message.
+void FirstScene::ShowConnectingIfSlow() {
+    constexpr double kDelay = 1;  // seconds
+    const auto showUnlessOtherMessage = [this] {
+        const bool hasNoMessageYet = _status && _status->text.empty();
+        if (hasNoMessageYet) ShowConnecting();
+    };
+    CallLater(kDelay, {this, showUnlessOtherMessage});
+}
+
+// Shows what the scene is waiting for, in English or Portuguese. In the texts, {0} stands for the seconds and
+// {1} for the detail.
 void FirstScene::ShowStatus(const char* inEnglish, const char* inPortuguese, int secondsLeft,
                             const std::string& detail) {
     const bool isBrazilian = ServiceManager::Instance().localizingType() == eLocalizing::br;
@@ -139,10 +160,12 @@ void FirstScene::ShowStatus(const char* inEnglish, const char* inPortuguese, int
 }
 
 // Tells the player why the configuration can't be downloaded, and when the next attempt starts. 0 seconds: an
-// attempt is running. `missingFile` is empty if the server doesn't answer at all.
+// attempt is running. `missingFile` is empty if the server doesn't answer at all. The texts stand here in
+// both languages, because the table of texts isn't downloaded yet. {0} is the number of seconds, {1} the date
+// or the file.
 void FirstScene::OnRetryCountdown(int secondsLeft, const std::string& missingFile) {
     if (secondsLeft == 0)
-        ShowStatus("Connecting to the server", "Conectando ao servidor");
+        ShowConnecting();
     else if (BundlePatcher::Instance()->hasCertificateDateError)
         ShowStatus("This device's date seems wrong: {1}. Next try in {0} s",
                    "A data deste aparelho parece errada: {1}. Nova tentativa em {0} s", secondsLeft,

@@ -19,6 +19,8 @@ private:
     void OnFinishDownloadConfig(const std::string& configJson);
     void MoveToPatchScene();
     void AskForRegion();
+    void ShowConnecting();
+    void ShowConnectingIfSlow();
     void OnRetryCountdown(int secondsLeft, const std::string& missingFile);
     void ShowStatus(const char* inEnglish, const char* inPortuguese, int secondsLeft = 0,
                     const std::string& detail = "");

@@ -75,22 +75,33 @@ void QivClient::CreateManagers() {
     Define::QivGVModelFactory().Init();
 }
 
-// Sets up which layers collide. The player's own arms ("PV") collide only with a few layers. Triggers react
-// to the colliders of characters, not to their hit boxes, which are for shots only.
+namespace {
+
+void EnableCollisions(int layer, int otherLayer) {
+    QivPhysics::IgnoreLayerCollision(layer, otherLayer, false);
+}
+void DisableCollisions(int layer, int otherLayer) {
+    QivPhysics::IgnoreLayerCollision(layer, otherLayer, true);
+}
+
+}  // namespace
+
+// Sets up which layers collide. The player's own arms collide only with characters and their triggers.
+// Triggers react to the colliders of characters, not to their hit boxes, which are for shots only.
 void QivClient::OnStart() {
-    constexpr bool kCollide = false, kIgnore = true;  // values of the parameter `ignore`
     const auto& layers = World::current->layers;
     const int ownArms = layers.IndexOf("PV");
+    const int characters = layers.IndexOf("Character_Collider"), characterModels = layers.IndexOf("GVModel");
+    const int triggers = layers.IndexOf("Character_Trigger");
     QivPhysics::IgnoreLayerCollisionAll(ownArms);
-    for (const char* name : {"Character_Collider", "GVModel", "Character_Trigger"})
-        QivPhysics::IgnoreLayerCollision(ownArms, layers.IndexOf(name), kCollide);
+    for (const int layer : {characters, characterModels, triggers}) EnableCollisions(ownArms, layer);
 
     // The aim assist searches for these colliders with rays. They must not push anything.
     QivPhysics::IgnoreLayerCollisionAll(layers.IndexOf("AssistCollider"));
 
-    const int triggers = layers.IndexOf("Character_Trigger");
-    for (const char* name : {"HitBox_BL", "HitBox_GR"})
-        QivPhysics::IgnoreLayerCollision(layers.IndexOf(name), triggers, kIgnore);
+    // Each team has its own layer of hit boxes.
+    for (const char* teamHitBoxes : {"HitBox_BL", "HitBox_GR"})
+        DisableCollisions(layers.IndexOf(teamHitBoxes), triggers);
 }
 
 // Updates the match while one is running (IsStart). The loading overlay and the key for full screen work in
@@ -156,17 +167,31 @@ void RestoreRoomPushes() {
 
 }  // namespace
 
+// Sets what happens when the player leaves the room: the game hub serves the lobby's rooms again.
 void QivClient::LeaveGameRoom() { GameRoom::onExitRoom() = &RestoreRoomPushes; }
 
 // ---- exits ----
 
-// Stops the match, whether it is still loading or already running, and keeps nothing of it but its result.
-// Its objects stay visible until the scene changes.
-void QivClient::EndMatch() {
-    constexpr int kLobbyLoaders = 10;  // bundles that load at the same time
+namespace {
+
+// The loader of assets stops when a map is entered, but the lobby needs it again.
+void RestartAssetLoader() {
+    constexpr int kParallelLoads = 10;  // bundles that load at the same time
+    if (auto* loader = Define::QivDataLoader()) loader->StartLoadCoroutine(kParallelLoads);
+}
+
+}  // namespace
+
+void QivClient::StopLoadingMatch() {
     IngameLoader::Instance().Stop();
     QivSceneManager().Stop();
     if (const auto loading = World::current->Find<InGameLoadingScene>()) loading->KeepOnlyPicture();
+}
+
+// Stops the match, whether it is still loading or already running, and keeps nothing of it but its result.
+// Its objects stay visible until the scene changes.
+void QivClient::EndMatch() {
+    StopLoadingMatch();
     IsStart = false;  // from now on, OnFrame no longer updates the match
     Define::EffectManager().OnExitWorld();
     GameModeAdapter::Instance().OnExitWorld();
@@ -174,7 +199,7 @@ void QivClient::EndMatch() {
         mode->SetShowGameHudRoot(false);
         LastMatch::Instance().mode = mode->gameModeIndex;
     }
-    if (auto* loader = Define::QivDataLoader()) loader->StartLoadCoroutine(kLobbyLoaders);
+    RestartAssetLoader();
     GameRoom::ans_intrusion_start() = nullptr;  // the state of a match that the player joined while it ran
 }
 
@@ -296,7 +321,8 @@ void QivClient::OnApplicationPause(bool paused) {
     }
     const double secondsAway = now - _pausedAt;
     _pausedAt = now;  // some phones report the return twice
-    const bool canEndSession = UserSceneStays != eNone && UserSceneStays != eGame;
+    const auto currentScene = UserSceneStays;
+    const bool canEndSession = currentScene != eNone && currentScene != eGame;
     if (secondsAway >= MAX_PAUSED_TIME && canEndSession) EndSession("", text_id::kAwayTooLong);
 }
 

@@ -100,6 +100,7 @@ private:
 
     bool NeedsMouseCursor() const;
     void EndMatch();
+    void StopLoadingMatch();
     void ShowExitPopup(const PopupText& title, const PopupText& reason, void (QivClient::*exit)());
     void ExitToResultScene() { OnExitWorld(eReasonExit_Result); }
 

@@ -25,6 +25,21 @@ const SceneConfigInfo& SceneConfigInfo::Of(eSceneName scene) {
     return scenes[static_cast<int>(scene)];
 }
 
+namespace {
+
+constexpr eSceneName kLoginScene = eSceneName::mobileloginscene_new;
+
+// Tells the client where the player is from now on, and measures the latency anew, because the next scene may
+// use another server.
+void NotifyClientOfScene(const char* sceneName) {
+    const auto client = Define::QivClient();
+    if (!client) return;
+    client->SetUserSceneStays(sceneName);
+    if (client->latencyListener) client->latencyListener->ResetLatencyListener();
+}
+
+}  // namespace
+
 void SceneSwitcher::BlockSceneChanges() {
     _waitForSceneLoadDone.Stop();
     _sceneConfigInfo = nullptr;
@@ -34,21 +49,21 @@ void SceneSwitcher::BlockSceneChanges() {
 // Opens a scene: at once if it is part of the program, otherwise when its bundle has been downloaded. After
 // the end of a session, BlockSceneChanges() lets only scenes open that work without one.
 void SceneSwitcher::SwitchScene(eSceneName sceneName) {
-    const bool needsSession =
-        sceneName != eSceneName::mobileloginscene_new && sceneName != eSceneName::serverCheckScene;
+    const bool needsSession = sceneName != kLoginScene && sceneName != eSceneName::serverCheckScene;
     if (_isBlocked && needsSession) return;
-    _isBlocked = false;
+    _isBlocked = false;  // the player can start a new session from here
     _sceneConfigInfo = &SceneConfigInfo::Of(sceneName);
-    if (const auto client = Define::QivClient()) {
-        client->SetUserSceneStays(_sceneConfigInfo->SceneName);
-        if (client->latencyListener) client->latencyListener->ResetLatencyListener();
-    }
+    NotifyClientOfScene(_sceneConfigInfo->SceneName);
     _waitForSceneLoadDone.Stop();  // the new request replaces one that isn't finished
-    if (!_sceneConfigInfo->IsAssetBundle) {
+    if (_sceneConfigInfo->IsAssetBundle)
+        DownloadScene();
+    else
         LoadScene(_sceneConfigInfo->SceneName);
-        return;
-    }
-    // Another scene may be requested during the download. This one doesn't open then.
+}
+
+// Downloads the bundle of the requested scene, and then opens the scene, unless another one has been
+// requested meanwhile.
+void SceneSwitcher::DownloadScene() {
     const auto onDownloaded = [this, requestedScene = _sceneConfigInfo] {
         const bool isLastRequest = requestedScene == _sceneConfigInfo;
         if (isLastRequest) OnSceneBundleDownloaded();
@@ -61,17 +76,17 @@ void SceneSwitcher::SwitchScene(eSceneName sceneName) {
 void SceneSwitcher::OnSceneBundleDownloaded() {
     const std::string sceneName = _sceneConfigInfo->SceneName;
     const auto* resources = QivData::GameData::getResourcesTable();
-    const auto* sceneResource = resources ? resources->GetData(sceneName) : nullptr;
-    // LocalData is the path of the scene in its bundle.
-    const auto sceneLoad = sceneResource ? SceneLoad::Begin(sceneResource->LocalData) : nullptr;
+    const auto* sceneRow = resources ? resources->GetData(sceneName) : nullptr;
+    const auto sceneLoad = sceneRow ? SceneLoad::Begin(sceneRow->LocalData) : nullptr;  // path in the bundle
     if (sceneLoad) {
         _waitForSceneLoadDone.Stop();
         _waitForSceneLoadDone = RunCoroutine(WaitForSceneLoadDone(sceneLoad, sceneName));
         return;
     }
     QivLog::LogError("Scene data is null. scene name : " + sceneName);
-    const bool isLoginScene = _sceneConfigInfo == &SceneConfigInfo::Of(eSceneName::mobileloginscene_new);
-    if (!isLoginScene) SwitchScene(eSceneName::mobileloginscene_new);
+    // If the login scene itself is missing, another attempt would fail again, and so on for ever.
+    const bool isLoginScene = _sceneConfigInfo == &SceneConfigInfo::Of(kLoginScene);
+    if (!isLoginScene) SwitchScene(kLoginScene);
 }
 
 // Activates the scene when it is loaded, and unloads the bundle of the previous one.

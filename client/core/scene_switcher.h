@@ -46,6 +46,7 @@ public:
     HAS_FIELDS(SceneSwitcher)
 
 private:
+    void DownloadScene();
     void OnSceneBundleDownloaded();
     engine::Coroutine WaitForSceneLoadDone(std::shared_ptr<engine::SceneLoad> load, std::string scene);
 

@@ -57,19 +57,28 @@ namespace {
 
 AssetBundleManager::State& ManagerState() { return engine::ProcessState::Get<AssetBundleManager::State>(); }
 
-// Downloads one version of a bundle for the cache. Also remembers whether the server has answered, because
-// the player is told whether the server can't be reached or lacks the file.
+// Remembers whether the server has sent a bundle, or has said that it doesn't have it. The player is told
+// which of the two is wrong: the connection or the file. Any other answer, like an error of the server,
+// counts as none, so that the download is tried again until it succeeds.
+void RememberAnswer(const std::string& bundle, const engine::HttpResponse& response) {
+    auto& unreachableBundles = ManagerState().unreachableBundles;
+    const bool hasServerAnswered = response.IsFile() || response.IsNotFound();
+    if (hasServerAnswered)
+        unreachableBundles.erase(bundle);
+    else
+        unreachableBundles.insert(bundle);
+}
+
+// Downloads one version of a bundle for the cache. `onFetched` receives null if that fails.
 void DownloadBundle(const std::string& bundle, const std::string& hash, int priority,
                     engine::BundleCache::FetchCallback onFetched) {
     const std::string url = ServiceManager::Instance().serverURL.AssetURL + bundle + "?version=" + hash;
     const auto onResponse = [bundle, onFetched = std::move(onFetched)](const engine::HttpResponse& response) {
-        const bool hasServerAnswered = response.IsFile() || response.IsNotFound();
-        if (hasServerAnswered)
-            ManagerState().unreachableBundles.erase(bundle);
+        RememberAnswer(bundle, response);
+        if (response.Ok())
+            onFetched(engine::BundleCache::FetchedFile(response.body, response.isValid));
         else
-            ManagerState().unreachableBundles.insert(bundle);
-        using Fetched = engine::BundleCache::FetchedFile;
-        onFetched(response.Ok() ? std::optional(Fetched(response.body, response.isValid)) : std::nullopt);
+            onFetched(std::nullopt);
     };
     engine::Http::Get({.url = url, .priority = priority, .validate = &engine::Bundle::IsIntact},
                       {&ManagerState(), onResponse});

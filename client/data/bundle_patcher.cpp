@@ -159,32 +159,50 @@ std::vector<DownloadFileSettingInfo> DataTables() {
         OptionalTableFile("json/ItemPieceTable_Client.json", &GameData::SetItemPieceInfoTable),
         OptionalTableFile("json/RewardInfoTable_Client.json", &GameData::SetRewardInfoTable),
         OptionalTableFile("json/ZombieRewardTable_Client.json", &GameData::SetZombieRewordInfoTable),
+        // This file is an object and not a list, so it needs another fallback.
         OptionalTableFile("json/PVEMapData.json", &MapTool::DataV2::MapDataManager::LoadDone, "{}"),
     };
+}
+
+// Returns the code of a language in the names of the agreements' files, or null if it isn't a language.
+const char* LanguageCode(eLocalizing language) {
+    switch (language) {
+        case eLocalizing::ko:
+            return "ko";
+        case eLocalizing::en:
+            return "en";
+        case eLocalizing::cn:
+            return "cn";
+        case eLocalizing::br:
+            return "br";
+        default:
+            return nullptr;
+    }
+}
+
+// A legal text. The game works without it, because not every server has one.
+DownloadFileSettingInfo AgreementFile(const std::string& name, DownloadFileSettingInfo::TextHandler apply) {
+    DownloadFileSettingInfo file = TableFile("agreements/" + name + ".txt", std::move(apply));
+    file.IsEncrypt = false;
+    file.IsRequired = false;
+    return file;
 }
 
 // The terms of service and the privacy policy, in English and in the player's language. The English ones come
 // first, so that they remain if the server doesn't have the others.
 std::vector<DownloadFileSettingInfo> Agreements(int language) {
-    // The codes of the languages ko to br of eLocalizing, which counts from 1.
-    static constexpr const char* kLanguageCodes[] = {"ko", "en", "cn", "br"};
-    const auto languageCount = static_cast<int>(std::size(kLanguageCodes));
-    if (language < 1 || language > languageCount) {
+    const char* const playersLanguage = LanguageCode(static_cast<eLocalizing>(language));
+    if (!playersLanguage) {
         QivLog::LogError(" *** [ BundlePatcher.DownloadAgreements ] Localize System Not Initialized");
         return {};
     }
     std::vector<DownloadFileSettingInfo> files;
     const auto addAgreements = [&files](const std::string& languageCode) {
-        files.push_back(
-            TableFile("agreements/ToS_" + languageCode + ".txt", &PopupManager::SetTermsOfService));
-        files.push_back(TableFile("agreements/PP_" + languageCode + ".txt", &PopupManager::SetPrivacyPolicy));
+        files.push_back(AgreementFile("ToS_" + languageCode, &PopupManager::SetTermsOfService));
+        files.push_back(AgreementFile("PP_" + languageCode, &PopupManager::SetPrivacyPolicy));
     };
     addAgreements("en");
-    if (language != static_cast<int>(eLocalizing::en)) addAgreements(kLanguageCodes[language - 1]);
-    for (auto& file : files) {
-        file.IsEncrypt = false;
-        file.IsRequired = false;
-    }
+    if (language != static_cast<int>(eLocalizing::en)) addAgreements(playersLanguage);
     return files;
 }
 
@@ -229,6 +247,10 @@ void BundlePatcher::ReportProgress(float progress) {
 
 // ---- downloads and retries ----
 
+bool BundlePatcher::Request::IsDone() const { return !response; }
+bool BundlePatcher::Request::IsAnswered() const { return response && *response; }
+const engine::HttpResponse& BundlePatcher::Request::Answer() const { return **response; }
+
 // Waits 1, 2, 4, ... 30 seconds, depending on the number of failures. Then checks whether the server has new
 // versions by now, which could be the reason for the failures.
 engine::Coroutine BundlePatcher::WaitBeforeRetry(int failures, std::string missingFile) {
@@ -254,18 +276,26 @@ BundlePatcher::Requests BundlePatcher::StartDownloads(Files files) {
     return requests;
 }
 
+// Reads an answered file into the game. Returns false if that isn't possible, and the game can't do without
+// the file.
+bool BundlePatcher::ApplyOrSkip(Request& request) {
+    if (ApplyDownload(request.file, request.Answer())) return true;
+    if (!request.Answer().IsNotFound()) return false;
+    ++request.notFoundCount;
+    return TrySkipFile(request.file, request.notFoundCount);
+}
+
 // Requests a file again that couldn't be downloaded or read, together with all later ones that couldn't be
 // downloaded. Otherwise the player would have to wait for the retries of each file, one after the other.
 void BundlePatcher::RetryDownloads(Requests& requests, std::size_t failedIndex) {
-    for (std::size_t i = failedIndex; i < requests.size(); ++i) {
-        Request& request = requests[i];
-        const bool hasResponse = request.response && *request.response;
-        if (!hasResponse) continue;
-        const engine::HttpResponse& response = **request.response;
-        const bool isDownloaded = response.IsFile() && i != failedIndex;
-        if (isDownloaded) continue;
-        if (response.IsNotFound()) ++request.notFoundCount;
-        request.response = StartDownload(this, request.file.Url);
+    Request& failedRequest = requests[failedIndex];
+    failedRequest.response = StartDownload(this, failedRequest.file.Url);
+    for (std::size_t i = failedIndex + 1; i < requests.size(); ++i) {
+        Request& laterRequest = requests[i];
+        const bool hasFailed = laterRequest.IsAnswered() && !laterRequest.Answer().IsFile();
+        if (!hasFailed) continue;
+        if (laterRequest.Answer().IsNotFound()) ++laterRequest.notFoundCount;
+        laterRequest.response = StartDownload(this, laterRequest.file.Url);
     }
 }
 
@@ -279,22 +309,19 @@ engine::Coroutine BundlePatcher::Download(Requests requests, float progressAtEnd
         Request& request = requests[i];
         ReportProgress(progressAtStart + progressPerFile * static_cast<float>(i));
         int failures = 0;
-        while (request.response) {  // null if the file was read from the program itself
-            while (!*request.response) {
+        while (!request.IsDone()) {  // files that were read from the program itself are done already
+            while (!request.IsAnswered()) {
                 ReportBundleProgress();
                 co_await engine::NextFrame();
             }
-            const engine::HttpResponse& response = **request.response;
-            if (ApplyDownload(request.file, response)) break;
-            // RetryDownloads() counts this response only later, hence the + 1.
-            if (response.IsNotFound() && TrySkipFile(request.file, request.notFoundCount + 1)) break;
-            hasCertificateDateError = response.hasCertificateDateError;
+            if (ApplyOrSkip(request)) break;
+            hasCertificateDateError = request.Answer().hasCertificateDateError;
             ++failures;
-            co_await WaitBeforeRetry(failures, FileMissingOnHost(request.file.FileName, response));
+            co_await WaitBeforeRetry(failures, FileMissingOnHost(request.file.FileName, request.Answer()));
             RetryDownloads(requests, i);
         }
-        request.response = nullptr;
-        if (budget.IsSpent()) {  // reading files takes time, and the picture must not freeze
+        request.response = nullptr;  // frees the file's memory
+        if (budget.IsSpent()) {      // reading files takes time, and the picture must not freeze
             co_await engine::NextFrame();
             budget = {};
         }
@@ -318,29 +345,39 @@ engine::Coroutine BundlePatcher::DownloadConfig(
     moveToPatchScene();
 }
 
-// Downloads the configuration again and compares its versions with those that the game has started with. If
-// they differ, the game starts again from its first scene, because old and new files don't fit together.
-// Otherwise `otherwise` runs.
+namespace {
+
+// Returns whether a configuration names other versions than the one that the game has started with. If it
+// couldn't be downloaded or is damaged, the game goes on with its old data.
+bool HasNewVersions(DownloadFileSettingInfo configFile, const engine::HttpResponse& response) {
+    if (!response.IsFile()) return false;
+    bool hasNewVersions = false;
+    configFile.OnHandleDownloadData = [&hasNewVersions](const std::string& json) {
+        const auto& service = ServiceManager::Instance();
+        const auto latest = service.ParsePlatformConfig(json);
+        const auto& current = service.platformConfig;
+        hasNewVersions = latest.Version != current.Version || latest.TableVersion != current.TableVersion;
+    };
+    configFile.DecryptAndApply(response.body);  // logs an error if the file is damaged
+    return hasNewVersions;
+}
+
+}  // namespace
+
+// Downloads the configuration again. If it names new versions of the data, the game starts again from its
+// first scene, because old and new files don't fit together. Otherwise `otherwise` runs.
 void BundlePatcher::RestartIfOutdated(engine::Handler<> otherwise) {
     BundlePatcher* const patcher = Instance();
     if (!patcher) return otherwise();
     const bool hasConfig = !ServiceManager::Instance().platformConfig.Version.empty();
     if (!hasConfig) return otherwise();
 
-    const auto isOutdated = std::make_shared<bool>(false);
-    const auto compareVersions = [isOutdated](const std::string& json) {
-        const auto& service = ServiceManager::Instance();
-        const auto latest = service.ParsePlatformConfig(json);
-        const auto& current = service.platformConfig;
-        *isOutdated = latest.Version != current.Version || latest.TableVersion != current.TableVersion;
-    };
-    const auto config = ConfigFile(patcher->_configAssetPath, compareVersions);
-    const auto onResponse = [config, isOutdated, otherwise](const engine::HttpResponse& response) {
-        if (response.IsFile()) config.DecryptAndApply(response.body);
-        if (!*isOutdated) return otherwise();
+    const DownloadFileSettingInfo configFile = ConfigFile(patcher->_configAssetPath, {});
+    const auto onResponse = [configFile, otherwise](const engine::HttpResponse& response) {
+        if (!HasNewVersions(configFile, response)) return otherwise();
         Define::QivClient()->SceneSwitcher()->SwitchScene(eSceneName::firstScene);
     };
-    engine::Http::Get({.url = config.Url, .priority = kFilePriority, .timeout = kVersionCheckTimeout},
+    engine::Http::Get({.url = configFile.Url, .priority = kFilePriority, .timeout = kVersionCheckTimeout},
                       {patcher, onResponse});
 }
 
@@ -398,10 +435,12 @@ void DownloadedBundlePatcher::StartBundleDownloads() {
         const std::string& bundleHash = asset->Manifest;
         const auto onDownloaded = [bundles = _bundles, asset](bool isAvailable) {
             --bundles->running;
-            if (isAvailable || !AssetBundles::AssetBundleManager::ShouldRetry(asset->QivABData))
-                ++bundles->finished;
-            else
+            const bool mayComeLater =
+                !isAvailable && AssetBundles::AssetBundleManager::ShouldRetry(asset->QivABData);
+            if (mayComeLater)
                 bundles->missing.push_back(asset);
+            else
+                ++bundles->finished;  // it is in the cache, or the game does without it
         };
         AssetBundles::AssetBundleManager::PrefetchBundle(bundleName, bundleHash, kBundlePriority,
                                                          {this, onDownloaded});
@@ -418,8 +457,14 @@ void DownloadedBundlePatcher::ReportBundleProgress() {
     ReportProgress(kProgressAfterBundles * std::min(finished, total - 1) / total);
 }
 
+// Returns the name of a missing bundle that the server doesn't have. Empty if the server didn't answer.
+std::string DownloadedBundlePatcher::BundleMissingOnHost() const {
+    const std::string& bundle = _bundles->missing.front()->QivABData;
+    return AssetBundles::AssetBundleManager::HasHostAnswered(bundle) ? bundle : "";
+}
+
 // Downloads all bundles, and meanwhile reads the data tables. Requests failed bundles again until all are
-// there.
+// there, or can't be expected any more.
 engine::Coroutine DownloadedBundlePatcher::PreDownload() {
     _bundles = ListBundles();
     StartBundleDownloads();
@@ -428,11 +473,9 @@ engine::Coroutine DownloadedBundlePatcher::PreDownload() {
     int failures = 0;
     while (_bundles->finished < _bundles->total) {
         ReportBundleProgress();
-        if (_bundles->running == 0) {
-            const std::string& bundle = _bundles->missing.front()->QivABData;
-            const bool hasHostAnswered = AssetBundles::AssetBundleManager::HasHostAnswered(bundle);
+        if (_bundles->running == 0) {  // the missing ones have all failed
             ++failures;
-            co_await WaitBeforeRetry(failures, hasHostAnswered ? bundle : "");
+            co_await WaitBeforeRetry(failures, BundleMissingOnHost());
             StartBundleDownloads();
         }
         co_await engine::NextFrame();
@@ -458,13 +501,13 @@ engine::Coroutine BundlePatcher::DownloadLanguageDataFile(int languageType, engi
     const Requests requests = StartDownloads(std::move(files));
     // All files have to be there before the first one is applied.
     for (const Request& request : requests)
-        while (request.response && !*request.response) co_await engine::NextFrame();
+        while (!request.IsDone() && !request.IsAnswered()) co_await engine::NextFrame();
 
     const auto apply = [](const Request& request) {
-        const bool isBuiltIn = !request.response;
-        return isBuiltIn || ApplyDownload(request.file, **request.response);
+        const bool wasBuiltIn = request.IsDone();  // StartDownloads() has applied it already
+        return wasBuiltIn || ApplyDownload(request.file, request.Answer());
     };
-    const Request& texts = requests.front();
+    const Request& texts = requests.front();  // the first of the files above
     const bool hasTexts = apply(texts);
     if (hasTexts)
         for (std::size_t i = 1; i < requests.size(); ++i) apply(requests[i]);

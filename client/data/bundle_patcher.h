@@ -70,10 +70,15 @@ protected:
         // needed (any more), for example because the program contains the file.
         std::shared_ptr<std::optional<engine::HttpResponse>> response;
         int notFoundCount = 0;  // how often the server has answered that it doesn't have the file
+
+        bool IsDone() const;      // no answer is needed (any more)
+        bool IsAnswered() const;  // false also if no answer is needed
+        const engine::HttpResponse& Answer() const;
     };
     using Requests = std::vector<Request>;
     // All files are requested at once. Download() then waits for them, and applies them in order.
     Requests StartDownloads(Files files);
+    static bool ApplyOrSkip(Request& request);
     void RetryDownloads(Requests& requests, std::size_t failedIndex);
     engine::Coroutine Download(Requests requests, float progressAtEnd);
     void ReportProgress(float progress);
@@ -101,6 +106,7 @@ private:
     struct BundleDownloads;
     static std::shared_ptr<BundleDownloads> ListBundles();
     void StartBundleDownloads();
+    std::string BundleMissingOnHost() const;
 
     std::shared_ptr<BundleDownloads> _bundles;  // null unless PreDownload runs
 };

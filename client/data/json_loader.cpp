@@ -80,15 +80,22 @@ void JsonLoader::SetKnifeAttributeType(tKnifeAttributeChunk& attriBute, std::str
     AddAbilityFlags(attriBute.iRightClickAttr, rightClick, kKnifeRightClick);
 }
 
+namespace {
+
+std::string_view TrimLeft(std::string_view text) {
+    const std::size_t leadingSpaces = std::min(text.find_first_not_of(" \t\r\n"), text.size());
+    return text.substr(leadingSpaces);
+}
+
+}  // namespace
+
 // Reads the first entries of a comma-separated list as numbers. Entries that aren't numbers become 0; blank
 // ones are left out.
 std::vector<double> JsonLoader::ParseNumbers(std::string_view data, std::size_t maxEntries) {
     std::vector<double> numbers;
     const auto entries = DataUtil::StringToList(data);
     for (std::size_t i = 0; i < std::min(entries.size(), maxEntries); ++i) {
-        std::string_view entry = entries[i];
-        const std::size_t leadingSpaces = std::min(entry.find_first_not_of(" \t\r\n"), entry.size());
-        entry.remove_prefix(leadingSpaces);
+        const std::string_view entry = TrimLeft(entries[i]);
         if (entry.empty()) continue;
         double number = 0;
         std::from_chars(entry.data(), entry.data() + entry.size(), number);

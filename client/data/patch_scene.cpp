@@ -24,7 +24,7 @@ REGISTER_COMPONENT(PatchScene)
 
 namespace {
 constexpr int kLanguageAssetPriority = 100;  // keeps the bundles open
-constexpr float kFullProgress = 10;
+constexpr float kFullProgress = 10, kProgressPerStep = 1;
 constexpr int kServerDoesntAnswer = 110003;  // "The server doesn't answer. Next try in {0} s"
 constexpr int kServerLacksFile = 110009;     // "The server lacks {1}. Next try in {0} s"
 }  // namespace
@@ -64,29 +64,35 @@ engine::Coroutine PatchScene::Initialize() {
     const auto& progress = value;
     WeaponButeManager::Initialize();
     co_await BundlePatcher::Instance()->DownloadAssetBundleManifest();
-    SetProgressValue(progress + 1);
-
-    auto& loader = *Define::QivDataLoader();
-    auto& service = ServiceManager::Instance();
-    const float progressBeforeBundles = progress;
-    int failures = 0;
-    while (true) {  // until no download has failed that may succeed later
-        AssetBundleManager::ClearErrors();
-        loader.PreLoadBundle();
-        const auto missingAssets = service.localizing.UpdateLocalizing(service.localizingType());
-        for (const auto& asset : missingAssets) loader.LoadResourceBundle(asset, {}, kLanguageAssetPriority);
-        SetProgressValue(progressBeforeBundles + 1);
-        while (loader.IsDownloading()) co_await engine::EndOfFrame();
-        if (!AssetBundleManager::ShouldRetryErrors()) break;
-        ++failures;
-        co_await BundlePatcher::Instance()->WaitBeforeRetry(failures, "");
-    }
+    SetProgressValue(progress + kProgressPerStep);
+    co_await LoadFirstBundles();
 
     if (auto* store = PlatformDependency::Elements::iap()) co_await store->Init();
     AtlasManager::AddDownloadedAtlases();
     Define::SoundMgr().PreloadUiSound();
     // The player's language takes effect now, because its assets are loaded.
+    auto& service = ServiceManager::Instance();
     service.localizing.UpdateLocalizing(service.localizingType());
     SetProgressValue(kFullProgress);
     Define::QivClient()->SceneSwitcher()->SwitchScene(eSceneName::mobileloginscene_new);
+}
+
+// Loads the first bundles and the assets of the player's language. Tries it again until no download has
+// failed that may succeed later.
+engine::Coroutine PatchScene::LoadFirstBundles() {
+    auto& loader = *Define::QivDataLoader();
+    auto& service = ServiceManager::Instance();
+    const float progressWhileLoading = value + kProgressPerStep;
+    int failures = 0;
+    while (true) {
+        AssetBundleManager::ClearErrors();
+        loader.PreLoadBundle();
+        const auto missingAssets = service.localizing.UpdateLocalizing(service.localizingType());
+        for (const auto& asset : missingAssets) loader.LoadResourceBundle(asset, {}, kLanguageAssetPriority);
+        SetProgressValue(progressWhileLoading);
+        while (loader.IsDownloading()) co_await engine::EndOfFrame();
+        if (!AssetBundleManager::ShouldRetryErrors()) co_return;
+        ++failures;
+        co_await BundlePatcher::Instance()->WaitBeforeRetry(failures, "");
+    }
 }

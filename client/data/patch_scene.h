@@ -18,6 +18,7 @@ public:
 
 private:
     engine::Coroutine Initialize();
+    engine::Coroutine LoadFirstBundles();
     void SetProgressValue(float progress);
     void OnRetryCountdown(int seconds, const std::string& missingFile);
 

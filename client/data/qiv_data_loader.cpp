@@ -52,7 +52,8 @@ void QivDataLoader::LoadSceneBundle(const std::string& assetName, engine::Handle
 }
 
 // Opens a bundle and all bundles that it depends on. The name can be that of the bundle or of an asset in it.
-// If the bundle is already loading, only adds the handler.
+// If the bundle is already loading, only adds the handler, and gives the load the new priority. The handler
+// is also called if there is no such bundle, because the caller waits for it.
 void QivDataLoader::LoadBundle(const std::string& bundleName, engine::Handler<> onloadFinished, bool isScene,
                                int priority) {
     const auto* assetRow = FindBundleRow(bundleName);
@@ -74,7 +75,7 @@ void QivDataLoader::LoadBundle(const std::string& bundleName, engine::Handler<> 
     LoadResourceBundleByDependencies(info);
 }
 
-// Queues the loading of a bundle, before all others. Returns null if there is no such bundle.
+// Queues the loading of a bundle. The latest request comes first. Returns null if there is no such bundle.
 QivDataLoader::AssetLoadInfo* QivDataLoader::CreateLoadInfo(const std::string& bundle, bool isScene,
                                                             int priority) {
     const auto* assetRow = FindBundleRow(bundle);
@@ -105,27 +106,41 @@ QivDataLoader::AssetLoadInfo* QivDataLoader::FindOrCreateDependency(const std::s
     return created;
 }
 
-// Queues all bundles that the requested one depends on, and makes each bundle wait for its own dependencies,
-// because its assets refer to theirs. Dependencies get lower priorities than the requested bundle. The
-// manifest also lists indirect ones, so they are all known after the first pass of the loop; the later passes
-// only connect them with each other.
+// Queues all bundles that the requested one depends on. Each of them also waits for its own dependencies.
 void QivDataLoader::LoadResourceBundleByDependencies(AssetLoadInfo& requested) {
     std::vector<AssetLoadInfo*> newLoads{&requested};
     for (std::size_t i = 0; i < newLoads.size(); ++i) {
-        AssetLoadInfo& load = *newLoads[i];
-        int priority = load.priority;
-        for (const std::string& name : AssetBundleManager::GetAssetbundleDependencies(load.bundle)) {
-            --priority;
-            const bool isNew = !_infos.contains(name);
-            AssetLoadInfo* const dependency = FindOrCreateDependency(name, priority);
-            if (!dependency) continue;  // the bundle is open already, or doesn't exist
-            if (isNew) newLoads.push_back(dependency);
-            if (&load == &requested) dependency->priority = priority;
-            const bool mustWait = !dependency->isOpenedOrFailed && dependency != &load;
-            if (!mustWait) continue;
-            dependency->dependants.push_back(&load);
-            ++load.missing;
-        }
+        const auto newDependencies = WaitForDependencies(*newLoads[i]);
+        newLoads.insert(newLoads.end(), newDependencies.begin(), newDependencies.end());
+    }
+    PrioritiseDependencies(requested);
+}
+
+// Makes a load wait until all bundles that it depends on are open, because its assets refer to theirs. Queues
+// those that aren't loading yet, and returns them.
+std::vector<QivDataLoader::AssetLoadInfo*> QivDataLoader::WaitForDependencies(AssetLoadInfo& load) {
+    std::vector<AssetLoadInfo*> newLoads;
+    int priority = load.priority;
+    for (const std::string& name : AssetBundleManager::GetAssetbundleDependencies(load.bundle)) {
+        --priority;
+        const bool isNew = !_infos.contains(name);
+        AssetLoadInfo* const dependency = FindOrCreateDependency(name, priority);
+        if (!dependency) continue;  // the bundle is open already, or doesn't exist
+        if (isNew) newLoads.push_back(dependency);
+        const bool mustWait = !dependency->isOpenedOrFailed && dependency != &load;
+        if (!mustWait) continue;
+        dependency->dependants.push_back(&load);
+        ++load.missing;
+    }
+    return newLoads;
+}
+
+// Gives the dependencies of a bundle priorities just below its own, also those that were loading before.
+void QivDataLoader::PrioritiseDependencies(const AssetLoadInfo& requested) {
+    int priority = requested.priority;
+    for (const std::string& name : AssetBundleManager::GetAssetbundleDependencies(requested.bundle)) {
+        --priority;
+        if (AssetLoadInfo* const dependency = FindLoadInfo(name)) dependency->priority = priority;
     }
 }
 
@@ -140,7 +155,7 @@ void QivDataLoader::StartLoadCoroutine(int loaderCount) {
 void QivDataLoader::StartQueuedLoads() {
     const FrameBudget budget;
     while (_activeLoads < _maxParallelLoads && !_waitingList.empty() && !budget.IsSpent()) {
-        AssetLoadInfo& info = *_waitingList.front();
+        AssetLoadInfo& info = *_waitingList.front();  // `_infos` owns it until it is complete
         _waitingList.pop_front();
         ++_activeLoads;
         const auto onOpened = [this, &info](std::shared_ptr<engine::Bundle> bundle) {

@@ -74,6 +74,8 @@ private:
     AssetLoadInfo* FindLoadInfo(const std::string& bundle) const;
     AssetLoadInfo* FindOrCreateDependency(const std::string& bundle, int priority);
     void LoadResourceBundleByDependencies(AssetLoadInfo& requested);
+    std::vector<AssetLoadInfo*> WaitForDependencies(AssetLoadInfo& load);
+    void PrioritiseDependencies(const AssetLoadInfo& requested);
     void StartQueuedLoads();
     void OnBundleOpened(AssetLoadInfo& info, std::shared_ptr<engine::Bundle> bundle);
     void FinishIfComplete(AssetLoadInfo& info);

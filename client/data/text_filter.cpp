@@ -14,8 +14,8 @@ SlangFilter& SlangFilter::Instance() { return engine::ProcessState::Get<SlangFil
 
 // Replaces each character of a banned word by an asterisk.
 std::string SlangFilter::ChatFiltering(const std::string& original) const {
-    std::u16string filtered = engine::ToUtf16(original);
     const SearchedText text(original);
+    std::u16string filtered = engine::ToUtf16(original);  // has the same positions as `text`
     const SlangContainer& bannedWords = SlangWords::Instance()._chatRootNode;
     for (std::size_t position = 0; position < filtered.size();) {
         const std::size_t wordLength = bannedWords.Match(text, position);  // 0: no banned word begins here

@@ -20,7 +20,7 @@ class TextureManager : public engine::Object {
 public:
     using Texture = std::shared_ptr<engine::Texture>;
 
-    // Both need the name in lower case for textures that Download() or DownloadBundle() has loaded.
+    // Textures that Download() or DownloadBundle() has loaded are found by their names in lower case.
     bool IsExist(const std::string& _fileName) const { return TexturePool.contains(_fileName); }
     Texture GetTexture(const std::string& _fileName) const;
 

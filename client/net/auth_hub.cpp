@@ -109,12 +109,14 @@ void AuthHub::SyncMethodOn() { BindPushHandlers(*this, eHubType::auth); }
 // ---- accounts that belong to a device ----
 
 // Asks whether this device has an account, because the login then uses it instead of creating one. `onExists`
-// receives 1 or 0, but only if the request succeeds; `onResult` then receives the result code in any case.
-void AuthHub::RequestIsExistsAccount(const std::string& uuid, Handler<int> onResult, Handler<int> onExists) {
+// receives 1 or 0, but only if the request succeeds; `onResult` then receives the result code in any case. If
+// the request is repeated before its answer, the new callbacks receive both answers.
+void AuthHub::RequestIsExistsAccount(const std::string& deviceId, Handler<int> onResult,
+                                     Handler<int> onExists) {
     onRequestResult = std::move(onResult);
     onNewDeviceResult = std::move(onExists);  // gets 1 for a known device, not for a new one
     REQ_IS_EXISTED_ACCOUNT request;
-    request.UUID = uuid;  // device's id
+    request.UUID = deviceId;
     const auto onAnswer = [this](const ANS_IS_EXISTED_ACCOUNT& answer) {
         const int resultCode = answer.RS;
         if (resultCode == 0) onNewDeviceResult(answer.existed);
@@ -123,36 +125,45 @@ void AuthHub::RequestIsExistsAccount(const std::string& uuid, Handler<int> onRes
     Manager::Request<ANS_IS_EXISTED_ACCOUNT>(eHubType::auth, request, {this, onAnswer});
 }
 
-// Chooses the account's nickname. The server can refuse it in two ways: by a result code, or by the flag RC
-// alone. `onResult` receives kNoAnswer in the second case, because it expects a code for every failure.
-void AuthHub::RequestSetNickName(const std::string& uid, const std::string& nickname, Handler<int> onResult) {
+namespace {
+
+// Returns the result code of a request for a nickname. The server can refuse the name in two ways: by a
+// result code, or by a flag alone. In the second case the result is kNoAnswer, because callers expect a code
+// for every failure.
+int NicknameResult(const ANS_SET_NICK& answer) {
+    const int resultCode = answer.RS;
+    const bool isAccepted = answer.RC;
+    if (!isAccepted)
+        QivLog::LogError("[ ResponseSetNickName ] failed to set nickname");
+    else if (resultCode != 0)
+        QivLog::LogError("[ ResponseSetNickName ] duplicate nickname");
+    const bool isRefusedWithoutCode = !isAccepted && resultCode == 0;
+    return isRefusedWithoutCode ? kNoAnswer : resultCode;
+}
+
+}  // namespace
+
+// Chooses the account's nickname. `onResult` receives the result code, 0 for success.
+void AuthHub::RequestSetNickName(const std::string& deviceId, const std::string& nickname,
+                                 Handler<int> onResult) {
     onRequestResult = std::move(onResult);
     MyInfo::Instance().NickName = nickname;  // the caller clears it if the server refuses
     REQ_SET_NICK request;
-    request.UUID = uid;  // device's id
+    request.UUID = deviceId;
     request.NN = nickname;
-    const auto onAnswer = [this](const ANS_SET_NICK& answer) {
-        const int resultCode = answer.RS;
-        const bool isAccepted = answer.RC;
-        if (!isAccepted)
-            QivLog::LogError("[ ResponseSetNickName ] failed to set nickname");
-        else if (resultCode != 0)
-            QivLog::LogError("[ ResponseSetNickName ] duplicate nickname");
-        const bool isRefusedWithoutCode = !isAccepted && resultCode == 0;
-        onRequestResult(isRefusedWithoutCode ? kNoAnswer : resultCode);
-    };
+    const auto onAnswer = [this](const ANS_SET_NICK& answer) { onRequestResult(NicknameResult(answer)); };
     Manager::Request<ANS_SET_NICK>(eHubType::auth, request, {this, onAnswer});
 }
 
 // Creates an account for this device. Name and address are those at the outside provider, for example
 // Facebook, or empty without one. `storeType` comes from GetStoreType(). `onResult` receives the server's
 // result code, 0 for success.
-void AuthHub::RequestCreateAccount(const std::string& userUniqueID, const std::string& userName,
+void AuthHub::RequestCreateAccount(const std::string& deviceId, const std::string& userName,
                                    const std::string& email, int storeType, Handler<int> onResult) {
     onRequestResult = std::move(onResult);
-    UserUniqueID = userUniqueID;
+    UserUniqueID = deviceId;
     REQ_AUTH_CREATE_ACCOUNT request;
-    request.UUID = userUniqueID;  // device's id
+    request.UUID = deviceId;
     request.StoreType = static_cast<std::uint8_t>(storeType);
     request.SI.UserName = userName;  // identity at the provider
     request.SI.Email = email;        // identity at the provider
@@ -161,30 +172,30 @@ void AuthHub::RequestCreateAccount(const std::string& userUniqueID, const std::s
 }
 
 // Creates an account with the name and address that the platform's login knows, and waits for the result.
-engine::Coroutine AuthHub::WaitForCreateAccount(std::string userUniqueID, Handler<int> onResult) {
+engine::Coroutine AuthHub::WaitForCreateAccount(std::string deviceId, Handler<int> onResult) {
     constexpr int kPending = -1;
     const auto* login = PlatformDependency::Elements::login();
     const std::string userName = login ? login->GetUserName() : "", email = login ? login->GetEmail() : "";
     // The answer can arrive when this coroutine has been stopped already, so it needs its own memory.
     const auto result = std::make_shared<int>(kPending);
-    RequestCreateAccount(userUniqueID, userName, email, GetStoreType(),
+    RequestCreateAccount(deviceId, userName, email, GetStoreType(),
                          {this, [result](int code) { *result = code; }});
     while (*result == kPending) co_await engine::EndOfFrame();
     onResult(*result);
 }
 
-// Like WaitForCreateAccount, but also passes the device's id to the callback.
-engine::Coroutine AuthHub::CreateAccount(std::string uuid, Handler<const std::string&, int> onResult) {
+// Creates an account like WaitForCreateAccount, and also passes the device's id to the callback.
+engine::Coroutine AuthHub::CreateAccount(std::string deviceId, Handler<const std::string&, int> onResult) {
     const auto result = std::make_shared<int>(0);
-    co_await WaitForCreateAccount(uuid, {this, [result](int code) { *result = code; }});
-    onResult(uuid, *result);
+    co_await WaitForCreateAccount(deviceId, {this, [result](int code) { *result = code; }});
+    onResult(deviceId, *result);
 }
 
 // Logs in to the account of this device.
-void AuthHub::ReqLogin(const std::string& uid, Handler<const ANS_LOGIN_AUTH&> onAnswer) {
+void AuthHub::ReqLogin(const std::string& deviceId, Handler<const ANS_LOGIN_AUTH&> onAnswer) {
     onLoginResponse = std::move(onAnswer);
     REQ_LOGIN_AUTH request;
-    request.UUID = uid;  // device's id
+    request.UUID = deviceId;
     request.DI = GetDeviceInfo();
     Manager::Request<ANS_LOGIN_AUTH>(eHubType::auth, request, {this, &AuthHub::OnLogin});
 }

@@ -49,13 +49,14 @@ public:
     // ---- accounts that belong to a device; callbacks receive the result code, 0 is success ----
 
     // If the request succeeds, `onExists` is called first: 1 if there is an account, otherwise 0.
-    void RequestIsExistsAccount(const std::string& uuid, Handler<int> onResult, Handler<int> onExists);
-    void RequestSetNickName(const std::string& uid, const std::string& nickname, Handler<int> onResult);
-    void RequestCreateAccount(const std::string& userUniqueID, const std::string& userName,
+    void RequestIsExistsAccount(const std::string& deviceId, Handler<int> onResult, Handler<int> onExists);
+    void RequestSetNickName(const std::string& deviceId, const std::string& nickname, Handler<int> onResult);
+    void RequestCreateAccount(const std::string& deviceId, const std::string& userName,
                               const std::string& email, int storeType, Handler<int> onResult);
-    engine::Coroutine WaitForCreateAccount(std::string userUniqueID, Handler<int> onResult);
-    engine::Coroutine CreateAccount(std::string uuid, Handler<const std::string& /*uuid*/, int> onResult);
-    void ReqLogin(const std::string& uid, Handler<const Auth::ANS_LOGIN_AUTH&> onAnswer);
+    engine::Coroutine WaitForCreateAccount(std::string deviceId, Handler<int> onResult);
+    engine::Coroutine CreateAccount(std::string deviceId,
+                                    Handler<const std::string& /*deviceId*/, int> onResult);
+    void ReqLogin(const std::string& deviceId, Handler<const Auth::ANS_LOGIN_AUTH&> onAnswer);
 
     // The list is empty if the request fails.
     void ReqGameChannelList(Handler<const Channels&> onChannels);

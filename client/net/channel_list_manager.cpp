@@ -12,13 +12,13 @@ ChannelListManager& ChannelListManager::Instance() { return engine::ProcessState
 
 void ChannelListManager::SetChannelList(const std::vector<ChannelInfo>& list) { chList = list; }
 
-// Sorts the channels by number, and returns those of one page. A full page has `getCount` channels; the last
+// Sorts the channels by number, and returns those of one page. A full page has `pageSize` channels; the last
 // page can have fewer.
-std::vector<ChannelListManager::ChannelInfo> ChannelListManager::GetChannelData(int pageIndex, int getCount) {
+std::vector<ChannelListManager::ChannelInfo> ChannelListManager::GetChannelData(int pageIndex, int pageSize) {
     std::ranges::sort(chList, {}, &ChannelInfo::ChNum);
     const auto channelCount = static_cast<long>(chList.size());
-    const long firstIndex = std::clamp(static_cast<long>(pageIndex) * getCount, 0L, channelCount);
-    const long endIndex = std::clamp(firstIndex + getCount, firstIndex, channelCount);
+    const long firstIndex = std::clamp(static_cast<long>(pageIndex) * pageSize, 0L, channelCount);
+    const long endIndex = std::clamp(firstIndex + pageSize, firstIndex, channelCount);
     return {chList.begin() + firstIndex, chList.begin() + endIndex};
 }
 

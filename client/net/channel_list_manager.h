@@ -15,8 +15,8 @@ public:
 
     void SetChannelList(const std::vector<ChannelInfo>& list);
 
-    // Returns one page of the list, sorted by channel number, with up to `getCount` channels.
-    std::vector<ChannelInfo> GetChannelData(int pageIndex, int getCount);
+    // Returns one page of the list, sorted by channel number, with up to `pageSize` channels.
+    std::vector<ChannelInfo> GetChannelData(int pageIndex, int pageSize);
 
     // Chooses the servers of this channel for all later connections.
     void SetConnectionAddress(int chNum);

@@ -30,8 +30,7 @@ void ShowConnectionClosed(bool stoppedByClient, Reason reason) {
     const auto client = ::Define::QivClient();
     if (stoppedByClient || !client) return;
     switch (reason) {
-        case Reason::UnknwonServerError:
-            // The server has ended the connection, or can't be reached.
+        case Reason::UnknwonServerError:  // the server has ended the connection, or can't be reached
             return client->EndSession(text_id::kConnectionLost, kServerClosedConnection);
         case Reason::DeviceNetworkDisabled:
             return client->EndSession(text_id::kConnectionNotice, kNoNetwork);

@@ -64,11 +64,11 @@ void GameHub::Connecting(engine::Handler<> onConnected, const engine::HubTranspo
         else
             ShowConnectionClosed(stoppedByClient, reason);
     };
-    Hub* const hub = Manager::GetHub(eHubType::game);
-    const engine::Handler<> onReconnected{hub, &SendPositionAgain};
-    const SignalR::OnError ignoreErrors;
+    Hub* const gameHub = Manager::GetHub(eHubType::game);  // the handlers are only called while it exists
+    const engine::Handler<> onReconnected{gameHub, &SendPositionAgain};
+    const SignalR::OnError ignoreErrors;  // the connection stays open after an error, and the match goes on
     Manager::Connect(eConnectAddressType::game, {eHubType::game}, std::move(onConnected), onReconnected,
-                     {hub, onClosed}, ignoreErrors, query);
+                     {gameHub, onClosed}, ignoreErrors, query);
 }
 
 void GameHub::SetSyncLobby() {

@@ -50,12 +50,14 @@ void LatencyListener::CheckLatency(bool isGameStart) {
 }
 
 // Starts to measure the latency: sends a request, and OnCheckLatency() calculates how long its answer has
-// taken. In a match the game server is measured, otherwise the lobby server. While a match loads, nothing is
-// measured until the match begins and calls ResetLatencyListener.
+// taken. In a match the game server is measured, otherwise the lobby server. While a match loads, no request
+// is sent. The measurement counts as running all the same, so that no other one starts until the match begins
+// and calls ResetLatencyListener.
 void LatencyListener::StartMeasurement() {
     latencyCheckEnabled = true;  // a measurement is running
     const auto scene = CurrentScene();
-    if (scene == QivClient::eLoading) return;
+    const bool isMatchLoading = scene == QivClient::eLoading;
+    if (isMatchLoading) return;
     requestTime = engine::World::current->clock.realTime;
     ++lastMeasurement;
     const int measurement = lastMeasurement;  // tells its answer from late answers to earlier requests

@@ -66,6 +66,14 @@ struct Manager::State : engine::Object {
         IgnoreUiEventManager::InputBlock inputBlock;  // blocks the player's input until the request has ended
         long startFrame;
         double startTime, timeoutAt;
+
+        // Adapts the timeout to what has become of the request.
+        void UpdateTimeout(bool isSent, bool isConnected) {
+            if (!isSent)
+                timeoutAt = 0;  // fails in the next frame
+            else if (!isConnected)
+                timeoutAt = kNoTimeout;  // until the connection is restored, see Manager::UpdateTimeouts
+        }
     };
 
     std::map<eConnectAddressType, Define::ConnectAdrressInfo> dicSignalRAddressName;
@@ -136,6 +144,21 @@ struct Manager::State : engine::Object {
         request.onAnswer(hub, sentMessage, resultCode == kNoAnswer ? kNoAnswerText : answer);
     }
 
+    // Calls the method of the server that belongs to a request. EndRequest() receives the answer, which is
+    // empty if the call fails. Returns false if the call can't be sent.
+    bool CallServer(Hub& server, std::uint64_t requestId, const std::string& method, std::string json) {
+        const auto onResult = [this, requestId](engine::HubProxy&, const engine::HubMessage& sentMessage,
+                                                const std::string& answer) {
+            EndRequest(requestId, sentMessage, answer);
+        };
+        const auto onFailure = [this, requestId](engine::HubProxy& hub, const engine::HubMessage& sentMessage,
+                                                 const std::string& error) {
+            QivLog::LogError("Hub Name : " + hub.Name() + " error : " + error);
+            EndRequest(requestId, sentMessage, "");
+        };
+        return server.Call(method, {std::move(json)}, {this, onResult}, {this, onFailure});
+    }
+
     // Ends requests that have timed out. A request always lasts until the next frame, also if it couldn't be
     // sent, because callers don't expect their handler to be called at once.
     void EndOverdueRequests() {
@@ -192,31 +215,39 @@ Hub* Manager::GetHub(eHubType type) {
     return nullptr;
 }
 
-// Connects hubs to a server. A hub is one of its services, for example matches or friends. Stores the
-// callbacks, and opens the connection unless it is open already. Push handlers that were added since the last
-// connect are removed.
+// Returns the hubs of these types, or none at all if one of them doesn't exist.
+std::vector<Hub*> Manager::FindHubs(const std::vector<eHubType>& types) {
+    std::vector<Hub*> hubs;
+    for (const eHubType type : types) {
+        Hub* hub = GetHub(type);
+        if (!hub) return {};
+        hubs.push_back(hub);
+    }
+    return hubs;
+}
+
+// Connects hubs to a server. A hub is one of its services, for example matches or friends. If the connection
+// is open already, it stays. The callbacks are replaced in any case, because they belong to the latest
+// caller. Push handlers that were added since the last connect are removed.
 void Manager::Connect(eConnectAddressType server, const std::vector<eHubType>& hubTypes,
                       engine::Handler<> onConnected, engine::Handler<> onReConnected,
                       SignalR::OnClose onClose, SignalR::OnError onError,
                       const engine::HubTransport::Query& query) {
-    std::vector<Hub*> hubs;
-    for (const eHubType type : hubTypes) {
-        Hub* hub = GetHub(type);
-        if (!hub) return;
-        hubs.push_back(hub);
-    }
-    const auto* info = GetConnectAddressInfo(server);
-    // With an empty address, SignalR::Connect only closes the old connection.
-    if (!info || info->address.empty())
-        QivLog::LogWarning("no address for " + Define::HubName(hubTypes.front()));
-    if (!info) return;
+    const std::vector<Hub*> hubs = FindHubs(hubTypes);
+    if (hubs.empty()) return;
+    const auto* serverInfo = GetConnectAddressInfo(server);
+    const bool hasAddress = serverInfo && !serverInfo->address.empty();
+    if (!hasAddress) QivLog::LogWarning("no address for " + Define::HubName(hubTypes.front()));
+    if (!serverInfo) return;
 
-    auto& connection = ManagerState().dicSignalR[info->serverName];  // all connections, by server
+    auto& connectionsByServer = ManagerState().dicSignalR;
+    auto& connection = connectionsByServer[serverInfo->serverName];
     if (!connection) connection.reset(new SignalR(server));
     connection->SetConnectCallback(std::move(onConnected), std::move(onReConnected), std::move(onClose),
                                    std::move(onError));
     for (Hub* hub : hubs) hub->SyncMethodOn();  // renews the push handlers
-    connection->Connect(info->address, hubs, query);
+    // With an empty address, this only closes the old connection.
+    connection->Connect(serverInfo->address, hubs, query);
 }
 
 // Returns the connection to a server, or null if there was none yet. Chat servers always count as not
@@ -252,11 +283,10 @@ void Manager::CloseAll() {
 
 const std::string& Manager::UserKey() { return MyInfo::Instance().UKey; }
 
-// Sends a request. `onAnswer` receives the answer, or a failure if none comes in time. A request that can't
-// be sent fails in the next frame. While the connection is being restored, requests don't time out, see
-// UpdateTimeouts. `ignoreUiEvent` blocks the player's input meanwhile.
+// Sends a request, and returns whether that was possible. `onAnswer` receives the answer, or a failure if
+// none comes in time. `blocksInput` blocks the player's input meanwhile.
 bool Manager::Send(eHubType hubType, std::string answerName, std::string json, std::string_view requestName,
-                   AnswerHandler onAnswer, bool ignoreUiEvent) {
+                   AnswerHandler onAnswer, bool blocksInput) {
     State& state = ManagerState();
     // UpdateRequests() ends requests that have timed out. Add() ignores a handler that it has already.
     engine::World::current->onInput.Add({&state, &State::UpdateRequests});
@@ -264,26 +294,13 @@ bool Manager::Send(eHubType hubType, std::string answerName, std::string json, s
     const std::uint64_t id = ++state.lastRequestId;
     Hub* hub = GetHub(hubType);
     State::PendingRequest& request = state.AddRequest(id, hubType, hub, std::move(onAnswer));
-    if (ignoreUiEvent)
+    if (blocksInput)
         request.inputBlock = IgnoreUiEventManager::BlockInput("request " + std::string(requestName));
 
-    const auto onResult = [&state, id](engine::HubProxy&, const engine::HubMessage& sentMessage,
-                                       const std::string& answer) {
-        state.EndRequest(id, sentMessage, answer);
-    };
-    const auto onFailure = [&state, id](engine::HubProxy& hub, const engine::HubMessage& sentMessage,
-                                        const std::string& error) {
-        QivLog::LogError("Hub Name : " + hub.Name() + " error : " + error);
-        state.EndRequest(id, sentMessage, "");
-    };
-    // The name of the server's method contains the name of its answer.
-    const bool isSent =
-        hub && hub->Call("FUNC_" + answerName, {std::move(json)}, {&state, onResult}, {&state, onFailure});
+    const std::string method = "FUNC_" + answerName;  // the server's methods are named after their answers
+    const bool isSent = hub && state.CallServer(*hub, id, method, std::move(json));
     // `request` still exists, because the hub delivers answers and failures in a later frame.
-    if (!isSent)
-        request.timeoutAt = 0;  // ends in the next frame
-    else if (!hub->IsConnected())
-        request.timeoutAt = kNoTimeout;
+    request.UpdateTimeout(isSent, isSent && hub->IsConnected());
     return isSent;
 }
 

@@ -70,36 +70,36 @@ public:
 
     // ---- messages ----
 
-    static constexpr bool kBlockInput = true;  // for `ignoreUiEvent`
+    static constexpr bool kBlockInput = true;  // for `blocksInput`
 
-    // Sends a request. On the server, it calls the method that has the answer's name. `ignoreUiEvent` blocks
+    // Sends a request. On the server, it calls the method that has the answer's name. `blocksInput` blocks
     // the player's input until the request has ended; requests to servers that aren't needed to play block it
     // for a few seconds at most. Returns whether the request was sent. The handler is called in any case.
     template <engine::HasFields Answer, class Message>
     static bool Request(eHubType hub, Message request,
                         std::type_identity_t<engine::Handler<const Answer&>> handler,
-                        bool ignoreUiEvent = false) {
+                        bool blocksInput = false) {
         return Request<Answer>(hub, std::string(NameOf<Answer>()), std::move(request), std::move(handler),
-                               ignoreUiEvent);
+                               blocksInput);
     }
 
     // Sends a request whose answer has another name on the server than its class.
     template <engine::HasFields Answer, class Message>
     static bool Request(eHubType hub, std::string answerName, Message request,
                         std::type_identity_t<engine::Handler<const Answer&>> handler,
-                        bool ignoreUiEvent = false) {
+                        bool blocksInput = false) {
         const auto onAnswer = [handler](engine::HubProxy&, const engine::HubMessage&,
                                         const std::string& text) { handler(ReadAnswer<Answer>(text)); };
         return Send(hub, std::move(answerName), ToJsonWithUserKey(std::move(request)), NameOf<Message>(),
-                    onAnswer, ignoreUiEvent);
+                    onAnswer, blocksInput);
     }
 
     // Sends a request, and passes the answer on as JSON. It is kNoAnswerText if the request fails.
     template <class Message>
     static bool Request(eHubType hub, std::string answerName, Message request, OnAnswer handler,
-                        bool ignoreUiEvent = false) {
+                        bool blocksInput = false) {
         return Send(hub, std::move(answerName), ToJsonWithUserKey(std::move(request)), NameOf<Message>(),
-                    handler, ignoreUiEvent);
+                    handler, blocksInput);
     }
 
     // Sends a message that has no answer. If the connection is broken, the message arrives once it is
@@ -133,8 +133,9 @@ private:
     }
     static const std::string& UserKey();
     static bool Send(eHubType hubType, std::string answerName, std::string json, std::string_view requestName,
-                     AnswerHandler onAnswer, bool ignoreUiEvent);
+                     AnswerHandler onAnswer, bool blocksInput);
     static bool SendNotification(eHubType hubType, const std::string& name, std::string json);
+    static std::vector<Hub*> FindHubs(const std::vector<eHubType>& types);
     static void DropRequests(const SignalR& connection);
     static void UpdateTimeouts(const SignalR& connection, bool isConnected);
 };

@@ -34,10 +34,10 @@ void NetworkStatusUi::OnReciveNetworkStatus(const std::string& networkName, int 
     const bool isWifi = IsWifi(networkName);
     if (networkNameLabel) networkNameLabel->text = UILabelEx::GetString(isWifi ? kWifi : kMobileData);
     if (isReconnecting) {
-        SetSpeedText("Reconnecting");
+        SetLatencyText("Reconnecting");
         return SetIcon("reconnect", NOT_GOOD_COLOR);
     }
-    SetSpeedText(signalLevel == NetworkStatusObserver::Disconnect ? "disconnected" : latency);
+    SetLatencyText(signalLevel == NetworkStatusObserver::Disconnect ? "disconnected" : latency);
     const std::string iconPrefix = isWifi ? "icon_network_wifi_" : "icon_network_data_";
     switch (signalLevel) {
         case NetworkStatusObserver::VeryGood:
@@ -56,7 +56,7 @@ void NetworkStatusUi::OnReciveNetworkStatus(const std::string& networkName, int 
     if (popupRoot && popupRoot->IsActive()) CopyIconToPopup();  // the popup shows the same icon
 }
 
-void NetworkStatusUi::SetSpeedText(const std::string& text) {
+void NetworkStatusUi::SetLatencyText(const std::string& text) {
     if (networkSpeedLabel) networkSpeedLabel->text = text;
 }
 

@@ -31,7 +31,7 @@ private:
     static constexpr engine::Colour VERY_GOOD_COLOR{0.27f, 0.67f, 0, 1}, OKAY_COLOR{0.85f, 0.63f, 0, 1},
         NOT_GOOD_COLOR{0.7f, 0.28f, 0, 1};
 
-    void SetSpeedText(const std::string& text);
+    void SetLatencyText(const std::string& text);
     void SetIcon(const std::string& spriteName, const engine::Colour& colour);
     void CopyIconToPopup();
 

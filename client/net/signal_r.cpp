@@ -52,7 +52,8 @@ void SignalR::Connect(const std::string& address, const std::vector<Hub*>& hubs,
     connection->closed.Add({this, &SignalR::OnClosed});
     connection->error.Add({this, &SignalR::OnFailed});
     connection->Open();
-    // In each frame, because the loading screen depends on the connection and on the match.
+    // This event is sent in each frame. The loading screen depends on the connection and on the match. Add()
+    // ignores a handler that it has already.
     engine::World::current->onInput.Add({this, &SignalR::UpdateLoadingScreen});
 }
 

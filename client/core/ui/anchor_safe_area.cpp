@@ -13,13 +13,19 @@ void AnchorSafeArea::OnCreated() {
     if (!_anchor) Owner().SetActive(false);
 }
 
-// Moves the anchored widget away from the display's notch when the safe area (the part of the screen without
-// notches) has changed, for example because the device was turned.
+// Moves the widget when the safe area (the part of the screen without notches) has changed, for example
+// because the device was turned.
 void AnchorSafeArea::UpdateAnchorSafeArea() {
-    using Side = ScreenAnchor::Side;
     const Screen& screen = Screen::Instance();
     if (!_anchor || safeArea == screen.SafeAreaInPixels()) return;
     safeArea = screen.SafeAreaInPixels();
+    AvoidNotch();
+}
+
+// Moves a widget at the left or right side of the screen inwards, by the width of the notch there.
+void AnchorSafeArea::AvoidNotch() {
+    using Side = ScreenAnchor::Side;
+    const float screenWidth = Screen::Instance().size.x;
     const auto offsetFor = [](float notchWidth) {
         const bool isNegligible = notchWidth < PIXEL_OVER_LIMIT;
         return isNegligible ? 0 : notchWidth;
@@ -33,7 +39,7 @@ void AnchorSafeArea::UpdateAnchorSafeArea() {
         case Side::TopRight:
         case Side::Right:
         case Side::BottomRight:
-            _anchor->offset.x = -offsetFor(screen.size.x - safeArea.max.x);
+            _anchor->offset.x = -offsetFor(screenWidth - safeArea.max.x);
             break;
         default:
             break;

@@ -13,6 +13,7 @@ private:
     void OnCreated() override;
     void OnFrame() override { UpdateAnchorSafeArea(); }
     void UpdateAnchorSafeArea();
+    void AvoidNotch();
 
     static constexpr float PIXEL_OVER_LIMIT = 50;  // notches narrower than this many pixels are ignored
 

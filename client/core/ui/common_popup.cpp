@@ -33,22 +33,27 @@ void CommonPopup::ButtonSet::Hide() const {
     if (_gameObject) _gameObject->SetActive(false);
 }
 
-// Opens the popup in front of everything else. Only the popup receives keys while it holds its token. It
-// closes before `confirm` or `cancel` runs, so that these can open another popup.
+// Returns what a button does: it closes the popup, and then runs the action. In this order, the action can
+// open another popup.
+PopupManager::Action CommonPopup::CloseAndThen(PopupManager::Action action) {
+    const auto closeAndRun = [this, action = std::move(action)] {
+        Hide();
+        action();
+    };
+    return {this, closeAndRun};
+}
+
+// Opens the popup in front of everything else. Only the popup receives keys while it holds its token.
 void CommonPopup::Show(ePopupType popupType, const std::string& title, const std::string& content,
                        PopupManager::Action confirm, PopupManager::Action cancel) {
     _issueToken.AcquireWithKeyboard();
     ShowTexts(title, content);
     _oneBtnSet.Hide();
     _twoBtnSet.Hide();
-    const auto closeAndCall = [this](PopupManager::Action action) {
-        return PopupManager::Action(this, [this, action] {
-            Hide();
-            action();
-        });
-    };
-    if (popupType == ePopupType::OneButton) _oneBtnSet.Show(closeAndCall(confirm), closeAndCall(cancel));
-    if (popupType == ePopupType::TwoButton) _twoBtnSet.Show(closeAndCall(confirm), closeAndCall(cancel));
+    const PopupManager::Action onConfirm = CloseAndThen(std::move(confirm));
+    const PopupManager::Action onCancel = CloseAndThen(std::move(cancel));
+    if (popupType == ePopupType::OneButton) _oneBtnSet.Show(onConfirm, onCancel);
+    if (popupType == ePopupType::TwoButton) _twoBtnSet.Show(onConfirm, onCancel);
     Owner().SetSiblingIndex(kLastSibling);
     Owner().SetActive(true);
 }

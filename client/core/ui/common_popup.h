@@ -33,6 +33,7 @@ public:
 
 private:
     void OnFrame() override;
+    PopupManager::Action CloseAndThen(PopupManager::Action action);
     void ShowTexts(const std::string& title, const std::string& content);
 
     std::optional<glm::vec3> _contentPosition;  // where the layout puts the text, below the title

@@ -50,6 +50,21 @@ std::shared_ptr<T> FindLoaded(const char* name) {
     return loader && loader->IsLoaded(name) ? loader->GetAsset<T>(name) : nullptr;
 }
 
+// Changes the font of all texts. It must be loaded.
+void UseFont(const char* fontName) {
+    const auto sharedFont = FindLoaded<Template>(kTargetFont)->root->Get<SharedFont>();
+    if (!sharedFont) return;
+    sharedFont->font = FindLoaded<Font>(fontName);
+    SharedFont::defaultFont = sharedFont;
+}
+
+// Changes the images of all rank badges to those of a language. Their atlas must be loaded.
+void UseRankBadges(const char* materialName) {
+    const auto rankAtlas = FindLoaded<Template>(AtlasManager::kRankAtlas)->root->Get<Atlas>();
+    const auto rankMaterial = FindLoaded<Material>(materialName);
+    if (rankAtlas && rankMaterial) rankAtlas->material = rankMaterial;
+}
+
 }  // namespace
 
 void LocalizingSystemManager::Setup() {
@@ -72,23 +87,19 @@ std::vector<std::string> LocalizingSystemManager::MissingAssets(eLocalizing type
 }
 
 // Changes the language of all screens: texts, font, and rank badges. If some assets of the language aren't
-// loaded yet, the screens stay as they are, and the names of these assets are returned.
+// loaded yet, the screens stay as they are, and the names of these assets are returned. The caller then loads
+// them and calls this function again.
 std::vector<std::string> LocalizingSystemManager::UpdateLocalizing(eLocalizing _type) {
     SetLocalizingType(_type);
-    const LocalizingSystem& system = SystemOf(_type);
-    auto missing = MissingAssets(_type);
-    if (!missing.empty()) return missing;
+    auto missingAssets = MissingAssets(_type);
+    if (!missingAssets.empty()) return missingAssets;
 
     for (const auto& label : World::current->FindAll<UILabelEx>(ObjectFilter::Active))
         label->UpdateStringFromID();
     onLanguageChanged();
-    if (const auto sharedFont = FindLoaded<Template>(kTargetFont)->root->Get<SharedFont>()) {
-        sharedFont->font = FindLoaded<Font>(system.font);
-        SharedFont::defaultFont = sharedFont;
-    }
-    const auto rankAtlas = FindLoaded<Template>(AtlasManager::kRankAtlas)->root->Get<Atlas>();
-    const auto rankMaterial = FindLoaded<Material>(system.rankMaterial);
-    if (rankAtlas && rankMaterial) rankAtlas->material = rankMaterial;
+    const auto& language = SystemOf(_type);
+    UseFont(language.font);
+    UseRankBadges(language.rankMaterial);
     return {};
 }
 

@@ -94,28 +94,36 @@ void MessageManager::SkipToNewest() {
     for (const MessageInfo& info : skipped) info.callBack();
 }
 
-// Shows the messages of the queue one after the other. If there are many, only the newest one is shown.
+// Shows the messages of the queue one after the other. If there are many, only the newest one is shown, which
+// would otherwise come too late.
 Coroutine MessageManager::ProcessQueue() {
-    const auto& messageElement = m_MessageElementPrefab;  // no prefab: it shows the messages itself
+    const auto& messageWidget = m_MessageElementPrefab;
     constexpr std::size_t kMaxQueueLength = 3;
     constexpr float kHideDelay = 0.01f;       // seconds until the current message starts to fade out
     constexpr double kFadeOutDuration = 0.1;  // seconds before the next message replaces it
     auto& queue = State::Instance().queue;
     while (true) {
         co_await NextFrame();
-        if (queue.empty() || !messageElement) continue;
+        if (queue.empty() || !messageWidget) continue;
         if (queue.size() > kMaxQueueLength) SkipToNewest();
-        if (messageElement->IsShown()) {
-            messageElement->Renew_Release(kHideDelay);  // hides it after that time
+        if (messageWidget->IsShown()) {
+            messageWidget->Renew_Release(kHideDelay);  // hides the current message after that time
             co_await Seconds(kFadeOutDuration);
-            if (queue.empty()) continue;
         }
-        const MessageInfo next = queue.front();
-        queue.pop_front();
-        State::Instance().element = messageElement;
-        messageElement->Owner().SetActive(true);
-        messageElement->Set(next);
+        const bool wasWithdrawn = queue.empty();  // by ReleaseMessage, during the wait
+        if (!wasWithdrawn) ShowNext();
     }
+}
+
+// Takes the first message from the queue and shows it.
+void MessageManager::ShowNext() {
+    const auto& messageWidget = m_MessageElementPrefab;
+    auto& queue = State::Instance().queue;
+    const MessageInfo next = queue.front();
+    queue.pop_front();
+    State::Instance().element = messageWidget;
+    messageWidget->Owner().SetActive(true);
+    messageWidget->Set(next);
 }
 
 // ---- the visible message ----
@@ -147,30 +155,35 @@ void FitToScreen(Label& label) {
 
 }  // namespace
 
-// Shows a message, and plays the animation that makes it appear.
+// Shows a message, and plays the animation that makes it appear. OnFinishShow() then adds the rank badge or
+// the button, if this type of message has one.
 void MessageElement::Set(MessageManager::MessageInfo info) {
-    auto& hideTimer = Coroutine_Release;
-    auto& isVisible = isIng;
-    const auto& scaleTween = tweenScale;
     constexpr float kAppearDuration = 0.2f;  // seconds
-    // The previous message may still be fading out. Its timer must not hide the new one.
-    hideTimer.Stop();
-    if (scaleTween) scaleTween->finished.Clear();
-    NotifyHidden();  // calls the previous message's callback
-
+    EndPreviousMessage();
     _info = std::move(info);
-    isVisible = true;
+    isIng = true;  // the message is visible
     m_Label->text = _info.Message;
     m_Label->fontSize = _info.fontSize;
     FitToScreen(*m_Label);
     m_Label->colour = _info.fontColor;
-    // OnFinishShow() shows the rank badge and the button again if this type of message has them.
+    HideRankBadgeAndButton();
+    tweenScale->duration = kAppearDuration;
+    tweenScale->finished.Set({this, &MessageElement::OnFinishShow});
+    tweenScale->Restart();
+}
+
+// Calls the callback of the previous message, and stops its timer and animation, because these would hide the
+// new message.
+void MessageElement::EndPreviousMessage() {
+    Coroutine_Release.Stop();
+    if (tweenScale) tweenScale->finished.Clear();
+    NotifyHidden();
+}
+
+void MessageElement::HideRankBadgeAndButton() {
     for (const auto& image : {Image01, Image02})
         if (image) image->SetEnabled(false);
     if (OkButton) OkButton->Owner().SetActive(false);
-    scaleTween->duration = kAppearDuration;
-    scaleTween->finished.Set({this, &MessageElement::OnFinishShow});
-    scaleTween->Restart();
 }
 
 // The message has appeared. Depending on its type, it waits for its button or for its time to pass.

@@ -52,6 +52,7 @@ private:
 
     void OnActivated() override;
     engine::Coroutine ProcessQueue();
+    void ShowNext();
     static void SkipToNewest();
 
     engine::CoroutineHandle queueCoroutine;
@@ -68,11 +69,13 @@ public:
 
     void Set(MessageManager::MessageInfo info);
     void Hide();                         // fades the message out
-    void Renew_Release(float holdTime);  // hides the message after so many seconds
+    void Renew_Release(float holdTime);  // hides the message after `holdTime` seconds
     bool IsShown() const { return isIng; }
     int Uid() const { return _info.uid; }
 
 private:
+    void EndPreviousMessage();
+    void HideRankBadgeAndButton();
     void OnFinishShow();
     void OnHidden();
     void NotifyHidden();

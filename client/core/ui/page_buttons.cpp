@@ -14,11 +14,12 @@ REGISTER_COMPONENT(PageButtons)
 
 // Lets the player change the page by swiping over the list or turning the mouse wheel.
 void PageButtons::OnStart() {
+    const auto& swipeAreas = _list;
     const auto startSwipe = [this] {
         _swipeDistance = {0, 0};
         _hasChangedPage = false;
     };
-    for (const auto& object : _list) {
+    for (const auto& object : swipeAreas) {
         if (!object) continue;
         TouchArea& area = TouchArea::GetOrAdd(*object);
         area.onDragStart.Add({this, startSwipe});

@@ -20,7 +20,9 @@ void PagePopup::OnDeactivated() {
 
 // Closes the popup when the player presses the back key. Return presses the popup's visible confirm button.
 void PagePopup::OnFrame() {
-    if (_issueToken.TryConsumeBackKey(always)) {
+    const auto& confirmButtons = confirm;
+    const bool worksWhileBlocked = always;
+    if (_issueToken.TryConsumeBackKey(worksWhileBlocked)) {
         if (onBack.IsEmpty())
             Owner().SetActive(false);
         else
@@ -28,7 +30,8 @@ void PagePopup::OnFrame() {
         return;
     }
     const auto isVisible = [](const Ref<TouchArea>& button) { return button && button->IsRunning(); };
-    const auto button = std::ranges::find_if(confirm, isVisible);
-    if (button == confirm.end()) return;
-    if (_issueToken.TryConsumeKey(keys::Return, always)) UiEvent::Raise((*button)->onClick, **button);
+    const auto button = std::ranges::find_if(confirmButtons, isVisible);
+    if (button == confirmButtons.end()) return;
+    if (_issueToken.TryConsumeKey(keys::Return, worksWhileBlocked))
+        UiEvent::Raise((*button)->onClick, **button);
 }

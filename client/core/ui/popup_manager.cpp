@@ -33,15 +33,31 @@ struct PopupManager::State {
 
     static State& Instance() { return ProcessState::Get<State>(); }
 
-    // Returns the popup of the current scene, and creates it if there is none yet. The built-in layout serves
-    // until the downloaded one is loaded.
+    // The following two functions may only be called while a popup is open.
+    bool IsInFront(int token) const { return openTokens.rbegin()->first == token; }
+    // Whether the popup in front has opened so recently that the player can't have read it yet.
+    bool IsFrontPopupNew() const {
+        constexpr double kMinSeconds = 0.3;
+        constexpr long kMinFrames = 2;  // for slow devices, where a single frame can take longer than that
+        const Clock& clock = World::current->clock;
+        const OpeningTime& opened = openTokens.rbegin()->second;
+        return clock.frameNumber - opened.frame <= kMinFrames || clock.realTime - opened.time <= kMinSeconds;
+    }
+
+    // Returns the downloaded layout of a popup if it is loaded, otherwise the one that is part of the
+    // program.
+    static std::shared_ptr<Template> FindLayout(const char* assetName) {
+        auto* loader = Define::QivDataLoader();
+        auto layout = loader && loader->IsLoaded(assetName) ? loader->GetAsset<Template>(assetName) : nullptr;
+        return layout ? layout : Bundle::BuiltIn().Find<Template>(assetName);
+    }
+
+    // Returns a popup, and creates it if there is none yet in this scene: `popup` becomes null when its scene
+    // is closed.
     template <class T>
     static const Ref<T>& GetOrCreate(Ref<T>& popup, const char* assetName) {
         if (popup) return popup;
-        auto* loader = Define::QivDataLoader();
-        auto layout = loader && loader->IsLoaded(assetName) ? loader->GetAsset<Template>(assetName) : nullptr;
-        if (!layout) layout = Bundle::BuiltIn().Find<Template>(assetName);
-        if (layout)
+        if (const auto layout = FindLayout(assetName))
             popup = layout->Copy(World::current->Scene().FindDescendant("UI Root"))->template Get<T>();
         if (!popup) QivLog::LogError(std::string("can't create the popup ") + assetName);
         return popup;
@@ -90,27 +106,24 @@ void PopupManager::Token::Release() {
     if (textInput && textInput->IsRunning() && isInFront) textInput->Focus();
 }
 
-bool PopupManager::Token::TryConsumeBackKey(bool always) const { return TryConsumeKey(keys::Escape, always); }
+bool PopupManager::Token::TryConsumeBackKey(bool worksWhileBlocked) const {
+    return TryConsumeKey(keys::Escape, worksWhileBlocked);
+}
 
 // Returns whether a key was pressed in this frame and is meant for this token's popup. Each key press reaches
 // only the popup in front, so that it closes one popup and not several. A popup that has just opened ignores
-// keys: the player can't have read it yet, so the key was meant for what was there before. With `always`,
-// keys also work while touches are blocked.
-bool PopupManager::Token::TryConsumeKey(int key, bool always) const {
-    constexpr double kMinSeconds = 0.3;
-    constexpr long kMinFrames = 2;  // for slow devices, where a single frame can take longer than that
+// keys: the player can't have read it yet, so the key was meant for what was there before. With
+// `worksWhileBlocked`, keys also work while touches are blocked.
+bool PopupManager::Token::TryConsumeKey(int key, bool worksWhileBlocked) const {
     const bool isOpen = _number != -1;
     if (!isOpen || !Controls::Instance().WasPressed(key)) return false;
     auto& state = State::Instance();
-    const Clock& clock = World::current->clock;
-    const auto& [frontToken, openingTime] = *state.openTokens.rbegin();
-    const bool isNew = clock.frameNumber - openingTime.frame <= kMinFrames ||
-                       clock.realTime - openingTime.time <= kMinSeconds;
-    const bool isKeyConsumed = state.lastKeyFrame == clock.frameNumber;
-    const bool isInFront = frontToken == _number;
-    if (!isInFront || isNew || isKeyConsumed) return false;
-    if (Ui::current->isBlocked && !always) return false;
-    state.lastKeyFrame = clock.frameNumber;
+    if (!state.IsInFront(_number) || state.IsFrontPopupNew()) return false;
+    const long currentFrame = World::current->clock.frameNumber;
+    const bool isKeyConsumed = state.lastKeyFrame == currentFrame;
+    if (isKeyConsumed) return false;
+    if (Ui::current->isBlocked && !worksWhileBlocked) return false;
+    state.lastKeyFrame = currentFrame;
     return true;
 }
 

@@ -39,7 +39,7 @@ public:
     static void ShowCommonPopup(ePopupType popupType, const PopupText& content, Action confirm,
                                 Action cancel);
     static void ShowError(const PopupText& title, const PopupText& content);  // with the error sound
-    // With the sound of a purchase.
+    // Shows what the player has received, with the sound of a purchase.
     static void ShowReward(const PopupText& title, const PopupText& content, Action confirm = {});
     static void HideCommomPopup();
     static bool IsShowingPopup();
@@ -63,9 +63,9 @@ public:
         void AcquireWithKeyboard();  // also takes the focus away from text inputs until the token is released
         void Release();
         // Whether the key was pressed in this frame and is meant for this popup. Other popups don't receive
-        // that press any more. `always`: also while touches are blocked.
-        bool TryConsumeBackKey(bool always = false) const;
-        bool TryConsumeKey(int key, bool always = false) const;
+        // that press any more. `worksWhileBlocked`: also while touches are blocked.
+        bool TryConsumeBackKey(bool worksWhileBlocked = false) const;
+        bool TryConsumeKey(int key, bool worksWhileBlocked = false) const;
 
     private:
         int _number = -1;                               // -1: not acquired. Later tokens have higher numbers.

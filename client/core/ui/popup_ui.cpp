@@ -2,6 +2,7 @@
 
 #include <charconv>
 
+#include "client/data/tables/data_util.h"
 #include "client/lobby/lobby_scene.h"
 #include "engine/core/process_state.h"
 #include "engine/input/keys.h"
@@ -48,19 +49,23 @@ void PopupUI::InitButtons() {
     if (buttonGrid) buttonGrid->LayOutLater();
 }
 
+namespace {
+
+// Shows the text whose id is given as a string. Anything but a number leaves the label as it is.
+void ShowTextById(const Ref<UILabelEx>& label, const std::string& textId) {
+    int id = 0;
+    const auto result = std::from_chars(textId.data(), textId.data() + textId.size(), id);
+    const bool isNumber = result.ec == std::errc();
+    if (isNumber && label) label->SetStringID(id);
+}
+
+}  // namespace
+
 // Sets title and text by the text ids in the arguments, like "popup,620,100815".
 void PopupUI::SetPopupText() {
-    const char* const end = _arguments.data() + _arguments.size();
-    std::size_t position = 0;
-    for (const auto& label : {title, notiText}) {
-        const std::size_t comma = _arguments.find(',', position);
-        if (comma == std::string::npos) return;
-        position = comma + 1;
-        int textId = 0;
-        const auto result = std::from_chars(_arguments.data() + position, end, textId);
-        const bool isNumber = result.ec == std::errc();
-        if (isNumber && label) label->SetStringID(textId);
-    }
+    const auto arguments = DataUtil::StringToList(_arguments);
+    if (arguments.size() > 1) ShowTextById(title, arguments[1]);
+    if (arguments.size() > 2) ShowTextById(notiText, arguments[2]);
 }
 
 void PopupUI::Exit() {

@@ -32,25 +32,33 @@ CoroutineHandle QivHudUtility::WaitForStartFuction(Component& component, float w
     return component.RunCoroutine(WaitForFuctionStart(waitTime, std::move(func)));
 }
 
-CoroutineHandle QivHudUtility::StartFadeOut(Component& component, Ref<Widget> widget, float alpha,
-                                            float time) {
-    return component.RunCoroutine(StartFadeOut(std::move(widget), alpha, time));
-}
+namespace {
 
-// Changes the opacity of a widget gradually from its current value to `alpha`, within `time` seconds. Despite
-// the name, it can also fade in. Ends early if the widget is deleted.
-Coroutine QivHudUtility::StartFadeOut(Ref<Widget> widget, float alpha, float time) {
+// Changes the opacity of a widget gradually from its current value to `targetAlpha`, within `duration`
+// seconds. With a duration of 0, the opacity stays as it is. Ends early if the widget is deleted.
+Coroutine FadeWidget(Ref<Widget> widget, float targetAlpha, float duration) {
     const double startTime = World::current->clock.realTime;
     const float startAlpha = widget->alpha;
-    if (time <= 0) co_return;
+    if (duration <= 0) co_return;
     float progress = 0;
     while (progress < 1) {
         co_await NextFrame();
         if (!widget) co_return;
         const auto elapsed = static_cast<float>(World::current->clock.realTime - startTime);
-        progress = std::min(elapsed / time, 1.0f);
-        widget->alpha = std::lerp(startAlpha, alpha, progress);
+        progress = std::min(elapsed / duration, 1.0f);
+        widget->alpha = std::lerp(startAlpha, targetAlpha, progress);
     }
+}
+
+}  // namespace
+
+Coroutine QivHudUtility::StartFadeOut(Ref<Widget> widget, float targetAlpha, float duration) {
+    return FadeWidget(std::move(widget), targetAlpha, duration);
+}
+
+CoroutineHandle QivHudUtility::StartFadeOut(Component& component, Ref<Widget> widget, float targetAlpha,
+                                            float duration) {
+    return component.RunCoroutine(FadeWidget(std::move(widget), targetAlpha, duration));
 }
 
 // Interpolates between two angles in the shorter direction. If they are more than half a circle apart, that

@@ -16,15 +16,17 @@ struct QivHudUtility {
     // to the left. Both parameters are directions from the player.
     static float GetRidianAngle(const glm::vec3& attackerDir, const glm::vec3& playerForward);
 
-    // Calls a function after so many seconds.
+    // Calls a function after `waitTime` seconds.
     static engine::CoroutineHandle WaitForStartFuction(engine::Component& component, float waitTime,
                                                        Function func);
 
-    // Changes the opacity of a widget from its current value to `alpha` within `time` seconds. 0 seconds:
-    // does nothing.
+    // Fades a widget out or in: changes its opacity from its current value to `targetAlpha` within `duration`
+    // seconds. 0 seconds: does nothing.
     static engine::CoroutineHandle StartFadeOut(engine::Component& component,
-                                                engine::Ref<engine::Widget> widget, float alpha, float time);
-    static engine::Coroutine StartFadeOut(engine::Ref<engine::Widget> widget, float alpha, float time);
+                                                engine::Ref<engine::Widget> widget, float targetAlpha,
+                                                float duration);
+    static engine::Coroutine StartFadeOut(engine::Ref<engine::Widget> widget, float targetAlpha,
+                                          float duration);
 
     // Interpolates between two angles in the direction of the shorter rotation. Returns a value from 0 to
     // 360.

@@ -36,6 +36,7 @@ struct RunningTweens {
 
 }  // namespace
 
+// Forgets all running animations, without stopping them.
 void QivItween::Initalize() { ProcessState::Get<RunningTweens>()._ItweenCoroutine.clear(); }
 
 // Returns how far an animation has come after this fraction of its duration: 0 is its start value, 1 its end
@@ -43,8 +44,8 @@ void QivItween::Initalize() { ProcessState::Get<RunningTweens>()._ItweenCoroutin
 float QivItween::EasedProgress(QivEaseType type, float timeFraction) {
     const auto curve = kCurves.at(static_cast<std::size_t>(type));
     for (std::size_t i = 1; i < curve.size(); ++i) {
-        const EaseTimeValueInfo& previous = curve[i - 1];
-        const EaseTimeValueInfo& next = curve[i];
+        const auto& previous = curve[i - 1];
+        const auto& next = curve[i];
         if (timeFraction > next._time) continue;
         const float segmentFraction = (timeFraction - previous._time) / (next._time - previous._time);
         return std::lerp(previous._value, next._value, std::max(segmentFraction, 0.0f));
@@ -52,56 +53,56 @@ float QivItween::EasedProgress(QivEaseType type, float timeFraction) {
     return 1;
 }
 
-// Animates a value from `from` to `to` within `waitTime` seconds: passes the current value to `apply` in each
+// Animates a value from `from` to `to` within `duration` seconds: passes the current value to `apply` in each
 // frame. Ends early if the target is deleted.
-Coroutine QivItween::Run(Target target, glm::vec3 from, glm::vec3 to, float waitTime, QivEaseType EaseType,
+Coroutine QivItween::Run(Target target, glm::vec3 from, glm::vec3 to, float duration, QivEaseType EaseType,
                          Setter apply) {
     const double startTime = World::current->clock.realTime;
     while (target) {
         const auto elapsed = static_cast<float>(World::current->clock.realTime - startTime);
-        if (elapsed >= waitTime) {
+        if (elapsed >= duration) {
             apply(to);
             co_return;
         }
-        apply(from + (to - from) * EasedProgress(EaseType, elapsed / waitTime));
+        apply(from + (to - from) * EasedProgress(EaseType, elapsed / duration));
         co_await NextFrame();
     }
 }
 
 // Starts an animation on the client object, and remembers it for Stop.
-CoroutineHandle QivItween::Start(const Target& target, glm::vec3 from, glm::vec3 to, float waitTime,
+CoroutineHandle QivItween::Start(const Target& target, glm::vec3 from, glm::vec3 to, float duration,
                                  QivEaseType EaseType, Setter apply) {
     const auto client = Define::QivClient();
     if (!client || !client->Owner().IsActive()) return {};
     RunningTweens& tweens = ProcessState::Get<RunningTweens>();
     tweens.RemoveFinished();
-    const auto coroutine = client->RunCoroutine(Run(target, from, to, waitTime, EaseType, std::move(apply)));
+    const auto coroutine = client->RunCoroutine(Run(target, from, to, duration, EaseType, std::move(apply)));
     tweens._ItweenCoroutine[target.Get()].push_back(coroutine);
     return coroutine;
 }
 
-CoroutineHandle QivItween::ITweenScaleTo(Target targetObj, glm::vec3 scale, float waitTime,
+CoroutineHandle QivItween::ITweenScaleTo(Target targetObj, glm::vec3 scale, float duration,
                                          QivEaseType EaseType) {
-    return Start(targetObj, targetObj->Local().scale, scale, waitTime, EaseType,
+    return Start(targetObj, targetObj->Local().scale, scale, duration, EaseType,
                  [targetObj](const glm::vec3& value) { targetObj->SetLocalScale(value); });
 }
 
-CoroutineHandle QivItween::ITweenMoveTo(Target targetObj, glm::vec3 pos, float waitTime,
+CoroutineHandle QivItween::ITweenMoveTo(Target targetObj, glm::vec3 pos, float duration,
                                         QivEaseType EaseType) {
-    return Start(targetObj, targetObj->Global().position, pos, waitTime, EaseType,
+    return Start(targetObj, targetObj->Global().position, pos, duration, EaseType,
                  [targetObj](const glm::vec3& value) { targetObj->SetPosition(value); });
 }
 
-CoroutineHandle QivItween::ITweenPositionTo(Target targetObj, glm::vec3 pos, float waitTime,
+CoroutineHandle QivItween::ITweenPositionTo(Target targetObj, glm::vec3 pos, float duration,
                                             QivEaseType EaseType) {
-    return Start(targetObj, targetObj->Local().position, pos, waitTime, EaseType,
+    return Start(targetObj, targetObj->Local().position, pos, duration, EaseType,
                  [targetObj](const glm::vec3& value) { targetObj->SetLocalPosition(value); });
 }
 
-CoroutineHandle QivItween::ITweenMoveTo_AnchoredPos(Ref<Widget> targetObj, glm::vec2 pos, float waitTime,
+CoroutineHandle QivItween::ITweenMoveTo_AnchoredPos(Ref<Widget> targetObj, glm::vec2 pos, float duration,
                                                     QivEaseType EaseType) {
     const Target object = &targetObj->Owner();
-    return ITweenPositionTo(object, {pos, object->Local().position.z}, waitTime, EaseType);
+    return ITweenPositionTo(object, {pos, object->Local().position.z}, duration, EaseType);
 }
 
 void QivItween::Stop(const Target& targetObj) {

@@ -13,7 +13,7 @@ public:
     HAS_FIELDS(RankUI)
 
     void Init();                // hides the badge
-    void UpdateUI(int exp);     // shows the rank of a player with so many experience points
+    void UpdateUI(int exp);     // shows the rank of a player with `exp` experience points
     void ShowLevel(int level);  // shows the rank of a level
 
 private:

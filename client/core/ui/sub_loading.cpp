@@ -65,15 +65,15 @@ bool SubLoading::IsVisible() { return State::Instance().shownReason.has_value();
 void SubLoading::Update() {
     State& state = State::Instance();
     const auto reason = state.MostImportantReason();
-    const bool hasChanged = state.shownReason != reason;
+    const bool hasReasonChanged = state.shownReason != reason;
+    const bool needsNewOverlay = reason && !state.overlay;
     state.shownReason = reason;
-    const bool isOverlayMissing = reason && !state.overlay;
-    if (!hasChanged && !isOverlayMissing) return;
-    if (!reason && !state.overlay) return;  // nothing to fade out
-    if (!state.overlay) state.overlay = CreateOverlay();
-    if (!state.overlay)
-        return QivLog::LogError("[ QivClient ] SubloadingTest. subloading gameobject is null");
-    FadeTo(state.overlay, reason);
+    if (!hasReasonChanged && !needsNewOverlay) return;
+    if (needsNewOverlay) state.overlay = CreateOverlay();
+    if (state.overlay)
+        FadeInOrOut(state.overlay, reason);
+    else if (reason)
+        QivLog::LogError("[ QivClient ] SubloadingTest. subloading gameobject is null");
 }
 
 Ref<SceneObject> SubLoading::CreateOverlay() {
@@ -83,7 +83,7 @@ Ref<SceneObject> SubLoading::CreateOverlay() {
 
 // Fades the overlay in, which covers the screen while the player has to wait, and shows the reason on it.
 // Without a reason, fades it out.
-void SubLoading::FadeTo(const Ref<SceneObject>& overlay, const std::optional<Reason>& reason) {
+void SubLoading::FadeInOrOut(const Ref<SceneObject>& overlay, const std::optional<Reason>& reason) {
     const auto fade = overlay->Get<AlphaTween>();
     if (!fade) return QivLog::LogError("[ QivClient ] SubloadingTest. tweenAlpha is null");
     fade->from = fade->Value();

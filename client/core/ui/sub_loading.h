@@ -36,7 +36,8 @@ private:
     struct State;
 
     static engine::Ref<engine::SceneObject> CreateOverlay();
-    static void FadeTo(const engine::Ref<engine::SceneObject>& overlay, const std::optional<Reason>& reason);
+    static void FadeInOrOut(const engine::Ref<engine::SceneObject>& overlay,
+                            const std::optional<Reason>& reason);
     void ShowLeaveButton(bool isOffered);
 
     engine::CoroutineHandle _showButtonLater;

@@ -34,8 +34,8 @@ void UIButtonContainer::OnDeactivated() {
 }
 
 // The colour that the button's parts have in this state.
-const Colour& UIButtonContainer::ColourOf(ButtonEventType type) const {
-    switch (type) {
+const Colour& UIButtonContainer::ColourOf(ButtonEventType state) const {
+    switch (state) {
         case Click:
             return _ClickColor;
         case Hover:
@@ -50,13 +50,13 @@ const Colour& UIButtonContainer::ColourOf(ButtonEventType type) const {
 }
 
 // Gives all widgets their colours for a state of the button.
-void UIButtonContainer::SetContainersColor(ButtonEventType type) {
-    _lastSetType = type;
+void UIButtonContainer::SetContainersColor(ButtonEventType state) {
+    _lastSetType = state;
     for (const auto& widget : _ContainWidget) {
         if (!widget.Target) continue;
-        const auto widgetColour = std::ranges::find(widget.ColorSetting, type, &ColorByEventType::_type);
+        const auto widgetColour = std::ranges::find(widget.ColorSetting, state, &ColorByEventType::_type);
         const bool hasOwnColour = widgetColour != widget.ColorSetting.end();
-        widget.Target->colour = hasOwnColour ? widgetColour->_Color : ColourOf(type);
+        widget.Target->colour = hasOwnColour ? widgetColour->_Color : ColourOf(state);
     }
 }
 
@@ -69,10 +69,10 @@ void UIButtonContainer::OnHover(bool isOver) {
 }
 
 // The button reacts when the finger is lifted, not when it touches the button.
-void UIButtonContainer::OnPress(bool isClick) {
+void UIButtonContainer::OnPress(bool isPressed) {
     if (!_enable) return;
-    if (!_isSelected) SetContainersColor(isClick ? Click : Normal);
-    if (!isClick) _OnClickEvent();
+    if (!_isSelected) SetContainersColor(isPressed ? Click : Normal);
+    if (!isPressed) _OnClickEvent();
 }
 
 // Selects or deselects the button. Both raise the event.

@@ -37,13 +37,13 @@ public:
     void SetText(int textId);
 
     void OnHover(bool isOver) override;
-    void OnPress(bool isClick) override;
+    void OnPress(bool isPressed) override;
 
 private:
     void OnCreated() override;
     void OnDeactivated() override;
-    void SetContainersColor(ButtonEventType type);
-    const engine::Colour& ColourOf(ButtonEventType type) const;
+    void SetContainersColor(ButtonEventType state);
+    const engine::Colour& ColourOf(ButtonEventType state) const;
 
     bool _isSelected = false;
     ButtonEventType _lastSetType = Normal;  // the state whose colours are visible

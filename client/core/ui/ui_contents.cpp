@@ -21,7 +21,7 @@ constexpr int kDepthBetweenPopups = 50;  // in front of everything that belongs 
 bool IsVisible(const UiContents& page) { return page.contentsRoot && page.contentsRoot->Owner().IsActive(); }
 
 // Returns the depth that puts a popup in front of all pages and popups that are open.
-int DepthOfPopup(const SceneObject& popup) {
+int DepthInFrontOfAll(const SceneObject& popup) {
     int depth = kMinPopupDepth;
     if (!popup.Parent()) return depth;
     for (const auto& page : popup.Parent()->FindAllInDescendants<UiContents>(ObjectFilter::Active)) {
@@ -38,37 +38,44 @@ void UiContents::BlockInputUntilShown(IgnoreUiEventManager::InputBlock block) {
     _inputBlock = std::move(block);
 }
 
-// Brings the page to the front and shows it. `showStartFunc` is called when it starts to fade in, and the
-// request's CloseUiEvent when it has faded out again.
+// Shows the page. `showStartFunc` is called when it starts to fade in, and the request's CloseUiEvent when it
+// has faded out again. Without a request, the page keeps its depth among the other pages.
 void UiContents::Enter(ContentsInfo* contentsInfo, Handler<> showStartFunc) {
     _showStartFunc = std::move(showStartFunc);
     if (contentsInfo) {
-        if (contentsInfo->CloseUiEvent.IsValid()) {
-            _hideStartFunc.push_back(contentsInfo->CloseUiEvent);  // called when the page has faded out
-            contentsInfo->CloseUiEvent = {};                       // the event must run only once
-        }
-        if (const auto widget = Owner().Get<Widget>())
-            widget->depth = contentsInfo->IsMain() ? 0 : DepthOfPopup(Owner());
-        // Among pages of the same depth, the last sibling is in front.
-        if (const auto parent = Owner().Parent()) Owner().SetSiblingIndex(parent->ChildCount());
+        const Handler<> onClosed = std::exchange(contentsInfo->CloseUiEvent, {});  // it must run only once
+        if (onClosed.IsValid()) _hideStartFunc.push_back(onClosed);  // called when the page has faded out
+        BringToFront(contentsInfo->IsMain());
     }
     Show();
+}
+
+// Popups and add-ons lie in front of everything, main pages only in front of other main pages.
+void UiContents::BringToFront(bool isMainPage) {
+    if (const auto widget = Owner().Get<Widget>())
+        widget->depth = isMainPage ? 0 : DepthInFrontOfAll(Owner());
+    // Among pages of the same depth, the last sibling is in front.
+    if (const auto parent = Owner().Parent()) Owner().SetSiblingIndex(parent->ChildCount());
+}
+
+// Whether the page is visible, or on its way from invisible to visible. A page that was reopened while it
+// faded out doesn't count: its last fade began in between.
+bool UiContents::IsShownOrFadingIn() const {
+    const auto& lastFade = *contentsRoot;
+    return lastFade.Owner().IsLocallyActive() && lastFade.from == 0 && lastFade.to == 1;
 }
 
 // Fades the page in from its current opacity, which isn't 0 if the page was still fading out. Returns false
 // if the page is visible already.
 bool UiContents::Show() {
     const auto& fadeTween = contentsRoot;
-    const Ref<SceneObject> root = &fadeTween->Owner();
-    // `from` and `to` are the opacities of the page's last fade.
-    const bool hasFadedInFully = fadeTween->from == 0 && fadeTween->to == 1;
-    if (root->IsLocallyActive() && hasFadedInFully) {
-        OnFinishedShowTween();
+    if (IsShownOrFadingIn()) {
+        OnFinishedShowTween();  // unblocks the player's input, which was to wait for the page
         return false;
     }
     InitAnchor();
     Owner().SetActive(true);
-    root->SetActive(true);
+    fadeTween->Owner().SetActive(true);
     fadeTween->finished.Set({this, &UiContents::OnFinishedShowTween});
     fadeTween->from = fadeTween->Value();
     fadeTween->to = 1;

@@ -32,6 +32,8 @@ protected:
     void InitAnchor();
 
 private:
+    void BringToFront(bool isMainPage);
+    bool IsShownOrFadingIn() const;
     void OnFinishedShowTween();
 
     IgnoreUiEventManager::InputBlock _inputBlock;

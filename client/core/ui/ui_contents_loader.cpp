@@ -29,7 +29,7 @@ void SetRequest(UiContentsLoader::openContentsInfo& page, ContentsInfo contentsI
     page.block = IgnoreUiEventManager::BlockInput(page.contentsInfo.contentsKey);
 }
 
-// Creates a page from its downloaded layout. The page stays hidden until UiContentsLoader::Enter shows it.
+// Creates a page from its downloaded layout. The page stays hidden until UiContentsLoader::ShowPage.
 // Returns null if the layout isn't loaded.
 Ref<UiContents> CreateHiddenPage(const std::string& contentsKey, SceneObject& parent) {
     const auto layout = Define::QivDataLoader()->GetAsset<Template>(contentsKey);
@@ -40,32 +40,37 @@ Ref<UiContents> CreateHiddenPage(const std::string& contentsKey, SceneObject& pa
 
 }  // namespace
 
-// Opens a page, and downloads it first if necessary. A main page closes the previous one. If the page is on
-// top already, it only gets its new arguments. `onNext` is called when the page starts to show. After
-// a download it is also called if the player has requested another page meanwhile.
 void UiContentsLoader::Load(ContentsInfo contentsInfo, Handler<> onNext) {
-    auto& openPages = activeContentsList;
-    auto& latestRequest = openContentsKey;
-    const std::string key = contentsInfo.contentsKey;
-    const Handler<> showStart =
-        onNext.IsValid() ? onNext : Handler<>(this, &UiContentsLoader::HideDownloadUI);
-    const bool isOnTop = !openPages.empty() && openPages.back()->contentsInfo.contentsKey == key;
-    if (isOnTop) {
-        const PageRef page = openPages.back();
-        SetRequest(*page, std::move(contentsInfo));
-        if (page->ui) Enter(*page, showStart);  // otherwise it is still being downloaded
-        return;
-    }
-
-    latestRequest = key;
-    if (contentsInfo.IsMain()) ExitTopContents(true);
-    const PageRef page = FindOrAddPage(key);
-    SetRequest(*page, std::move(contentsInfo));
-    openPages.push_back(page);
-    if (page->ui)
-        Enter(*page, showStart);
+    const auto* topPage = GetCurrentActiveContents();
+    const bool isOnTop = topPage && topPage->contentsInfo.contentsKey == contentsInfo.contentsKey;
+    if (isOnTop)
+        ReopenTopPage(std::move(contentsInfo), std::move(onNext));
     else
-        Download(page, std::move(onNext));
+        OpenPage(std::move(contentsInfo), std::move(onNext));
+}
+
+// Gives the page on top its new arguments, and shows it again unless it is still being downloaded.
+void UiContentsLoader::ReopenTopPage(ContentsInfo request, Handler<> onShowStart) {
+    const PageRef page = activeContentsList.back();
+    SetRequest(*page, std::move(request));
+    if (page->ui) ShowPage(*page, std::move(onShowStart));
+}
+
+// Opens a page on top of the others, and downloads it first if necessary. A main page closes the previous
+// one. `onShowStart` is called when the page starts to show. After a download it is also called if the player
+// has requested another page meanwhile.
+void UiContentsLoader::OpenPage(ContentsInfo request, Handler<> onShowStart) {
+    constexpr bool kWithItsPopups = true;
+    const std::string key = request.contentsKey;
+    openContentsKey = key;  // the latest request
+    if (request.IsMain()) ExitTopContents(kWithItsPopups);
+    const PageRef page = FindOrAddPage(key);
+    SetRequest(*page, std::move(request));
+    activeContentsList.push_back(page);
+    if (page->ui)
+        ShowPage(*page, std::move(onShowStart));
+    else
+        Download(page, std::move(onShowStart));
 }
 
 // Pages stay in memory when they are closed, so that they open faster the next time.
@@ -76,38 +81,48 @@ UiContentsLoader::PageRef UiContentsLoader::FindOrAddPage(const std::string& con
     return contentsContainer.emplace_back(std::make_shared<openContentsInfo>());
 }
 
-// Downloads the layout of a page and shows the page. `onNext` is called if the layout could be loaded.
-void UiContentsLoader::Download(const PageRef& page, Handler<> onNext) {
+// Downloads the layout of a page and shows the page. `onShowStart` is called if the layout could be loaded.
+void UiContentsLoader::Download(const PageRef& page, Handler<> onShowStart) {
     constexpr int kPriority = 256;  // the priority of ordinary content
     const std::string key = page->contentsInfo.contentsKey;
     ShowDownloadUI();
-    const auto onLoaded = [this, page, onNext] {
+    const auto onLoaded = [this, page, onShowStart] {
         OnLoadDone(page);
-        if (page->ui) onNext();
+        if (page->ui) onShowStart();
     };
     Define::QivDataLoader()->LoadResourceBundle(key, {this, onLoaded}, kPriority);
 }
 
-void UiContentsLoader::Enter(openContentsInfo& page, Handler<> showStart) {
+// Shows a page that has been created. Without a handler, the loading indicator disappears when the page
+// starts to show.
+void UiContentsLoader::ShowPage(openContentsInfo& page, Handler<> onShowStart) {
+    if (!onShowStart.IsValid()) onShowStart = {this, &UiContentsLoader::HideDownloadUI};
     page.ui->BlockInputUntilShown(std::move(page.block));
-    page.ui->Enter(&page.contentsInfo, std::move(showStart));
+    page.ui->Enter(&page.contentsInfo, std::move(onShowStart));
 }
 
-// Creates a page whose layout has been downloaded, and shows it unless the player has requested another page
-// since. If the download has failed, the player is told. Pages below a popup or add-on stay open.
+// Creates a page whose layout has been downloaded, and shows it. If the player has requested another page
+// since, it stays hidden, but will open faster the next time.
 void UiContentsLoader::OnLoadDone(const PageRef& page) {
-    auto& openPages = activeContentsList;
+    const auto& openPages = activeContentsList;
     const auto& latestRequest = openContentsKey;
     const std::string& key = page->contentsInfo.contentsKey;
     const bool isStillRequested = key == latestRequest && std::ranges::count(openPages, page) > 0;
     if (!page->ui) page->ui = CreateHiddenPage(key, Owner());
-    if (isStillRequested && page->ui) return Enter(*page, {this, &UiContentsLoader::HideDownloadUI});
-    page->block.Release();
-    if (page->ui) return;
-    QivLog::LogError("can't load the page " + key);
+    if (!page->ui) return OnLoadFailed(page);
+    if (isStillRequested)
+        ShowPage(*page, {});
+    else
+        page->block.Release();
+}
+
+// Tells the player that the page can't be opened, and lets the player go on.
+void UiContentsLoader::OnLoadFailed(const PageRef& page) {
     constexpr float kMessageDuration = 2;  // seconds
+    page->block.Release();
+    QivLog::LogError("can't load the page " + page->contentsInfo.contentsKey);
     MessageManager::ShowError(text_id::kConnectionFailed, kMessageDuration);
-    std::erase(openPages, page);
+    std::erase(activeContentsList, page);
     HideDownloadUI();
 }
 

@@ -39,10 +39,13 @@ private:
     using PageRef = std::shared_ptr<openContentsInfo>;
 
     void OnCreated() override;
+    void OpenPage(ContentsInfo request, engine::Handler<> onShowStart);
+    void ReopenTopPage(ContentsInfo request, engine::Handler<> onShowStart);
     PageRef FindOrAddPage(const std::string& contentsKey);
-    void Download(const PageRef& page, engine::Handler<> onNext);
+    void Download(const PageRef& page, engine::Handler<> onShowStart);
     void OnLoadDone(const PageRef& page);
-    static void Enter(openContentsInfo& page, engine::Handler<> showStart);
+    void OnLoadFailed(const PageRef& page);
+    void ShowPage(openContentsInfo& page, engine::Handler<> onShowStart);
     void Close(PageRef page);
     void CloseTop() { Close(activeContentsList.back()); }
     bool IsPopupOnTop() const;

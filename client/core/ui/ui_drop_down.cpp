@@ -40,11 +40,12 @@ void UIDropDownElement::SetValue(const std::string& text, int TextID, const std:
     const bool usesTextId = text.empty() && TextID != -1;
     if (NameLable && usesTextId) {
         NameLable->SetStringID(TextID);
+        // The label itself sets its text only when it is visible, but the text is needed to compare lines.
         NameLable->text = UILabelEx::GetString(TextID);
     }
     if (uiTextureLoader && !TexturPath.empty()) uiTextureLoader->SetTextureInBundle(TexturPath);
     if (!_image) return;
-    _image->name = spriteName;
+    _image->name = spriteName;  // shows this sprite of the atlas
     if (!spriteName.empty()) _image->SizeToImage();
 }
 
@@ -74,48 +75,66 @@ void UIDropDown::OnDeactivated() {
 // The back key closes the list, and so does a touch outside of it. Such a touch moves the focus to another
 // object.
 void UIDropDown::OnFrame() {
-    if (_issueToken.TryConsumeBackKey()) return Toggle(false);
+    if (_issueToken.TryConsumeBackKey()) return SetOpen(false);
     if (OpenList() != this || !Ui::current) return;
     const Ref<SceneObject> selected = Ui::current->Selected();
     if (selected == selectedBefore) return;
     const bool isInsideList = selected && selected->FindInAncestors<UIDropDown>() == this;
-    if (!isInsideList) Toggle(false);
+    if (!isInsideList) SetOpen(false);
 }
 
-// Replaces the lines of the list. The objects of the old lines return to the pool, and are reused in the same
-// order, because creating objects is slow.
+// Replaces the lines of the list. They stay hidden until the list opens.
 void UIDropDown::SetLine(std::vector<DropDownValue> values) {
     auto& lines = DropDowns;
-    auto& unusedLines = pool;
-    // At the first call, the pool gets the lines that the layout contains.
-    if (!hasCollectedLines && DropDownsRoot)
-        unusedLines = DropDownsRoot->FindAllInDescendants<UIDropDownElement>();
-    hasCollectedLines = true;
-    if (OpenList() == this) Toggle(false);
-    for (const LineRef& line : lines) line->Owner().SetActive(false);
-    unusedLines.insert(unusedLines.begin(), lines.begin(), lines.end());
-    lines.clear();
+    CollectLinesOfLayout();
+    if (OpenList() == this) SetOpen(false);
+    ReturnLinesToPool();
     Values = std::move(values);
     for (const DropDownValue& value : Values) {
-        const LineRef line = TakeLine();
+        const LineRef line = TakeLineFromPool();
         line->Owner().SetActive(false);
         line->idx = static_cast<int>(lines.size());
         line->dele = {this, &UIDropDown::onClickDorpDownElement};  // called when the line is clicked
         line->SetValue(value.text, value.TextID, value.TexturePath, value.spriteName);
         lines.push_back(line);
     }
-    SetInteractable(Interactable);
+    SetInteractable(Interactable);  // whether the list can open depends on the number of lines
 }
 
-UIDropDown::LineRef UIDropDown::TakeLine() {
+// Adds the lines that the layout contains to the pool, but only once.
+void UIDropDown::CollectLinesOfLayout() {
+    if (!hasCollectedLines && DropDownsRoot) pool = DropDownsRoot->FindAllInDescendants<UIDropDownElement>();
+    hasCollectedLines = true;
+}
+
+// Removes all lines from the list. Their objects are reused in the same order, because creating objects is
+// slow.
+void UIDropDown::ReturnLinesToPool() {
+    auto& lines = DropDowns;
+    for (const LineRef& line : lines) line->Owner().SetActive(false);
+    pool.insert(pool.begin(), lines.begin(), lines.end());
+    lines.clear();
+}
+
+UIDropDown::LineRef UIDropDown::TakeLineFromPool() {
     if (pool.empty()) return CreateLine();
     const LineRef line = pool.front();
     pool.erase(pool.begin());
     return line;
 }
 
-// Copies the first line, or the header if there are no lines. Each copy gets the next number in its name,
-// like "line3".
+namespace {
+
+// Returns "line3" for "line1" and 3.
+std::string ReplaceNumberAtEnd(std::string name, std::size_t number) {
+    const std::size_t lengthWithoutNumber = name.find_last_not_of("0123456789") + 1;
+    name.resize(lengthWithoutNumber);
+    return name + std::to_string(number);
+}
+
+}  // namespace
+
+// Copies the first line, or the header if there are no lines.
 UIDropDown::LineRef UIDropDown::CreateLine() {
     const auto& header = CurrentHold;
     const auto& lines = DropDowns;
@@ -123,32 +142,35 @@ UIDropDown::LineRef UIDropDown::CreateLine() {
     const LineRef line = Copy(&original->Owner(), DropDownsRoot)->Get<UIDropDownElement>();
     if (line->Clickable) line->Clickable->SetEnabled(true);  // the header's area may be disabled
     line->Owner().SetLocalPosition({0, 0, 0});
-    std::string& name = line->Owner().name;
-    const std::size_t lengthWithoutNumber = name.find_last_not_of("0123456789") + 1;
-    name.resize(lengthWithoutNumber);
-    name += std::to_string(lines.size() + 1);
+    line->Owner().name = ReplaceNumberAtEnd(line->Owner().name, lines.size() + 1);
     return line;
 }
 
 // Opens or closes the list.
-void UIDropDown::Toggle(bool open) {
-    const auto& header = CurrentHold;
-    const auto& lines = DropDowns;
-    if (open)
+void UIDropDown::SetOpen(bool isOpen) {
+    if (isOpen)
         _issueToken.Acquire();  // from now on, the back key closes this list
     else
         _issueToken.Release();
-    OpenList() = open ? this : nullptr;
-    selectedBefore = open && Ui::current ? Ui::current->Selected() : nullptr;
+    OpenList() = isOpen ? this : nullptr;
+    // When another object gets the focus, the player has touched something else, and OnFrame closes the list.
+    selectedBefore = isOpen && Ui::current ? Ui::current->Selected() : nullptr;
+    MarkChosenLine();
+    ShowDropDown(isOpen);
+}
+
+// The header shows the text of the chosen line.
+void UIDropDown::MarkChosenLine() {
+    const auto& header = CurrentHold;
+    const auto& lines = DropDowns;
     for (const LineRef& line : lines)
         if (line->_chosen) line->_chosen->SetActive(line->ToString() == header->ToString());
-    ShowDropDown(open);
 }
 
 void UIDropDown::OnClickDownButton() {
     const Ref<UIDropDown> previousList = OpenList();
-    if (previousList) previousList->Toggle(false);
-    if (previousList != this) Toggle(true);
+    if (previousList) previousList->SetOpen(false);
+    if (previousList != this) SetOpen(true);
 }
 
 // Opens or closes the list with an animation: the lines slide out below the header, or back behind it. Closed
@@ -175,7 +197,7 @@ void UIDropDown::ShowDropDown(bool _show) {
 void UIDropDown::onClickDorpDownElement(int idx) {
     if (OpenList() != this) return;
     ChangeIndex(idx);
-    Toggle(false);
+    SetOpen(false);
     OnValueChange(idx);
 }
 
@@ -187,7 +209,7 @@ void UIDropDown::ChangeIndex(int idx) {
 
 void UIDropDown::SetInteractable(bool TF) {
     Interactable = TF;
-    if (!TF && OpenList() == this) Toggle(false);  // otherwise the player couldn't close it any more
+    if (!TF && OpenList() == this) SetOpen(false);  // otherwise the player couldn't close it any more
     const bool canOpen = TF && Values.size() > 1;
     if (DropDownButton) DropDownButton->SetEnabled(canOpen);
     if (_arrow) _arrow->SetActive(canOpen);

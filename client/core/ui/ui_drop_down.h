@@ -77,11 +77,14 @@ protected:
     std::vector<LineRef> DropDowns;  // the current lines
 
 private:
-    LineRef TakeLine();
+    void CollectLinesOfLayout();
+    void ReturnLinesToPool();
+    LineRef TakeLineFromPool();
     LineRef CreateLine();
     void OnClickDownButton();
     void onClickDorpDownElement(int idx);
-    void Toggle(bool open);
+    void SetOpen(bool isOpen);
+    void MarkChosenLine();
 
     PopupManager::Token _issueToken;  // held while the list is open, so that the back key closes it
     std::vector<LineRef> pool;        // lines that aren't in use

@@ -22,6 +22,7 @@ void UIDropDownList::OnCreated() {
         if (!header) continue;
         header->MyIndex = static_cast<int>(i);
         header->onClickNotif = {this, &UIDropDownList::ClickListner};
+        // The header passes the click on to `onClickNotif`, with its index.
         if (header->DownButton)
             header->DownButton->onClick.Add({header.Get(), &UIDropDownListElement::Clicked});
         if (!headers[i].Values.empty()) header->SetValue(headers[i].Values.front());
@@ -36,21 +37,21 @@ void UIDropDownList::closeDropdown() {
 }
 
 // Opens the list of a header, or closes it if it is open.
-void UIDropDownList::ClickListner(int idx) {
-    const auto& headers = elements;
-    auto& openHeader = CurrentSelect;
+void UIDropDownList::ToggleList(int headerIndex) {
     const auto& lineGrid = DropDownGrid;
-    const bool wasOpen = idx == openHeader;
+    const bool wasOpen = headerIndex == CurrentSelect;
     closeDropdown();
-    if (wasOpen || !IsValidIndex(idx)) return;
-    openHeader = idx;
-    lineGrid->Owner().SetPosition(headers[idx].TargetElement->Owner().Global().position);
+    if (wasOpen || !IsValidIndex(headerIndex)) return;
+    CurrentSelect = headerIndex;  // the header whose list is open
+    const auto& header = elements[headerIndex];
+    lineGrid->Owner().SetPosition(header.TargetElement->Owner().Global().position);
     lineGrid->Owner().SetActive(true);
-    ShowLines(headers[idx].Values);
+    ShowLines(header.Values);
     lineGrid->LayOut();
 }
 
-// Shows a line for each text. Lines of the previous list are reused.
+// Shows a line for each text. Lines of the previous list are reused. closeDropdown() has hidden them all, so
+// those that aren't needed now stay hidden.
 void UIDropDownList::ShowLines(const std::vector<std::string>& texts) {
     auto& lines = Shows;
     const auto& lineTemplate = OriginObject;

@@ -54,7 +54,8 @@ public:
 
 private:
     void OnCreated() override;
-    void ClickListner(int idx);
+    void ClickListner(int idx) { ToggleList(idx); }
+    void ToggleList(int headerIndex);
     void ShowLines(const std::vector<std::string>& texts);
     void ClickDropdownElement(int idx);
     bool IsValidIndex(int idx) const { return idx >= 0 && idx < static_cast<int>(elements.size()); }

@@ -39,7 +39,7 @@ void UITextureLoader::OnLoadDone(const std::string& key) {
 }
 
 // Shows the requested texture, on the sprite renderer if there is one, otherwise on the picture. Returns
-// false if the texture isn't loaded yet, and has to be downloaded.
+// false if the texture isn't loaded yet, or if neither exists.
 bool UITextureLoader::ShowTexture() {
     const auto& picture = uiTexture;
     auto& heightInLayout = basedOnHeightValue;
@@ -50,8 +50,9 @@ bool UITextureLoader::ShowTexture() {
         return true;
     }
     if (!picture) return false;
+    // Each texture changes the picture's size, so the height in the layout is stored before the first one.
     const bool isFirstTexture = heightInLayout < 0;
-    if (isFirstTexture) heightInLayout = picture->size.y;  // the height that the layout gives it
+    if (isFirstTexture) heightInLayout = picture->size.y;
     picture->texture = texture;
     FitToWidthOrHeight();
     picture->SetEnabled(true);

@@ -37,10 +37,10 @@ REGISTER_COMPONENT(UIGridCustomizingSort)
 // ---- focus ----
 
 // Focuses the next (step 1) or previous (step -1) text input of the form. After the last one follows the
-// first. If none is focused, it starts at the first.
-void UIInputFocusController::Select(int step, const std::string& caller) {
+// first. If none is focused, it starts at the first. `callerName` stands in the error message.
+void UIInputFocusController::MoveFocus(int step, const std::string& callerName) {
     if (_inputs.empty())
-        return QivLog::Log(" *** [ UIInputFocusController." + caller + " ] _inputs count is 0");
+        return QivLog::Log(" *** [ UIInputFocusController." + callerName + " ] _inputs count is 0");
     const auto count = static_cast<int>(_inputs.size());
     const auto isFocused = [](const Ref<TextInput>& input) { return input && input->IsFocused(); };
     const auto focused = std::ranges::find_if(_inputs, isFocused);

@@ -15,14 +15,14 @@ public:
     void Add(const engine::Ref<engine::TextInput>& input) { _inputs.push_back(input); }
     void Remvoe(const engine::Ref<engine::TextInput>& input) { std::erase(_inputs, input); }
     void Clear() { _inputs.clear(); }
-    void SelectNext() { Select(1, "SelectNext"); }
-    void SelectPrev() { Select(-1, "SelectPrev"); }
+    void SelectNext() { MoveFocus(1, "SelectNext"); }
+    void SelectPrev() { MoveFocus(-1, "SelectPrev"); }
     void SelectTarget(const engine::Ref<engine::TextInput>& target);  // focuses an input of this form
     void SetEnableInputs(bool isEnable);
     void UpdateInput();  // has to be called in each frame
 
 private:
-    void Select(int step, const std::string& caller);
+    void MoveFocus(int step, const std::string& callerName);
 
     std::vector<engine::Ref<engine::TextInput>> _inputs;
 };

@@ -10,12 +10,12 @@
 namespace Utils {
 
 struct AES {
-    // `dynamincKey` is the first part of the key. It needs at least 5 characters, and only those are used.
-    // These two throw an engine::CipherError if the key is too short or the text can't be decrypted.
+    // Decrypt and encrypt a text with a key whose first part is `dynamincKey`. Only its first 5 characters
+    // are used. Throw an engine::CipherError if the key is shorter, or if the text can't be decrypted.
     static std::string Decrypt(std::string_view dynamincKey, std::string_view _text);
     static std::string Encrypt(std::string_view dynamincKey, std::string_view _text);
 
-    // Both replace the text itself, and take the first part of the key from the settings.
+    // Replace a text by its decrypted or encrypted form. The first part of the key comes from the settings.
     static void Decrypt(std::string& _text);
     static void Encrypt(std::string& _text);
 };

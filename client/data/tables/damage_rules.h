@@ -23,7 +23,8 @@ constexpr AttackKind AttackKindOf(int weaponClass) {
 // The fraction of the damage that an attack does to the attacker and his team.
 constexpr double FriendlyFireFactor(AttackKind kind) { return kind == AttackKind::Explosion ? 0.2 : 0; }
 
-// `damage` is that at the centre of the explosion. It falls evenly to 0 at `radius`.
+// The damage points of an explosion at a distance from its centre. They fall evenly from `damage` at the
+// centre to 0 at `radius`.
 double ExplosionDamage(double damage, double radius, double distance);
 
 // Heights of a player's head and chest above his feet. An explosion damages him if one of the two isn't
@@ -39,7 +40,7 @@ double AbsorbedFraction(const CostumeTable::Info& costume);
 
 struct DamageResult {
     double damage = 0;  // health points that the player loses
-    int armour = 0;     // armour points that he has left
+    int armour = 0;     // armour points that the player has left
 };
 
 // Armour absorbs a part of each bullet until its points are used up. Knives wear it down by the damage that

@@ -171,7 +171,7 @@ struct Info {
     int NeedCount = 0;        // how many pieces one exchange takes
     int GetItemCode = 0;      // the item that the player gets for them
     int Hour = 0;             // hours that the player may keep the item, -1 for ever
-    int Count = 0;            // how many items he gets
+    int Count = 0;            // how many items the player gets
     int IsNew = 0;            // unused
     std::string Acquisition;  // comma list of eAcquisition: "1,4"
     HAS_FIELDS(Info)

@@ -68,7 +68,7 @@ struct StageData {
     std::vector<SpawnPointData> _spawnPointDataList;
     std::string _stageStartAnimation;  // comma list of map animations, like doors that open
 
-    // Only the map editor reads these.
+    // The stage's boxes and what they can contain. Only the map editor reads these fields.
     std::vector<DropItemInfo> _dropItemInfoList;
     int _fixedBoxCount = 0, _spawnBoxCount = 0;
     HAS_FIELDS(StageData)

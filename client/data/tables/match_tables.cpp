@@ -8,24 +8,23 @@ namespace QivData::MapInfoTable {
 FIELDS(Info, void, Use, ID, NameStringID, BundleName, ThumbnailBundleName, ThumbNail, MapData,
        LoadingImageName, IsTeamMatch, isRealLight, WeaponSpawnNum, MapDescStringID)
 
-// Returns the group of settings that rooms have in this mode. Similar modes share a group, which has the
-// initials of one of them: team death, team match, death match, bomb match, and AI for raids.
+// Returns the group of settings that rooms have in this mode. Similar modes share a group.
 eModeSettingCategory RootObject::GetModeSetCategory(eModeIndex _modeIdx) {
     using enum eModeSettingCategory;
     switch (_modeIdx) {
         case ModeIndex_TeamDeath:
         case ModeIndex_DevMode:
-            return Category_TD;
+            return Category_TD;  // team death match
         case ModeIndex_TeamMatch:
         case ModeIndex_Tutorial:
         case ModeIndex_Eliminate:
-            return Category_TM;
+            return Category_TM;  // team match
         case ModeIndex_DeathMatch:
-            return Category_DM;
+            return Category_DM;  // death match
         case ModeIndex_BombMatch:
-            return Category_BM;
+            return Category_BM;  // bomb match
         default:
-            return Category_AI;
+            return Category_AI;  // raids
     }
 }
 

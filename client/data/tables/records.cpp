@@ -11,8 +11,9 @@ std::optional<engine::Date> ParseDateTime(std::string text) {
     return engine::Date::Parse(text, "yyyy-MM-dd HH:mm:ss");
 }
 
-// Adds a row to `rows` for each object in a JSON list. If a row is damaged, the error says which one. The
-// type of the rows is hidden behind `void*`, so that this code exists only once and not for each table.
+// Adds a row to `rows` for each object in a JSON list. If a row is damaged, the error says which one. `rows`
+// is a std::vector of any type of rows, so that this code exists only once and not for each table.
+// `appendRow` knows the type: it adds an empty row and returns it. It gets the row count to reserve memory.
 void ReadRows(std::string_view json, const engine::RecordType& rowType, void* rows,
               void* (*appendRow)(void* rows, std::size_t rowCount)) {
     thread_local simdjson::dom::parser parser;

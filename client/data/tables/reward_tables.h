@@ -167,7 +167,7 @@ struct Info {
     int TitleID = 0, SubTitleID = 0;    // texts that describe the mission
     std::string tmpTitle, tmpSubTitle;  // unused
     int RewardItem = 0;                 // the item that the player gets as a reward
-    int RewardValue = 0;                // how many reward items he gets
+    int RewardValue = 0;                // how many reward items the player gets
     HAS_FIELDS(Info)
 };
 
@@ -205,8 +205,8 @@ class RootObject : public Records<Info> {
 public:
     // The level of a player with that much experience. Null beyond the end of the highest level.
     const Info* GetItem(int exp) const;
-    // Like GetItem, but players with even more experience stay at the highest level. Null only if the table
-    // is empty.
+    // The level of a player with that much experience. Players with more than the highest level needs stay at
+    // that level. Null only if the table is empty.
     const Info* FindLevelByExp(int exp) const {
         const Info* level = GetItem(exp);
         return level || Infos.Info.empty() ? level : &Infos.Info.back();

@@ -24,7 +24,7 @@ std::vector<const Info*> RootObject::GetSameGroupItems(int GroupIndex) const {
     return FindAll([&](const Info& row) { return row.ItemGroup == GroupIndex; });
 }
 
-// Finds the offer that sells so many of an item for so many hours.
+// Finds the offer that sells `count` of an item for `hour` hours.
 const Info* RootObject::GetItemByGetItemCode(int getItemCode, int hour, int count) const {
     return FindFirst([&](const Info& row) {
         return row.GetItemCode == getItemCode && row.Hour == hour &&

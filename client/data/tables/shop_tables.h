@@ -38,8 +38,8 @@ struct Info {
     int Hour = 0;               // hours that the player may use the item, -1 for ever
     int CountType = 0;          // 1: the shop shows how many the player gets, otherwise for how long
     int GetItemCode = 0;        // the item that the player gets
-    int GetItemCount = 0;       // how many items he gets
-    int BonusGetItemCount = 0;  // how many more items he gets for free
+    int GetItemCount = 0;       // how many items the player gets
+    int BonusGetItemCount = 0;  // how many more items the player gets for free
     int BonusRate = 0;          // the bonus in percent, as the shop shows it
     int IsNew = 0;              // 1: the shop marks the offer as new
     std::string SellStartDay, SellEndDay;            // local date and time, see ParseDateTime
@@ -89,7 +89,8 @@ struct Info {
     std::string BuyChekStartday;           // see FirstBuyPackage; local date and time
     int MailLimit = 0, MailTitleStringID = 0, MailDescStringID = 0;  // unused
 
-    // Up to ten items. Hour is how long the player may keep the item, -1 for ever; Count is how many he gets.
+    // Up to ten items. Hour is how many hours the player may keep the item, -1 for ever. Count is how many of
+    // the item the player gets.
     int GetItemCode1 = 0, Hour1 = 0, Count1 = 0;
     int GetItemCode2 = 0, Hour2 = 0, Count2 = 0;
     int GetItemCode3 = 0, Hour3 = 0, Count3 = 0;
@@ -107,7 +108,8 @@ class RootObject : public Records<Info> {
 public:
     const Info* GetItem(int _itemCode) const { return byID.Find(*this, _itemCode); }
 
-    // Ten numbers each, 0 if the package has fewer items. Empty for an unknown package.
+    // These functions return ten numbers, one for each item of the package. Missing items have 0. The list is
+    // empty for an unknown package.
     std::vector<int> GetItemCodes(int packageID) const { return ReadSlots(packageID, &Info::GetItemCode1); }
     std::vector<int> GetItemHours(int packageID) const { return ReadSlots(packageID, &Info::Hour1); }
     std::vector<int> GetItemCounts(int packageID) const { return ReadSlots(packageID, &Info::Count1); }

@@ -58,10 +58,17 @@ std::size_t SlangContainer::Match(const SearchedText& text, std::size_t start) c
     return wordBeginning ? std::max(length, wordBeginning->MatchFrom(text, start)) : length;
 }
 
+// Tells whether the letters on the way to this node are a banned word. Some are only banned at the end of
+// a word. In the tree, kWordBoundary follows their last letter.
+bool SlangContainer::EndsBannedWord(bool isAtWordEnd) const {
+    if (isStuff) return true;
+    const SlangContainer* boundaryNode = isAtWordEnd ? Find(kWordBoundary) : nullptr;
+    return boundaryNode && boundaryNode->isStuff;
+}
+
 // Returns the length of the longest banned word that begins at `start`, or 0 if there is none. The banned
 // words form a tree with a letter at each node: from this node, the search follows the letters of the text
-// down the tree. Some words are only banned at the end of a word. In the tree, kWordBoundary follows their
-// last letter.
+// down the tree.
 std::size_t SlangContainer::MatchFrom(const SearchedText& text, std::size_t start) const {
     std::size_t longest = 0;
     const SlangContainer* node = this;
@@ -69,10 +76,7 @@ std::size_t SlangContainer::MatchFrom(const SearchedText& text, std::size_t star
         node = node->Find(text.letters[position]);
         if (!node) break;
         const std::size_t end = position + 1;
-        const SlangContainer* wordEnd = text.isWordBoundary[end] ? node->Find(kWordBoundary) : nullptr;
-        const bool isBanned = node->isStuff;
-        const bool isBannedAtWordEnd = wordEnd && wordEnd->isStuff;
-        if (isBanned || isBannedAtWordEnd) longest = end - start;
+        if (node->EndsBannedWord(text.isWordBoundary[end])) longest = end - start;
     }
     return longest;
 }

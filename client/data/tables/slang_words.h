@@ -32,6 +32,7 @@ public:
 
 private:
     const SlangContainer* Find(char16_t letter) const;
+    bool EndsBannedWord(bool isAtWordEnd) const;
     std::size_t MatchFrom(const SearchedText& text, std::size_t start) const;
 
     std::unordered_map<char16_t, std::unique_ptr<SlangContainer>> slangDic;  // child nodes by letter

@@ -20,7 +20,7 @@ struct Trajectory {
         gravity = kGravity;
     }
 
-    // Where the projectile is so many seconds after the shot.
+    // The position of the projectile `seconds` after the shot.
     glm::vec3 PositionAt(float seconds) const {
         return start + (velocity - glm::vec3(0, gravity * seconds / 2, 0)) * seconds;
     }

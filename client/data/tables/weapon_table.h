@@ -62,7 +62,7 @@ struct Info {
     int AmmoDamage = 0;       // points of one bullet or pellet, or at the centre of an explosion
 
     // The most that the recoil of many shots adds up to, in radians below 0, by movement (see PerturbMin1).
-    // Only the first yaw and pitch are used.
+    // Only FullReactYaw1 and FullReactPitch1 are used.
     std::string FullReactYaw1, FullReactPitch1, FullReactYaw2, FullReactPitch2, FullReactYaw3,
         FullReactPitch3;
 
@@ -72,8 +72,8 @@ struct Info {
     float DamageFactorByDistance = 0;  // fraction of the damage that a bullet loses in each unit
     float DamageVariantionFactor = 0;  // added to the factor 1.2 that all bullet damage is multiplied by
     int ShotsPerMinute = 0;
-    // Three numbers, of which only the second is used: within so many milliseconds a new press continues the
-    // burst.
+    // Three numbers, of which only the second is used: the milliseconds within which a new press of the
+    // trigger continues the burst.
     std::string DelayOneShootTime;
 
     // How much of the recoil moves the camera. Each column is one part of a burst: its last shot, then the

@@ -26,7 +26,7 @@ struct SYNC_VELOCITY_ROTATION {
     HAS_FIELDS(SYNC_VELOCITY_ROTATION)
 };
 
-// Unused, and only kept because the protocol has it.
+// This message is unused, and only kept because the protocol has it.
 struct SYNC_VELOCITY_ROTATION_FOR_P2P {
     std::int16_t charIndex = 0;
     float3 vPos, vVel;
@@ -162,7 +162,7 @@ struct UPDATE_HIT_GRENADE : UPDATE_BASE {
     HAS_FIELDS(UPDATE_HIT_GRENADE)
 };
 
-// Unused, and only kept because the protocol has it.
+// This message is unused, and only kept because the protocol has it.
 struct SYNC_HIT_GRENADE {
     std::int16_t charIndex = 0;
     HAS_FIELDS(SYNC_HIT_GRENADE)
@@ -234,7 +234,7 @@ struct SYNC_USER_ZOOM_STEP {
 
 // ---- damage and death ----
 
-// Unused, and only kept because the protocol has it.
+// This message is unused, and only kept because the protocol has it.
 struct UPDATE_DAMAGE : UPDATE_BASE {
     HAS_FIELDS(UPDATE_DAMAGE)
 };
@@ -257,7 +257,7 @@ struct UPDATE_SUICIDE : UPDATE_BASE {
     HAS_FIELDS(UPDATE_SUICIDE)
 };
 
-// Unused, and only kept because the protocol has it.
+// This message is unused, and only kept because the protocol has it.
 struct UPDATE_SPECIAL_KILL : UPDATE_BASE {
     std::int16_t charIndex = 0, type = 0;
     HAS_FIELDS(UPDATE_SPECIAL_KILL)
@@ -299,7 +299,7 @@ struct SYNC_DROP_ITEM {
     HAS_FIELDS(SYNC_DROP_ITEM)
 };
 
-// Picks up an item from the ground.
+// The player picks up an item from the ground.
 struct REQ_GET_DROP_ITEM : REQ_BASE {
     int GUID = 0;       // number of the item on the ground, see DropItem
     int WS = 0;         // slot for it, an eEquipSlot
@@ -354,7 +354,7 @@ struct SYNC_USE_OBJECT {
 
 // ---- voices and radio messages ----
 
-// Unused, and only kept because the protocol has it.
+// This message is unused, and only kept because the protocol has it.
 struct UPDATE_PLAYER_VOICE : UPDATE_BASE {
     int VoiceType = 0;
     HAS_FIELDS(UPDATE_PLAYER_VOICE)

@@ -9,7 +9,7 @@ using namespace BaseProtocol;
 
 // ---- accounts that belong to a device ----
 
-// Asks whether there is an account for this device.
+// The client asks whether there is an account for this device.
 struct REQ_IS_EXISTED_ACCOUNT : REQ_BASE {
     std::string UUID;  // id of the device
     std::string ScID;  // unused
@@ -21,7 +21,7 @@ struct ANS_IS_EXISTED_ACCOUNT : ANS_BASE {
     HAS_FIELDS(ANS_IS_EXISTED_ACCOUNT)
 };
 
-// Chooses the nickname of the device's new account.
+// The player chooses the nickname of the device's new account.
 struct REQ_SET_NICK : REQ_BASE {
     std::string UUID;  // id of the device
     std::string NN;    // nickname
@@ -39,7 +39,7 @@ struct SOCIAL_INFO {
     HAS_FIELDS(SOCIAL_INFO)
 };
 
-// Creates an account for this device.
+// The client creates an account for this device.
 struct REQ_AUTH_CREATE_ACCOUNT : REQ_BASE {
     std::string UUID;            // id of the device
     std::uint8_t StoreType = 0;  // the app store: 1 is ONE store, 3 the Play Store, 0 any other
@@ -54,13 +54,13 @@ struct ANS_AUTH_CREATE_ACCOUNT : ANS_BASE {
     HAS_FIELDS(ANS_AUTH_CREATE_ACCOUNT)
 };
 
-// Unused, and only kept because the protocol has it.
+// This message is unused, and only kept because the protocol has it.
 struct REQ_CHECK_DEVICE_USER : REQ_BASE {
     std::string UDID, NICID, Ver, UUID;
     HAS_FIELDS(REQ_CHECK_DEVICE_USER)
 };
 
-// Unused, and only kept because the protocol has it.
+// This message is unused, and only kept because the protocol has it.
 struct ANS_CHECK_DEVICE_USER : ANS_BASE {
     std::string UKey;
     std::uint8_t IsNewDevice = 0;
@@ -75,7 +75,7 @@ struct USER_DEVICE_INFO {
     HAS_FIELDS(USER_DEVICE_INFO)
 };
 
-// Logs in to the account of this device.
+// The player logs in to the account of this device.
 struct REQ_LOGIN_AUTH : REQ_BASE {
     std::string UUID;     // id of the device
     USER_DEVICE_INFO DI;  // the device
@@ -93,7 +93,7 @@ struct ANS_LOGIN_AUTH : ANS_BASE {
     HAS_FIELDS(ANS_LOGIN_AUTH)
 };
 
-// Unused, and only kept because the protocol has it.
+// This message is unused, and only kept because the protocol has it.
 struct UPDATE_PUSH_NIGHT_PERMISSION : UPDATE_BASE {
     std::string UUID;
     bool AP = false;
@@ -118,7 +118,7 @@ struct ChannelInfo {
     HAS_FIELDS(ChannelInfo)
 };
 
-// Asks to change to another channel.
+// The client asks to change to another channel.
 struct REQ_CHANNEL_MOVER_ENTRY : REQ_BASE {
     std::string SKey;  // from the login, or from the last change of the channel
     int ChNum = 0;     // number of the new channel
@@ -174,7 +174,7 @@ enum eXjCode : int {
     INVALID_APPID = 206
 };
 
-// Logs in with an account of a social network.
+// The player logs in with an account of a social network.
 struct REQ_XJ_SOCIAL_AUTH : REQ_BASE {
     int Platform = 0;         // ePlatformType
     int Provider = 0;         // eProviderType
@@ -193,7 +193,7 @@ struct ANS_XJ_SOCIAL_AUTH : ANS_BASE {
     HAS_FIELDS(ANS_XJ_SOCIAL_AUTH)
 };
 
-// Logs in with an Apple account.
+// The player logs in with an Apple account.
 struct REQ_XJ_APPLE_AUTH : REQ_BASE {
     int Platform = 0;      // ePlatformType
     std::string AppleUid;  // the player's id at Apple
@@ -210,7 +210,7 @@ struct ANS_XJ_APPLE_AUTH : ANS_BASE {
     HAS_FIELDS(ANS_XJ_APPLE_AUTH)
 };
 
-// Asks for the address that belongs to an Apple login.
+// The client asks for the address that belongs to an Apple login.
 struct REQ_XJ_APPLE_VERIFY : REQ_BASE {
     std::string AccessToken;
     HAS_FIELDS(REQ_XJ_APPLE_VERIFY)
@@ -221,7 +221,7 @@ struct ANS_XJ_APPLE_VERIFY : ANS_BASE {
     HAS_FIELDS(ANS_XJ_APPLE_VERIFY)
 };
 
-// Adds missing data to an account.
+// The client adds missing data to an account.
 struct REQ_XJ_BIND_USER_INFO : REQ_BASE {
     std::string XjToken;  // from the login
     std::string Birthday;
@@ -235,7 +235,7 @@ struct ANS_XJ_BIND_USER_INFO : ANS_BASE {
     HAS_FIELDS(ANS_XJ_BIND_USER_INFO)
 };
 
-// Completes the login, before the player chooses a channel.
+// The client completes the login, before the player chooses a channel.
 struct REQ_XJ_AUTH_ENTER : REQ_BASE {
     HAS_FIELDS(REQ_XJ_AUTH_ENTER)
 };
@@ -248,7 +248,7 @@ struct ANS_XJ_AUTH_ENTER : ANS_BASE {
     HAS_FIELDS(ANS_XJ_AUTH_ENTER)
 };
 
-// Chooses the nickname of a new account.
+// The player chooses the nickname of a new account.
 struct REQ_XJ_SET_NICKNAME : REQ_BASE {
     std::string NN;  // nickname
     HAS_FIELDS(REQ_XJ_SET_NICKNAME)
@@ -265,7 +265,7 @@ struct UPDATE_LANGUAGE : UPDATE_BASE {
     HAS_FIELDS(UPDATE_LANGUAGE)
 };
 
-// Logs in with an address and a password.
+// The player logs in with an address and a password.
 struct REQ_XJ_AUTH : REQ_BASE {
     int Platform = 0;  // ePlatformType
     std::string Email;
@@ -282,7 +282,7 @@ struct ANS_XJ_AUTH : ANS_BASE {
     HAS_FIELDS(ANS_XJ_AUTH)
 };
 
-// Creates an account with an address and a password.
+// The player creates an account with an address and a password.
 struct REQ_XJ_REGISTER : REQ_BASE {
     std::string Email;
     std::string PW;  // password
@@ -304,7 +304,7 @@ struct ANS_XJ_REGISTER : ANS_BASE {
 
 // ---- guests ----
 
-// Asks whether this device has a guest account.
+// The client asks whether this device has a guest account.
 struct REQ_CHECK_EXIST_GUEST : REQ_BASE {
     int Platform = 0;  // ePlatformType
     std::string UDID;  // id of the device
@@ -316,7 +316,7 @@ struct ANS_CHECK_EXIST_GUEST : ANS_BASE {
     HAS_FIELDS(ANS_CHECK_EXIST_GUEST)
 };
 
-// Creates a guest account for this device.
+// The client creates a guest account for this device.
 struct REQ_CREATE_GUEST : REQ_BASE {
     int Platform = 0;  // ePlatformType
     std::string UDID;  // id of the device
@@ -329,7 +329,7 @@ struct ANS_CREATE_GUEST : ANS_BASE {
     HAS_FIELDS(ANS_CREATE_GUEST)
 };
 
-// Logs in to the guest account of this device.
+// The player logs in to the guest account of this device.
 struct REQ_GUEST_LOGIN : REQ_BASE {
     int Platform = 0;  // ePlatformType
     std::string UDID;  // id of the device

@@ -212,7 +212,7 @@ struct UPDATE_MISSION_DATA : UPDATE_BASE {
     HAS_FIELDS(UPDATE_MISSION_DATA)
 };
 
-// Unused, and only kept because the protocol has it.
+// This message is unused, and only kept because the protocol has it.
 struct UPDATE_CLIENT_LOG : UPDATE_BASE {
     std::string A, D;
     HAS_FIELDS(UPDATE_CLIENT_LOG)
@@ -236,7 +236,7 @@ struct SYNC_PING : SYNC_BASE {
     HAS_FIELDS(SYNC_PING)
 };
 
-// Answers SYNC_PING.
+// The client answers SYNC_PING.
 struct UPDATE_PONG : UPDATE_BASE {
     std::int64_t T = 0;  // the client leaves it 0
     HAS_FIELDS(UPDATE_PONG)
@@ -258,7 +258,7 @@ struct SYNC_NOTICE : SYNC_BASE {
 // Notices that the servers' operators send.
 namespace QivServerCommon::ServerProtocol {
 
-// Unused, and only kept because the protocol has it.
+// This message is unused, and only kept because the protocol has it.
 struct UPDATE_EMERGENCY_NOTICE {
     int UID = 0;
     std::string M;
@@ -266,18 +266,18 @@ struct UPDATE_EMERGENCY_NOTICE {
     HAS_FIELDS(UPDATE_EMERGENCY_NOTICE)
 };
 
-// Unused, and only kept because the protocol has it.
+// This message is unused, and only kept because the protocol has it.
 struct UPDATE_CANCLE_EMERGENCY_NOTICE {
     HAS_FIELDS(UPDATE_CANCLE_EMERGENCY_NOTICE)
 };
 
-// Unused, and only kept because the protocol has it.
+// This message is unused, and only kept because the protocol has it.
 struct UPDATE_NOTICE {
     std::string M;
     HAS_FIELDS(UPDATE_NOTICE)
 };
 
-// Unused, and only kept because the protocol has it.
+// This message is unused, and only kept because the protocol has it.
 struct UPDATE_CANCEL_NOTICE {
     HAS_FIELDS(UPDATE_CANCEL_NOTICE)
 };

@@ -20,7 +20,7 @@ enum class eBuddyState : std::uint8_t {
 // What a friend is doing.
 enum class eUserState : std::uint8_t { LogOut, Lobby, Waiting /*in a room*/, Playing };
 
-// Enters the buddy server.
+// The client enters the buddy server.
 struct REQ_LOGIN : REQ_BASE {
     std::string NN;  // nickname
     HAS_FIELDS(REQ_LOGIN)
@@ -41,7 +41,7 @@ struct QivBuddyInfo {
     HAS_FIELDS(QivBuddyInfo)
 };
 
-// Asks for all lists.
+// The client asks for all lists of friends.
 struct REQ_BUDDY_LIST : REQ_BASE {
     HAS_FIELDS(REQ_BUDDY_LIST)
 };
@@ -51,7 +51,7 @@ struct ANS_BUDDY_LIST : ANS_BASE {
     HAS_FIELDS(ANS_BUDDY_LIST)
 };
 
-// Asks a player to become a friend.
+// The player asks another player to become a friend.
 struct REQ_REQUEST_BUDDY : REQ_BASE {
     std::string NN;  // nickname
     HAS_FIELDS(REQ_REQUEST_BUDDY)
@@ -61,7 +61,7 @@ struct ANS_REQUEST_BUDDY : ANS_BASE {
     HAS_FIELDS(ANS_REQUEST_BUDDY)
 };
 
-// Answers a player who wants to become a friend.
+// The player answers another one who wants to become a friend.
 struct REQ_PROCESS_BUDDY_REQUEST : REQ_BASE {
     std::string NN;      // nickname
     std::uint8_t R = 0;  // 1 to accept, 0 to decline
@@ -72,7 +72,7 @@ struct ANS_PROCESS_BUDDY_REQUEST : ANS_BASE {
     HAS_FIELDS(ANS_PROCESS_BUDDY_REQUEST)
 };
 
-// Blocks a player.
+// The player blocks another player.
 struct REQ_REGISTER_BLOCKLIST : REQ_BASE {
     std::string NN;  // nickname
     HAS_FIELDS(REQ_REGISTER_BLOCKLIST)
@@ -82,7 +82,7 @@ struct ANS_REGISTER_BLOCKLIST : ANS_BASE {
     HAS_FIELDS(ANS_REGISTER_BLOCKLIST)
 };
 
-// Searches a player.
+// The player searches for another player.
 struct REQ_FIND_BUDDY : REQ_BASE {
     std::string NN;  // nickname
     HAS_FIELDS(REQ_FIND_BUDDY)
@@ -93,20 +93,20 @@ struct ANS_FIND_BUDDY : ANS_BASE {
     HAS_FIELDS(ANS_FIND_BUDDY)
 };
 
-// Unused, and only kept because the protocol has it.
+// This message is unused, and only kept because the protocol has it.
 struct UPDATE_INVITE_GAME : UPDATE_BASE {
     std::string inn;
     HAS_FIELDS(UPDATE_INVITE_GAME)
 };
 
-// Unused, and only kept because the protocol has it.
+// This message is unused, and only kept because the protocol has it.
 struct SYNC_INVITE_GAME : SYNC_BASE {
     std::string inn;
     int eMI = 0, MI = 0;
     HAS_FIELDS(SYNC_INVITE_GAME)
 };
 
-// Removes a player from the lists.
+// The player removes another player from the lists.
 struct REQ_DELETE_BUDDY : REQ_BASE {
     std::string NN;  // nickname
     HAS_FIELDS(REQ_DELETE_BUDDY)
@@ -123,7 +123,7 @@ struct SYNC_CHANGE_USER_STATE : SYNC_BASE {
     HAS_FIELDS(SYNC_CHANGE_USER_STATE)
 };
 
-// Asks all recommended players to become friends.
+// The player asks all recommended players to become friends.
 struct REQ_INVITE_ALL_RECOMMEND_BUDDY : REQ_BASE {
     HAS_FIELDS(REQ_INVITE_ALL_RECOMMEND_BUDDY)
 };
@@ -133,7 +133,7 @@ struct ANS_INVITE_ALL_RECOMMEND_BUDDY : ANS_BASE {
     HAS_FIELDS(ANS_INVITE_ALL_RECOMMEND_BUDDY)
 };
 
-// Asks for a player's profile.
+// The client asks for another player's profile.
 struct REQ_BUDDY_PROFILE_INFO : REQ_BASE {
     std::string NN;  // nickname
     HAS_FIELDS(REQ_BUDDY_PROFILE_INFO)
@@ -155,7 +155,7 @@ struct SYNC_NEW_REQUEST_BUDDY {
     HAS_FIELDS(SYNC_NEW_REQUEST_BUDDY)
 };
 
-// Asks for other recommended players.
+// The client asks for other recommended players.
 struct REQ_REFRESH_RECOMMEND_FRIEND : REQ_BASE {
     HAS_FIELDS(REQ_REFRESH_RECOMMEND_FRIEND)
 };

@@ -13,7 +13,7 @@ struct ChatLimit {
     static constexpr double kPeriod = 20;    // seconds
 };
 
-// Enters the lobby's chat.
+// The client enters the lobby's chat.
 struct REQ_LOBBY_CHAT_LOGIN : REQ_BASE {
     std::string NN;  // nickname
     HAS_FIELDS(REQ_LOBBY_CHAT_LOGIN)
@@ -23,7 +23,7 @@ struct ANS_LOBBY_CHAT_LOGIN : ANS_BASE {
     HAS_FIELDS(ANS_LOBBY_CHAT_LOGIN)
 };
 
-// Enters the chat of a room, or leaves it.
+// The client enters the chat of a room, or leaves it.
 struct REQ_JOIN_WATING_ROOM : REQ_BASE {
     int RN = 0;  // room number, -2 after leaving the room
     std::uint8_t team = 0;
@@ -34,7 +34,7 @@ struct ANS_JOIN_WATING_ROOM : ANS_BASE {
     HAS_FIELDS(ANS_JOIN_WATING_ROOM)
 };
 
-// Enters the chat of a match.
+// The client enters the chat of a match.
 struct REQ_GAME_CHAT_LOGIN : REQ_BASE {
     std::string NN;              // nickname
     std::int16_t charIndex = 0;  // the player's index in the match
@@ -75,7 +75,7 @@ struct SYNC_CANCEL_EMERGENCY_NOTICE {
     HAS_FIELDS(SYNC_CANCEL_EMERGENCY_NOTICE)
 };
 
-// Unused, and only kept because the protocol has it.
+// This message is unused, and only kept because the protocol has it.
 struct SYNC_ORDER_DISCONNECT {
     std::string M;
     HAS_FIELDS(SYNC_ORDER_DISCONNECT)

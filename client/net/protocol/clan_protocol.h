@@ -7,7 +7,7 @@ namespace QivServerCommon::ClanProtocol {
 
 using namespace BaseProtocol;
 
-// Enters the clan server.
+// The client enters the clan server.
 struct REQ_LOGIN : REQ_BASE {
     std::string NN;  // nickname
     HAS_FIELDS(REQ_LOGIN)
@@ -65,7 +65,7 @@ struct ClanMember {
     HAS_FIELDS(ClanMember)
 };
 
-// Asks for a clan and for the player's membership in it.
+// The client asks for a clan and for the player's membership in it.
 struct REQ_CLAN_INFO : REQ_BASE {
     std::string CU;  // key of the clan
     HAS_FIELDS(REQ_CLAN_INFO)
@@ -78,7 +78,7 @@ struct ANS_CLAN_INFO : ANS_BASE {
     HAS_FIELDS(ANS_CLAN_INFO)
 };
 
-// Founds a clan.
+// The player founds a clan.
 struct REQ_CLAN_CREATE : REQ_BASE {
     std::string CN;       // name
     std::string DSC;      // description
@@ -92,7 +92,7 @@ struct ANS_CLAN_CREATE : ANS_BASE {
     HAS_FIELDS(ANS_CLAN_CREATE)
 };
 
-// Asks for clans that have room for new members.
+// The client asks for clans that have room for new members.
 struct REQ_RECOMMEND_CLAN_LIST : REQ_BASE {
     HAS_FIELDS(REQ_RECOMMEND_CLAN_LIST)
 };
@@ -102,7 +102,7 @@ struct ANS_RECOMMEND_CLAN_LIST : ANS_BASE {
     HAS_FIELDS(ANS_RECOMMEND_CLAN_LIST)
 };
 
-// Joins a clan, or asks to do so.
+// The player joins a clan, or asks to do so.
 struct REQ_CLAN_JOIN : REQ_BASE {
     std::string CU;  // key of the clan
     HAS_FIELDS(REQ_CLAN_JOIN)
@@ -123,7 +123,7 @@ struct ANS_CLAN_JOIN_CANCEL : ANS_BASE {
     HAS_FIELDS(ANS_CLAN_JOIN_CANCEL)
 };
 
-// Asks for the next members, or for the players who want to join.
+// The client asks for the next members, or for the players who want to join.
 struct REQ_CLAN_MEMBER_LIST : REQ_BASE {
     int T = 0;            // 1: members, 0: players who want to join
     std::string CU;       // key of the clan
@@ -136,7 +136,7 @@ struct ANS_CLAN_MEMBER_LIST : ANS_BASE {
     HAS_FIELDS(ANS_CLAN_MEMBER_LIST)
 };
 
-// Answers a player who wants to join.
+// The clan answers a player who wants to join.
 struct REQ_CLAN_JOIN_ACCEPT : REQ_BASE {
     std::string CU;  // key of the clan
     std::string MU;  // key of the player
@@ -148,7 +148,7 @@ struct ANS_CLAN_JOIN_ACCEPT : ANS_BASE {
     HAS_FIELDS(ANS_CLAN_JOIN_ACCEPT)
 };
 
-// Leaves the clan, or expels a member.
+// The player leaves the clan, or expels a member.
 struct REQ_CLAN_LEAVE : REQ_BASE {
     std::string CU;  // key of the clan
     std::string MU;  // key of the player who leaves
@@ -159,7 +159,7 @@ struct ANS_CLAN_LEAVE : ANS_BASE {
     HAS_FIELDS(ANS_CLAN_LEAVE)
 };
 
-// Dissolves the clan.
+// The player dissolves the clan.
 struct REQ_BREAK_CLAN : REQ_BASE {
     std::string CU;  // key of the clan
     HAS_FIELDS(REQ_BREAK_CLAN)
@@ -169,7 +169,7 @@ struct ANS_BREAK_CLAN : ANS_BASE {
     HAS_FIELDS(ANS_BREAK_CLAN)
 };
 
-// Searches a clan.
+// The player searches for a clan.
 struct REQ_CLAN_SEARCH : REQ_BASE {
     std::uint8_t ST = 0;  // what is searched, an eClanSearchType
     std::string SS;       // name of the clan, or of its leader
@@ -181,18 +181,18 @@ struct ANS_CLAN_SEARCH : ANS_BASE {
     HAS_FIELDS(ANS_CLAN_SEARCH)
 };
 
-// Unused, and only kept because the protocol has it.
+// This message is unused, and only kept because the protocol has it.
 struct REQ_CLAN_CHANGE_CLANMARKINFO : REQ_BASE {
     ClanMarkInfo cmi;
     HAS_FIELDS(REQ_CLAN_CHANGE_CLANMARKINFO)
 };
 
-// Unused, and only kept because the protocol has it.
+// This message is unused, and only kept because the protocol has it.
 struct ANS_CLAN_CHANGE_CLANMARKINFO : ANS_BASE {
     HAS_FIELDS(ANS_CLAN_CHANGE_CLANMARKINFO)
 };
 
-// Promotes or demotes a member.
+// The player promotes or demotes a member.
 struct REQ_CLAN_CHANGE_MEMBER_GRADE : REQ_BASE {
     std::string MU;       // key of the member
     std::uint8_t MG = 0;  // new grade, an eClanMemberGrade
@@ -204,7 +204,7 @@ struct ANS_CLAN_CHANGE_MEMBER_GRADE : ANS_BASE {
     HAS_FIELDS(ANS_CLAN_CHANGE_MEMBER_GRADE)
 };
 
-// Searches a member by name.
+// The player searches for a member of the clan by name.
 struct REQ_CLAN_FIND_MEMBER : REQ_BASE {
     std::string CU;  // key of the clan
     std::string NN;  // nickname

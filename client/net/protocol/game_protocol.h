@@ -14,7 +14,7 @@ struct LoadEndUser {
     HAS_FIELDS(LoadEndUser)
 };
 
-// Enters the match of the player's room.
+// The client enters the match of the player's room.
 struct REQ_LOGIN : REQ_BASE {
     std::int16_t roomID = 0;  // room number
     std::string nickName;
@@ -41,7 +41,7 @@ struct UPDATE_LOADING_END : UPDATE_BASE {
     HAS_FIELDS(UPDATE_LOADING_END)
 };
 
-// Unused, and only kept because the protocol has it.
+// This message is unused, and only kept because the protocol has it.
 struct SYNC_LOADING_END : SYNC_BASE {
     int CurRoomUserCount = 0;
     std::vector<LoadEndUser> loadEndUser;
@@ -59,7 +59,7 @@ struct SYNC_ENTER_WORLD {
     HAS_FIELDS(SYNC_ENTER_WORLD)
 };
 
-// Tells the client which player of the match it is.
+// The server tells the client which player of the match it is.
 struct SYNC_ENTER_MY_INFO {
     std::int16_t charIndex = 0;  // the player's index in the match
     std::uint8_t team = 0;
@@ -67,7 +67,7 @@ struct SYNC_ENTER_MY_INFO {
     HAS_FIELDS(SYNC_ENTER_MY_INFO)
 };
 
-// Introduces a player of the match.
+// The server introduces a player of the match.
 struct SYNC_PLAYER_IN {
     std::string UKey;            // the player's key
     std::int16_t charIndex = 0;  // the player's index in the match
@@ -92,7 +92,7 @@ struct UPDATE_EXIT_WORLD : UPDATE_BASE {
     HAS_FIELDS(UPDATE_EXIT_WORLD)
 };
 
-// Unused, and only kept because the protocol has it.
+// This message is unused, and only kept because the protocol has it.
 struct SYNC_EXIT_WORLD {
     int RN = 0;
     HAS_FIELDS(SYNC_EXIT_WORLD)
@@ -115,13 +115,13 @@ struct SYNC_DUPLICATE_GAME : SYNC_BASE {
     HAS_FIELDS(SYNC_DUPLICATE_GAME)
 };
 
-// Unused, and only kept because the protocol has it.
+// This message is unused, and only kept because the protocol has it.
 struct UPDATE_SERVER_BROADCAST : UPDATE_BASE {
     std::string TS;
     HAS_FIELDS(UPDATE_SERVER_BROADCAST)
 };
 
-// Unused, and only kept because the protocol has it.
+// This message is unused, and only kept because the protocol has it.
 struct SYNC_SERVER_BROADCAST : SYNC_BASE {
     std::string UKey, TS;
     HAS_FIELDS(SYNC_SERVER_BROADCAST)
@@ -135,24 +135,24 @@ struct UPDATE_TEST_AI : UPDATE_BASE {
     HAS_FIELDS(UPDATE_TEST_AI)
 };
 
-// Unused, and only kept because the protocol has it.
+// This message is unused, and only kept because the protocol has it.
 struct SYNC_TEST_AI : SYNC_BASE {
     std::string M;
     HAS_FIELDS(SYNC_TEST_AI)
 };
 
-// Takes any weapon in hand.
+// The player takes any weapon in hand.
 struct UPDATE_CHANGE_DEVMODE_WEAPON : UPDATE_BASE {
     int weaponIdx = 0;  // item id of the weapon
     HAS_FIELDS(UPDATE_CHANGE_DEVMODE_WEAPON)
 };
 
-// Unused, and only kept because the protocol has it.
+// This message is unused, and only kept because the protocol has it.
 struct REQ_Cheat_GameEnd {
     HAS_FIELDS(REQ_Cheat_GameEnd)
 };
 
-// Unused, and only kept because the protocol has it.
+// This message is unused, and only kept because the protocol has it.
 struct UPDATE_CHEAT_MATCHLESS : UPDATE_BASE {
     std::int16_t UID = 0;
     int shotCount = 0;
@@ -160,14 +160,14 @@ struct UPDATE_CHEAT_MATCHLESS : UPDATE_BASE {
     HAS_FIELDS(UPDATE_CHEAT_MATCHLESS)
 };
 
-// Unused, and only kept because the protocol has it.
+// This message is unused, and only kept because the protocol has it.
 struct UPDATE_CHEAT_UNLIMIT : UPDATE_BASE {
     int weaponIndex = 0;
     bool isUnLimitAmmo = false;
     HAS_FIELDS(UPDATE_CHEAT_UNLIMIT)
 };
 
-// Unused, and only kept because the protocol has it.
+// This message is unused, and only kept because the protocol has it.
 struct UPDATE_CHEAT_AIGAME_MAP_SELECT : UPDATE_BASE {
     std::int16_t MapVariationIndex = -1;
     HAS_FIELDS(UPDATE_CHEAT_AIGAME_MAP_SELECT)

@@ -45,7 +45,7 @@ struct ANS_CHANGE_CHARACTER : ANS_BASE {
     HAS_FIELDS(ANS_CHANGE_CHARACTER)
 };
 
-// Removes all items whose time is over.
+// The client asks the server to remove all items whose time is over.
 struct REQ_DELETE_EXPIRE_ITEM : REQ_BASE {
     HAS_FIELDS(REQ_DELETE_EXPIRE_ITEM)
 };
@@ -57,7 +57,7 @@ struct ANS_DELETE_EXPIRE_ITEM : ANS_BASE {
     HAS_FIELDS(ANS_DELETE_EXPIRE_ITEM)
 };
 
-// Asks for the items that every player gets at the start.
+// The client asks for the items that every player gets at the start.
 struct REQ_PLAYER_DEFAULT_ITEM : REQ_BASE {
     HAS_FIELDS(REQ_PLAYER_DEFAULT_ITEM)
 };
@@ -69,7 +69,7 @@ struct ANS_PLAYER_DEFAULT_ITEM : ANS_BASE {
     HAS_FIELDS(ANS_PLAYER_DEFAULT_ITEM)
 };
 
-// Asks which items the player hasn't looked at yet.
+// The client asks which items the player hasn't looked at yet.
 struct REQ_INVENTORY_NEW_ITEM : REQ_BASE {
     HAS_FIELDS(REQ_INVENTORY_NEW_ITEM)
 };
@@ -79,7 +79,7 @@ struct ANS_INVETORY_NEW_ITEM : ANS_BASE {
     HAS_FIELDS(ANS_INVETORY_NEW_ITEM)
 };
 
-// Stores which items the player hasn't looked at yet.
+// The client stores which items the player hasn't looked at yet.
 struct UPDATE_INVENTORY_NEW_ITEM : UPDATE_BASE {
     std::vector<std::int64_t> NewItemList;  // UIDs of the items
     HAS_FIELDS(UPDATE_INVENTORY_NEW_ITEM)

@@ -64,7 +64,7 @@ struct PlayerSnapshotInfo {
     HAS_FIELDS(PlayerSnapshotInfo)
 };
 
-// Asks to join the running match of the player's room.
+// The client asks to join the running match of the player's room.
 struct REQ_INTRUSION_START : REQ_BASE {
     HAS_FIELDS(REQ_INTRUSION_START)
 };
@@ -81,7 +81,7 @@ struct SYNC_INTRUSION_START {
     HAS_FIELDS(SYNC_INTRUSION_START)
 };
 
-// Introduces the player who has joined the running match.
+// The server introduces the player who has joined the running match.
 struct SYNC_INTRUSION_START_PLAYER_INFO {
     PlayerSnapshotInfo PSI;  // the player
     HAS_FIELDS(SYNC_INTRUSION_START_PLAYER_INFO)
@@ -143,7 +143,7 @@ struct ANS_INTRUSION_LOADING_END : ANS_BASE {
     HAS_FIELDS(ANS_INTRUSION_LOADING_END)
 };
 
-// Unused, and only kept because the protocol has it.
+// This message is unused, and only kept because the protocol has it.
 struct SYNC_INTRUSION_PLAYER_LOADING_END {
     std::string UKey;
     HAS_FIELDS(SYNC_INTRUSION_PLAYER_LOADING_END)

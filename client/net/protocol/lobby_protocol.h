@@ -16,7 +16,7 @@ enum eUser_State : int {
     eGame_Result_State = 5
 };
 
-// Enters the lobby with what the auth server gave the client.
+// The client enters the lobby with what the auth server gave the client.
 struct REQ_XJ_LOBBY_ENTER : REQ_BASE {
     std::string XjToken;  // token of the login
     std::string HashKey;  // key of this entry
@@ -41,7 +41,7 @@ struct REQ_LOGIN_V2 : REQ_BASE {
     HAS_FIELDS(REQ_LOGIN_V2)
 };
 
-// Leaves the lobby to change to another channel.
+// The player leaves the lobby to change to another channel.
 struct REQ_CHANNEL_LEAVE : REQ_BASE {
     HAS_FIELDS(REQ_CHANNEL_LEAVE)
 };
@@ -55,7 +55,7 @@ struct SYNC_DUPLICATE_LOGIN : SYNC_BASE {
     HAS_FIELDS(SYNC_DUPLICATE_LOGIN)
 };
 
-// Unused, and only kept because the protocol has it.
+// This message is unused, and only kept because the protocol has it.
 struct SYNC_USER_KICK : SYNC_BASE {
     HAS_FIELDS(SYNC_USER_KICK)
 };
@@ -72,7 +72,7 @@ struct SYNC_CHANNEL_USERINFO {
     HAS_FIELDS(SYNC_CHANNEL_USERINFO)
 };
 
-// Asks for the server's time. It also measures the latency, see LatencyListener.
+// The client asks for the server's time. It also measures the latency, see LatencyListener.
 struct REQ_SERVER_TIME : REQ_BASE {
     HAS_FIELDS(REQ_SERVER_TIME)
 };
@@ -82,7 +82,7 @@ struct ANS_SERVER_TIME : ANS_BASE {
     HAS_FIELDS(ANS_SERVER_TIME)
 };
 
-// Asks for the player's own profile.
+// The client asks for the player's own profile.
 struct REQ_USER_PROFILE : REQ_BASE {
     HAS_FIELDS(REQ_USER_PROFILE)
 };
@@ -92,7 +92,7 @@ struct ANS_USER_PROFILE : ANS_BASE {
     HAS_FIELDS(ANS_USER_PROFILE)
 };
 
-// Asks what the lobby should show by itself: rewards, events, first steps.
+// The client asks what the lobby should show by itself: rewards, events, first steps.
 struct REQ_USER_BLOB_DATA : REQ_BASE {
     HAS_FIELDS(REQ_USER_BLOB_DATA)
 };
@@ -106,7 +106,7 @@ struct ANS_USER_BLOB_DATA : ANS_BASE {
     HAS_FIELDS(ANS_USER_BLOB_DATA)
 };
 
-// Sets one bit of ANS_USER_BLOB_DATA::BSB.
+// The client sets one bit of ANS_USER_BLOB_DATA::BSB.
 struct REQ_CHANGE_USER_BLOB_DATA : REQ_BASE {
     std::uint8_t blobIndex = 0;  // number of the bit
     HAS_FIELDS(REQ_CHANGE_USER_BLOB_DATA)
@@ -123,7 +123,7 @@ struct SYNC_VIP_STATE : SYNC_BASE {
     HAS_FIELDS(SYNC_VIP_STATE)
 };
 
-// Unused, and only kept because the protocol has it.
+// This message is unused, and only kept because the protocol has it.
 struct UPDATE_SERVER_BROADCAST : UPDATE_BASE {
     std::string TS;
     HAS_FIELDS(UPDATE_SERVER_BROADCAST)

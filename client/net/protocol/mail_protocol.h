@@ -7,7 +7,7 @@ namespace QivServerCommon::LobbyProtocol {
 
 using namespace BaseProtocol;
 
-// Asks for the next mails of a box, from new to old.
+// The client asks for the next mails of a box, from new to old.
 struct REQ_MAILBOX_LIST : REQ_BASE {
     int LUID = 0;         // number of the last mail that the client has, 0 to start with the newest
     std::uint8_t MT = 0;  // box, an eMailBoxType
@@ -20,7 +20,7 @@ struct ANS_MAILBOX_LIST : ANS_BASE {
     HAS_FIELDS(ANS_MAILBOX_LIST)
 };
 
-// Asks for the next notes, from new to old.
+// The client asks for the next notes, from new to old.
 struct REQ_NOTEBOX_LIST : REQ_BASE {
     int LUID = 0;  // number of the last note that the client has, 0 to start with the newest
     HAS_FIELDS(REQ_NOTEBOX_LIST)
@@ -32,7 +32,7 @@ struct ANS_NOTEBOX_LIST : ANS_BASE {
     HAS_FIELDS(ANS_NOTEBOX_LIST)
 };
 
-// Takes the item that is attached to a mail.
+// The player takes the item that is attached to a mail.
 struct REQ_TAKE_MAILBOX : REQ_BASE {
     int UID = 0;          // number of the mail
     std::uint8_t MT = 0;  // box, an eMailBoxType
@@ -48,7 +48,7 @@ struct ANS_TAKE_MAILBOX : ANS_BASE {
     HAS_FIELDS(ANS_TAKE_MAILBOX)
 };
 
-// Deletes one mail, or all that the client has listed.
+// The player deletes one mail, or all that the client has listed.
 struct REQ_DELETE_MAILBOX : REQ_BASE {
     int UID = 0;          // number of the mail
     std::uint8_t MT = 0;  // box, an eMailBoxType
@@ -66,7 +66,7 @@ struct SYNC_NEW_MAIL : SYNC_BASE {
     HAS_FIELDS(SYNC_NEW_MAIL)
 };
 
-// Sends a note to another player.
+// The player sends a note to another player.
 struct REQ_SEND_NOTE : REQ_BASE {
     std::string SN;   // nickname of the receiver
     std::string DES;  // text

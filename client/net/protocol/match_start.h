@@ -3,7 +3,7 @@
 
 #include "client/net/protocol/mode_index.h"
 
-// Returns whether a match can start with so many players in each team. `mode` is an eModeIndex.
+// Returns whether a match can start with these numbers of players in the teams. `mode` is an eModeIndex.
 constexpr bool HasEnoughPlayers(int mode, int redPlayers, int bluePlayers) {
     const int allPlayers = redPlayers + bluePlayers;
     if (mode == ModeIndex_AIRaid) return allPlayers > 0;      // the players fight monsters

@@ -84,14 +84,14 @@ struct UPDATE_GAME_FRAME : UPDATE_BASE {
     HAS_FIELDS(UPDATE_GAME_FRAME)
 };
 
-// Unused, and only kept because the protocol has it.
+// This message is unused, and only kept because the protocol has it.
 struct SYNC_MONSTER_RESPAWN : SYNC_BASE {
     std::vector<int> ml;
     int Frame = 0;
     HAS_FIELDS(SYNC_MONSTER_RESPAWN)
 };
 
-// Unused, and only kept because the protocol has it.
+// This record is unused, and only kept because the protocol has it.
 struct MONSERT_MOVE {
     int UID = 0;
     float3 vFromPos, vToPos;
@@ -113,13 +113,13 @@ struct SYNC_MONSTER_VELOCITY_ROTATION : SYNC_BASE {
     HAS_FIELDS(SYNC_MONSTER_VELOCITY_ROTATION)
 };
 
-// Unused, and only kept because the protocol has it.
+// This message is unused, and only kept because the protocol has it.
 struct UPDATE_MONSTER_VELOCITY_ROTATION_LIST : UPDATE_BASE {
     std::vector<MONSERT_MOVE> mm;
     HAS_FIELDS(UPDATE_MONSTER_VELOCITY_ROTATION_LIST)
 };
 
-// Unused, and only kept because the protocol has it.
+// This message is unused, and only kept because the protocol has it.
 struct SYNC_MONSTER_VELOCITY_ROTATION_LIST : SYNC_BASE {
     std::vector<MONSERT_MOVE> mm;
     HAS_FIELDS(SYNC_MONSTER_VELOCITY_ROTATION_LIST)
@@ -150,7 +150,7 @@ struct UPDATE_PLAYER_ATTACK_MONSTER : UPDATE_FIRE {
     HAS_FIELDS(UPDATE_PLAYER_ATTACK_MONSTER)
 };
 
-// Unused, and only kept because the protocol has it.
+// This message is unused, and only kept because the protocol has it.
 struct SYNC_PLAYER_ATTACK_MONSTER : SYNC_FIRE {
     std::vector<std::int16_t> ml;
     HAS_FIELDS(SYNC_PLAYER_ATTACK_MONSTER)

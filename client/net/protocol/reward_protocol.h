@@ -13,7 +13,7 @@ struct SYNC_NEW_MISSION_DATA : SYNC_BASE {
     HAS_FIELDS(SYNC_NEW_MISSION_DATA)
 };
 
-// Collects the reward of a completed mission.
+// The player collects the reward of a completed mission.
 struct REQ_MISSION_REWARD : REQ_BASE {
     int MI = 0;  // mission id
     HAS_FIELDS(REQ_MISSION_REWARD)
@@ -41,7 +41,7 @@ struct CheckAttendanceData {
     HAS_FIELDS(CheckAttendanceData)
 };
 
-// Asks for the running attendance events.
+// The client asks for the running attendance events.
 struct REQ_ATTENDANCE_EVENT_LIST : REQ_BASE {
     HAS_FIELDS(REQ_ATTENDANCE_EVENT_LIST)
 };
@@ -52,7 +52,7 @@ struct ANS_ATTENDANCE_EVENT_LIST : ANS_BASE {
     HAS_FIELDS(ANS_ATTENDANCE_EVENT_LIST)
 };
 
-// Collects the reward for a day of an attendance event.
+// The player collects the reward for a day of an attendance event.
 struct REQ_CHECK_ATTENDANCE_EVENT : REQ_BASE {
     std::uint8_t ReqType = 0;  // eAttendanceReqType: on the same day, or later for a price
     int EventID = 0;
@@ -73,7 +73,7 @@ struct LevelUp_Reward {
     HAS_FIELDS(LevelUp_Reward)
 };
 
-// Asks for the rewards of newly reached levels, or of a link that opened the game.
+// The client asks for the rewards of newly reached levels, or of a link that opened the game.
 struct REQ_REFERRAL_REWARD : REQ_BASE {
     int ReferralType = 0;     // 0: levels, 1: a link
     std::string ReferralStr;  // text of the link
@@ -87,7 +87,7 @@ struct ANS_REFERRAL_REWARD : ANS_BASE {
     HAS_FIELDS(ANS_REFERRAL_REWARD)
 };
 
-// Redeems a coupon.
+// The player redeems a coupon.
 struct REQ_COUPON_REWARD : REQ_BASE {
     std::string couponNumber;
     HAS_FIELDS(REQ_COUPON_REWARD)
@@ -97,7 +97,7 @@ struct ANS_COUPON_REWARD : ANS_BASE {
     HAS_FIELDS(ANS_COUPON_REWARD)
 };
 
-// Asks for the reward of a telephone company's customers.
+// The client asks for the reward of a telephone company's customers.
 struct REQ_KT_REWARD : REQ_BASE {
     std::string modelID;  // model of the device
     std::string simOP;    // the SIM card's operator
@@ -109,7 +109,7 @@ struct ANS_KT_REWARD : ANS_BASE {
     HAS_FIELDS(ANS_KT_REWARD)
 };
 
-// Asks for the gift of a new player.
+// The client asks for the gift of a new player.
 struct REQ_PRE_REGISTER_REWARD : REQ_BASE {
     HAS_FIELDS(REQ_PRE_REGISTER_REWARD)
 };

@@ -7,7 +7,8 @@ FIELDS(RoomSimpleInfo, void, RN, RT, Mode, ST, MC, MMC, OC, MOC, Map, HasPW, SPW
 FIELDS(RoomUserInfo, void, TI, UKey, SI, ST, RM, NN, TE, VIP)
 FIELDS(UserEquipData, void, UKey, BID, CID)
 
-// Copies what the list of rooms shows about a room. GST stays, because it depends on the player who asks.
+// Copies what the list of rooms shows about a room. GST, which says how a player can join the room, stays as
+// it is, because it depends on the player who asks.
 void RoomSimpleInfo::Set(const QivRoomInfo& room) {
     RN = room.RN;         // room number
     RT = room.RT;         // title

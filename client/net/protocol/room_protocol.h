@@ -9,7 +9,7 @@ using namespace BaseProtocol;
 
 // ---- finding and making rooms ----
 
-// Asks for all rooms of the channel.
+// The client asks for all rooms of the channel.
 struct REQ_ROOM_LIST : REQ_BASE {
     HAS_FIELDS(REQ_ROOM_LIST)
 };
@@ -20,7 +20,7 @@ struct ANS_ROOM_LIST : ANS_BASE {
     HAS_FIELDS(ANS_ROOM_LIST)
 };
 
-// Opens a new room.
+// The player opens a new room.
 struct REQ_MAKE_ROOM : REQ_BASE {
     std::string PW;       // password, empty for none
     std::uint8_t AO = 0;  // 1 if observers may join
@@ -33,7 +33,7 @@ struct ANS_MAKE_ROOM : ANS_BASE {
     HAS_FIELDS(ANS_MAKE_ROOM)
 };
 
-// Joins a room.
+// The player joins a room.
 struct REQ_JOIN_ROOM : REQ_BASE {
     int RN = 0;      // room number
     std::string PW;  // password
@@ -46,7 +46,7 @@ struct ANS_JOIN_ROOM : ANS_BASE {
     HAS_FIELDS(ANS_JOIN_ROOM)
 };
 
-// Joins any suitable room.
+// The player joins any suitable room.
 struct REQ_QUICK_JOIN : REQ_BASE {
     HAS_FIELDS(REQ_QUICK_JOIN)
 };
@@ -57,19 +57,19 @@ struct ANS_QUICK_JOIN : ANS_BASE {
     HAS_FIELDS(ANS_QUICK_JOIN)
 };
 
-// Unused, and only kept because the protocol has it.
+// This message is unused, and only kept because the protocol has it.
 struct REQ_INVITE_ROOM {
     std::vector<std::string> IUL;
     HAS_FIELDS(REQ_INVITE_ROOM)
 };
 
-// Unused, and only kept because the protocol has it.
+// This message is unused, and only kept because the protocol has it.
 struct SYNC_REMOVE_WATING_ROOM {
     int roomID = 0;
     HAS_FIELDS(SYNC_REMOVE_WATING_ROOM)
 };
 
-// Unused, and only kept because the protocol has it.
+// This message is unused, and only kept because the protocol has it.
 struct SYNC_FORCED_EXIT {
     HAS_FIELDS(SYNC_FORCED_EXIT)
 };
@@ -228,7 +228,7 @@ struct SYNC_ROOM_USER_VIP_STATE : SYNC_BASE {
     HAS_FIELDS(SYNC_ROOM_USER_VIP_STATE)
 };
 
-// Unused, and only kept because the protocol has it.
+// This message is unused, and only kept because the protocol has it.
 struct UPDATE_CLIENT_GAME_MODE : UPDATE_BASE {
     std::uint8_t ST = 0, GM = 0;
     HAS_FIELDS(UPDATE_CLIENT_GAME_MODE)

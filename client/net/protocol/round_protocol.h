@@ -59,7 +59,7 @@ struct SYNC_USER_REPLICATION_INFO {
 // The field type of SYNC_USER_REPLICATION_INFO.
 enum eUserReplicationInfoType : int { Health, Kill, Death, Assist, DeadState, ParticipateGame, Score, LAST };
 
-// Unused, and only kept because the protocol has it.
+// This message is unused, and only kept because the protocol has it.
 struct ANS_GET_SCORE {
     std::int16_t charIndex = 0;
     int addScore = 0;
@@ -88,7 +88,7 @@ struct SYNC_ROUND_START {
     HAS_FIELDS(SYNC_ROUND_START)
 };
 
-// Corrects the client's clock.
+// The server corrects the client's clock.
 struct SYNC_ROUND_TIME {
     int roundTime = 0;  // seconds left
     HAS_FIELDS(SYNC_ROUND_TIME)
@@ -103,7 +103,7 @@ struct SYNC_ROUND_END {
     HAS_FIELDS(SYNC_ROUND_END)
 };
 
-// Unused, and only kept because the protocol has it.
+// This message is unused, and only kept because the protocol has it.
 struct SYNC_TM_ROUND_USER_INFO {
     std::int16_t TAUC = 0, TBUC = 0, TAAUC = 0, TBAUC = 0;
     HAS_FIELDS(SYNC_TM_ROUND_USER_INFO)
@@ -145,7 +145,7 @@ struct SYNC_GAME_END {
     HAS_FIELDS(SYNC_GAME_END)
 };
 
-// Asks for the reward of a match against bots, which the client has run alone.
+// The client asks for the reward of a match against bots, which the client has run alone.
 struct REQ_TRAINING_GAME_END : REQ_BASE {
     int Kill = 0, Death = 0;
     int PlayTime = 0;  // seconds

@@ -7,7 +7,7 @@ namespace QivServerCommon::LobbyProtocol {
 
 using namespace BaseProtocol;
 
-// Buys something in the shop.
+// The player buys something in the shop.
 struct REQ_BUY_ITEM : REQ_BASE {
     int ID = 0;  // row of the shop table
     HAS_FIELDS(REQ_BUY_ITEM)
@@ -22,7 +22,7 @@ struct ANS_BUY_ITEM : ANS_BASE {
     HAS_FIELDS(ANS_BUY_ITEM)
 };
 
-// Buys more time for an item.
+// The player buys more time for an item.
 struct REQ_ITEM_PERIOD_EXTENTION : REQ_BASE {
     std::int64_t IUID = 0;  // UID of the item
     int SIID = 0;           // row of the shop table
@@ -36,7 +36,7 @@ struct ANS_ITEM_PERIOD_EXTENTION : ANS_BASE {
     HAS_FIELDS(ANS_ITEM_PERIOD_EXTENTION)
 };
 
-// Asks how close the player is to a rare reward of each random box.
+// The client asks how close the player is to a rare reward of each random box.
 struct REQ_USER_SHOP_INFO : REQ_BASE {
     HAS_FIELDS(REQ_USER_SHOP_INFO)
 };
@@ -46,13 +46,13 @@ struct ANS_USER_SHOP_INFO : ANS_BASE {
     HAS_FIELDS(ANS_USER_SHOP_INFO)
 };
 
-// Unused, and only kept because the protocol has it.
+// This message is unused, and only kept because the protocol has it.
 struct REQ_OPEN_RANDOMBOX : REQ_BASE {
     std::int64_t UID = 0;
     HAS_FIELDS(REQ_OPEN_RANDOMBOX)
 };
 
-// Unused, and only kept because the protocol has it.
+// This message is unused, and only kept because the protocol has it.
 struct ANS_OPEN_RANDOMBOX : ANS_BASE {
     std::int64_t UID = 0;
     HAS_FIELDS(ANS_OPEN_RANDOMBOX)
@@ -78,13 +78,13 @@ struct SYNC_OPEN_RANDOMBOX : SYNC_BASE {
     HAS_FIELDS(SYNC_OPEN_RANDOMBOX)
 };
 
-// Unused, and only kept because the protocol has it.
+// This record is unused, and only kept because the protocol has it.
 struct RewardInventoryItem {
     int ID = 0, C = 0, EH = 0, MSC = 0;
     HAS_FIELDS(RewardInventoryItem)
 };
 
-// Unused, and only kept because the protocol has it.
+// This message is unused, and only kept because the protocol has it.
 struct REQ_BUY_CASH_TOKEN : REQ_BASE {
     int storeType = 0;
     std::string productID;
@@ -92,13 +92,13 @@ struct REQ_BUY_CASH_TOKEN : REQ_BASE {
     HAS_FIELDS(REQ_BUY_CASH_TOKEN)
 };
 
-// Unused, and only kept because the protocol has it.
+// This message is unused, and only kept because the protocol has it.
 struct ANS_BUY_CASH_TOKEN : ANS_BASE {
     std::int64_t token = 0;
     HAS_FIELDS(ANS_BUY_CASH_TOKEN)
 };
 
-// Unused, and only kept because the protocol has it.
+// This message is unused, and only kept because the protocol has it.
 struct REQ_RECEIPT_VERIFY : REQ_BASE {
     std::string country;
     std::int64_t buyToken = 0;
@@ -107,14 +107,14 @@ struct REQ_RECEIPT_VERIFY : REQ_BASE {
     HAS_FIELDS(REQ_RECEIPT_VERIFY)
 };
 
-// Unused, and only kept because the protocol has it.
+// This message is unused, and only kept because the protocol has it.
 struct ANS_RECEIPT_VERIFY : ANS_BASE {
     int cash = 0;
     std::int64_t LPT = 0;
     HAS_FIELDS(ANS_RECEIPT_VERIFY)
 };
 
-// Asks which packages the player has bought.
+// The client asks which packages the player has bought.
 struct REQ_PACKAGE_INFO : REQ_BASE {
     HAS_FIELDS(REQ_PACKAGE_INFO)
 };
@@ -126,7 +126,7 @@ struct ANS_PACKAGE_INFO : ANS_BASE {
     HAS_FIELDS(ANS_PACKAGE_INFO)
 };
 
-// Collects a reward of a package.
+// The player collects a reward of a package.
 struct REQ_PACKAGE_REWARD : REQ_BASE {
     int GID = 0;  // package group
     int LV = 0;   // level of the reward, -1 for today's reward

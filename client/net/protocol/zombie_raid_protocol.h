@@ -31,7 +31,7 @@ struct SYNC_RAID_MONSTER_INFO : SYNC_BASE {
     HAS_FIELDS(SYNC_RAID_MONSTER_INFO)
 };
 
-// Unused, and only kept because the protocol has it.
+// This message is unused, and only kept because the protocol has it.
 struct UPDATE_CHANGE_MONSTER_PICK : UPDATE_BASE {
     std::vector<Monster_Pick_Info> mpi;
     HAS_FIELDS(UPDATE_CHANGE_MONSTER_PICK)
@@ -43,7 +43,7 @@ struct SYNC_CHANGE_MONSTER_PICK : SYNC_BASE {
     HAS_FIELDS(SYNC_CHANGE_MONSTER_PICK)
 };
 
-// Unused, and only kept because the protocol has it.
+// This message is unused, and only kept because the protocol has it.
 struct SYNC_RAID_MONSTER_DATA : SYNC_BASE {
     std::vector<Monster_Pick_Info> mpi;
     HAS_FIELDS(SYNC_RAID_MONSTER_DATA)
@@ -99,14 +99,14 @@ struct UPDATE_RAID_MONSTER_SUICIDE : UPDATE_BASE {
     HAS_FIELDS(UPDATE_RAID_MONSTER_SUICIDE)
 };
 
-// Unused, and only kept because the protocol has it.
+// This message is unused, and only kept because the protocol has it.
 struct REQ_RAID_RESPAWN_DECIDE : REQ_BASE {
     std::uint8_t T = 0, CI = 0;
     std::int64_t V = 0;
     HAS_FIELDS(REQ_RAID_RESPAWN_DECIDE)
 };
 
-// Unused, and only kept because the protocol has it.
+// This message is unused, and only kept because the protocol has it.
 struct ANS_RAID_RESPAWN_DECIDE : ANS_BASE {
     std::uint8_t C = 0;
     HAS_FIELDS(ANS_RAID_RESPAWN_DECIDE)
@@ -129,13 +129,13 @@ struct SYNC_RAID_SUPPLY : SYNC_BASE {
     HAS_FIELDS(SYNC_RAID_SUPPLY)
 };
 
-// Unused, and only kept because the protocol has it.
+// This message is unused, and only kept because the protocol has it.
 struct REQ_RAID_GET_DROP_ITEM : REQ_BASE {
     int WI = 0, WS = 0;
     HAS_FIELDS(REQ_RAID_GET_DROP_ITEM)
 };
 
-// Unused, and only kept because the protocol has it.
+// This message is unused, and only kept because the protocol has it.
 struct ANS_RAID_GET_DROP_ITEM : ANS_BASE {
     int GUID = 0, ID = 0, CA = 0, MA = 0, WS = 0;
     HAS_FIELDS(ANS_RAID_GET_DROP_ITEM)
