@@ -181,8 +181,8 @@ void LobbyScene::OnCreated() {
 void LobbyScene::OnStart() {
     ItemManager::RequestExpiredItemRemoval({this, &BagPreset::SwitchToArmedBag});
     LoadContents(startContentsKey, "");
-    SetContentsIconState();
-    ApplyNewEventIndicator();
+    SetContentsIconState();    // marks the menu buttons whose pages are closed
+    ApplyNewEventIndicator();  // marks the menu buttons whose pages have something new
     if (bgm) bgm->Play();
     ShowChannel();
     ServiceManager::Instance().localizing.onLanguageChanged.Add({this, &LobbyScene::ShowChannel});

@@ -54,7 +54,7 @@ void GameRoomUserSlot::UpdateUi(const GameRoom::User* user) {
     ::Show(RoomMasterIcon, isMaster);
     ::Show(PlayingGameRoot, isPlaying);
     ::Show(VIPIcon, isVip);
-    if (UserStateGird) UserStateGird->LayOutLater();  // closes the gaps between the icons
+    if (const auto& iconGrid = UserStateGird) iconGrid->LayOutLater();  // closes the gaps between the icons
 
     const auto* levelTable = GameData::getExpInfoTable();
     const auto* level = levelTable ? levelTable->FindLevelByExp(experience) : nullptr;
@@ -62,8 +62,9 @@ void GameRoomUserSlot::UpdateUi(const GameRoom::User* user) {
     if (Rank) Rank->UpdateUI(experience);
 
     const bool isMe = user->UKey == MyInfo::Instance().UKey;
-    UserNameLable->text = user->NN;  // nickname
-    UserNameLable->colour = isMe ? kMyNameColour : kOtherNameColour;
+    Label& nameLabel = *UserNameLable;
+    nameLabel.text = user->NN;  // nickname
+    nameLabel.colour = isMe ? kMyNameColour : kOtherNameColour;
     if (meSprite) meSprite->SetEnabled(isMe);
     if (Clan) Clan->text.clear();  // the server doesn't send the clans of a room's users
 }
