@@ -293,6 +293,12 @@ bool IsClosedByServers(eLoadContents page) {
     return dialogs ? dialogs->ContentsClose(page) : DialogPopup::IsCloseContents(page);
 }
 
+// Tells the player that a page can't be opened, because the game's content lacks its layout.
+void ShowMissingPageError(const ContentsInfo& page) {
+    QivLog::LogWarning("no layout for page " + page.contentsKey);
+    MessageManager::ShowError(text_id::kNotOpenYet, MessageManager::kErrorSeconds);
+}
+
 }  // namespace
 
 // Opens a page, unless the servers have closed it or the game's content lacks its layout.
@@ -303,11 +309,8 @@ bool IsClosedByServers(eLoadContents page) {
 void LobbyScene::LoadContents(eLoadContents pageId, const std::string& arguments, Handler<> onClosed) {
     if (IsClosedByServers(pageId)) return;
     const ContentsInfo* const page = GetContentStaticInfo(pageId);
-    if (page && !HasPage(page->contentsKey)) {  // the present page stays open
-        QivLog::LogWarning("no layout for page " + page->contentsKey);
-        MessageManager::ShowError(text_id::kNotOpenYet, MessageManager::kErrorSeconds);
-        return;
-    }
+    if (page && !HasPage(page->contentsKey))
+        return ShowMissingPageError(*page);  // the present page stays open
     curContentsInfo = page;
     if (!page) return;  // there is no page with this id
     ContentsInfo opening = *page;
@@ -317,12 +320,16 @@ void LobbyScene::LoadContents(eLoadContents pageId, const std::string& arguments
     if (isMainPage) ShowMenuFor(*page);
     ShowBackgroundOf(*page);
 
-    // Runs when the page has been loaded. By then, the player may have opened another page.
-    const auto openAddOn = [this] {
-        if (curContentsInfo && curContentsInfo->addOn != none) LoadContents_addon(curContentsInfo->addOn);
-    };
+    Handler<> onLoaded;
     const bool hasAddOn = page->addOn != none;
-    uiContentsLoader->Load(std::move(opening), hasAddOn ? Handler<>(this, openAddOn) : Handler<>());
+    if (hasAddOn) onLoaded = {this, &LobbyScene::OpenAddOnOfCurrentPage};
+    uiContentsLoader->Load(std::move(opening), onLoaded);
+}
+
+// A page with an add-on has been loaded: opens the add-on. The player may have opened another page meanwhile,
+// so the add-on of the current page counts.
+void LobbyScene::OpenAddOnOfCurrentPage() {
+    if (curContentsInfo && curContentsInfo->addOn != none) LoadContents_addon(curContentsInfo->addOn);
 }
 
 // Shows the title and the buttons around a main page. Only the first page has the menu.

@@ -133,6 +133,7 @@ private:
     void OpenIfAvailable(eLoadContents page, const std::string& arguments);
     void OpenCurrencyShop(int shopCategory);
     void ShowMenuFor(const ContentsInfo& page);
+    void OpenAddOnOfCurrentPage();
     void ShowBackgroundOf(const ContentsInfo& page);
     void SelectMenu(const std::string& key);
     void SetContentsIconState();

@@ -198,8 +198,8 @@ void SetMode(RoomInfo& room, int mode) {
     const int storedMode = isSpecialWarfare ? ModeIndex_TeamDeath : mode;
     room.RO.SPW = isSpecialWarfare;                            // only one class of weapons
     if (isSpecialWarfare) room.RO.SPWT = WEAPON_CLASS_SNIPER;  // the only class of weapons that is allowed
-    if (hasRounds)
-        room.RO.TC = false;  // no change of sides; in a bomb match the master can switch it on later
+    // The teams don't change sides at first. In a bomb match the master can switch that on later.
+    if (hasRounds) room.RO.TC = false;
     if (room.eMI != storedMode) ApplyModeDefaults(room, storedMode);  // game mode
     room.eMI = storedMode;                                            // game mode
 }
@@ -343,9 +343,9 @@ void GameRoom::request_change_waiting_room_info(RoomInfo changed) {
     request.eMI = changed.eMI;  // mode
     request.MI = changed.MI;    // map
     request.RO = changed.RO;    // rules
-    request.RO.TB = false;      // marks a training
-    State::Instance().requestedRoom =
-        std::move(changed);  // the answer is only a result code, without the rules
+    request.RO.TB = false;      // this is no training
+    // The server's answer is only a result code, so the new rules are kept until then.
+    State::Instance().requestedRoom = std::move(changed);
     Manager::Request<ANS_CHANGE_WAITING_ROOM_INFO>(eHubType::game, request, &FUNC_ANS_CHANGE_WATING_ROOM_INFO,
                                                    Manager::kBlockInput);
 }

@@ -56,7 +56,8 @@ public:
 
     // ---- the room and its users ----
 
-    static RoomInfo& currentRoomInfo();                  // RN, its number, is 0 after he has left
+    // The player's room. Its number RN is -1 before the first room, and 0 after he has left a room.
+    static RoomInfo& currentRoomInfo();
     static Utils::Database<std::string, User>& sData();  // the room's users by their keys
     static User* me();                                   // null outside a room
     static bool IsMaster() { return me() && me()->RM; }
@@ -69,8 +70,8 @@ public:
     static std::unique_ptr<IntrusionStart>& ans_intrusion_start();
     static std::vector<User> GetTeamToList(int teamIndex);  // sorted by slot
     static std::vector<Equipment> GetUEDList();             // characters and weapons in the match
-    static QivServerCommon::LobbyProtocol::SYNC_GAME_START&
-    _sync_game_start();       // the server's message when the last match began
+    // The server's message with which the last match began.
+    static QivServerCommon::LobbyProtocol::SYNC_GAME_START& _sync_game_start();
     static void ClearRoom();  // forgets the room without telling the server
     // Keys of all users in the training room, the player included.
     static std::vector<std::string>& _aiPlayers();

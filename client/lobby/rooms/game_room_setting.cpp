@@ -430,8 +430,8 @@ void GameRoomSetting::ExplainSpecialWarfare() {
     constexpr float kMessageSeconds = 1;
     const bool isSpecialWarfare = Room().RO.SPW, isExplained = isShowMessageDone;
     if (isSpecialWarfare && !isExplained) MessageManager::AddMessage(kSpecialWarfareRule, kMessageSeconds);
-    isShowMessageDone =
-        isSpecialWarfare;  // another mode resets it, so that the next change is explained again
+    // Another mode resets this, so that the next change to special warfare is explained again.
+    isShowMessageDone = isSpecialWarfare;
 }
 
 void GameRoomSetting::OnMapDropDownChange(int index) {

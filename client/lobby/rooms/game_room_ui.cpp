@@ -339,8 +339,8 @@ void GameRoomUi::OnChangeMode() {
     _isSpecialWarfare = Room().RO.SPW;  // only one class of weapons
     const bool beginsSpecialWarfare = _isSpecialWarfare && !wasSpecialWarfare;
     if (!beginsSpecialWarfare) MessageManager::AddMessage(kModeChanged, kChangeMessageSeconds);
-    _lastStartErrorTime =
-        kNever;  // the new message has replaced the last error, which can be shown again at once
+    // The message has replaced the last error on the screen, so the error may be shown again at once.
+    _lastStartErrorTime = kNever;
 }
 
 void GameRoomUi::OnChangeAllowObserver(bool allowed) {

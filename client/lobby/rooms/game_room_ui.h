@@ -17,16 +17,15 @@ public:
     using ObjectRef = Ref<engine::SceneObject>;
 
     Ref<engine::Button> _btnLockChange, _allowIntrusionUiBtn, StartButton, CancleButton;
-    Ref<engine::Toggle> _toggleLockState,
-        _allowIntrusionUiToggle;  // only show the present state; the two buttons above take the touches
+    // These toggles only show the present state; the first two buttons above take the touches.
+    Ref<engine::Toggle> _toggleLockState, _allowIntrusionUiToggle;
     Ref<engine::Label> password, TitleName;
     ObjectRef passwordRoot, _allowIntrusionUiRoot, _userViewerRoot;
     Ref<engine::Tween> StartButtonFill;  // fills the start button when it appears
-    ObjectRef
-        StartButtonFillBox;  // the object that StartButtonFill animates; hidden when the animation has ended
-    ObjectRef _countVeil;    // darkens what can't be used during the countdown
-    Ref<UILabelEx> _startText;    // "Start", or "Join" while a match runs
-    Ref<UILabelEx> _ownerStarts;  // tells users who aren't the room's owner that he starts the match
+    ObjectRef StartButtonFillBox;        // the object that StartButtonFill animates; hidden afterwards
+    ObjectRef _countVeil;                // darkens what can't be used during the countdown
+    Ref<UILabelEx> _startText;           // "Start", or "Join" while a match runs
+    Ref<UILabelEx> _ownerStarts;         // tells users who aren't the room's owner that he starts the match
     Ref<GameRoomSetting> setting;
     Ref<GameRoomProgressInfo> _gameProgressInfo;
     HAS_FIELDS(GameRoomUi)

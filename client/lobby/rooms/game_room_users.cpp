@@ -82,7 +82,10 @@ void GameRoomUserViewerBase::SetupUserSlot(const Slots& slots, Users users) {
 // Asks the server to move the player to another team. The screen follows when the server agrees.
 void GameRoomUserViewerBase::OnClickChangeTeamBtn(int team) const {
     const GameRoom::User* const me = GameRoom::me();
-    if (!me || me->TI == team || team == -1 || IsCountDownStarted) return;
+    constexpr int kNoTeam = -1;
+    if (!me || IsCountDownStarted || team == kNoTeam) return;
+    const bool isAlreadyInTeam = me->TI == team;
+    if (isAlreadyInTeam) return;
     const bool allowsObservers = GameRoom::currentRoomInfo().AO == 1;  // observers may join
     if (team == kObservers && !allowsObservers) return;
     GameRoom::update_change_team(team);

@@ -96,6 +96,6 @@ void MatchFinder::ReturnToLobbyToJoin() {
     if (const auto lobby = LobbyScene::instance()) return lobby->OnClickUiBtn_lobbymain();
     const auto client = Define::QivClient();
     const bool isResultShown = client->UserSceneStays == QivClient::eResult;
-    if (!isResultShown)
-        client->OnExitWorld(QivClient::eReasonExit_Btn);  // the result screen returns to the lobby by itself
+    // The result screen returns to the lobby by itself.
+    if (!isResultShown) client->OnExitWorld(QivClient::eReasonExit_Btn);
 }

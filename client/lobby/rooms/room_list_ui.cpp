@@ -223,7 +223,7 @@ double RoomListRefreshButtonUi::GetRemainTime() const {
 // again, so that players don't flood the server with requests.
 void RoomListRefreshButtonUi::Init() {
     constexpr double kMargin = 0.5;  // seconds that the button stays hidden after the wait is over
-    const double secondsToWait = -GetRemainTime();
+    const double secondsToWait = SecondsToWait();
     const bool mustWait = secondsToWait > 0;
     _enableRefresh->Owner().SetActive(!mustWait);
     _buttonEnable.Stop();
@@ -233,7 +233,7 @@ void RoomListRefreshButtonUi::Init() {
 // Fetches the room list, and then runs `updateAction`. Does nothing if the last request was too recent.
 void RoomListRefreshButtonUi::OnClickRefresh(Handler<> updateAction) {
     GameHub* const hub = GameHub::Instance();
-    const bool mustWait = GetRemainTime() < 0;  // negative until the next request is allowed
+    const bool mustWait = SecondsToWait() > 0;
     if (mustWait || !hub) return;
     _lastSendTime = World::current->clock.realTime;
     Init();  // hides the button until the next request is allowed
@@ -280,8 +280,11 @@ void RoomListUi::OnFrame() {
 void RoomListUi::OnListRefreshed() {
     const int selectedNumber = currentSelectRoomNo;
     MovePage(_pages->CurrentPage());
-    for (const auto& row : roomlistElements)
-        if (row->ShownRoom() && row->ShownRoom()->RN == selectedNumber) row->UiBtn_Click();  // room number
+    for (const auto& row : roomlistElements) {
+        const auto* room = row->ShownRoom();
+        const bool wasSelected = room && room->RN == selectedNumber;  // room number
+        if (wasSelected) row->UiBtn_Click();                          // selects the room again
+    }
 }
 
 namespace {

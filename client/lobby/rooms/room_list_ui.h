@@ -78,6 +78,9 @@ public:
     double GetRemainTime() const;  // negative while the player has to wait; see the .cpp file
 
 private:
+    // Until the button can be used again; 0 or less if it can be used now.
+    double SecondsToWait() const { return -GetRemainTime(); }
+
     static constexpr double _refreshTime = 3;  // seconds between two requests
     double _lastSendTime = -1;                 // real time of the last request; -1 before the first
     engine::CoroutineHandle _buttonEnable;     // shows the button again
