@@ -179,6 +179,7 @@ void LobbyScene::OnCreated() {
 // The player has entered the lobby: opens its first page, and catches up on what has waited for him. Expired
 // items are removed, and purchases that were interrupted are completed.
 void LobbyScene::OnStart() {
+    // The player may lose the guns in his bag that way. Another bag is chosen then.
     ItemManager::RequestExpiredItemRemoval({this, &BagPreset::SwitchToArmedBag});
     LoadContents(startContentsKey, "");
     SetContentsIconState();    // marks the menu buttons whose pages are closed
@@ -474,6 +475,7 @@ void LobbyScene::AddNewEventIndicator(const std::string& key) {
     if (const auto lobby = instance()) lobby->ApplyNewEventIndicator();
 }
 
+// The page of the menu button with this key has nothing new any more: forgets that, and hides the mark.
 void LobbyScene::RemoveNewEventIndicator(const std::string& key) {
     std::erase(NewIndicators::Instance().newEventIndicators, key);
     if (const auto lobby = instance())
@@ -573,6 +575,7 @@ int LobbyScene::ShowLoadingUi() {
     return uniqueKey++;
 }
 
+// A caller of ShowLoadingUi() has finished. If nobody else is loading, the lobby becomes bright again.
 void LobbyScene::OnLoadingUiDone(int ticket) {
     const bool isKnownTicket = std::erase(_uiLoadingCaller, ticket) > 0;
     const bool isLoading = !_uiLoadingCaller.empty();

@@ -60,6 +60,7 @@ int MyInfo::Level() const {
     return level ? level->Level : 1;
 }
 
+// Sets the player's experience points. A message appears if he has reached a new level.
 void MyInfo::SetExp(int exp) {
     const int previousLevel = Level();
     CurExp = exp;
@@ -178,8 +179,10 @@ void MyInfo::SetFixedItemByUID(std::int64_t uid, int value) {
     if (idx >= 0) SetFixedItemByIdx(idx, value);
 }
 
+// Adds to a counter, for example to the player's money. `idx` is an eFixedItem.
 void MyInfo::AddFixedItemByIndex(int idx, int value) {
-    if (idx < 0 || idx >= static_cast<int>(eFixedItem::Max)) return;
+    const bool isValidIndex = idx >= 0 && idx < static_cast<int>(eFixedItem::Max);
+    if (!isValidIndex) return;
     const auto counter = ItemManager::Instance().GetFixedItemBaseByIdx(idx);
     const int currentValue = counter ? counter->ItemCount : 0;
     SetFixedItemByIdx(idx, currentValue + value);

@@ -74,6 +74,7 @@ bool ServiceManager::IsRegionSelected() const {
     return std::ranges::count(regions, savedCode, &RegionInfomation::CC) > 0;  // region code
 }
 
+// Changes to the region with the code `cc`, for example "BR". Nothing is saved.
 void ServiceManager::SetServiceRegion(const std::string& cc) {
     _region = cc;
     _current.reset();

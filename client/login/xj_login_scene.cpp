@@ -89,10 +89,11 @@ void XJLoginScene::OnAuthHubConnected() {
 
     const bool hasLoggedOut = Blackboard::Instance().FromOption;  // or has logged in on another device
     const bool usedEmailLogin = !XJLoginPopupImpl::LastEmail().empty();
+    constexpr bool kWithEmail = true;
     if (hasLoggedOut)
-        LetPlayerSignIn(false);
+        LetPlayerSignIn(!kWithEmail);
     else if (usedEmailLogin)
-        LetPlayerSignIn(true);
+        LetPlayerSignIn(kWithEmail);
     else
         SignInAutomatically();
 }
@@ -197,9 +198,9 @@ void XJLoginScene::ReqHasGuestAcnt(bool createIfMissing) {
             return ReqGuestLogin();
         }
         if (hasNoAccount && createIfMissing) return ReqCreateGuestAcnt();
-        // When the scene starts, it only looks for an account. To find none is no error then.
-        const bool isOnlyLooking = !createIfMissing;
-        const bool isError = !isOnlyLooking || resultCode == QivSignalR::kNoAnswer;
+        // When the scene starts, it only looks for an account, without creating one. To find none is no error
+        // then.
+        const bool isError = createIfMissing || resultCode == QivSignalR::kNoAnswer;
         ShowLoginButtons(isError);
     };
     AuthHub::Instance().HasGuestAcnt(DeviceRequest<REQ_CHECK_EXIST_GUEST>(), {this, onAnswer});

@@ -297,6 +297,7 @@ Coroutine XJLoginScene::AppleSignin() {
     }
 }
 
+// Apple's answer: whether the player is signed in.
 void XJLoginScene::OnSignInResApple(bool isSignin) {
     _routine.Stop();
     if (isSignin) return ReqAppleVerify();

@@ -202,6 +202,7 @@ void TDGameSetting::FillWeapons() {
     Weapon->ChangeIndex(GetSpecialModeWeaponIdx());
 }
 
+// Shows the icon of the only class of weapons that special warfare allows in this room.
 void TDGameSetting::ShowWeaponIcon() {
     if (!SPIconSprite) return;
     const int weaponIndex = GetSpecialModeWeaponIdx();
@@ -229,6 +230,7 @@ void TDGameSetting::SetSpecialWeapon(eWeaponClass weapon) {
 
 // ---- bomb match ----
 
+// Binds the lists for time and rounds, and the two toggles for a change of sides.
 void TMGameSetting::OnCreated() {
     BindTimeDropDown(GameTimeDropDown);
     BindGoalDropDown(GoalRoundDropDown);
@@ -237,15 +239,15 @@ void TMGameSetting::OnCreated() {
     OffToggle->onChange.Add({this, [this] { OnToggleChange(false); }});
 }
 
-// Changes whether the teams of a bomb match change sides. There is a toggle for yes and one for no; `on`
-// tells which of them has changed. A press on one toggle switches the other off, and both call this function.
-// Only the call of the toggle that is on now has an effect.
-void TMGameSetting::OnToggleChange(bool on) {
+// The player has pressed one of two toggles: the teams of a bomb match change sides, or they don't. The press
+// switches the other toggle off, which calls this function as well. Only the call of the toggle that is on
+// now has an effect.
+void TMGameSetting::OnToggleChange(bool changesSides) {
     constexpr int kChangeSides = 0, kKeepSides = 1;
-    const auto& toggle = on ? OnToggle : OffToggle;
-    const bool isNewChoice = toggle->isOn && Room().RO.TC != on;  // change of sides
+    const auto& toggle = changesSides ? OnToggle : OffToggle;
+    const bool isNewChoice = toggle->isOn && Room().RO.TC != changesSides;  // the room's present rule
     if (isNewChoice)
-        GameRoom::ChangeRoomInfo(on ? kChangeSides : kKeepSides, RoomSettingCategory::ChangeRule);
+        GameRoom::ChangeRoomInfo(changesSides ? kChangeSides : kKeepSides, RoomSettingCategory::ChangeRule);
 }
 
 void TMGameSetting::SetInterect(bool usable) {

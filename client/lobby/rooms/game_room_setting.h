@@ -88,7 +88,7 @@ public:
 
 private:
     void OnCreated() override;
-    void OnToggleChange(bool on);
+    void OnToggleChange(bool changesSides);
     static void ShowToggle(const engine::Ref<engine::Toggle>& toggle, bool on);
 };
 

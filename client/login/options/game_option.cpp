@@ -128,15 +128,18 @@ void ApplyServerSensitivity(GameOption::ServerOptions& options, const GameOption
     const bool hasUsedMouse = NHUDFirstSteps::HasLearnedControls(kMouse);
     const bool isNewDevice = !hasUsedTouch && !hasUsedMouse;
 
-    // If the saved value is the default for touch, the player has never changed it, so it isn't used for the
-    // mouse. The mouse's default isn't used for touch on a new device either. A player who has used touch
-    // gets it all the same, because older accounts had this default for both inputs.
+    // If the saved value is the default for one input, the player has never changed it, so it isn't used for
+    // the other input.
     const bool isMouseDefault = saved == defaults.mouseSensitivity;
     const bool isTouchDefault = saved == defaults.touchSensitivity;
-    const bool appliesToTouch = hasUsedTouch || (isNewDevice && !isMouseDefault);
-    const bool appliesToMouse = (hasUsedMouse || isNewDevice) && !isTouchDefault;
-    if (appliesToTouch) options.touchSensitivity = saved;
-    if (appliesToMouse) options.mouseSensitivity = saved;
+    if (isNewDevice) {
+        if (!isMouseDefault) options.touchSensitivity = saved;
+        if (!isTouchDefault) options.mouseSensitivity = saved;
+        return;
+    }
+    // Touch takes the mouse's default, too, because older accounts had this default for both inputs.
+    if (hasUsedTouch) options.touchSensitivity = saved;
+    if (hasUsedMouse && !isTouchDefault) options.mouseSensitivity = saved;
 }
 
 // ---- saving and applying ----
@@ -228,6 +231,7 @@ void GameOption::SetQualityLevel(int idx) {
     Apply();
 }
 
+// Passes the current options on to graphics, sound and the running match.
 void GameOption::Apply() {
     const Values& options = Current();
     ApplyToGraphics(options);
@@ -323,6 +327,7 @@ OptionData GameOption::ToOptionData() {
     return data;
 }
 
+// Sends the options to the server, and stores volumes and sensitivities on this device.
 void GameOption::Save() {
     QivServerCommon::BaseProtocol::UPDATE_GAME_OPTION update;
     update.OD = ToOptionData();  // options

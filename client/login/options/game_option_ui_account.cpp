@@ -301,6 +301,7 @@ void GameOptionUi::ShowCurrentLanguage() {
     _localizingDropdown->ChangeIndex(isListed ? static_cast<int>(current - languages.begin()) : 0);
 }
 
+// The player has chosen a language in the list.
 void GameOptionUi::OnLocalizingDropdownValueChange(int index) {
     const eLocalizing language = LocalizingSystemManager::SelectableLanguages().at(index).LocalizingType;
     if (language == ServiceManager::Instance().localizingType()) return;
@@ -362,6 +363,7 @@ void GameOptionUi::InitializeRegionUi() {
     ShowCurrentRegion();
 }
 
+// Selects the current region in the list.
 void GameOptionUi::ShowCurrentRegion() {
     const auto regions = ServiceManager::GetRegionInfoList();
     const auto* current = ServiceManager::Instance().CurrentServiceRegion();
