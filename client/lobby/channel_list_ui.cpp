@@ -64,7 +64,8 @@ constexpr int kAlreadyConnected = 100457;  // "This account is already connected
 
 constexpr Colour kFullOutline{0.635f, 0, 0, 1}, kOpenOutline{0.302f, 0.478f, 0.149f, 1};
 
-// Text for the player, by the code with which the lobby server has refused him.
+// The message that tells the player why the lobby server has refused his login. `code` is the server's result
+// code.
 int LoginErrorText(int code) {
     switch (code) {
         case eRtn_User_Duplicate_Connection:
@@ -75,6 +76,18 @@ int LoginErrorText(int code) {
         default:
             return text_id::kConnectionFailed;
     }
+}
+
+// Replaces the player's profile in MyInfo with the lobby server's answer.
+void ReplaceProfile(const ANS_XJ_LOBBY_ENTER& answer) {
+    MyInfo& my = MyInfo::Instance();
+    // Initialize() clears these two keys, and the answer doesn't contain them.
+    const std::string userKey = my.UKey, sessionKey = my.SKey;
+    const std::string &nickname = answer.NN, &newToken = answer.XjTokenNew;
+    const int experience = answer.GD.empty() ? 0 : answer.GD[0];  // the first of the account's counters
+    my.Initialize();
+    my.SetInfo(userKey, nickname, experience, sessionKey);
+    if (!IsBlank(newToken)) my.XjToken = newToken;  // otherwise the old token stays valid
 }
 
 // Fills the inventory and the bags of a player who enters the lobby. A bag is a set of weapons that he can
@@ -88,6 +101,14 @@ void ApplyInventory(const ANS_XJ_LOBBY_ENTER& answer, ItemManager& inventory) {
     for (const InventoryItem& item : ownedItems) ItemManager::CreateItem(item);
     for (int bag = 0; bag < kBagCount; ++bag) inventory.InitBag(bag, {});
     for (const auto& bag : filledBags) inventory.InitBag(bag.Idx, bag.UID);  // bag index
+}
+
+// Shows the missions that the player can do or has completed, unless the servers have switched missions off.
+void ApplyMissions(const ANS_XJ_LOBBY_ENTER& answer) {
+    const auto& openMissions = answer.MD;
+    const auto& completedMissions = answer.CSM;
+    if (!DialogPopup::IsCloseContents(eLoadContents::mission))
+        MissionUI::Login(openMissions, completedMissions);
 }
 
 // Asks the lobby server which packages the player has bought, and which of them still have rewards to
@@ -112,7 +133,8 @@ Ref<ChannelListUi> ChannelListUi::instance() { return ProcessState::Get<CurrentS
 // Shows the channel's name, and whether it has room for another player.
 void ChannelElement::SetChannelInfo(const ChannelListManager::ChannelInfo& info) {
     const int maxUsers = info.MU, currentUsers = info.CCU;
-    const bool isFull = maxUsers > 0 && currentUsers >= maxUsers;
+    const bool hasLimit = maxUsers > 0;
+    const bool isFull = hasLimit && currentUsers >= maxUsers;
     _chNum = info.ChNum;
     _channelName->text = info.ChName;
     _channelState->text = UILabelEx::GetString(isFull ? kChannelFull : kChannelOpen);
@@ -125,7 +147,7 @@ void ChannelElement::OnClick_ConnectBtn() {
 
 // ---- the list ----
 
-// Connects the page buttons. The list stays hidden until there are channels to show.
+// Makes the page buttons call ShowPage(). The list stays hidden until there are channels to show.
 void ChannelListUi::OnCreated() {
     ProcessState::Get<CurrentScreen>().ui = this;
     NotificationManager::SetCurrent(notificationManager);
@@ -159,7 +181,7 @@ void ChannelListUi::ShowList() {
     if (!tweens.empty()) tweens[0]->finished.Set({this, [this] { enableInput = true; }});
 }
 
-// Fills the rows with one page of the channels and hides those that are left over.
+// Shows one page of the channels. Rows without a channel are hidden.
 void ChannelListUi::ShowPage(int page) {
     auto& channelList = ChannelListManager::Instance();
     const int rowCount = static_cast<int>(channelElements.size());
@@ -173,7 +195,7 @@ void ChannelListUi::ShowPage(int page) {
     _pages->Show(page, PageButtons::PageCountFor(channelCount, rowCount));
 }
 
-// Covers the screen while it connects, or fades the cover out.
+// Covers the screen while the client connects to a server, or fades the cover out and removes it.
 void ChannelListUi::ShowWaiting(bool waiting) {
     const auto& coverFade = tweenWaitforConnectRoot;
     SceneObject& cover = coverFade->Owner();
@@ -184,7 +206,8 @@ void ChannelListUi::ShowWaiting(bool waiting) {
     } else if (cover.IsLocallyActive()) {
         coverFade->finished.Set({this, [&cover] { cover.SetActive(false); }});
     }
-    coverFade->Restart(!waiting);  // plays from opaque to transparent
+    const bool fadesOut = !waiting;  // otherwise the cover fades in
+    coverFade->Restart(fadesOut);
 }
 
 // Fetches the list again. If that fails, a popup offers another attempt.
@@ -207,41 +230,45 @@ void ChannelListUi::Reconnect() {
     QivSignalR::AuthHub::Connecting({this, &ChannelListUi::ReqMoverEntry});
 }
 
-// Continues the player's session at the login server, after he has left a channel. The answer has new session
-// keys and the channels.
+// Asks the login server to resume the player's session, after he has left a channel.
 void ChannelListUi::ReqMoverEntry() {
     REQ_CHANNEL_MOVER_ENTRY request;
     request.SKey = MyInfo::Instance().SKey;  // session key
-    const auto onAnswer = [this](const ANS_CHANNEL_MOVER_ENTRY& answer) {
-        if (answer.RS != eRtn_Success) return OnAuthHubError();  // result code
-        MyInfo::Instance().SKey = answer.SKey;                   // session key
-        MyInfo::Instance().HashKey = answer.HashKey;             // needed to enter the lobby
-        ChannelListManager::Instance().SetChannelList(answer.ChList);
-        failedReconnects = 0;
-        ShowList();
-    };
-    Manager::Request<ANS_CHANNEL_MOVER_ENTRY>(eHubType::auth, request, {this, onAnswer},
-                                              Manager::kBlockInput);
+    Manager::Request<ANS_CHANNEL_MOVER_ENTRY>(eHubType::auth, request,
+                                              {this, &ChannelListUi::OnSessionResumed}, Manager::kBlockInput);
 }
 
-// The login server has refused the session: tries again after a pause. After several refusals the session
-// must have ended, so the player has to log in again.
+// The login server has resumed the player's session, or has refused to. Its answer contains new keys for the
+// session, and the channels.
+void ChannelListUi::OnSessionResumed(const ANS_CHANNEL_MOVER_ENTRY& answer) {
+    const bool isRefused = answer.RS != eRtn_Success;  // result code
+    if (isRefused) return OnAuthHubError();
+    MyInfo::Instance().SKey = answer.SKey;        // session key
+    MyInfo::Instance().HashKey = answer.HashKey;  // needed to enter the lobby
+    ChannelListManager::Instance().SetChannelList(answer.ChList);
+    failedReconnects = 0;
+    ShowList();
+}
+
+// The login server has refused to resume the player's session: shows an error, and tries again after a pause.
 void ChannelListUi::OnAuthHubError() {
-    constexpr int kMaxAttempts = 3;
     constexpr float kMessageSeconds = 2;
-    constexpr double kRetryDelay = 3;  // seconds
-    int& lastMessage = sendingMessageID;
-    MessageManager::ReleaseMessage(lastMessage);  // the new one replaces it
-    lastMessage = MessageManager::ShowError(text_id::kConnectionFailed, kMessageSeconds);
-    const auto retry = [this] {
-        Manager::Close(eConnectAddressType::auth);
-        ++failedReconnects;
-        if (failedReconnects < kMaxAttempts)
-            Reconnect();
-        else
-            Define::QivClient()->ReturnToLogin();
-    };
-    CallLater(kRetryDelay, {this, retry});
+    constexpr double kRetryDelay = 3;                  // seconds
+    MessageManager::ReleaseMessage(sendingMessageID);  // the new message replaces the last one
+    sendingMessageID = MessageManager::ShowError(text_id::kConnectionFailed, kMessageSeconds);
+    CallLater(kRetryDelay, {this, &ChannelListUi::ReconnectOrReturnToLogin});
+}
+
+// Connects to the login server again. After several refusals it is likely that the player's session has
+// expired, so he has to log in again.
+void ChannelListUi::ReconnectOrReturnToLogin() {
+    constexpr int kMaxAttempts = 3;
+    Manager::Close(eConnectAddressType::auth);
+    ++failedReconnects;
+    if (failedReconnects < kMaxAttempts)
+        Reconnect();
+    else
+        Define::QivClient()->ReturnToLogin();
 }
 
 // ---- into the lobby ----
@@ -249,7 +276,7 @@ void ChannelListUi::OnAuthHubError() {
 // Connects to the lobby server of the channel that the player has chosen. All later connections use this
 // channel's servers, too.
 void ChannelListUi::EnterChannel(int chNum) {
-    if (!enableInput) return;
+    if (!enableInput) return;  // the list still opens, or the player is entering a channel already
     auto& channelList = ChannelListManager::Instance();
     const bool isListed = std::ranges::count(channelList.chList, chNum, &ChannelInfo::ChNum) > 0;
     if (!isListed)
@@ -263,11 +290,11 @@ void ChannelListUi::EnterChannel(int chNum) {
     QivSignalR::LobbyHub::Connecting({this, &ChannelListUi::ReqLobbyEnter});
 }
 
-// Locks the list while the player enters a channel.
+// Enables or disables all buttons of the list. They are disabled while the player enters a channel.
 void ChannelListUi::SetButtonsEnabled(bool enabled) {
     enableInput = enabled;
     for (const auto& button : goRoot->FindAllInDescendants<Button>()) button->SetEnabled(enabled);
-    if (enabled) ShowPage(0);  // disables the arrows again that lead nowhere
+    if (enabled) ShowPage(0);  // disables the page arrows that lead to no page
 }
 
 // Asks the lobby server for the player's data, once the client is connected to it.
@@ -292,33 +319,26 @@ void ChannelListUi::ResLobbyEnter(const LobbyEnter& answer) {
     OnSuccessLogin();
 }
 
-// Replaces all that the client knows about the player with the lobby server's answer. Only his two keys are
-// kept, because the answer doesn't contain them.
+// Replaces all that the client knows about the player with the lobby server's answer.
 void ChannelListUi::ApplyLobbyEnter(const LobbyEnter& answer) {
-    MyInfo& my = MyInfo::Instance();
-    const std::string userKey = my.UKey, sessionKey = my.SKey;
-    const std::string& nickname = answer.NN;
-    const int experience = answer.GD.empty() ? 0 : answer.GD[0];  // the first of the account's counters
     const auto& gameInfo = answer.GI;
-    const bool hasNewMail = gameInfo.INM == 1;  // new mail
+    const int selectedBag = gameInfo.LBP;
+    const auto characterID = gameInfo.CUID;
+    const std::string& clanKey = gameInfo.CU;
+    const bool hasNewMail = gameInfo.INM == 1;
 
     ItemManager::Clear("");  // the items of all accounts
-    ItemManager& inventory = ItemManager::Get(userKey);
-    inventory.currentBagIndex = gameInfo.LBP;  // selected bag
-    inventory.currentCharacterUID = gameInfo.CUID;
-    my.Initialize();
-    my.SetInfo(userKey, nickname, experience, sessionKey);
-    if (!IsBlank(answer.XjTokenNew)) my.XjToken = answer.XjTokenNew;
+    ItemManager& inventory = ItemManager::Get(MyInfo::Instance().UKey);
+    inventory.currentBagIndex = selectedBag;
+    inventory.currentCharacterUID = characterID;
+    ReplaceProfile(answer);
     ApplyInventory(answer, inventory);
 
-    MyClanInfo::Instance().SetClanUkey(gameInfo.CU);
+    MyClanInfo::Instance().SetClanUkey(clanKey);
     GameOption::UpdateOptionData(answer.OD);  // game options
     if (hasNewMail) Define::isNewMail() = true;
     LobbyEventManager::SetGameEventInfo(answer.ES);  // current events
-    const auto& openMissions = answer.MD;
-    const auto& completedMissions = answer.CSM;
-    if (!DialogPopup::IsCloseContents(eLoadContents::mission))
-        MissionUI::Login(openMissions, completedMissions);
+    ApplyMissions(answer);
     RequestPackages();
 }
 
@@ -334,8 +354,8 @@ void ChannelListUi::OnSuccessLogin() {
     RunCoroutine(WaitforDownload());
 }
 
-// Waits for the downloads, then connects to the game server. The request for the server's time runs
-// meanwhile, because the connection doesn't depend on it.
+// Waits for the downloads, and then connects to the game server. It doesn't wait for the answer about the
+// server's time, because the game server can be reached without it.
 Coroutine ChannelListUi::WaitforDownload() {
     while (Define::QivDataLoader()->IsDownloading()) co_await EndOfFrame();
     Alarm::instance().Request_ServerTime({});

@@ -11,12 +11,17 @@
 #include "client/net/channel_list_manager.h"
 #include "engine/ui/tweens.h"
 
-namespace QivServerCommon::LobbyProtocol {
+namespace QivServerCommon {
+namespace AuthProtocol {
+struct ANS_CHANNEL_MOVER_ENTRY;
+}
+namespace LobbyProtocol {
 struct ANS_XJ_LOBBY_ENTER;
 }
+}  // namespace QivServerCommon
 class NotificationManager;
 
-// A row of the list.
+// A row of the channel list: shows one channel.
 class ChannelElement : public engine::Component {
 public:
     engine::Ref<engine::Label> _channelName, _channelState;
@@ -56,7 +61,9 @@ private:
 
     void Reconnect();
     void ReqMoverEntry();
+    void OnSessionResumed(const QivServerCommon::AuthProtocol::ANS_CHANNEL_MOVER_ENTRY& answer);
     void OnAuthHubError();
+    void ReconnectOrReturnToLogin();
 
     void ReqLobbyEnter();
     void ResLobbyEnter(const LobbyEnter& answer);

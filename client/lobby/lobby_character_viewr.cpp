@@ -41,8 +41,9 @@ void LobbyCharacterViewr::OnCreated() {
 
 void LobbyCharacterViewr::OnDestroyed() { ReleaseModel(); }
 
-// Returns the model to the factory's pool. Matches take models from there and expect them to look where the
-// player aims, which the lobby has switched off.
+// Returns the character's model to the factory's pool. AttachModel() has switched off that the model looks
+// where its player aims. Matches take their models from the same pool and need that, so it is switched on
+// again.
 void LobbyCharacterViewr::ReleaseModel() {
     if (characterObj) characterObj->SetLookIKActive(true);
     Define::QivGVModelFactory().Remove3rdPlayer(std::exchange(characterObj, nullptr));
@@ -79,7 +80,7 @@ void LobbyCharacterViewr::PreviewCostume(int costumeItemID) {
 
 // Shows this character with this weapon as soon as both have been downloaded.
 void LobbyCharacterViewr::Show(int characterItemID, int weaponItemID) {
-    isShown = true;
+    shouldBeVisible = true;
     if (weaponItemID > 0) weaponID = weaponItemID;
     if (characterItemID > 0) SetCharacter(characterItemID);
     coWaitWeaponDownloadAssets.Stop();
@@ -88,7 +89,7 @@ void LobbyCharacterViewr::Show(int characterItemID, int weaponItemID) {
 
 // Hides the character. A download that still runs goes on, but its result stays hidden, too.
 void LobbyCharacterViewr::Off() {
-    isShown = false;
+    shouldBeVisible = false;
     if (characterObj) characterObj->Owner().SetActive(false);
     if (DragObject) DragObject->Owner().SetActive(false);
 }
@@ -106,7 +107,7 @@ bool LobbyCharacterViewr::AttachModel() {
     if (!model) return false;
     ReleaseModel();
     characterObj = model;
-    model->ModelClear();
+    model->ModelClear();  // removes what the last user of the model has changed
     model->WearCostumes(costumes);
     model->SetLookIKActive(false);  // in matches he looks where the player aims
     model->Show();
@@ -118,10 +119,17 @@ bool LobbyCharacterViewr::AttachModel() {
     return true;
 }
 
-// Whether the model of `characterID` is shown. If it has been downloaded meanwhile, it is attached now.
-bool LobbyCharacterViewr::HasWantedModel() {
+// Attaches the model of `characterID`, unless it is attached already. Returns false if the model hasn't been
+// downloaded yet.
+bool LobbyCharacterViewr::AttachWantedModel() {
     if (characterObj && characterObj->_itemID == characterID) return true;
     return AttachModel();
+}
+
+// Whether the character and his weapon have been downloaded. The character's model is attached as soon as it
+// is there.
+bool LobbyCharacterViewr::AreModelsLoaded() {
+    return AttachWantedModel() && Define::QivGVModelFactory().IsCompleteLoadingWeaponAssets(weaponID);
 }
 
 // Waits until character and weapon have been downloaded, puts the weapon into the character's hands and shows
@@ -131,7 +139,7 @@ Coroutine LobbyCharacterViewr::LoadAndEquipWeapon() {
     auto& factory = Define::QivGVModelFactory();
     const double deadline = World::current->clock.realTime + kTimeout;
     if (!factory.IsCompleteLoadingWeaponAssets(weaponID)) factory.DownloadWeaponAssets(weaponID, {});
-    while (!HasWantedModel() || !factory.IsCompleteLoadingWeaponAssets(weaponID)) {
+    while (!AreModelsLoaded()) {
         if (World::current->clock.realTime > deadline) {
             QivLog::LogError("can't load character " + std::to_string(characterID) + " with weapon " +
                              std::to_string(weaponID));
@@ -142,8 +150,8 @@ Coroutine LobbyCharacterViewr::LoadAndEquipWeapon() {
     const auto& currentWeapon = characterObj->weaponObj;
     const bool needsWeapon = !currentWeapon || currentWeapon->_itemID != weaponID;
     if (needsWeapon) GiveWeapon(characterObj, weaponID);
-    const bool isHidden = !characterObj->Owner().IsLocallyActive();
-    if (isShown && (needsWeapon || isHidden)) ShowCharacter();
+    const bool isModelHidden = !characterObj->Owner().IsLocallyActive();
+    if (shouldBeVisible && (needsWeapon || isModelHidden)) ShowCharacter();
 }
 
 // Makes the character visible in a pose that suits his weapon.
@@ -154,36 +162,48 @@ void LobbyCharacterViewr::ShowCharacter() {
     characterObj->PlayAnimState(GetLobbyIdleName(), kBodyLayer);
 }
 
-// Plays the arms' animation over the pose: at random intervals in the idle states, otherwise once.
+// Plays an animation of the arms on top of the body's animation. In the states Idle and Ready it repeats at
+// random intervals, in the others it plays once. The animation is the same in all states.
 Coroutine LobbyCharacterViewr::AnimationStart() {
     using enum LobbyCharacterAnimation;
     constexpr double kAnimationSeconds = 3;
     constexpr float kMinPause = 10, kMaxPause = 20;                // seconds
     if (!characterObj || CurrentAnimationState == Max) co_return;  // Max: no animation
+    constexpr const char* kArmsAnimation = "idle";
     const bool repeats = CurrentAnimationState == Idle || CurrentAnimationState == Ready;
     const auto animator = characterObj->GetAnimator();
     if (animator) animator->SetLayerWeight(kArmsLayer, 1);
     double pause = 0;  // the first repetition follows at once
     while (characterObj) {
-        characterObj->PlayAnimState("idle", kArmsLayer);
+        characterObj->PlayAnimState(kArmsAnimation, kArmsLayer);
         if (!repeats) co_return;
         co_await Seconds(pause + kAnimationSeconds);
         pause = Random::Instance().NextFloat(kMinPause, kMaxPause);
     }
 }
 
-// Name of the animation in which the character stands with his weapon. The weapon table lists one or several,
-// separated by commas; one of them is chosen at random.
+namespace {
+
+constexpr const char* kDefaultIdleAnimation = "lobby_idle_1";
+
+// Picks one name at random from a list like "lobby_idle_1,lobby_idle_2".
+std::string PickIdleAnimation(const std::string& commaSeparatedNames) {
+    std::vector<std::string> names;
+    std::istringstream list(commaSeparatedNames);
+    for (std::string name; std::getline(list, name, ',');) names.push_back(name);
+    if (names.empty()) return kDefaultIdleAnimation;
+    return names[Random::Instance().NextInt(0, static_cast<int>(names.size()))];
+}
+
+}  // namespace
+
+// Name of the animation in which the character stands with his weapon. If the weapon table lists several for
+// the weapon, one of them is picked at random.
 std::string LobbyCharacterViewr::GetLobbyIdleName() const {
-    constexpr const char* kDefaultAnimation = "lobby_idle_1";
     const auto* weapon = GameData::FindWeapon(weaponID);
     if (!weapon) {
         QivLog::LogError(Owner().name + ".ShowCharacter [ WeaponInfo is null] " + std::to_string(weaponID));
-        return kDefaultAnimation;
+        return kDefaultIdleAnimation;
     }
-    std::vector<std::string> names;
-    std::istringstream list(weapon->LobbyIdleAnimation);
-    for (std::string name; std::getline(list, name, ',');) names.push_back(name);
-    if (names.empty()) return kDefaultAnimation;
-    return names[Random::Instance().NextInt(0, static_cast<int>(names.size()))];
+    return PickIdleAnimation(weapon->LobbyIdleAnimation);
 }

@@ -10,7 +10,7 @@ class QivGVModelObject;
 
 class LobbyCharacterViewr : public engine::Component {
 public:
-    engine::Ref<UiDrag> DragObject;             // the area that takes the finger
+    engine::Ref<UiDrag> DragObject;             // the area in which the player drags to turn the character
     engine::Ref<engine::SceneObject> ModelPos;  // parent of the character's model
     HAS_FIELDS(LobbyCharacterViewr)
 
@@ -31,7 +31,8 @@ private:
 
     void SetCharacter(int id);
     bool AttachModel();
-    bool HasWantedModel();
+    bool AreModelsLoaded();
+    bool AttachWantedModel();
     void ReleaseModel();
     engine::Coroutine LoadAndEquipWeapon();
     void ShowCharacter();
@@ -40,6 +41,6 @@ private:
     engine::Ref<QivGVModelObject> characterObj;
     int characterID = 0, weaponID = 0;  // item ids of what Show() asked for; they may still be downloading
     std::vector<int> costumes;          // item ids of what the character wears
-    bool isShown = false;               // whether the character appears as soon as he has been downloaded
+    bool shouldBeVisible = false;       // whether the character appears as soon as he has been downloaded
     engine::CoroutineHandle coWaitWeaponDownloadAssets;
 };

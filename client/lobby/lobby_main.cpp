@@ -49,6 +49,9 @@ constexpr int kRejoinQuestion = 110861;     // "Your match is still running. Go 
 // Up to these levels, the page shows beginners the way to the training, and then to "Quick match".
 constexpr int kLastTrainingHintLevel = 3, kLastQuickPlayHintLevel = 5;
 
+// Whether the servers offer clans at present. They can switch off a feature for all players.
+bool AreClansAvailable() { return !DialogPopup::IsCloseContents(eLoadContents::clan); }
+
 void SendAnalytics(const std::string& event) {
     if (auto* analytics = PlatformDependency::Elements::analytics())
         analytics->SendEventMessage(event, {{"NickName", MyInfo::Instance().NickName}});
@@ -58,7 +61,8 @@ void OpenPage(eLoadContents page, const std::string& argument = "") {
     LobbyScene::instance()->LoadContents(page, argument);
 }
 
-// Opens a room's page, where the countdown can begin by itself.
+// Opens the page of a room. With `startsByItself`, the countdown begins there without a press on the start
+// button.
 void OpenRoom(eLoadContents page, bool startsByItself) {
     OpenPage(page, startsByItself ? GameRoomUi::kAutoStart : "");
 }
@@ -67,21 +71,30 @@ void OpenRoom(eLoadContents page, bool startsByItself) {
 
 // ---- the page ----
 
-// Opens the page and fills it with the player's profile and clan. On iOS it has no buttons for the shop.
-// `showStartFunc` runs when the page becomes visible.
+// Opens the page and fills it with the player's profile and clan. `showStartFunc` runs when the page becomes
+// visible.
 void LobbyMain::Enter(ContentsInfo* contentsInfo, Handler<> showStartFunc) {
-    const bool hasStore = ServiceManager::Instance().servicePlatform != eServicePlatform::mobile_ios;
-    for (const auto& button : {storeBtn, specialBtn})
-        if (button) button->SetActive(hasStore);
+    ShowStoreButtons();
     UiContents::Enter(contentsInfo, std::move(showStartFunc));
     UpdateUI_Profile();
     ServiceManager::Instance().localizing.onLanguageChanged.Add({this, &LobbyMain::UpdateTexts});
-    if (!DialogPopup::IsCloseContents(eLoadContents::clan)) {
-        Clan_Interwork::Instance()._clanHub._LobbyClanUiUpdate = {this, &LobbyMain::UpdateUI_Clan};
-        Clan_Interwork::ConnectClanHub(-1);  // the number is ignored
-    }
+    if (AreClansAvailable()) FollowClanChanges();
     UpdateUI_Clan();
     ShowGuidButton();  // hints for beginners, and a mark for package rewards
+}
+
+// Shows the buttons that lead into the shop, except on iOS, where the lobby doesn't offer them.
+void LobbyMain::ShowStoreButtons() {
+    const bool hasStore = ServiceManager::Instance().servicePlatform != eServicePlatform::mobile_ios;
+    for (const auto& button : {storeBtn, specialBtn})
+        if (button) button->SetActive(hasStore);
+}
+
+// Connects to the clan server, and updates the shown clan whenever that server reports a change.
+void LobbyMain::FollowClanChanges() {
+    constexpr int kIgnored = -1;  // ConnectClanHub() doesn't use its argument
+    Clan_Interwork::Instance()._clanHub._LobbyClanUiUpdate = {this, &LobbyMain::UpdateUI_Clan};
+    Clan_Interwork::ConnectClanHub(kIgnored);
 }
 
 // Shows the page with the player's character, and whatever is new: mail, events and daily rewards. Returns
@@ -97,8 +110,9 @@ bool LobbyMain::Show() {
     }
     lobby->SetLobbyMainIndicator();  // marks the shop and the inventory if they have new items
     if (lobbyEventUI) lobbyEventUI->Show();
-    AttendanceEventDataHandler::Instance().Init();  // requests the daily rewards again when they are needed
-    OpenEventManager::Instance().InitOpenEvent();   // opens popups about what is new
+    // Forgets the daily rewards, so that they are requested again the next time they are needed.
+    AttendanceEventDataHandler::Instance().Init();
+    OpenEventManager::Instance().InitOpenEvent();  // opens popups about what is new
     return true;
 }
 
@@ -108,40 +122,53 @@ void LobbyMain::Hide() {
     if (const auto lobby = LobbyScene::instance()) lobby->Hide3DCharacter();
 }
 
-// Reacts to what can change while the page is open. A match that the player has left early brings its
-// experience only when it ends, and at midnight there are new daily rewards.
+// Reacts to what can change while the page is open: another player wants to play, new daily rewards come at
+// midnight, or the player gets experience.
 void LobbyMain::OnFrame() {
     const auto lobby = LobbyScene::instance();
-    // A popup that opened now would be closed by a page that is loading, or would close the open one.
+    // While a page loads, no popup may open, because the page would close it. While a popup is open, a second
+    // one would close it.
     const bool isPageLoading = Ui::current && Ui::current->isBlocked;
     if (!lobby || isPageLoading || lobby->uiContentsLoader->IsOpenPopup()) return;
     // MatchFinder has found another player during a training, and the player wants to join him.
     if (MatchFinder::Instance().ConsumeJoinRequest()) return OnClickUiBtn_QuickPlay();
-    if (PopupManager::IsShowingPopup()) return;  // the player has to answer it first
+    if (PopupManager::IsShowingPopup()) return;  // the player has to answer the open popup first
     auto& events = OpenEventManager::Instance();
     if (events.isNewDay) return events.InitOpenEvent();
     const int shownExperience = myTotalExp;
-    const bool hasNewExperience = shownExperience != MyInfo::Instance().CurExp;
-    if (!hasNewExperience) return;
+    if (shownExperience != MyInfo::Instance().CurExp) ShowNewExperience();
+}
+
+// The player's experience has changed while the page is open. That happens after he has left a match early,
+// because he gets the experience only when the match ends.
+void LobbyMain::ShowNewExperience() {
     UpdateUI_Profile();
     ShowGuidButton();
-    events.AddAndOpenEvent(eLobbyEvent::levelup);
+    OpenEventManager::Instance().AddAndOpenEvent(eLobbyEvent::levelup);  // opens only if there is a reward
 }
+
+namespace {
+
+// How far the player has come from his level to the next one, from 0 to 1. It is 1 at the highest level.
+float LevelProgress(const QivData::ExpInfoTable::Info& level, int experience) {
+    if (level.IsMaxLevel()) return 1;
+    const auto levelLength = static_cast<float>(level.Value);  // experience from this level to the next
+    return static_cast<float>(level.ExpWithinLevel(experience)) / levelLength;
+}
+
+}  // namespace
 
 // Shows name, level and progress to the next level, if the player's experience has changed.
 void LobbyMain::UpdateUI_Profile() {
     const MyInfo& my = MyInfo::Instance();
     const auto* levels = QivData::GameData::getExpInfoTable();
     const auto* level = levels ? levels->FindLevelByExp(my.CurExp) : nullptr;
-    int& shownExperience = myTotalExp;
-    const bool isUpToDate = shownExperience == my.CurExp;
-    shownExperience = my.CurExp;
+    const bool isUpToDate = myTotalExp == my.CurExp;
+    myTotalExp = my.CurExp;  // the experience that the page shows
     if (isUpToDate || !level) return;
     nickName->text = my.NickName;
     levelValue = level->Level;
-    const auto levelLength = static_cast<float>(level->Value);  // experience from this level to the next
-    float progress = 1;                                         // at the highest level
-    if (!level->IsMaxLevel()) progress = static_cast<float>(level->ExpWithinLevel(my.CurExp)) / levelLength;
+    const float progress = LevelProgress(*level, my.CurExp);
     levelProgressBar->value = progress;
     expText->text = level->IsMaxLevel() ? "" : Format("{0}%", static_cast<int>(progress * 100));
     UpdateTexts();
@@ -153,11 +180,12 @@ void LobbyMain::UpdateTexts() {
     if (lobbyEventUI && lobbyEventUI->Owner().IsActive()) lobbyEventUI->Show();
 }
 
-// Shows the player's clan, if he has one and clans aren't closed.
+// Shows the player's clan, if he has one and the servers haven't switched off clans.
 void LobbyMain::UpdateUI_Clan() {
     if (!clanRoot) return;
     const MyClanInfo& clan = MyClanInfo::Instance();
-    clanRoot->SetActive(!DialogPopup::IsCloseContents(eLoadContents::clan) && !clan.Ukey.empty());
+    const bool hasClan = !clan.Ukey.empty();
+    clanRoot->SetActive(AreClansAvailable() && hasClan);
     if (clanName) clanName->text = clan.ClanName;
     if (clanMarkUI) clanMarkUI->SetClanMark(clan.MarkInfo);
 }
@@ -181,24 +209,37 @@ void LobbyMain::OnClickUiBtn_QuickPlay() {
     SendAnalytics("QuickPlay");
 }
 
-// Opens the room that the servers have found. If nobody else waits for a match, the player trains against
-// bots meanwhile, and MatchFinder tells him when another player comes.
+namespace {
+
+// Opens the room that the servers have found for "Quick match".
+void OpenQuickMatchRoom() {
+    constexpr float kMessageSeconds = 5;
+    // If the match runs already, the player had lost his connection to it, and returns at once.
+    const bool returnsToMatch = GameRoom::currentRoomInfo().S == eRoom_Playing;  // state of the room
+    const bool isFirstInRoom = GameRoom::sData().Count() == 1;
+    if (isFirstInRoom) MessageManager::AddMessage(kFirstInRoom, kMessageSeconds);
+    OpenRoom(eLoadContents::quickjoin, returnsToMatch);
+}
+
+// Nobody else waits for a match: the player trains against bots, until MatchFinder tells him that another
+// player has come.
+void TrainWhileSearching() {
+    constexpr float kMessageSeconds = 4;
+    constexpr bool kStartsByItself = true;
+    MessageManager::AddMessage(kNobodyWaiting, kMessageSeconds);
+    MatchFinder::Instance().StartSearch();
+    OpenRoom(eLoadContents::training, kStartsByItself);
+}
+
+}  // namespace
+
+// The servers have answered the search for a match.
 void LobbyMain::OnQuickJoinRequestResult(int code) {
-    constexpr float kFirstInRoomSeconds = 5, kNobodyWaitingSeconds = 4;
+    const bool hasFoundRoom = code == eRtn_Success;
+    const bool isNobodyWaiting = code == eRtn_Room_User_Go_To_Training;
     _searchOverlay.reset();
-    if (code == eRtn_Success) {
-        // If the match runs already, the player had lost his connection to it, and returns at once.
-        const bool returnsToMatch = GameRoom::currentRoomInfo().S == eRoom_Playing;  // state of the room
-        const bool isFirstInRoom = GameRoom::sData().Count() == 1;
-        if (isFirstInRoom) MessageManager::AddMessage(kFirstInRoom, kFirstInRoomSeconds);
-        return OpenRoom(eLoadContents::quickjoin, returnsToMatch);
-    }
-    if (code == eRtn_Room_User_Go_To_Training) {
-        MessageManager::AddMessage(kNobodyWaiting, kNobodyWaitingSeconds);
-        MatchFinder::Instance().StartSearch();
-        constexpr bool kStartsByItself = true;
-        return OpenRoom(eLoadContents::training, kStartsByItself);
-    }
+    if (hasFoundRoom) return OpenQuickMatchRoom();
+    if (isNobodyWaiting) return TrainWhileSearching();
     ShowRoomError(code);
     if (code == eRtn_JoinRoom_Already_Join_User) LobbyScene::instance()->ContentsToBack();
 }

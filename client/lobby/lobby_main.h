@@ -37,6 +37,9 @@ private:
     void OnFrame() override;
     void UpdateUI_Profile();
     void UpdateUI_Clan();
+    void ShowStoreButtons();
+    void FollowClanChanges();
+    void ShowNewExperience();
     void UpdateTexts();
     void ShowGuidButton();
     void OnQuickJoinRequestResult(int code);

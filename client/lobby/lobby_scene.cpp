@@ -72,7 +72,7 @@ constexpr int kLeaveRoomQuestion = 110855;     // "Leave this room?"
 constexpr int kLeaveChannelQuestion = 100815;  // "Leave this channel?"
 constexpr int kNoDailyReward = 110910;         // "There is no daily reward right now."
 
-// How the lobby opens a page; see ContentsInfo.
+// What belongs to a page of the lobby: its layout, background, menu button and title. See ContentsInfo.
 struct Page {
     eLoadContents openEvent;
     const char *contentsKey, *background = "", *btnName = "";
@@ -135,8 +135,8 @@ struct LobbyScene::State {
 // Menu buttons that show that their page has something new, until the player presses the button or nothing
 // new is left.
 struct LobbyScene::NewIndicators {
-    bool isShowNewShopItems = false;              // the player has seen the shop's new items
-    std::vector<std::string> newEventIndicators;  // keys of the other buttons
+    bool isShowNewShopItems = false;              // whether the player has seen the shop's new items
+    std::vector<std::string> newEventIndicators;  // keys of the menu buttons whose pages have something new
 
     static NewIndicators& Instance() { return AccountState::Of<NewIndicators>(); }
 };
@@ -179,23 +179,30 @@ void LobbyScene::OnCreated() {
 // The player has entered the lobby: opens its first page, and catches up on what has waited for him. Expired
 // items are removed, and purchases that were interrupted are completed.
 void LobbyScene::OnStart() {
+    // The player may lose the guns in his bag that way. Another bag is chosen then.
     ItemManager::RequestExpiredItemRemoval({this, &BagPreset::SwitchToArmedBag});
     LoadContents(startContentsKey, "");
-    SetContentsIconState();
-    ApplyNewEventIndicator();
+    SetContentsIconState();    // marks the menu buttons whose pages are closed
+    ApplyNewEventIndicator();  // marks the menu buttons whose pages have something new
     if (bgm) bgm->Play();
     ShowChannel();
     ServiceManager::Instance().localizing.onLanguageChanged.Add({this, &LobbyScene::ShowChannel});
     // Fetches the reward for a player who has come here from a push message.
     if (auto* pushMessages = Elements::pushMessage()) pushMessages->SendPushReward();
     OpenForumOnFirstVisit();
+    CompleteInterruptedPurchases();
+    QivSignalR::GameHub::SetSyncLobby();  // from now on, the game server's messages are handled
+}
+
+// Completes purchases that the player has paid, but for which he hasn't received the items yet. Touches are
+// blocked meanwhile.
+void LobbyScene::CompleteInterruptedPurchases() {
     auto* const purchases = Elements::iap();
     const bool hasInterruptedPurchases = purchases && purchases->hasConsumeList();
-    if (hasInterruptedPurchases) {
-        SetUserEventClose(true);  // blocks all touches during the purchase
-        purchases->ConsumeProcess();
-    }
-    QivSignalR::GameHub::SetSyncLobby();
+    if (!hasInterruptedPurchases) return;
+    constexpr bool kBlockTouches = true;
+    SetUserEventClose(kBlockTouches);
+    purchases->ConsumeProcess();
 }
 
 // Opens the players' forum when the player comes from the channel list, but not after each match.
@@ -248,7 +255,7 @@ void LobbyScene::ShowChannel() {
             Format("{0}. {1}", UILabelEx::GetString(kChannel), MyInfo::Instance().channelNum);
 }
 
-// The main page that is open, without popups and add-ons on top; `none` while there isn't any.
+// The main page that is open, which can have popups and add-ons on top. `none` if no page is open.
 eLoadContents LobbyScene::MainPage() const {
     const auto* main = uiContentsLoader->GetMainContents();
     return main ? main->contentsInfo.openEvent : none;
@@ -260,7 +267,8 @@ void LobbyScene::OnExitCommand() {
     const eLoadContents page = MainPage();
     if (uiContentsLoader->IsOpenPopup()) return ContentsToBack();
     if (page == lobbymain) return OnClickBackToChannel();
-    // The inventory contains the bag, so that both close together. In a room, the bag covers the rules.
+    // The bag is a page that belongs to the inventory page, and closes with it. In a room, the bag's page
+    // lies over the room's rules, and closes alone.
     const bool isBagOnTop = page != inven && uiContentsLoader->GetContent(bagpreset);
     if (isBagOnTop) return CloseContentsByContentsKey(bagpreset);
     ConfirmLeavingRoom({this, &LobbyScene::ContentsToBack});
@@ -286,38 +294,43 @@ bool IsClosedByServers(eLoadContents page) {
     return dialogs ? dialogs->ContentsClose(page) : DialogPopup::IsCloseContents(page);
 }
 
+// Tells the player that a page can't be opened, because the game's content lacks its layout.
+void ShowMissingPageError(const ContentsInfo& page) {
+    QivLog::LogWarning("no layout for page " + page.contentsKey);
+    MessageManager::ShowError(text_id::kNotOpenYet, MessageManager::kErrorSeconds);
+}
+
 }  // namespace
 
 // Opens a page, unless the servers have closed it or the game's content lacks its layout.
 //
-// `argm` is handed on with the page. Its first word can make the page a popup or an add-on, which both lie
-// over a main page, see ContentsInfo. The page itself reads the rest, for example which goods the shop is to
-// show first.
-void LobbyScene::LoadContents(eLoadContents openEvent, const std::string& argm, Handler<> closed) {
-    if (IsClosedByServers(openEvent)) return;
-    const ContentsInfo* const page = GetContentStaticInfo(openEvent);
-    if (page && !HasPage(page->contentsKey)) {  // the present page stays open
-        QivLog::LogWarning("no layout for page " + page->contentsKey);
-        MessageManager::ShowError(text_id::kNotOpenYet, MessageManager::kErrorSeconds);
-        return;
-    }
+// `arguments` is a list like "popup,12". If its first word is "popup" or "addon", the page opens over the
+// main page instead of replacing it, see ContentsInfo. The page itself reads the rest, for example which
+// items the shop is to show first.
+void LobbyScene::LoadContents(eLoadContents pageId, const std::string& arguments, Handler<> onClosed) {
+    if (IsClosedByServers(pageId)) return;
+    const ContentsInfo* const page = GetContentStaticInfo(pageId);
+    if (page && !HasPage(page->contentsKey))
+        return ShowMissingPageError(*page);  // the present page stays open
     curContentsInfo = page;
-    if (!page) return;
+    if (!page) return;  // there is no page with this id
     ContentsInfo opening = *page;
-    opening.argm = argm;
-    opening.CloseUiEvent = std::move(closed);
+    opening.argm = arguments;
+    opening.CloseUiEvent = std::move(onClosed);
+    const bool isMainPage = opening.IsMain();  // depends on the first argument
+    if (isMainPage) ShowMenuFor(*page);
+    ShowBackgroundOf(*page);
 
-    if (opening.IsMain()) ShowMenuFor(*page);
-    SetLobbyBackGroundActive(true);
-    SetLobbyTopBarActive(true);
-    if (sceneBackgroundLoader) sceneBackgroundLoader->SetTexture(page->background);
-
-    // Runs when the page has been loaded. By then, the player may have opened another page.
-    const auto openAddOn = [this] {
-        if (curContentsInfo && curContentsInfo->addOn != none) LoadContents_addon(curContentsInfo->addOn);
-    };
+    Handler<> onLoaded;
     const bool hasAddOn = page->addOn != none;
-    uiContentsLoader->Load(std::move(opening), hasAddOn ? Handler<>(this, openAddOn) : Handler<>());
+    if (hasAddOn) onLoaded = {this, &LobbyScene::OpenAddOnOfCurrentPage};
+    uiContentsLoader->Load(std::move(opening), onLoaded);
+}
+
+// A page with an add-on has been loaded: opens the add-on. The player may have opened another page meanwhile,
+// so the add-on of the current page counts.
+void LobbyScene::OpenAddOnOfCurrentPage() {
+    if (curContentsInfo && curContentsInfo->addOn != none) LoadContents_addon(curContentsInfo->addOn);
 }
 
 // Shows the title and the buttons around a main page. Only the first page has the menu.
@@ -330,14 +343,19 @@ void LobbyScene::ShowMenuFor(const ContentsInfo& page) {
     SelectMenu(page.btnName);
 }
 
-void LobbyScene::LoadContents_popup(eLoadContents openEvent, const std::string& argm, Handler<> closed) {
-    const std::string popupMark = ContentsInfo::kPopup;
-    LoadContents(openEvent, argm.empty() ? popupMark : popupMark + "," + argm, std::move(closed));
+// Shows the bar at the top of the lobby, and the picture behind the page.
+void LobbyScene::ShowBackgroundOf(const ContentsInfo& page) {
+    SetLobbyBackGroundActive(true);
+    SetLobbyTopBarActive(true);
+    if (sceneBackgroundLoader) sceneBackgroundLoader->SetTexture(page.background);
 }
 
-void LobbyScene::LoadContents_addon(eLoadContents openEvent) {
-    LoadContents(openEvent, ContentsInfo::kAddon);
+void LobbyScene::LoadContents_popup(eLoadContents pageId, const std::string& arguments, Handler<> onClosed) {
+    const std::string popupMark = ContentsInfo::kPopup;
+    LoadContents(pageId, arguments.empty() ? popupMark : popupMark + "," + arguments, std::move(onClosed));
 }
+
+void LobbyScene::LoadContents_addon(eLoadContents pageId) { LoadContents(pageId, ContentsInfo::kAddon); }
 
 void LobbyScene::CloseContentsByContentsKey(const std::string& contentsKey) {
     uiContentsLoader->CloseContentsByContentsKey(contentsKey);
@@ -377,7 +395,8 @@ void LobbyScene::OnClickUiBtn_mission() { OpenIfAvailable(mission, ContentsInfo:
 void LobbyScene::OnClickUiBtn_clan() { OpenIfAvailable(clan, ContentsInfo::kPopup); }
 void LobbyScene::OnClickUiBtn_attendanceEvent() { OpenEventPopup(); }
 void LobbyScene::OnClickUiBtn_option() {
-    if (!IsOpenPopupContent(option)) LoadContents_popup(option, "");
+    const bool isOpen = IsOpenPopupContent(option);
+    if (!isOpen) LoadContents_popup(option, "");
 }
 
 // Opens the shop where the player can buy this currency, after he has agreed to leave his room.
@@ -397,12 +416,13 @@ void LobbyScene::OpenEventPopup() {
     AttendanceEventDataHandler::Instance().SendEventList({this, onListReceived});
 }
 
-// Opens a page, or tells the player that the servers have closed it.
-void LobbyScene::OpenIfAvailable(eLoadContents page, const std::string& argm) {
+// Opens a page. If the servers have closed it, a short message tells the player, in place of the dialog that
+// LoadContents() would open.
+void LobbyScene::OpenIfAvailable(eLoadContents page, const std::string& arguments) {
     if (DialogPopup::IsCloseContents(page))
         MessageManager::ShowError(text_id::kNotOpenYet, MessageManager::kErrorSeconds);
     else
-        LoadContents(page, argm);
+        LoadContents(page, arguments);
 }
 
 // Highlights the menu button whose object has this name, and no other.
@@ -433,7 +453,8 @@ void LobbyScene::SetContentsIconState() {
 }
 
 // Marks the menu buttons of the shop and the inventory if there are new items, so that the player looks at
-// them. The shop's mark doesn't come back once he has seen the new goods; isShowNewShopItems() says that.
+// them. The shop's mark doesn't come back once the player has seen the new items, which sets
+// isShowNewShopItems().
 void LobbyScene::SetLobbyMainIndicator() {
     const auto* shopTable = QivData::GameData::getShopInfoTabel();
     const bool hasNewShopItems =
@@ -446,14 +467,15 @@ void LobbyScene::SetLobbyMainIndicator() {
     }
 }
 
-// Remembers that this menu button's page has something new. The lobby's button shows it, also after a match,
-// until the player presses the button or nothing new is left.
+// Remembers that the page of the menu button with this key has something new. The button is marked, also when
+// the player comes back from a match, until he presses it or RemoveNewEventIndicator() is called.
 void LobbyScene::AddNewEventIndicator(const std::string& key) {
     auto& buttonKeys = NewIndicators::Instance().newEventIndicators;
     if (std::ranges::count(buttonKeys, key) == 0) buttonKeys.push_back(key);
     if (const auto lobby = instance()) lobby->ApplyNewEventIndicator();
 }
 
+// The page of the menu button with this key has nothing new any more: forgets that, and hides the mark.
 void LobbyScene::RemoveNewEventIndicator(const std::string& key) {
     std::erase(NewIndicators::Instance().newEventIndicators, key);
     if (const auto lobby = instance())
@@ -465,7 +487,8 @@ void LobbyScene::ApplyNewEventIndicator() {
     for (const std::string& key : NewIndicators::Instance().newEventIndicators) NewEventIndicator(key);
 }
 
-// Marks the menu button with this key as having something new. False if there is no such open page.
+// Marks the menu button with this key as having something new. Returns false if no menu button has this key,
+// or the servers have closed its page.
 bool LobbyScene::NewEventIndicator(const std::string& name) {
     const auto button = std::ranges::find_if(contentsBtns, [&](const auto& other) {
         return other && !name.empty() && !other->IsClosed && other->key == name;
@@ -477,8 +500,8 @@ bool LobbyScene::NewEventIndicator(const std::string& name) {
 
 // ---- the character, and what lies around the pages ----
 
-// Shows the player's character where the open page has room for him. Pages that need another position than
-// the common one have an object of their name below the pivot, which holds the offset.
+// Shows the player's character at the pivot's position. If the pivot has a child object with the name of the
+// open page, that object's position is added, because the page needs the character elsewhere.
 void LobbyScene::Show3DCharacter_lobbymain() {
     if (!lobbyCharacterViewer || !lobbycharacterViewerPivot) return;
     const auto* page = uiContentsLoader->GetMainContents();
@@ -552,6 +575,7 @@ int LobbyScene::ShowLoadingUi() {
     return uniqueKey++;
 }
 
+// A caller of ShowLoadingUi() has finished. If nobody else is loading, the lobby becomes bright again.
 void LobbyScene::OnLoadingUiDone(int ticket) {
     const bool isKnownTicket = std::erase(_uiLoadingCaller, ticket) > 0;
     const bool isLoading = !_uiLoadingCaller.empty();
@@ -569,7 +593,7 @@ void LobbyScene::OnClickBackToChannel() {
                                   {this, &LobbyScene::LeaveChannel}, {});
 }
 
-// Closes all connections. The channel list connects to the login server again.
+// Closes all connections, and tells the channel list by `channelNum` to connect to the login server again.
 void LobbyScene::CloseHubs() {
     Manager::CloseAll();
     MyInfo::Instance().channelNum = MyInfo::kReconnectAuthHub;
@@ -587,19 +611,21 @@ void LobbyScene::LeaveChannel() {
                                         Manager::kBlockInput);
 }
 
-// Leaves the channel and closes all connections, then runs the callback. The options page needs this before
+// Leaves the channel and closes all connections, and then runs `onLeft`. The options page needs this before
 // it can start the client in another region. If the lobby server refuses, nothing happens, and the caller can
 // try again. Returns false if the request couldn't be sent, or an earlier one still waits for its answer.
-bool LobbyScene::ExitServer(Handler<> callback) {
+bool LobbyScene::ExitServer(Handler<> onLeft) {
     const bool isLeaving = _leaveServerCallback.IsValid();
     if (isLeaving) return false;
-    _leaveServerCallback = std::move(callback);
+    _leaveServerCallback = std::move(onLeft);
+    // Runs in any case, even if the request can't be sent, so that the player can always try again.
     const auto onAnswer = [this](const ANS_CHANNEL_LEAVE& answer) {
-        const auto onLeft = std::exchange(_leaveServerCallback, {});
-        if (answer.RS != eRtn_Success) return;  // result code
+        const auto afterLeaving = std::exchange(_leaveServerCallback, {});
+        const bool isRefused = answer.RS != eRtn_Success;  // result code
+        if (isRefused) return;
         Manager::CloseAll();
         Define::QivDataLoader()->UnLoadAllAssets();
-        onLeft();
+        afterLeaving();
     };
     return Manager::Request<ANS_CHANNEL_LEAVE>(eHubType::lobby, REQ_CHANNEL_LEAVE(), {this, onAnswer},
                                                Manager::kBlockInput);

@@ -29,17 +29,18 @@ public:
     using ObjectRef = Ref<engine::SceneObject>;
 
     static Ref<LobbyScene> instance();                                   // null outside the lobby
-    static const ContentsInfo* GetContentStaticInfo(eLoadContents key);  // null for an unknown number
+    static const ContentsInfo* GetContentStaticInfo(eLoadContents key);  // null if there is no such page
     static bool HasPage(const std::string& contentsKey);
     // Connects to the servers for chat, friends and clan, unless the client is connected already. Does
     // nothing outside the lobby.
     static void ConnectSocialHubs();
 
-    // ---- marks at the menu buttons, for what is new ----
+    // ---- marks at the menu buttons, for what is new; they can be changed outside the lobby, too ----
 
     static bool& isShowNewShopItems();                         // the player has seen the shop's new items
-    static void AddNewEventIndicator(const std::string& key);  // by the button's key; also outside the lobby
-    static void RemoveNewEventIndicator(const std::string& key);  // the button was pressed, or nothing is new
+    static void AddNewEventIndicator(const std::string& key);  // marks the menu button with this key
+    // Call it when the player has pressed the button, or when its page has nothing new any more.
+    static void RemoveNewEventIndicator(const std::string& key);
 
     Ref<engine::Camera> uiCamera, _modelCamera;
     Ref<UiContentsLoader> uiContentsLoader;
@@ -62,10 +63,12 @@ public:
 
     // ---- pages ----
 
-    // `closed` runs when the page has closed again.
-    void LoadContents(eLoadContents openEvent, const std::string& argm, engine::Handler<> closed = {});
-    void LoadContents_popup(eLoadContents openEvent, const std::string& argm, engine::Handler<> closed = {});
-    void LoadContents_addon(eLoadContents openEvent);
+    // `onClosed` runs when the page has closed again. A popup lies over all pages. An add-on belongs to the
+    // page below it, and closes with that page.
+    void LoadContents(eLoadContents pageId, const std::string& arguments, engine::Handler<> onClosed = {});
+    void LoadContents_popup(eLoadContents pageId, const std::string& arguments,
+                            engine::Handler<> onClosed = {});
+    void LoadContents_addon(eLoadContents pageId);
     void CloseContentsByContentsKey(const std::string& contentsKey);
     void CloseContentsByContentsKey(eLoadContents key);
     bool IsOpenPopupContent(eLoadContents key) const;
@@ -108,7 +111,7 @@ public:
 
     void OnClickBackToChannel();
     void LeaveChannel();
-    bool ExitServer(engine::Handler<> callback);  // false if the player is leaving already
+    bool ExitServer(engine::Handler<> onLeft);  // false if the player is leaving already
     void ChangeServer();
     void CloseHubs();
     void LogoutMoveToLoginScene();
@@ -123,12 +126,15 @@ private:
 
     eLoadContents MainPage() const;
     void OpenForumOnFirstVisit();
+    void CompleteInterruptedPurchases();
     void OnExitCommand();
     void ConfirmLeavingRoom(engine::Handler<> next);
     void HandleQualityKeys();
-    void OpenIfAvailable(eLoadContents page, const std::string& argm);
+    void OpenIfAvailable(eLoadContents page, const std::string& arguments);
     void OpenCurrencyShop(int shopCategory);
     void ShowMenuFor(const ContentsInfo& page);
+    void OpenAddOnOfCurrentPage();
+    void ShowBackgroundOf(const ContentsInfo& page);
     void SelectMenu(const std::string& key);
     void SetContentsIconState();
     void ApplyNewEventIndicator();
@@ -139,6 +145,6 @@ private:
 
     const ContentsInfo* curContentsInfo = nullptr;  // the page that was opened last
     engine::Handler<> _leaveServerCallback;         // alive while the player leaves; see ExitServer()
-    std::vector<int> _uiLoadingCaller;              // tickets of those that still load; see ShowLoadingUi()
+    std::vector<int> _uiLoadingCaller;              // tickets of callers that still load; see ShowLoadingUi()
     int uniqueKey = 0;                              // the next ticket
 };

@@ -28,7 +28,7 @@ void LobbySceneBtn::SetClosedIcon(bool closed) {
     if (_closedIcon) _closedIcon->SetActive(closed);
 }
 
-// Opens the page. If the indicator is of the kind that a press hides, the player has now seen what was new.
+// Opens the page, and hides the mark for something new if a press on the button is enough for that.
 void LobbySceneBtn::OnClickBtn() {
     if (indicatorSelfOff) {
         SetIndicator(false, true);

@@ -18,7 +18,7 @@ public:
     bool IsClosed = false;  // the servers don't offer the page now
 
     void SetFocus(bool focus);
-    void SetIndicator(bool value, bool selfOff);  // selfOff: a press on the button hides it
+    void SetIndicator(bool value, bool selfOff);  // selfOff: a press on the button hides the indicator
     void SetClosedIcon(bool closed);
     void OnClickBtn();
 

@@ -5,7 +5,9 @@
 class IdleFigure : public engine::Component {
 public:
     std::string state = "lobby_idle_1";  // the animator's state that plays
-    float start = 0;  // where the clip begins, 0 to 1: characters that stand together breathe out of step
+    // Where the clip begins, from 0 to 1. Characters that stand together get different values, so that they
+    // don't breathe in step.
+    float start = 0;
     HAS_FIELDS(IdleFigure)
 
 private:

@@ -8,28 +8,28 @@
 using namespace engine;
 
 // Finds the nickname popup and the login buttons. Hides the buttons for accounts that this platform doesn't
-// offer. `component` is the login scene, which handles the clicks.
-void LoginUIImpl::Init(const Ref<Component>& component, const Ref<SceneObject>& root) {
+// offer. "XJ" is the publisher, which has accounts of its own.
+void LoginUIImpl::Init(const Ref<Component>& loginScene, const Ref<SceneObject>& root) {
     _uiRoot = root;
-    _owner = dynamic_cast<XJLoginScene*>(component.Get());
+    _owner = dynamic_cast<XJLoginScene*>(loginScene.Get());
     _nickNamePopup = World::current->Find<NickNamePopup>();
     if (_nickNamePopup) _nickNamePopup->Hide();
 
-    const auto bindButton = [&](const char* name, bool isShown, void (LoginUIImpl::*onClick)()) {
+    const auto setUpButton = [&](const char* name, bool isOffered, void (LoginUIImpl::*onClick)()) {
         const auto object = root->Child(name);
         if (!object) return Ref<Button>();
         const auto button = object->Get<Button>();
         button->onClick.Set({this, onClick});
-        object->SetActive(isShown);
+        object->SetActive(isOffered);
         return button;
     };
     const auto platform = ServiceManager::Instance().servicePlatform;
     const bool hasGuests = platform != eServicePlatform::webgl;
     const bool hasAppleLogin = platform == eServicePlatform::mobile_ios;
-    _btnFacebookLogin = bindButton("FacebookBTN", true, &LoginUIImpl::OnClickFacebookLogin);
-    _btnXJLogin = bindButton("XJLoginBTN", true, &LoginUIImpl::OnClickXJLogin);
-    _btnGuestLogin = bindButton("GuestloginBTN", hasGuests, &LoginUIImpl::OnClickGuestLogin);
-    _btnAppleLogin = bindButton("AppleBTN", hasAppleLogin, &LoginUIImpl::OnClickAppleLogin);
+    _btnFacebookLogin = setUpButton("FacebookBTN", true, &LoginUIImpl::OnClickFacebookLogin);
+    _btnXJLogin = setUpButton("XJLoginBTN", true, &LoginUIImpl::OnClickXJLogin);
+    _btnGuestLogin = setUpButton("GuestloginBTN", hasGuests, &LoginUIImpl::OnClickGuestLogin);
+    _btnAppleLogin = setUpButton("AppleBTN", hasAppleLogin, &LoginUIImpl::OnClickAppleLogin);
 }
 
 void LoginUIImpl::SetInteractable(bool interactable) {

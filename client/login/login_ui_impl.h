@@ -7,8 +7,8 @@ class XJLoginScene;
 
 class LoginUIImpl : public engine::Object {
 public:
-    // `component` is the login scene that handles the clicks, `root` the object above the buttons.
-    void Init(const engine::Ref<engine::Component>& component, const engine::Ref<engine::SceneObject>& root);
+    // `loginScene` handles the clicks, and `root` is the parent object of the buttons.
+    void Init(const engine::Ref<engine::Component>& loginScene, const engine::Ref<engine::SceneObject>& root);
     void Show() { _uiRoot->SetActive(true); }
     void Hide() { _uiRoot->SetActive(false); }
     void SetInteractable(bool interactable);

@@ -60,6 +60,7 @@ int MyInfo::Level() const {
     return level ? level->Level : 1;
 }
 
+// Sets the player's experience points. A message appears if he has reached a new level.
 void MyInfo::SetExp(int exp) {
     const int previousLevel = Level();
     CurExp = exp;
@@ -103,43 +104,45 @@ void MyInfo::SetIncompletePackageInfo(std::vector<PackageInfo> infos) {
     incompletePackageList = std::move(infos);
 }
 
-// Packages are bought in the shop, and give their rewards bit by bit. Updates the list of those that still
-// have rewards to collect, after the player has bought a package or collected a reward. `package` comes from
-// the server's answer, and lists only the newly collected levels.
-void MyInfo::UpdatePackage(const PackageInfo& package) {
-    const int group = package.GID;
-    const bool isComplete = package.IC;
-    const std::vector<int>& newlyCollectedLevels = package.LSL;
+// A package is bought in the shop, and gives a reward for each level that the player reaches, or for each
+// day. Updates the list of the packages that still have rewards to collect, after the player has bought a
+// package or collected a reward. `update` comes from the server's answer. Its list LSL contains only the
+// levels whose rewards were collected just now, while the list of a stored package contains all collected
+// ones.
+void MyInfo::UpdatePackage(const PackageInfo& update) {
+    const int group = update.GID;
+    const bool isComplete = update.IC;
+    const std::vector<int>& newlyCollectedLevels = update.LSL;
     const auto listed = std::ranges::find(incompletePackageList, group, &PackageInfo::GID);  // package group
     const bool isListed = listed != incompletePackageList.end();
 
     if (isComplete) {
         if (isListed) incompletePackageList.erase(listed);
     } else if (isListed) {
-        listed->LD = package.LD;  // when a reward was collected last
-        std::vector<int>& collectedLevels = listed->LSL;
-        collectedLevels.insert(collectedLevels.end(), newlyCollectedLevels.begin(),
-                               newlyCollectedLevels.end());
+        listed->LD = update.LD;  // when a reward was collected last
+        std::vector<int>& allCollectedLevels = listed->LSL;
+        allCollectedLevels.insert(allCollectedLevels.end(), newlyCollectedLevels.begin(),
+                                  newlyCollectedLevels.end());
     } else if (group != 0) {  // 0: the answer contains no package
-        incompletePackageList.push_back(package);
+        incompletePackageList.push_back(update);
     }
 }
 
 // The server has sent how many random boxes of each kind the player has opened since the last rare reward.
 // The numbers are stored, because after a certain one the next reward is sure to be rare.
-void MyInfo::OnReciveUserRandomBoxStackInfo(const std::vector<RandomboxStackInfo>& recived) {
-    auto& stacks = RandomBoxStacks::Instance();
-    stacks.countByBox.clear();
-    for (const auto& box : recived) {
+void MyInfo::OnReciveUserRandomBoxStackInfo(const std::vector<RandomboxStackInfo>& openedBoxes) {
+    auto& counts = RandomBoxStacks::Instance();
+    counts.countByBox.clear();
+    for (const auto& box : openedBoxes) {
         const int boxId = box.BID, openedCount = box.SPC;
-        const bool isDuplicate = stacks.countByBox.contains(boxId);
+        const bool isDuplicate = counts.countByBox.contains(boxId);
         if (isDuplicate)
             QivLog::LogError(" *** [MyInfo.OnReciveUserRandomBoxStackInfo] multi key Error Check Multi : " +
                              std::to_string(boxId));
         else
-            stacks.countByBox[boxId] = openedCount;
+            counts.countByBox[boxId] = openedCount;
     }
-    stacks.isReceived = true;
+    counts.isReceived = true;
 }
 
 bool MyInfo::isStackInfoRecived() const { return RandomBoxStacks::Instance().isReceived; }
@@ -176,8 +179,10 @@ void MyInfo::SetFixedItemByUID(std::int64_t uid, int value) {
     if (idx >= 0) SetFixedItemByIdx(idx, value);
 }
 
+// Adds to a counter, for example to the player's money. `idx` is an eFixedItem.
 void MyInfo::AddFixedItemByIndex(int idx, int value) {
-    if (idx < 0 || idx >= static_cast<int>(eFixedItem::Max)) return;
+    const bool isValidIndex = idx >= 0 && idx < static_cast<int>(eFixedItem::Max);
+    if (!isValidIndex) return;
     const auto counter = ItemManager::Instance().GetFixedItemBaseByIdx(idx);
     const int currentValue = counter ? counter->ItemCount : 0;
     SetFixedItemByIdx(idx, currentValue + value);

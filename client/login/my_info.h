@@ -46,13 +46,13 @@ public:
     void SetCurrentPackages(
         const std::vector<QivServerCommon::LobbyProtocol::PurchasedPackageInfo>& packages);
     void SetIncompletePackageInfo(std::vector<QivServerCommon::LobbyProtocol::PackageInfo> infos);
-    void UpdatePackage(const QivServerCommon::LobbyProtocol::PackageInfo& package);
+    void UpdatePackage(const QivServerCommon::LobbyProtocol::PackageInfo& update);
 
     // ---- random boxes: how many of a kind were opened since the last rare reward ----
 
     void OnReciveUserRandomBoxStackInfo(
-        const std::vector<QivServerCommon::LobbyProtocol::RandomboxStackInfo>& recived);
-    bool isStackInfoRecived() const;  // whether the server has sent the numbers since the login
+        const std::vector<QivServerCommon::LobbyProtocol::RandomboxStackInfo>& openedBoxes);
+    bool isStackInfoRecived() const;  // whether the server has sent these counts since the login
     int GetRandomBoxStack(int boxIndex) const;
     void SetRandomBoxStack(int boxIndex, int stack);
 

@@ -23,7 +23,8 @@ private:
     engine::CoroutineHandle _coScreenShot;
 };
 
-// Receives calls from the native part of the app, by the names of its methods, and passes them on.
+// Receives calls from the native part of the app, which knows the names of these methods. Each method calls
+// the handler of the same name, if other code has set one.
 class NativeMessageReceiver : public engine::Component {
 public:
     HAS_FIELDS(NativeMessageReceiver)

@@ -63,6 +63,8 @@ void NickNamePopup::ShowChangePopup(OnNameChosen action) {
 bool NickNamePopup::Show() {
     if (!UiContents::Show()) return false;
     createNickNameInput->maxLength = changeNickNameInput->maxLength = MAX_STRING_LIMIT;
+    // The "create" buttons belong to the form for a new player, the "change" buttons to the one for another
+    // name, and the "recheck" buttons to the question whether the player is sure.
     const std::pair<Ref<Button>, void (NickNamePopup::*)()> buttons[] = {
         {createNickNameConfirmBtn, &NickNamePopup::OnCreateConfirm},
         {changeNickNameConfirmBtn, &NickNamePopup::OnChangeConfirm},

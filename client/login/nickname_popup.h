@@ -13,7 +13,9 @@
 
 class NickNamePopup : public UiContents {
 public:
-    enum eCurrState : int { Create, Change };  // Change asks the player to confirm the new name
+    // Create is the form for a new player, Change the one for another name. Only Change asks the player to
+    // confirm the name, with the "recheck" buttons.
+    enum eCurrState : int { Create, Change };
     using OnNameChosen = engine::Handler<const std::string&>;
 
     eCurrState _currState = Create;

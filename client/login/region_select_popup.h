@@ -22,5 +22,5 @@ private:
     OnConfirm _confirm;
     engine::Ref<engine::SceneObject> _uiRoot;
     engine::Ref<UIDropDown> _regionDropdown, _languageDropdown;
-    int _selectedLanguage = 0, _selectedRegion = 0;  // entries of the two lists
+    int _selectedLanguage = 0, _selectedRegion = 0;  // indices of the chosen entries in the two lists
 };

@@ -74,6 +74,7 @@ bool ServiceManager::IsRegionSelected() const {
     return std::ranges::count(regions, savedCode, &RegionInfomation::CC) > 0;  // region code
 }
 
+// Changes to the region with the code `cc`, for example "BR". Nothing is saved.
 void ServiceManager::SetServiceRegion(const std::string& cc) {
     _region = cc;
     _current.reset();
@@ -104,22 +105,32 @@ std::string ServiceManager::GetServiceRegionWithCC(const std::string& cc) {
     return "US";
 }
 
-// Asks a web service in which country the device is, and selects the region whose servers this country uses.
-// If the answer can't be read, the device's language decides. Without any answer the region stays as it is.
+namespace {
+
+// Returns the code of the region whose servers the device should use. `location` is the answer of the web
+// service that locates the device. If the answer can't be read, the device's language decides.
+std::string RegionOfDevice(const std::string& location) {
+    try {
+        const std::string countryCode = FromJson<IPLocation>(location).cc;
+        return ServiceManager::GetServiceRegionWithCC(countryCode);
+    } catch (const JsonError&) {
+        const std::string language = Application::Instance().Language();
+        return language == "ko" ? "KR" : language == "pt" ? "BR" : "US";
+    }
+}
+
+}  // namespace
+
+// Asks a web service in which country the device is, and selects the region for that country. If the service
+// can't be reached, the region stays as it is.
 Coroutine ServiceManager::GetIPInfo() {
     const auto response = std::make_shared<std::optional<HttpResponse>>();
     const auto onResponse = [response](const HttpResponse& received) { *response = received; };
     Http::Get({.url = GeoLocationUrl()}, {this, onResponse});
     while (!*response) co_await NextFrame();
-    if (!(*response)->Ok()) {
-        QivLog::LogError("[ FirstScene::GetIPInfo ] error : " + (*response)->error);
-        co_return;
-    }
-    try {
-        const std::string countryCode = FromJson<IPLocation>((*response)->body).cc;
-        _region = GetServiceRegionWithCC(countryCode);
-    } catch (const JsonError&) {
-        const std::string language = Application::Instance().Language();
-        _region = language == "ko" ? "KR" : language == "pt" ? "BR" : "US";
-    }
+    const HttpResponse& answer = **response;
+    if (answer.Ok())
+        _region = RegionOfDevice(answer.body);
+    else
+        QivLog::LogError("[ FirstScene::GetIPInfo ] error : " + answer.error);
 }

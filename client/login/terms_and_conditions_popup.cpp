@@ -28,7 +28,8 @@ bool TermsAndConditionsPopUp::IsAccepted() {
     return std::ranges::all_of(kAcceptedKeys, isAccepted);
 }
 
-// Binds the buttons, and shows which boxes are ticked. The player can't confirm until the required ones are.
+// Binds the buttons, and shows which boxes are ticked. The player can't confirm until the required boxes, for
+// the terms and for the privacy policy, are ticked.
 void TermsAndConditionsPopUp::OnCreated() {
     using ClickHandler = void (TermsAndConditionsPopUp::*)();
     const std::pair<Ref<Button>, ClickHandler> buttons[] = {
@@ -43,7 +44,8 @@ void TermsAndConditionsPopUp::OnCreated() {
     _termsCheckIcon->SetActive(_isCheckedTerms);
     _privacyCheckIcon->SetActive(_isCheckedPrivacy);
     _pushCheckIcon->SetActive(_isCheckedPushAccept);
-    _confirmBtn->SetEnable(false, false);  // the button is neither enabled nor selected
+    constexpr bool kIsEnabled = false, kIsSelected = false;
+    _confirmBtn->SetEnable(kIsEnabled, kIsSelected);  // OnFrame() enables the button
 }
 
 void TermsAndConditionsPopUp::OnStart() {
@@ -101,7 +103,8 @@ void TermsAndConditionsPopUp::OnClickPushAcceptCheckBox() {
     if (!_isCheckedPushAccept && _isCheckedNightPushaccept) OnClickNightPushAcceptCheckBox();
 }
 
-// Ticks or clears the box for push messages at night. They need push messages to be accepted at all.
+// Ticks or clears the box for push messages at night. Ticking it also ticks the box for push messages in
+// general.
 void TermsAndConditionsPopUp::OnClickNightPushAcceptCheckBox() {
     _isCheckedNightPushaccept = !_isCheckedNightPushaccept;
     _nightPushCheckIcon->SetActive(_isCheckedNightPushaccept);

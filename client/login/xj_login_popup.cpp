@@ -29,13 +29,15 @@ void XJLoginPopupImpl::Init(const Ref<XJLoginScene>& owner, const Ref<SceneObjec
     _registerBtn->onClick.Set({owner.Get(), &XJLoginScene::OnClickXJRegister});
     root->FindDescendant("ExitBTN")->Get<Button>()->onClick.Set({this, &XJLoginPopupImpl::OnClickExit});
 
-    if (ServiceManager::Instance().servicePlatform == eServicePlatform::mobile_ios) {
+    const bool isRegistrationOffered =
+        ServiceManager::Instance().servicePlatform != eServicePlatform::mobile_ios;
+    if (!isRegistrationOffered) {
         _registerBtn->Owner().SetActive(false);
         root->FindDescendant("ButtonGrid")->Get<Grid>()->LayOutLater();
     }
 }
 
-// Opens or closes the popup. The address of the last login is filled in when it opens.
+// Opens or closes the popup. When it opens, the e-mail address of the last login is filled in.
 void XJLoginPopupImpl::SetActive(bool active) {
     _uiRoot->SetActive(active);
     if (!active) return;
@@ -47,7 +49,8 @@ void XJLoginPopupImpl::SetActive(bool active) {
 
 std::string XJLoginPopupImpl::LastEmail() { return Settings::Instance().GetString(kLastEmailKey); }
 
-// Stores the address for the next login. An empty one means that the last login was without an address.
+// Stores the e-mail address for the next login. An empty one means that the player has used another kind of
+// account.
 void XJLoginPopupImpl::SaveLastEmail(const std::string& email) {
     if (email == LastEmail()) return;
     auto& settings = Settings::Instance();

@@ -13,8 +13,10 @@ public:
     void SetInteractable(bool interactable);
     void FocusPassword();
     void SetInputValue(const std::string& email, const std::string& password);
-    std::string NewEmail() const;  // the entered address; empty if it is that of the last login
-    void Update();                 // called in each frame
+    // The e-mail address that the player has typed. Empty if it is still the one filled in from the last
+    // login, because that one has an account already.
+    std::string NewEmail() const;
+    void Update();  // called in each frame
 
     // The address of the last login on this device. It is empty if the player used another kind of account.
     static std::string LastEmail();

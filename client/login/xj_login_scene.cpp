@@ -83,20 +83,37 @@ void XJLoginScene::ConnectAuthHub() {
 // Signs the player in with the Facebook or guest account of this device. A player who has logged out chooses
 // an account instead, and one whose last login was by e-mail has to enter the password.
 void XJLoginScene::OnAuthHubConnected() {
-    constexpr bool kReplaceExisting = false;
     ShowLoadingUI(false, false);  // hides the loading screen
     MyInfo::Instance().Initialize();
     CreatePopups();
 
     const bool hasLoggedOut = Blackboard::Instance().FromOption;  // or has logged in on another device
     const bool usedEmailLogin = !XJLoginPopupImpl::LastEmail().empty();
-    const bool needsInput = hasLoggedOut || usedEmailLogin;
-    SetLoginUIActivate(needsInput);
-    if (usedEmailLogin && !hasLoggedOut) OnClickXJLogin();
-    if (needsInput)  // Facebook's button only works once its service is prepared
-        ReplaceCoroutine(IninLoginAdap(eSignInAdapterEnum::facebook, kReplaceExisting));
+    constexpr bool kWithEmail = true;
+    if (hasLoggedOut)
+        LetPlayerSignIn(!kWithEmail);
+    else if (usedEmailLogin)
+        LetPlayerSignIn(kWithEmail);
     else
-        ReplaceCoroutine(CheckFacebookSignin({}));
+        SignInAutomatically();
+}
+
+// Shows the login buttons. With `withEmail`, the popup for the e-mail address and password is open, too.
+void XJLoginScene::LetPlayerSignIn(bool withEmail) {
+    constexpr bool kReplaceExisting = false;
+    SetLoginUIActivate(true);
+    if (withEmail) OnClickXJLogin();
+    // Facebook's button only works once its service is prepared.
+    ReplaceCoroutine(IninLoginAdap(eSignInAdapterEnum::facebook, kReplaceExisting));
+}
+
+// Signs in with Facebook if this device still has a Facebook session, otherwise with the device's guest
+// account.
+void XJLoginScene::SignInAutomatically() {
+    constexpr bool kCreateIfMissing = false;
+    SetLoginUIActivate(false);
+    const auto signInAsGuest = [this] { ReqHasGuestAcnt(kCreateIfMissing); };
+    ReplaceCoroutine(CheckFacebookSignin({this, signInAsGuest}));
 }
 
 // Creates the code behind three parts of the layout: the login buttons, the popup to sign in at the
@@ -148,39 +165,43 @@ void XJLoginScene::ReplaceCoroutine(Coroutine routine) {
 
 // ---- guests ----
 
-// Plays as a guest, after a warning that a guest account exists only on this device.
+// The player wants to play as a guest: warns him first that a guest account exists only on this device.
 void XJLoginScene::OnGuestLogin() {
     _loginUIImpl->SetInteractable(false);
-    const auto onConfirmed = [this] {
-        // A player who has logged out, or has closed the nickname popup, may have a guest account already.
-        constexpr bool kCreateIfMissing = true;
-        const bool hasLoggedOut = Blackboard::Instance().FromOption;
-        const bool mayHaveAccount = hasLoggedOut || !MyInfo::Instance().UKey.empty();
-        if (mayHaveAccount)
-            ReqHasGuestAcnt(kCreateIfMissing);
-        else
-            ReqCreateGuestAcnt();
-    };
     const auto onCancelled = [this] { _loginUIImpl->SetInteractable(true); };
     PopupManager::ShowCommonPopup(ePopupType::TwoButton, text_id::kNotice, text_id::kGuestAccountWarning,
-                                  {this, onConfirmed}, {this, onCancelled});
+                                  {this, &XJLoginScene::PlayAsGuest}, {this, onCancelled});
 }
 
-// Asks whether this device has a guest account, and signs in with it. If there is none, a new account is
-// created or the player gets the login buttons.
+// Signs in with the device's guest account, or creates one. The server is asked for an existing account if it
+// is likely that there is one: the player has logged out, or has closed the popup for the new account's
+// nickname.
+void XJLoginScene::PlayAsGuest() {
+    constexpr bool kCreateIfMissing = true;
+    const bool hasLoggedOut = Blackboard::Instance().FromOption;
+    const bool mayHaveAccount = hasLoggedOut || !MyInfo::Instance().UKey.empty();  // the account's key
+    if (mayHaveAccount)
+        ReqHasGuestAcnt(kCreateIfMissing);
+    else
+        ReqCreateGuestAcnt();
+}
+
+// Signs in with the guest account of this device. If there is none, a new account is created or the player
+// gets the login buttons.
 void XJLoginScene::ReqHasGuestAcnt(bool createIfMissing) {
     const auto onAnswer = [this, createIfMissing](const ANS_CHECK_EXIST_GUEST& answer) {
         const int resultCode = answer.RS;
-        if (resultCode == eRtn_Success) {
+        const bool hasAccount = resultCode == eRtn_Success;
+        const bool hasNoAccount = resultCode == eRtn_DB_Failed_Not_Exist_UDID;  // for the device's id
+        if (hasAccount) {
             MyInfo::Instance().UKey = answer.UKey;  // key of the account
-            ReqGuestLogin();
-        } else if (resultCode == eRtn_DB_Failed_Not_Exist_UDID && createIfMissing) {
-            ReqCreateGuestAcnt();
-        } else {
-            // When the scene starts, it only looks for an account: to find none is no failure.
-            const bool hasFailed = createIfMissing || resultCode == QivSignalR::kNoAnswer;
-            ShowLoginButtons(hasFailed);
+            return ReqGuestLogin();
         }
+        if (hasNoAccount && createIfMissing) return ReqCreateGuestAcnt();
+        // When the scene starts, it only looks for an account, without creating one. To find none is no error
+        // then.
+        const bool isError = createIfMissing || resultCode == QivSignalR::kNoAnswer;
+        ShowLoginButtons(isError);
     };
     AuthHub::Instance().HasGuestAcnt(DeviceRequest<REQ_CHECK_EXIST_GUEST>(), {this, onAnswer});
 }
@@ -248,31 +269,34 @@ void XJLoginScene::ReqEnterAuth(eProviderType loginType) {
     _loginUIImpl->SetInteractable(false);
     _xjLoginPopupUIImpl->SetInteractable(false);
     Blackboard::Instance().LastLoginType = loginType;
-    AuthHub::Instance().ReqAuthEnter(REQ_XJ_AUTH_ENTER(), {this, &XJLoginScene::ResEnterAuth});
+    AuthHub::Instance().ReqAuthEnter(REQ_XJ_AUTH_ENTER(), {this, &XJLoginScene::OnGameEntered});
 }
 
-// Handles the answer to ReqEnterAuth(): a new player chooses a nickname, others get the list of channels.
-void XJLoginScene::ResEnterAuth(const ANS_XJ_AUTH_ENTER& answer) {
+// The server has answered ReqEnterAuth(): a new player chooses a nickname, others get the list of channels.
+void XJLoginScene::OnGameEntered(const ANS_XJ_AUTH_ENTER& answer) {
     _xjLoginPopupUIImpl->SetInteractable(true);
     MyInfo::Instance().HashKey = answer.HashKey;  // needed to enter the lobby
     const int resultCode = answer.RS;
     const bool hasNickname = resultCode == eRtn_Success;
     _hasNoNickname = resultCode == eRtn_Account_Has_No_Nick;
-    if (hasNickname || _hasNoNickname) {
-        const bool usedEmailLogin = Blackboard::Instance().LastLoginType == XJ;
-        XJLoginPopupImpl::SaveLastEmail(usedEmailLogin ? _email : "");
-        _xjLoginPopupUIImpl->SetActive(false);
-        _xjRegisterPopupUIImpl->SetActive(false);
-    }
-    if (hasNickname) {
-        MyInfo::Instance().NickName = answer.NN;
-        ReqChannelList();
-    } else if (_hasNoNickname) {
-        _loginUIImpl->SpawnNickNameUI({this, &XJLoginScene::ReqSetNickName});
-    } else {
+    const bool isRefused = !hasNickname && !_hasNoNickname;
+    if (isRefused) {
         QivLog::LogError(Format("[ XJLoginScene::ResEnterAuth] fail code : {0}", resultCode));
-        ShowLoginButtons(true);
+        return ShowLoginButtons(true);
     }
+    SaveEmailForNextLogin();
+    _xjLoginPopupUIImpl->SetActive(false);
+    _xjRegisterPopupUIImpl->SetActive(false);
+    if (_hasNoNickname) return _loginUIImpl->SpawnNickNameUI({this, &XJLoginScene::ReqSetNickName});
+    MyInfo::Instance().NickName = answer.NN;
+    ReqChannelList();
+}
+
+// Remembers the e-mail address with which the player has signed in. It is empty after another kind of login,
+// because the next start would ask for a password otherwise.
+void XJLoginScene::SaveEmailForNextLogin() const {
+    const bool usedEmailLogin = Blackboard::Instance().LastLoginType == XJ;  // the publisher's account
+    XJLoginPopupImpl::SaveLastEmail(usedEmailLogin ? _email : "");
 }
 
 // Sends a new player's nickname to the server. If it is refused, the player can choose another one.

@@ -40,7 +40,7 @@ public:
 
     void ReqXjAuth(const std::string& eMail, const std::string& password);
     void ReqXjRegister(const std::string& eMail, const std::string& Password, const std::string& NickName,
-                       const std::string& Birthday, int Newsletter);
+                       const std::string& Birthday, int wantsNewsletter);
     void OnClickXJRegister();
     void ShowRegisterPopup();
     void HideRegisterPopup();
@@ -61,29 +61,33 @@ private:
     void CheckTerms();
     void ConnectAuthHub();
     void OnAuthHubConnected();
+    void LetPlayerSignIn(bool withEmail);
+    void SignInAutomatically();
     void CreatePopups();
     void ShowLoadingUI(bool show, bool isAutoClose);
 
     // ---- signing in ----
 
     void ReplaceCoroutine(engine::Coroutine routine);
-    engine::Coroutine CheckFacebookSignin(engine::Handler<> next);
+    engine::Coroutine CheckFacebookSignin(engine::Handler<> ifNoSession);
     engine::Coroutine AppleSignin();
     engine::Coroutine IninLoginAdap(eSignInAdapterEnum adapterType, bool isReNew);
 
+    void PlayAsGuest();
     void ReqHasGuestAcnt(bool createIfMissing);
     void ReqCreateGuestAcnt();
     void ReqGuestLogin();
 
-    void FacebookSignin();
+    void SignInWithFacebook();
     void OnSignInRes(bool isSignin);
     void RequestFacebookMe();
     void ResponseFacebookMe(bool isDone);
-    void ReqSocialAuth(eProviderType type);
+    void ReqSocialAuth();
     void OnSignInResApple(bool isSignin);
     void ReqAppleVerify();
     void ReqXjAppleAuth();
     void ReqBindUserInfo(eProviderType loginType);
+    void SendBirthday(const std::string& birthday);
 
     template <class Answer>
     void StoreAccountKeys(const Answer& answer);
@@ -98,7 +102,8 @@ private:
     // ---- signed in ----
 
     void ReqEnterAuth(eProviderType loginType);
-    void ResEnterAuth(const QivServerCommon::AuthProtocol::ANS_XJ_AUTH_ENTER& answer);
+    void OnGameEntered(const QivServerCommon::AuthProtocol::ANS_XJ_AUTH_ENTER& answer);
+    void SaveEmailForNextLogin() const;
     void ReqSetNickName(const std::string& nickname);
     void ReqChannelList();
     void OnChannelList(const std::vector<ChannelListManager::ChannelInfo>& list);

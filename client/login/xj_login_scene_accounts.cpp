@@ -23,10 +23,11 @@ constexpr int kLoginFailed = 101144;
 constexpr int kNoAccountWithEmail = 101145;
 constexpr int kWrongEmailOrPassword = 101146;
 constexpr int kEmailHasAccount = 101148;
-constexpr int kAccountNeedsOtherName = 101149;  // "The account could not be created. Please choose another …"
+constexpr int kNicknameTaken = 101149;  // "The account could not be created. Please choose another …"
 constexpr int kPasswordTooLong = 110142;
 
 constexpr int kWantsNewsletter = 1;
+constexpr auto kPublisherAccount = XJ;  // the publisher's kind of account
 
 void ShowPopup(const PopupText& title, const PopupText& text) {
     PopupManager::ShowCommonPopup(ePopupType::OneButton, title, text, {}, {});
@@ -46,12 +47,12 @@ void ShowLoginError(const ANS_XJ_AUTH& answer) {
 }
 
 // Returns the id of the text that says which input of the registration form is wrong, or 0 if none is.
-int RegistrationErrorText(int result) {
+int RegistrationErrorTextId(int result) {
     switch (result) {
         case eRtn_DB_ALREADY_EXISTED_ACCOUNT:
             return kEmailHasAccount;
         case eRtn_DB_NickName_is_Duplicate:
-            return kAccountNeedsOtherName;
+            return kNicknameTaken;
         case eRtn_NameInvalid:
             return text_id::kNicknameNotAllowed;
         case eRtn_Req_Not_Exist_Email:
@@ -104,7 +105,8 @@ void XJLoginScene::ReqXjAuth(const std::string& eMail, const std::string& passwo
 }
 
 // Handles the answer to ReqXjAuth(): enters the game if the publisher has accepted the address and password.
-// The birthday is sent first if the publisher asks for it.
+// The birthday is sent first if the publisher asks for it. The game's server has a result code of its own,
+// and passes on the publisher's code as well.
 void XJLoginScene::ResXjAuth(const ANS_XJ_AUTH& answer) {
     _xjLoginPopupUIImpl->SetInteractable(true);        // the popup was locked during the request
     const bool hasFailed = answer.RS != eRtn_Success;  // result code
@@ -116,10 +118,10 @@ void XJLoginScene::ResXjAuth(const ANS_XJ_AUTH& answer) {
     const int publisherCode = answer.XjCode;
     switch (publisherCode) {
         case SUCCESS:
-            return ReqEnterAuth(XJ);
+            return ReqEnterAuth(kPublisherAccount);
         case BIND_BIRTHDAY:
             QivLog::LogError("[ XJLoginScene::ResXjAuth] bind birthday.");
-            return ReqBindUserInfo(XJ);
+            return ReqBindUserInfo(kPublisherAccount);
         case INVALID_EMAIL_OR_PASSWORD:
             return _xjLoginPopupUIImpl->SetInputValue("", "");
         default:
@@ -129,16 +131,17 @@ void XJLoginScene::ResXjAuth(const ANS_XJ_AUTH& answer) {
 }
 
 // Creates an account at the publisher, which the code calls XJ. `Birthday` is written as "19991231", and
-// `Newsletter` is 1 if the player wants it.
+// `wantsNewsletter` is 0 or 1.
 void XJLoginScene::ReqXjRegister(const std::string& eMail, const std::string& Password,
-                                 const std::string& NickName, const std::string& Birthday, int Newsletter) {
+                                 const std::string& NickName, const std::string& Birthday,
+                                 int wantsNewsletter) {
     _email = eMail;  // the next login offers this address again
     REQ_XJ_REGISTER request;
     request.Email = eMail;
     request.PW = Password;
     request.NN = NickName;
     request.Birthday = Birthday;
-    request.Newsletter = Newsletter;
+    request.Newsletter = wantsNewsletter;
     request.Platform = ANDROID;  // the same on all devices
     QivSignalR::Manager::Request<ANS_XJ_REGISTER>(QivSignalR::eHubType::auth, request,
                                                   {this, &XJLoginScene::ResXjRegister},
@@ -146,7 +149,7 @@ void XJLoginScene::ReqXjRegister(const std::string& eMail, const std::string& Pa
 }
 
 // Handles the answer to ReqXjRegister(): enters the game with the new account, or shows the player why there
-// is none.
+// is none. Both the game's server and the publisher can refuse the account, each with a code of its own.
 void XJLoginScene::ResXjRegister(const ANS_XJ_REGISTER& answer) {
     _xjRegisterPopupUIImpl->SetInteractable(true);
     const int resultCode = answer.RS;
@@ -155,17 +158,18 @@ void XJLoginScene::ResXjRegister(const ANS_XJ_REGISTER& answer) {
     const int publisherCode = answer.XjCode;
     if (publisherCode == SUCCESS) {
         HideRegisterPopup();
-        return ReqEnterAuth(XJ);
+        return ReqEnterAuth(kPublisherAccount);
     }
     QivLog::LogError(Format("[ XJLoginScene::ResXjRegister] fail code : {0} + reason : {1}", publisherCode,
                             answer.DebugMsg));
     MessageManager::ShowError(text_id::kConnectionFailed, MessageManager::kErrorSeconds);
 }
 
-// Tells the player why the account wasn't created. An address that has one already leads to the login popup.
+// Tells the player why the account wasn't created. If the e-mail address belongs to an account already, the
+// player is led to the login popup.
 void XJLoginScene::OnRegistrationRefused(int result) {
     QivLog::LogError(Format("[ XJLoginScene::ResXjRegister ] fail rs : {0}", result));
-    const int inputError = RegistrationErrorText(result);
+    const int inputError = RegistrationErrorTextId(result);
     if (inputError == 0) {
         const int errorText = QivSignalR::ErrorTextId(result, text_id::kServerBusy);
         MessageManager::ShowError(errorText, MessageManager::kErrorSeconds);
@@ -183,10 +187,10 @@ Coroutine XJLoginScene::IninLoginAdap(eSignInAdapterEnum adapterType, bool isReN
     co_await Elements::InitLogin(adapterType, isReNew);
 }
 
-// Signs the player in with Facebook if this device still has a Facebook session. Otherwise `next` runs, or
-// the device's guest account is used if `next` is empty.
-Coroutine XJLoginScene::CheckFacebookSignin(Handler<> next) {
-    constexpr bool kReplaceExisting = true, kCreateIfMissing = false;
+// Signs the player in with Facebook if this device still has a Facebook session. Otherwise runs
+// `ifNoSession`.
+Coroutine XJLoginScene::CheckFacebookSignin(Handler<> ifNoSession) {
+    constexpr bool kReplaceExisting = true;
     co_await IninLoginAdap(eSignInAdapterEnum::facebook, kReplaceExisting);
     const auto* provider = Elements::login();
     if (!provider) {
@@ -194,20 +198,18 @@ Coroutine XJLoginScene::CheckFacebookSignin(Handler<> next) {
         ShowLoginButtons(false);
     } else if (provider->IsSignIn()) {
         RequestFacebookMe();
-    } else if (next.IsValid()) {
-        next();
     } else {
-        ReqHasGuestAcnt(kCreateIfMissing);
+        ifNoSession();
     }
 }
 
 void XJLoginScene::OnClickFacebookLogin() {
     SetLoginUIActivate(false);
-    FacebookSignin();
+    SignInWithFacebook();
 }
 
 // Lets the player sign in on Facebook's own page. A session that still exists is used without asking.
-void XJLoginScene::FacebookSignin() {
+void XJLoginScene::SignInWithFacebook() {
     auto* provider = Elements::login();
     if (!provider) {
         QivLog::LogError("[ XJLoginScene::FacebookSignin] login elem. init first.");
@@ -220,10 +222,10 @@ void XJLoginScene::FacebookSignin() {
     ReplaceCoroutine(CheckFacebookSignin({this, signIn}));
 }
 
-// Facebook has signed the player in, or has not. Without Facebook's library it never does.
+// Facebook's answer: whether the player is signed in. Without Facebook's library the answer is always no.
 void XJLoginScene::OnSignInRes(bool isSignin) {
     _routine.Stop();
-    if (isSignin) return ReqSocialAuth(FACEBOOK);
+    if (isSignin) return ReqSocialAuth();
     const bool isAvailable = PlatformDependency::FacebookLibrary::Instance();
     ShowLoginButtons(isAvailable);
     if (!isAvailable)
@@ -241,19 +243,19 @@ void XJLoginScene::RequestFacebookMe() {
 
 // Signs in at the game's server once the player's Facebook profile is read.
 void XJLoginScene::ResponseFacebookMe(bool isDone) {
-    if (isDone) return ReqSocialAuth(FACEBOOK);
+    if (isDone) return ReqSocialAuth();
     QivLog::LogError("[ XJLoginScene::ResponseFacebookMe] /me fail.");
     ShowLoginButtons(true);
 }
 
-// Signs in at the game's server with the access token of an outside provider, here Facebook. The token proves
-// that the player has signed in there. `type` is always FACEBOOK, because Apple has a request of its own.
-void XJLoginScene::ReqSocialAuth(eProviderType type) {
+// Signs in at the game's server with Facebook's access token, which proves that the player has signed in
+// there.
+void XJLoginScene::ReqSocialAuth() {
     const auto* provider = Elements::login();
     if (!provider) return QivLog::LogError("[ XJLoginScene::ReqSocialAuth] login elem is null.");
     REQ_XJ_SOCIAL_AUTH request;
     request.Platform = ANDROID;  // the same on all devices
-    request.Provider = type;
+    request.Provider = FACEBOOK;
     request.AccessToken = provider->GetAccessToken();
     request.Email = provider->GetEmail();
     const auto onAnswer = [this](const ANS_XJ_SOCIAL_AUTH& answer) {
@@ -262,8 +264,9 @@ void XJLoginScene::ReqSocialAuth(eProviderType type) {
     AuthHub::Instance().ReqXjSocialAuth(request, {this, onAnswer});
 }
 
-// Enters the game with an outside provider's account. An account without a birthday has to send one first,
-// even if the server reports another failure. `caller` is the function's name for the log.
+// Enters the game with an outside provider's account. If the publisher says that the account has no birthday,
+// the player's birthday is sent first, whatever result the game's server reports. `caller` is the function's
+// name for the log.
 template <class Answer>
 void XJLoginScene::OnProviderAnswer(const Answer& answer, eProviderType type, const char* caller) {
     const int resultCode = answer.RS, publisherCode = answer.XjCode;
@@ -294,6 +297,7 @@ Coroutine XJLoginScene::AppleSignin() {
     }
 }
 
+// Apple's answer: whether the player is signed in.
 void XJLoginScene::OnSignInResApple(bool isSignin) {
     _routine.Stop();
     if (isSignin) return ReqAppleVerify();
@@ -301,17 +305,18 @@ void XJLoginScene::OnSignInResApple(bool isSignin) {
     MessageManager::ShowError(text_id::kNotAvailableOnDevice, MessageManager::kErrorSeconds);
 }
 
-// Lets the server verify Apple's access token. Its answer contains the e-mail address for the next step.
+// Lets the game's server verify Apple's access token. The answer contains the player's e-mail address, with
+// which ReqXjAppleAuth() then signs in.
 void XJLoginScene::ReqAppleVerify() {
     const auto* provider = Elements::login();
     if (!provider) return;
     REQ_XJ_APPLE_VERIFY request;
     request.AccessToken = provider->GetAccessToken();
     const auto onAnswer = [this](const ANS_XJ_APPLE_VERIFY& answer) {
-        auto* provider = Elements::login();
+        auto* currentProvider = Elements::login();         // may have been replaced since the request
         const bool hasFailed = answer.RS != eRtn_Success;  // result code
-        if (hasFailed || !provider) return ShowLoginButtons(true);
-        provider->SetEmail(answer.Email);
+        if (hasFailed || !currentProvider) return ShowLoginButtons(true);
+        currentProvider->SetEmail(answer.Email);
         ReqXjAppleAuth();
     };
     AuthHub::Instance().ReqAppleVerify(request, {this, onAnswer});
@@ -340,11 +345,16 @@ void XJLoginScene::ReqBindUserInfo(eProviderType loginType) {
         QivLog::LogError("[ XJLoginScene::ReqBindUserInfo] login elem is null.");
         return ShowLoginButtons(true);
     }
+    _bindUserType = loginType;
+    SendBirthday(provider->GetBirthDay());
+}
+
+// Sends the player's birthday to the publisher, and enters the game once the publisher has accepted it.
+void XJLoginScene::SendBirthday(const std::string& birthday) {
     REQ_XJ_BIND_USER_INFO request;
     request.XjToken = MyInfo::Instance().XjToken;
-    request.Birthday = provider->GetBirthDay();
+    request.Birthday = birthday;
     request.Newsletter = kWantsNewsletter;
-    _bindUserType = loginType;
     const auto onAnswer = [this](const ANS_XJ_BIND_USER_INFO& answer) {
         // Without an answer the publisher's code has its default value, which is SUCCESS.
         const int resultCode = answer.RS, publisherCode = answer.XjCode;

@@ -158,8 +158,8 @@ void XJRegisterPopupImpl::InitButtons() {
     bindButton("ButtonCancel", close);
     if (const auto popup = _uiRoot->Get<PagePopup>()) popup->onBack.Set(close);
     bindButton("NewslettersBtn", {this, &XJRegisterPopupImpl::OnClickNewsletter});
-    // The mark that shows whether the player wants the newsletter.
-    _emailReciveSprite = _uiRoot->FindDescendant("NewsletterCheckicon")->Get<Sprite>();
+    const auto newsletterTick = _uiRoot->FindDescendant("NewsletterCheckicon");
+    _emailReciveSprite = newsletterTick->Get<Sprite>();
     _buttons = _uiRoot->FindAllInDescendants<Button>();
 }
 
@@ -185,7 +185,8 @@ void XJRegisterPopupImpl::SetActive(bool active) {
     if (active) _emailInput->Focus();
 }
 
-// Fills in the address that the player has entered in the login popup, and continues with its repetition.
+// Fills in the e-mail address from the login popup, and puts the cursor into the input where the player has
+// to type the address again.
 void XJRegisterPopupImpl::SetEmail(const std::string& email) {
     if (email.empty()) return;
     _emailInput->text = email;
@@ -208,12 +209,16 @@ void XJRegisterPopupImpl::OnClickNewsletter() {
     _emailReciveSprite->Owner().SetActive(_isAcceptEmail);
 }
 
-// Sends the form to the server if all inputs are valid. Otherwise the first invalid one shows its error.
-void XJRegisterPopupImpl::OnClickConfirm() {
-    if (!IsEmailValid() || !IsRetypeEmailValid()) return;
-    if (!IsPassworValid() || !IsRetypePasswordValid()) return;
-    if (!IsNicknameValid()) return;
+// Checks the inputs from top to bottom, up to the first invalid one, which shows its error. Returns whether
+// all are valid.
+bool XJRegisterPopupImpl::CheckInputs() {
+    return IsEmailValid() && IsRetypeEmailValid() && IsPassworValid() && IsRetypePasswordValid() &&
+           IsNicknameValid();
+}
 
+// Sends the form to the server if all inputs are valid.
+void XJRegisterPopupImpl::OnClickConfirm() {
+    if (!CheckInputs()) return;
     const std::string birthday = GetBirthDay();
     const auto date = Date::Parse(birthday, "MM/dd/yyyy");
     if (!date) {
@@ -222,9 +227,10 @@ void XJRegisterPopupImpl::OnClickConfirm() {
         MessageManager::ShowError(kBirthdayNotInCalendar, kMessageSeconds);
         return;
     }
+    const bool wantsNewsletter = _isAcceptEmail;
     SetInteractable(false);
     _owner->ReqXjRegister(Trim(_emailInput->text), Trim(_passwordInput->text), Trim(_nickNameInput->text),
-                          date->Format("yyyyMMdd"), _isAcceptEmail);  // with the newsletter or without
+                          date->Format("yyyyMMdd"), wantsNewsletter);
 }
 
 // ---- checks ----

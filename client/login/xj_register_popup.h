@@ -27,7 +27,7 @@ public:
     bool IsRetypePasswordValid();
     bool IsNicknameValid();
 
-    std::string GetBirthDay() const;  // "12/31/1999"; "01/01/1970" until all three are chosen
+    std::string GetBirthDay() const;  // "12/31/1999"; "01/01/1970" until year, month and day are chosen
     bool IsBirthDayValid() const;
 
 private:
@@ -39,6 +39,7 @@ private:
     void InitButtons();
     void ArrangeBirthdayLists();
     void OnInputChanged(bool (XJRegisterPopupImpl::*checkInput)());
+    bool CheckInputs();
     void OnClickConfirm();
     void OnClickNewsletter();
 

@@ -63,7 +63,7 @@ struct GameRoom::State {
     std::vector<std::string> aiPlayers;
     eRoomLeaveType roomLeaveType = eRoomLeaveType::Self;
     bool playing = false;
-    std::map<int, int> cancelMessages;  // by text id: the last message with that text
+    std::map<int, int> cancelMessages;  // by text id: the last message that told why a countdown stopped
     Callback onRefreshUserList, onChangeRoomMaster, onGameStartCount, onGameStartCancel, onChangeTeam,
         onChangeRoomInfo, onChangeMode, onExitRoom;
     Handler<bool> onChangeAllowObserver, onChangeAllowIntrusion;
@@ -119,20 +119,29 @@ std::vector<GameRoom::User> GameRoom::GetTeamToList(int teamIndex) {
     return users;
 }
 
-// Characters and weapons of all players in the match that loads. The server sends them when the match starts,
-// or when this player joins it later.
-std::vector<GameRoom::Equipment> GameRoom::GetUEDList() {
-    const bool joinsRunningMatch = ans_intrusion_start() != nullptr;
-    if (!joinsRunningMatch) return _sync_game_start().UED;  // players' equipment
-    std::vector<Equipment> equipmentOfAll;
-    const auto& players = ans_intrusion_start()->PLIL;
+namespace {
+
+// Characters and weapons of the players in a running match that this player joins.
+std::vector<GameRoom::Equipment> EquipmentInRunningMatch(const GameRoom::IntrusionStart& match) {
+    std::vector<GameRoom::Equipment> equipmentOfAll;
+    const auto& players = match.PLIL;
     for (const auto& player : players) {
-        Equipment& equipment = equipmentOfAll.emplace_back();
+        GameRoom::Equipment& equipment = equipmentOfAll.emplace_back();
         equipment.UKey = player.UKey;
         equipment.BID = player.BID;  // weapons
         equipment.CID = player.CID;  // character
     }
     return equipmentOfAll;
+}
+
+}  // namespace
+
+// Characters and weapons of all players in the match that loads. The server sends them when the match starts,
+// or when this player joins it later.
+std::vector<GameRoom::Equipment> GameRoom::GetUEDList() {
+    const auto& runningMatch = ans_intrusion_start();
+    if (runningMatch) return EquipmentInRunningMatch(*runningMatch);
+    return _sync_game_start().UED;  // players' equipment
 }
 
 // ---- the room's rules, which the master changes ----
@@ -156,7 +165,8 @@ int FirstDefault(const std::string& defaults, int present) {
     return values.empty() ? present : values[0];
 }
 
-// The mode as players see it. Special warfare is stored as a team death match or death match with a flag.
+// The mode as players see it. Special warfare is stored as a death match or team death match for which RO.SPW
+// is set.
 int DisplayedMode(const RoomInfo& room) {
     const bool isSpecialWarfare = room.RO.SPW;
     const int storedMode = room.eMI;
@@ -175,7 +185,7 @@ void ApplyModeDefaults(RoomInfo& room, int mode) {
     if (!modeInfo) return;
     room.RO.GT = FirstDefault(modeInfo->DefaultOptionTime, room.RO.GT);  // seconds of a round or match
     if (!modeInfo->DefaultOptionGoal.empty())
-        SetGoal(room, FirstDefault(modeInfo->DefaultOptionGoal, room.RO.GK));  // kills that win
+        SetGoal(room, FirstDefault(modeInfo->DefaultOptionGoal, room.RO.GK));  // kills or rounds that win
     GameRoom::MapCheck(mode, room);
 }
 
@@ -188,13 +198,14 @@ void SetMode(RoomInfo& room, int mode) {
     const int storedMode = isSpecialWarfare ? ModeIndex_TeamDeath : mode;
     room.RO.SPW = isSpecialWarfare;                            // only one class of weapons
     if (isSpecialWarfare) room.RO.SPWT = WEAPON_CLASS_SNIPER;  // the only class of weapons that is allowed
-    if (hasRounds) room.RO.TC = false;  // no change of sides, unless the master chooses it for a bomb match
+    // The teams don't change sides at first. In a bomb match the master can switch that on later.
+    if (hasRounds) room.RO.TC = false;
     if (room.eMI != storedMode) ApplyModeDefaults(room, storedMode);  // game mode
     room.eMI = storedMode;                                            // game mode
 }
 
-// Changes the mode that special warfare is played by. Unlike SetMode(), this keeps the class of weapons and
-// the number of rounds.
+// Special warfare can be played as a death match or as a team death match: chooses one of them. Unlike
+// SetMode(), this keeps the class of weapons and the number of rounds.
 void SetSpecialWarfareMode(RoomInfo& room, int mode) {
     if (room.eMI == mode) return;  // game mode
     if (const auto* modeInfo = GameRoom::FindModeInfo(mode)) {
@@ -222,14 +233,10 @@ void SetSpecialWeapon(RoomInfo& room, int index) {
     room.RO.SPWT = static_cast<std::uint8_t>(weaponClasses[index]);  // class of weapons
 }
 
-}  // namespace
-
-// Changes one setting of the room, if the player is the room's master. What `value` means depends on the
-// setting: a number, an id or an index in the list that the master chooses from. The new rules apply once the
-// server agrees.
-void GameRoom::ChangeRoomInfo(int value, RoomSettingCategory category) {
-    RoomInfo room = currentRoomInfo();
-    switch (category) {
+// Changes one setting of a room. What `value` means depends on the setting: a number, an id or an index in
+// the list that the master chooses from.
+void ApplySetting(RoomInfo& room, RoomSettingCategory setting, int value) {
+    switch (setting) {
         case RoomSettingCategory::Mode:
             SetMode(room, value);
             break;
@@ -237,7 +244,7 @@ void GameRoom::ChangeRoomInfo(int value, RoomSettingCategory category) {
             room.MI = value;  // map id
             break;
         case RoomSettingCategory::CustomWeapon:
-            SetSpecialWeapon(room, value);
+            SetSpecialWeapon(room, value);  // the only class of weapons in special warfare
             break;
         case RoomSettingCategory::Persons:
             room.MMC = value;  // number of players that fit
@@ -255,12 +262,22 @@ void GameRoom::ChangeRoomInfo(int value, RoomSettingCategory category) {
             room.RO.D = static_cast<std::uint8_t>(value);  // difficulty
             break;
         case RoomSettingCategory::SpecialWarfereMode:
-            SetSpecialWarfareMode(room, value);
+            SetSpecialWarfareMode(room, value);  // death match or team death match
             break;
         case RoomSettingCategory::Max:
-            return;
+            break;
     }
-    if (IsMaster()) request_change_waiting_room_info(room);
+}
+
+}  // namespace
+
+// Changes one setting of the room, if the player is the room's master; see ApplySetting(). The new rules
+// apply once the server agrees.
+void GameRoom::ChangeRoomInfo(int value, RoomSettingCategory category) {
+    if (!IsMaster() || category == RoomSettingCategory::Max) return;
+    RoomInfo changedRoom = currentRoomInfo();
+    ApplySetting(changedRoom, category, value);
+    request_change_waiting_room_info(changedRoom);
 }
 
 // If the next mode can't be played on the room's map, takes the first map of that mode.
@@ -273,9 +290,8 @@ void GameRoom::MapCheck(int nextMode, RoomInfo& room) {
 
 namespace {
 
-// The server has agreed to the master's new rules: applies them to the room and updates the screen. This runs
-// on the clients of all users of the room.
-void OnRoomMasterSuccessChangeRoomInfo(const RoomInfo& changed) {
+// Applies new rules to the room and updates the screen.
+void ApplyRoomRules(const RoomInfo& changed) {
     RoomInfo& room = GameRoom::currentRoomInfo();
     const int oldMode = room.eMI, newMode = changed.eMI;
     const bool wasSpecialWarfare = room.RO.SPW, isSpecialWarfare = changed.RO.SPW;
@@ -288,7 +304,11 @@ void OnRoomMasterSuccessChangeRoomInfo(const RoomInfo& changed) {
     if (hasNewMode) GameRoom::onChangeMode()();
 }
 
-// Tells the master why the server has refused his change. `playingText` is for a running match.
+// The server has agreed to the new rules that the master has asked for.
+void OnRoomMasterSuccessChangeRoomInfo(const RoomInfo& requested) { ApplyRoomRules(requested); }
+
+// Tells the master why the server has refused his change. `playingText` is the text id of the message that is
+// shown if the reason is a running match.
 void ShowRefusal(int code, int playingText) {
     constexpr float kSeconds = 1;
     if (code == eRtn_User_is_Not_RoomMaster) MessageManager::ShowError(kOnlyMasterChangesRules, kSeconds);
@@ -315,14 +335,16 @@ void ApplyAllowType(int type, int allowed) {
 // Asks the server for new rules. In the training room they apply at once, because the server doesn't know
 // that room.
 void GameRoom::request_change_waiting_room_info(RoomInfo changed) {
-    if (changed.RN == sAIRoomNo) return OnRoomMasterSuccessChangeRoomInfo(changed);  // room number
+    const bool isTraining = changed.RN == sAIRoomNo;  // room number
+    if (isTraining) return ApplyRoomRules(changed);
     if (!IsMaster()) return;
     REQ_CHANGE_WAITING_ROOM_INFO request;
     request.RN = changed.RN;    // room number
     request.eMI = changed.eMI;  // mode
     request.MI = changed.MI;    // map
     request.RO = changed.RO;    // rules
-    request.RO.TB = false;      // only the training room sets it
+    request.RO.TB = false;      // this is no training
+    // The server's answer is only a result code, so the new rules are kept until then.
     State::Instance().requestedRoom = std::move(changed);
     Manager::Request<ANS_CHANGE_WAITING_ROOM_INFO>(eHubType::game, request, &FUNC_ANS_CHANGE_WATING_ROOM_INFO,
                                                    Manager::kBlockInput);
@@ -351,7 +373,7 @@ void GameRoom::req_change_room_allow_type(bool allowed, int allowType) {
                                                  Manager::kBlockInput);
 }
 
-// The server has answered whether observers or late players are allowed as the master wants.
+// The server's answer to the master's request to allow or forbid observers or late players.
 void GameRoom::FUNC_ANS_CHANGE_ROOM_ALLOW_TYPE(const ANS_CHANGE_ROOM_ALLOW_TYPE& answer) {
     const int resultCode = answer.RS, allowType = answer.RAT, allowed = answer.AF;
     if (resultCode == eRtn_Success)
@@ -376,7 +398,8 @@ bool IsTraining() { return GameRoom::currentRoomInfo().RN == GameRoom::sAIRoomNo
 
 }  // namespace
 
-// Asks the server to move the player to another team. A push tells when that has happened.
+// Asks the server to move the player to another team. When it has moved him, it sends SYNC_CHANGE_TEAM to all
+// users of the room.
 void GameRoom::update_change_team(int teamIndex) {
     UPDATE_CHANGE_TEAM change;
     change.RN = currentRoomInfo().RN;  // room number
@@ -400,8 +423,8 @@ void GameRoom::update_game_start_cancel() {
         NotifyServer<UPDATE_GAME_START_CANCEL>();
 }
 
-// The countdown has ended on this client. The server starts the match when it has ended on all of them, or a
-// short time after the first.
+// The countdown has ended on this client. The server starts the match when the countdown has ended on all
+// clients, or a short time after it has ended on the first one.
 void GameRoom::update_game_start() {
     if (!IsTraining()) return NotifyServer<UPDATE_GAME_START>();
     AI_FUNC_SYNC_GAME_START();
@@ -409,13 +432,13 @@ void GameRoom::update_game_start() {
     update_training_mode(eStartType::eGameStart, mode);
 }
 
-// Leaves the room: tells the server, and then runs what the current screen does after that.
+// Leaves the room: tells the server, and then calls onExitRoom(), which cleans up on this client.
 void GameRoom::update_leave_waiting_room() {
     NotifyServer<UPDATE_LEAVE_WAITING_ROOM>();
     onExitRoom()();
 }
 
-// Tells the lobby server which of his bags the player takes along.
+// Tells the lobby server with which of his bags (sets of weapons) the player goes into the match.
 void GameRoom::update_change_bagpack(int bagIndex) {
     UPDATE_CHANGE_BAGPACK change;
     change.Idx = bagIndex;  // index of the bag
@@ -485,13 +508,16 @@ namespace {
 void OpenPage(eLoadContents page) {
     if (const auto lobby = LobbyScene::instance()) lobby->LoadContents(page, "");
 }
+// Opens the room list once it has been fetched. If that has failed, the page shows the list that was fetched
+// before.
 void OpenRoomList(int /*resultCode*/) { OpenPage(eLoadContents::roomlist); }
 
-// Leaves a match whose scenes are not in the game's content. The player goes back to where he has chosen it:
-// the first page for a training, otherwise the room list, which is fetched again.
-void GiveUpMatch() {
+// Leaves a match that can't start, because its scenes are not in the game's content. The player goes back to
+// the page from which he came: the first page after a training, otherwise the room list, which is fetched
+// again.
+void AbortMatchStart() {
     constexpr float kMessageSeconds = 3;
-    GameRoom::ans_intrusion_start() = nullptr;
+    GameRoom::ans_intrusion_start() = nullptr;  // the next match may be one that the player doesn't join late
     MessageManager::ShowError(text_id::kNotOpenYet, kMessageSeconds);
     auto* const hub = QivSignalR::GameHub::Instance();
     if (IsTraining() || !hub) return OpenPage(eLoadContents::lobbymain);
@@ -508,7 +534,7 @@ void GameRoom::LoadInGameLoadingScene() {
     const auto* resources = GameData::getResourcesTable();
     for (const char* needed : {SceneConfigInfo::Of(loadingScene).SceneName, "ingamehud"}) {
         const bool isAvailable = resources && resources->GetData(needed);
-        if (!isAvailable) return GiveUpMatch();
+        if (!isAvailable) return AbortMatchStart();
     }
     if (const auto client = Define::QivClient()) client->SceneSwitcher()->SwitchScene(loadingScene);
 }
@@ -526,18 +552,27 @@ void GameRoom::FUNC_SYNC_WATING_ROOM_USER_INFO(Hub&, const Push& push) {
     onRefreshUserList()();
 }
 
+namespace {
+
+// Makes a user the room's master. If it is this player, the screen gives him the master's controls.
+void SetMaster(const std::string& userKey) {
+    GameRoom::User* const user = GameRoom::sData().Find(userKey);
+    if (!user) return;
+    user->RM = true;  // room master
+    if (userKey == MyInfo::Instance().UKey) GameRoom::onChangeRoomMaster()();
+}
+
+}  // namespace
+
 // Another user has left the room. If he was the master, the server has chosen a new one.
 void GameRoom::FUNC_SYNC_LEAVE_WAITING_ROOM(Hub&, const Push& push) {
     const auto message = ReadPush<SYNC_LEAVE_WAITING_ROOM>(push);
-    const std::string &userKey = message.UKey, &masterKey = message.RMU, &myKey = MyInfo::Instance().UKey;
+    const std::string &leavingUser = message.UKey, &masterKey = message.RMU;
     const int roomNumber = message.RN;
     const bool isMyRoom = roomNumber != 0 && roomNumber == currentRoomInfo().RN;  // 0: no room
-    if (!isMyRoom || userKey == myKey) return;
-    sData().Remove(userKey);
-    if (User* const master = sData().Find(masterKey)) {
-        master->RM = true;  // room master
-        if (masterKey == myKey) onChangeRoomMaster()();
-    }
+    if (!isMyRoom || leavingUser == MyInfo::Instance().UKey) return;
+    sData().Remove(leavingUser);
+    SetMaster(masterKey);
     onRefreshUserList()();
 }
 
@@ -637,7 +672,7 @@ void GameRoom::FUNC_SYNC_CHANGE_WAITING_ROOM_INFO(Hub&, const Push& push) {
     changed.eMI = message.eMI;  // mode
     changed.MI = message.MI;    // map
     changed.RO = message.RO;    // rules
-    OnRoomMasterSuccessChangeRoomInfo(changed);
+    ApplyRoomRules(changed);
 }
 
 // Observers or late players are now allowed in the room, or not any more.
@@ -648,7 +683,7 @@ void GameRoom::FUNC_SYNC_CHANGE_ROOM_ALLOW_TYPE(Hub&, const Push& push) {
     ApplyAllowType(allowType, allowed);
 }
 
-// The server has sent the stages of a raid, which the raid itself keeps.
+// The server has sent the stages of a raid: hands them to PVEMode, which needs them during the match.
 void GameRoom::FUNC_SYNC_STAGE_LIST_INFO(Hub&, const Push& push) {
     PVE::PVEMode::_ansSYNC_STAGE_LIST_INFO() = ReadPush<SYNC_STAGE_LIST_INFO>(push);
 }

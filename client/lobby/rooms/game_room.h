@@ -40,7 +40,7 @@ enum class RoomSettingCategory : int {
     GoalKill,      // kills or rounds to win
     ChangeRule,    // 0: the teams change sides at half-time; 1: they don't
     Difficult,
-    SpecialWarfereMode,  // the mode that special warfare is played by: team death match or death match
+    SpecialWarfereMode,  // whether special warfare is played as a team death match or as a death match
     Max
 };
 
@@ -56,7 +56,8 @@ public:
 
     // ---- the room and its users ----
 
-    static RoomInfo& currentRoomInfo();                  // RN is -1 before the first room, and 0 outside
+    // The player's room. Its number RN is -1 before the first room, and 0 after he has left a room.
+    static RoomInfo& currentRoomInfo();
     static Utils::Database<std::string, User>& sData();  // the room's users by their keys
     static User* me();                                   // null outside a room
     static bool IsMaster() { return me() && me()->RM; }
@@ -69,7 +70,8 @@ public:
     static std::unique_ptr<IntrusionStart>& ans_intrusion_start();
     static std::vector<User> GetTeamToList(int teamIndex);  // sorted by slot
     static std::vector<Equipment> GetUEDList();             // characters and weapons in the match
-    static QivServerCommon::LobbyProtocol::SYNC_GAME_START& _sync_game_start();  // the last start of a match
+    // The server's message with which the last match began.
+    static QivServerCommon::LobbyProtocol::SYNC_GAME_START& _sync_game_start();
     static void ClearRoom();  // forgets the room without telling the server
     // Keys of all users in the training room, the player included.
     static std::vector<std::string>& _aiPlayers();

@@ -174,8 +174,8 @@ void TDGameSetting::SetValue() {
     ShowWeaponIcon();
 }
 
-// Fills `PlayRule`, the list of modes that special warfare can be played by. Bots only know the first of
-// them.
+// Fills `PlayRule`, the list of the modes as which special warfare can be played. A training offers only the
+// first, because bots can't play the others.
 void TDGameSetting::FillPlayRules() {
     const auto& modeList = PlayRule;
     if (!modeList) return;
@@ -183,12 +183,14 @@ void TDGameSetting::FillPlayRules() {
     for (const int mode : {ModeIndex_TeamDeath, ModeIndex_DeathMatch})
         if (const ModeInfo* modeInfo = FindUsableMode(mode))
             entries.push_back({.TextID = modeInfo->NameStringID, .key = mode});
-    if (IsTraining() && entries.size() > 1) entries.resize(1);
+    const bool offersOnlyFirst = IsTraining();
+    if (offersOnlyFirst && entries.size() > 1) entries.resize(1);
     modeList->SetLine(entries);
-    if (IsTraining())
-        modeList->ChangeIndex(0);
+    const auto& header = modeList->CurrentHold;
+    if (offersOnlyFirst)
+        modeList->ChangeIndex(0);  // the room's own mode, one for bots, isn't in the list
     else
-        modeList->CurrentHold->SetValue("", CurrentModeInfo()->NameStringID);  // the list's header
+        header->SetValue("", CurrentModeInfo()->NameStringID);
 }
 
 // Fills the list of weapon classes that special warfare can be limited to.
@@ -200,6 +202,7 @@ void TDGameSetting::FillWeapons() {
     Weapon->ChangeIndex(GetSpecialModeWeaponIdx());
 }
 
+// Shows the icon of the only class of weapons that special warfare allows in this room.
 void TDGameSetting::ShowWeaponIcon() {
     if (!SPIconSprite) return;
     const int weaponIndex = GetSpecialModeWeaponIdx();
@@ -212,7 +215,8 @@ void TDGameSetting::OnWeaponChange(int index) {
     ShowWeaponIcon();
 }
 
-// The master has chosen another mode, in the list `PlayRule`, for special warfare to be played by.
+// The master has chosen in the list `PlayRule` whether special warfare is played as a death match or as a
+// team death match.
 void TDGameSetting::OnPlayRuleChange(int index) {
     const int mode = PlayRule->Values[index].key;
     GameRoom::ChangeRoomInfo(mode, RoomSettingCategory::SpecialWarfereMode);
@@ -226,6 +230,7 @@ void TDGameSetting::SetSpecialWeapon(eWeaponClass weapon) {
 
 // ---- bomb match ----
 
+// Binds the lists for time and rounds, and the two toggles for a change of sides.
 void TMGameSetting::OnCreated() {
     BindTimeDropDown(GameTimeDropDown);
     BindGoalDropDown(GoalRoundDropDown);
@@ -234,14 +239,15 @@ void TMGameSetting::OnCreated() {
     OffToggle->onChange.Add({this, [this] { OnToggleChange(false); }});
 }
 
-// Changes whether the teams of a bomb match change sides. There is a toggle for yes and one for no; `on`
-// tells which of them has changed. The toggle that was switched off by the other one is ignored.
-void TMGameSetting::OnToggleChange(bool on) {
+// The player has pressed one of two toggles: the teams of a bomb match change sides, or they don't. The press
+// switches the other toggle off, which calls this function as well. Only the call of the toggle that is on
+// now has an effect.
+void TMGameSetting::OnToggleChange(bool changesSides) {
     constexpr int kChangeSides = 0, kKeepSides = 1;
-    const auto& toggle = on ? OnToggle : OffToggle;
-    const bool isNewChoice = toggle->isOn && Room().RO.TC != on;  // change of sides
+    const auto& toggle = changesSides ? OnToggle : OffToggle;
+    const bool isNewChoice = toggle->isOn && Room().RO.TC != changesSides;  // the room's present rule
     if (isNewChoice)
-        GameRoom::ChangeRoomInfo(on ? kChangeSides : kKeepSides, RoomSettingCategory::ChangeRule);
+        GameRoom::ChangeRoomInfo(changesSides ? kChangeSides : kKeepSides, RoomSettingCategory::ChangeRule);
 }
 
 void TMGameSetting::SetInterect(bool usable) {
@@ -391,9 +397,11 @@ GameSettingBase::SettingType PanelTypeFor(int mode) {
 
 // Each kind of mode has its own panel with rules. Shows the one for the room's mode, and hides the others.
 void GameRoomSetting::SetupSubSetting() {
-    const auto panelType = PanelTypeFor(Room().eMI);
-    _currentSetting = nullptr;
-    for (const auto& panel : BaseList) {  // all panels
+    const int roomMode = Room().eMI;
+    const auto panelType = PanelTypeFor(roomMode);
+    const auto& panels = BaseList;
+    _currentSetting = nullptr;  // the panel that is shown
+    for (const auto& panel : panels) {
         panel->Init();
         if (panel->ModeType != panelType) {
             panel->Hide();
@@ -404,23 +412,28 @@ void GameRoomSetting::SetupSubSetting() {
     }
 }
 
-// Shows the room's mode and map in the headers of their lists. When the mode changes to special warfare, a
-// message explains its rule.
+// Shows the room's mode and map in the headers of their lists. The headers stay as they are if the tables
+// don't contain the mode or the map, or have switched them off.
 void GameRoomSetting::SetValue() {
-    constexpr float kMessageSeconds = 1;
     const auto* mapTable = GameData::getMapInfoTable();
     const auto* map = mapTable ? mapTable->GetItem(Room().MI) : nullptr;
     const ModeInfo* mode = FindUsableMode(Room().eMI);
     if (!mode || !map || !map->Use) return;
     const bool isSpecialWarfare = Room().RO.SPW;
     const int modeName = isSpecialWarfare ? kSpecialWarfare : mode->NameStringID;
-    // CurrentHold is a list's header.
-    GameModeDropDown->CurrentHold->SetValue("", modeName);
-    MapSelectDropDown->CurrentHold->SetValue("", map->NameStringID, map->ThumbNail);
-    bool& isRuleExplained = isShowMessageDone;
-    if (isSpecialWarfare && !isRuleExplained)
-        MessageManager::AddMessage(kSpecialWarfareRule, kMessageSeconds);
-    isRuleExplained = isSpecialWarfare;  // the next change to special warfare is explained again
+    const auto &modeHeader = GameModeDropDown->CurrentHold, &mapHeader = MapSelectDropDown->CurrentHold;
+    modeHeader->SetValue("", modeName);
+    mapHeader->SetValue("", map->NameStringID, map->ThumbNail);
+    ExplainSpecialWarfare();
+}
+
+// Explains the rule of special warfare in a message, once after each change to that mode.
+void GameRoomSetting::ExplainSpecialWarfare() {
+    constexpr float kMessageSeconds = 1;
+    const bool isSpecialWarfare = Room().RO.SPW, isExplained = isShowMessageDone;
+    if (isSpecialWarfare && !isExplained) MessageManager::AddMessage(kSpecialWarfareRule, kMessageSeconds);
+    // Another mode resets this, so that the next change to special warfare is explained again.
+    isShowMessageDone = isSpecialWarfare;
 }
 
 void GameRoomSetting::OnMapDropDownChange(int index) {

@@ -54,7 +54,7 @@ public:
     DropDown GameTimeDropDown, GoalKillDropDown, PlayRule, Weapon;
     engine::Ref<engine::SceneObject> SpecialModeSetting;
     engine::Ref<engine::Sprite> SPIconSprite;
-    std::vector<std::string> SPIconList;  // by specialModeWeaponClass
+    std::vector<std::string> SPIconList;  // names of the weapon classes' icons, as in specialModeWeaponClass
     HAS_FIELDS(TDGameSetting)
 
     void Init() override;
@@ -88,7 +88,7 @@ public:
 
 private:
     void OnCreated() override;
-    void OnToggleChange(bool on);
+    void OnToggleChange(bool changesSides);
     static void ShowToggle(const engine::Ref<engine::Toggle>& toggle, bool on);
 };
 
@@ -140,6 +140,7 @@ private:
     void SetupMapDropDown();
     void SetupSubSetting();
     void SetValue();
+    void ExplainSpecialWarfare();
 
     bool _isRoomMaster = false;
     engine::Ref<GameSettingBase> _currentSetting;

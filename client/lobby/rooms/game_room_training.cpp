@@ -43,7 +43,7 @@ constexpr int kBotPistols[] = {1110000006, 1110000102, 1110000113, 1110000114,
 constexpr int kBotKnives[] = {1110000007, 1110000115, 1110000214, 1110000314};
 constexpr int kBotGrenades[] = {1110000008, 1110000010, 1110000012, 1110000013};
 
-// The training room as the player has left it for the match.
+// The rules of the training room as they were when its last match began.
 struct LastTraining {
     std::optional<GameRoom::RoomInfo> room;
     static LastTraining& Instance() { return AccountState::Of<LastTraining>(); }
@@ -54,7 +54,8 @@ bool IsPremium(int itemID) {
     return item && item->IsPremium == 1;
 }
 
-// Whether the player has a premium item or character. Such players have a mark beside their names.
+// Whether the player wears a premium item or plays a premium character. Such players have a mark beside their
+// names.
 bool WearsPremium() {
     const ItemManager& inventory = ItemManager::Instance();
     for (const int itemID : inventory.GetAllEqupItemIDs())
@@ -78,7 +79,8 @@ ItemList KnownItems(std::span<const int> itemIDs) {
     return ItemList(std::move(known));
 }
 
-// What the bots of one training can have. They go through the lists in order, and start again at the end.
+// The items that the bots of one training can get. Each bot gets the next item of a list; after the last item
+// the list starts again.
 struct BotItems {
     ItemList characters = KnownItems(kBotCharacters);
     ItemList mainWeapons = KnownItems(kBotMainWeapons);
@@ -87,8 +89,9 @@ struct BotItems {
     ItemList grenades = KnownItems(kBotGrenades);
 };
 
-// Removes the player's own character and weapons from the lists, so that bots look different from him.
-void RemovePlayerItems(BotItems& botItems) {
+// Takes the character and weapons that the player uses out of the bots' lists, so that bots look different
+// from him.
+void ExcludePlayersEquipment(BotItems& botItems) {
     const ItemManager& inventory = ItemManager::Instance();
     const std::pair<eEquipSlot, ItemList&> listsBySlot[] = {
         {eEquipSlot::WEAPONSLOT_MAIN_1, botItems.mainWeapons},
@@ -103,13 +106,15 @@ void RemovePlayerItems(BotItems& botItems) {
 }
 
 // Gives every bot a character and weapons. Both teams get the same main weapons in the same order, so that
-// neither has an advantage. The player's place in that order is skipped: he uses his own weapons.
+// neither has an advantage. The player takes part in that order, so that his team doesn't get an extra
+// weapon, but what is chosen for him isn't used, because he has his own weapons.
 std::vector<Equipment> EquipBots() {
     BotItems botItems;
-    RemovePlayerItems(botItems);
+    ExcludePlayersEquipment(botItems);
     ItemList redWeapons = botItems.mainWeapons, blueWeapons = botItems.mainWeapons;
     std::vector<Equipment> equipmentOfAll;
-    for (const std::string& userKey : GameRoom::_aiPlayers()) {  // the bots and the player
+    const auto& trainingPlayers = GameRoom::_aiPlayers();  // the bots and the player
+    for (const std::string& userKey : trainingPlayers) {
         const bool isBlue = GameRoom::sData().Get(userKey).TI == kBlueTeam;
         ItemList& mainWeapons = isBlue ? blueWeapons : redWeapons;
         const int firstWeapon = mainWeapons.GetNextItem(), secondWeapon = mainWeapons.GetNextItem();
@@ -154,7 +159,8 @@ std::string TakeRandomName(std::vector<std::string>& names) {
     return taken;
 }
 
-// A bot as a user of the training room, with random experience. `number` counts the bots of his team.
+// A bot as a user of the training room, with random experience. `number` is the bot's own number within its
+// team, and `slot` the bot's place in the room.
 GameRoom::User MakeBot(int team, int number, int slot, std::vector<std::string>& names) {
     constexpr int kMinExperience = 100, kMaxExperience = 80000;
     const std::string colourAndNumber = Format("{0}_{1}", team == kBlueTeam ? "blue" : "red", number);
@@ -180,38 +186,52 @@ bool GameRoom::HasPlayedTraining() { return LastTraining::Instance().room.has_va
 // Opens the training room with the rules of the last training. The first time, the rules are the defaults of
 // the mode table, or the constants below where the table has none.
 void GameRoom::CreateTrainingRoom() {
-    constexpr int kDefaultMap = 63, kDefaultKills = 100, kDefaultSeconds = 5, kRounds = 5, kMaxPlayers = 12;
+    constexpr int kDefaultMap = 63;  // id of a map
+    constexpr int kDefaultKills = 100, kDefaultTimeLimit = 5, kRounds = 5, kMaxPlayers = 12;
     if (HasPlayedTraining()) return SetTrainingRoomAIPlayer(*LastTraining::Instance().room);
     const auto* modeInfo = FindModeInfo(ModeIndex_BotMode_TD);
+    const std::string maps = modeInfo ? modeInfo->MapList : "";
+    const std::string killsToWin = modeInfo ? modeInfo->DefaultOptionGoal : "";
+    const std::string timeLimit = modeInfo ? modeInfo->DefaultOptionTime : "";
     RoomInfo room;
     room.RN = sAIRoomNo;              // room number
     room.eMI = ModeIndex_BotMode_TD;  // mode
     room.RT = "AI";                   // title
     room.S = eRoom_Waiting;           // state
     room.MMC = kMaxPlayers;           // players that fit
-    room.MI = FirstNumber(modeInfo ? modeInfo->MapList : "", kDefaultMap);
-    room.RO.GK = FirstNumber(modeInfo ? modeInfo->DefaultOptionGoal : "", kDefaultKills);  // kills that win
-    room.RO.GRW = kRounds;                                                                 // rounds that win
-    room.RO.GT = FirstNumber(modeInfo ? modeInfo->DefaultOptionTime : "", kDefaultSeconds);  // time limit
+    room.MI = FirstNumber(maps, kDefaultMap);
+    room.RO.GK = FirstNumber(killsToWin, kDefaultKills);
+    room.RO.GRW = kRounds;  // rounds that win
+    room.RO.GT = FirstNumber(timeLimit, kDefaultTimeLimit);
     room.RO.TB = true;  // marks a training; nothing reads it
     SetTrainingRoomAIPlayer(room);
 }
 
-// Moves the player into this training room and fills both teams with bots. The player belongs to the red
-// team, which therefore has one bot less.
+namespace {
+
+// Fills both teams of the training room with bots. The player belongs to the red team, which therefore has
+// one bot less. No bot gets the player's nickname.
+void AddBots(const std::string& playerNickname) {
+    std::vector<std::string> names(std::begin(kBotNames), std::end(kBotNames));
+    std::erase(names, playerNickname);
+    const int teamSize = std::atoi(ServiceManager::Instance().platformConfig.AIPlayerCount.c_str());
+    int nextSlot = 1;  // the player has slot 0
+    for (int number = 0; number < teamSize; ++number)
+        AddToTrainingRoom(MakeBot(kBlueTeam, number, nextSlot++, names));
+    for (int number = 1; number < teamSize; ++number)
+        AddToTrainingRoom(MakeBot(kRedTeam, number, nextSlot++, names));
+}
+
+}  // namespace
+
+// Moves the player into this training room, together with the bots that he trains against.
 void GameRoom::SetTrainingRoomAIPlayer(const RoomInfo& room) {
     currentRoomInfo() = room;
     sData().Clear();
     _aiPlayers().clear();
     const User player = MakePlayer();
     AddToTrainingRoom(player);
-
-    std::vector<std::string> names(std::begin(kBotNames), std::end(kBotNames));
-    std::erase(names, player.NN);  // nickname
-    const int teamSize = std::atoi(ServiceManager::Instance().platformConfig.AIPlayerCount.c_str());
-    // The player has slot 0. The slots of the blue team follow, and then those of the red bots.
-    for (int i = 0; i < teamSize; ++i) AddToTrainingRoom(MakeBot(kBlueTeam, i, 1 + i, names));
-    for (int i = 1; i < teamSize; ++i) AddToTrainingRoom(MakeBot(kRedTeam, i, teamSize + i, names));
+    AddBots(player.NN);  // nickname
 }
 
 // Starts the match of the training room: does what the server's SYNC_GAME_START does in an online room.

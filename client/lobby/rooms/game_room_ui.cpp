@@ -58,7 +58,7 @@ bool IsMatchRunning() { return Room().S == eRoom_Playing; }  // state of the roo
 
 int TeamSize(int team) { return static_cast<int>(GameRoom::GetTeamToList(team).size()); }
 
-// During the countdown, only its cancel button takes touches.
+// Whether only the countdown's cancel button takes touches now.
 bool AreTouchesLimited() { return Ui::current && !Ui::current->modalObjects.empty(); }
 
 }  // namespace
@@ -79,7 +79,8 @@ void GameRoomUi::OnCreated() {
 }
 
 // Opens the page for the room that the player has entered, or for a new training. With kAutoStart, the match
-// starts by itself once the player has had time to read the message that came with the page.
+// starts by itself after a pause, in which the player can read the message that the lobby shows when it opens
+// this page.
 void GameRoomUi::Enter(ContentsInfo* contentsInfo, Handler<> showStartFunc) {
     constexpr double kAutoStartDelay = 2.5;  // seconds
     if (contentsInfo->openEvent == eLoadContents::training) GameRoom::CreateTrainingRoom();
@@ -90,9 +91,17 @@ void GameRoomUi::Enter(ContentsInfo* contentsInfo, Handler<> showStartFunc) {
     if (startsByItself) _autoStart = CallLater(kAutoStartDelay, {this, &GameRoomUi::UiBtn_ClickStartBtn});
 }
 
-// Connects the page to the room that the player has just entered, and shows it. In spite of its name, this
-// function receives no packet: Enter() calls it.
+// Shows the room that the player has just entered, and keeps the page up to date from now on.
 void GameRoomUi::OnReceiveSyncPacket_JoinRoom() {
+    SubscribeToRoom();
+    _isGameCountDownStarted = false;
+    _isSpecialWarfare = Room().RO.SPW;  // only one class of weapons
+    UpdateRoomInfo();
+    SetupUiInteractable();
+}
+
+// Sets the callbacks with which the room notifies the page of changes.
+void GameRoomUi::SubscribeToRoom() {
     GameRoom::onExitRoom() = {};  // a callback that is still set belongs to another room
     GameRoom::onRefreshUserList() = {this, &GameRoomUi::UpdateUserList};
     GameRoom::onChangeTeam() = {this, &GameRoomUi::UpdateUserList};
@@ -104,13 +113,9 @@ void GameRoomUi::OnReceiveSyncPacket_JoinRoom() {
     GameRoom::onChangeAllowObserver() = {this, &GameRoomUi::OnChangeAllowObserver};
     GameRoom::onChangeAllowIntrusion() = {this, &GameRoomUi::OnChagneAllowIntrusion};
     if (auto* hub = GameHub::Instance()) hub->onChangeLockRoomState = {this, &GameRoomUi::UpdateUiLockState};
-    _isGameCountDownStarted = false;
-    _isSpecialWarfare = Room().RO.SPW;  // only one class of weapons
-    UpdateRoomInfo();
-    SetupUiInteractable();
 }
 
-// Disconnects the page from the room.
+// Removes the callbacks that SubscribeToRoom() has set.
 void GameRoomUi::ClearCallBack() {
     for (GameRoom::Callback* callback :
          {&GameRoom::onRefreshUserList(), &GameRoom::onChangeTeam(), &GameRoom::onChangeMode(),
@@ -122,21 +127,31 @@ void GameRoomUi::ClearCallBack() {
     if (auto* hub = GameHub::Instance()) hub->onChangeLockRoomState = {};
 }
 
-// Closes the page, and leaves the room unless other code has taken care of that by setting onExitRoom().
+namespace {
+
+// Forgets the room on this client, and tells the server that the player has left it. A training has no
+// server.
+void LeaveCurrentRoom() {
+    GameRoom::onExitRoom() = &GameRoom::ClearRoom;
+    if (IsTraining())
+        GameRoom::onExitRoom()();
+    else
+        GameRoom::update_leave_waiting_room();  // calls onExitRoom() as well
+}
+
+}  // namespace
+
+// Closes the page, and leaves the room. If other code has set onExitRoom(), that code leaves the room later.
 void GameRoomUi::Exit() {
     _autoStart.Stop();
-    if (_isGameCountDownStarted) CountDown(false);
+    if (_isGameCountDownStarted) StopCountdown();
     _coroutineBgmControl.Stop();
     BGMPlayer::SetFadeVolume(1);
     if (_bgmPlayer) _bgmPlayer->PlayBgm();
     ClearCallBack();
     UiContents::Exit();
-    if (GameRoom::onExitRoom().IsValid()) return;
-    GameRoom::onExitRoom() = &GameRoom::ClearRoom;
-    if (IsTraining())
-        GameRoom::onExitRoom()();
-    else
-        GameRoom::update_leave_waiting_room();
+    const bool isLeftLater = GameRoom::onExitRoom().IsValid();
+    if (!isLeftLater) LeaveCurrentRoom();
 }
 
 // Watches for what stops an automatic start or the countdown: a touch, the back key, or a popup.
@@ -152,9 +167,10 @@ void GameRoomUi::OnFrame() {
 }
 
 // A popup has opened during the countdown, for example about a lost connection. The countdown stops, because
-// the player couldn't answer the popup otherwise. A training starts again when the popup has closed.
+// only its cancel button takes touches while it runs, so that the player couldn't press the popup's buttons.
+// A training starts again when the popup has closed.
 void GameRoomUi::StopCountdownForPopup() {
-    CountDown(false);
+    StopCountdown();
     if (IsTraining()) _autoStart = RunCoroutine(StartAfterPopup());
 }
 
@@ -163,8 +179,9 @@ Coroutine GameRoomUi::StartAfterPopup() {
     UiBtn_ClickStartBtn();
 }
 
-// Stops the countdown of a training if the player touches anything but its buttons, because he may want to
-// change the rules. In an online room the other players would have to wait again.
+// Stops the countdown of a training if the player touches anything but the start and the cancel button,
+// because he may want to change the rules. The countdown of an online room goes on, because the other players
+// would have to wait for a new one.
 void GameRoomUi::CancelTrainingCountdown() {
     if (!_coroutineCountDown.IsRunning() || !IsTraining()) return;
     const auto touched = Ui::current->TouchAreaAt(Controls::Instance().PointerPosition());
@@ -197,15 +214,21 @@ void GameRoomUi::UpdateTitle() {
         TitleName->text = Format("{0}, {1}", Room().RN, Room().RT);  // room number, title
 }
 
-// Chooses the viewer for the users that suits the room's mode, and hides the others.
+// The page has a list of players for raids, and one for the other modes: shows the one that suits the mode,
+// and hides the other. The chosen list becomes `_currentUserViewer`.
+void GameRoomUi::SelectPlayerList(bool isRaid) {
+    _currentUserViewer = nullptr;
+    for (const auto& playerList : _userViewers) {
+        const bool suitsMode = playerList->ShowsRaid() == isRaid;
+        playerList->SetActive(suitsMode);
+        if (suitsMode) _currentUserViewer = playerList;
+    }
+}
+
+// Shows the list of players that suits the room's mode, and fills it.
 void GameRoomUi::SetupUserView() {
     const bool isRaid = Room().eMI == ModeIndex_AIRaid;  // game mode
-    _currentUserViewer = nullptr;
-    for (const auto& viewer : _userViewers) {
-        const bool suitsMode = viewer->ShowsRaid() == isRaid;
-        viewer->SetActive(suitsMode);
-        if (suitsMode) _currentUserViewer = viewer;
-    }
+    SelectPlayerList(isRaid);
     if (!_currentUserViewer)
         return QivLog::LogError(
             Format(" *** [ GameRoomUi.SetupUserView ] typeof {0} is Not included in _userViewer List",
@@ -262,10 +285,25 @@ void GameRoomUi::SetupUiInteractable() {
     if (_currentUserViewer) _currentUserViewer->OnUpdateRoomInfo(Room());
 }
 
-// Shows the start button to those who can use it: to everybody while a match runs, because it joins the match
-// then, otherwise to the master. The others read that they have to wait for him. Also hides the password in
-// trainings against bots, and lets only the master change the rules, until the countdown starts.
+namespace {
+
+// Whether a room with this mode can be locked. Trainings against bots can't, because nobody else sees them.
+bool CanHavePassword(int mode) { return mode != ModeIndex_BotMode_TD && mode != ModeIndex_BotMode_DM; }
+
+}  // namespace
+
+// Updates everything on the page that depends on the room's state and on whether the player is its master.
+// Only the master can change the rules, until the countdown starts.
 void GameRoomUi::SetStartButtonInteractable() {
+    UpdateStartButton();
+    passwordRoot->SetActive(CanHavePassword(Room().eMI));  // game mode
+    UpdateWaitingText();
+    setting->SetDropDownsInteract(GameRoom::IsMaster() && !_isGameCountDownStarted);
+}
+
+// While a match runs, everybody sees the start button, which then joins the match. Before the match, only the
+// master sees it, because only he can start the countdown.
+void GameRoomUi::UpdateStartButton() {
     const bool isMaster = GameRoom::IsMaster(), isWaiting = Room().S == eRoom_Waiting;  // state of the room
     if (IsMatchRunning()) SetStartButtonState(true);
     if (isWaiting && isMaster) SetStartButtonState(!_isGameCountDownStarted);
@@ -273,13 +311,14 @@ void GameRoomUi::SetStartButtonInteractable() {
         StartButton->Owner().SetActive(false);
         CancleButton->Owner().SetActive(false);
     }
-    const int mode = Room().eMI;
-    const bool canHavePassword = mode != ModeIndex_BotMode_TD && mode != ModeIndex_BotMode_DM;
-    passwordRoot->SetActive(canHavePassword);
-    const bool waitsForMaster = isWaiting && !isMaster && !_isGameCountDownStarted;
+}
+
+// Tells users who aren't the master that they have to wait until he starts the match.
+void GameRoomUi::UpdateWaitingText() {
+    const bool isWaiting = Room().S == eRoom_Waiting;  // state of the room
+    const bool waitsForMaster = isWaiting && !GameRoom::IsMaster() && !_isGameCountDownStarted;
     const auto& waitingText = _ownerStarts;
     if (waitingText) waitingText->Owner().SetActive(waitsForMaster);
-    setting->SetDropDownsInteract(isMaster && !_isGameCountDownStarted);
 }
 
 // Shows the start button, and during the countdown the cancel button beside it; `isOpen` is false then. The
@@ -300,7 +339,8 @@ void GameRoomUi::OnChangeMode() {
     _isSpecialWarfare = Room().RO.SPW;  // only one class of weapons
     const bool beginsSpecialWarfare = _isSpecialWarfare && !wasSpecialWarfare;
     if (!beginsSpecialWarfare) MessageManager::AddMessage(kModeChanged, kChangeMessageSeconds);
-    _lastStartErrorTime = kNever;  // the new message has replaced the error on the screen
+    // The message has replaced the last error on the screen, so the error may be shown again at once.
+    _lastStartErrorTime = kNever;
 }
 
 void GameRoomUi::OnChangeAllowObserver(bool allowed) {
@@ -324,11 +364,12 @@ void GameRoomUi::UiBtn_ClickStartBtn() {
         if (lobby) lobby->CloseContentsByContentsKey(eLoadContents::bagpreset);
         return GameRoom::req_intrusion_start();
     }
-    if (CanStartMatch()) RequestCountdown();
+    if (CheckCanStartMatch()) RequestCountdown();
 }
 
-// Whether the room has enough players and the player is its master. If not, a message tells him why.
-bool GameRoomUi::CanStartMatch() {
+// Returns whether the room has enough players and the player is its master. Otherwise a message tells him why
+// the match can't start.
+bool GameRoomUi::CheckCanStartMatch() {
     const int redPlayers = TeamSize(kRedTeam), bluePlayers = TeamSize(kBlueTeam);
     if (!HasEnoughPlayers(Room().eMI, redPlayers, bluePlayers)) {  // game mode
         const bool isAlone = redPlayers + bluePlayers <= 1;
@@ -365,7 +406,7 @@ void GameRoomUi::UiBtn_ClickCancleBtn() {
     if (GameRoom::IsMaster()) GameRoom::update_game_start_cancel();
 }
 
-// Opens or closes the bags over the rules.
+// Opens the page with the player's bags, which covers the room's rules, or closes it.
 void GameRoomUi::OnClickUiBtn_Bag() {
     const auto lobby = LobbyScene::instance();
     if (lobby->uiContentsLoader->GetContent(eLoadContents::bagpreset))
@@ -374,20 +415,30 @@ void GameRoomUi::OnClickUiBtn_Bag() {
         lobby->LoadContents_addon(eLoadContents::bagpreset);
 }
 
-// The master locks the room with a password, for which a popup asks, or removes it after a question.
+// Locks the room with a password, which the master types in a popup. If the room has a password already, the
+// master is asked whether to remove it.
 void GameRoomUi::OnClickLockChange() {
     if (!GameRoom::IsMaster()) {
         MessageManager::ShowError(text_id::kOnlyOwnerLocksRoom, MessageManager::kErrorSeconds);
         return;
     }
     if (_isGameCountDownStarted) return;
-    const auto lobby = LobbyScene::instance();
     const int roomNumber = Room().RN;
     const bool isLocked = Room().HasPW == 1;
-    if (!isLocked) return lobby->LoadContents_popup(eLoadContents::roomLockPopup, std::to_string(roomNumber));
-    const std::string titleAndText = Format("{0},{1}", text_id::kNotice, kUnlockQuestion);
-    PopupUI::SetButtonCallback({this, &GameRoomUi::ExecuteUnlockRoomState}, {this, [] {}});
-    lobby->LoadContents_popup(eLoadContents::popup, titleAndText);
+    if (isLocked)
+        AskWhetherToUnlock();
+    else
+        LobbyScene::instance()->LoadContents_popup(eLoadContents::roomLockPopup, std::to_string(roomNumber));
+}
+
+// Opens a popup with the question whether to remove the room's password.
+void GameRoomUi::AskWhetherToUnlock() {
+    const Handler<> onYes{this, &GameRoomUi::ExecuteUnlockRoomState};
+    const Handler<> onNo{this, [] {}};
+    PopupUI::SetButtonCallback(onYes, onNo);
+    // The popup's arguments are the text ids of its title and of the question.
+    const std::string titleAndQuestion = Format("{0},{1}", text_id::kNotice, kUnlockQuestion);
+    LobbyScene::instance()->LoadContents_popup(eLoadContents::popup, titleAndQuestion);
 }
 
 // Removes the room's password.
@@ -417,7 +468,7 @@ void GameRoomUi::CountDown(bool start) {
     if (_currentUserViewer) _currentUserViewer->IsCountDownStarted = start;
     _coroutineCountDown.Stop();
     _coroutineBgmControl.Stop();
-    _startTimeout.Stop();
+    _startTimeout.Stop();  // what was waited for has happened: the countdown began, or was stopped
     SetStartButtonInteractable();
     SetUiInteract(!start);
     if (start)
@@ -426,22 +477,31 @@ void GameRoomUi::CountDown(bool start) {
         _coroutineBgmControl = RunCoroutine(FadeInBgm());
 }
 
-// Lets the player use the whole screen, or during the countdown only the cancel button and the back key. Also
-// closes the bags and the chat, which lie over the page.
+// Lets the player use the whole screen, or during the countdown only the cancel button and the back key. The
+// pages for bags and chat, which lie over this one, are closed in both cases.
 void GameRoomUi::SetUiInteract(bool on) {
     if (const auto lobby = LobbyScene::instance()) {
         lobby->CloseContentsByContentsKey(eLoadContents::bagpreset);
         lobby->CloseContentsByContentsKey(eLoadContents::chatting);
     }
     if (_countVeil) _countVeil->SetActive(!on);
-    if (on) {
-        _gameStartIssueToken.Release();  // the back key belongs to the lobby again
-        if (Ui::current) Ui::current->modalObjects.clear();
-    } else {
-        _gameStartIssueToken.Acquire();  // the back key stops the countdown
-        setting->OnGameStart();
-        if (Ui::current) Ui::current->modalObjects = {&CancleButton->Owner()};
-    }
+    if (on)
+        UnlockScreen();
+    else
+        LockScreen();
+}
+
+// The countdown has begun: only its cancel button takes touches, and the back key stops it.
+void GameRoomUi::LockScreen() {
+    _gameStartIssueToken.Acquire();  // the back key belongs to the countdown
+    setting->OnGameStart();          // the rules can't be changed any more
+    if (Ui::current) Ui::current->modalObjects = {&CancleButton->Owner()};
+}
+
+// The countdown was stopped: the whole screen takes touches again.
+void GameRoomUi::UnlockScreen() {
+    _gameStartIssueToken.Release();  // the back key belongs to the lobby again
+    if (Ui::current) Ui::current->modalObjects.clear();
 }
 
 namespace {
@@ -454,23 +514,33 @@ int ShowCountdownNumber(int number) {
                                        .fontColor = {0.96f, 0.525f, 0.011f, 1}});
 }
 
+// Makes the music quieter with each number of the countdown. It is silent at the last one.
+void FadeOutMusic(int secondsLeft, int countdownSeconds) {
+    const float volumeFactor = static_cast<float>(secondsLeft - 1) / countdownSeconds;
+    BGMPlayer::SetFadeVolume(BGMPlayer::FadeVolume() * volumeFactor);
+}
+
 }  // namespace
 
-// Counts down the seconds, and then starts the match. Stops if the servers are about to close, because the
-// match couldn't be finished.
+// The servers are about to close, so that the match couldn't be finished: stops the countdown, and tells the
+// player why.
+void GameRoomUi::CancelForServerShutdown() {
+    GameRoom::update_game_start_cancel();
+    StopCountdown();
+    ShowStartError(kServersClose);
+}
+
+// Counts down the seconds, and then starts the match.
 Coroutine GameRoomUi::CountDowner() {
     constexpr int kSeconds = 5;
     // Real time, so that the countdown takes equally long on slow and fast devices.
     const double end = World::current->clock.realTime + kSeconds;
     for (int secondsLeft = kSeconds; secondsLeft > 0; --secondsLeft) {
         if (Notification::CurrentState().isServerClosing) {
-            GameRoom::update_game_start_cancel();
-            CountDown(false);
-            ShowStartError(kServersClose);
+            CancelForServerShutdown();
             co_return;
         }
-        const float volumeFactor = static_cast<float>(secondsLeft - 1) / kSeconds;  // 0 at the last number
-        BGMPlayer::SetFadeVolume(BGMPlayer::FadeVolume() * volumeFactor);
+        FadeOutMusic(secondsLeft, kSeconds);
         Define::SoundMgr().PlaySound("sound_daegi_bang_count", nullptr, false);
         const int messageID = ShowCountdownNumber(secondsLeft);
         const double nextNumberAt = end - secondsLeft + 1;
@@ -480,8 +550,8 @@ Coroutine GameRoomUi::CountDowner() {
     StartMatch();
 }
 
-// The countdown has ended: tells the server. The login at the match can take a while; when even a failed one
-// must have ended, the player gets the waiting room back.
+// The countdown has ended: tells the server. The login at the match can take long. If the match hasn't begun
+// after kMatchTimeout, the login must have failed, and the waiting room becomes usable again.
 void GameRoomUi::StartMatch() {
     constexpr double kMatchTimeout = 35;  // seconds
     CancleButton->Owner().SetActive(false);
@@ -491,9 +561,9 @@ void GameRoomUi::StartMatch() {
     GameRoom::update_game_start();
 }
 
-// The match hasn't begun in time: unlocks the page again.
+// The match hasn't begun soon enough after the countdown: makes the page usable again.
 void GameRoomUi::OnMatchMissing() {
-    CountDown(false);
+    StopCountdown();
     MessageManager::ShowError(text_id::kConnectionFailed, MessageManager::kErrorSeconds);
 }
 

@@ -17,14 +17,15 @@ public:
     using ObjectRef = Ref<engine::SceneObject>;
 
     Ref<engine::Button> _btnLockChange, _allowIntrusionUiBtn, StartButton, CancleButton;
-    Ref<engine::Toggle> _toggleLockState, _allowIntrusionUiToggle;  // only show; the buttons take touches
+    // These toggles only show the present state; the first two buttons above take the touches.
+    Ref<engine::Toggle> _toggleLockState, _allowIntrusionUiToggle;
     Ref<engine::Label> password, TitleName;
     ObjectRef passwordRoot, _allowIntrusionUiRoot, _userViewerRoot;
     Ref<engine::Tween> StartButtonFill;  // fills the start button when it appears
-    ObjectRef StartButtonFillBox;        // object of that animation, hidden when it has ended
+    ObjectRef StartButtonFillBox;        // the object that StartButtonFill animates; hidden afterwards
     ObjectRef _countVeil;                // darkens what can't be used during the countdown
     Ref<UILabelEx> _startText;           // "Start", or "Join" while a match runs
-    Ref<UILabelEx> _ownerStarts;         // tells the others that the room's owner starts the match
+    Ref<UILabelEx> _ownerStarts;         // tells users who aren't the room's owner that he starts the match
     Ref<GameRoomSetting> setting;
     Ref<GameRoomProgressInfo> _gameProgressInfo;
     HAS_FIELDS(GameRoomUi)
@@ -41,6 +42,7 @@ private:
     void OnFrame() override;
     void OnDestroyed() override;
     void OnReceiveSyncPacket_JoinRoom();
+    void SubscribeToRoom();
     void ClearCallBack();
 
     // ---- what the page shows ----
@@ -48,11 +50,14 @@ private:
     void UpdateRoomInfo();
     void UpdateTitle();
     void SetupUserView();
+    void SelectPlayerList(bool isRaid);
     void UpdateUserList();
     void UpdateIntrusionAllow();
     void UpdateGamePvInfo();
     void UpdateUiLockState();
     void SetStartButtonInteractable();
+    void UpdateStartButton();
+    void UpdateWaitingText();
     void SetStartButtonState(bool isOpen);
     void SetupUiInteractable();
     void OnChangeMode();
@@ -63,20 +68,25 @@ private:
 
     void OnClickLockChange();
     void ExecuteUnlockRoomState();
+    void AskWhetherToUnlock();
     void OnClickIntrusionAllow();
 
     // ---- the countdown ----
 
-    bool CanStartMatch();
+    bool CheckCanStartMatch();
     void RequestCountdown();
     void ShowStartError(int textID);
     void OnGameStartCount() { CountDown(true); }
     void OnGameStartCancel() { CountDown(false); }
     void CountDown(bool start);
+    void StopCountdown() { CountDown(false); }
     void CancelTrainingCountdown();
     void StopCountdownForPopup();
     engine::Coroutine StartAfterPopup();
     void SetUiInteract(bool on);
+    void LockScreen();
+    void UnlockScreen();
+    void CancelForServerShutdown();
     engine::Coroutine CountDowner();
     void StartMatch();
     engine::Coroutine FadeInBgm();

@@ -54,7 +54,7 @@ void GameRoomUserSlot::UpdateUi(const GameRoom::User* user) {
     ::Show(RoomMasterIcon, isMaster);
     ::Show(PlayingGameRoot, isPlaying);
     ::Show(VIPIcon, isVip);
-    if (UserStateGird) UserStateGird->LayOutLater();  // closes the gaps between the icons
+    if (const auto& iconGrid = UserStateGird) iconGrid->LayOutLater();  // closes the gaps between the icons
 
     const auto* levelTable = GameData::getExpInfoTable();
     const auto* level = levelTable ? levelTable->FindLevelByExp(experience) : nullptr;
@@ -62,8 +62,9 @@ void GameRoomUserSlot::UpdateUi(const GameRoom::User* user) {
     if (Rank) Rank->UpdateUI(experience);
 
     const bool isMe = user->UKey == MyInfo::Instance().UKey;
-    UserNameLable->text = user->NN;  // nickname
-    UserNameLable->colour = isMe ? kMyNameColour : kOtherNameColour;
+    Label& nameLabel = *UserNameLable;
+    nameLabel.text = user->NN;  // nickname
+    nameLabel.colour = isMe ? kMyNameColour : kOtherNameColour;
     if (meSprite) meSprite->SetEnabled(isMe);
     if (Clan) Clan->text.clear();  // the server doesn't send the clans of a room's users
 }
@@ -81,7 +82,10 @@ void GameRoomUserViewerBase::SetupUserSlot(const Slots& slots, Users users) {
 // Asks the server to move the player to another team. The screen follows when the server agrees.
 void GameRoomUserViewerBase::OnClickChangeTeamBtn(int team) const {
     const GameRoom::User* const me = GameRoom::me();
-    if (!me || me->TI == team || team == -1 || IsCountDownStarted) return;
+    constexpr int kNoTeam = -1;
+    if (!me || IsCountDownStarted || team == kNoTeam) return;
+    const bool isAlreadyInTeam = me->TI == team;
+    if (isAlreadyInTeam) return;
     const bool allowsObservers = GameRoom::currentRoomInfo().AO == 1;  // observers may join
     if (team == kObservers && !allowsObservers) return;
     GameRoom::update_change_team(team);
@@ -117,23 +121,32 @@ void TDUserviewer::OnUpdatePlayerList(const Users& users) {
     }
 }
 
-// Shows whether the room's mode can have observers and whether the master allows them, and enables the
-// buttons that the player may use.
+// The room's rules have changed: shows what they mean for observers and for the choice of a team.
 void TDUserviewer::OnUpdateRoomInfo(const GameRoom::RoomInfo& room) {
     const auto* mode = GameRoom::FindModeInfo(room.eMI);  // game mode
     if (!mode) return;
     const bool allowsObservers = room.AO == 1;  // observers may join
-    ::Show(_allowObserverUi, mode->CanObserver);
-    ::Show(_observerTeamSlotRoot, mode->CanObserver);
-    if (_changeTeamObserverBtn) {
-        _changeTeamObserverBtn->Owner().SetActive(mode->CanObserver);
-        _changeTeamObserverBtn->SetEnabled(allowsObservers);
+    const bool isTraining = room.RN == GameRoom::sAIRoomNo;
+    UpdateObserverControls(mode->CanObserver, allowsObservers);
+    UpdateTeamButtons(isTraining);
+}
+
+// Shows the places and buttons for observers if the room's mode can have observers. The master has a button
+// that allows them, with a tick or a lock for the present state.
+void TDUserviewer::UpdateObserverControls(bool modeHasObservers, bool allowsObservers) {
+    ::Show(_allowObserverUi, modeHasObservers);
+    ::Show(_observerTeamSlotRoot, modeHasObservers);
+    if (const auto& joinObserversButton = _changeTeamObserverBtn) {
+        joinObserversButton->Owner().SetActive(modeHasObservers);
+        joinObserversButton->SetEnabled(allowsObservers);
     }
     if (_allowObserverBtn) _allowObserverBtn->SetEnabled(GameRoom::IsMaster());
     ::Show(_allowObserverCheckBox, allowsObservers);
     ::Show(_allowObserverLockUi, !allowsObservers);
+}
 
-    const bool isTraining = room.RN == GameRoom::sAIRoomNo;  // the teams of a training are fixed
+// Players can choose their team, except in a training, whose teams are fixed.
+void TDUserviewer::UpdateTeamButtons(bool isTraining) {
     for (const auto& button : {_changeTeamRedBtn, _changeTeamBlueBtn})
         if (button) button->SetEnabled(!isTraining);
 }
@@ -152,14 +165,15 @@ void TDUserviewer::OnClickObserverAllow() {
 
 void GameRoomProgressInfo::SetActive(bool active) { Owner().SetActive(active); }
 
-// `value` is the number of the round, or in modes without rounds the seconds since the match has begun.
-void GameRoomProgressInfo::SetProgressInfo(int mode, int value) {
+// Shows the mode, and how far the match is: `secondsOrRound` is the number of the round, or in modes without
+// rounds the seconds since the match has begun.
+void GameRoomProgressInfo::SetProgressInfo(int mode, int secondsOrRound) {
     SetActive(true);
     if (_gameModeLabel) _gameModeLabel->text = GetGameModeString(mode);
-    _gamePvLabel->text = GetProgressString(mode, value);  // the label for the progress
+    _gamePvLabel->text = GetProgressString(mode, secondsOrRound);  // the label for the progress
 }
 
-// The mode's name, or an empty text for modes that aren't listed here.
+// The mode's name above its progress. It is empty for modes that aren't listed here.
 std::string GameRoomProgressInfo::GetGameModeString(int mode) {
     switch (mode) {
         case ModeIndex_TeamDeath:
@@ -175,17 +189,18 @@ std::string GameRoomProgressInfo::GetGameModeString(int mode) {
     }
 }
 
-// How far the match is: in minutes, or in rounds if the mode has them.
-std::string GameRoomProgressInfo::GetProgressString(int mode, int value) {
+// How far the match is, as text: the minutes that were played, or the number of the round if the mode has
+// rounds.
+std::string GameRoomProgressInfo::GetProgressString(int mode, int secondsOrRound) {
     constexpr int kSecondsPerMinute = 60;
     switch (mode) {
         case ModeIndex_TeamDeath:
         case ModeIndex_DeathMatch:
         case ModeIndex_SpecialWarfare:
-            return Format(UILabelEx::GetString(kMinutesPlayed), value / kSecondsPerMinute);
+            return Format(UILabelEx::GetString(kMinutesPlayed), secondsOrRound / kSecondsPerMinute);
         case ModeIndex_BombMatch:
         case ModeIndex_Eliminate:
-            return Format(UILabelEx::GetString(kRoundNumber), value);
+            return Format(UILabelEx::GetString(kRoundNumber), secondsOrRound);
         default:
             return "";
     }

@@ -31,7 +31,7 @@ public:
     using Users = std::vector<GameRoom::User>;
 
     virtual bool ShowsRaid() const { return false; }
-    virtual void SetupUiElements() = 0;  // is called once, before the others
+    virtual void SetupUiElements() = 0;  // is called once, before all other functions of the viewer
     virtual void OnUpdateRoomInfo(const GameRoom::RoomInfo& room) = 0;
     virtual void OnUpdatePlayerList(const Users& users) = 0;
     void SetActive(bool active);
@@ -63,6 +63,8 @@ public:
 
 private:
     void OnClickObserverAllow();
+    void UpdateObserverControls(bool modeHasObservers, bool allowsObservers);
+    void UpdateTeamButtons(bool isTraining);
 
     Slots _redTeamUserSlots, _blueTeamUserSlots, _observerTeamUserSlots;
 };
@@ -74,7 +76,7 @@ public:
     HAS_FIELDS(GameRoomProgressInfo)
 
     void SetActive(bool active);
-    void SetProgressInfo(int mode, int value);
+    void SetProgressInfo(int mode, int secondsOrRound);
     static std::string GetGameModeString(int mode);
-    static std::string GetProgressString(int mode, int value);
+    static std::string GetProgressString(int mode, int secondsOrRound);
 };

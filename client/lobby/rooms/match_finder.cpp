@@ -23,11 +23,13 @@ namespace {
 
 constexpr int kJoinQuestion = 110743;  // "{0} is waiting for a match. Join now?"
 
-// The countdown before a match leaves only its cancel button in use, and nothing else does that.
+// Whether the countdown before a match runs. Only that restricts touches to one object, its cancel button, so
+// any restriction means that the countdown runs.
 bool IsCountdownRunning() { return Ui::current && !Ui::current->modalObjects.empty(); }
 
-// Whether the question would disturb the player: he reads another popup, types a text, or waits for a page to
-// open. The countdown before a training match is no reason to wait, because the question can stop it.
+// Whether the question "Join now?" would disturb the player: he reads another popup, types a text, or waits
+// for a page to open. The countdown before a training match is no reason to wait, because the question can
+// stop it.
 bool IsPlayerBusy() {
     const bool isPopupOpen = PopupManager::IsActiveIssueToken() && !IsCountdownRunning();
     const bool isPageLoading = Ui::current && Ui::current->isBlocked;
@@ -53,41 +55,47 @@ Coroutine MatchFinder::Search() {
         co_await Seconds(kInterval);
         if (GameRoom::IsInOnlineRoom()) break;
     }
-    _question.Withdraw();
+    _joinQuestion.Withdraw();
 }
 
-// Offers to join a player who waits in a room, or withdraws the offer when there is none any more.
-//
-// The question comes again with the next list if it has vanished without a deliberate answer. That happens
-// when the scene changes, or when the player presses a button before he can have read the question, for
-// example because he was firing. During the countdown every answer counts, because each new question would
-// stop it again.
+// The room list has arrived: offers to join a player who waits in a room, or withdraws the offer when nobody
+// waits any more.
 void MatchFinder::OnRoomList() {
     if (!_search.IsRunning()) return;
     const auto& rooms = RoomList::sDataList();
     // GST says how the player can join a room.
     const auto room = std::ranges::find(rooms, static_cast<int>(CanQuickJoin), &RoomList::Room::GST);
-    if (room == rooms.end()) return _question.Withdraw();
+    if (room == rooms.end()) return _joinQuestion.Withdraw();
     if (IsPlayerBusy()) return;
+    const std::string& ownerName = room->RT;  // a room is called after its owner
+    OfferToJoin(ownerName);
+}
 
+// Asks the player whether to join the waiting player.
+//
+// An answer within the first second is ignored, because the player can't have read the question yet; he may
+// have pressed the button while he was firing. The question is asked again with the next room list. During
+// the countdown before a training match every answer counts, because each new question stops the countdown.
+void MatchFinder::OfferToJoin(const std::string& waitingPlayer) {
     const double readingSeconds = IsCountdownRunning() ? 0 : 1;
-    const double readAt = World::current->clock.realTime + readingSeconds;
-    const auto ifRead = [this, readAt](const auto& action) {
-        return Handler<>(this, [readAt, action] {
-            if (World::current->clock.realTime >= readAt) action();
+    const double acceptAnswersFrom = World::current->clock.realTime + readingSeconds;
+    const auto ignoreIfTooEarly = [this, acceptAnswersFrom](const auto& onAnswer) {
+        return Handler<>(this, [acceptAnswersFrom, onAnswer] {
+            if (World::current->clock.realTime >= acceptAnswersFrom) onAnswer();
         });
     };
-    const std::string& ownerName = room->RT;  // a room is called after its owner
-    _question.Ask(Format(UILabelEx::GetString(kJoinQuestion), ownerName), ifRead([this] { ReturnToLobby(); }),
-                  ifRead([this] { _search.Stop(); }));
+    const auto onYes = ignoreIfTooEarly([this] { ReturnToLobbyToJoin(); });
+    const auto onNo = ignoreIfTooEarly([this] { _search.Stop(); });
+    _joinQuestion.Ask(Format(UILabelEx::GetString(kJoinQuestion), waitingPlayer), onYes, onNo);
 }
 
 // The player wants to join: leads him to the lobby's first page, which starts "Quick match" again.
-void MatchFinder::ReturnToLobby() {
+void MatchFinder::ReturnToLobbyToJoin() {
     _search.Stop();
     _isJoining = true;
     if (const auto lobby = LobbyScene::instance()) return lobby->OnClickUiBtn_lobbymain();
     const auto client = Define::QivClient();
     const bool isResultShown = client->UserSceneStays == QivClient::eResult;
-    if (!isResultShown) client->OnExitWorld(QivClient::eReasonExit_Btn);  // the result leads there by itself
+    // The result screen returns to the lobby by itself.
+    if (!isResultShown) client->OnExitWorld(QivClient::eReasonExit_Btn);
 }

@@ -12,18 +12,19 @@ class MatchFinder : public AccountSingleton<MatchFinder> {
 public:
     void StartSearch();  // after "Quick match" has found no room
 
-    // Whether the player has said yes and is on his way to the lobby's first page.
+    // Whether the player has agreed to join a waiting player, and is on his way to the lobby's first page.
     bool IsJoining() const { return _isJoining; }
-    // Returns true once after the player has said yes. The lobby's first page then starts "Quick match"
+    // Returns true once after the player has agreed. The lobby's first page then starts "Quick match"
     // again.
     bool ConsumeJoinRequest() { return std::exchange(_isJoining, false); }
 
 private:
     engine::Coroutine Search();
     void OnRoomList();
-    void ReturnToLobby();
+    void OfferToJoin(const std::string& waitingPlayer);
+    void ReturnToLobbyToJoin();
 
     bool _isJoining = false;
-    NHUDQuestion _question;
+    NHUDQuestion _joinQuestion;
     engine::CoroutineHandle _search;
 };

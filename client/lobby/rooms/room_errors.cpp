@@ -14,7 +14,8 @@ constexpr int kTryAgain = 300434;          // "That did not work. Please try aga
 
 }  // namespace
 
-// Text that tells the player why he can't join a room, if the server's code has one.
+// Text id of the reason why the player can't join a room, or kNoJoinErrorText if there is no text for the
+// server's code.
 int JoinErrorTextID(int code) {
     switch (code) {
         case eRtn_JoinRoom_ROOM_FULL:
@@ -43,7 +44,7 @@ int RoomErrorTextID(int code) {
     switch (code) {
         case eRtn_JoinRoom_Already_Join_User:
             return kAlreadyInRoom;
-        case eRtn_User_is_Not_RoomMaster:
+        case eRtn_User_is_Not_RoomMaster:  // only the request to lock a room gets this answer here
             return text_id::kOnlyOwnerLocksRoom;
         case eRtn_Room_is_Playing:
         case eRtn_Room_Preparing_Start:

@@ -39,11 +39,13 @@ constexpr int kPlaying = 98;        // "Playing"
 constexpr int kJoinFailed = 960;    // "You could not join this room."
 constexpr double kAutoRefresh = 5;  // seconds until the page fetches the list again
 
+constexpr int kAscending = 0, kDescending = 1;  // values of sSortValue()
+
 // The selection and the order of the list, which all rows and column headers share.
 struct ListState {
     Ref<RoomListUiElement> selectedRow;
     Handler<int> onSelect;
-    int sortValue = 0;
+    int sortValue = kAscending;
     sortType sortedBy = sortType::no;
 
     static ListState& Instance() { return ProcessState::Get<ListState>(); }
@@ -89,10 +91,10 @@ Handler<int>& RoomListUiElement::onSelect() { return ListState::Instance().onSel
 // Shows a room in this row, or hides the row if `room` is null.
 void RoomListUiElement::UpdateUi(const RoomList::Room* room) {
     Owner().SetActive(room);
-    _room.Set(room);                  // a press selects this room
+    _shownRoom.Set(room);             // a press selects this room
     if (!room) return Select(false);  // an empty row can't stay selected
     const int roomNumber = room->RN, playerCount = room->MC, maxPlayers = room->MMC;
-    Owner().name = RoomListUiSortBtn::SortKey(*room);  // a grid can order its rows by name
+    Owner().name = RoomListUiSortBtn::SortKey(*room);  // names the row by its place in the order
     _number->text = std::to_string(roomNumber);
     _title->text = room->RT;
     _mode->SetStringID(ModeNameTextID(*room));
@@ -149,7 +151,7 @@ void RoomListUiElement::Select(bool value) {
 // Selects the room that the player has pressed. The list may have changed under his finger, so that the room
 // is in another row by now.
 void RoomListUiElement::UiBtn_Click() {
-    const auto touchedRoom = _room.TouchedItem();
+    const auto touchedRoom = _shownRoom.TouchedItem();
     if (!touchedRoom) return;
     const int roomNumber = touchedRoom->RN;
     for (const auto& row : Owner().Parent()->FindAllInDescendants<RoomListUiElement>()) {
@@ -184,10 +186,11 @@ std::string RoomListUiSortBtn::SortKey(const RoomList::Room& room) {
     return Format("{0:0000}", room.RN);  // room number
 }
 
-// Sorts the list by this column. If it is sorted by it already, the order is reversed.
+// Sorts the list by this column. If the list is sorted by this column already, reverses the order.
 void RoomListUiSortBtn::UiClickBtn() {
     const bool isSortedByThis = sSortType() == _sortType;
-    sSortValue() = isSortedByThis ? 1 - sSortValue() : 0;  // 0: ascending, 1: descending
+    const bool wasAscending = sSortValue() == kAscending;
+    sSortValue() = isSortedByThis && wasAscending ? kDescending : kAscending;
     sSortType() = _sortType;
     for (const auto& header : Owner().Parent()->FindAllInDescendants<RoomListUiSortBtn>())
         header->UpdateSortMark();
@@ -207,7 +210,8 @@ void RoomListUiSortBtn::UpdateSortMark() {
 
 // ---- the refresh button ----
 
-// Seconds since the list may be requested again; negative until then.
+// Returns a negative number while the player has to wait until he may request the list again: -2 means two
+// more seconds. Otherwise returns how many seconds ago the wait has ended.
 double RoomListRefreshButtonUi::GetRemainTime() const {
     constexpr double kNeverSent = -1;
     if (_lastSendTime == kNeverSent) return 0;
@@ -219,17 +223,17 @@ double RoomListRefreshButtonUi::GetRemainTime() const {
 // again, so that players don't flood the server with requests.
 void RoomListRefreshButtonUi::Init() {
     constexpr double kMargin = 0.5;  // seconds that the button stays hidden after the wait is over
-    const double remainTime = GetRemainTime();
-    const bool mustWait = remainTime < 0;
+    const double secondsToWait = SecondsToWait();
+    const bool mustWait = secondsToWait > 0;
     _enableRefresh->Owner().SetActive(!mustWait);
     _buttonEnable.Stop();
-    if (mustWait) _buttonEnable = CallLater(kMargin - remainTime, {this, &RoomListRefreshButtonUi::Init});
+    if (mustWait) _buttonEnable = CallLater(secondsToWait + kMargin, {this, &RoomListRefreshButtonUi::Init});
 }
 
 // Fetches the room list, and then runs `updateAction`. Does nothing if the last request was too recent.
 void RoomListRefreshButtonUi::OnClickRefresh(Handler<> updateAction) {
     GameHub* const hub = GameHub::Instance();
-    const bool mustWait = GetRemainTime() < 0;  // negative until the next request is allowed
+    const bool mustWait = SecondsToWait() > 0;
     if (mustWait || !hub) return;
     _lastSendTime = World::current->clock.realTime;
     Init();  // hides the button until the next request is allowed
@@ -276,8 +280,11 @@ void RoomListUi::OnFrame() {
 void RoomListUi::OnListRefreshed() {
     const int selectedNumber = currentSelectRoomNo;
     MovePage(_pages->CurrentPage());
-    for (const auto& row : roomlistElements)
-        if (row->ShownRoom() && row->ShownRoom()->RN == selectedNumber) row->UiBtn_Click();  // room number
+    for (const auto& row : roomlistElements) {
+        const auto* room = row->ShownRoom();
+        const bool wasSelected = room && room->RN == selectedNumber;  // room number
+        if (wasSelected) row->UiBtn_Click();                          // selects the room again
+    }
 }
 
 namespace {
@@ -289,7 +296,7 @@ std::vector<const RoomList::Room*> SortedRooms() {
     std::ranges::sort(rooms, {}, [](const auto* room) {
         return std::pair(ToLower(RoomListUiSortBtn::SortKey(*room)), room->RN);  // room number
     });
-    const bool isDescending = RoomListUiSortBtn::sSortValue() == 1;
+    const bool isDescending = RoomListUiSortBtn::sSortValue() == kDescending;
     if (isDescending) std::ranges::reverse(rooms);
     return rooms;
 }
@@ -311,7 +318,8 @@ void RoomListUi::MovePage(int page) {
         roomlistElements[row]->UpdateUi(roomIndex < roomCount ? rooms[roomIndex] : nullptr);
     }
     _pages->Show(page, pageCount);
-    emptyRoomList->SetActive(roomCount == 0);
+    SceneObject& noRoomsText = *emptyRoomList;
+    noRoomsText.SetActive(roomCount == 0);
 }
 
 // The player has selected a room. He can join it unless its match has begun and lets nobody in.
@@ -332,7 +340,8 @@ void RoomListUi::OnClickRefreshList() { _refreshBtn->OnClickRefresh({this, &Room
 
 // Joins the selected room. If it is locked, a popup asks for the password first.
 void RoomListUi::OnClickJoinRoom() {
-    if (!RoomListUiElement::sSelect()) return;
+    const bool isRoomSelected = RoomListUiElement::sSelect() != nullptr;
+    if (!isRoomSelected) return;
     const auto* room = RoomList::Find(currentSelectRoomNo);
     const bool isLocked = room && room->HasPW == 1;
     if (isLocked)

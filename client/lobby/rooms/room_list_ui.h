@@ -26,8 +26,9 @@ public:
     Ref<UILabelEx> _mode, _mapIdx;
     Ref<UITextureLoader> _mapthumbnail;
     Ref<engine::Sprite> _Lock, SpecialWarIcon;
-    std::vector<std::string> SpecialWarSpriteName;  // by GameSettingBase::specialModeWeaponClass
-    ObjectRef _select;                              // frame around the selected row
+    // Names of the weapon classes' icons, in the order of GameSettingBase::specialModeWeaponClass.
+    std::vector<std::string> SpecialWarSpriteName;
+    ObjectRef _select;  // frame around the selected row
     ObjectRef _observerCountUiRoot, _noObserverUiRoot, _intrusionIcon, _intrusionLock;
     HAS_FIELDS(RoomListUiElement)
 
@@ -37,26 +38,26 @@ public:
     void UpdateUi(const RoomList::Room* room);  // null hides the row
     void Select(bool value);
     void UiBtn_Click();
-    const RoomList::Room* ShownRoom() const { return _room.ShownItem(); }
+    const RoomList::Room* ShownRoom() const { return _shownRoom.ShownItem(); }
 
 private:
     void ShowMap(const RoomList::Room& room);
     void ShowSpecialWeapon(const RoomList::Room& room);
     void ShowWhoMayEnter(const RoomList::Room& room);
 
-    engine::RowItem<RoomList::Room, &RoomList::Room::RN> _room;
+    engine::RowItem<RoomList::Room, &RoomList::Room::RN> _shownRoom;
 };
 
 // The header of a column. A press sorts the rooms by that column, another press reverses the order.
 class RoomListUiSortBtn : public engine::Component {
 public:
     sortType _sortType = sortType::no;
-    engine::Ref<engine::AlphaTween> _tweener;  // parent of the icons for ascending and descending
+    engine::Ref<engine::AlphaTween> _tweener;  // its object has the icons for both directions as children
     engine::Ref<engine::SceneObject> _mark;    // shown while the list is sorted by this column
     HAS_FIELDS(RoomListUiSortBtn)
 
-    static int& sSortValue();  // 0: ascending, 1: descending
-    static sortType& sSortType();
+    static int& sSortValue();                                // the direction: 0 is ascending, 1 descending
+    static sortType& sSortType();                            // the column by which the list is sorted
     static std::string SortKey(const RoomList::Room& room);  // rooms are sorted by this text
 
     void UiClickBtn();
@@ -74,9 +75,12 @@ public:
 
     void Init();
     void OnClickRefresh(engine::Handler<> updateAction);
-    double GetRemainTime() const;  // seconds since the button can be used again; negative: until then
+    double GetRemainTime() const;  // negative while the player has to wait; see the .cpp file
 
 private:
+    // Until the button can be used again; 0 or less if it can be used now.
+    double SecondsToWait() const { return -GetRemainTime(); }
+
     static constexpr double _refreshTime = 3;  // seconds between two requests
     double _lastSendTime = -1;                 // real time of the last request; -1 before the first
     engine::CoroutineHandle _buttonEnable;     // shows the button again

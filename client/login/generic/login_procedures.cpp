@@ -39,24 +39,25 @@ void Login::LoginToAuth() { QivSignalR::AuthHub::Instance().ReqLogin(CurrUUID, _
 // Would verify the account of an outside provider. Not implemented: it ends without calling the handler.
 Coroutine Login::CertFirebase(Handler<bool, const std::string&>) { co_return; }
 
-// Asks the server whether an account exists, and passes the answer to `result`. If the server can't answer,
+// Asks the server whether an account exists, and passes the answer to `onAnswer`. If the server can't answer,
 // the player gets an error message and the login screen.
-Coroutine Login::IsExistsAccount(std::string uuid, Handler<eExistsAccount> result) {
+Coroutine Login::IsExistsAccount(std::string accountId, Handler<eExistsAccount> onAnswer) {
     constexpr int kNoAnswerYet = -1;
     struct Answer {
         int resultCode = kNoAnswerYet;
-        int existed = 0;
+        bool doesAccountExist = false;
     };
     const auto answer = std::make_shared<Answer>();
     const auto onResultCode = [answer](int resultCode) { answer->resultCode = resultCode; };
-    const auto onExisted = [answer](int existed) { answer->existed = existed; };
-    QivSignalR::AuthHub::Instance().RequestIsExistsAccount(uuid, {this, onResultCode}, {this, onExisted});
-    // The result code arrives after `existed`, so both are known then.
+    const auto onExisted = [answer](int existed) { answer->doesAccountExist = existed != 0; };
+    QivSignalR::AuthHub::Instance().RequestIsExistsAccount(accountId, {this, onResultCode},
+                                                           {this, onExisted});
+    // `onResultCode` is called last, so once there is a result code, `doesAccountExist` is known, too.
     while (answer->resultCode == kNoAnswerYet) co_await NextFrame();
 
     const bool hasServerAnswered = answer->resultCode == 0;
     if (hasServerAnswered) {
-        result(answer->existed ? eExistsAccount::existed : eExistsAccount::notExisted);
+        onAnswer(answer->doesAccountExist ? eExistsAccount::existed : eExistsAccount::notExisted);
     } else {
         MessageManager::ShowError(text_id::kConnectionFailed, MessageManager::kErrorSeconds);
         if (_loginUI) _loginUI->Show();
@@ -110,8 +111,9 @@ Coroutine FirstLogin::StartProcess(std::string UDID) {
     return hasProviderAccount ? StartProcessSocialLogin() : StartProcessGuestLogin(std::move(UDID));
 }
 
-// Signs in with the provider's account. If it can't be verified, the login screen signs in there once more.
-// At present nothing happens, because CertFirebase() never calls `onVerified`.
+// Signs in with the account of an outside provider. If the provider can't verify the account, the login
+// screen signs the player out at the provider and in again. At present nothing happens, because
+// CertFirebase() never calls `onVerified`.
 Coroutine FirstLogin::StartProcessSocialLogin() {
     const auto onVerified = [this](bool isDone, const std::string& uuid) {
         if (!isDone) return _loginUI->FirebaseFaultedResignGoogle();

@@ -32,9 +32,9 @@ public:
     void LoginToAuth();
 
 protected:
-    // Asks the server whether an account exists. If the server can't answer, `result` isn't called, and the
+    // Asks the server whether an account exists. If the server can't answer, `onAnswer` isn't called, and the
     // login screen is shown again.
-    engine::Coroutine IsExistsAccount(std::string uuid, engine::Handler<eExistsAccount> result);
+    engine::Coroutine IsExistsAccount(std::string accountId, engine::Handler<eExistsAccount> onAnswer);
 
     // Would verify the account of an outside provider and pass its id to `next`. Not implemented yet.
     virtual engine::Coroutine CertFirebase(engine::Handler<bool, const std::string&> next);

@@ -19,7 +19,8 @@ using PlatformDependency::Elements;
 
 namespace {
 
-// Setting for the gift of the first login, with one of the values below.
+// Name of the device's setting that says whether the first login here was with a new account, which gets a
+// gift, or with an existing one.
 constexpr const char* kFirstLoginKey = "firstlogingift";
 constexpr int kNewAccount = 0, kExistingAccount = 1;
 
@@ -78,18 +79,30 @@ void LoginUI::OnLoginResponse(const QivServerCommon::AuthProtocol::ANS_LOGIN_AUT
     if (resultCode != eRtn_Success) return Show();
 
     // For a new account, CreateAccountSequence() has already stored this key.
-    if (!Settings::Instance().Has(kFirstLoginKey)) StoreFirstLogin(kExistingAccount);
-    auto& account = MyInfo::Instance();
-    account.UKey = res.UKey;  // key of the account
-    account.NickName = res.NN;
-    account.SKey = res.SKey;        // needed to change to another channel
-    account.DecKey = res.DecKey;    // not used for anything
-    account.HashKey = res.HashKey;  // needed to enter the lobby
+    const bool isFirstLoginStored = Settings::Instance().Has(kFirstLoginKey);
+    if (!isFirstLoginStored) StoreFirstLogin(kExistingAccount);
+    StoreAccount(res);
     _onLoginSuccess();
-    if (auto* analytics = Elements::analytics())
-        analytics->SendEventMessage(_login->_isGuest ? "LoginGuest" : "LoginGoogle",
-                                    {{"NickName", account.NickName}});
-    if (auto* push = Elements::pushMessage()) push->SetupUserData();  // tells the push service who plays
+    ReportLogin();
+}
+
+// Stores who plays, and the keys that later requests need.
+void LoginUI::StoreAccount(const QivServerCommon::AuthProtocol::ANS_LOGIN_AUTH& answer) {
+    auto& account = MyInfo::Instance();
+    account.UKey = answer.UKey;  // key of the account
+    account.NickName = answer.NN;
+    account.SKey = answer.SKey;        // needed to change to another channel
+    account.DecKey = answer.DecKey;    // not used for anything
+    account.HashKey = answer.HashKey;  // needed to enter the lobby
+}
+
+// Tells the services for analytics and push messages who plays.
+void LoginUI::ReportLogin() const {
+    if (auto* analytics = Elements::analytics()) {
+        const char* const eventName = _login->_isGuest ? "LoginGuest" : "LoginGoogle";
+        analytics->SendEventMessage(eventName, {{"NickName", MyInfo::Instance().NickName}});
+    }
+    if (auto* push = Elements::pushMessage()) push->SetupUserData();
 }
 
 // Shows the login screen, where the player chooses which account to create.

@@ -38,6 +38,8 @@ protected:
     engine::CoroutineHandle _coWaitingResponse, _coWaitForGoogleLogoutAndRelogin;
 
 private:
+    void StoreAccount(const QivServerCommon::AuthProtocol::ANS_LOGIN_AUTH& answer);
+    void ReportLogin() const;
     void SetupNickName(const std::string& nickname);
     void OnSetupNickName(int resultCode);
 

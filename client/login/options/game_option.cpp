@@ -74,7 +74,7 @@ constexpr QualityPreset kQualityPresets[] = {
      .hasPostProcessing = true},
 };
 
-// The index in kQualityPresets.
+// Returns which entry of kQualityPresets belongs to this quality. 0 is the lowest.
 int QualityLevelOf(eGraphicQuality quality) {
     switch (quality) {
         case eGraphicQuality::High:
@@ -98,13 +98,21 @@ float FromPercent(int percent) { return static_cast<float>(percent) / 100; }
 // Touch and the mouse have a sensitivity of their own, but the server stores only one: that of the input
 // which the player used when the options were saved. This device therefore stores both for each account.
 
+// Name of the setting with the sensitivities of the account that is logged in.
 std::string SensitivityKey() { return "Turning " + MyInfo::Instance().UKey; }
+
+// The text of that setting: four percentages, which LoadStoredSensitivity() reads in the same order.
+std::string SensitivityText(const GameOption::ServerOptions& options) {
+    const GameOption::Sensitivity &touch = options.touchSensitivity, &mouse = options.mouseSensitivity;
+    return Format("{0},{1},{2},{3}", GameOption::ToPercent(touch.normal), GameOption::ToPercent(touch.scoped),
+                  GameOption::ToPercent(mouse.normal), GameOption::ToPercent(mouse.scoped));
+}
 
 // Reads both sensitivities from this device's settings. Returns false if none are stored for this account.
 bool LoadStoredSensitivity(GameOption::ServerOptions& options) {
     constexpr std::size_t kStoredNumbers = 4;  // touch, touch with a scope, mouse, mouse with a scope
-    const std::string setting = Settings::Instance().GetString(SensitivityKey());
-    const std::vector<int> percentages = DataUtil::SplitValueBy(setting);
+    const std::string storedText = Settings::Instance().GetString(SensitivityKey());
+    const std::vector<int> percentages = DataUtil::SplitValueBy(storedText);
     if (percentages.size() != kStoredNumbers) return false;
     options.touchSensitivity = {.normal = FromPercent(percentages[0]), .scoped = FromPercent(percentages[1])};
     options.mouseSensitivity = {.normal = FromPercent(percentages[2]), .scoped = FromPercent(percentages[3])};
@@ -120,31 +128,30 @@ void ApplyServerSensitivity(GameOption::ServerOptions& options, const GameOption
     const bool hasUsedMouse = NHUDFirstSteps::HasLearnedControls(kMouse);
     const bool isNewDevice = !hasUsedTouch && !hasUsedMouse;
 
-    // The default of one input isn't a choice that the player has made for the other one. An exception is the
-    // mouse's default for a player who has used touch, because older accounts had this default for both.
+    // If the saved value is the default for one input, the player has never changed it, so it isn't used for
+    // the other input.
     const bool isMouseDefault = saved == defaults.mouseSensitivity;
     const bool isTouchDefault = saved == defaults.touchSensitivity;
-    const bool appliesToTouch = hasUsedTouch || (isNewDevice && !isMouseDefault);
-    const bool appliesToMouse = (hasUsedMouse || isNewDevice) && !isTouchDefault;
-    if (appliesToTouch) options.touchSensitivity = saved;
-    if (appliesToMouse) options.mouseSensitivity = saved;
+    if (isNewDevice) {
+        if (!isMouseDefault) options.touchSensitivity = saved;
+        if (!isTouchDefault) options.mouseSensitivity = saved;
+        return;
+    }
+    // Touch takes the mouse's default, too, because older accounts had this default for both inputs.
+    if (hasUsedTouch) options.touchSensitivity = saved;
+    if (hasUsedMouse && !isTouchDefault) options.mouseSensitivity = saved;
 }
 
 // ---- saving and applying ----
 
-// Stores the volumes, which already apply before the next login, and both sensitivities of the account.
+// Stores the volumes, which the screens before the next login need as well, and both sensitivities of the
+// account.
 void SaveOnDevice(const GameOption::ServerOptions& options) {
-    const GameOption::Sensitivity& touch = options.touchSensitivity;
-    const GameOption::Sensitivity& mouse = options.mouseSensitivity;
     auto& settings = Settings::Instance();
     settings.Set(kMusicVolumeKey, GameOption::ToPercent(options.BgmSound));
     settings.Set(kEffectVolumeKey, GameOption::ToPercent(options.EffectSound));
     const bool isLoggedIn = !MyInfo::Instance().UKey.empty();
-    if (isLoggedIn)
-        settings.Set(SensitivityKey(),
-                     Format("{0},{1},{2},{3}", GameOption::ToPercent(touch.normal),
-                            GameOption::ToPercent(touch.scoped), GameOption::ToPercent(mouse.normal),
-                            GameOption::ToPercent(mouse.scoped)));
+    if (isLoggedIn) settings.Set(SensitivityKey(), SensitivityText(options));
     settings.Save();
 }
 
@@ -224,6 +231,7 @@ void GameOption::SetQualityLevel(int idx) {
     Apply();
 }
 
+// Passes the current options on to graphics, sound and the running match.
 void GameOption::Apply() {
     const Values& options = Current();
     ApplyToGraphics(options);
@@ -269,22 +277,32 @@ eEffectLevel GameOption::EffectLevelOf(eEventName effect) {
 
 // ---- options that the server stores ----
 
-// Replaces the options by those that the server has stored, or by the defaults if it has none for the player.
+namespace {
+
+// Reads the options from the server's data.
+void UnpackOptions(const OptionData& data, GameOption::ServerOptions& options) {
+    options.GraphicQuality = static_cast<eGraphicQuality>(data.GQ);  // graphics quality
+    options.BulletHits = static_cast<eEffectLevel>(data.BM);         // bullet marks
+    options.GunPointFlash = static_cast<eEffectLevel>(data.FE);      // muzzle flash
+    options.BulletTraceEffect = static_cast<eEffectLevel>(data.BT);  // bullet trails
+    options.BgmSound = FromPercent(data.GBGM);                       // music volume
+    options.EffectSound = FromPercent(data.GS);                      // sound volume
+    const GameOption::Sensitivity savedSensitivity{.normal = FromPercent(data.BMS),
+                                                   .scoped = FromPercent(data.AMS)};
+    // The sensitivities stored on this device come first, because the server knows only one of them.
+    const bool isStoredOnDevice = LoadStoredSensitivity(options);
+    if (!isStoredOnDevice) ApplyServerSensitivity(options, savedSensitivity);
+}
+
+}  // namespace
+
+// Applies the options that the server has stored for the player, or the defaults if it has stored none.
 void GameOption::UpdateOptionData(const OptionData& data) {
-    const bool hasSavedOptions = data.BM != kNothingSaved;  // bullet marks
+    const int bulletMarks = data.BM;  // has a special value if the player has never saved his options
+    const bool hasSavedOptions = bulletMarks != kNothingSaved;
     ServerOptions& options = Current();
     options = {};
-    if (hasSavedOptions) {
-        options.GraphicQuality = static_cast<eGraphicQuality>(data.GQ);  // graphics quality
-        options.BulletHits = static_cast<eEffectLevel>(data.BM);         // bullet marks
-        options.GunPointFlash = static_cast<eEffectLevel>(data.FE);      // muzzle flash
-        options.BulletTraceEffect = static_cast<eEffectLevel>(data.BT);  // bullet trails
-        options.BgmSound = FromPercent(data.GBGM);                       // music volume
-        options.EffectSound = FromPercent(data.GS);                      // sound volume
-        const Sensitivity savedSensitivity{.normal = FromPercent(data.BMS), .scoped = FromPercent(data.AMS)};
-        // The sensitivities stored on this device come first, because the server knows only one of them.
-        if (!LoadStoredSensitivity(options)) ApplyServerSensitivity(options, savedSensitivity);
-    }
+    if (hasSavedOptions) UnpackOptions(data, options);
     SetGraphicQuality(options.GraphicQuality);
     SaveOnDevice(options);
 }
@@ -294,7 +312,9 @@ OptionData GameOption::ToOptionData() {
     const auto toByte = [](auto level) { return static_cast<std::uint8_t>(level); };
     const auto toPercentByte = [](float fraction) { return static_cast<std::uint8_t>(ToPercent(fraction)); };
     const Values& options = Current();
-    // Volumes and sensitivities are numbers from 0 to 100.
+    // In spite of their names, these functions return the sensitivity for touch if the player uses touch.
+    const float sensitivity = QivInputManager::MouseSensitivity();
+    const float scopedSensitivity = QivInputManager::ZoomMouseSensitivity();
     OptionData data;
     data.GQ = toByte(options.GraphicQuality);      // graphics quality
     data.BM = toByte(options.BulletHits);          // bullet marks
@@ -302,11 +322,12 @@ OptionData GameOption::ToOptionData() {
     data.BT = toByte(options.BulletTraceEffect);   // bullet trails
     data.GBGM = toPercentByte(options.BgmSound);   // music volume
     data.GS = toPercentByte(options.EffectSound);  // sound volume
-    data.BMS = toPercentByte(QivInputManager::MouseSensitivity());
-    data.AMS = toPercentByte(QivInputManager::ZoomMouseSensitivity());  // zoom sensitivity
+    data.BMS = toPercentByte(sensitivity);
+    data.AMS = toPercentByte(scopedSensitivity);
     return data;
 }
 
+// Sends the options to the server, and stores volumes and sensitivities on this device.
 void GameOption::Save() {
     QivServerCommon::BaseProtocol::UPDATE_GAME_OPTION update;
     update.OD = ToOptionData();  // options

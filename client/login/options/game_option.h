@@ -28,7 +28,8 @@ public:
         eEffectLevel BulletTraceEffect = eEffectLevel::High;  // trails behind bullets
         eEffectLevel BulletHits = eEffectLevel::High;         // marks where bullets hit
         float BgmSound = 1, EffectSound = 1;                  // volumes of music and other sounds, 0 to 1
-        // With the default for touch, a finger turns the view sideways about as fast as up and down.
+        // The player changes only how fast a finger turns the view sideways. With the default for touch, that
+        // is about as fast as up and down.
         Sensitivity touchSensitivity{0.2f, 0.2f}, mouseSensitivity{0.5f, 0.5f};
     };
     struct Values : ServerOptions {
@@ -38,9 +39,11 @@ public:
         bool PostProcessing = false;
         bool WordlLight = false, ModelLight = false;  // lights of the map, and of the characters
         int ShadowResolution = 0, Anisotropic = 0;    // stored, but without any effect
-        float ReloadRateDefault = 1;                  // animation speed of the arms when the weapon changes
-        float ReloadRate = 1;
-        // Added to the factor for the player's acceleration and top speed, except while a jump rises.
+        // Speed of the arms' animation when the player changes the weapon; 1 is normal.
+        float ReloadRateDefault = 1;
+        float ReloadRate = 1;  // set by a scene for developers, but without any effect
+        // Makes the player accelerate and run faster, except on the way up in a jump: it is added to the
+        // factor for both.
         float MoveingRate = QivData::MovementConstants::kAccelerationBonus;
         int QualityLevel = 0;  // 0 to 2, the highest quality
 

@@ -55,37 +55,45 @@ void ShowEffectLevel(eEffectLevel level, const Ref<UILabelEx>& label) {
 
 }  // namespace
 
-// The widgets that show a setting in percent, and the option that holds it as a fraction.
+// The widgets that show a setting in percent.
 struct GameOptionUi::PercentageControl {
     const Ref<Label>& label;
     const Ref<Slider>& slider;
-    float& option;
 };
 
-// Returns the label and the slider that show a setting, and the option that stores it. With them, the same
-// code handles all settings that are percentages.
+// Returns the label and the slider that show a setting.
 GameOptionUi::PercentageControl GameOptionUi::ControlOf(Percentage setting) const {
+    switch (setting) {
+        case Bgm:
+            return {.label = BgmVolumLabel, .slider = BgmVolumSlider};
+        case Effect:
+            return {.label = EffectVolumLabel, .slider = EffectVolumSlider};
+        case NormalSens:
+            return {.label = NormalSensitivityLabel, .slider = NormalSensitivitySlider};
+        default:  // ZoomSens
+            return {.label = ZoomSensitivityLabel, .slider = ZoomSensitivitySlider};
+    }
+}
+
+// Returns the game option that stores a setting, as a fraction from 0 to 1. The caller can change it.
+float& GameOptionUi::OptionOf(Percentage setting) const {
     auto& options = GameOption::Current();
     switch (setting) {
         case Bgm:
-            return {.label = BgmVolumLabel, .slider = BgmVolumSlider, .option = options.BgmSound};
+            return options.BgmSound;  // volume
         case Effect:
-            return {.label = EffectVolumLabel, .slider = EffectVolumSlider, .option = options.EffectSound};
+            return options.EffectSound;  // volume
         case NormalSens:
-            return {.label = NormalSensitivityLabel,
-                    .slider = NormalSensitivitySlider,
-                    .option = options.SensitivityOf(_usesTouch).normal};
-        default:
-            return {.label = ZoomSensitivityLabel,
-                    .slider = ZoomSensitivitySlider,
-                    .option = options.SensitivityOf(_usesTouch).scoped};
+            return options.SensitivityOf(_usesTouch).normal;
+        default:  // ZoomSens
+            return options.SensitivityOf(_usesTouch).scoped;
     }
 }
 
 // Returns the setting as the options hold it, without unsaved changes. Volumes are 0 while the sound is off.
 int GameOptionUi::SavedPercent(Percentage setting) const {
     const bool isMuted = IsVolume(setting) && !_hasSound;
-    return isMuted ? 0 : GameOption::ToPercent(ControlOf(setting).option);
+    return isMuted ? 0 : GameOption::ToPercent(OptionOf(setting));
 }
 
 // ---- opening and closing the page ----
@@ -156,7 +164,8 @@ void GameOptionUi::LoadSetting() {
     UpdateUi();
 }
 
-// Shows the working copy and the account. The input for coupons is cleared, as for a page that opens.
+// Shows the working copy and the account, and clears the input for coupons, as if the page had just been
+// opened.
 void GameOptionUi::UpdateUi() {
     ShowEffectLevel(GunPointFlash, GunFlashLabel);
     ShowEffectLevel(BulletHits, BulletHitLabel);
@@ -190,7 +199,7 @@ void GameOptionUi::SaveSetting() {
     for (int i = 0; i < kPercentageCount; ++i) {
         const auto setting = Percentage(i);
         const bool isMuted = IsVolume(setting) && !_hasSound;
-        if (!isMuted) ControlOf(setting).option = static_cast<float>(_percentages[i]) / 100;
+        if (!isMuted) OptionOf(setting) = static_cast<float>(_percentages[i]) / 100;
     }
     GameOption::SetGraphicQuality(GraphicGrade);
     GameOption::Save();
@@ -219,9 +228,8 @@ void GameOptionUi::SetQuality(eGraphicQuality quality) {
     constexpr float kMessageSeconds = 1;
     GraphicGrade = quality;
     SelectQualityButton();
-    int& lastReminder = _messageID_100911;
-    MessageManager::ReleaseMessage(lastReminder);  // the new one replaces it
-    lastReminder = MessageManager::AddMessage(kNewQualityAfterSaving, kMessageSeconds);
+    MessageManager::ReleaseMessage(_messageID_100911);  // the new reminder replaces the last one
+    _messageID_100911 = MessageManager::AddMessage(kNewQualityAfterSaving, kMessageSeconds);
 }
 
 void GameOptionUi::SelectQualityButton() {
@@ -289,8 +297,8 @@ void GameOptionUi::PlaySampleSound() {
 
 // ---- controls ----
 
-// Binds the two buttons that fix or release the fire button. Those for automatic firing are hidden, because
-// matches don't support it.
+// Binds the two buttons that decide whether the fire button stays in its place or follows the finger. The
+// buttons for automatic firing are hidden, because matches don't support it.
 void GameOptionUi::InitControlTab() {
     _aimFixOnBtn->_OnClickEvent.Add({this, [this] { OnToggleAimFix(true); }});
     _aimFixOffBtn->_OnClickEvent.Add({this, [this] { OnToggleAimFix(false); }});

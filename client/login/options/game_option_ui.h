@@ -111,6 +111,7 @@ private:
     void OnDestroyed() override;
 
     PercentageControl ControlOf(Percentage setting) const;
+    float& OptionOf(Percentage setting) const;
     int SavedPercent(Percentage setting) const;
     void LoadPercentage(Percentage setting);
     void ShowPercentage(Percentage setting);
@@ -129,11 +130,12 @@ private:
 
     void InitAccountTab();
     void OnClickNickNameChange();
-    void RequestNickName(const std::string& name);
+    void ChangeNickname(const std::string& name);
     void UpdateSocialTabUi();
     void CheckPushAccepted();
     void ShowPushToastMessage();
     void SetUserLoginInfomation();
+    void ShowAccountKey();
     void LogoutProcess();
     void MoveToLoginScene();
     void OnLogoutFail();
@@ -150,6 +152,7 @@ private:
     void OnLocalizingDropdownValueChange(int index);
     engine::Coroutine ApplyChangeLanguage(eLocalizing languageType);
     engine::Coroutine LoadLanguageAssets(eLocalizing languageType);
+    static void SwitchLanguage(eLocalizing language);
 
     void InitializeRegionUi();
     void ShowCurrentRegion();

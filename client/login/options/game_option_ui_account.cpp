@@ -139,8 +139,7 @@ void GameOptionUi::ShowPushToastMessage() {
     MessageManager::AddMessage(MessageManager::Normal, message, kMessageSeconds);
 }
 
-// Shows the icon of the account's provider, and the beginning of the account's key. That is enough for the
-// support to find the account. The whole key stays hidden, because the servers identify the player by it.
+// Shows with which provider's account the player is logged in, by its icon, and the beginning of his key.
 void GameOptionUi::SetUserLoginInfomation() {
     // By eProviderType: guest, Facebook, Google, the publisher, Apple.
     static constexpr const char* providerIcons[] = {"login_id_icon", "icon_facebook", "", "icon_xj",
@@ -150,7 +149,12 @@ void GameOptionUi::SetUserLoginInfomation() {
         return QivLog::LogError(" *** [ GameOptionUi.socialLogin.CheckSocialLogined ] " +
                                 std::to_string(provider) + " is not contain on Dictonary");
     _platformIcon->name = providerIcons[provider];  // a sprite's name chooses its picture
+    ShowAccountKey();
+}
 
+// Shows the beginning of the account's key, which is enough for the support to find the account. The whole
+// key stays hidden, because the servers identify the player by it.
+void GameOptionUi::ShowAccountKey() {
     constexpr std::size_t kMaxShownLetters = 8;  // but never more than a quarter of the key
     const std::string& accountKey = MyInfo::Instance().UKey;
     const std::size_t shownLetters = std::min(kMaxShownLetters, accountKey.size() / 4);
@@ -160,11 +164,11 @@ void GameOptionUi::SetUserLoginInfomation() {
 // ---- changing the nickname ----
 
 void GameOptionUi::OnClickNickNameChange() {
-    NickNamePopup::ShowChangePopup({this, &GameOptionUi::RequestNickName});
+    NickNamePopup::ShowChangePopup({this, &GameOptionUi::ChangeNickname});
 }
 
 // Sends a new nickname to the server, and shows it on this page and in the lobby once it is accepted.
-void GameOptionUi::RequestNickName(const std::string& name) {
+void GameOptionUi::ChangeNickname(const std::string& name) {
     const auto onAnswer = [this, name](const AuthProtocol::ANS_XJ_SET_NICKNAME& answer) {
         const auto popup = World::current->Find<NickNamePopup>();
         const int resultCode = answer.RS;
@@ -297,6 +301,7 @@ void GameOptionUi::ShowCurrentLanguage() {
     _localizingDropdown->ChangeIndex(isListed ? static_cast<int>(current - languages.begin()) : 0);
 }
 
+// The player has chosen a language in the list.
 void GameOptionUi::OnLocalizingDropdownValueChange(int index) {
     const eLocalizing language = LocalizingSystemManager::SelectableLanguages().at(index).LocalizingType;
     if (language == ServiceManager::Instance().localizingType()) return;
@@ -308,8 +313,6 @@ void GameOptionUi::OnLocalizingDropdownValueChange(int index) {
 // player who leaves the page earlier keeps the previous language completely.
 Coroutine GameOptionUi::ApplyChangeLanguage(eLocalizing languageType) {
     const auto inputBlock = IgnoreUiEventManager::BlockInput("waitForChangeLanguage");
-    auto& localizing = ServiceManager::Instance().localizing;
-
     co_await LoadLanguageAssets(languageType);
     const auto hasTexts = std::make_shared<bool>(false);
     const auto onTextsLoaded = [hasTexts](bool isLoaded) { *hasTexts = isLoaded; };
@@ -321,11 +324,18 @@ Coroutine GameOptionUi::ApplyChangeLanguage(eLocalizing languageType) {
         co_return;
     }
 
-    for (const auto& missingAsset : localizing.UpdateLocalizing(languageType))
-        QivLog::LogError("GameOptionUi waitForDownloadLocalizingAssets() : !! asset not found : " +
-                         missingAsset);
+    SwitchLanguage(languageType);
+}
+
+// Switches the client to a language whose assets are loaded, saves the choice on this device, and tells the
+// server, which writes mails and news in that language.
+void GameOptionUi::SwitchLanguage(eLocalizing language) {
+    auto& localizing = ServiceManager::Instance().localizing;
+    const std::vector<std::string> missingAssets = localizing.UpdateLocalizing(language);
+    for (const auto& name : missingAssets)
+        QivLog::LogError("GameOptionUi waitForDownloadLocalizingAssets() : !! asset not found : " + name);
     localizing.SaveUserLocalizeInfomation();
-    AuthProtocol::UPDATE_LANGUAGE update;  // the server writes mails and news in the new language
+    AuthProtocol::UPDATE_LANGUAGE update;
     update.lang = ServiceManager::Instance().GetStringTableSuffix();
     QivSignalR::Manager::Notify(QivSignalR::eHubType::lobby, update);
 }
@@ -353,6 +363,7 @@ void GameOptionUi::InitializeRegionUi() {
     ShowCurrentRegion();
 }
 
+// Selects the current region in the list.
 void GameOptionUi::ShowCurrentRegion() {
     const auto regions = ServiceManager::GetRegionInfoList();
     const auto* current = ServiceManager::Instance().CurrentServiceRegion();

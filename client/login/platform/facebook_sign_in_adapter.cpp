@@ -106,12 +106,12 @@ void FacebookSignInAdapter::OnLoginCallback(const std::optional<FacebookLibrary:
 void FacebookSignInAdapter::CallMe(engine::Handler<bool> callback) {
     _callbackByBoolean = std::move(callback);
     FacebookLibrary::Instance()->Get("me?fields=first_name,last_name,email",
-                                     {this, &FacebookSignInAdapter::AfterCallMe});
+                                     {this, &FacebookSignInAdapter::OnProfile});
 }
 
-// Handles the answer to CallMe(): stores the player's name, id and e-mail address. An empty field is only
-// logged, and doesn't count as a failure.
-void FacebookSignInAdapter::AfterCallMe(const std::optional<FacebookLibrary::Result>& result) {
+// Facebook has answered the request for the player's profile: stores the player's name, id and e-mail
+// address. An empty field is only logged, and doesn't count as a failure.
+void FacebookSignInAdapter::OnProfile(const std::optional<FacebookLibrary::Result>& result) {
     const std::optional<Profile> profile = ParseProfile(result);
     if (!profile) return _callbackByBoolean(false);
     LogIfEmpty(profile->first_name, "first name");

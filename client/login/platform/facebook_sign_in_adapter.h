@@ -46,7 +46,7 @@ public:
 private:
     void OnInitComplete();
     void OnLoginCallback(const std::optional<FacebookLibrary::Result>& result);
-    void AfterCallMe(const std::optional<FacebookLibrary::Result>& result);
+    void OnProfile(const std::optional<FacebookLibrary::Result>& result);
 
     bool _isInitialized = false;
     engine::Handler<bool> _callbackByBoolean;  // receives whether the last call has succeeded

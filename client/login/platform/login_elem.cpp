@@ -13,6 +13,7 @@ constexpr int kMaxPolls = 100;
 
 }  // namespace
 
+// Creates the adapter for a provider. Returns null if the provider isn't supported on this device.
 std::unique_ptr<abSocialSignInAdapter> SignInAdapterFactory::Create(eSignInAdapterEnum type) {
     if (type == eSignInAdapterEnum::google || type == eSignInAdapterEnum::none)
         QivLog::LogError("[ LoginElem::Init ] invalid adapter type.");

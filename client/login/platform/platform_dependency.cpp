@@ -46,6 +46,8 @@ engine::Coroutine Elements::Init() {
     co_await engine::EndOfFrame();
 }
 
+// Prepares the sign-in service of an outside provider. An existing service, which may belong to another
+// provider, stays unless `isReNew` is true.
 engine::Coroutine Elements::InitLogin(eSignInAdapterEnum adapterType, bool isReNew) {
     if (!isReNew && login()) co_return;
     const auto loginService = std::make_shared<LoginElem>();
