@@ -44,6 +44,7 @@ public:
 
 private:
     void OnFrame() override;
+    void ConnectWindows();
     void Close();
     engine::Coroutine PollForChanges();
 
@@ -70,6 +71,7 @@ private:
     void OnClickMemberAppint(const std::string& uKey, eClanCommandType cmd);
     void OnReceiveMemeberState();
     void ReloadClan();
+    void OnClanReloaded();
     void OnClickWaitUserList();
     void OnErrorMessage(int code);
 
