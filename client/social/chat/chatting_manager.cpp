@@ -75,8 +75,8 @@ void ChattingManager::ChangeChattingType_Command(ChattingType type) {
     _TypeChangeCall(type);
 }
 
-// Changes the type of the player's next line, and so who receives it: to the next type with `up`, otherwise to
-// the previous one. Types that nobody would receive are skipped.
+// Changes the type of the player's next line, and so who receives it: to the next type with `up`, otherwise
+// to the previous one. Types that nobody would receive are skipped.
 void ChattingManager::ChangeChattingType_Scroll(bool up) {
     static constexpr std::array kTypes{ChattingType::NormalMessage, ChattingType::GroupMessage,
                                        ChattingType::ClanMessage, ChattingType::WhisperMessage};

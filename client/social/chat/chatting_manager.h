@@ -8,8 +8,8 @@
 #include "client/core/singleton.h"
 #include "engine/core/signal.h"
 
-// The type of a chat line says who receives it. Messages to the chat servers contain its number. Each type has
-// its own colour.
+// The type of a chat line says who receives it. Messages to the chat servers contain its number. Each type
+// has its own colour.
 enum class ChattingType : int {
     LobbyMessage,    // all players who are in no room
     NormalMessage,   // the player's room
@@ -46,8 +46,8 @@ public:
     // ---- writing ----
 
     // Sends a line with the current type. "/w Kim Hello" is a whisper to Kim, whatever the type is. Returns
-    // false if the line couldn't be sent and should stay in the input. The player has been told why, unless he
-    // was only too quick.
+    // false if the line couldn't be sent and should stay in the input. The player has been told why, unless
+    // he was only too quick.
     bool SendChatting(const std::string& userName, const std::string& message, eTarget target);
 
     ChattingType CurrentChattingType() const { return _currentChattingType; }

@@ -25,7 +25,7 @@ void SendRequest(ClanHub& hub, const Message& request, StoreAnswer storeAnswer,
         const bool isAccepted = resultCode == eRtn_Success || resultCode == acceptedError;
         if (!isAccepted) return Clan::Instance().OnErrorMessage(resultCode);
         storeAnswer(answer);
-        hub._LobbyClanUiUpdate();  // the lobby shows the clan, too, even if the clan page was closed meanwhile
+        hub._LobbyClanUiUpdate();  // the lobby shows the clan, too, even if the clan page is closed
         callback();
     };
     Manager::Request<Answer>(eHubType::clan, request, {&hub, onAnswer}, Manager::kBlockInput);
@@ -128,9 +128,9 @@ void ClanHub::CheckForChanges() {
     Manager::Request<ANS_CLAN_INFO>(eHubType::clan, request, {this, onAnswer});
 }
 
-// Stores the state of the player's clan. If the player isn't a member, the clan's key and members are cleared,
-// so that the lobby shows no clan. The rest is stored in any case, because the page also shows the clan that
-// the player has asked to join.
+// Stores the state of the player's clan. If the player isn't a member, the clan's key and members are
+// cleared, so that the lobby shows no clan. The rest is stored in any case, because the page also shows the
+// clan that the player has asked to join.
 void ClanHub::ans_clan_state(const ANS_CLAN_INFO& answer) {
     const auto joinStatus = static_cast<eClanJoinStatus>(answer.S);
     const auto grade = static_cast<eClanMemberGrade>(answer.cm.G);

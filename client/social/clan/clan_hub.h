@@ -17,7 +17,7 @@ public:
     OnRequestResult _LobbyClanUiUpdate;  // called when the player's clan may have changed
 
     bool Connect();  // also logs in; returns false if already connected
-    // Whether the login is running. It also requests the player's clan, and then calls
+    // Whether the login is running. The login also requests the player's clan, and then calls
     // Clan::OnReceiveClanState.
     bool IsLoggingIn() const;
 

@@ -76,6 +76,6 @@ private:
     void OnErrorMessage(int code);
 
     bool _hasRequestedMembers = false;  // since the clan was last shown
-    PopupManager::Token
-        _backKeyToken;  // held while the back key belongs to the open window, not to the lobby
+    // Held while the back key belongs to the open window, not to the lobby.
+    PopupManager::Token _backKeyToken;
 };

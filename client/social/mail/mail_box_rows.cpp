@@ -276,9 +276,8 @@ void MailBoxLetterUI::OnClickTap(Type type) {
         return;
     }
     const bool isFormOpen = _sendLetter._root->IsLocallyActive();
-    if (isFormOpen) return;  // keeps what the player has written
-    const std::optional<MailMessage> openNote =
-        _currentMailData;  // a copy, because Show() overwrites the member
+    if (isFormOpen) return;                  // keeps what the player has written
+    const auto openNote = _currentMailData;  // a copy, because Show() overwrites the member
     Show(SendLetter, openNote ? &*openNote : nullptr);
 }
 

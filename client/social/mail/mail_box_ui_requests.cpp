@@ -80,8 +80,8 @@ void MailBoxUI::RequestList(bool blocksInput) {
     SendListRequest(request, blocksInput, &MailBoxUI::ans_mailbox_list);
 }
 
-// Sends a request for mails or notes, and passes the answer to `showList`. The answer is ignored if the player
-// has opened another box meanwhile.
+// Sends a request for mails or notes, and passes the answer to `showList`. The answer is ignored if the
+// player has opened another box meanwhile.
 template <class Answer, class Request>
 void MailBoxUI::SendListRequest(const Request& request, bool blocksInput,
                                 void (MailBoxUI::*showList)(const Answer&)) {
@@ -220,8 +220,8 @@ void MailBoxUI::ShowCurrencyInMail(MailMessage& mail, int currencyIndex, int new
 }
 
 // Adds an item to the summary of what the player has received. Currencies come first, and equal items are
-// added up. If the player gets the same item for a limited time twice, the second one only extends the time of
-// the first, so the summary lists one.
+// added up. If the player gets the same item for a limited time twice, the second one only extends the time
+// of the first, so the summary lists one.
 void MailBoxUI::AddToReceivedItems(const MailMessage& mail, std::int64_t itemUid) {
     const int itemId = mail.ID, count = mail.C, hours = mail.IEH;
     const bool isCurrency = itemUid == 0;
