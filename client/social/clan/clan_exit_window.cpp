@@ -34,7 +34,7 @@ void ClanExitWindow::ShowMenu() {
     _record->text = clan.GetRecordString();
     _rank->text = std::to_string(clan.ClanRank);
     _markUI->SetClanMark(clan.MarkInfo);
-    const bool isLeaderOrDeputy = clan.Grade != eClanMemberGrade::NormalMember;
+    const bool isLeaderOrDeputy = clan.IsLeaderOrDeputy();
     disbandButton->SetActive(isLeaderOrDeputy);
 }
 
@@ -59,7 +59,7 @@ void ClanExitWindow::ConfirmLeaving() {
 
     const auto leave = [] {
         const auto onLeft = [] { Clan::Instance().OnReceiveLeaveClan(); };
-        auto& hub = Clan_Interwork::Instance()._clanHub;
+        auto& hub = ClanData()._clanHub;
         hub.req_clan_leave(MyInfo::Instance().UKey, {&hub, onLeft});
     };
     ClanUI::AskConfirmation(kLeaveQuestion, clan.ClanName, {this, leave});
@@ -69,7 +69,7 @@ void ClanExitWindow::ConfirmLeaving() {
 void ClanExitWindow::ConfirmBreakUp() {
     const auto breakUp = [] {
         const auto onBrokenUp = [] { Clan::Instance().OnReceiveBreakUpClan(); };
-        auto& hub = Clan_Interwork::Instance()._clanHub;
+        auto& hub = ClanData()._clanHub;
         hub.req_break_up_clan({&hub, onBrokenUp});
     };
     ClanUI::AskConfirmation(kBreakUpQuestion, MyClanInfo::Instance().ClanName, {this, breakUp});

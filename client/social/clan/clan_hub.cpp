@@ -41,7 +41,6 @@ void SendRequestAndShowWaiting(ClanHub& hub, const Message& request, StoreAnswer
 
 constexpr auto kStoreNothing = [](const auto&) {};
 
-Clan_Interwork& ClanData() { return Clan_Interwork::Instance(); }
 MyClanInfo& OwnClan() { return MyClanInfo::Instance(); }
 
 // Which players REQ_CLAN_MEMBER_LIST asks for.
@@ -55,7 +54,7 @@ enum MemberListType : int {
 // nothing.
 bool HasClanChanged(const ANS_CLAN_INFO& answer) {
     const int joinStatus = answer.S, grade = answer.cm.G, memberCount = answer.ci.MC;
-    const bool isMember = OwnClan().State == eClanJoinStatus::eJoinClan;
+    const bool isMember = OwnClan().IsMember();
     const bool hasOtherState = joinStatus != static_cast<int>(OwnClan().State);
     const bool hasOtherGrade = isMember && grade != static_cast<int>(OwnClan().Grade);
     const bool showsMembers = isMember && ClanUI::MenuState() == ClanUI::ClanInfo;

@@ -75,7 +75,7 @@ void ClanMemberListSimpleViewUI::Init() {
 // page is shown when they have arrived. A request that brought no new members isn't repeated.
 void ClanMemberListSimpleViewUI::UpdatePageView(int page) {
     _currnetPage = page;
-    const auto& knownMembers = Clan_Interwork::Instance().sMemberData;
+    const auto& knownMembers = ClanData().sMemberData;
     const auto memberCount = static_cast<std::size_t>(std::max(MyClanInfo::Instance().ClanMemberCount, 0));
     const std::size_t rowCount = _list._grid->FindAllInDescendants<ClanMemeberSimpleElement>().size();
     const std::size_t neededMembers = std::min(memberCount, rowCount * (page + 1));
@@ -89,13 +89,13 @@ void ClanMemberListSimpleViewUI::UpdatePageView(int page) {
 // Whether the members after the last known one were requested already. Another request would get the same
 // answer.
 bool ClanMemberListSimpleViewUI::HasRequestedNextMembers() const {
-    const std::int64_t lastMemberIndex = Clan_Interwork::Instance().sLastIndex;
+    const std::int64_t lastMemberIndex = ClanData().sLastIndex;
     return _lastRequestedIndex == lastMemberIndex;
 }
 
 // Fetches the members after the last known one, and then shows the current page again.
 void ClanMemberListSimpleViewUI::RequestNextMembers() {
-    auto& clanData = Clan_Interwork::Instance();
+    Clan_Interwork& clanData = ClanData();
     const std::int64_t lastMemberIndex = clanData.sLastIndex;
     _lastRequestedIndex = lastMemberIndex;
     clanData._clanHub.req_memeber_list(lastMemberIndex, {this, &ClanMemberListSimpleViewUI::ReUpdatePage});
@@ -123,7 +123,7 @@ void ClanInfoUI::ShowSubMenu() {
     _markUI->SetClanMark(clan.MarkInfo);
     clanMemberList->Init();
     infoTab->SetSelect(true);
-    const bool canManage = clan.Grade != eClanMemberGrade::NormalMember;
+    const bool canManage = clan.IsLeaderOrDeputy();
     manageTab->SetText(canManage ? kManageButton : kLeaveButton);
 }
 
@@ -133,9 +133,9 @@ void ClanInfoUI::OpenClanMember() { Clan::Instance().OpenSubMenu(ClanUI::MemberL
 // members may not see them.
 void ClanInfoUI::OpenClanManage() {
     const auto openWindow = [] { Clan::Instance().OpenSubMenu(ClanUI::ClanManage); };
-    const bool canManage = MyClanInfo::Instance().Grade != eClanMemberGrade::NormalMember;
+    const bool canManage = MyClanInfo::Instance().IsLeaderOrDeputy();
     if (canManage)
-        Clan_Interwork::Instance()._clanHub.req_wait_sign_user({this, openWindow});
+        ClanData()._clanHub.req_wait_sign_user({this, openWindow});
     else
         openWindow();
 }

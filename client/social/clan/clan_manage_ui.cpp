@@ -95,21 +95,21 @@ void ClanMemberListUI::ShowMenu() {
 }
 
 void ClanMemberListUI::UpdatePageView(int page) {
-    _list.UpdatePageView<ClanMemeberElement>(page, Clan_Interwork::Instance().sMemberData);
+    _list.UpdatePageView<ClanMemeberElement>(page, ClanData().sMemberData);
 }
 
 // Searches a member by name. An empty input shows all members again.
 void ClanMemberListUI::SearchMember() {
     if (IsBlank(_input->text)) return UpdatePageView(0);
     const auto onAnswer = [this] { CallLater(kResultDelay, {this, &ClanMemberListUI::SearchResult}); };
-    Clan_Interwork::Instance()._clanHub.req_clan_member_search(Trim(_input->text), {this, onAnswer});
+    ClanData()._clanHub.req_clan_member_search(Trim(_input->text), {this, onAnswer});
 }
 
 // Shows the member that was found, or that there is none.
 void ClanMemberListUI::SearchResult() {
     if (!Owner().IsActive()) return;
     Clan::Instance().SetWaitPage(false);
-    const auto& foundMember = Clan_Interwork::Instance().sMemberInfo;
+    const auto& foundMember = ClanData().sMemberInfo;
     if (foundMember)
         _list.UpdateList<ClanMemeberElement>(std::vector{*foundMember});
     else
@@ -123,7 +123,7 @@ void ClanMemberListUI::SearchResult() {
 void ClanManageUI::ShowSubMenu() {
     ClanUISubWindow::ShowSubMenu();
     Clan::Instance().CloseEvent = {this, &ClanManageUI::Back};  // runs when the player goes back
-    const bool isLeaderOrDeputy = MyClanInfo::Instance().Grade != eClanMemberGrade::NormalMember;
+    const bool isLeaderOrDeputy = MyClanInfo::Instance().IsLeaderOrDeputy();
     const bool canManage = isLeaderOrDeputy && !IsReadOnly();
     const bool showsMembers = canManage || IsReadOnly();
     const auto &membersTab = tabBtns[MemberList], &applicantsTab = tabBtns[WaitingUser];

@@ -88,7 +88,7 @@ std::string ErrorText(int code) {
     return UILabelEx::GetString(known->second) + " (" + number + ")";
 }
 
-ClanHub& Hub() { return Clan_Interwork::Instance()._clanHub; }
+ClanHub& Hub() { return ClanData()._clanHub; }
 
 }  // namespace
 
@@ -117,7 +117,7 @@ bool ClanUI::Show() {
     ConnectWindows();
     constexpr int kClanServer = -1;               // ignored, because there is only one clan server
     Clan_Interwork::ConnectClanHub(kClanServer);  // in case the connection was lost
-    Clan_Interwork::Instance().ClearMembers();
+    ClanData().ClearMembers();
     SetWaitingPage(true);
     const bool isRequestedByLogin = Hub().IsLoggingIn();
     if (!isRequestedByLogin) RequestClanState();
@@ -193,7 +193,7 @@ void ClanUI::OpenSubMenu(eClanSubMenu menu) {
     MenuState() = menu;
     _subMenu[menu]->ShowSubMenu();
     SetWaitingPage(false);
-    const bool hasAskedToJoin = MyClanInfo::Instance().State == eClanJoinStatus::eJoinWating;
+    const bool hasAskedToJoin = MyClanInfo::Instance().HasAskedToJoin();
     const bool isOnlyWindow = menu == FindClan && hasAskedToJoin;
     if (Clan::Instance().CloseEvent.IsValid() && !isOnlyWindow) _backKeyToken.Acquire();
 }
@@ -215,8 +215,8 @@ Coroutine ClanUI::WaitAndCall(Handler<> callback) {
 // Shows the player's clan after a moment. If its members aren't known yet, they are requested first, but only
 // once, because the answer can be empty.
 void ClanUI::OnReceiveClanState() {
-    const bool isMember = MyClanInfo::Instance().State == eClanJoinStatus::eJoinClan;
-    const bool needsMembers = isMember && Clan_Interwork::Instance().sMemberData.empty();
+    const bool isMember = MyClanInfo::Instance().IsMember();
+    const bool needsMembers = isMember && ClanData().sMemberData.empty();
     if (!needsMembers || _hasRequestedMembers) {
         CallDelayed({this, &ClanUI::ShowClanState});
         return;
@@ -322,14 +322,14 @@ void ClanUI::OnReceiveMemeberState() {
 
 // Fetches the clan again after a change. Its members are fetched afterwards.
 void ClanUI::ReloadClan() {
-    Clan_Interwork::Instance().ClearMembers();
+    ClanData().ClearMembers();
     Hub().req_clan_info({this, &ClanUI::OnClanReloaded});
 }
 
 // Fetches the members, and returns to the window for managing them. If the player is no longer a member, or
 // wasn't managing members, the page shows the player's clan state instead.
 void ClanUI::OnClanReloaded() {
-    const bool isMember = MyClanInfo::Instance().State == eClanJoinStatus::eJoinClan;
+    const bool isMember = MyClanInfo::Instance().IsMember();
     const bool wasManaging = MenuState() == ClanManage;
     const auto openManageWindow = [this] { OpenSubMenu(ClanManage); };
     if (isMember && wasManaging)

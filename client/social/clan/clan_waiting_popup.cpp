@@ -27,7 +27,7 @@ void ClanWaitingPopup::ShowMenu() {
 }
 
 void ClanWaitingPopup::UpdatePageView(int page) {
-    const auto& players = Clan_Interwork::Instance().sWaitingUserData;
+    const auto& players = ClanData().sWaitingUserData;
     _none->SetActive(players.empty());
     _list.UpdatePageView<ClanWaitingUserElement>(page, players);
 }
@@ -53,14 +53,13 @@ void ClanWaitingUserElement::SendDecision(bool accept) {
     const std::string &userKey = clickedPlayer->UKey, &nickname = clickedPlayer->NN;
     const auto onDecided = [this, accept, player = *clickedPlayer] { RemoveApplicant(player, accept); };
     const auto onWithdrawn = [this, nickname] { ReloadApplicants(nickname); };
-    Clan_Interwork::Instance()._clanHub.req_allow_sign_user(userKey, accept, {this, onDecided},
-                                                            {this, onWithdrawn});
+    ClanData()._clanHub.req_allow_sign_user(userKey, accept, {this, onDecided}, {this, onWithdrawn});
 }
 
 // The server has stored the decision: removes the player from the list, and adds him to the clan's members if
 // he was accepted.
 void ClanWaitingUserElement::RemoveApplicant(const ClanMember& player, bool isAccepted) {
-    auto& clanData = Clan_Interwork::Instance();
+    Clan_Interwork& clanData = ClanData();
     clanData.removeSingUser(player.UKey);
     if (isAccepted) {
         clanData.AddClanMember(player);
@@ -72,7 +71,7 @@ void ClanWaitingUserElement::RemoveApplicant(const ClanMember& player, bool isAc
 // A player has withdrawn the request to join: fetches the list again, because others may have done so, too.
 void ClanWaitingUserElement::ReloadApplicants(const std::string& withdrawnName) {
     const auto onListReceived = [this, withdrawnName] { ShowRequestWithdrawn(withdrawnName); };
-    Clan_Interwork::Instance()._clanHub.req_wait_sign_user({this, onListReceived});
+    ClanData()._clanHub.req_wait_sign_user({this, onListReceived});
 }
 
 // Shows the remaining players, and tells the local player why the request is gone.

@@ -25,6 +25,10 @@ public:
     int ClanMemberCount = 0, MamberMaxCount = 0;
     QivServerCommon::ClanProtocol::ClanCombatResult CombatResult;
 
+    bool IsMember() const { return State == eClanJoinStatus::eJoinClan; }
+    bool HasAskedToJoin() const { return State == eClanJoinStatus::eJoinWating; }
+    bool IsLeaderOrDeputy() const { return Grade != eClanMemberGrade::NormalMember; }
+
     void SetInfo(const ClanInfo& info);  // sets everything except the state, the keys and the grade
     void SetClanUkey(const std::string& cu) { Ukey = cu; }
     void SetGrade(eClanMemberGrade grade) { Grade = grade; }

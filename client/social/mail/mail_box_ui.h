@@ -93,10 +93,9 @@ private:
 
     std::string _noteRecipient;  // to whom the page opens a new note; empty: it opens the general mail
     eMailBoxType _currentType = eMailBoxType::eMax;
-    std::vector<MailMessage>
-        sData;  // the mails of this box. ERT is when they expire, on the real-time clock.
-    std::array<int, 3> _pageSave{};                  // the page that each box was left on
-    std::vector<int> _unreadBoxes;                   // the other boxes with new mail
+    std::vector<MailMessage> sData;  // the mails of this box; ERT is the real time at which they expire
+    std::array<int, 3> _pageSave{};  // the page that each box was left on
+    std::vector<int> _unreadBoxes;   // the other boxes with new mail
     std::array<std::optional<bool>, 3> _holdsItems;  // whether each box has items to take; null: not seen yet
     // True until the page has received its first list: if the general box has nothing new, the page then
     // opens another box that has new mail.

@@ -38,7 +38,7 @@ REGISTER_PUSH_HANDLER("SYNC_NEW_MAIL", &MailBoxUI::FUNC_SYNC_NEW_MAIL, lobby)
 // players are told by mail when a clan accepts or expels them.
 void MailBoxUI::FUNC_SYNC_NEW_MAIL(HubProxy&, const HubMessage&) {
     LobbyScene::AddNewEventIndicator("mail");
-    Clan_Interwork::Instance()._clanHub.CheckForChanges();
+    ClanData()._clanHub.CheckForChanges();
     const auto page = World::current->Find<MailBoxUI>(ObjectFilter::Active);
     if (page && page->contentsRoot->Owner().IsActive()) page->RefreshList();
 }

@@ -27,7 +27,7 @@ namespace {
 using EffectName = eEventName;
 
 constexpr const char* kBundle = "etc/effect/base_effects";
-constexpr int kBundlePriority = 256;  // the bundle is closed after use
+constexpr int kClosedAfterUse = 256;  // the loader closes bundles with this priority after use
 constexpr int kNoEffect = -1;
 constexpr double kNoEndTime = -1;
 
@@ -115,7 +115,7 @@ void EffectManager::SetEffectData(const std::string& json) { ProcessState::Get<E
 void EffectManager::SetUp() {
     if (!_pools->byName.empty()) return;
     const auto onLoaded = [this] { _pools->CreateFromTable(); };
-    Define::QivDataLoader()->LoadResourceBundle(kBundle, {this, onLoaded}, kBundlePriority);
+    Define::QivDataLoader()->LoadResourceBundle(kBundle, {this, onLoaded}, kClosedAfterUse);
 }
 
 // Creates the pools of all effects in the effect table, so that a match only has to reuse their objects.
