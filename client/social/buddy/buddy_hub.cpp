@@ -37,8 +37,8 @@ constexpr int kOtherListFull = 110373;          // "This player's friend list is
 
 constexpr float kErrorSeconds = 1, kListFullSeconds = 2, kMessageSeconds = 1;
 
-// Tells the player why a request has failed. Accepting somebody's request has its own texts for full lists,
-// because the general ones talk about requests that the player has sent.
+// Tells the player why a request has failed. Accepting another player's request has its own texts for full
+// lists, because the general ones talk about requests that the player has sent.
 void ShowRequestError(int code, bool isAcceptingRequest) {
     static constexpr std::pair<int, int> kErrorTexts[] = {
         {eRtn_DB_Friend_Dont_Find, kNotInList},

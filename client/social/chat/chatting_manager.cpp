@@ -160,7 +160,7 @@ void ChattingManager::ShowPenalty(double now) {
     ShowSystemLine(engine::Format(UILabelEx::GetString(kSilenced), seconds));
 }
 
-// Returns whether somebody can receive the line. If not, the player is told why.
+// Returns whether any player can receive the line. If not, the player is told why.
 bool ChattingManager::CheckRecipients(const Chatting_Struct& line) {
     if (line.type == ChattingType::WhisperMessage && line.toUser.empty()) {
         OnGetChattingExeption(ChattingException::CantFindID);
@@ -255,7 +255,7 @@ std::string ChattingManager::MakeString(const std::string& userName, const std::
     const std::string sender =
         type == ChattingType::SystemMessage ? UILabelEx::GetString(kSystemSender) : userName;
     std::string text = TextFilter::SlangFilter::Instance().ChatFiltering(message);
-    // Without line breaks, because a player could fake a line of somebody else with them.
+    // Line breaks are removed, because a player could fake a line of another player with them.
     const auto isControlCharacter = [](unsigned char character) { return character < ' '; };
     std::ranges::replace_if(text, isControlCharacter, ' ');
     return std::string("[") + ColourOf(type) + "]" + engine::EscapeMarkup(sender) +

@@ -29,7 +29,7 @@ REGISTER_COMPONENT(ClanManageUI)
 
 namespace {
 
-constexpr double kResultDelay = 0.5;  // seconds until the result of a search is shown
+constexpr double kSearchResultDelay = 0.5;  // seconds until the result of a search is shown
 
 // Whether the player has opened the window only to look at the members. It then offers nothing to manage.
 bool IsReadOnly() { return ClanUI::MenuState() == ClanUI::MemberListView; }
@@ -101,7 +101,7 @@ void ClanMemberListUI::UpdatePageView(int page) {
 // Searches a member by name. An empty input shows all members again.
 void ClanMemberListUI::SearchMember() {
     if (IsBlank(_input->text)) return UpdatePageView(0);
-    const auto onAnswer = [this] { CallLater(kResultDelay, {this, &ClanMemberListUI::SearchResult}); };
+    const auto onAnswer = [this] { CallLater(kSearchResultDelay, {this, &ClanMemberListUI::SearchResult}); };
     ClanData()._clanHub.req_clan_member_search(Trim(_input->text), {this, onAnswer});
 }
 

@@ -340,13 +340,15 @@ void ClanUI::OnClanReloaded() {
 
 // Fetches the players who ask to join, and shows them after a moment unless the page was closed.
 void ClanUI::OnClickWaitUserList() {
-    const auto showPlayers = [this] {
-        SetWaitingPage(false);
-        if (const auto window = dynamic_cast<ClanManageUI*>(_subMenu[ClanManage].Get()))
-            window->PopupWaitingUserList();
-    };
-    const auto onAnswer = [this, showPlayers] { CallDelayed({this, showPlayers}); };
+    const auto onAnswer = [this] { CallDelayed({this, &ClanUI::ShowApplicants}); };
     Hub().req_wait_sign_user({this, onAnswer});
+}
+
+// Opens the tab with the players who ask to join.
+void ClanUI::ShowApplicants() {
+    SetWaitingPage(false);
+    if (const auto window = dynamic_cast<ClanManageUI*>(_subMenu[ClanManage].Get()))
+        window->PopupWaitingUserList();
 }
 
 // Tells the player why a request has failed. Afterwards the page is updated if the error means that its data

@@ -73,6 +73,7 @@ private:
     void ReloadClan();
     void OnClanReloaded();
     void OnClickWaitUserList();
+    void ShowApplicants();
     void OnErrorMessage(int code);
 
     bool _hasRequestedMembers = false;  // since the clan was last shown

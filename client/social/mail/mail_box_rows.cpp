@@ -107,6 +107,7 @@ void MailBoxUiItem::ShowItem(int itemId, int count, int hours) {
     if (isCurrency && isPermanent && _remainText) _remainText->SetText(Format("{0:N0}", count));
 }
 
+// The player has touched the item. If he has taken it already, he is asked whether to delete the mail.
 void MailBoxUiItem::TakeItemOrDeleteMail() {
     const auto touched = _mail.TouchedItem();
     if (!touched) return;

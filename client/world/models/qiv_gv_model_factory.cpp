@@ -15,7 +15,7 @@ using QivData::GameData;
 
 namespace {
 
-constexpr const char* kLayer = "GVModel";
+constexpr const char* kThirdPersonLayer = "GVModel";
 
 // Replaces the character's animations. The parameters of his animator keep their values, so that he goes on
 // running or crouching. Triggers aren't set again.
@@ -157,7 +157,7 @@ QivModelFactoryBase::ObjectRef QivGVModelFactory::TakeFromPool(Pools& pools, con
     const auto pool = pools.find(key);
     const auto* item = pool == pools.end() ? nullptr : pool->second->NewItem(parent);
     if (!item) return nullptr;
-    SetObjectLayer(*item->_gameobject, kLayer);
+    SetObjectLayer(*item->_gameobject, kThirdPersonLayer);
     return item->_gameobject;
 }
 

@@ -14,7 +14,7 @@ using QivData::GameData;
 
 namespace {
 
-constexpr const char* kLayer = "PV";
+constexpr const char* kFirstPersonLayer = "PV";
 constexpr const char* kControllerName = "pv_basecontroller";
 
 // Weapons for both hands have an object for each in their asset. The suffix tells them apart in the pool.
@@ -70,7 +70,7 @@ void QivPVModelFactory::FinishedDownloadModel(const std::string& assetName, int 
     const ObjectRef asset = GetTemplate(assetName);
     if (!asset || pvModelPool.contains(assetName)) return;
     const ObjectRef arms = pvModelPool[assetName] = Copy(asset, ModelPoolRoot);
-    SetObjectLayer(*arms, kLayer);
+    SetObjectLayer(*arms, kFirstPersonLayer);
     const auto model = GetOrAddModel(arms);
     model->_itemID = itemID;
     model->AssetBundleFileName = assetName;
@@ -107,7 +107,7 @@ void QivPVModelFactory::OnFinishedWeaponDownLoad(const std::string& assetName, i
 Ref<QivModelObject> QivPVModelFactory::CreateWeapon(const ObjectRef& weaponTemplate,
                                                     const std::string& assetName, int itemID) {
     const ObjectRef object = Copy(weaponTemplate, WeaponPoolRoot);
-    SetObjectLayer(*object, kLayer);
+    SetObjectLayer(*object, kFirstPersonLayer);
     const auto weapon = GetOrAddModel(object);
     weapon->_itemID = itemID;
     weapon->AssetBundleFileName = assetName;
