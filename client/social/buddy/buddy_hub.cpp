@@ -37,16 +37,17 @@ constexpr int kOtherListFull = 110373;          // "This player's friend list is
 
 constexpr float kErrorSeconds = 1, kListFullSeconds = 2, kMessageSeconds = 1;
 
-// Tells the player why a request has failed. Accepting somebody's request has its own texts for full lists,
-// because the general ones talk about requests that the player has sent.
+// Tells the player why a request has failed. Accepting another player's request has its own texts for full
+// lists, because the general ones talk about requests that the player has sent.
 void ShowRequestError(int code, bool isAcceptingRequest) {
-    static constexpr std::pair<int, int> kTexts[] = {{eRtn_DB_Friend_Dont_Find, kNotInList},
-                                                     {eRtn_DB_Already_Exists_Friend, kAlreadyFriends},
-                                                     {eRtn_DB_Too_Many_Request, kTooManyOwnRequests},
-                                                     {eRtn_DB_Max_Request_Buddy, kTooManyRequestsForPlayer},
-                                                     {eRtn_Buddy_Unknown_User_NickName, kNoPlayerFound},
-                                                     {eRtn_My_Buddy_Max, kTooManyOwnRequests},
-                                                     {eRtn_Buddy_Dont_Find_My_NickName, kThatIsYou}};
+    static constexpr std::pair<int, int> kErrorTexts[] = {
+        {eRtn_DB_Friend_Dont_Find, kNotInList},
+        {eRtn_DB_Already_Exists_Friend, kAlreadyFriends},
+        {eRtn_DB_Too_Many_Request, kTooManyOwnRequests},
+        {eRtn_DB_Max_Request_Buddy, kTooManyRequestsForPlayer},
+        {eRtn_Buddy_Unknown_User_NickName, kNoPlayerFound},
+        {eRtn_My_Buddy_Max, kTooManyOwnRequests},
+        {eRtn_Buddy_Dont_Find_My_NickName, kThatIsYou}};
     if (code == eRtn_Success) return;
     if (isAcceptingRequest && code == eRtn_My_Buddy_Max) {
         MessageManager::ShowError(kOwnListFull, kListFullSeconds);
@@ -56,15 +57,16 @@ void ShowRequestError(int code, bool isAcceptingRequest) {
         MessageManager::ShowError(kOtherListFull, kListFullSeconds);
         return;
     }
-    const auto known = std::ranges::find(kTexts, code, &std::pair<int, int>::first);
-    const int text =
-        known == std::end(kTexts) ? QivSignalR::ErrorTextId(code, text_id::kConnectionFailed) : known->second;
+    const auto known = std::ranges::find(kErrorTexts, code, &std::pair<int, int>::first);
+    const int text = known == std::end(kErrorTexts)
+                         ? QivSignalR::ErrorTextId(code, text_id::kConnectionFailed)
+                         : known->second;
     MessageManager::ShowError(text, kErrorSeconds);
 }
 
-// Returns whether the caller's callback runs. Besides success, these refusals count as an answer:
-// - The limit of friend requests is reached: the player leaves the list of suggestions as if invited.
-// - A search finds nobody: the search page has to show that.
+// Returns whether the caller's callback runs: after a success, and after two refusals that the page has to
+// react to. If the limit of friend requests is reached, the player disappears from the suggestions, as after
+// an invitation. If a search finds nobody, the search page says so.
 template <class Answer>
 bool IsAnswered(const Answer& answer) {
     constexpr bool isInvitation =
@@ -133,7 +135,8 @@ void BuddyHub::UpdateRequestIndicator() {
 
 // ---- requests ----
 
-// Sends a request while the friends page shows that it waits. `onSuccess` runs if IsAnswered() says so.
+// Sends a request, and shows a waiting sign on the friends page until the answer arrives. `onSuccess` runs if
+// IsAnswered() returns true.
 template <class Answer, class Message>
 void BuddyHub::SendRequest(Message request, std::function<void(const Answer&)> onSuccess) {
     if (!isAlive()) return;
@@ -192,8 +195,8 @@ void BuddyHub::req_find_buddy(const std::string& nickName, OnFindBuddy callback)
     });
 }
 
-// Sends a friend request to all suggested players. The callback runs for each player whom the server has
-// asked.
+// Sends a friend request to all suggested players. The callback runs for each player to whom the server has
+// sent one.
 void BuddyHub::req_invite_all_recommend_buddy(OnRequestResult callback) {
     const auto onAnswer = [callback](const ANS_INVITE_ALL_RECOMMEND_BUDDY& answer) {
         const std::vector<std::string>& invitedNames = answer.isn;
@@ -230,8 +233,9 @@ void BuddyHub::FUNC_SYNC_CHANGE_USER_STATE(engine::HubProxy&, const engine::HubM
 }
 
 REGISTER_PUSH_HANDLER("SYNC_NEW_REQUEST_BUDDY", &BuddyHub::FUNC_SYNC_NEW_REQUEST_BUDDY, buddy)
-// Another player has become something else to the local player, for example by a friend request, by accepting
-// one, or by ending the friendship. The record contains the new state.
+// The relation between another player and the local player has changed: the other one has sent a friend
+// request, has accepted one, or has ended the friendship. The message contains the player's record with the
+// new list.
 void BuddyHub::FUNC_SYNC_NEW_REQUEST_BUDDY(engine::HubProxy&, const engine::HubMessage& push) {
     Buddy_Interwork::AddBuddyInfo(ReadPush<SYNC_NEW_REQUEST_BUDDY>(push).bi);
     UpdateRequestIndicator();

@@ -29,9 +29,9 @@ const QivBuddyInfo* Buddy_Interwork::Find(const std::string& nickName) {
     return nullptr;
 }
 
-// Adds a player to the list that `info` names (friends, suggestions, blocked players, …), or updates him
-// there. Removes the player's old entry first if the nickname or the list has changed, because the lists find
-// players by nickname.
+// Adds a player to the list in `info.BS` (friends, suggestions, blocked players, …), or updates him there. If
+// he stood in another list or had another nickname, that old entry is removed, so that he is never listed
+// twice.
 void Buddy_Interwork::AddBuddyInfo(QivBuddyInfo info) {
     if (!info.UKey.empty()) RemoveOldNickname(info);
     const QivBuddyInfo* known = Find(info.NN);

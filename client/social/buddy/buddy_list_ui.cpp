@@ -32,7 +32,7 @@ REGISTER_COMPONENT(BuddyListSub)
 
 namespace {
 
-constexpr int kOffline = 110360;           // "Offline"; the texts of the other states follow by eUserState
+constexpr int kOffline = 110360;           // "Offline"
 constexpr int kBlockQuestion = 110354;     // "Block {0}? You will hear nothing more from this player."
 constexpr int kTypeWordToRemove = 100355;  // "Type the word "delete" to remove {0} from your friends."
 constexpr int kWordToRemove = 100357;      // "delete"
@@ -41,6 +41,10 @@ constexpr const char* kOfflineColour = "8C8C8C";
 constexpr float kWrongWordSeconds = 1;
 
 bool IsOnline(const QivBuddyInfo& player) { return player.US != eUserState::LogOut; }  // online state
+
+// The text of a player's state, such as "Offline". The ids of the texts follow each other in the order of
+// eUserState.
+int StateText(eUserState state) { return kOffline + static_cast<int>(state); }
 
 // Callbacks for answers of the server. They are free functions, because they have to run even if the page has
 // been closed meanwhile.
@@ -76,7 +80,8 @@ void BuddyListUiElement::UpdateUi(const QivBuddyInfo* info) {
     if (_rank) _rank->ShowLevel(level);
     if (!_playerState) return;
     _playerState->colour = IsOnline(*info) ? _normalColour : *ParseColour(kOfflineColour);
-    if (state <= eUserState::Playing) _playerState->SetStringID(kOffline + static_cast<int>(state));
+    const bool hasText = state <= eUserState::Playing;  // the last state that this version of the game knows
+    if (hasText) _playerState->SetStringID(StateText(state));
 }
 
 void BuddyListUiElement::OpenPopup() {
@@ -160,14 +165,15 @@ void BuddyListSubTitle::SetOpen(bool isOpen) {
 // ---- the menu with actions for a player ----
 
 // Opens the menu with what the local player can do with this player. There is one for friends, one for
-// players of the last matches (Temp), and one for blocked players.
+// players of the last matches, and one for blocked players.
 void BuddyListSub::ShowPopup(const QivBuddyInfo& info) {
+    constexpr eBuddyState kRecentPlayers = eBuddyState::Temp;
     const eBuddyState playersList = info.BS;
     _targetNickName = info.NN;
     _popupRoot->SetActive(true);
     _chatBtn->SetEnabled(IsOnline(info));
     const std::pair<Ref<Widget>, eBuddyState> menus[] = {{_buddyPopup, eBuddyState::Friend},
-                                                         {_tempBuddyPopup, eBuddyState::Temp},
+                                                         {_tempBuddyPopup, kRecentPlayers},
                                                          {_blockPopup, eBuddyState::BlockList}};
     for (const auto& [menu, list] : menus) {
         const bool isForPlayer = list == playersList;

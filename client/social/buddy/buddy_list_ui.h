@@ -92,7 +92,7 @@ class BuddyListSub : public engine::Component {
 public:
     // Menus with actions for a player of each list. They open at the finger.
     engine::Ref<engine::Widget> _buddyPopup, _tempBuddyPopup, _blockPopup;
-    engine::Ref<engine::SceneObject> _popupRoot;  // parent of the menus; a touch beside them closes it
+    engine::Ref<engine::SceneObject> _popupRoot;  // parent of the menus; a touch outside closes the open one
     engine::Ref<engine::Button> _chatBtn;         // only enabled for online players
     engine::Ref<PopupBuddyRemove> _removePopup;
     HAS_FIELDS(BuddyListSub)

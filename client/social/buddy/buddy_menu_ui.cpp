@@ -43,8 +43,10 @@ void BuddyMenuUi::OnCreated() {
 
 bool BuddyMenuUi::Show() {
     if (!UiContents::Show()) return false;
-    BuddyHub::UpdateRequestIndicator();  // the mark stays until the requests are answered
-    Buddy_Interwork::ConnectBuddy();     // in case the connection was lost
+    // Opening the page doesn't remove the mark at the lobby's button. Only answering the friend requests
+    // does.
+    BuddyHub::UpdateRequestIndicator();
+    Buddy_Interwork::ConnectBuddy();  // in case the connection was lost
     ShowSubMenu(eBuddySubMenu::BuddyList);
     UpdateState();
     return true;
@@ -72,27 +74,36 @@ void BuddyMenuUi::SetState(eState state) {
     if (const auto page = State::Instance().instance) page->UpdateState();
 }
 
-// Shows the tabs, covered by a waiting sign while the server is working, or that there is no connection.
-// After an answer, the waiting sign stays for a moment before WaittingDone() removes it.
+// Shows the tabs, covered by a waiting sign while the server is working, or that there is no connection. The
+// sign stays for a moment after an answer, because it would only flicker if the server answers quickly.
 void BuddyMenuUi::UpdateState() {
     _waittingDone.Stop();
     const eState state = State::Instance().sState;
     const bool hasAnswer = state == eState::setupUi || state == eState::requestDone;
-    if (hasAnswer) {
+    const bool hasNoConnection = state == eState::errorHub || state == eState::errorRS;
+    if (hasAnswer)
         _waittingDone = CallLater(kWaitingSeconds, {this, &BuddyMenuUi::WaittingDone});
-        return;
-    }
-    const bool failed = state == eState::errorHub || state == eState::errorRS;
-    const auto &tabs = _enable, &noConnectionNotice = _disable, &waitingSign = _waiting;
-    tabs->SetActive(!failed);
-    noConnectionNotice->SetActive(failed);
-    waitingSign->SetActive(!failed);
+    else if (hasNoConnection)
+        ShowNoConnection();
+    else
+        ShowTabs(true);
 }
 
-void BuddyMenuUi::WaittingDone() {
-    _enable->SetActive(true);
-    _disable->SetActive(false);
-    _waiting->SetActive(false);
+void BuddyMenuUi::WaittingDone() { ShowTabs(false); }
+
+// Shows the tabs. The waiting sign covers them with `isWaiting`.
+void BuddyMenuUi::ShowTabs(bool isWaiting) {
+    const auto &tabs = _enable, &noConnectionNotice = _disable, &waitingSign = _waiting;
+    tabs->SetActive(true);
+    noConnectionNotice->SetActive(false);
+    waitingSign->SetActive(isWaiting);
+}
+
+void BuddyMenuUi::ShowNoConnection() {
+    const auto &tabs = _enable, &noConnectionNotice = _disable, &waitingSign = _waiting;
+    tabs->SetActive(false);
+    noConnectionNotice->SetActive(true);
+    waitingSign->SetActive(false);
 }
 
 // ---- suggested players ----

@@ -19,7 +19,7 @@ public:
     };
     enum class eBuddySubMenu : int { BuddyList, ReCmdList, WaitingList, Search };
 
-    // By eBuddySubMenu.
+    // The tabs' contents and buttons, each in the order of eBuddySubMenu.
     std::vector<engine::Ref<engine::SceneObject>> _subMenus;
     std::vector<engine::Ref<UIButtonContainer>> _buddyTabBtns;
 
@@ -42,6 +42,8 @@ private:
     void OnCreated() override;
     void UpdateState();
     void WaittingDone();
+    void ShowTabs(bool isWaiting);
+    void ShowNoConnection();
     void ShowNewRequest();
 
     engine::CoroutineHandle _waittingDone;  // calls WaittingDone() after a moment

@@ -38,7 +38,7 @@ constexpr int kPlayerUnreachable = 1760;  // "This player cannot be reached."
 constexpr double kWhisperSeconds = 10;  // how long a whisper stays visible
 constexpr std::string_view kWhisperCommand = "/w ";
 
-// Capitals count, too, because a message to one player must not be sent to everybody.
+// "/W" is accepted as well as "/w": otherwise a message to one player would be sent to everybody.
 bool IsWhisperCommand(const std::string& line) {
     return line.starts_with(kWhisperCommand) || line.starts_with("/W ");
 }
@@ -75,8 +75,8 @@ void ChattingManager::ChangeChattingType_Command(ChattingType type) {
     _TypeChangeCall(type);
 }
 
-// Selects who gets the player's next line: the next type (`up`) or the previous one. Types that nobody would
-// receive are skipped.
+// Changes the type of the player's next line, and so who receives it: to the next type with `up`, otherwise
+// to the previous one. Types that nobody would receive are skipped.
 void ChattingManager::ChangeChattingType_Scroll(bool up) {
     static constexpr std::array kTypes{ChattingType::NormalMessage, ChattingType::GroupMessage,
                                        ChattingType::ClanMessage, ChattingType::WhisperMessage};
@@ -125,9 +125,10 @@ std::string ChattingManager::NextInputText(const std::string& message) {
 // more lines than the servers accept.
 bool ChattingManager::CheckChattingRule(double now) {
     const double lastLineTime = SendChattingTime;
-    double &periodStart = FirstChatTime, &silencedUntil = GotpaneltyTime;
+    double& periodStart = FirstChatTime;
     int &linesInPeriod = ChattingCount, &repeatCount = SameMessagecCount;
-    if (now - lastLineTime < CHATTING_DELAY) return false;  // too quick, but no reason for a penalty
+    const bool isTooQuick = now - lastLineTime < CHATTING_DELAY;
+    if (isTooQuick) return false;  // no reason for a penalty
     if (now - periodStart >= ChatLimit::kPeriod) {
         periodStart = now;
         linesInPeriod = 0;
@@ -141,17 +142,25 @@ bool ChattingManager::CheckChattingRule(double now) {
         repeatCount = 0;
     else
         linesInPeriod = 0;
-    silencedUntil = now + CHATTING_PANELITY;  // seconds of the penalty
-    ShowPenalty(now);
+    SilencePlayer(now);
     return false;
 }
 
+void ChattingManager::SilencePlayer(double now) {
+    constexpr double kPenaltySeconds = CHATTING_PANELITY;
+    double& silencedUntil = GotpaneltyTime;
+    silencedUntil = now + kPenaltySeconds;
+    ShowPenalty(now);
+}
+
+// Tells the player in how many seconds he can chat again.
 void ChattingManager::ShowPenalty(double now) {
-    const std::string seconds = engine::Format("{0:N0}", GotpaneltyTime - now);
+    const double silencedUntil = GotpaneltyTime;
+    const std::string seconds = engine::Format("{0:N0}", silencedUntil - now);
     ShowSystemLine(engine::Format(UILabelEx::GetString(kSilenced), seconds));
 }
 
-// Returns whether somebody can receive the line. If not, the player is told why.
+// Returns whether any player can receive the line. If not, the player is told why.
 bool ChattingManager::CheckRecipients(const Chatting_Struct& line) {
     if (line.type == ChattingType::WhisperMessage && line.toUser.empty()) {
         OnGetChattingExeption(ChattingException::CantFindID);
@@ -167,6 +176,13 @@ bool ChattingManager::CheckRecipients(const Chatting_Struct& line) {
 
 namespace {
 
+// The type with which a line is sent: outside a room, lines to the room go to everybody in the lobby.
+ChattingType TypeToSend(ChattingType chosenType) {
+    const bool isOutsideRoom = GameRoom::currentRoomInfo().RN <= 0;  // room number
+    const bool isToLobby = chosenType == ChattingType::NormalMessage && isOutsideRoom;
+    return isToLobby ? ChattingType::LobbyMessage : chosenType;
+}
+
 // Sends a line to the chat server of the match or of the lobby. Matches without a chat server of their own
 // use the lobby's. Returns false if there is no connection. `recipient` is only set for whispers.
 bool SendToChatServer(ChattingManager::eTarget target, ChattingType type, const std::string& text,
@@ -178,9 +194,9 @@ bool SendToChatServer(ChattingManager::eTarget target, ChattingType type, const 
 
 }  // namespace
 
-// Sends a line that the player has written, and shows it in the player's own chat, too. Returns false if the
-// line wasn't sent; the player has been told why, unless he was only too quick. `target` is the screen on
-// which he writes, because a match can have a chat server of its own.
+// Sends a line that the player has written, and shows it in his own chat, too. Returns false if the line
+// couldn't be sent and should stay in the input. `target` says whether the player writes in the lobby or in a
+// match, and so to which chat server the line is sent.
 bool ChattingManager::SendChatting(const std::string& userName, const std::string& message, eTarget target) {
     const double now = engine::World::current->clock.realTime;
     const double silencedUntil = GotpaneltyTime;
@@ -190,32 +206,37 @@ bool ChattingManager::SendChatting(const std::string& userName, const std::strin
     }
     if (!CheckChattingRule(now)) return false;
     const Chatting_Struct line = ParseMessage(message);
-    if (line.Message.empty()) return true;
+    if (line.Message.empty()) return true;  // there is nothing to send or to keep
     if (!CheckRecipients(line)) return false;
 
-    // Outside a room, the type for everybody in the room means everybody in the lobby.
-    const int roomNumber = GameRoom::currentRoomInfo().RN;
-    const bool isToLobby = line.type == ChattingType::NormalMessage && roomNumber <= 0;
-    const ChattingType type = isToLobby ? ChattingType::LobbyMessage : line.type;
+    const ChattingType type = TypeToSend(line.type);
     if (!SendToChatServer(target, type, line.Message, line.toUser)) {
         ShowSystemLine(UILabelEx::GetString(text_id::kConnectionLost));
         return false;
     }
     CountSentLine(line.Message, now);
-
-    const bool isWhisper = line.type == ChattingType::WhisperMessage;
-    const std::string sender =
-        isWhisper ? engine::Format(UILabelEx::GetString(kWhisperTo), line.toUser) : userName;
-    OnGetChatting(sender, type, line.Message);
+    ShowOwnLine(userName, type, line);
     whisperSecondsLeft = 0;  // a player who writes has seen the last whisper
     return true;
 }
 
-// Updates what CheckChattingRule() decides by.
+// Shows a line that the player has sent, because the server only sends it to the others. A whisper shows the
+// recipient in place of the player's own name.
+void ChattingManager::ShowOwnLine(const std::string& userName, ChattingType type,
+                                  const Chatting_Struct& line) {
+    const bool isWhisper = line.type == ChattingType::WhisperMessage;
+    const std::string sender =
+        isWhisper ? engine::Format(UILabelEx::GetString(kWhisperTo), line.toUser) : userName;
+    OnGetChatting(sender, type, line.Message);
+}
+
+// Counts a sent line, and whether it repeats the last one, for the flood protection in CheckChattingRule().
 void ChattingManager::CountSentLine(const std::string& message, double now) {
-    SameMessagecCount = message == priveChatting ? SameMessagecCount + 1 : 0;
-    priveChatting = message;
-    ++ChattingCount;
+    std::string& lastLine = priveChatting;
+    int &repeatCount = SameMessagecCount, &linesInPeriod = ChattingCount;
+    repeatCount = message == lastLine ? repeatCount + 1 : 0;
+    lastLine = message;
+    ++linesInPeriod;
     SendChattingTime = now;
 }
 
@@ -234,15 +255,15 @@ std::string ChattingManager::MakeString(const std::string& userName, const std::
     const std::string sender =
         type == ChattingType::SystemMessage ? UILabelEx::GetString(kSystemSender) : userName;
     std::string text = TextFilter::SlangFilter::Instance().ChatFiltering(message);
-    // Without line breaks, because a player could fake a line of somebody else with them.
+    // Line breaks are removed, because a player could fake a line of another player with them.
     const auto isControlCharacter = [](unsigned char character) { return character < ' '; };
     std::ranges::replace_if(text, isControlCharacter, ' ');
     return std::string("[") + ColourOf(type) + "]" + engine::EscapeMarkup(sender) +
            (sender.empty() ? "" : " : ") + engine::EscapeMarkup(text);
 }
 
-// Shows a line that the player has sent or received. Lines to the room or the team of a match are only shown
-// in the match, until the player has left its result screen. All others are shown in the lobby, too.
+// Shows a line that the player has sent or received. As long as he is in a match or on its result screen,
+// lines to the room or team are shown only there, not in the lobby chat. All others are shown in both.
 void ChattingManager::OnGetChatting(const std::string& userName, ChattingType type,
                                     const std::string& message) {
     const auto client = Define::QivClient();
@@ -254,24 +275,31 @@ void ChattingManager::OnGetChatting(const std::string& userName, ChattingType ty
         OnGetChatting_Lobby(userName, type, message);
 }
 
-// Shows a line in the lobby chat, and in a running match. While the chat window is closed, the lines are kept
-// for it.
 void ChattingManager::OnGetChatting_Lobby(const std::string& userName, ChattingType type,
                                           const std::string& message) {
-    const std::string line = MakeString(userName, message, type);
+    ShowLobbyLine(MakeString(userName, message, type), type);
+}
+
+// Shows a formatted line wherever the player can see it: in a running match, on the lobby's button with the
+// newest line, and in the chat window.
+void ChattingManager::ShowLobbyLine(const std::string& line, ChattingType type) {
     MatchEvents::Instance().chatMessageAdded(line, type);
     _newestLine = line;
     if (type == ChattingType::WhisperMessage) {
         whisper = line;
         whisperSecondsLeft = kWhisperSeconds;
     }
-    _OnTextcallBackList(line, type);  // for the lobby's button with the newest line
-
+    auto& onNewestLine = _OnTextcallBackList;               // updates the lobby's button
     const auto& showInChatWindow = _LobbyChattingCallBack;  // only set while the window is open
-    if (showInChatWindow.IsValid()) {
+    onNewestLine(line, type);
+    if (showInChatWindow.IsValid())
         showInChatWindow(line, type);
-        return;
-    }
+    else
+        KeepForChatWindow(line, type);
+}
+
+// Keeps a line until the chat window opens. The window itself keeps the lines that it has shown.
+void ChattingManager::KeepForChatWindow(const std::string& line, ChattingType type) {
     messageHistory.push_back({line, type});
     if (messageHistory.size() > MAX_HISTORY) messageHistory.pop_front();
 }
@@ -297,20 +325,24 @@ void ChattingManager::SetLobbyCallback(OnGetMessageLobby onLine) {
 
 // ---- the connection ----
 
-// Players who return to the lobby find their draft and the lines they received, unless they have signed in
-// with another account. An AccountSingleton would forget them whenever the player enters a channel.
+// Connects to the lobby chat when the player comes to the lobby. He finds his draft and the lines that he has
+// received, unless he has signed in with another account.
 void ChattingManager::ConnectChat_Lobby() {
     const std::string& userKey = MyInfo::Instance().UKey;
-    if (_userKey != userKey) {
-        _userKey = userKey;
-        messageHistory.clear();
-        _newestLine.clear();
-        draft.clear();
-        whisperTargetUser.clear();
-        whisperSecondsLeft = 0;
-        _room = _team = 0;
-    }
+    const bool isOtherAccount = _userKey != userKey;
+    if (isOtherAccount) ForgetLastAccount();
+    _userKey = userKey;
     LobbyChatHub::Connect();
+}
+
+// Clears everything that belongs to the last account: its texts, and the room whose chat it took part in.
+void ChattingManager::ForgetLastAccount() {
+    messageHistory.clear();
+    _newestLine.clear();
+    draft.clear();
+    whisperTargetUser.clear();
+    whisperSecondsLeft = 0;
+    _room = _team = 0;
 }
 
 void ChattingManager::OnLogin() {

@@ -8,8 +8,8 @@
 #include "client/core/singleton.h"
 #include "engine/core/signal.h"
 
-// The type of a chat line says who receives it. Messages contain the number, and each type has its own
-// colour.
+// The type of a chat line says who receives it. Messages to the chat servers contain its number. Each type
+// has its own colour.
 enum class ChattingType : int {
     LobbyMessage,    // all players who are in no room
     NormalMessage,   // the player's room
@@ -46,8 +46,8 @@ public:
     // ---- writing ----
 
     // Sends a line with the current type. "/w Kim Hello" is a whisper to Kim, whatever the type is. Returns
-    // false if the line wasn't sent and should stay in the input; the player has been told why, unless he was
-    // only too quick.
+    // false if the line couldn't be sent and should stay in the input. The player has been told why, unless
+    // he was only too quick.
     bool SendChatting(const std::string& userName, const std::string& message, eTarget target);
 
     ChattingType CurrentChattingType() const { return _currentChattingType; }
@@ -110,7 +110,12 @@ private:
     bool CheckChattingRule(double now);
     bool CheckRecipients(const Chatting_Struct& line);
     void CountSentLine(const std::string& message, double now);
+    void SilencePlayer(double now);
     void ShowPenalty(double now);
+    void ShowOwnLine(const std::string& userName, ChattingType type, const Chatting_Struct& line);
+    void ShowLobbyLine(const std::string& line, ChattingType type);
+    void KeepForChatWindow(const std::string& line, ChattingType type);
+    void ForgetLastAccount();
     std::string MakeString(const std::string& userName, const std::string& message, ChattingType type) const;
 
     ChattingType _currentChattingType = ChattingType::NormalMessage;

@@ -72,8 +72,8 @@ void LobbyChatHub::Connect() {
         QivSignalR::ChatLobbyHub::Connecting(&LogIn, &OnClosed);
 }
 
-// Moves the player from the lobby's chat to the chat of a room, in which players wait for a match. `team`
-// decides who receives lines to the team.
+// Moves the player from the lobby's chat to the chat of a room, in which players wait for a match. Lines to
+// the team go to all players of the room with the same `team`.
 void LobbyChatHub::JoinWaitGameRoom(int roomNumber, int team) {
     REQ_JOIN_WATING_ROOM request;
     request.RN = roomNumber;
@@ -92,7 +92,7 @@ bool LobbyChatHub::SendChat(ChattingType type, const std::string& msg, const std
 }
 
 REGISTER_PUSH_HANDLER("SYNC_SERVER_BROADCAST", &LobbyChatHub::FUNC_SYNC_SERVER_BROADCAST, lobby)
-// Ignored: the message is meant for servers, which can pass it on to each other through the clients.
+// Ignored, because the client has no use for this message. This project's servers never send it.
 void LobbyChatHub::FUNC_SYNC_SERVER_BROADCAST(engine::HubProxy&, const engine::HubMessage&) {}
 
 // ---- the chat of a match ----

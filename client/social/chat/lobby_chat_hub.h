@@ -9,8 +9,8 @@ enum class ChattingType : int;
 
 struct LobbyChatHub {
     static void Connect();                                   // also logs in
-    static void JoinWaitGameRoom(int roomNumber, int team);  // the room whose chat the player takes part in
-    static void ExitWaitGameRoom();                          // back to the chat of the lobby
+    static void JoinWaitGameRoom(int roomNumber, int team);  // moves the player to the chat of this room
+    static void ExitWaitGameRoom();                          // moves the player back to the lobby's chat
     // Returns false if there is no connection.
     static bool SendChat(ChattingType type, const std::string& msg, const std::string& target);
 

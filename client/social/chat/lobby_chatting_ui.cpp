@@ -67,13 +67,15 @@ void LobbyChattingUI::Enter(ContentsInfo* contentsInfo, Handler<> showStartFunc)
 // Opens the window at the newest lines. In a room, the first filter is called "Room" instead of "Lobby".
 bool LobbyChattingUI::Show() {
     const bool isShown = UiContents::Show();
-    const bool isInRoom = GameRoom::currentRoomInfo().RN > 0;  // room number
+    const int roomNumber = GameRoom::currentRoomInfo().RN;
+    const bool isInRoom = roomNumber > 0;
     const auto& filterButtons = TagButton;
     filterButtons[kNormalButton]->SetText(isInRoom ? kRoomTab : text_id::kLobby);
     filterButtons[kNormalButton]->SetSelect(NormalChattingFilter);
     _TextList->scroll = 1;  // to the newest lines
-    // Only the first filter can be switched.
-    for (std::size_t i = 1; i < filterButtons.size(); ++i) filterButtons[i]->SetEnable(false, false);
+    constexpr bool kCanBeClicked = false, kIsSelected = false;
+    for (std::size_t i = 1; i < filterButtons.size(); ++i)  // only the first filter can be switched
+        filterButtons[i]->SetEnable(kCanBeClicked, kIsSelected);
     ApplyFilter();
     if (!Controls::Instance().usesTouch)
         TextInput->Focus();  // on a phone, the keyboard would cover the lines

@@ -40,11 +40,11 @@ private:
     void OnChattingTypeChange(ChattingType type);
     void ApplyFilter();
 
-    bool NormalChattingFilter = true, WhisperChattingFilter = true,
-         ClanChattingFilter = true;  // shown or not
+    // Whether normal lines, whispers and clan lines are shown.
+    bool NormalChattingFilter = true, WhisperChattingFilter = true, ClanChattingFilter = true;
 };
 
-// The button with the newest line.
+// The lobby's button that shows the newest line of the chat and opens the chat window.
 class MiniChattingUI : public engine::Component {
 public:
     engine::Ref<engine::Button> CallchattingButton;

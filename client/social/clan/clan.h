@@ -17,7 +17,7 @@ struct Clan {
     Callback<bool> SetWaitPage;     // shows or hides that the page is waiting for the server
     Callback<int> OnErrorMessage;   // a result code
     Callback<> OnReceiveClanState;  // MyClanInfo was updated
-    Callback<> CloseEvent;          // goes back from the open window; unbound if the page closes instead
+    Callback<> CloseEvent;  // goes back from the open window. Without a handler, the whole page closes.
     Callback<ClanUI::eClanSubMenu> OpenSubMenu;
     Callback<> OnReceiveCreateClan, OnReceiveBreakUpClan, OnReceiveLeaveClan;
     Callback<const std::string& /*the member's user key*/, eClanCommandType> OnClickMemberAppint;

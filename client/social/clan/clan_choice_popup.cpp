@@ -16,8 +16,8 @@ constexpr int kWaitingForClan = 111973;  // "You have asked to join {0}. Its lea
 // Tells the player that he has no clan, or that a clan hasn't answered his request yet.
 void ClanChoicePopup::ShowSubMenu() {
     ClanUISubWindow::ShowSubMenu();
-    const bool hasAskedToJoin = MyClanInfo::Instance().State == eClanJoinStatus::eJoinWating;
-    const std::string& requestedClan = Clan_Interwork::Instance().sSignClanInfo.CN;  // clan name
+    const bool hasAskedToJoin = MyClanInfo::Instance().HasAskedToJoin();
+    const std::string& requestedClan = ClanData().sSignClanInfo.CN;  // clan name
     _state->markup = false;
     _state->SetText(hasAskedToJoin ? engine::Format(UILabelEx::GetString(kWaitingForClan), requestedClan)
                                    : UILabelEx::GetString(text_id::kNotInClan));

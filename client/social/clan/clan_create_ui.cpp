@@ -56,7 +56,7 @@ void ClanCreateUI::Confirm() {
     const int errorText = ValidationErrorTextID(info);
     if (errorText != 0) return ClanUI::ShowAlert(UILabelEx::GetString(errorText));
     const auto onCreated = [] { Clan::Instance().OnReceiveCreateClan(); };
-    Clan_Interwork::Instance()._clanHub.req_create_clan(info, {this, onCreated});
+    ClanData()._clanHub.req_create_clan(info, {this, onCreated});
 }
 
 // Text id of what is wrong with the new clan, or 0. The client checks it first, so that the player needn't

@@ -25,26 +25,31 @@ constexpr int kBreakUpQuestion = 100084;  // "Break up {0} for good?"
 void ClanExitWindow::ShowMenu() {
     ClanManageSubWindow::ShowMenu();
     const MyClanInfo& clan = MyClanInfo::Instance();
+    const auto &foundingDate = _creatDate, &leaderName = _master;
+    const auto& disbandButton = _breakBtn;
     _name->text = clan.ClanName;
-    _creatDate->text = ServiceManager::Instance().localizing.FormatDate(clan.ClanCreateDay);
-    _master->text = clan.MasterName;
+    foundingDate->text = ServiceManager::Instance().localizing.FormatDate(clan.ClanCreateDay);
+    leaderName->text = clan.MasterName;
     _memberCount->text = Format("{0} / {1}", clan.ClanMemberCount, clan.MamberMaxCount);
     _record->text = clan.GetRecordString();
     _rank->text = std::to_string(clan.ClanRank);
     _markUI->SetClanMark(clan.MarkInfo);
-    const bool mayBreakUpClan = clan.Grade != eClanMemberGrade::NormalMember;
-    _breakBtn->SetActive(mayBreakUpClan);
+    const bool isLeaderOrDeputy = clan.IsLeaderOrDeputy();
+    disbandButton->SetActive(isLeaderOrDeputy);
 }
 
 void ClanExitWindow::OnBreakUpClan() {
-    if (MyClanInfo::Instance().ClanMemberCount > 1)
-        return ClanUI::ShowAlert(UILabelEx::GetString(text_id::kClanStillHasMembers));
+    const bool hasOtherMembers = MyClanInfo::Instance().ClanMemberCount > 1;
+    if (hasOtherMembers) return ClanUI::ShowAlert(UILabelEx::GetString(text_id::kClanStillHasMembers));
     ConfirmBreakUp();
 }
 
-// Leaves the clan after a question. The leader can't leave while there are other members, because a clan
-// needs a leader. If the leader is the only member, leaving breaks the clan up.
-void ClanExitWindow::OnWithDrawClan() {
+// The player has clicked "Leave".
+void ClanExitWindow::OnWithDrawClan() { ConfirmLeaving(); }
+
+// Leaves the clan if the player confirms it. The leader can't leave while there are other members, because a
+// clan needs a leader. If the leader is the only member, leaving breaks the clan up.
+void ClanExitWindow::ConfirmLeaving() {
     const MyClanInfo& clan = MyClanInfo::Instance();
     const bool isLeader = clan.Grade == eClanMemberGrade::Leader;
     const bool hasOtherMembers = clan.ClanMemberCount > 1;
@@ -54,7 +59,7 @@ void ClanExitWindow::OnWithDrawClan() {
 
     const auto leave = [] {
         const auto onLeft = [] { Clan::Instance().OnReceiveLeaveClan(); };
-        auto& hub = Clan_Interwork::Instance()._clanHub;
+        auto& hub = ClanData()._clanHub;
         hub.req_clan_leave(MyInfo::Instance().UKey, {&hub, onLeft});
     };
     ClanUI::AskConfirmation(kLeaveQuestion, clan.ClanName, {this, leave});
@@ -64,7 +69,7 @@ void ClanExitWindow::OnWithDrawClan() {
 void ClanExitWindow::ConfirmBreakUp() {
     const auto breakUp = [] {
         const auto onBrokenUp = [] { Clan::Instance().OnReceiveBreakUpClan(); };
-        auto& hub = Clan_Interwork::Instance()._clanHub;
+        auto& hub = ClanData()._clanHub;
         hub.req_break_up_clan({&hub, onBrokenUp});
     };
     ClanUI::AskConfirmation(kBreakUpQuestion, MyClanInfo::Instance().ClanName, {this, breakUp});

@@ -15,5 +15,6 @@ public:
     void OnWithDrawClan();
 
 private:
+    void ConfirmLeaving();
     void ConfirmBreakUp();
 };

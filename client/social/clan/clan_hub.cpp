@@ -25,7 +25,7 @@ void SendRequest(ClanHub& hub, const Message& request, StoreAnswer storeAnswer,
         const bool isAccepted = resultCode == eRtn_Success || resultCode == acceptedError;
         if (!isAccepted) return Clan::Instance().OnErrorMessage(resultCode);
         storeAnswer(answer);
-        hub._LobbyClanUiUpdate();  // before the callback, which does nothing if the clan page was closed
+        hub._LobbyClanUiUpdate();  // the lobby shows the clan, too, even if the clan page is closed
         callback();
     };
     Manager::Request<Answer>(eHubType::clan, request, {&hub, onAnswer}, Manager::kBlockInput);
@@ -41,7 +41,6 @@ void SendRequestAndShowWaiting(ClanHub& hub, const Message& request, StoreAnswer
 
 constexpr auto kStoreNothing = [](const auto&) {};
 
-Clan_Interwork& ClanData() { return Clan_Interwork::Instance(); }
 MyClanInfo& OwnClan() { return MyClanInfo::Instance(); }
 
 // Which players REQ_CLAN_MEMBER_LIST asks for.
@@ -50,11 +49,12 @@ enum MemberListType : int {
     kMembers,
 };
 
-// Returns whether the answer tells something new about the player's clan. The number of members only matters
-// while the page shows them, because its other windows would be closed by the update.
+// Returns whether the answer tells something new about the player's clan. A new number of members only counts
+// while the page shows the members. Otherwise the update would close the window that the player has open, for
+// nothing.
 bool HasClanChanged(const ANS_CLAN_INFO& answer) {
     const int joinStatus = answer.S, grade = answer.cm.G, memberCount = answer.ci.MC;
-    const bool isMember = OwnClan().State == eClanJoinStatus::eJoinClan;
+    const bool isMember = OwnClan().IsMember();
     const bool hasOtherState = joinStatus != static_cast<int>(OwnClan().State);
     const bool hasOtherGrade = isMember && grade != static_cast<int>(OwnClan().Grade);
     const bool showsMembers = isMember && ClanUI::MenuState() == ClanUI::ClanInfo;
@@ -88,7 +88,8 @@ void ClanHub::req_login() {
         const int resultCode = answer.RS;
         if (resultCode != eRtn_Success) {
             Manager::Close(eConnectAddressType::clan);  // otherwise the next Connect() wouldn't log in again
-            return Clan::Instance().OnErrorMessage(QivSignalR::kNoAnswer);
+            constexpr int kConnectionFailed = QivSignalR::kNoAnswer;  // a refusal means nothing to the player
+            return Clan::Instance().OnErrorMessage(kConnectionFailed);
         }
         _isLoggedIn = true;
         req_clan_info(Clan::Instance().OnReceiveClanState);
@@ -116,7 +117,8 @@ void ClanHub::CheckForChanges() {
         ans_clan_state(answer);
         ClanData().ClearMembers();  // the members' grades may have changed, too
         _LobbyClanUiUpdate();
-        // The page is blocked until it shows the change, because that closes the open window.
+        // The update closes the window that the player has open. Until then the page takes no input, so that
+        // he can't begin something there.
         Clan::Instance().SetWaitPage(true);
         Clan::Instance().OnReceiveClanState();
     };
@@ -125,8 +127,9 @@ void ClanHub::CheckForChanges() {
     Manager::Request<ANS_CLAN_INFO>(eHubType::clan, request, {this, onAnswer});
 }
 
-// Stores the state of the player's clan. If the player has left it, only its key is cleared, so that the
-// lobby doesn't show the clan any more.
+// Stores the state of the player's clan. If the player isn't a member, the clan's key and members are
+// cleared, so that the lobby shows no clan. The rest is stored in any case, because the page also shows the
+// clan that the player has asked to join.
 void ClanHub::ans_clan_state(const ANS_CLAN_INFO& answer) {
     const auto joinStatus = static_cast<eClanJoinStatus>(answer.S);
     const auto grade = static_cast<eClanMemberGrade>(answer.cm.G);
@@ -141,9 +144,10 @@ void ClanHub::ans_clan_state(const ANS_CLAN_INFO& answer) {
     if (joinStatus == eClanJoinStatus::eNoneState) return;
     ownClan.SetInfo(clan);
     ownClan.SetGrade(grade);
-    ownClan.lastClanKey = clanKey;
+    ownClan.lastClanKey = clanKey;  // names the clan in further requests
     const bool hasAskedToJoin = joinStatus == eClanJoinStatus::eJoinWating;
-    if (hasAskedToJoin) ClanData().sSignClanInfo = clan;
+    ClanInfo& requestedClan = ClanData().sSignClanInfo;
+    if (hasAskedToJoin) requestedClan = clan;
 }
 
 // Asks for clans that the player could join, and stores them.
@@ -159,8 +163,8 @@ void ClanHub::req_clan_list(OnRequestResult callback) {
 // which is empty if there is no such clan.
 void ClanHub::req_clan_search(eClanSearchType type, const std::string& name, OnRequestResult callback) {
     REQ_CLAN_SEARCH request;
-    request.ST = static_cast<std::uint8_t>(type);  // what is searched
-    request.SS = name;                             // clan or leader
+    request.ST = static_cast<std::uint8_t>(type);  // whether `name` is a clan's or a leader's name
+    request.SS = name;
     const auto storeResult = [](const ANS_CLAN_SEARCH& answer) {
         std::optional<ClanInfo>& result = ClanData().sSearchClanInfo;
         result.reset();
@@ -182,21 +186,21 @@ void ClanHub::req_create_clan(const ClanInfo& info, OnRequestResult callback) {
     const auto storeClan = [info](const ANS_CLAN_CREATE& answer) {
         const std::string& clanKey = answer.CU;
         OwnClan().SetInfo(info);
-        OwnClan().lastClanKey = clanKey;
-        OwnClan().SetClanUkey(clanKey);
+        OwnClan().lastClanKey = clanKey;  // names the clan in further requests
+        OwnClan().SetClanUkey(clanKey);   // marks the player as a member
     };
     SendRequestAndShowWaiting<ANS_CLAN_CREATE>(*this, request, storeClan, callback);
 }
 
-// Joins a clan (`CU` is its key), or asks to join it if the clan has to accept new members. Who is a member
-// at once sees the clan; otherwise `callback` runs.
+// Joins a clan (`CU` is its key). If the clan takes everybody, the page shows the clan at once. If the clan's
+// leaders have to accept the player first, `callback` runs.
 void ClanHub::req_clan_join(const std::string& CU, OnRequestResult callback) {
     REQ_CLAN_JOIN request;
     request.CU = CU;
     const auto onAnswer = [this, clanKey = CU, callback](const ANS_CLAN_JOIN& answer) {
+        const auto joinType = static_cast<eClanJoinType>(answer.JT);
         OwnClan().lastClanKey = clanKey;
-        const bool isMemberAtOnce = answer.JT == static_cast<int>(eClanJoinType::eAuto);  // joined or waiting
-        if (!isMemberAtOnce) return callback();
+        if (joinType != eClanJoinType::eAuto) return callback();
         OwnClan().State = eClanJoinStatus::eJoinClan;
         req_clan_info(Clan::Instance().OnReceiveClanState);
     };
@@ -223,7 +227,7 @@ void ClanHub::req_clan_leave(const std::string& targetUKey, OnRequestResult call
     SendRequestAndShowWaiting<ANS_CLAN_LEAVE>(*this, request, storeState, callback);
 }
 
-// Disbands the player's clan. The server refuses as long as it has other members.
+// Disbands the player's clan. The server refuses while the clan has other members than the player.
 void ClanHub::req_break_up_clan(OnRequestResult callback) {
     REQ_BREAK_CLAN request;
     request.CU = OwnClan().lastClanKey;
@@ -233,7 +237,7 @@ void ClanHub::req_break_up_clan(OnRequestResult callback) {
 
 // ---- members ----
 
-// Fetches the next members of the player's clan: those behind the member with this index.
+// Fetches the next members of the player's clan: those after the member with this index.
 void ClanHub::req_memeber_list(std::int64_t index, OnRequestResult callback) {
     REQ_CLAN_MEMBER_LIST request;
     request.T = kMembers;  // kind of list
@@ -259,20 +263,33 @@ void ClanHub::req_clan_member_search(const std::string& name, OnRequestResult ca
     SendRequestAndShowWaiting<ANS_CLAN_FIND_MEMBER>(*this, request, storeResult, callback);
 }
 
-// Changes a member's grade or expels the member. For the server, an expelled member leaves like any other.
+// Carries out what a leader has chosen for a member: another grade, or to leave the clan.
 void ClanHub::req_appoint_member(const std::string& uKey, eClanCommandType cmd, OnRequestResult callback) {
-    if (cmd == eClanCommandType::ToExile) {
-        REQ_CLAN_LEAVE request;
-        request.CU = OwnClan().lastClanKey;
-        request.MU = uKey;  // the member
-        SendRequestAndShowWaiting<ANS_CLAN_LEAVE>(*this, request, kStoreNothing, callback);
-        return;
+    const std::string& memberKey = uKey;
+    switch (cmd) {
+        case eClanCommandType::ToExile:
+            return ExpelMember(memberKey, callback);
+        case eClanCommandType::ToClanMaster:
+            return ChangeGrade(memberKey, eClanMemberGrade::Leader, callback);
+        case eClanCommandType::ToClanSubMaster:
+            return ChangeGrade(memberKey, eClanMemberGrade::SubLeader, callback);
+        default:
+            return ChangeGrade(memberKey, eClanMemberGrade::NormalMember, callback);
     }
-    eClanMemberGrade grade = eClanMemberGrade::NormalMember;
-    if (cmd == eClanCommandType::ToClanMaster) grade = eClanMemberGrade::Leader;
-    if (cmd == eClanCommandType::ToClanSubMaster) grade = eClanMemberGrade::SubLeader;
+}
+
+// For the server, an expelled member leaves the clan like any other.
+void ClanHub::ExpelMember(const std::string& memberKey, const OnRequestResult& callback) {
+    REQ_CLAN_LEAVE request;
+    request.CU = OwnClan().lastClanKey;
+    request.MU = memberKey;
+    SendRequestAndShowWaiting<ANS_CLAN_LEAVE>(*this, request, kStoreNothing, callback);
+}
+
+void ClanHub::ChangeGrade(const std::string& memberKey, eClanMemberGrade grade,
+                          const OnRequestResult& callback) {
     REQ_CLAN_CHANGE_MEMBER_GRADE request;
-    request.MU = uKey;  // the member
+    request.MU = memberKey;
     request.MG = static_cast<std::uint8_t>(grade);
     request.CU = OwnClan().lastClanKey;
     SendRequestAndShowWaiting<ANS_CLAN_CHANGE_MEMBER_GRADE>(*this, request, kStoreNothing, callback);
@@ -290,19 +307,22 @@ void ClanHub::req_wait_sign_user(OnRequestResult callback) {
     SendRequestAndShowWaiting<ANS_CLAN_MEMBER_LIST>(*this, request, storePlayers, callback);
 }
 
-// Accepts or rejects a player who asks to join the clan. The server answers that there is no such player if
-// the request was withdrawn meanwhile.
+// Accepts or rejects a player who asks to join the clan. `onWithdrawn` runs if the player has withdrawn the
+// request meanwhile.
 void ClanHub::req_allow_sign_user(const std::string& ukey, bool isAllow, OnRequestResult callback,
                                   OnRequestResult onWithdrawn) {
+    constexpr int kNoSuchApplicant = eRtn_DB_Clan_User_Dont_Exist;
     REQ_CLAN_JOIN_ACCEPT request;
     request.CU = OwnClan().lastClanKey;
     request.MU = ukey;    // player key
     request.T = isAllow;  // 1 accepts, 0 rejects
     const auto onAnswer = [callback, onWithdrawn](const ANS_CLAN_JOIN_ACCEPT& answer) {
-        if (answer.RS == eRtn_Success)  // result code
-            callback();
-        else
+        const int resultCode = answer.RS;
+        if (resultCode == kNoSuchApplicant)
             onWithdrawn();
+        else
+            callback();
     };
-    SendRequest<ANS_CLAN_JOIN_ACCEPT>(*this, request, onAnswer, {}, eRtn_DB_Clan_User_Dont_Exist);
+    const OnRequestResult noCallback;  // onAnswer chooses the callback
+    SendRequest<ANS_CLAN_JOIN_ACCEPT>(*this, request, onAnswer, noCallback, kNoSuchApplicant);
 }

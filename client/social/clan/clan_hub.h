@@ -16,8 +16,10 @@ public:
 
     OnRequestResult _LobbyClanUiUpdate;  // called when the player's clan may have changed
 
-    bool Connect();            // also logs in; returns false if already connected
-    bool IsLoggingIn() const;  // if so, Clan::OnReceiveClanState follows by itself
+    bool Connect();  // also logs in; returns false if already connected
+    // Whether the login is running. The login also requests the player's clan, and then calls
+    // Clan::OnReceiveClanState.
+    bool IsLoggingIn() const;
 
     // ---- clans ----
 
@@ -38,7 +40,8 @@ public:
 
     // ---- members ----
 
-    void req_memeber_list(std::int64_t index, OnRequestResult callback);  // members behind this index
+    // Fetches the next members of the clan, after the one whose Idx is `index`. 0 fetches the first ones.
+    void req_memeber_list(std::int64_t index, OnRequestResult callback);
     void req_clan_member_search(const std::string& name, OnRequestResult callback);
     void req_appoint_member(const std::string& uKey, eClanCommandType cmd, OnRequestResult callback);
     void req_wait_sign_user(OnRequestResult callback);  // players who ask to join
@@ -50,6 +53,8 @@ private:
     void req_login();
     void OnClosed(bool byClient, QivSignalR::SignalR::Reason reason);
     void ans_clan_state(const QivServerCommon::ClanProtocol::ANS_CLAN_INFO& answer);
+    void ExpelMember(const std::string& memberKey, const OnRequestResult& callback);
+    void ChangeGrade(const std::string& memberKey, eClanMemberGrade grade, const OnRequestResult& callback);
 
     bool _isLoggedIn = false;
 };

@@ -75,19 +75,30 @@ void ClanMemberListSimpleViewUI::Init() {
 // page is shown when they have arrived. A request that brought no new members isn't repeated.
 void ClanMemberListSimpleViewUI::UpdatePageView(int page) {
     _currnetPage = page;
-    auto& clanData = Clan_Interwork::Instance();
+    const auto& knownMembers = ClanData().sMemberData;
     const auto memberCount = static_cast<std::size_t>(std::max(MyClanInfo::Instance().ClanMemberCount, 0));
     const std::size_t rowCount = _list._grid->FindAllInDescendants<ClanMemeberSimpleElement>().size();
     const std::size_t neededMembers = std::min(memberCount, rowCount * (page + 1));
-    const bool needsMore = clanData.sMemberData.size() < neededMembers;
-    const bool hasRequestedThem = _lastRequestedIndex == clanData.sLastIndex;
-    if (needsMore && !hasRequestedThem) {
-        _lastRequestedIndex = clanData.sLastIndex;
-        clanData._clanHub.req_memeber_list(clanData.sLastIndex,
-                                           {this, &ClanMemberListSimpleViewUI::ReUpdatePage});
-        return;
-    }
-    _list.UpdatePageView<ClanMemeberSimpleElement>(page, clanData.sMemberData, memberCount);
+    const bool needsMore = knownMembers.size() < neededMembers;
+    if (needsMore && !HasRequestedNextMembers())
+        RequestNextMembers();
+    else
+        _list.UpdatePageView<ClanMemeberSimpleElement>(page, knownMembers, memberCount);
+}
+
+// Whether the members after the last known one were requested already. Another request would get the same
+// answer.
+bool ClanMemberListSimpleViewUI::HasRequestedNextMembers() const {
+    const std::int64_t lastMemberIndex = ClanData().sLastIndex;
+    return _lastRequestedIndex == lastMemberIndex;
+}
+
+// Fetches the members after the last known one, and then shows the current page again.
+void ClanMemberListSimpleViewUI::RequestNextMembers() {
+    Clan_Interwork& clanData = ClanData();
+    const std::int64_t lastMemberIndex = clanData.sLastIndex;
+    _lastRequestedIndex = lastMemberIndex;
+    clanData._clanHub.req_memeber_list(lastMemberIndex, {this, &ClanMemberListSimpleViewUI::ReUpdatePage});
 }
 
 // ---- the clan ----
@@ -97,9 +108,11 @@ void ClanInfoUI::ShowSubMenu() {
     ClanUISubWindow::ShowSubMenu();
     const MyClanInfo& clan = MyClanInfo::Instance();
     const int wins = clan.CombatResult.WC, matches = clan.CombatResult.CC;
+    const auto& leaderName = _clanMasterName;
+    const auto &infoTab = _clanSettingBtn, &manageTab = _clanManageBtn;
     _clanName->text = clan.ClanName;
     _clanLevel->text = std::to_string(clan.ClanLevel);
-    _clanMasterName->text = clan.MasterName;
+    leaderName->text = clan.MasterName;
     _clanPoint->text = Format("{0:n0}", clan.ClanPoint);
     _clanCreateDay->text = ServiceManager::Instance().localizing.FormatDate(clan.ClanCreateDay);
     _clanMemberCount->text = Format("{0} / {1}", clan.ClanMemberCount, clan.MamberMaxCount);
@@ -109,9 +122,9 @@ void ClanInfoUI::ShowSubMenu() {
     _winningRate->text = Format("{0}%", matches > 0 ? wins * std::int64_t{100} / matches : 0);
     _markUI->SetClanMark(clan.MarkInfo);
     clanMemberList->Init();
-    _clanSettingBtn->SetSelect(true);  // the tab of this window
-    const bool canManage = clan.Grade != eClanMemberGrade::NormalMember;
-    _clanManageBtn->SetText(canManage ? kManageButton : kLeaveButton);
+    infoTab->SetSelect(true);
+    const bool canManage = clan.IsLeaderOrDeputy();
+    manageTab->SetText(canManage ? kManageButton : kLeaveButton);
 }
 
 void ClanInfoUI::OpenClanMember() { Clan::Instance().OpenSubMenu(ClanUI::MemberListView); }
@@ -120,9 +133,9 @@ void ClanInfoUI::OpenClanMember() { Clan::Instance().OpenSubMenu(ClanUI::MemberL
 // members may not see them.
 void ClanInfoUI::OpenClanManage() {
     const auto openWindow = [] { Clan::Instance().OpenSubMenu(ClanUI::ClanManage); };
-    const bool canManage = MyClanInfo::Instance().Grade != eClanMemberGrade::NormalMember;
+    const bool canManage = MyClanInfo::Instance().IsLeaderOrDeputy();
     if (canManage)
-        Clan_Interwork::Instance()._clanHub.req_wait_sign_user({this, openWindow});
+        ClanData()._clanHub.req_wait_sign_user({this, openWindow});
     else
         openWindow();
 }

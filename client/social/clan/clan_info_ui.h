@@ -28,10 +28,14 @@ public:
 private:
     void UpdatePageView(int page);
     void ReUpdatePage();
+    bool HasRequestedNextMembers() const;
+    void RequestNextMembers();
 
     int _currnetPage = 0;
     static constexpr std::int64_t kNever = -2;
-    std::int64_t _lastRequestedIndex = kNever;  // the last known member's index when more were last requested
+    // The index that was sent with the last request for more members. A request with the same index would
+    // bring nothing new.
+    std::int64_t _lastRequestedIndex = kNever;
 };
 
 class ClanInfoUI : public ClanUISubWindow {

@@ -6,14 +6,15 @@
 
 // ---- members ----
 
-// A member who is in the list already keeps the position there.
+// Adds a member to the fetched members. If the member is in the list already, the new record replaces the old
+// one at the same position.
 void Clan_Interwork::AddClanMember(const ClanMember& member) {
     const auto known = std::ranges::find(sMemberData, member.UKey, &ClanMember::UKey);
     if (known == sMemberData.end())
         sMemberData.push_back(member);
     else
         *known = member;
-    sLastIndex = std::max(sLastIndex, member.Idx);  // position in the list
+    sLastIndex = std::max(sLastIndex, member.Idx);  // the member's index on the server
 }
 
 void Clan_Interwork::ClearMembers() {

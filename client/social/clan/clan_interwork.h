@@ -1,6 +1,6 @@
 // The lists of clans and members that the clan server has sent, and the hub that requests them.
 //
-//     Clan_Interwork::Instance()._clanHub.req_clan_list({this, &ClanUI::OnReceiveReCommanClan});
+//     ClanData()._clanHub.req_clan_list({this, &ClanUI::OnReceiveReCommanClan});
 #pragma once
 
 #include <optional>
@@ -30,3 +30,5 @@ public:
     void AddSignUser(const ClanMember& user);
     void removeSingUser(const std::string& Ukey);
 };
+
+inline Clan_Interwork& ClanData() { return Clan_Interwork::Instance(); }

@@ -29,10 +29,10 @@ REGISTER_COMPONENT(ClanManageUI)
 
 namespace {
 
-constexpr double kResultDelay = 0.5;  // seconds until the result of a search is shown
+constexpr double kSearchResultDelay = 0.5;  // seconds until the result of a search is shown
 
-// The window only shows the members, without anything to manage.
-bool IsMemberListView() { return ClanUI::MenuState() == ClanUI::MemberListView; }
+// Whether the player has opened the window only to look at the members. It then offers nothing to manage.
+bool IsReadOnly() { return ClanUI::MenuState() == ClanUI::MemberListView; }
 
 }  // namespace
 
@@ -76,7 +76,7 @@ void ClanMemeberElement::SetInfo(const ClanMember* info) {
     _signUpDay->text = ServiceManager::Instance().localizing.FormatDate(joinDay);
     _combatCount->text = std::to_string(matchCount);
     const bool isLocalPlayer = info->UKey == MyInfo::Instance().UKey;
-    _manageBtn->SetActive(!IsMemberListView() && !isLocalPlayer);
+    _manageBtn->SetActive(!IsReadOnly() && !isLocalPlayer);
 }
 
 void ClanMemeberElement::OpenManagePopup() {
@@ -95,21 +95,21 @@ void ClanMemberListUI::ShowMenu() {
 }
 
 void ClanMemberListUI::UpdatePageView(int page) {
-    _list.UpdatePageView<ClanMemeberElement>(page, Clan_Interwork::Instance().sMemberData);
+    _list.UpdatePageView<ClanMemeberElement>(page, ClanData().sMemberData);
 }
 
 // Searches a member by name. An empty input shows all members again.
 void ClanMemberListUI::SearchMember() {
     if (IsBlank(_input->text)) return UpdatePageView(0);
-    const auto onAnswer = [this] { CallLater(kResultDelay, {this, &ClanMemberListUI::SearchResult}); };
-    Clan_Interwork::Instance()._clanHub.req_clan_member_search(Trim(_input->text), {this, onAnswer});
+    const auto onAnswer = [this] { CallLater(kSearchResultDelay, {this, &ClanMemberListUI::SearchResult}); };
+    ClanData()._clanHub.req_clan_member_search(Trim(_input->text), {this, onAnswer});
 }
 
 // Shows the member that was found, or that there is none.
 void ClanMemberListUI::SearchResult() {
     if (!Owner().IsActive()) return;
     Clan::Instance().SetWaitPage(false);
-    const auto& foundMember = Clan_Interwork::Instance().sMemberInfo;
+    const auto& foundMember = ClanData().sMemberInfo;
     if (foundMember)
         _list.UpdateList<ClanMemeberElement>(std::vector{*foundMember});
     else
@@ -118,20 +118,23 @@ void ClanMemberListUI::SearchResult() {
 
 // ---- the window ----
 
-// Shows the tabs that the player may use, and opens the first of them: the members, or how to leave.
+// Shows the tabs that the player may use, and opens the first of them. Normal members come here only to leave
+// the clan, so they see how to leave, and no buttons for other tabs.
 void ClanManageUI::ShowSubMenu() {
     ClanUISubWindow::ShowSubMenu();
     Clan::Instance().CloseEvent = {this, &ClanManageUI::Back};  // runs when the player goes back
-    const bool isLeaderOrDeputy = MyClanInfo::Instance().Grade != eClanMemberGrade::NormalMember;
-    const bool canManage = isLeaderOrDeputy && !IsMemberListView();
-    const bool showsMembers = canManage || IsMemberListView();
-    tabBtns[MemberList]->Owner().SetActive(showsMembers);
-    tabBtns[WaitingUser]->Owner().SetActive(canManage);
-    tabBtns[ClanManage]->Owner().SetActive(canManage);
+    const bool isLeaderOrDeputy = MyClanInfo::Instance().IsLeaderOrDeputy();
+    const bool canManage = isLeaderOrDeputy && !IsReadOnly();
+    const bool showsMembers = canManage || IsReadOnly();
+    const auto &membersTab = tabBtns[MemberList], &applicantsTab = tabBtns[WaitingUser];
+    const auto& leaveTab = tabBtns[ClanManage];
+    membersTab->Owner().SetActive(showsMembers);
+    applicantsTab->Owner().SetActive(canManage);
+    leaveTab->Owner().SetActive(canManage);
     if (showsMembers)
         OpenMemeberList();
     else
-        OpenClanManage();
+        OpenLeaveTab();
 }
 
 void ClanManageUI::Back() { Clan::Instance().OpenSubMenu(ClanUI::ClanInfo); }

@@ -32,7 +32,7 @@ private:
     std::string targetUkey;
 };
 
-// A row of the member list, with the button that opens the popup.
+// A row of the member list, with the button that opens the MemberManagePopup for that member.
 class ClanMemeberElement : public ClanMemeberSimpleElement {
 public:
     engine::Ref<engine::Label> _signUpDay, _combatCount;
@@ -73,11 +73,12 @@ public:
 
     void ShowSubMenu() override;
     void OpenMemeberList() { Open(ClanList, MemberList); }
-    void OpenClanManage() { Open(ClanExit, ClanManage); }
+    void OpenClanManage() { OpenLeaveTab(); }
     void PopupWaitingUserList() { Open(ClanWaiting, WaitingUser); }
     void OnClickWaitUserList();
     void Back();
 
 private:
+    void OpenLeaveTab() { Open(ClanExit, ClanManage); }
     void Open(eManageSubWin window, eTabBtn tab);  // and closes the other tabs
 };

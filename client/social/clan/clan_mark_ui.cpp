@@ -22,6 +22,8 @@ namespace {
 // marks.
 constexpr int kTableOffset = 140000000;
 
+int RowOf(int textureId) { return kTableOffset + textureId; }
+
 const QivData::ClanMarkTable::Info* FindRow(int index) {
     const auto* marks = GameData::getClanMarkTable();
     return marks ? marks->GetItem(index) : nullptr;
@@ -32,7 +34,7 @@ const QivData::ClanMarkTable::Info* FindRow(int index) {
 // Shows the three textures of a mark. A layer with an unknown id keeps its texture.
 void ClanMarkUI::SetClanMark(int symbolID, int frameID, int bgID) {
     const auto showLayer = [](int id, const Ref<UITextureLoader>& layer) {
-        if (const auto* row = FindRow(kTableOffset + id)) layer->SetTexture(row->Icon_Texture);
+        if (const auto* row = FindRow(RowOf(id))) layer->SetTexture(row->Icon_Texture);
     };
     showLayer(symbolID, symbolTexture);
     showLayer(frameID, frameTexture);
@@ -51,17 +53,19 @@ void ClanMarkTextureToggle::Init(int rowIndex, bool isSelected) {
     Owner().Get<Toggle>()->isOn = isSelected;
 }
 
-// Sorts the rows of the table by the layer that they belong to.
+// Collects the rows of the table in one list for each layer.
 void ClanMarkSettingUI::InitMarkTable() {
-    for (int index = kTableOffset + 1; const auto* row = FindRow(index); ++index) {
+    constexpr int kFirstTexture = 1;
+    for (int rowIndex = RowOf(kFirstTexture); const auto* row = FindRow(rowIndex); ++rowIndex) {
         const int layer = row->ValueType;
-        if (layer >= ClanMarkUI::Symbol && layer <= ClanMarkUI::BackGround) _idLists[layer].push_back(index);
+        const bool isKnownLayer = layer >= ClanMarkUI::Symbol && layer <= ClanMarkUI::BackGround;
+        if (isKnownLayer) _textureRows[layer].push_back(rowIndex);
     }
 }
 
 // Returns the field of `_markInfo` with the texture that is selected for a layer of the mark.
-std::uint8_t& ClanMarkSettingUI::SelectedId(int type) {
-    switch (type) {
+std::uint8_t& ClanMarkSettingUI::SelectedId(int layer) {
+    switch (layer) {
         case ClanMarkUI::Symbol:
             return _markInfo.M;  // symbol
         case ClanMarkUI::Frame:
@@ -77,20 +81,22 @@ void ClanMarkSettingUI::ResetMark() {
     SetGrid(ClanMarkUI::Symbol);
 }
 
-// Opens the tab of a layer: shows a toggle for each texture that the layer can have. A clan's mark has three
-// layers: symbol, frame and background.
-void ClanMarkSettingUI::SetGrid(ClanMarkUI::eMarkType type) {
+void ClanMarkSettingUI::SetGrid(ClanMarkUI::eMarkType type) { OpenLayerTab(type); }
+
+// Shows a toggle for each texture that a layer of the mark can have. The layers are symbol, frame and
+// background.
+void ClanMarkSettingUI::OpenLayerTab(int layer) {
     for (std::size_t i = 0; i < _tabs.size(); ++i) {
-        const int tabType = static_cast<int>(i) + ClanMarkUI::Symbol;
-        _tabs[i]->SetSelect(tabType == type);
+        const int layerOfTab = static_cast<int>(i) + ClanMarkUI::Symbol;  // the first tab is for the symbol
+        _tabs[i]->SetSelect(layerOfTab == layer);
     }
-    const std::vector<int>& rowIndices = _idLists[type];
-    const int selectedRow = kTableOffset + SelectedId(type);
+    const std::vector<int>& textureRows = _textureRows[layer];
+    const int selectedRow = RowOf(SelectedId(layer));
     std::size_t next = 0;
     for (const auto& toggle : _clanMarkGrid->FindAllInDescendants<ClanMarkTextureToggle>()) {
-        const bool hasTexture = next < rowIndices.size();
+        const bool hasTexture = next < textureRows.size();
         toggle->Owner().SetActive(hasTexture);
-        if (hasTexture) toggle->Init(rowIndices[next], rowIndices[next] == selectedRow);
+        if (hasTexture) toggle->Init(textureRows[next], textureRows[next] == selectedRow);
         ++next;
     }
 }

@@ -52,7 +52,8 @@ public:
 private:
     void OnCreated() override { InitMarkTable(); }
     void InitMarkTable();
-    std::uint8_t& SelectedId(int type);
+    void OpenLayerTab(int layer);
+    std::uint8_t& SelectedId(int layer);
 
-    std::array<std::vector<int>, 4> _idLists;  // the table's row indices for each eMarkType; 0 is unused
+    std::array<std::vector<int>, 4> _textureRows;  // the table's row indices for each eMarkType; 0 is unused
 };

@@ -82,12 +82,10 @@ void ClanSearchElementUI::SetInfo(const ClanInfo* info) {
 
 // Players without a clan can join this one, or withdraw the request if they have asked to join it already.
 void ClanSearchElementUI::ShowJoinButtons(const ClanInfo& clan) {
-    const eClanJoinStatus state = MyClanInfo::Instance().State;
-    const bool isMember = state == eClanJoinStatus::eJoinClan;
-    const bool hasAskedToJoin = state == eClanJoinStatus::eJoinWating;
-    const std::string& clanKey = clan.CU;
-    // sSignClanInfo is the clan that the player has asked to join.
-    const bool hasAskedThisClan = hasAskedToJoin && clanKey == Clan_Interwork::Instance().sSignClanInfo.CU;
+    const bool isMember = MyClanInfo::Instance().IsMember();
+    const bool hasAskedToJoin = MyClanInfo::Instance().HasAskedToJoin();
+    const std::string &clanKey = clan.CU, &requestedClanKey = ClanData().sSignClanInfo.CU;
+    const bool hasAskedThisClan = hasAskedToJoin && clanKey == requestedClanKey;
     _SingUpBtn->SetActive(!hasAskedToJoin && !isMember);
     _CancelBtn->SetActive(hasAskedThisClan);
 }
@@ -118,8 +116,8 @@ void ClanSearchUI::ShowSubMenu() {
     const auto goBack = [] { Clan::Instance().OpenSubMenu(ClanUI::Choice); };
     Clan::Instance().CloseEvent = {this, goBack};  // runs when the player goes back
     _list._pageUiRoot->onPage = {this, &ClanSearchUI::UpdatePageView};
-    const bool hasAskedToJoin = MyClanInfo::Instance().State == eClanJoinStatus::eJoinWating;
-    if (hasAskedToJoin) return ShowSingleClan(kRequestedClan, &Clan_Interwork::Instance().sSignClanInfo);
+    const bool hasAskedToJoin = MyClanInfo::Instance().HasAskedToJoin();
+    if (hasAskedToJoin) return ShowSingleClan(kRequestedClan, &ClanData().sSignClanInfo);
     ShowSingleClan(kClansToJoin, nullptr);
     _list._grid->SetActive(true);
     _list._pageUiRoot->Owner().SetActive(true);
@@ -127,7 +125,7 @@ void ClanSearchUI::ShowSubMenu() {
 }
 
 void ClanSearchUI::UpdatePageView(int page) {
-    const auto& clans = Clan_Interwork::Instance().sRecommandClanData;
+    const auto& clans = ClanData().sRecommandClanData;
     const auto& emptyNotice = _notice1;
     emptyNotice->SetStringID(kNoClanToJoin);
     emptyNotice->Owner().SetActive(clans.empty());
@@ -138,7 +136,7 @@ void ClanSearchUI::UpdatePageView(int page) {
 // searched in another window.
 void ClanSearchUI::ShowSearchResult(eClanSearchType type, const std::string& value) {
     _searchBar->Show(type, value);
-    const auto& foundClan = Clan_Interwork::Instance().sSearchClanInfo;
+    const auto& foundClan = ClanData().sSearchClanInfo;
     ShowSingleClan(kSearchResults, foundClan ? &*foundClan : nullptr);
 }
 

@@ -43,6 +43,7 @@ constexpr int kTooManyRequests = 111937;     // "You have asked to join too ofte
 constexpr int kMinLevel = 1;          // the level that a player needs to create a clan
 constexpr float kPollSeconds = 5;     // between two checks for changes by others
 constexpr float kResultDelay = 0.5f;  // seconds until the page shows the result of a request
+constexpr int kFromStart = 0;         // index for req_memeber_list(), which then fetches the first members
 
 struct OpenWindow {
     ClanUI::eClanSubMenu menu = ClanUI::Choice;
@@ -87,7 +88,7 @@ std::string ErrorText(int code) {
     return UILabelEx::GetString(known->second) + " (" + number + ")";
 }
 
-ClanHub& Hub() { return Clan_Interwork::Instance()._clanHub; }
+ClanHub& Hub() { return ClanData()._clanHub; }
 
 }  // namespace
 
@@ -109,10 +110,23 @@ void ClanUI::AskConfirmation(int questionId, const std::string& clanName, Handle
 
 // ---- the page ----
 
-// Connects the windows with the page and requests the player's clan. The members are fetched again, because
-// they may have changed since the page was last open.
+// Opens the page and requests the player's clan. The members are fetched again, because they may have changed
+// since the page was last open.
 bool ClanUI::Show() {
     if (!UiContents::Show()) return false;
+    ConnectWindows();
+    constexpr int kClanServer = -1;               // ignored, because there is only one clan server
+    Clan_Interwork::ConnectClanHub(kClanServer);  // in case the connection was lost
+    ClanData().ClearMembers();
+    SetWaitingPage(true);
+    const bool isRequestedByLogin = Hub().IsLoggingIn();
+    if (!isRequestedByLogin) RequestClanState();
+    RunCoroutine(PollForChanges());
+    return true;
+}
+
+// Sets what happens when the page's windows and the clan hub call back.
+void ClanUI::ConnectWindows() {
     Clan& clan = Clan::Instance();
     clan.SetWaitPage = {this, &ClanUI::SetWaitingPage};
     clan.OnErrorMessage = {this, &ClanUI::OnErrorMessage};
@@ -126,14 +140,6 @@ bool ClanUI::Show() {
     clan.OnClickSearchClan = {this, &ClanUI::OnClickSearchClan};
     clan.OnClickSignClan = {this, &ClanUI::OnClickSignClan};
     clan.OnClickCancelSignClan = {this, &ClanUI::OnClickCancelSignClan};
-
-    constexpr int kUnused = -1;
-    Clan_Interwork::ConnectClanHub(kUnused);  // in case the connection was lost
-    Clan_Interwork::Instance().ClearMembers();
-    SetWaitingPage(true);
-    if (!Hub().IsLoggingIn()) RequestClanState();
-    RunCoroutine(PollForChanges());
-    return true;
 }
 
 // Checks for changes every few seconds while the player's clan is shown, because the server doesn't announce
@@ -187,7 +193,7 @@ void ClanUI::OpenSubMenu(eClanSubMenu menu) {
     MenuState() = menu;
     _subMenu[menu]->ShowSubMenu();
     SetWaitingPage(false);
-    const bool hasAskedToJoin = MyClanInfo::Instance().State == eClanJoinStatus::eJoinWating;
+    const bool hasAskedToJoin = MyClanInfo::Instance().HasAskedToJoin();
     const bool isOnlyWindow = menu == FindClan && hasAskedToJoin;
     if (Clan::Instance().CloseEvent.IsValid() && !isOnlyWindow) _backKeyToken.Acquire();
 }
@@ -209,14 +215,16 @@ Coroutine ClanUI::WaitAndCall(Handler<> callback) {
 // Shows the player's clan after a moment. If its members aren't known yet, they are requested first, but only
 // once, because the answer can be empty.
 void ClanUI::OnReceiveClanState() {
-    const bool isMember = MyClanInfo::Instance().State == eClanJoinStatus::eJoinClan;
-    const bool needsMembers = isMember && Clan_Interwork::Instance().sMemberData.empty();
+    const bool isMember = MyClanInfo::Instance().IsMember();
+    const bool needsMembers = isMember && ClanData().sMemberData.empty();
     if (!needsMembers || _hasRequestedMembers) {
         CallDelayed({this, &ClanUI::ShowClanState});
         return;
     }
     _hasRequestedMembers = true;
-    const auto requestMembers = [this] { Hub().req_memeber_list(0, {this, &ClanUI::OnReceiveClanState}); };
+    const auto requestMembers = [this] {
+        Hub().req_memeber_list(kFromStart, {this, &ClanUI::OnReceiveClanState});
+    };
     CallDelayed({this, requestMembers});
 }
 
@@ -312,31 +320,35 @@ void ClanUI::OnReceiveMemeberState() {
     CallDelayed({this, showSuccess});
 }
 
-// Fetches the clan and its members again after a change, and returns to the window for managing them. If the
-// player is no longer a member, or wasn't managing members, the page shows the player's clan state instead.
+// Fetches the clan again after a change. Its members are fetched afterwards.
 void ClanUI::ReloadClan() {
+    ClanData().ClearMembers();
+    Hub().req_clan_info({this, &ClanUI::OnClanReloaded});
+}
+
+// Fetches the members, and returns to the window for managing them. If the player is no longer a member, or
+// wasn't managing members, the page shows the player's clan state instead.
+void ClanUI::OnClanReloaded() {
+    const bool isMember = MyClanInfo::Instance().IsMember();
+    const bool wasManaging = MenuState() == ClanManage;
     const auto openManageWindow = [this] { OpenSubMenu(ClanManage); };
-    const auto onClanReceived = [this, openManageWindow] {
-        const bool isMember = MyClanInfo::Instance().State == eClanJoinStatus::eJoinClan;
-        const bool wasManaging = MenuState() == ClanManage;
-        if (isMember && wasManaging)
-            Hub().req_memeber_list(0, {this, openManageWindow});
-        else
-            OnReceiveClanState();
-    };
-    Clan_Interwork::Instance().ClearMembers();
-    Hub().req_clan_info({this, onClanReceived});
+    if (isMember && wasManaging)
+        Hub().req_memeber_list(kFromStart, {this, openManageWindow});
+    else
+        OnReceiveClanState();
 }
 
 // Fetches the players who ask to join, and shows them after a moment unless the page was closed.
 void ClanUI::OnClickWaitUserList() {
-    const auto showPlayers = [this] {
-        SetWaitingPage(false);
-        if (const auto window = dynamic_cast<ClanManageUI*>(_subMenu[ClanManage].Get()))
-            window->PopupWaitingUserList();
-    };
-    const auto onAnswer = [this, showPlayers] { CallDelayed({this, showPlayers}); };
+    const auto onAnswer = [this] { CallDelayed({this, &ClanUI::ShowApplicants}); };
     Hub().req_wait_sign_user({this, onAnswer});
+}
+
+// Opens the tab with the players who ask to join.
+void ClanUI::ShowApplicants() {
+    SetWaitingPage(false);
+    if (const auto window = dynamic_cast<ClanManageUI*>(_subMenu[ClanManage].Get()))
+        window->PopupWaitingUserList();
 }
 
 // Tells the player why a request has failed. Afterwards the page is updated if the error means that its data

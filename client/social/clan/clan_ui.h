@@ -44,6 +44,7 @@ public:
 
 private:
     void OnFrame() override;
+    void ConnectWindows();
     void Close();
     engine::Coroutine PollForChanges();
 
@@ -70,10 +71,12 @@ private:
     void OnClickMemberAppint(const std::string& uKey, eClanCommandType cmd);
     void OnReceiveMemeberState();
     void ReloadClan();
+    void OnClanReloaded();
     void OnClickWaitUserList();
+    void ShowApplicants();
     void OnErrorMessage(int code);
 
     bool _hasRequestedMembers = false;  // since the clan was last shown
-    PopupManager::Token
-        _backKeyToken;  // held while the back key belongs to the open window, not to the lobby
+    // Held while the back key belongs to the open window, not to the lobby.
+    PopupManager::Token _backKeyToken;
 };

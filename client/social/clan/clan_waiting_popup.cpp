@@ -27,7 +27,7 @@ void ClanWaitingPopup::ShowMenu() {
 }
 
 void ClanWaitingPopup::UpdatePageView(int page) {
-    const auto& players = Clan_Interwork::Instance().sWaitingUserData;
+    const auto& players = ClanData().sWaitingUserData;
     _none->SetActive(players.empty());
     _list.UpdatePageView<ClanWaitingUserElement>(page, players);
 }
@@ -45,31 +45,43 @@ void ClanWaitingUserElement::SetInfo(const ClanMember* info) {
     _signUpDay->text = ServiceManager::Instance().localizing.FormatDate(requestDay);
 }
 
-// Accepts (`isAllow`) or rejects the player who asks to join the clan. If the request was withdrawn
-// meanwhile, the list of such players is fetched again.
-void ClanWaitingUserElement::SendDecision(bool isAllow) {
-    const auto touched = _player.TouchedItem();  // the player who was aimed at, even if the row has changed
-    if (!touched) return;
-    const auto onDecided = [this, isAllow, player = *touched] {
-        auto& clanData = Clan_Interwork::Instance();
-        clanData.removeSingUser(player.UKey);
-        if (isAllow) {
-            clanData.AddClanMember(player);
-            ++MyClanInfo::Instance().ClanMemberCount;
-        }
-        Owner().FindInAncestors<ClanWaitingPopup>()->UpdatePageView(0);
-    };
-    const auto onWithdrawn = [this, name = touched->NN] {  // nickname
-        const auto onListReceived = [this, name] { ShowRequestWithdrawn(name); };
-        Clan_Interwork::Instance()._clanHub.req_wait_sign_user({this, onListReceived});
-    };
-    Clan_Interwork::Instance()._clanHub.req_allow_sign_user(touched->UKey, isAllow, {this, onDecided},
-                                                            {this, onWithdrawn});
+// Accepts or rejects the player who asks to join the clan. The player may have withdrawn the request
+// meanwhile.
+void ClanWaitingUserElement::SendDecision(bool accept) {
+    const auto clickedPlayer = _player.TouchedItem();  // even if the row has changed since the player aimed
+    if (!clickedPlayer) return;
+    const std::string &userKey = clickedPlayer->UKey, &nickname = clickedPlayer->NN;
+    const auto onDecided = [this, accept, player = *clickedPlayer] { RemoveApplicant(player, accept); };
+    const auto onWithdrawn = [this, nickname] { ReloadApplicants(nickname); };
+    ClanData()._clanHub.req_allow_sign_user(userKey, accept, {this, onDecided}, {this, onWithdrawn});
+}
+
+// The server has stored the decision: removes the player from the list, and adds him to the clan's members if
+// he was accepted.
+void ClanWaitingUserElement::RemoveApplicant(const ClanMember& player, bool isAccepted) {
+    Clan_Interwork& clanData = ClanData();
+    clanData.removeSingUser(player.UKey);
+    if (isAccepted) {
+        clanData.AddClanMember(player);
+        ++MyClanInfo::Instance().ClanMemberCount;
+    }
+    ShowFirstPage();
+}
+
+// A player has withdrawn the request to join: fetches the list again, because others may have done so, too.
+void ClanWaitingUserElement::ReloadApplicants(const std::string& withdrawnName) {
+    const auto onListReceived = [this, withdrawnName] { ShowRequestWithdrawn(withdrawnName); };
+    ClanData()._clanHub.req_wait_sign_user({this, onListReceived});
 }
 
 // Shows the remaining players, and tells the local player why the request is gone.
 void ClanWaitingUserElement::ShowRequestWithdrawn(const std::string& name) {
     Clan::Instance().SetWaitPage(false);
-    Owner().FindInAncestors<ClanWaitingPopup>()->UpdatePageView(0);
+    ShowFirstPage();
     ClanUI::ShowAlert(Format(UILabelEx::GetString(kRequestWithdrawn), EscapeMarkup(name)));
+}
+
+void ClanWaitingUserElement::ShowFirstPage() {
+    constexpr int kFirstPage = 0;
+    Owner().FindInAncestors<ClanWaitingPopup>()->UpdatePageView(kFirstPage);
 }

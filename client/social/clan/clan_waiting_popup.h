@@ -27,8 +27,11 @@ public:
     void ReJectClan() { SendDecision(false); }
 
 private:
-    void SendDecision(bool isAllow);
+    void SendDecision(bool accept);
+    void RemoveApplicant(const ClanMember& player, bool isAccepted);
+    void ReloadApplicants(const std::string& withdrawnName);
     void ShowRequestWithdrawn(const std::string& name);
+    void ShowFirstPage();
 
     engine::RowItem<ClanMember, &ClanMember::UKey> _player;
 };

@@ -12,9 +12,10 @@ public:
     using ClanInfo = QivServerCommon::ClanProtocol::ClanInfo;
 
     eClanJoinStatus State = eClanJoinStatus::eJoinWating;
-    std::string Ukey;         // the clan's key; empty without a clan
-    std::string lastClanKey;  // the last clan's key. Requests contain it. Also set while the player asks to
-                              // join a clan.
+    std::string Ukey;  // the clan's key; empty without a clan
+    // Key of the clan that the player is in, was in last, or has asked to join. It stays when he leaves the
+    // clan, and names the clan in requests to the clan server.
+    std::string lastClanKey;
     eClanMemberGrade Grade = eClanMemberGrade::NormalMember;
 
     std::string ClanName, MasterName, ClanDescription, ClanCreateDay;
@@ -23,6 +24,10 @@ public:
     int ClanLevel = 0, ClanRank = 0, ClanPoint = 0;
     int ClanMemberCount = 0, MamberMaxCount = 0;
     QivServerCommon::ClanProtocol::ClanCombatResult CombatResult;
+
+    bool IsMember() const { return State == eClanJoinStatus::eJoinClan; }
+    bool HasAskedToJoin() const { return State == eClanJoinStatus::eJoinWating; }
+    bool IsLeaderOrDeputy() const { return Grade != eClanMemberGrade::NormalMember; }
 
     void SetInfo(const ClanInfo& info);  // sets everything except the state, the keys and the grade
     void SetClanUkey(const std::string& cu) { Ukey = cu; }

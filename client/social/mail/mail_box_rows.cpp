@@ -41,7 +41,7 @@ constexpr int kDeleteMail = 100827;          // "Delete this mail?"
 constexpr int kDeleteMailWithItem = 100826;  // "This mail still holds an item. Delete both?"
 constexpr int kDeleteNote = 100363;          // "Delete the note from {0}?"
 
-bool IsTaken(const MailBox& mail) { return mail.IT == 1; }  // 1 if the item was taken
+bool IsTaken(const MailMessage& mail) { return mail.IT == 1; }  // 1 if the item was taken
 
 // Shows a text without interpreting mark-up, because other players may have written it.
 void ShowPlainText(const Ref<Label>& label, const std::string& text) {
@@ -87,21 +87,28 @@ void MailBoxUiItem::Show(const ShownMail& mail) {
     Owner().SetActive(hasItem);
     _mail.Set(hasItem ? &mail : nullptr);
     if (!hasItem) return;
+    ShowItem(itemId, count, hours);
+    const auto& takenCover = _disable;
+    if (takenCover) takenCover->SetActive(IsTaken(mail));
+}
 
+// Shows an item with its remaining time, in `hours`. Currencies have none, so that the same label shows how
+// much the player gets.
+void MailBoxUiItem::ShowItem(int itemId, int count, int hours) {
     const int seconds = Etc::HourToSecond(hours);
     constexpr bool kIsInUse = false;  // an item's time doesn't run in the mail
     const auto item = ItemManager::CreatePreviewItem(itemId, seconds, kIsInUse, hours, count);
     auto* itemUi = new ItemUI::MailItem;
-    itemUi->_getItem = {this, &MailBoxUiItem::OnTouch};
-    SetItemUi(itemUi);
+    itemUi->_getItem = {this, &MailBoxUiItem::TakeItemOrDeleteMail};  // called by a touch
+    SetItemUi(itemUi);                                                // takes ownership
     if (item) itemUi->UpdateUi(*this, *item);
     const bool isPermanent = seconds == -1;
-    const bool isCountedItem = item && item->kind == ItemBase::Kind::fixedItem;  // money and the like
-    if (isCountedItem && isPermanent && _remainText) _remainText->SetText(Format("{0:N0}", count));
-    if (_disable) _disable->SetActive(IsTaken(mail));  // covers the item that was taken
+    const bool isCurrency = item && item->kind == ItemBase::Kind::fixedItem;
+    if (isCurrency && isPermanent && _remainText) _remainText->SetText(Format("{0:N0}", count));
 }
 
-void MailBoxUiItem::OnTouch() {
+// The player has touched the item. If he has taken it already, he is asked whether to delete the mail.
+void MailBoxUiItem::TakeItemOrDeleteMail() {
     const auto touched = _mail.TouchedItem();
     if (!touched) return;
     if (IsTaken(*touched))
@@ -114,7 +121,7 @@ void MailBoxUiItem::OnTouch() {
 
 // Shows a mail in this row and stores what its buttons do. Null shows the row as empty, because a page always
 // has the same number of rows.
-void MailBoxUIElement::UpdateInfo(const MailBox* mail, MailActions actions) {
+void MailBoxUIElement::UpdateInfo(const MailMessage* mail, MailActions actions) {
     const auto &mailView = _enable, &emptyView = _disable;
     if (mailView) mailView->SetActive(mail != nullptr);
     if (emptyView) emptyView->SetActive(mail == nullptr);
@@ -175,18 +182,24 @@ void MailBoxUILetterElement::OnClickTrash() {
 // ---- an open mail ----
 
 // Opens a mail: shows its text and its item. `actions` are what the buttons for taking and deleting do.
-void MailBoxUIMailDetail::UpdateInfo(const MailBox& mail, MailActions actions) {
+void MailBoxUIMailDetail::UpdateInfo(const MailMessage& mail, MailActions actions) {
     _actions = std::move(actions);
-    _taken = IsTaken(mail);
+    _isItemTaken = IsTaken(mail);
     _root->SetActive(true);
     const std::string &title = mail.TT, &sender = mail.SN, &text = mail.DES, &sendDay = mail.RD;
+    const auto& sendDayLabel = _recieveDay;
     ShowPlainText(_title, title);
     ShowPlainText(_sender, sender);
     ShowPlainText(_msg, text);
-    ShowPlainText(_recieveDay, ServiceManager::Instance().localizing.FormatDate(sendDay));
-    _takeBtn->SetEnabled(!_taken);
+    ShowPlainText(sendDayLabel, ServiceManager::Instance().localizing.FormatDate(sendDay));
+    _takeBtn->SetEnabled(!_isItemTaken);
+    ShowAttachedItem(mail);
+}
+
+// Shows the item of the open mail. A touch on it also closes the mail, like the buttons do.
+void MailBoxUIMailDetail::ShowAttachedItem(const MailMessage& mail) {
     const MailActions itemActions{.open = {},  // the mail is open already
-                                  .removeItem = {this, &MailBoxUIMailDetail::Remove},
+                                  .removeItem = {this, &MailBoxUIMailDetail::CloseAndDeleteMail},
                                   .getItem = {this, &MailBoxUIMailDetail::OnClickTake}};
     _uiItem->Show({mail, itemActions});
 }
@@ -197,10 +210,11 @@ void MailBoxUIMailDetail::OnClickTake() {
 }
 
 void MailBoxUIMailDetail::OnClickRemove() {
-    AskConfirmation(_taken ? kDeleteMail : kDeleteMailWithItem, {this, &MailBoxUIMailDetail::Remove});
+    AskConfirmation(_isItemTaken ? kDeleteMail : kDeleteMailWithItem,
+                    {this, &MailBoxUIMailDetail::CloseAndDeleteMail});
 }
 
-void MailBoxUIMailDetail::Remove() {
+void MailBoxUIMailDetail::CloseAndDeleteMail() {
     Hide();
     _actions.removeItem();
 }
@@ -216,34 +230,56 @@ void MailBoxLetterUI::Init(SendMail sendMail, Handler<int> removeLetter, Handler
 
 // Shows the form for a new note, an open note, or neither, so that the list of notes is visible. In the form,
 // `mail` is the note that the player replies to.
-void MailBoxLetterUI::Show(Type type, const MailBox* mail) {
+void MailBoxLetterUI::Show(Type type, const MailMessage* mail) {
     _currentMailData = mail ? std::optional(*mail) : std::nullopt;
     const auto& tabs = _letterTaps;  // for the received notes, and for writing one
     for (std::size_t i = 0; i < tabs.size(); ++i) tabs[i]->SetSelect(i == static_cast<std::size_t>(type));
-    _letterDetail._root->SetActive(type == ReceiveLetter && mail);
-    _sendLetter._root->SetActive(type == SendLetter);
-    if (type == SendLetter) {
-        const bool isReply = mail != nullptr;
-        const auto &recipientInput = _sendLetter._sender, &textInput = _sendLetter._msg;
-        recipientInput->text = isReply ? mail->SN : "";  // nickname of the sender, who gets the reply
-        textInput->text.clear();
-        (isReply ? textInput : recipientInput)->Focus();
-    } else if (mail) {
-        const std::string &sender = mail->SN, &text = mail->DES, &sendDay = mail->RD;
-        ShowPlainText(_letterDetail._sender, sender);
-        ShowPlainText(_letterDetail._msg, text);
-        ShowPlainText(_letterDetail._recieveDay, ServiceManager::Instance().localizing.FormatDate(sendDay));
-    }
+    const bool showsForm = type == SendLetter;
+    const bool showsNote = type == ReceiveLetter && mail;
+    _letterDetail._root->SetActive(showsNote);
+    _sendLetter._root->SetActive(showsForm);
+    if (showsForm) FillForm(mail);
+    if (showsNote) FillNoteView(*mail);
+}
+
+// Prepares the form for a reply to a note, or for a new note if `repliedNote` is null. The cursor is in the
+// first input that the player has to fill in.
+void MailBoxLetterUI::FillForm(const MailMessage* repliedNote) {
+    const bool isReply = repliedNote != nullptr;
+    const auto &recipientInput = _sendLetter._sender, &textInput = _sendLetter._msg;
+    recipientInput->text = isReply ? repliedNote->SN : "";  // nickname of the sender, who gets the reply
+    textInput->text.clear();
+    (isReply ? textInput : recipientInput)->Focus();
+}
+
+// Shows the sender, the text and the day of a note.
+void MailBoxLetterUI::FillNoteView(const MailMessage& note) {
+    const std::string &sender = note.SN, &text = note.DES, &sendDay = note.RD;
+    const auto& sendDayLabel = _letterDetail._recieveDay;
+    ShowPlainText(_letterDetail._sender, sender);
+    ShowPlainText(_letterDetail._msg, text);
+    ShowPlainText(sendDayLabel, ServiceManager::Instance().localizing.FormatDate(sendDay));
+}
+
+// Opens the form for a new note to this player. That is the same as a reply to a note from him.
+void MailBoxLetterUI::OpenFormFor(const std::string& recipient) {
+    MailMessage noteFromRecipient;
+    noteFromRecipient.SN = recipient;  // nickname of the sender
+    Show(SendLetter, &noteFromRecipient);
 }
 
 // Changes between the received notes and the form for a new one. If a note is open, the new one is a reply to
 // it.
 void MailBoxLetterUI::OnClickTap(Type type) {
+    if (type == ReceiveLetter) {
+        ReturnToList();
+        _showList();
+        return;
+    }
     const bool isFormOpen = _sendLetter._root->IsLocallyActive();
-    if (type == SendLetter && isFormOpen) return;              // keeps what the player has written
-    const std::optional<MailBox> openNote = _currentMailData;  // a copy, because Show() overwrites the member
-    Show(type, type == SendLetter && openNote ? &*openNote : nullptr);
-    if (type == ReceiveLetter) _showList();
+    if (isFormOpen) return;                  // keeps what the player has written
+    const auto openNote = _currentMailData;  // a copy, because Show() overwrites the member
+    Show(SendLetter, openNote ? &*openNote : nullptr);
 }
 
 void MailBoxLetterUI::OnClickReplyBtnAtLetterDetail() { OnClickTap(SendLetter); }

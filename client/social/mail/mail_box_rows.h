@@ -14,7 +14,7 @@
 #include "engine/ui/row_item.h"
 #include "engine/ui/text_input.h"
 
-using QivServerCommon::BaseProtocol::MailBox;
+using MailMessage = QivServerCommon::BaseProtocol::MailBox;  // a single mail, in spite of its name
 
 // Callbacks for what the player can do with a mail.
 struct MailActions {
@@ -23,8 +23,8 @@ struct MailActions {
     engine::Handler<> getItem;     // moves the item to the inventory
 };
 
-// A mail as a row shows it.
-struct ShownMail : MailBox {
+// A mail together with what the buttons of its row do.
+struct ShownMail : MailMessage {
     MailActions actions;
 };
 using MailRowItem = engine::RowItem<ShownMail, &ShownMail::UID>;
@@ -38,7 +38,8 @@ public:
     void Show(const ShownMail& mail);
 
 private:
-    void OnTouch();
+    void ShowItem(int itemId, int count, int hours);
+    void TakeItemOrDeleteMail();
 
     MailRowItem _mail;
 };
@@ -51,7 +52,7 @@ public:
     engine::Ref<MailBoxUiItem> _uiItem;
     HAS_FIELDS(MailBoxUIElement)
 
-    void UpdateInfo(const MailBox* mail, MailActions actions);
+    void UpdateInfo(const MailMessage* mail, MailActions actions);
     void OnClick();
 
 protected:
@@ -85,16 +86,17 @@ public:
     engine::Ref<engine::Button> _takeBtn;
     HAS_FIELDS(MailBoxUIMailDetail)
 
-    void UpdateInfo(const MailBox& mail, MailActions actions);
+    void UpdateInfo(const MailMessage& mail, MailActions actions);
     void Hide() { _root->SetActive(false); }
     void OnClickTake();
     void OnClickRemove();
 
 private:
-    void Remove();
+    void ShowAttachedItem(const MailMessage& mail);
+    void CloseAndDeleteMail();
 
     MailActions _actions;
-    bool _taken = false;  // whether the item was taken
+    bool _isItemTaken = false;
 };
 
 // The area beside the list of notes: shows an open note, or the form for writing one.
@@ -121,9 +123,9 @@ public:
 
     // `showList` is called when the player returns to the list of notes.
     void Init(SendMail sendMail, engine::Handler<int /*UID*/> removeLetter, engine::Handler<> showList);
-    // ReceiveLetter opens this note, or shows the list without one. SendLetter opens the form, with the
-    // note's sender as the recipient.
-    void Show(Type type, const MailBox* mail = nullptr);
+    void OpenNote(const MailMessage& note) { Show(ReceiveLetter, &note); }
+    void OpenFormFor(const std::string& recipient);
+    void ReturnToList() { Show(ReceiveLetter, nullptr); }
     bool HidesList() const { return _letterDetail._root->IsActive() || _sendLetter._root->IsActive(); }
     void OnClickTap(Type type);
     void OnClickReplyBtnAtLetterDetail();
@@ -131,8 +133,14 @@ public:
     void OnClickSendLetter();
 
 private:
+    // ReceiveLetter opens this note, or returns to the list if there is none. SendLetter opens the form for a
+    // new note, or for a reply to this one.
+    void Show(Type type, const MailMessage* mail);
+    void FillForm(const MailMessage* repliedNote);
+    void FillNoteView(const MailMessage& note);
+
     SendMail _sendMail;
     engine::Handler<int> _removeLetter;
     engine::Handler<> _showList;
-    std::optional<MailBox> _currentMailData;  // the open note
+    std::optional<MailMessage> _currentMailData;  // the open note
 };

@@ -28,6 +28,9 @@ constexpr int kNoteTooLong = 110314;        // "This note is too long."
 constexpr int kTooManyNotes = 110325;       // "Too many notes are still unread. Write again later."
 
 constexpr auto kGeneralBox = static_cast<std::size_t>(eMailBoxType::eNormalBox);
+constexpr eMailBoxType kNoBox = eMailBoxType::eMax;
+
+bool HasUntakenItem(const MailMessage& mail) { return mail.IT == 0; }  // 1 if the item was taken
 
 }  // namespace
 
@@ -48,13 +51,12 @@ void MailBoxUI::Enter(ContentsInfo* contentsInfo, Handler<> showStartFunc) {
 bool MailBoxUI::Show() {
     const bool isShown = UiContents::Show();
     const bool opensNewNote = !_noteRecipient.empty();
-    _currentType = eMailBoxType::eMax;
+    _currentType = kNoBox;  // otherwise a box that was open when the page closed wouldn't be requested again
     OnClickMailBoxType(opensNewNote ? eMailBoxType::eNoteBox : eMailBoxType::eNormalBox);
     _jumpsToUnreadBox = !opensNewNote;
     if (opensNewNote) {
-        MailBox repliedNote;  // the form takes the recipient from the sender of a note
-        repliedNote.SN = std::exchange(_noteRecipient, {});  // nickname of the sender
-        _letterSystem->Show(MailBoxLetterUI::SendLetter, &repliedNote);
+        const std::string recipient = std::exchange(_noteRecipient, {});
+        _letterSystem->OpenFormFor(recipient);
     }
     return isShown;
 }
@@ -85,12 +87,13 @@ void MailBoxUI::OnClickMailBoxType(eMailBoxType box) {
     if (box == _currentType) return;
     const bool isNoteBox = box == eMailBoxType::eNoteBox;
     _currentType = box;
-    _jumpsToUnreadBox = false;
+    _jumpsToUnreadBox = false;  // the player has chosen a box, so the page must not open another one
     const auto& tabs = _taps;
     for (std::size_t i = 0; i < tabs.size(); ++i) tabs[i]->SetSelect(i == static_cast<std::size_t>(box));
     _mailDetail->Hide();
-    _letterSystem->Show(MailBoxLetterUI::ReceiveLetter);  // closes an open note
-    _letterSystem->Owner().SetActive(isNoteBox);
+    const auto& noteWindow = _letterSystem;
+    noteWindow->ReturnToList();
+    noteWindow->Owner().SetActive(isNoteBox);
     _bottomBtns->SetActive(!isNoteBox);
     req_mailbox_list();
 }
@@ -102,16 +105,24 @@ void MailBoxUI::UpdateUnreadBoxes(std::vector<int> boxes) {
     const bool hasNewMailElsewhere = !boxes.empty();
     _unreadBoxes = boxes;
     UpdateNewIndicators();
-    if (hasNewMailElsewhere)
-        LobbyScene::AddNewEventIndicator("mail");
-    else if (_holdsItems[kGeneralBox].has_value())  // a box that wasn't opened yet may have items to take
-        LobbyScene::RemoveNewEventIndicator("mail");
+    UpdateLobbyIndicator(hasNewMailElsewhere);
 
     const bool opensOtherBox = _jumpsToUnreadBox && hasNewMailElsewhere && !hasNewMailHere;
     _jumpsToUnreadBox = false;
     if (opensOtherBox) OnClickMailBoxType(static_cast<eMailBoxType>(boxes[0]));
 }
 
+// Marks the lobby's mail button while there are unread boxes. The mark stays until the player has seen the
+// general box, because that may have items to take.
+void MailBoxUI::UpdateLobbyIndicator(bool hasUnreadBoxes) {
+    const bool hasSeenGeneralBox = _holdsItems[kGeneralBox].has_value();
+    if (hasUnreadBoxes)
+        LobbyScene::AddNewEventIndicator("mail");
+    else if (hasSeenGeneralBox)
+        LobbyScene::RemoveNewEventIndicator("mail");
+}
+
+// Marks the tabs of the boxes that have new mail or items to take.
 void MailBoxUI::UpdateNewIndicators() {
     for (std::size_t box = 0; box < _tapNews.size(); ++box) {
         const bool holdsItems = _holdsItems[box].value_or(false);
@@ -133,15 +144,17 @@ void MailBoxUI::UpdatePageView(int page) {
 // Shows the mails of the current box, and enables the buttons that are of use for them.
 void MailBoxUI::UpdateView() {
     const auto box = static_cast<std::size_t>(_currentType);
-    for (std::size_t i = 0; i < _pageRoot.size(); ++i) _pageRoot[i]->SetActive(i == box);
+    const auto& boxRoots = _pageRoot;
+    const std::vector<MailMessage>& mails = sData;
+    for (std::size_t i = 0; i < boxRoots.size(); ++i) boxRoots[i]->SetActive(i == box);
     UpdateRows();
 
-    const bool isEmpty = sData.empty();
-    const bool holdsItems = std::ranges::count(sData, 0, &MailBox::IT) > 0;  // 0: not taken
+    const bool isEmpty = mails.empty();
+    const bool holdsItems = std::ranges::any_of(mails, HasUntakenItem);
     _emptyPage->SetActive(isEmpty);
     _removeAllBtn->SetEnabled(!isEmpty);
     _getAllBtn->SetEnabled(holdsItems);
-    const bool isLoading = _waitingPage->IsLocallyActive();
+    const bool isLoading = _waitingPage->IsLocallyActive();  // the list is empty until the mails arrive
     if (_currentType != eMailBoxType::eNoteBox && !isLoading) _holdsItems[box] = holdsItems;
     UpdateNewIndicators();
 }
@@ -150,40 +163,47 @@ void MailBoxUI::UpdateView() {
 // so how many pages the mails take.
 void MailBoxUI::UpdateRows() {
     const auto box = static_cast<std::size_t>(_currentType);
-    const auto rows = _pageRoot[box]->FindAllInDescendants<MailBoxUIElement>();
+    const auto& boxRoot = _pageRoot[box];
+    const std::vector<MailMessage>& mails = sData;
+    int& currentPage = _pageSave[box];
+    const auto rows = boxRoot->FindAllInDescendants<MailBoxUIElement>();
     const int rowsPerPage = static_cast<int>(rows.size());
-    const int pageCount = PageButtons::PageCountFor(static_cast<int>(sData.size()), rowsPerPage);
+    const int pageCount = PageButtons::PageCountFor(static_cast<int>(mails.size()), rowsPerPage);
     const int lastPage = std::max(pageCount - 1, 0);
-    const int page = std::clamp(_pageSave[box], 0, lastPage);  // the last page may have been emptied
-    if (!sData.empty()) _pageSave[box] = page;  // an empty list may only be loading, and keeps its page
+    const int page = std::clamp(currentPage, 0, lastPage);  // the last page may have been emptied
+    if (!mails.empty()) currentPage = page;  // an empty list may only be loading, and keeps its page
     _pages->Show(page, pageCount);
 
     auto mailIndex = static_cast<std::size_t>(page * rowsPerPage);
     for (const auto& row : rows) {
-        UpdateMailElement(*row, mailIndex < sData.size() ? &sData[mailIndex] : nullptr);
+        UpdateMailElement(*row, mailIndex < mails.size() ? &mails[mailIndex] : nullptr);
         ++mailIndex;
     }
 }
 
 // Shows a mail in a row, or an empty row, and connects the row's buttons with the requests for this mail.
-void MailBoxUI::UpdateMailElement(MailBoxUIElement& element, const MailBox* mail) {
+void MailBoxUI::UpdateMailElement(MailBoxUIElement& element, const MailMessage* mail) {
     if (!mail) return element.UpdateInfo(nullptr, {});
-    const auto remove = [this, uid = mail->UID] { req_delete_mailbox(uid); };
+    const auto deleteMail = [this, uid = mail->UID] { req_delete_mailbox(uid); };
     const auto takeItem = [this, uid = mail->UID] { req_take_mailbox(uid); };
-    const MailActions actions{.open = {}, .removeItem = {this, remove}, .getItem = {this, takeItem}};
-    const auto open = [this, mail = *mail, actions] {
-        if (_currentType == eMailBoxType::eNoteBox)
-            _letterSystem->Show(MailBoxLetterUI::ReceiveLetter, &mail);
-        else
-            _mailDetail->UpdateInfo(mail, actions);
-    };
-    element.UpdateInfo(mail,
-                       {.open = {this, open}, .removeItem = actions.removeItem, .getItem = actions.getItem});
+    MailActions actions{.open = {}, .removeItem = {this, deleteMail}, .getItem = {this, takeItem}};
+    const auto openMail = [this, mail = *mail, actions] { OpenMail(mail, actions); };
+    actions.open = {this, openMail};
+    element.UpdateInfo(mail, std::move(actions));
+}
+
+// Opens a mail or note of the list. `actions` are what the buttons in an open mail do.
+void MailBoxUI::OpenMail(const MailMessage& mail, const MailActions& actions) {
+    if (_currentType == eMailBoxType::eNoteBox)
+        _letterSystem->OpenNote(mail);
+    else
+        _mailDetail->UpdateInfo(mail, actions);
 }
 
 // ---- waiting and errors ----
 
 // Shows the page again after a request. If the result code is an error, the player is told what went wrong.
+// The server answers with eRtn_MailBox_DB_Error if the recipient of a note doesn't exist.
 void MailBoxUI::EndWaiting(int result) {
     static constexpr std::pair<int, int> kErrorTexts[] = {
         {eRtn_DB_MailBox_Dont_Exist, kMailGone},         {eRtn_DB_NoteBox_Dont_Exist, kMailGone},

@@ -58,7 +58,9 @@ private:
     void UpdateView();  // shows `sData`
     void UpdateRows();
     void OnNoteListShown();
-    void UpdateMailElement(MailBoxUIElement& element, const MailBox* mail);
+    void UpdateMailElement(MailBoxUIElement& element, const MailMessage* mail);
+    void OpenMail(const MailMessage& mail, const MailActions& actions);
+    void UpdateLobbyIndicator(bool hasUnreadBoxes);
     void StartWaiting();
     void EndWaiting(int result);  // tells the player if the result code is an error
     void UpdateUnreadBoxes(std::vector<int> boxes);
@@ -70,6 +72,9 @@ private:
     void req_mailbox_list();
     void RefreshList();
     void RequestList(bool blocksInput);
+    template <class Answer, class Request>
+    void SendListRequest(const Request& request, bool blocksInput,
+                         void (MailBoxUI::*showList)(const Answer&));
     void req_take_mailbox(int uid);
     void req_delete_mailbox(int uid);  // 0 deletes all mails of the box
     void req_send_mail(const std::string& recipient, const std::string& message);
@@ -81,19 +86,21 @@ private:
     void StartRecevieAll();
     void RequestNextItems();
     void ApplyTakenItem(const QivServerCommon::LobbyProtocol::ANS_TAKE_MAILBOX& answer);
-    static void ReplaceDuplicateItem(MailBox& mail,
-                                     const QivServerCommon::LobbyProtocol::ANS_TAKE_MAILBOX& answer);
-    void AddToReceivedItems(const MailBox& mail, std::int64_t itemUid);
+    static void ShowCurrencyInMail(MailMessage& mail, int currencyIndex, int newTotal);
+    void AddToReceivedItems(const MailMessage& mail, std::int64_t itemUid);
+    void ShowReceivedItems(int lastResultCode);
     std::uint8_t MailType() const { return static_cast<std::uint8_t>(_currentType); }
 
     std::string _noteRecipient;  // to whom the page opens a new note; empty: it opens the general mail
     eMailBoxType _currentType = eMailBoxType::eMax;
-    std::vector<MailBox> sData;  // the mails of this box. ERT is when they expire, on the real-time clock.
-    std::array<int, 3> _pageSave{};                  // the page that each box was left on
-    std::vector<int> _unreadBoxes;                   // the other boxes with new mail
+    std::vector<MailMessage> sData;  // the mails of this box; ERT is the real time at which they expire
+    std::array<int, 3> _pageSave{};  // the page that each box was left on
+    std::vector<int> _unreadBoxes;   // the other boxes with new mail
     std::array<std::optional<bool>, 3> _holdsItems;  // whether each box has items to take; null: not seen yet
-    bool _jumpsToUnreadBox = false;                  // the first list may lead to a box with new mail
-    bool _isOutdated = false;                        // new notes arrived while an open note covered the list
+    // True until the page has received its first list: if the general box has nothing new, the page then
+    // opens another box that has new mail.
+    bool _jumpsToUnreadBox = false;
+    bool _isOutdated = false;  // new notes arrived while an open note covered the list
 
     // ---- taking all items ----
 
@@ -102,8 +109,9 @@ private:
     int _pendingRequests = 0;          // requests without an answer yet
     struct ReceivedItem {
         int id, count;
-        std::int64_t uid;  // 0 for items that are only counted, like money
+        std::int64_t uid;  // 0 for currencies, which are only counted
     };
-    std::vector<ReceivedItem> _receivedItems;  // for the summary at the end
+    // The items taken so far, for the summary that the player sees when all requests are answered.
+    std::vector<ReceivedItem> _receivedItems;
     static std::string FormatItemList(const std::vector<ReceivedItem>& items);
 };

@@ -38,7 +38,7 @@ REGISTER_PUSH_HANDLER("SYNC_NEW_MAIL", &MailBoxUI::FUNC_SYNC_NEW_MAIL, lobby)
 // players are told by mail when a clan accepts or expels them.
 void MailBoxUI::FUNC_SYNC_NEW_MAIL(HubProxy&, const HubMessage&) {
     LobbyScene::AddNewEventIndicator("mail");
-    Clan_Interwork::Instance()._clanHub.CheckForChanges();
+    ClanData()._clanHub.CheckForChanges();
     const auto page = World::current->Find<MailBoxUI>(ObjectFilter::Active);
     if (page && page->contentsRoot->Owner().IsActive()) page->RefreshList();
 }
@@ -51,9 +51,11 @@ void MailBoxUI::req_mailbox_list() {
     sData.clear();
     UpdateView();
     _emptyPage->SetActive(false);  // the list isn't known to be empty yet
-    const bool coversList = !_noteRecipient.empty();
-    if (coversList)
-        EndWaiting(0);  // without a request: the server would mark notes as seen that the new note covers
+    // The server marks all notes that it sends as seen, but the player can't see them behind the form for a
+    // new note. In that case they are requested when the form is closed.
+    const bool opensNewNote = !_noteRecipient.empty();
+    if (opensNewNote)
+        EndWaiting(0);
     else
         RequestList(Manager::kBlockInput);
 }
@@ -66,33 +68,36 @@ void MailBoxUI::RefreshList() {
     if (!_isOutdated) RequestList(!Manager::kBlockInput);
 }
 
-// Requests the mails or notes of the current box. The answer is ignored if the player has opened another box
-// meanwhile.
+// Requests the mails or notes of the current box. With `blocksInput`, the player waits for the answer.
 void MailBoxUI::RequestList(bool blocksInput) {
     _isOutdated = false;
-    // Mails and notes have different messages, but their requests and answers are handled in the same way.
-    const auto send = [&]<class Answer>(const auto& request, void (MailBoxUI::*showList)(const Answer&)) {
-        const auto onAnswer = [this, blocksInput, showList, box = _currentType](const Answer& answer) {
-            const int resultCode = answer.RS;
-            if (blocksInput) EndWaiting(resultCode);
-            if (resultCode == 0 && box == _currentType) (this->*showList)(answer);
-        };
-        Manager::Request<Answer>(eHubType::lobby, request, {this, onAnswer}, blocksInput);
-    };
     if (_currentType == eMailBoxType::eNoteBox) {
-        send(REQ_NOTEBOX_LIST(), &MailBoxUI::ans_notebox_list);
+        SendListRequest(REQ_NOTEBOX_LIST(), blocksInput, &MailBoxUI::ans_notebox_list);
         return;
     }
     REQ_MAILBOX_LIST request;
     request.MT = MailType();  // kind of mailbox
-    send(request, &MailBoxUI::ans_mailbox_list);
+    SendListRequest(request, blocksInput, &MailBoxUI::ans_mailbox_list);
+}
+
+// Sends a request for mails or notes, and passes the answer to `showList`. The answer is ignored if the
+// player has opened another box meanwhile.
+template <class Answer, class Request>
+void MailBoxUI::SendListRequest(const Request& request, bool blocksInput,
+                                void (MailBoxUI::*showList)(const Answer&)) {
+    const auto onAnswer = [this, blocksInput, showList, requestedBox = _currentType](const Answer& answer) {
+        const int resultCode = answer.RS;
+        if (blocksInput) EndWaiting(resultCode);
+        if (resultCode == 0 && requestedBox == _currentType) (this->*showList)(answer);
+    };
+    Manager::Request<Answer>(eHubType::lobby, request, {this, onAnswer}, blocksInput);
 }
 
 void MailBoxUI::ans_mailbox_list(const ANS_MAILBOX_LIST& answer) {
-    const std::vector<MailBox>& mails = answer.ML;
+    const std::vector<MailMessage>& mails = answer.ML;
     const std::vector<int>& unreadBoxes = answer.NB;
     sData = mails;
-    for (MailBox& mail : sData) mail.ERT = ExpirationTime(mail.ERT);  // when the mail is deleted
+    for (MailMessage& mail : sData) mail.ERT = ExpirationTime(mail.ERT);  // when the mail is deleted
     UpdateView();
     UpdateUnreadBoxes(unreadBoxes);
 }
@@ -123,7 +128,7 @@ void MailBoxUI::req_take_mailbox(int uid) {
 // Takes the items of all mails in the box. Input stays blocked until the last one has arrived.
 void MailBoxUI::StartRecevieAll() {
     _itemsToRequest.clear();
-    for (const MailBox& mail : sData) {
+    for (const MailMessage& mail : sData) {
         const bool isTaken = mail.IT != 0;  // 1 if the item was taken
         if (!isTaken) _itemsToRequest.push_back(mail.UID);
     }
@@ -144,21 +149,24 @@ void MailBoxUI::RequestNextItems() {
     }
 }
 
-// Handles the answer for one item. Once there are no further requests, the player sees a summary of all
-// items, or why none could be taken.
+// Handles the answer for one item, and requests further ones. After the last answer, the player sees what he
+// has received.
 void MailBoxUI::ans_take_mailbox(const ANS_TAKE_MAILBOX& answer) {
     const int resultCode = answer.RS;
     --_pendingRequests;
     if (resultCode == 0) ApplyTakenItem(answer);
     if (resultCode == QivSignalR::kNoAnswer)
         _itemsToRequest.clear();  // the others wouldn't get an answer either
-    RequestNextItems();
-    if (_pendingRequests > 0) return;
+    RequestNextItems();           // counts the new requests in _pendingRequests
+    if (_pendingRequests == 0) ShowReceivedItems(resultCode);
+}
 
+// Releases the input, and shows a summary of the received items, or why none could be taken.
+void MailBoxUI::ShowReceivedItems(int lastResultCode) {
     _waitForUiContentsShow.Release();  // input is free again
     const auto receivedItems = std::exchange(_receivedItems, {});
     if (receivedItems.empty()) {
-        EndWaiting(resultCode);
+        EndWaiting(lastResultCode);
     } else {
         EndWaiting(0);
         PopupManager::ShowReward(text_id::kNotice, FormatItemList(receivedItems));
@@ -178,59 +186,60 @@ std::string MailBoxUI::FormatItemList(const std::vector<ReceivedItem>& items) {
     return Format(UILabelEx::GetString(text), names, otherCount);
 }
 
-// Moves the item of a mail to the inventory. Items that are only counted, like money, have no UID: the server
-// sends their new total instead.
+// Marks the item of a mail as taken, and gives it to the player: an item goes to the inventory, and of a
+// currency the server sends the player's new total. An item that the player already owns permanently is paid
+// out in a currency.
 void MailBoxUI::ApplyTakenItem(const ANS_TAKE_MAILBOX& answer) {
     const auto& receivedItem = answer.II;
-    const auto mail = std::ranges::find(sData, answer.UID, &MailBox::UID);
+    const int currencyIndex = answer.GI, newTotal = answer.C;
+    const auto mail = std::ranges::find(sData, answer.UID, &MailMessage::UID);
     if (mail == sData.end()) return;
     mail->IT = 1;                            // the item was taken
     mail->ERT = ExpirationTime(answer.ERT);  // when the mail is deleted
-    const bool receivesCountedItem = receivedItem.UID == 0;
-    const bool promisesCountedItem = ItemManager::GetFixedItemIndexByItemID(mail->ID) >= 0;
-    // The server gives money in place of an item that the player already owns permanently.
-    const bool isDuplicate = receivesCountedItem && !promisesCountedItem;
-    if (isDuplicate) ReplaceDuplicateItem(*mail, answer);
+    const bool receivesCurrency = receivedItem.UID == 0;
+    const bool mailShowsCurrency = ItemManager::GetFixedItemIndexByItemID(mail->ID) >= 0;
+    const bool isItemPaidOut = receivesCurrency && !mailShowsCurrency;
+    if (isItemPaidOut) ShowCurrencyInMail(*mail, currencyIndex, newTotal);
     AddToReceivedItems(*mail, receivedItem.UID);
 
-    if (receivesCountedItem) {
-        const int countedItemIndex = answer.GI, newTotal = answer.C;
-        MyInfo::Instance().SetFixedItemByIdx(countedItemIndex, newTotal);
+    if (receivesCurrency) {
+        MyInfo::Instance().SetFixedItemByIdx(currencyIndex, newTotal);
         return;
     }
     ItemManager::ApplyReceivedItem(receivedItem);
     if (const auto lobby = LobbyScene::instance()) lobby->SetLobbyMainIndicator();
 }
 
-// The server gives money for an item that the player already owns permanently. Changes the mail so that it
-// shows the money.
-void MailBoxUI::ReplaceDuplicateItem(MailBox& mail, const ANS_TAKE_MAILBOX& answer) {
-    const int countedItemIndex = answer.GI, newTotal = answer.C;
-    mail.ID = ItemManager::GetFixedItemID(eFixedItem{countedItemIndex});
-    mail.C = newTotal - ItemManager::Instance().GetFixedItemCountByIdx(countedItemIndex);
-    mail.IEH = -1;  // permanent
+// Replaces the item in a mail by the currency that the player has got for it. The amount is what the player's
+// total has grown by.
+void MailBoxUI::ShowCurrencyInMail(MailMessage& mail, int currencyIndex, int newTotal) {
+    const int oldTotal = ItemManager::Instance().GetFixedItemCountByIdx(currencyIndex);
+    mail.ID = ItemManager::GetFixedItemID(eFixedItem{currencyIndex});
+    mail.C = newTotal - oldTotal;  // amount
+    mail.IEH = -1;                 // permanent
 }
 
-// Adds an item to the summary. Counted items come first, and equal items are added up. An item that only
-// extends the time of one in the summary isn't counted again.
-void MailBoxUI::AddToReceivedItems(const MailBox& mail, std::int64_t itemUid) {
+// Adds an item to the summary of what the player has received. Currencies come first, and equal items are
+// added up. If the player gets the same item for a limited time twice, the second one only extends the time
+// of the first, so the summary lists one.
+void MailBoxUI::AddToReceivedItems(const MailMessage& mail, std::int64_t itemUid) {
     const int itemId = mail.ID, count = mail.C, hours = mail.IEH;
+    const bool isCurrency = itemUid == 0;
     const auto known = std::ranges::find(_receivedItems, itemId, &ReceivedItem::id);
     if (known == _receivedItems.end()) {
-        const bool isCountedItem = itemUid == 0;
-        const auto position = isCountedItem ? _receivedItems.begin() : _receivedItems.end();
+        const auto position = isCurrency ? _receivedItems.begin() : _receivedItems.end();
         _receivedItems.insert(position, {itemId, count, itemUid});
         return;
     }
-    const bool isSameItem = known->uid != 0 && known->uid == itemUid;
     const bool isTemporary = hours > 0;
-    const bool extendsTime = isSameItem && isTemporary;
-    if (!extendsTime) known->count += count;
+    const bool extendsKnownItem = !isCurrency && known->uid == itemUid && isTemporary;
+    if (!extendsKnownItem) known->count += count;
 }
 
 // ---- deleting ----
 
-// Asks the server to delete a mail or note; 0 deletes all that it has listed of the current box.
+// Asks the server to delete a mail or note. 0 deletes everything in the current box that the server has sent
+// to this client.
 void MailBoxUI::req_delete_mailbox(int uid) {
     StartWaiting();
     REQ_DELETE_MAILBOX request;
@@ -246,8 +255,9 @@ void MailBoxUI::ans_delete_mailbox(const ANS_DELETE_MAILBOX& answer) {
     const int resultCode = answer.RS;
     const std::vector<int>& deletedMails = answer.DM;
     EndWaiting(resultCode);
-    std::erase_if(sData, [&](const MailBox& mail) { return std::ranges::count(deletedMails, mail.UID) > 0; });
-    _letterSystem->Show(MailBoxLetterUI::ReceiveLetter);
+    std::erase_if(sData,
+                  [&](const MailMessage& mail) { return std::ranges::count(deletedMails, mail.UID) > 0; });
+    _letterSystem->ReturnToList();
     // An empty list is requested again, because the server doesn't send all mails of a full box at once.
     const bool mayHaveMore = sData.empty() || _isOutdated;
     if (resultCode == 0 && mayHaveMore) return req_mailbox_list();

@@ -104,12 +104,13 @@ std::string FormatNothing(int, int) { return ""; }  // for a line that is only a
 struct RecordLine {
     int titleText;
     std::string (*format)(int, int);
-    std::size_t firstCounter = 0, secondCounter = 0;  // what `format` gets
+    // Indices of the counters that `format` turns into text, for example kills and deaths.
+    std::size_t firstCounter = 0, secondCounter = 0;
     int indentation = 0;
 };
 struct RecordGroup {
     int titleText;
-    std::vector<int> Profile::USER_PROFILE::* counters;
+    std::vector<int> Profile::USER_PROFILE::* counters;  // the member of the profile that has the counters
     std::vector<RecordLine> lines;
 };
 
@@ -160,6 +161,13 @@ const RecordGroup kRecordGroups[] = {
      }},
 };
 
+// Formats a line of the record, for example "Kills / deaths" with the value "12 / 4 (75%)".
+RecordInfo FormatLine(const RecordLine& line, const std::vector<int>& counters) {
+    const int first = CounterAt(counters, line.firstCounter);
+    const int second = CounterAt(counters, line.secondCounter);
+    return {Text(line.titleText), line.format(first, second), line.indentation};
+}
+
 }  // namespace
 
 Utils::Database<std::string, Profile::USER_PROFILE>& Profile::sData() {
@@ -192,15 +200,12 @@ void Profile::GetValues(int exp, int& level, int& currentExp, int& nextExp, floa
 
 // Formats the counters of a player's record as groups of titled lines, as the profile page shows them.
 std::vector<ProfileSubInfo> ProfileSubInfo::FromProfile(const Profile::USER_PROFILE& profile) {
-    std::vector<ProfileSubInfo> groups;
+    std::vector<ProfileSubInfo> shownGroups;
     for (const RecordGroup& group : kRecordGroups) {
         const std::vector<int>& counters = profile.*group.counters;  // userbaselog or userweaponlog
-        ProfileSubInfo& info = groups.emplace_back(ProfileSubInfo{Text(group.titleText), {}});
-        for (const RecordLine& line : group.lines) {
-            const int first = CounterAt(counters, line.firstCounter);
-            const int second = CounterAt(counters, line.secondCounter);
-            info._recordList.push_back({Text(line.titleText), line.format(first, second), line.indentation});
-        }
+        ProfileSubInfo& shownGroup = shownGroups.emplace_back(ProfileSubInfo{Text(group.titleText), {}});
+        for (const RecordLine& line : group.lines)
+            shownGroup._recordList.push_back(FormatLine(line, counters));
     }
-    return groups;
+    return shownGroups;
 }

@@ -36,7 +36,9 @@ namespace {
 constexpr int kRecordTab = 120;        // "Record"
 constexpr int kPvpRecordTitle = 121;   // "Matches against other players"
 constexpr int kHighestLevel = 110326;  // "The highest level"
-constexpr float kIndentation = 20;     // in units, for each step of RecordInfo::_interval
+constexpr float kIndentation = 20;     // in units of the layout, for each step of RecordInfo::_interval
+constexpr std::size_t kRecordTabIndex = 0;
+constexpr std::size_t kTotalExperience = 0;  // index in USER_PROFILE::userbaselog
 
 }  // namespace
 
@@ -51,20 +53,25 @@ void ProfileUI::Enter(ContentsInfo* contentsInfo, Handler<> showStartFunc) {
     UiContents::Enter(contentsInfo, std::move(showStartFunc));
 }
 
-// Shows the profile of another player (`_ukey`) at once, because it was fetched before the page was opened.
-// If `_ukey` is empty, requests the local player's own profile from the server first.
+// Shows the profile of another player at once, because it was fetched before the page was opened. The local
+// player's own profile is requested from the server first.
 bool ProfileUI::Show() {
     const bool isShown = UiContents::Show();
-    TabBtn[0]->SetText(kRecordTab);
-    if (!_ukey.empty()) {
-        ShowRecord(_ukey);
-        return isShown;
-    }
+    TabBtn[kRecordTabIndex]->SetText(kRecordTab);
+    const std::string& otherPlayerKey = _ukey;  // empty for the local player
+    if (otherPlayerKey.empty())
+        RequestOwnProfile();
+    else
+        ShowRecord(otherPlayerKey);
+    return isShown;
+}
+
+// Hides the record until the server has sent the local player's profile.
+void ProfileUI::RequestOwnProfile() {
     ProfileRecord->Owner().SetActive(false);
     QivSignalR::Manager::Request<ANS_USER_PROFILE>(QivSignalR::eHubType::lobby, REQ_USER_PROFILE(),
                                                    {this, &ProfileUI::OnProfile},
                                                    QivSignalR::Manager::kBlockInput);
-    return isShown;
 }
 
 // The server has sent the local player's profile: shows it.
@@ -79,7 +86,7 @@ void ProfileUI::OnProfile(const ANS_USER_PROFILE& answer) {
 }
 
 void ProfileUI::ShowRecord(const std::string& ukey) {
-    SetTabBtn(0);
+    SetTabBtn(kRecordTabIndex);
     ProfileRecord->Init(ukey);
 }
 
@@ -111,15 +118,19 @@ void ProfileUIRecord::Init(const std::string& ukey) {
     Owner().SetActive(true);
     const auto* profile = Profile::sData().Find(ukey);
     if (!profile) return;
-    NickName->text = profile->NN;
-    ClanName->text = profile->CN;
-    const int totalExperience = profile->userbaselog.empty() ? 0 : profile->userbaselog[0];
-    ShowLevel(totalExperience);
+    const std::string &nickname = profile->NN, &clanName = profile->CN;
+    const std::vector<int>& counters = profile->userbaselog;
+    NickName->text = nickname;
+    ClanName->text = clanName;
+    ShowLevel(counters.empty() ? 0 : counters[kTotalExperience]);
+    FillRecord(ProfileSubInfo::FromProfile(*profile));
+}
 
+// Shows the counters of the player's matches, in the views that OnCreated has made for them.
+void ProfileUIRecord::FillRecord(const std::vector<ProfileSubInfo>& groups) {
     const auto& recordView = element;
     recordView->TitleName->SetStringID(kPvpRecordTitle);
     recordView->SetOpen(true);
-    const auto groups = ProfileSubInfo::FromProfile(*profile);
     const auto views = Owner().FindAllInDescendants<ProfileRecordSub>();
     for (std::size_t i = 0; i < std::min(groups.size(), views.size()); ++i) views[i]->Set(groups[i]);
 }

@@ -48,7 +48,7 @@ public:
     void OnClickOpenSub() { SetOpen(!SubRoot->IsLocallyActive()); }
 };
 
-// A player's name, clan, level and record. The layout stacks the groups of the record in tables.
+// Shows a player's name, clan, level and record.
 class ProfileUIRecord : public engine::Component {
 public:
     engine::Ref<engine::Label> NickName, ClanName, Level, Experience;
@@ -62,6 +62,7 @@ public:
 private:
     void OnCreated() override;
     void ShowLevel(int totalExperience);
+    void FillRecord(const std::vector<ProfileSubInfo>& groups);
 };
 
 class ProfileUI : public UiContents {
@@ -75,6 +76,7 @@ public:
     void OnClickClose();
 
 private:
+    void RequestOwnProfile();
     void OnProfile(const QivServerCommon::LobbyProtocol::ANS_USER_PROFILE& answer);
     void ShowRecord(const std::string& ukey);
     void SetTabBtn(std::size_t num);  // highlights this tab

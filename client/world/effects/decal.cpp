@@ -5,7 +5,8 @@
 
 using namespace engine;
 
-// Follows a line to the first wall and, reflected there, to a second wall close by.
+// Finds the places where a hit can leave marks: on the first wall from `pos` in the direction `dir`, and, if
+// there is one close by, on the wall that the reflected line meets next.
 std::vector<EffectPosDir> Decal::GetArrEffectPosDir(const glm::vec3& pos, const glm::vec3& dir,
                                                     float distance) {
     constexpr float kReflectedDistance = 1;

@@ -24,8 +24,10 @@ using namespace engine;
 
 namespace {
 
+using EffectName = eEventName;
+
 constexpr const char* kBundle = "etc/effect/base_effects";
-constexpr int kBundlePriority = 256;  // the bundle is closed after use
+constexpr int kClosedAfterUse = 256;  // the loader closes bundles with this priority after use
 constexpr int kNoEffect = -1;
 constexpr double kNoEndTime = -1;
 
@@ -36,7 +38,7 @@ struct EffectData {
 // An object of a pool, which is unused, playing, or fading out.
 struct Effect {
     Ref<SceneObject> object;
-    int index = 0;                // identifies the current use of the object
+    int id = 0;                   // identifies the current use of the object
     double endTime = kNoEndTime;  // in real time; with kNoEndTime it plays until it is despawned
     bool isFadingOut = false;
 };
@@ -60,7 +62,7 @@ void StopParticles(const Ref<SceneObject>& object, Particles::StopMode mode) {
 
 // Restarts the particles, lights and decals of an effect. With a negative duration, it plays until it is
 // stopped.
-void PlayFromStart(SceneObject& object, eEventName name, float duration) {
+void PlayFromStart(SceneObject& object, EffectName name, float duration) {
     const bool isEndless = duration < 0;
     for (const auto& particles : object.FindAllInDescendants<Particles>()) {
         particles->loops = particles->loops || isEndless;
@@ -88,18 +90,18 @@ bool UpdateEffect(Effect& effect) {
 }  // namespace
 
 struct EffectManager::Pools {
-    std::map<eEventName, Pool> byName;
+    std::map<EffectName, Pool> byName;
     Ref<SceneObject> unusedRoot;  // parent of all unused objects
     int spawnCount = 0;
-    std::set<eEventName> reportedEffects;  // missing ones that were logged
+    std::set<EffectName> reportedEffects;  // missing ones that were logged
 
     void CreateFromTable();
     void CreatePool(const QivData::EffectDataTable::Info& row);
     void StopAll();
     void ReturnToPool(Pool& pool, Effect effect);
-    Pool* FindPool(eEventName name, bool isAttached);
+    Pool* FindPool(EffectName name, bool wantsAttached);
     Effect TakeUnused(Pool& pool);
-    int Start(eEventName name, bool isAttached, const Ref<SceneObject>& parent, const Pose& pose,
+    int Start(EffectName name, bool isAttached, const Ref<SceneObject>& parent, const Pose& pose,
               float duration);
 };
 
@@ -113,7 +115,7 @@ void EffectManager::SetEffectData(const std::string& json) { ProcessState::Get<E
 void EffectManager::SetUp() {
     if (!_pools->byName.empty()) return;
     const auto onLoaded = [this] { _pools->CreateFromTable(); };
-    Define::QivDataLoader()->LoadResourceBundle(kBundle, {this, onLoaded}, kBundlePriority);
+    Define::QivDataLoader()->LoadResourceBundle(kBundle, {this, onLoaded}, kClosedAfterUse);
 }
 
 // Creates the pools of all effects in the effect table, so that a match only has to reuse their objects.
@@ -132,12 +134,13 @@ void EffectManager::Pools::CreateFromTable() {
 }
 
 // Creates the objects of one row of the effect table before the match, so that an effect only has to be
-// switched on when it is needed. A "TargetEffect" is attached to an object and moves with it. Rows of unknown
-// types are skipped.
+// switched on when it is needed. An effect either is attached to an object and moves with it, or stays where
+// it starts. Rows of unknown types are skipped.
 void EffectManager::Pools::CreatePool(const QivData::EffectDataTable::Info& row) {
     const bool isAttached = row.effectType == "TargetEffect";
-    if (!isAttached && row.effectType != "NonTargetEffect") return;
-    const auto name = ParseEnum<eEventName>(row.eventName);
+    const bool hasFixedPosition = row.effectType == "NonTargetEffect";
+    if (!isAttached && !hasFixedPosition) return;
+    const auto name = ParseEnum<EffectName>(row.eventName);
     if (!name) return QivLog::LogError("eventName Parse Error : " + row.eventName);
     const auto asset = Define::QivDataLoader()->GetAsset<Template>(ToLower(row.prefabPath));
     const bool lacksTarget = isAttached && row.attachTarget.empty();
@@ -171,8 +174,8 @@ void EffectManager::ReleasePool() {
     *_pools = {};
 }
 
-// An effect that was destroyed together with the object to which it was attached isn't replaced, so that the
-// pool shrinks.
+// Makes the effect's object available again. If it was destroyed together with the object to which it was
+// attached, the pool gets no replacement.
 void EffectManager::Pools::ReturnToPool(Pool& pool, Effect effect) {
     if (!effect.object) return;
     StopParticles(effect.object, Particles::StopMode::StopAndClear);
@@ -185,19 +188,19 @@ void EffectManager::Pools::ReturnToPool(Pool& pool, Effect effect) {
 
 // The pool of an effect; null if the effect doesn't exist, or isn't of the kind that the caller wants:
 // attached to an object, or at a fixed position. Each missing effect is logged once.
-Pool* EffectManager::Pools::FindPool(eEventName name, bool isAttached) {
+Pool* EffectManager::Pools::FindPool(EffectName name, bool wantsAttached) {
     const auto found = byName.find(name);
     if (found != byName.end()) {
         Pool& pool = found->second;
-        const bool canBeAttached = !pool.attachTarget.empty();
-        if (canBeAttached == isAttached) return &pool;
+        const bool isAttached = !pool.attachTarget.empty();
+        if (isAttached == wantsAttached) return &pool;
     }
     // Until the effect table is loaded, every effect is missing, which is no error.
     const bool isSetUp = !byName.empty(), isReported = reportedEffects.contains(name);
     if (!isSetUp || isReported) return nullptr;
     reportedEffects.insert(name);
     QivLog::LogWarning("no effect " + std::to_string(static_cast<int>(name)) +
-                       (isAttached ? " to attach" : ""));
+                       (wantsAttached ? " to attach" : ""));
     return nullptr;
 }
 
@@ -217,8 +220,8 @@ Effect EffectManager::Pools::TakeUnused(Pool& pool) {
 }
 
 // Plays an effect. `pose` is relative to the object to which the effect is attached, or global without one.
-// Returns the index of the effect, or kNoEffect if it doesn't exist.
-int EffectManager::Pools::Start(eEventName name, bool isAttached, const Ref<SceneObject>& parent,
+// Returns the id of the started effect, or kNoEffect if there is no such effect.
+int EffectManager::Pools::Start(EffectName name, bool isAttached, const Ref<SceneObject>& parent,
                                 const Pose& pose, float duration) {
     Pool* const pool = FindPool(name, isAttached);
     if (!pool) return kNoEffect;
@@ -229,34 +232,38 @@ int EffectManager::Pools::Start(eEventName name, bool isAttached, const Ref<Scen
     }
     Effect effect = TakeUnused(*pool);
     if (!effect.object) return kNoEffect;
-    effect.index = ++spawnCount;
+    effect.id = ++spawnCount;
     effect.endTime = duration < 0 ? kNoEndTime : World::current->clock.realTime + duration;
     effect.object->SetParent(target);
     effect.object->SetLocal(pose);
     effect.object->SetActive(true);
     PlayFromStart(*effect.object, name, duration);
     pool->playing.push_back(effect);
-    return effect.index;
+    return effect.id;
 }
 
-// At the low effect level, effects end after a third of their time.
-int EffectManager::Spawn(eEventName eventName, const glm::vec3& pos, const glm::quat& rot, float duration,
+// Plays an effect at a position. At the low effect level it ends after a third of `duration`.
+int EffectManager::Spawn(EffectName effectName, const glm::vec3& pos, const glm::quat& rot, float duration,
                          const glm::vec3& scale) {
-    const eEffectLevel level = GameOption::EffectLevelOf(eventName);
+    constexpr bool kIsAttached = false;
+    const eEffectLevel level = GameOption::EffectLevelOf(effectName);
     if (level == eEffectLevel::Off) return kNoEffect;
     if (level == eEffectLevel::Low && duration > 0) duration /= 3;
-    return _pools->Start(eventName, false, nullptr, {pos, rot, scale}, duration);
+    return _pools->Start(effectName, kIsAttached, nullptr, {pos, rot, scale}, duration);
 }
-int EffectManager::Spawn(eEventName eventName, const Ref<SceneObject>& parent, float duration,
+
+// Plays an effect that moves with the parent.
+int EffectManager::Spawn(EffectName effectName, const Ref<SceneObject>& parent, float duration,
                          const glm::vec3& scale) {
-    if (!parent || GameOption::EffectLevelOf(eventName) == eEffectLevel::Off) return kNoEffect;
-    return _pools->Start(eventName, true, parent, {{0, 0, 0}, {1, 0, 0, 0}, scale}, duration);
+    constexpr bool kIsAttached = true;
+    if (!parent || GameOption::EffectLevelOf(effectName) == eEffectLevel::Off) return kNoEffect;
+    return _pools->Start(effectName, kIsAttached, parent, {{0, 0, 0}, {1, 0, 0, 0}, scale}, duration);
 }
 
 // Ends an effect. Unless that is immediate, the next Update lets it fade out.
-void EffectManager::Despawn(int spawnIndex, bool isImmediate) {
+void EffectManager::Despawn(int effectId, bool isImmediate) {
     for (auto& [name, pool] : _pools->byName) {
-        const auto found = std::ranges::find(pool.playing, spawnIndex, &Effect::index);
+        const auto found = std::ranges::find(pool.playing, effectId, &Effect::id);
         if (found == pool.playing.end()) continue;
         found->endTime = 0;  // long past
         if (!isImmediate) return;
@@ -266,7 +273,7 @@ void EffectManager::Despawn(int spawnIndex, bool isImmediate) {
     }
 }
 
-// Returns the objects of all effects that have ended to their pools.
+// Looks for effects that have ended, and gives their objects back to the pools.
 void EffectManager::Update() {
     for (auto& [name, pool] : _pools->byName)
         for (std::size_t i = 0; i < pool.playing.size();) {

@@ -67,12 +67,12 @@ public:
 
     // The first function plays an effect at a position, the second one attaches it to an object, for example
     // a weapon. `duration` is in seconds; if it is negative, the effect plays until Despawn is called.
-    // Returns the index for Despawn, or -1 if no effect was started.
-    int Spawn(eEventName eventName, const glm::vec3& pos, const glm::quat& rot, float duration,
+    // Returns the effect's id for Despawn, or -1 if no effect was started.
+    int Spawn(eEventName effectName, const glm::vec3& pos, const glm::quat& rot, float duration,
               const glm::vec3& scale = glm::vec3(1));
-    int Spawn(eEventName eventName, const engine::Ref<engine::SceneObject>& parent, float duration,
+    int Spawn(eEventName effectName, const engine::Ref<engine::SceneObject>& parent, float duration,
               const glm::vec3& scale = glm::vec3(1));
-    void Despawn(int spawnIndex, bool isImmediate);  // if not immediate, the effect's last particles fade out
+    void Despawn(int effectId, bool isImmediate);  // if not immediate, the effect's last particles fade out
 
 private:
     struct Pools;

@@ -62,24 +62,27 @@ float QivBreakableObject::GetDamage(int weaponClass) {
             return 10;
         case WEAPON_CLASS_SNIPER:
             return 50;
-        case WEAPON_CLASS_STRIKE:
+        case WEAPON_CLASS_STRIKE:  // melee weapons
             return 30;
         default:
             return 5;
     }
 }
 
-// Grenades throw the object away from their explosion, whose position is in `AttackDir`. Other weapons damage
-// it, or push it if it is unbreakable. Returns whether the object broke.
+// Grenades throw the object away from their explosion. Other weapons damage it, or push it if it is
+// unbreakable. Returns whether the object broke.
 bool QivBreakableObject::ApplyHit(const WEAPONINFO& info, const glm::vec3& AttackDir) {
-    constexpr float kExplosionRadius = 300;
-    if (info.nWeaponClass == WEAPON_CLASS_THROWN) {
-        if (_rigid) _rigid->AddExplosionForce(info.fAmmoDamage, AttackDir, kExplosionRadius);
+    const bool isGrenade = info.nWeaponClass == WEAPON_CLASS_THROWN;
+    const float force = info.fAmmoDamage;  // damage to players, which also is the strength of a push
+    if (isGrenade) {
+        constexpr float kExplosionRadius = 300;
+        const glm::vec3& explosionPosition = AttackDir;
+        if (_rigid) _rigid->AddExplosionForce(force, explosionPosition, kExplosionRadius);
         return false;
     }
     if (!isBreakable) {
-        const float pushForce = info.fAmmoDamage - Heavy;  // heavy objects are pushed less
-        AddForce(Normalised(AttackDir) * pushForce);
+        const float pushResistance = Heavy;
+        AddForce(Normalised(AttackDir) * (force - pushResistance));
         return false;
     }
     Health -= GetDamage(info.nWeaponClass);
@@ -125,7 +128,9 @@ void QivBreakableObject::ApplyExplosion(const WEAPONINFO& weapon, const glm::vec
         const Hit hit = CastRay(position, direction, distance, obstacles);
         const bool isBehindCover =
             BlocksBlast(hit) && hit.Object().FindInAncestors<QivBreakableObject>() != object;
-        if (!isBehindCover) object->GetHit(weapon, isGrenade ? position : direction);
+        if (isBehindCover) continue;
+        // GetHit() expects the position of a grenade's explosion, but the direction of any other attack.
+        object->GetHit(weapon, isGrenade ? position : direction);
     }
 }
 
@@ -139,7 +144,8 @@ void QivBreakableObject::RemoveForEveryone() {
         mode->SendBreakObject(static_cast<int>(self - breakables.begin()));
 }
 
-// Plays a random sound of the play list. The object's own sources fall silent with it, because it disappears.
+// Plays a random sound of the play list at the object's position. It isn't played by the object's own audio
+// source, because that disappears with the object.
 void QivBreakableObject::PlaySound() {
     if (PlayList.empty()) return;
     const int index = Random::Instance().NextInt(0, static_cast<int>(PlayList.size()));
@@ -168,16 +174,11 @@ Coroutine QivExplosionObject::BurnFuse() {
 
 // Blows the barrel up, on all clients. A barrel without a fire of its own shows the explosion of a grenade.
 void QivExplosionObject::Breake() {
-    constexpr double kFireSeconds = 1.5;
     constexpr float kExplosionSeconds = 1, kExplosionScale = 2;
     constexpr glm::quat kNoRotation{1, 0, 0, 0};
-    constexpr glm::vec3 kFireOffset{0, -2.5f, 0};
-    StopCoroutines();
+    StopCoroutines();  // the fuse doesn't burn any more
     if (FireParticle) {
-        FireParticle = Copy(FireParticle);
-        FireParticle->SetPosition(Owner().Global().position + kFireOffset);
-        FireParticle->SetActive(true);
-        CallLater(kFireSeconds, {this, [this] { FireParticle->SetActive(false); }});
+        ShowFire();
     } else {
         Define::EffectManager().Spawn(eEventName::GrenadeExplosion, Owner().Global().position, kNoRotation,
                                       kExplosionSeconds, glm::vec3(kExplosionScale));
@@ -186,24 +187,45 @@ void QivExplosionObject::Breake() {
     RemoveForEveryone();
 }
 
+// Shows a copy of the barrel's fire for a moment. The timer goes on although the barrel itself disappears.
+void QivExplosionObject::ShowFire() {
+    constexpr double kFireSeconds = 1.5;
+    constexpr glm::vec3 kFireOffset{0, -2.5f, 0};
+    FireParticle = Copy(FireParticle);
+    FireParticle->SetPosition(Owner().Global().position + kFireOffset);
+    FireParticle->SetActive(true);
+    CallLater(kFireSeconds, {this, [this] { FireParticle->SetActive(false); }});
+}
+
 void QivExplosionObject::PlaySound() {
     if (MyAudioSource && !PlayList.empty()) return QivBreakableObject::PlaySound();
     Define::SoundMgr().PlaySound("sound_exp_drum", Owner().Global().position);
 }
 
-// Finds the living players within the weapon's range whom no wall protects from the explosion.
+namespace {
+
+// Whether an explosion damages a character at this position. Solid cover protects him, and at the edge of the
+// weapon's range the damage is less than one point.
+bool IsHitByBlast(const WEAPONINFO& weapon, const glm::vec3& explosion, const glm::vec3& character) {
+    const glm::vec3 direction = character - explosion;
+    const float distance = glm::length(direction);
+    if (distance > weapon.fRange) return false;
+    const Hit hit = CastRay(explosion, direction + kAimOffset, distance, ExplosionObstacles());
+    return !BlocksBlast(hit) && DealsBlastDamage(weapon, distance);
+}
+
+}  // namespace
+
+// Finds the living players whom an explosion damages.
 std::vector<std::int16_t> QivExplosionObject::CheckBoom(const WEAPONINFO& weaponinfo, const glm::vec3& vPos) {
     std::vector<std::int16_t> victims;
+    const glm::vec3& explosion = vPos;
     const auto* mode = Define::QivClient()->GetGameMode();
     if (!mode) return victims;
-    for (const auto& [index, player] : mode->Get3rdPlayerDictionary()) {
-        if (player->IsDead || !player->isParticipate) continue;  // dead, or not spawned yet
-        const glm::vec3 direction = player->GetPos() - vPos;
-        const float distance = glm::length(direction);
-        if (distance > weaponinfo.fRange) continue;
-        const Hit hit = CastRay(vPos, direction + kAimOffset, distance, ExplosionObstacles());
-        if (!BlocksBlast(hit) && DealsBlastDamage(weaponinfo, distance))
-            victims.push_back(static_cast<std::int16_t>(index));
+    for (const auto& [characterIndex, player] : mode->Get3rdPlayerDictionary()) {
+        const bool isAlive = !player->IsDead && player->isParticipate;  // false before the first spawn, too
+        if (isAlive && IsHitByBlast(weaponinfo, explosion, player->GetPos()))
+            victims.push_back(static_cast<std::int16_t>(characterIndex));
     }
     return victims;
 }

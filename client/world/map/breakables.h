@@ -35,6 +35,7 @@ public:
     std::vector<engine::Ref<engine::AudioSource>> PlayList;
     HAS_FIELDS(QivBreakableObject)
 
+    // `AttackDir` is the direction of the attack. For grenades it is the position of the explosion instead.
     virtual void GetHit(const WEAPONINFO& info, const glm::vec3& AttackDir);
     virtual void Breake();
     static float GetDamage(int weaponClass);
@@ -55,8 +56,8 @@ protected:
 class QivExplosionObject : public QivBreakableObject {
 public:
     bool UseTimeer = false;      // a hit that doesn't break the object lights its fuse
-    float CountTime = 5;         // seconds from there until the explosion
-    float HPDownInOneCount = 2;  // health that the object loses in each of them
+    float CountTime = 5;         // seconds that the fuse burns before the explosion
+    float HPDownInOneCount = 2;  // health that the object loses in each second while the fuse burns
     engine::Ref<engine::SceneObject> FireParticle;
     HAS_FIELDS(QivExplosionObject)
 
@@ -69,12 +70,13 @@ public:
 
 private:
     void PlaySound() override;
+    void ShowFire();
     engine::Coroutine BurnFuse();
 
     bool isStartCount = false;  // the fuse burns
 };
 
-// Makes the object names of a map's breakable objects unique.
+// Gives each breakable object of a map a name of its own, by appending its index.
 class WorldBreakableObjecList : public engine::Component {
 public:
     std::vector<engine::Ref<QivBreakableObject>> BreakableObject;

@@ -47,40 +47,51 @@ void DropItemElement::Create(const DropItem& dropItem) {
     element->Init(dropItem);
 }
 
-// Shows the item's model, which comes from a pool: that of a weapon, or the one whose name _goKey holds. If
-// the model's assets aren't loaded yet, this is called again when they are.
+// Shows the item's model. If the model's assets aren't loaded yet, this is called again when they are.
 void DropItemElement::CreateModel() {
     if (_object) return;
-    auto& models = Define::QivGVModelFactory();
-    const WEAPONINFO* weapon = WeaponButeManager::GetWeaponInfo(_dropItem->ID);
-    if (!_goKey.empty())
-        _object = models.GetModel(_goKey);
-    else if (weapon)
-        _object = models.GetWeaponObject(*weapon);
+    _object = TakeModelFromPool();
     if (!_object) return;
-    _object->Owner().SetParent(&Owner());
-    _object->Owner().SetLocal({});
-    _object->Owner().SetActive(true);
+    SceneObject& model = _object->Owner();
+    model.SetParent(&Owner());
+    model.SetLocal({});
+    model.SetActive(true);
     _object->Show();
+}
+
+// Returns null if the model's assets aren't loaded.
+Ref<QivModelObject> DropItemElement::TakeModelFromPool() const {
+    auto& models = Define::QivGVModelFactory();
+    const std::string& consumableModel = _goKey;  // empty for weapons
+    if (!consumableModel.empty()) return models.GetModel(consumableModel);
+    const WEAPONINFO* weapon = WeaponButeManager::GetWeaponInfo(_dropItem->ID);
+    return weapon ? models.GetWeaponObject(*weapon) : nullptr;
 }
 
 // Throws the item from where it was dropped. Players can pick it up once it has come to rest.
 void DropItemElement::Init(const DropItem& dropItem) {
-    constexpr float kThrowForce = 20, kDownwardForce = 5;
-    constexpr float kRadius = 0.1f;  // while the item falls
     const glm::vec3 startPosition(dropItem.pos.vP), throwVelocity(dropItem.pos.vVel);
+    const glm::quat& rotation = dropItem.pos.rot;
     _dropItem = std::make_unique<DropItem>(dropItem);
-    SceneObject& object = Owner();
-    object.layer = Layer("DropWeapon");
-    object.SetPosition(startPosition);
-    object.SetRotation(FromEuler({0, ToEuler(dropItem.pos.rot).y, 0}));
+    Owner().layer = Layer("DropWeapon");
+    Owner().SetPosition(startPosition);
+    Owner().SetRotation(FromEuler({0, ToEuler(rotation).y, 0}));
     CreateModel();
-    if (!_object)
+    const bool isModelLoaded = bool(_object);
+    if (!isModelLoaded)
         Define::QivGVModelFactory().DownloadWeaponAssets(dropItem.ID, {this, &DropItemElement::CreateModel});
-    const auto collider = object.Add<SphereCollider>();
+    StartFalling(throwVelocity);
+}
+
+// Lets physics move the item. Its collider is as small as a weapon until OfferUntilExpired() turns it into
+// the area from which players can pick the item up.
+void DropItemElement::StartFalling(const glm::vec3& throwVelocity) {
+    constexpr float kThrowForce = 20, kDownwardForce = 5;
+    constexpr float kRadius = 0.1f;
+    const auto collider = Owner().Add<SphereCollider>();
     collider->radius = kRadius;
     _collider = collider;
-    const auto body = object.Add<RigidBody>();
+    const auto body = Owner().Add<RigidBody>();
     body->isInterpolated = body->hasContinuousCollision = body->isRotationLocked = true;
     body->AddForce(throwVelocity * kThrowForce + glm::vec3(0, -kDownwardForce, 0));
 }
@@ -90,12 +101,12 @@ void DropItemElement::OnCollisionEnter(Collider&) {
     const auto fallingBody = Owner().Get<RigidBody>();
     if (!fallingBody) return;
     coDestory.Stop();
-    coDestory = RunCoroutine(EnablePickup());
+    coDestory = RunCoroutine(OfferUntilExpired());
 }
 
 // Turns the item that has come to rest into a trigger for players nearby, and removes the item when its time
 // is over.
-Coroutine DropItemElement::EnablePickup() {
+Coroutine DropItemElement::OfferUntilExpired() {
     constexpr double kRestSeconds = 1;
     constexpr float kPickupRadius = 3;
     co_await Seconds(kRestSeconds);
@@ -113,32 +124,36 @@ Coroutine DropItemElement::EnablePickup() {
 
 int DropItemElement::ItemID() const { return _dropItem->ID; }
 
-// The player has come to the item. `onInteractSuccess` requests it from the server: at once for a consumable.
-// For a weapon, the screen asks the player first, because it replaces his own.
-void DropItemElement::OnInteraction(OnPick onInteractSuccess) {
-    const bool isConsumable = GameData::FindConsumable(_dropItem->ID);
+// The player has come to the item. A consumable is requested from the server at once. For a weapon, the
+// screen asks the player first, because it replaces his own; if he accepts, it calls OnClickChangeWeapon().
+void DropItemElement::OnInteraction(OnPick requestItem) {
+    const int itemID = _dropItem->ID, numberInMatch = _dropItem->GUID;
+    const bool isConsumable = GameData::FindConsumable(itemID);
     if (isConsumable) {
-        onInteractSuccess(_dropItem->ID, _dropItem->GUID);
+        requestItem(itemID, numberInMatch);
         return;
     }
-    _onClickChangeWeapon = std::move(onInteractSuccess);
-    MatchEvents::Instance().pickupOffered([self = Ref(this)] { return self && self->OnClickChangeWeapon(); },
-                                          _dropItem->ID);
+    _onClickChangeWeapon = std::move(requestItem);  // kept until the player accepts
+    const auto onAccepted = [self = Ref(this)] { return self && self->OnClickChangeWeapon(); };
+    MatchEvents::Instance().pickupOffered(onAccepted, itemID);
 }
 
-// The player has accepted the offered weapon: requests it from the server. Returns whether the request was
-// sent. After that the item isn't offered again, unless the server refuses it.
-bool DropItemElement::OnClickChangeWeapon() {
+bool DropItemElement::OnClickChangeWeapon() { return RequestOfferedItem(); }
+
+// Requests the weapon that the player has accepted from the server. Returns whether the request was sent.
+// After that the item isn't offered again, unless the server refuses it.
+bool DropItemElement::RequestOfferedItem() {
     if (!_onClickChangeWeapon) {
         QivLog::LogError(
             " *** [ DropItemElement.OnClickChangeWeapon ] _onClickChangeWeapon callback Is null");
         return false;
     }
-    // The weapon that the player drops in exchange can end this offer during the call, so a copy is called.
+    // During the call the player drops his old weapon, which may reset _onClickChangeWeapon. Therefore a copy
+    // of the function is called.
     const OnPick requestItem = _onClickChangeWeapon;
     const int itemID = _dropItem->ID, numberInMatch = _dropItem->GUID;
     const bool isRequested = requestItem(itemID, numberInMatch);
-    if (isRequested) _collider->SetEnabled(false);
+    if (isRequested) _collider->SetEnabled(false);  // the item doesn't notice players any more
     return isRequested;
 }
 

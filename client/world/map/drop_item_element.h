@@ -22,9 +22,9 @@ public:
 
     ~DropItemElement() override;
 
-    void OnInteraction(OnPick onInteractSuccess);  // the local player has come near: offers the item
-    bool OnClickChangeWeapon();                    // the local player accepts the offer
-    void OnExitBound();                            // the local player has gone away: withdraws the offer
+    void OnInteraction(OnPick requestItem);  // the local player has come near: offers the item
+    bool OnClickChangeWeapon();              // the local player accepts the offer
+    void OnExitBound();                      // the local player has gone away: withdraws the offer
     int ItemID() const;
 
     static void Create(const QivServerCommon::GameProtocol::DropItem& dropItem);
@@ -35,14 +35,17 @@ public:
 private:
     void Init(const QivServerCommon::GameProtocol::DropItem& dropItem);
     void CreateModel();  // does nothing while the model's assets aren't loaded
+    engine::Ref<QivModelObject> TakeModelFromPool() const;
+    void StartFalling(const glm::vec3& throwVelocity);
+    bool RequestOfferedItem();
     void OnCollisionEnter(engine::Collider& other) override;
     void OnDestroyed() override;
-    engine::Coroutine EnablePickup();
+    engine::Coroutine OfferUntilExpired();
     void End();
 
     std::unique_ptr<QivServerCommon::GameProtocol::DropItem> _dropItem;
-    engine::Ref<QivModelObject> _object;
-    std::string _goKey;  // the name of the model's pool; empty for weapons
-    engine::CoroutineHandle coDestory;
-    OnPick _onClickChangeWeapon;  // null while the item isn't offered
+    engine::Ref<QivModelObject> _object;  // the item's model
+    std::string _goKey;                   // the name of the model's pool; empty for weapons
+    engine::CoroutineHandle coDestory;    // offers the item, and removes it when its time is over
+    OnPick _onClickChangeWeapon;          // requests the offered item; null while the item isn't offered
 };

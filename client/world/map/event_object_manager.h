@@ -1,4 +1,4 @@
-// Objects of a map that only some players see, such as a partner's advertisements for its subscribers.
+// Objects of a map that only some players see, such as advertisements for the customers of a phone company.
 #pragma once
 
 #include "engine/scene/scene_object.h"
@@ -9,7 +9,7 @@ class EventObjectManager {
 public:
     enum class eEventType : int {
         none,
-        ktUser  // for players who use a SIM card of the partner
+        ktUser  // for players who use a SIM card of that phone company
     };
 
     static void AddEventObject(eEventType eventType, EventObject& object);

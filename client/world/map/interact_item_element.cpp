@@ -55,19 +55,27 @@ InteractItemElement::~InteractItemElement() = default;
 
 // ---- placing the boxes ----
 
-// Places a closed box, whose content players can buy once Activate has filled it. A raid has several stages,
-// and the boxes of each are numbered by `spawnIndex`. A box that already stands there, because the match
-// starts again, is only closed.
+// A raid has several stages, and the boxes of each are numbered by `spawnIndex`.
+Ref<InteractItemElement> InteractItemElement::FindBox(int stageID, int spawnIndex) {
+    const auto found = std::ranges::find_if(AllBoxes(), [&](const auto& box) {
+        return box->_stageID == stageID && box->_spawnIndex == spawnIndex;
+    });
+    return found == AllBoxes().end() ? nullptr : *found;
+}
+
+// Places a closed box, whose content players can buy once Activate has filled it. A box that already stands
+// there, because the match starts again, is only closed.
 void InteractItemElement::Create(int stageID, int spawnIndex, const glm::vec3& pos, const glm::quat& rot,
                                  const std::string& modelName) {
     constexpr float kAreaScale = 1.8f;
-    for (const auto& box : AllBoxes())
-        if (box->_stageID == stageID && box->_spawnIndex == spawnIndex) return box->DeactivateInteraction();
+    if (const auto existingBox = FindBox(stageID, spawnIndex)) return existingBox->DeactivateInteraction();
     const auto model = Define::QivGVModelFactory().GetModel(modelName);
     if (!model) return QivLog::LogError("no model for boxes: " + modelName);
     const auto area = FindOrAddArea(model->Owner());
     area->Owner().SetLocalScale(glm::vec3(kAreaScale));
-    auto box = area->Owner().Get<InteractItemElement>();  // models from the pool can have one already
+    // A model from the pool can still have the component of an earlier box, which RemoveAll() has taken out
+    // of the list.
+    auto box = area->Owner().Get<InteractItemElement>();
     if (!box) box = area->Owner().Add<InteractItemElement>();
     box->_stageID = stageID;
     box->_spawnIndex = spawnIndex;
@@ -78,23 +86,26 @@ void InteractItemElement::Create(int stageID, int spawnIndex, const glm::vec3& p
 
 // Puts the box's model in its place, and prepares the area that notices players. The box can't be opened yet.
 void InteractItemElement::Init(const Ref<QivModelObject>& model, const glm::vec3& pos, const glm::quat& rot) {
-    constexpr float kDefaultRadius = 3;
-    _targetModel = model;
+    _targetModel = model;  // the box's model
     SceneObject& modelObject = model->Owner();
     modelObject.name = Format("randomBox_{0} {1}", _stageID, _spawnIndex);
     modelObject.SetPosition(pos);
     modelObject.SetRotation(rot);
-    if (!_collider) {
-        const auto sphere = Owner().Add<SphereCollider>();
-        sphere->radius = kDefaultRadius;
-        _collider = sphere;
-    }
+    if (!_collider) AddCollider();
     Owner().layer = World::current->layers.IndexOf("Character_Trigger");
     SetInteractable(false);
 }
 
-// Whether the box reacts to players who come near. The area component, if there is one, outlines the box for
-// them.
+// Adds the area in which the box notices players, for models without a collider of their own.
+void InteractItemElement::AddCollider() {
+    constexpr float kDefaultRadius = 3;
+    const auto sphere = Owner().Add<SphereCollider>();
+    sphere->radius = kDefaultRadius;
+    _collider = sphere;
+}
+
+// Sets whether the box reacts to players who come near. If it has an AreaPosName, that area outlines the box
+// while the local player stands in it.
 void InteractItemElement::SetInteractable(bool isInteractable) {
     _collider->isTrigger = true;
     _collider->SetEnabled(isInteractable);
@@ -109,20 +120,21 @@ void InteractItemElement::PlayAnimation(const std::string& key) const {
 
 // ---- content ----
 
-// Fills a box, which glows from then on, so that players find it. `getCost` is the price of its content.
-// Returns false if there is no such box.
-bool InteractItemElement::Activate(int stageID, int spawnIndex, const DropItem& dropItem, int getCost) {
-    const auto found = std::ranges::find_if(AllBoxes(), [&](const auto& box) {
-        return box->_stageID == stageID && box->_spawnIndex == spawnIndex;
-    });
-    if (found == AllBoxes().end()) return false;
-    InteractItemElement& box = **found;
-    box._dropItem = std::make_unique<DropItem>(dropItem);
-    box._getCost = getCost;
-    box.SetInteractable(true);
-    if (box._indicatorKey == kNoEffect)
-        box._indicatorKey = SpawnEffectAt(eEventName::RandomboxIndicator, box._targetModel);
+// Fills a box. Returns false if there is no such box.
+bool InteractItemElement::Activate(int stageID, int spawnIndex, const DropItem& dropItem, int price) {
+    const auto box = FindBox(stageID, spawnIndex);
+    if (!box) return false;
+    box->Fill(dropItem, price);
     return true;
+}
+
+// Puts an item into the box, which glows from then on, so that players find it.
+void InteractItemElement::Fill(const DropItem& content, int price) {
+    _dropItem = std::make_unique<DropItem>(content);
+    _getCost = price;
+    SetInteractable(true);
+    const bool glows = _indicatorKey != kNoEffect;
+    if (!glows) _indicatorKey = SpawnEffectAt(eEventName::RandomboxIndicator, _targetModel);
 }
 
 // Empties and closes the box that contains this item. Returns false if no box does.
@@ -135,13 +147,13 @@ bool InteractItemElement::Deactivate(int guid) {
 }
 
 void InteractItemElement::AllowPickupAgain(int guid) {
-    const auto boxes = AllBoxes();  // a copy, because those who are notified can change the list
+    const auto boxes = AllBoxes();  // a copy, because Retrigger() calls listeners, which can change the list
     for (const auto& box : boxes)
         if (box && box->_dropItem && box->_dropItem->GUID == guid) box->Retrigger();
 }
 
 void InteractItemElement::DeactivateStageItem(int stageID) {
-    const auto boxes = AllBoxes();  // a copy, because those who are notified can change the list
+    const auto boxes = AllBoxes();  // a copy, because listeners of a closed box can change the list
     for (const auto& box : boxes)
         if (box && box->_stageID == stageID) box->DeactivateInteraction();
 }
@@ -182,14 +194,16 @@ void InteractItemElement::DeactivateInteraction() {
 
 // Opens the box for a player who can pay for its content, and offers him the content. `playerCost` is the
 // number of points that he has in this raid, not the price.
-bool InteractItemElement::OnInteraction(OnPick onInteractSuccess, int playerCost) {
-    if (!_dropItem || playerCost < _getCost) return false;
+bool InteractItemElement::OnInteraction(OnPick requestContent, int playerCost) {
+    const int price = _getCost;
+    if (!_dropItem || playerCost < price) return false;
     OpenLid();
-    const bool isEmpty = _dropItem->ID == 0;
+    const int itemID = _dropItem->ID;
+    const bool isEmpty = itemID == 0;
     if (isEmpty) return true;
-    _onClickChangeWeapon = std::move(onInteractSuccess);
-    MatchEvents::Instance().pickupOffered([self = Ref(this)] { return self && self->OnClickChangeWeapon(); },
-                                          _dropItem->ID);
+    _onClickChangeWeapon = std::move(requestContent);  // kept until the player accepts
+    const auto onAccepted = [self = Ref(this)] { return self && self->OnClickChangeWeapon(); };
+    MatchEvents::Instance().pickupOffered(onAccepted, itemID);
     return true;
 }
 
@@ -210,9 +224,11 @@ void InteractItemElement::OpenBoxesNear(const glm::vec3& teammate) {
     }
 }
 
-// The player has accepted the offered content: requests it from the server. Returns whether the request was
-// sent. After that the content isn't offered again, unless the server refuses it.
-bool InteractItemElement::OnClickChangeWeapon() {
+bool InteractItemElement::OnClickChangeWeapon() { return RequestOfferedContent(); }
+
+// Requests the content that the player has accepted from the server. Returns whether the request was sent.
+// After that the content isn't offered again, unless the server refuses it.
+bool InteractItemElement::RequestOfferedContent() {
     if (!_onClickChangeWeapon || !_dropItem) {
         QivLog::LogError(
             " *** [ InteractItemElement.OnClickChangeWeapon ] _onClickChangeWeapon callback Is null");

@@ -28,18 +28,18 @@ public:
     using DropItem = QivServerCommon::GameProtocol::DropItem;
     // Requests the content from the server. Returns whether the request was sent; if so, the content can't be
     // requested again until AllowPickupAgain is called.
-    using OnPick = std::function<bool(int itemID, int itemGuid, int getCost)>;
+    using OnPick = std::function<bool(int itemID, int itemGuid, int price)>;
 
     ~InteractItemElement() override;
 
     // The local player has come near: opens the box and offers its content. False if the player can't pay.
-    bool OnInteraction(OnPick onInteractSuccess, int playerCost);
+    bool OnInteraction(OnPick requestContent, int playerCost);
     bool OnClickChangeWeapon();  // the local player accepts the offer
     void OnExitBound();          // the local player has gone away: withdraws the offer
 
     static void Create(int stageID, int spawnIndex, const glm::vec3& pos, const glm::quat& rot,
                        const std::string& modelName);
-    static bool Activate(int stageID, int spawnIndex, const DropItem& dropItem, int getCost);
+    static bool Activate(int stageID, int spawnIndex, const DropItem& dropItem, int price);
     static bool Deactivate(int guid);
     static void AllowPickupAgain(int guid);  // after a request that the server has refused
     static void DeactivateStageItem(int stageID);
@@ -49,7 +49,11 @@ public:
     static void OpenBoxesNear(const glm::vec3& teammate);
 
 private:
+    static engine::Ref<InteractItemElement> FindBox(int stageID, int spawnIndex);  // null if there is none
     void Init(const engine::Ref<QivModelObject>& model, const glm::vec3& pos, const glm::quat& rot);
+    void Fill(const DropItem& content, int price);
+    void AddCollider();
+    bool RequestOfferedContent();
     void SetInteractable(bool isInteractable);
     void DeactivateInteraction();
     void OpenLid();
@@ -65,5 +69,5 @@ private:
     int _indicatorKey = kNoEffect;    // the glow of a box that contains something
     int _spawnEffectKey = kNoEffect;  // the effect of opening the box
     engine::Ref<QivModelObject> _targetModel;
-    OnPick _onClickChangeWeapon;  // null while the content isn't offered
+    OnPick _onClickChangeWeapon;  // requests the offered content; null while the content isn't offered
 };

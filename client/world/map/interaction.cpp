@@ -38,7 +38,8 @@ struct InteractionState {
 }  // namespace
 
 // Lets the player use an object, like a button, and tells him how: `prompt` is the number of a text, or -1
-// for none. Nothing happens if that is already offered, because this is called in each frame.
+// for none. Nothing happens if that is already offered, because this is called in each frame. A player who
+// has died next to the object can't use it any more.
 void Interaction::Offer(const Component& object, int prompt) {
     const auto client = Define::QivClient();
     const GamePlayer* player = client ? client->GetGamePlayer() : nullptr;
@@ -50,7 +51,8 @@ void Interaction::Offer(const Component& object, int prompt) {
     if (prompt < 0) return;
     const std::string control =
         Controls::Instance().usesTouch ? UILabelEx::GetString(kUseButtonName) : KeyName('e');
-    MatchEvents::Instance().promptShown(Format(UILabelEx::GetString(prompt), control), 0);
+    constexpr float kUntilHidden = 0;  // seconds
+    MatchEvents::Instance().promptShown(Format(UILabelEx::GetString(prompt), control), kUntilHidden);
 }
 
 // The prompt disappears with the last object that can be used.
@@ -68,8 +70,8 @@ bool Interaction::IsAvailable() {
 
 void Interaction::RequestUse() { InteractionState::Instance().useFrame = World::current->clock.frameNumber; }
 
-// A press counts in its own frame and in the next one, for objects that are updated before the player's
-// input.
+// A press also counts in the next frame: objects that are updated earlier in the frame than the player's
+// input would miss it otherwise.
 bool Interaction::ConsumeUse() {
     const long useFrame = std::exchange(InteractionState::Instance().useFrame, kNever);
     return useFrame != kNever && World::current->clock.frameNumber - useFrame <= 1;

@@ -12,10 +12,12 @@ public:
     static void Withdraw(const engine::Component& object);
     static bool IsAvailable();  // whether the player can use anything
     static void RequestUse();   // the player has pressed the key or the touch button
-    static bool ConsumeUse();   // whether the player has just done so; true only once for each press
+    // Whether the player has just pressed the key or the touch button. True only once for each press.
+    static bool ConsumeUse();
 };
 
-// The touch button in the controls of a match.
+// The button on touch screens with which the player uses an object of the map. It is shown only while there
+// is one that he can use.
 class UseButton : public engine::Component {
 public:
     engine::Ref<engine::SceneObject> button;

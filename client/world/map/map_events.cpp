@@ -101,10 +101,21 @@ bool QivButtonTrigger::IsLookedAt() const {
     return hit && &hit.Object() == SeeObject.Get();
 }
 
+// Returns whether the player has just pressed the key or the touch button. A key that he holds down counts
+// once.
+bool QivButtonTrigger::ConsumePress() {
+    bool& isHeldDown = isDoAction;
+    if (Controls::Instance().WasReleased('e')) isHeldDown = false;
+    if (!Interaction::ConsumeUse()) return false;
+    const bool wasHeldDown = isHeldDown;
+    isHeldDown = true;
+    return !wasHeldDown;
+}
+
 // Runs while the local player stands next to the button, and lets him press it while he looks at it. After a
-// press he has to leave and come back before he can press it again. Buttons without isImmediateEvent show
-// their prompt, but do nothing.
-Coroutine QivButtonTrigger::Check() {
+// press he has to leave and come back before he can press it again. Buttons without isImmediateEvent would
+// have to be held down for a while. That isn't implemented, so they only show their prompt.
+Coroutine QivButtonTrigger::OfferWhileNear() {
     for (; isOnTrigger; co_await NextFrame()) {
         const bool canBeUsed = IsLookedAt() && (!Event || Event->IsPossible());
         if (!canBeUsed) {
@@ -112,12 +123,8 @@ Coroutine QivButtonTrigger::Check() {
             continue;
         }
         Interaction::Offer(*this, Message);
-        bool& isHeldDown = isDoAction;
-        if (Controls::Instance().WasReleased('e')) isHeldDown = false;
-        if (!Interaction::ConsumeUse()) continue;
-        const bool wasPressed = isHeldDown;
-        isHeldDown = true;
-        if (wasPressed || !isImmediateEvent) continue;
+        const bool isPressed = ConsumePress();
+        if (!isPressed || !isImmediateEvent) continue;
         DoAction();
         break;
     }

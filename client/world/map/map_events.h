@@ -15,7 +15,7 @@ class Sound;
 class QivTriggeredEvent : public engine::Component {
 public:
     int ObjectNumber = 0;
-    int state = 0;  // 0 at the start of a match; the others depend on the event
+    int state = 0;  // 0 at the start of a match; what other values mean depends on the event
     bool CanUseOnlyOne = false;
     HAS_FIELDS(QivTriggeredEvent)
 
@@ -80,7 +80,9 @@ private:
     void OnTriggerEnter(engine::Collider& other) override;
     void OnTriggerExit(engine::Collider& other) override;
     bool IsLookedAt() const;
-    engine::Coroutine Check();
+    engine::Coroutine Check() { return OfferWhileNear(); }
+    engine::Coroutine OfferWhileNear();
+    bool ConsumePress();
 
     bool isDoAction = false;   // the player holds the key down
     bool isOnTrigger = false;  // the local player stands in the trigger

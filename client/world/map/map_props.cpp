@@ -117,7 +117,7 @@ void Gate::OnTriggerStay(Collider& other) {
 }
 
 // Rotates the turnstile from one of its three arms to the next, and closes it after some seconds, when nobody
-// stands in it.
+// stands in it. The gate's trigger notices visitors all the time; only the arms' colliders are switched off.
 Coroutine Gate::Open() {
     constexpr float kAngle = 120, kSpeed = 300;  // degrees, and degrees per second
     constexpr float kOpenSeconds = 3;            // at least, rotation included
@@ -130,7 +130,8 @@ Coroutine Gate::Open() {
         rotated += angle;
         RotateArms(angle);
     }
-    // The arms look the same after this, but the collider, which only one of them has, is back in its place.
+    // Turns the arms back by a third of a circle. They look the same then, but the collider, which only one
+    // of them has, is in its old place again.
     RotateArms(-kAngle);
     co_await Seconds(kOpenSeconds - kAngle / kSpeed);
     while (World::current->clock.gameTime - _lastVisitTime < kSecondsAfterLastVisitor) co_await NextFrame();
@@ -194,7 +195,7 @@ void VendingMachine::Use() {
 
 // ---- trains ----
 
-// Makes everyone who gets on a child of the train, so that the train moves them along.
+// Attaches everyone who gets on to the train's object as a child, so that the train moves them along.
 void Train_PA::OnTriggerEnter(Collider& other) {
     constexpr float kQuietVolume = 0.1f;
     const bool isPartOfMap = other.isStatic;

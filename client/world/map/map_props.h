@@ -19,7 +19,9 @@ public:
 class ServiceDoor : public engine::Component {
 public:
     float doorOpenAngle = 90, doorClosedAngle = 0;  // degrees
-    float speed = 10;                               // fraction of the remaining angle per second
+    // How fast the door turns. It gets slower towards the end: in each frame it turns by the remaining angle,
+    // times `speed`, times the frame's seconds.
+    float speed = 10;
     std::shared_ptr<engine::Sound> openSound, closeSound;
     HAS_FIELDS(ServiceDoor)
 

@@ -1,6 +1,7 @@
 #include "client/world/map/mesh_combiner.h"
 
-#include <map>
+#include <algorithm>
+#include <vector>
 
 #include "engine/scene/class_info.h"
 #include "engine/scene/scene_object.h"
@@ -11,6 +12,12 @@ FIELDS(MeshCombiner, void, meshRenderer)
 REGISTER_COMPONENT(MeshCombiner)
 
 namespace {
+
+// All meshes with the same material, merged into one.
+struct MergedMesh {
+    std::shared_ptr<Material> material;
+    std::shared_ptr<Mesh> mesh;
+};
 
 // Adds a mesh to a merged one. `pose` is relative to the merged mesh.
 void AppendMesh(Mesh& merged, const Mesh& mesh, const Pose& pose) {
@@ -29,6 +36,28 @@ void AppendMesh(Mesh& merged, const Mesh& mesh, const Pose& pose) {
             merged.triangles.push_back(firstVertex + mesh.triangles[index]);
 }
 
+// Returns the merged mesh of a material, which is created when it is needed for the first time.
+Mesh& FindOrAddMesh(std::vector<MergedMesh>& mergedMeshes, const std::shared_ptr<Material>& material) {
+    const auto known = std::ranges::find(mergedMeshes, material, &MergedMesh::material);
+    if (known != mergedMeshes.end()) return *known->mesh;
+    return *mergedMeshes.emplace_back(MergedMesh{material, std::make_shared<Mesh>()}).mesh;
+}
+
+// Merges the visible meshes below `root` into one for each material, and switches their own renderers off.
+// Merged meshes cast shadows, so meshes that cast none are left out and keep their renderers.
+std::vector<MergedMesh> MergeMeshesBelow(SceneObject& root, const Ref<MeshRenderer>& excluded) {
+    std::vector<MergedMesh> mergedMeshes;
+    for (const auto& renderer : root.FindAllInDescendants<MeshRenderer>(ObjectFilter::Active)) {
+        const bool isVisible = renderer->mesh && !renderer->materials.empty() && renderer->IsEnabled();
+        const bool castsShadow = renderer->shadows == Renderer::Shadows::On;
+        if (renderer == excluded || !isVisible || !castsShadow) continue;
+        Mesh& merged = FindOrAddMesh(mergedMeshes, renderer->materials.front());
+        AppendMesh(merged, *renderer->mesh, root.Global().ToLocal(renderer->Owner().Global()));
+        renderer->SetEnabled(false);
+    }
+    return mergedMeshes;
+}
+
 }  // namespace
 
 void MeshCombiner::OnCreated() {
@@ -36,29 +65,15 @@ void MeshCombiner::OnCreated() {
     if (meshRenderer && !meshRenderer->mesh) CombineMeshes();
 }
 
-// Merges the visible meshes below this object into one for each material, so that they need fewer draw calls,
-// and switches their own renderers off. Merged meshes cast shadows, so those that don't are left out.
+// Merges the visible meshes below this object into one for each material, so that they need fewer draw calls.
 // `meshRenderer` draws the mesh of the first material. Each other material gets a new object with a renderer.
 void MeshCombiner::CombineMeshes() {
     if (!meshRenderer) return;
-    std::map<std::shared_ptr<Material>, std::shared_ptr<Mesh>> mergedMeshes;
-    std::vector<std::shared_ptr<Material>> materials;  // in the order in which they were found
-    for (const auto& renderer : Owner().FindAllInDescendants<MeshRenderer>(ObjectFilter::Active)) {
-        const bool isVisible = renderer->mesh && !renderer->materials.empty() && renderer->IsEnabled();
-        if (renderer == meshRenderer || !isVisible || renderer->shadows != Renderer::Shadows::On) continue;
-        const auto& material = renderer->materials.front();
-        auto& merged = mergedMeshes[material];
-        if (!merged) {
-            merged = std::make_shared<Mesh>();
-            materials.push_back(material);
-        }
-        AppendMesh(*merged, *renderer->mesh, Owner().Global().ToLocal(renderer->Owner().Global()));
-        renderer->SetEnabled(false);
-    }
-    for (const auto& material : materials) {
-        const bool isFirst = material == materials.front();
+    const std::vector<MergedMesh> mergedMeshes = MergeMeshesBelow(Owner(), meshRenderer);
+    for (std::size_t i = 0; i < mergedMeshes.size(); ++i) {
+        const bool isFirst = i == 0;
         const auto renderer = isFirst ? meshRenderer : Create("combined", &Owner())->Add<MeshRenderer>();
-        renderer->mesh = mergedMeshes[material];
-        renderer->materials = {material};
+        renderer->mesh = mergedMeshes[i].mesh;
+        renderer->materials = {mergedMeshes[i].material};
     }
 }

@@ -23,10 +23,9 @@ REGISTER_COMPONENT(QivBulletObject)
 REGISTER_COMPONENT(QivTarget)
 
 // Creates a rocket from the weapon's projectile asset, and fires it along an arc or, without gravity, a
-// straight line. `Index` is the character index of the player who fires it. Only his client decides whom the
-// explosion damages. On all others the rocket disappears when it hits something, and the server announces the
-// explosion.
-void QivRoketObject::Launch(int weaponID, int Index, const glm::vec3& from, const glm::vec3& to) {
+// straight line. Only the client of the player who fires it decides whom the explosion damages. On all others
+// the rocket disappears when it hits something, and the server announces the explosion.
+void QivRoketObject::Launch(int weaponID, int shooterIndex, const glm::vec3& from, const glm::vec3& to) {
     const WEAPONINFO* weapon = WeaponButeManager::GetWeaponInfo(weaponID);
     const auto client = Define::QivClient();
     const auto* mode = client ? client->GetGameMode() : nullptr;
@@ -36,9 +35,9 @@ void QivRoketObject::Launch(int weaponID, int Index, const glm::vec3& from, cons
     const auto rocket = Copy(model->root.get())->Get<QivRoketObject>();
     if (!rocket) return;
     const auto localPlayer = mode->GetGamePlayer();
-    const bool isFiredHere = localPlayer && localPlayer->IsPlayer(Index);
-    const auto destroy = [](QivRoketObject& exploded) { Destroy(&exploded.Owner()); };
-    rocket->Init(weaponID, {rocket.Get(), destroy}, Index, isFiredHere);
+    const bool isFiredHere = localPlayer && localPlayer->IsPlayer(shooterIndex);
+    const auto destroyRocket = [](QivRoketObject& exploded) { Destroy(&exploded.Owner()); };
+    rocket->Init(weaponID, {rocket.Get(), destroyRocket}, shooterIndex, isFiredHere);
     const glm::vec3 direction = Normalised(to - from);
     if (weapon->fGravity > 0)
         rocket->Move(from, weapon->fThrowVelocity, direction);
@@ -47,10 +46,10 @@ void QivRoketObject::Launch(int weaponID, int Index, const glm::vec3& from, cons
 }
 
 // Explodes the rocket of this player that is close to the position.
-void QivRoketObject::ExplodeRocketOf(int Index, const glm::vec3& position) {
+void QivRoketObject::ExplodeRocketOf(int shooterIndex, const glm::vec3& position) {
     constexpr float kMaxDistance = 20;  // rockets farther away are newer ones of the same player
     for (const auto& rocket : World::current->FindAll<QivRoketObject>()) {
-        const bool isOfPlayer = rocket->shooter && rocket->shooter->playerIndex == Index;
+        const bool isOfPlayer = rocket->shooter && rocket->shooter->playerIndex == shooterIndex;
         if (isOfPlayer && glm::distance(rocket->Owner().Global().position, position) < kMaxDistance)
             return rocket->CompulsionExplosion(position);
     }
@@ -61,25 +60,31 @@ CastFilter QivRoketObject::Obstacles(int enemyHitBoxes) {
             Triggers::Hit};
 }
 
-// Prepares a rocket for its flight. `Index` is the character index of the player who fires it. `doExplosion`
-// is true if that is the local player, whose client reports the explosion.
-void QivRoketObject::Init(int weaponID, Handler<QivRoketObject&> destroyThis, int Index, bool doExplosion) {
-    constexpr float kTrailWidth = 0.06f;
-    if (_TrailRenderer) {
-        _TrailRenderer->Clear();
-        _TrailRenderer->SetEnabled(true);
-        _TrailRenderer->startWidth = _TrailRenderer->endWidth = kTrailWidth;
-        _TrailRenderer->pointLifetime = _TrailTime;
-    }
+// Prepares a rocket for its flight. `shooterIndex` is the character index of the player who fires it.
+// `isFiredHere` is true if that is the local player, whose client reports the explosion.
+void QivRoketObject::Init(int weaponID, Handler<QivRoketObject&> onExploded, int shooterIndex,
+                          bool isFiredHere) {
+    constexpr glm::quat kNoRotation{1, 0, 0, 0};
+    ResetTrail();
     const auto client = Define::QivClient();
     const auto* mode = client ? client->GetGameMode() : nullptr;
-    shooter = mode ? mode->Get3rdPlayer(Index) : nullptr;
-    constexpr glm::quat kNoRotation{1, 0, 0, 0};
+    shooter = mode ? mode->Get3rdPlayer(shooterIndex) : nullptr;
     Owner().SetLocalRotation(kNoRotation);
     Owner().SetLocalScale(glm::vec3(1));
     weaponItemID = weaponID;
-    _destroyThis = std::move(destroyThis);
-    _doExplosion = doExplosion;
+    _destroyThis = std::move(onExploded);
+    _doExplosion = isFiredHere;
+}
+
+// Empties the trail, so that it starts where the rocket is fired.
+void QivRoketObject::ResetTrail() {
+    constexpr float kTrailWidth = 0.06f;
+    if (!_TrailRenderer) return;
+    Trail& trail = *_TrailRenderer;
+    trail.Clear();
+    trail.SetEnabled(true);
+    trail.startWidth = trail.endWidth = kTrailWidth;
+    trail.pointLifetime = _TrailTime;
 }
 
 void QivRoketObject::Move(const glm::vec3& firePos, float moveSpeed, const glm::vec3& dir) {
@@ -108,11 +113,12 @@ Coroutine QivRoketObject::ExplodeAfterFuseTime() {
 }
 
 // Moves the rocket until it hits something, or until the player who fired it has left the match. In each
-// frame, obstacles are searched on the path of the next two frames.
+// frame, obstacles are searched on the path that the rocket takes in this frame and the next one.
 Coroutine QivRoketObject::Fly(QivData::Trajectory trajectory) {
+    constexpr float kSearchedFrames = 2;
     for (float flightTime = 0; shooter; co_await NextFrame()) {
         const float frameTime = static_cast<float>(World::current->clock.deltaTime);
-        if (ExplodeOnTrajectory(trajectory, flightTime, flightTime + frameTime * 2)) co_return;
+        if (ExplodeOnTrajectory(trajectory, flightTime, flightTime + frameTime * kSearchedFrames)) co_return;
         flightTime += frameTime;
         Owner().SetPosition(trajectory.PositionAt(flightTime));
     }

@@ -16,21 +16,22 @@ public:
 
     // Fires a rocket of the player with this character index. Every client shows it, but only the client of
     // that player decides whom the explosion damages.
-    static void Launch(int weaponID, int Index, const glm::vec3& from, const glm::vec3& to);
-    // Explodes the player's rocket there, because his client has reported that. On this client, the rocket
-    // may have missed its target, and still fly.
-    static void ExplodeRocketOf(int Index, const glm::vec3& position);
+    static void Launch(int weaponID, int shooterIndex, const glm::vec3& from, const glm::vec3& to);
+    // Explodes the player's rocket at this position, because the client of the player who fired it has
+    // reported the explosion. On this client, the rocket may have missed its target and still be flying.
+    static void ExplodeRocketOf(int shooterIndex, const glm::vec3& position);
     // Selects the colliders on which rockets explode: those of the map and of enemies, but not of teammates.
     static engine::CastFilter Obstacles(int enemyHitBoxes);
 
-    // `destroyThis` is called once, after the explosion. `doExplosion` is true on the client that decides
-    // whom the explosion damages.
-    void Init(int weaponID, engine::Handler<QivRoketObject&> destroyThis, int Index, bool doExplosion);
+    // `onExploded` is called once, after the explosion, and has to remove the rocket. `isFiredHere` is true
+    // on the client that decides whom the explosion damages.
+    void Init(int weaponID, engine::Handler<QivRoketObject&> onExploded, int shooterIndex, bool isFiredHere);
     void Move(const glm::vec3& firePos, float moveSpeed, const glm::vec3& dir);  // along an arc
     void MoveStraight(const glm::vec3& firePos, float moveSpeed, const glm::vec3& dir);
     void CompulsionExplosion(const glm::vec3& pos);
 
 private:
+    void ResetTrail();
     void Fire(const QivData::Trajectory& trajectory, const glm::vec3& dir);
     engine::Coroutine Fly(QivData::Trajectory trajectory);
     engine::Coroutine ExplodeAfterFuseTime();

@@ -138,8 +138,10 @@ void LadderTrigger::OnTriggerEnter(Collider& other) {
     if (LocalPlayerOf(other)) bIsPlayerOn = true;
 }
 
-// The local player gets onto the ladder by looking at it, and lets go by looking away.
+// The local player can climb the ladder once he looks at it, and lets go by looking away.
 void LadderTrigger::OnTriggerStay(Collider& other) {
+    constexpr PLAYER_LADDER_STATE kReadyToClimb = PLAYER_LADDER_IN_TRIGGER_STATE;
+    constexpr PLAYER_LADDER_STATE kOffLadder = PLAYER_LADDER_NONE_STATE;
     constexpr float kMountAngle = 45, kReleaseAngle = 90;  // degrees between view direction and ladder
     const auto player = bIsPlayerOn ? LocalPlayerOf(other) : nullptr;
     if (!player) return;
@@ -148,9 +150,9 @@ void LadderTrigger::OnTriggerStay(Collider& other) {
     const glm::vec3 oppositeOfView = Normalised({-view.x, 0, -view.z});
     const glm::vec3 ladderDirection = Owner().Global().rotation * glm::vec3(0, 0, 1);
     const float angle = AngleBetween(oppositeOfView, ladderDirection);
-    const bool isClimbing = player->movement.GetLadderState() != PLAYER_LADDER_NONE_STATE;
-    if (angle <= kMountAngle && !isClimbing) player->movement.SetLadderState(PLAYER_LADDER_IN_TRIGGER_STATE);
-    if (angle >= kReleaseAngle && isClimbing) player->movement.SetLadderState(PLAYER_LADDER_NONE_STATE);
+    const bool isOffLadder = player->movement.GetLadderState() == kOffLadder;
+    if (angle <= kMountAngle && isOffLadder) player->movement.SetLadderState(kReadyToClimb);
+    if (angle >= kReleaseAngle && !isOffLadder) player->movement.SetLadderState(kOffLadder);
 }
 
 void LadderTrigger::OnTriggerExit(Collider& other) {
@@ -192,8 +194,9 @@ void CollisionDetector::SetFoundObject(SceneObject& object) {
     FindDone = true;
 }
 
-// An object with one of the tags is only remembered. An object on one of the layers is also reported, and
-// ends the search until the next attack.
+// The melee attack has touched an object. If the object has one of the tags, it is only stored in FindObject.
+// If it is on one of the layers, it is also passed to _Detector, and nothing else is hit until the next
+// attack.
 void CollisionDetector::OnTriggerEnter(Collider& other) {
     SceneObject& object = other.Owner();
     if (!StartCheck || CheckMode != DetectMode::Trigger || FindObject == &object) return;

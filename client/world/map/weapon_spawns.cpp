@@ -39,7 +39,7 @@ DropItem FallingWeapon(int weaponItemID, int numberInMatch, const Pose& spawnPoi
 
 Ref<WeaponSpawns> WeaponSpawns::instance() { return ProcessState::Get<CurrentSpawns>().weaponSpawns; }
 
-// Collects the spawn points: all objects below this one.
+// Collects the spawn points: all descendants of this component's object.
 void WeaponSpawns::OnCreated() {
     ProcessState::Get<CurrentSpawns>().weaponSpawns = this;
     Owner().VisitTree([this](SceneObject& object) {
@@ -58,9 +58,10 @@ void WeaponSpawns::SpawnWeapons() {
     const auto* map = maps ? maps->GetItem(mapID) : nullptr;
     const auto* weapons = GameData::getWeaponSpawnNumTable();
     if (!map || !weapons) return;
+    const int weaponSet = map->WeaponSpawnNum;  // several maps can have the same weapons
     for (std::size_t i = 0; i < _spawnPoints.size(); ++i) {
         const int spawnNumber = static_cast<int>(i) + 1;  // the table counts from 1
-        const int weaponID = weapons->GetInfo(map->WeaponSpawnNum, spawnNumber);
+        const int weaponID = weapons->GetInfo(weaponSet, spawnNumber);
         if (weaponID <= 0) continue;
         // The spawn number also identifies the item in this match.
         DropItemElement::Create(FallingWeapon(weaponID, spawnNumber, _spawnPoints[i]->Global()));

@@ -5,7 +5,8 @@
 
 using namespace engine;
 
-// The name of the state in the animator; null if the arms have no animation for it.
+// The name of the animator's state that shows this state of the first-person arms, with any weapon; null if
+// the arms have no animation for it.
 const char* AK47Controller::AnimatorStateName(PV_ANIM_STATE state) {
     static constexpr struct {
         PV_ANIM_STATE state;

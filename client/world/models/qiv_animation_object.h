@@ -17,7 +17,7 @@ public:
         std::string _key;
         engine::Ref<engine::ClipPlayer> _animation;
         std::string _playName;   // the clip that `_animation` plays
-        std::string _soundName;  // as loud everywhere on the map; empty for none
+        std::string _soundName;  // played with the clip, equally loud everywhere on the map; empty for none
         HAS_FIELDS(AnimationInfo)
     };
     using PlayingClips = std::vector<engine::Ref<engine::ClipPlayer>>;

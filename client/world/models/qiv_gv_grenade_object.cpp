@@ -16,7 +16,7 @@ FIELDS(QivGVGrenadeObject, void, _TrailTime, _velDecrease, _dragDecrease, _rotIn
        _firstMinVelY, GrenadeaSkipSpeed)
 REGISTER_COMPONENT(QivGVGrenadeObject)
 
-// Starts the grenade's flight. Its physics body is created for each throw.
+// Throws the grenade.
 void QivGVGrenadeObject::Throw(const glm::vec3& from, const glm::vec3& force) {
     constexpr float kRadius = 0.11f, kTrailWidth = 0.06f;
     Owner().SetPosition(from);
@@ -24,33 +24,51 @@ void QivGVGrenadeObject::Throw(const glm::vec3& from, const glm::vec3& force) {
     if (!_TrailRenderer) _TrailRenderer = Owner().Add<Trail>();
     _SphereCollider->radius = kRadius;
     _TrailRenderer->startWidth = _TrailRenderer->endWidth = kTrailWidth;
-    if (!_rigidBody) _rigidBody = Owner().Add<RigidBody>();
-    // OnCollisionEnter changes the drag with each bounce, so each throw sets it anew.
-    _rigidBody->mass = 3;
-    _rigidBody->drag = 0.3f;
-    _rigidBody->angularDrag = 0.05f;
-    _rigidBody->maxAngularVelocity = 28;
-    _rigidBody->isInterpolated = _rigidBody->hasContinuousCollision = true;
-    SetActiveThrow(true);
+    ResetBody();
+    StartFlight();
     _rigidBody->velocity = {0, 0, 0};
     _rigidBody->AddForce(force);
 }
 
-// Starts or ends the flight. The physics body exists only in between: Throw creates it, because its drag
-// changes during a flight.
+// Gives the grenade a physics body with the values for the start of a throw. Each contact changes its drag,
+// see SlowDown().
+void QivGVGrenadeObject::ResetBody() {
+    constexpr float kMass = 3, kDrag = 0.3f, kAngularDrag = 0.05f, kMaxAngularVelocity = 28;
+    if (!_rigidBody) _rigidBody = Owner().Add<RigidBody>();
+    RigidBody& body = *_rigidBody;
+    body.mass = kMass;
+    body.drag = kDrag;
+    body.angularDrag = kAngularDrag;
+    body.maxAngularVelocity = kMaxAngularVelocity;
+    body.isInterpolated = body.hasContinuousCollision = true;
+}
+
 void QivGVGrenadeObject::SetActiveThrow(bool on) {
+    if (on)
+        StartFlight();
+    else
+        EndFlight();
+}
+
+void QivGVGrenadeObject::StartFlight() {
     StopCoroutines();
     _boundCount = 0;  // bounces on the ground
-    _isFlying = on;
-    if (_SphereCollider) _SphereCollider->SetEnabled(on);
-    if (_TrailRenderer) _TrailRenderer->SetEnabled(false);  // StartThow shows it a moment later
-    if (!on) {
-        if (_rigidBody) Destroy(_rigidBody);
-        _rigidBody = nullptr;
-        return;
-    }
+    _isFlying = true;
+    if (_SphereCollider) _SphereCollider->SetEnabled(true);
+    if (_TrailRenderer) _TrailRenderer->SetEnabled(false);  // StartThow() shows it a moment later
     Owner().SetActive(true);
     RunCoroutine(StartThow());
+}
+
+// Removes the physics body, because a grenade in a hand or in the pool must not fall.
+void QivGVGrenadeObject::EndFlight() {
+    StopCoroutines();
+    _boundCount = 0;  // bounces on the ground
+    _isFlying = false;
+    if (_SphereCollider) _SphereCollider->SetEnabled(false);
+    if (_TrailRenderer) _TrailRenderer->SetEnabled(false);
+    if (_rigidBody) Destroy(_rigidBody);
+    _rigidBody = nullptr;
 }
 
 // Shows the trail after a moment, so that it doesn't start in the hand.
@@ -84,25 +102,38 @@ bool QivGVGrenadeObject::IsOnGround() const {
                         World::current->layers.Mask({"WorldModel", "Character_Collider"})));
 }
 
-// Slows the grenade down at each contact, by the factors _velDecrease and _rotIncrease. On the ground it
-// bounces, until it is slow enough or has bounced often enough to come to rest.
+// The grenade has touched something, and loses speed. On the ground it bounces, until it is slow enough or
+// has bounced often enough to come to rest.
 void QivGVGrenadeObject::OnCollisionEnter(Collider&) {
     constexpr int kMostBounces = 2;
     if (!_isFlying || !_rigidBody) return;
     PlayBounceSound();
-    glm::vec3& velocity = _rigidBody->velocity;
-    velocity.x *= _velDecrease;
-    velocity.z *= _velDecrease;
-    _rigidBody->drag *= _dragDecrease;
-    _rigidBody->angularDrag *= _rotIncrease;  // the grenade spins less after each contact
+    SlowDown();
     if (!IsOnGround()) return;
     int& bounceCount = _boundCount;
     ++bounceCount;
-    const bool isFirstBounce = bounceCount == 1;  // which always reaches a certain height
-    if (isFirstBounce && std::abs(velocity.y) < _firstMinVelY) velocity.y = _firstMinVelY;
-    const bool bouncesAgain = bounceCount <= kMostBounces && std::abs(velocity.y) >= GrenadeaSkipSpeed;
-    if (bouncesAgain) return;
-    velocity = _rigidBody->angularVelocity = {0, 0, 0};
-    _rigidBody->angularDrag = 1;
+    float& verticalSpeed = _rigidBody->velocity.y;
+    const float minFirstBounceSpeed = _firstMinVelY, minBounceSpeed = GrenadeaSkipSpeed;
+    // The first bounce always reaches a certain height, however slowly the grenade has fallen.
+    const bool isFirstBounce = bounceCount == 1;
+    if (isFirstBounce && std::abs(verticalSpeed) < minFirstBounceSpeed) verticalSpeed = minFirstBounceSpeed;
+    const bool bouncesAgain = bounceCount <= kMostBounces && std::abs(verticalSpeed) >= minBounceSpeed;
+    if (!bouncesAgain) ComeToRest();
+}
+
+// Takes horizontal speed and spin from the grenade.
+void QivGVGrenadeObject::SlowDown() {
+    const float speedFactor = _velDecrease, dragFactor = _dragDecrease, angularDragFactor = _rotIncrease;
+    RigidBody& body = *_rigidBody;
+    body.velocity.x *= speedFactor;
+    body.velocity.z *= speedFactor;
+    body.drag *= dragFactor;
+    body.angularDrag *= angularDragFactor;  // above 1, so that the grenade spins less after each contact
+}
+
+void QivGVGrenadeObject::ComeToRest() {
+    constexpr float kAngularDrag = 1;
+    _rigidBody->velocity = _rigidBody->angularVelocity = {0, 0, 0};
+    _rigidBody->angularDrag = kAngularDrag;
     _isFlying = false;
 }

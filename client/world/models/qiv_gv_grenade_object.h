@@ -34,11 +34,18 @@ private:
     void PlayBounceSound();
     bool IsOnGround() const;
     engine::Coroutine StartThow();
+    void ResetBody();
+    void StartFlight();
+    void EndFlight();
+    void SlowDown();
+    void ComeToRest();
 
     engine::Ref<engine::RigidBody> _rigidBody;
     engine::Ref<engine::SphereCollider> _SphereCollider;
     engine::Ref<engine::Trail> _TrailRenderer;
-    std::optional<glm::vec3> _velocityBeforeStep;  // null after the first contact in this physics step
-    int _boundCount = 0;                           // landings since the throw
+    // The velocity before this physics step, for the loudness of a bounce. Null once a contact has used it,
+    // so that each step has one sound at most.
+    std::optional<glm::vec3> _velocityBeforeStep;
+    int _boundCount = 0;  // landings since the throw
     bool _isFlying = false;
 };

@@ -15,7 +15,7 @@ using QivData::GameData;
 
 namespace {
 
-constexpr const char* kLayer = "GVModel";
+constexpr const char* kThirdPersonLayer = "GVModel";
 
 // Replaces the character's animations. The parameters of his animator keep their values, so that he goes on
 // running or crouching. Triggers aren't set again.
@@ -84,40 +84,50 @@ void QivGVModelFactory::DownloadCharacterAsset(int characterItemID, Handler<> fi
         DownloadModelAsset(character->GVModel, characterItemID, std::move(finishedFunc));
 }
 
-// Loads the models and animations of a weapon, as other players see it. In spite of its name, pvWeaponPool
-// holds these models, too. `finishedFunc` is called after each asset that was missing, so that the caller can
-// try again to show the weapon.
+// Loads the models and animations of a weapon, as other players see it. `finishedFunc` is called after each
+// asset that was missing, so that the caller can try again to show the weapon.
 void QivGVModelFactory::DownloadWeaponAssets(int weaponID, Handler<> finishedFunc) {
     const WEAPONINFO* weapon = WeaponButeManager::GetWeaponInfo(weaponID);
     if (!weapon) return;
-    DownloadAnimations(weapon->_GVManAnimController, finishedFunc);
-    DownloadAnimations(weapon->_GVWomanAnimController, finishedFunc);
-    for (const auto& name :
-         {weapon->_GVWeaponModel, weapon->bPairWeapon ? weapon->_GVDualWeaponModel : std::string()}) {
-        if (name.empty() || pvWeaponPool.contains(name)) continue;
-        const auto onLoaded = [this, name, finishedFunc] {
-            OnFinishedWeaponDownload(name);
-            finishedFunc();
+    const Handler<>& onAssetLoaded = finishedFunc;
+    const bool isPair = weapon->bPairWeapon;
+    const auto& weaponPools = pvWeaponPool;
+    DownloadAnimations(weapon->_GVManAnimController, onAssetLoaded);
+    DownloadAnimations(weapon->_GVWomanAnimController, onAssetLoaded);
+    for (const auto& modelName :
+         {weapon->_GVWeaponModel, isPair ? weapon->_GVDualWeaponModel : std::string()}) {
+        if (modelName.empty() || weaponPools.contains(modelName)) continue;
+        const auto onModelLoaded = [this, modelName, onAssetLoaded = finishedFunc] {
+            OnFinishedWeaponDownload(modelName);
+            onAssetLoaded();
         };
-        AddAssetDownLoadQueue(name, {this, onLoaded});
+        AddAssetDownLoadQueue(modelName, {this, onModelLoaded});
     }
 }
 
-// Creates the pool of a weapon, from which players and dropped items take its third-person model, in spite of
-// the name pvWeaponPool. The model isn't the whole asset, but a child whose name differs from asset to asset.
 void QivGVModelFactory::OnFinishedWeaponDownload(const std::string& assetName) {
-    constexpr const char* kRootNames[] = {"b_weapon_root", "weapon_root", "Dummy01", "dummy01"};
     const ObjectRef asset = GetTemplate(assetName);
-    if (!asset || pvWeaponPool.contains(assetName)) return;
-    ObjectRef root;
-    for (const char* name : kRootNames)
-        if (!root) root = asset->Child(name);
-    const bool hasChildren = asset->ChildCount() > 0;
-    if (!root) root = hasChildren ? asset->Child(0) : asset;
-    root->name = assetName;
-    auto& pool = pvWeaponPool[assetName] = std::make_unique<QivObjectPool>();
+    const bool hasPool = pvWeaponPool.contains(assetName);
+    if (asset && !hasPool) CreateWeaponPool(assetName, asset);
+}
+
+// Creates the pool from which players and dropped items take a weapon's third-person model.
+void QivGVModelFactory::CreateWeaponPool(const std::string& assetName, const ObjectRef& asset) {
     constexpr int kFirstCopies = 1;
-    pool->Create(root, kFirstCopies, WeaponPoolRoot);
+    const ObjectRef weapon = FindWeaponRoot(asset);
+    weapon->name = assetName;
+    auto& pool = pvWeaponPool[assetName] = std::make_unique<QivObjectPool>();
+    pool->Create(weapon, kFirstCopies, WeaponPoolRoot);
+}
+
+// Returns the weapon in its asset: a child whose name differs from asset to asset, or the asset itself if it
+// has no children.
+QivModelFactoryBase::ObjectRef QivGVModelFactory::FindWeaponRoot(const ObjectRef& asset) {
+    constexpr const char* kRootNames[] = {"b_weapon_root", "weapon_root", "Dummy01", "dummy01"};
+    for (const char* name : kRootNames)
+        if (const ObjectRef root = asset->Child(name)) return root;
+    const bool hasChildren = asset->ChildCount() > 0;
+    return hasChildren ? asset->Child(0) : asset;
 }
 
 bool QivGVModelFactory::IsCompleteLoadingWeaponAssets(int weaponID) const {
@@ -147,7 +157,7 @@ QivModelFactoryBase::ObjectRef QivGVModelFactory::TakeFromPool(Pools& pools, con
     const auto pool = pools.find(key);
     const auto* item = pool == pools.end() ? nullptr : pool->second->NewItem(parent);
     if (!item) return nullptr;
-    SetObjectLayer(*item->_gameobject, kLayer);
+    SetObjectLayer(*item->_gameobject, kThirdPersonLayer);
     return item->_gameobject;
 }
 
@@ -194,38 +204,52 @@ QivModelFactoryBase::Controller QivGVModelFactory::GetWeaponController(const Qiv
     return GetOverrideController(Format("{0}_{1}", weaponID, clipSet), clipSet, base);
 }
 
+// Shows a weapon in a character's hand. Does nothing if the weapon has no model.
 void QivGVModelFactory::AttachWeapon(const Ref<QivModelObject>& weapon, const ObjectRef& hand, float scale) {
     if (!weapon) return;
     weapon->Owner().SetActive(true);
     AttachTo(&weapon->Owner(), hand, scale);
 }
 
-// Replaces the weapon in a character's hands, together with his animations and the height of his eyes. "Dual"
-// is the left weapon of a pair. Returns 1 if that worked, and 0 if a model of the weapon is missing. A
-// negative number means that nothing has changed, because the weapon is unknown or its animations aren't
-// loaded.
+// Replaces the weapon in a character's hands, together with his animations. Returns 1 if that worked, and 0
+// if a model of the weapon is missing. A negative number means that nothing has changed, because the weapon
+// is unknown or its animations aren't loaded.
 int QivGVModelFactory::ChangeWeapondDummy(const Ref<QivGVModelObject>& model, int weaponID) {
-    constexpr int kAttached = 1, kNoModel = 0, kNoWeapon = -1, kNotLoaded = -2;
-    constexpr glm::vec3 kPistolEyes{0, 5.2f, 0.5f}, kDefaultEyes{0, 4.1f, 0};
+    constexpr int kEquipped = 1, kNoModel = 0, kUnknownWeapon = -1, kNotLoaded = -2;
     const WEAPONINFO* weapon = WeaponButeManager::GetWeaponInfo(weaponID);
-    if (!weapon) return kNoWeapon;
-    const Controller controller = GetWeaponController(*model, weaponID, *weapon);
-    if (!controller || !model->GetAnimator()) return kNotLoaded;
-    const bool isPistol = weapon->nWeaponClass == WEAPON_CLASS_PISTOL;
-    model->_lookAtOffset = isPistol ? kPistolEyes : kDefaultEyes;
-    SetControllerKeepingParameters(*model, controller);
+    if (!weapon) return kUnknownWeapon;
+    const Controller animations = GetWeaponController(*model, weaponID, *weapon);
+    if (!animations || !model->GetAnimator()) return kNotLoaded;
+    PrepareAnimations(*model, *weapon, animations);
     RemoveWeapon(model);
     GVModelAnimController::PlayAnim(*model, GVAnimType::Select, model->GetAnimator()->speed);
+    return EquipWeapon(model, *weapon) ? kEquipped : kNoModel;
+}
 
-    model->weaponObj = GetWeaponObject(*weapon);
-    model->_weaponName = weapon->_GVWeaponModel;
-    AttachWeapon(model->weaponObj, model->_RightWeaponPoint, weapon->_GVModelScale);
-    if (!model->weaponObj) return kNoModel;
-    if (!weapon->bPairWeapon) return kAttached;
-    model->_DualWeaponObj = TakeWeapon(weapon->_GVDualWeaponModel);
-    model->_DualWeaponName = weapon->_GVDualWeaponModel;
-    AttachWeapon(model->_DualWeaponObj, model->_LeftWeaponPoint, 1);
-    return model->_DualWeaponObj ? kAttached : kNoModel;
+// Gives the character the animations for a weapon, and the height of the eyes that fits them.
+void QivGVModelFactory::PrepareAnimations(QivGVModelObject& model, const WEAPONINFO& weapon,
+                                          const Controller& animations) {
+    constexpr glm::vec3 kPistolEyes{0, 5.2f, 0.5f}, kDefaultEyes{0, 4.1f, 0};
+    const bool isPistol = weapon.nWeaponClass == WEAPON_CLASS_PISTOL;
+    model._lookAtOffset = isPistol ? kPistolEyes : kDefaultEyes;
+    SetControllerKeepingParameters(model, animations);
+}
+
+// Puts a weapon into the right hand, and the second one of a pair into the left. Returns false if a model is
+// missing.
+bool QivGVModelFactory::EquipWeapon(const Ref<QivGVModelObject>& model, const WEAPONINFO& weapon) {
+    const auto &rightHand = model->_RightWeaponPoint, &leftHand = model->_LeftWeaponPoint;
+    model->weaponObj = GetWeaponObject(weapon);
+    model->_weaponName = weapon._GVWeaponModel;
+    AttachWeapon(model->weaponObj, rightHand, weapon._GVModelScale);
+    if (!model->weaponObj) return false;
+    const bool isPair = weapon.bPairWeapon;
+    if (!isPair) return true;
+    constexpr float kLeftScale = 1;
+    model->_DualWeaponObj = TakeWeapon(weapon._GVDualWeaponModel);
+    model->_DualWeaponName = weapon._GVDualWeaponModel;
+    AttachWeapon(model->_DualWeaponObj, leftHand, kLeftScale);
+    return bool(model->_DualWeaponObj);
 }
 
 // Returns a weapon to its pool.

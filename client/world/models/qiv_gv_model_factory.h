@@ -24,7 +24,8 @@ public:
     void DownloadBaseController();
     void DownloadCharacterAsset(int characterItemID, engine::Handler<> finishedFunc = {});
     void DownloadModelAsset(const std::string& key, int id, engine::Handler<> finishedFunc);
-    void DownloadWeaponAssets(int weaponID, engine::Handler<> finishedFunc);  // called after each asset
+    // `finishedFunc` is called after each asset that had to be loaded.
+    void DownloadWeaponAssets(int weaponID, engine::Handler<> finishedFunc);
     bool IsCompleteLoadingWeaponAssets(int weaponID) const;
     void DownloadZombie(const std::string& bundleName);
     void FinishDownZombies(const std::string& bundleName);
@@ -54,11 +55,17 @@ private:
 
     void FinishedDownloadModel(const std::string& assetName, int itemID);
     void OnFinishedWeaponDownload(const std::string& assetName);
+    void CreateWeaponPool(const std::string& assetName, const ObjectRef& asset);
+    static ObjectRef FindWeaponRoot(const ObjectRef& asset);
+    static void PrepareAnimations(QivGVModelObject& model, const WEAPONINFO& weapon,
+                                  const Controller& animations);
+    bool EquipWeapon(const Ref<QivGVModelObject>& model, const WEAPONINFO& weapon);
     ObjectRef TakeFromPool(Pools& pools, const std::string& key, const ObjectRef& parent);
     Ref<QivModelObject> TakeWeapon(const std::string& key);
     Controller GetWeaponController(const QivGVModelObject& model, int weaponID, const WEAPONINFO& weapon);
     static void AttachWeapon(const Ref<QivModelObject>& weapon, const ObjectRef& hand, float scale);
 
-    Pools pvWeaponPool, GvModelPool, ZombiePool;           // by asset name
+    // By asset name. All of them contain third-person models, in spite of the name pvWeaponPool.
+    Pools pvWeaponPool, GvModelPool, ZombiePool;
     std::array<Controller, MAX> GV_BaseController_Simple;  // by GVBaseType
 };

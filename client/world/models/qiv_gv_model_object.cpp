@@ -40,7 +40,7 @@ void QivGVModelObject::OnCreated() {
     collider->size = {1.3f, 3.8f, 1.3f};
 }
 
-// Turns the look smoothly to its new direction, and the lower body after it.
+// Turns the direction in which the character looks smoothly to the new one, and lets the lower body follow.
 void QivGVModelObject::OnFrame() {
     constexpr float kLookSpeed = 5;  // a change of the look direction takes a fifth of a second
     const auto frameTime = static_cast<float>(World::current->clock.deltaTime);
@@ -50,8 +50,8 @@ void QivGVModelObject::OnFrame() {
     if (EnableLookIK && _AimIK) _AimIK->target = GetLookPos();
 }
 
-// Turns the character's look. The lower body follows while he moves. While he stands, it follows only when he
-// looks too far aside, with an animation of his steps.
+// Changes the direction in which the character looks. The lower body follows while he moves. While he stands,
+// it follows only when he looks too far aside, with an animation of his steps.
 void QivGVModelObject::SetLookRot(const glm::quat& rotation, bool isMove) {
     constexpr float kMaxAngle = 45;  // degrees between the look and the lower body of a standing character
     _startLookRot = _lookRot;
@@ -69,7 +69,8 @@ glm::vec3 QivGVModelObject::GetLookPos() const {
     return Owner().Global().position + _lookAtOffset + _lookRot * kAhead;
 }
 
-// Whether the body follows the player's look. It doesn't while the character dies.
+// Sets whether the character's body turns to where the player looks. That is switched off while the character
+// dies.
 void QivGVModelObject::SetLookIKActive(bool on) {
     EnableLookIK = on;
     if (!on) _isLowerBodyTurning = false;
@@ -87,9 +88,9 @@ void QivGVModelObject::TurnBodyTowards(const glm::quat& targetRotation) {
     Owner().SetRotation(FromEuler({0, yaw + remainingAngle * fraction, 0}));
 }
 
-// Turns the lower body towards the current look direction, not towards the goal of the look, so that both
-// turn the same way round. The body doesn't have to reach the goal exactly, because players who aim never
-// look quite still.
+// Lets the lower body follow the current look direction, not the final one: otherwise the upper and the lower
+// body could turn in opposite directions. The lower body stops a few degrees before the final direction,
+// because players who aim never hold quite still.
 void QivGVModelObject::TurnLowerBody() {
     constexpr float kTolerance = 3;  // degrees
     const float yawBefore = YawOf(Owner().Global().rotation);
@@ -142,7 +143,8 @@ void QivGVModelObject::WearCostumes(const std::vector<int>& itemIDs) {
     const auto isWorn = [&](const Costume& costume) {
         return std::ranges::any_of(itemIDs, [&](int itemID) {
             const auto* item = QivData::GameData::FindItem(itemID);
-            return item && item->LinkID == costume.ID;  // LinkID: a row of the costume table
+            const int costumeID = item ? item->LinkID : 0;
+            return item && costumeID == costume.ID;
         });
     };
     const auto scaleReplacedParts = [](const Costume& costume, float scale) {

@@ -31,7 +31,8 @@ public:
     void SetLookIKActive(bool on);
 
     void ForceClampLowerBody();  // turns the whole body to the look direction at once
-    // Does one frame of a smooth rotation, whatever the player looks at.
+    // Turns the whole body a little towards this rotation; to be called in each frame. The look direction
+    // doesn't matter.
     void TurnBodyTowards(const glm::quat& targetRotation);
     void SetDashAnim(bool on);
 
@@ -50,7 +51,7 @@ private:
     bool EnableLookIK = true;
     glm::quat _lookRot{1, 0, 0, 0};  // the current look direction, between the following two
     glm::quat _startLookRot{1, 0, 0, 0}, _goalLookRot{1, 0, 0, 0};
-    float _goalLookRotDelta = 1;  // how far the look has turned from start to goal: above 1, it has arrived
+    float _goalLookRotDelta = 1;  // how far the look has turned from start to goal; from 1 on, it has arrived
     bool _isLowerBodyTurning = false;
     std::vector<int> _veconSpawnIndex;  // effects that mark an enemy
 };

@@ -9,8 +9,8 @@
 using namespace engine;
 
 void QivModelFactoryBase::AddAssetDownLoadQueue(const std::string& name, Handler<> completion) {
-    constexpr int kPriority = 256;  // the bundle is closed after use
-    Define::QivDataLoader()->LoadResourceBundle(name, std::move(completion), kPriority);
+    constexpr int kClosedAfterUse = 256;  // the loader closes bundles with this priority after use
+    Define::QivDataLoader()->LoadResourceBundle(name, std::move(completion), kClosedAfterUse);
 }
 
 QivModelFactoryBase::ObjectRef QivModelFactoryBase::GetTemplate(const std::string& name) {

@@ -105,7 +105,7 @@ void QivAnimKey::OnAnimKey(KeyType key) {
     if (_qivModel) _qivModel->_OnModelKeyFunc(*_qivModel, key);
 }
 
-// Called by a clip when a sound has to start. The user of the model chooses the sound.
+// Called by a clip when a sound has to start. The code that has set _onAnimationSoundEvent chooses the sound.
 void QivAnimKey::PlaySoundEvent(eAnimationSoundEvent event) {
     if (_qivModel)
         _qivModel->_onAnimationSoundEvent(*_qivModel, event);

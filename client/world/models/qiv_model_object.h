@@ -45,7 +45,7 @@ public:
     int _itemID = 0;                  // the item that the model shows
     std::string AssetBundleFileName;  // the asset from which the model was copied
 
-    // Set by the user of the model, who is notified of the events of its clips.
+    // Handlers for the events of the clips. The code that uses the model sets them.
     engine::Handler<QivModelObject&, KeyType> _OnModelKeyFunc;
     engine::Handler<QivModelObject&, eAnimationSoundEvent> _onAnimationSoundEvent;
 

@@ -14,12 +14,19 @@ using QivData::GameData;
 
 namespace {
 
-constexpr const char* kLayer = "PV";
+constexpr const char* kFirstPersonLayer = "PV";
 constexpr const char* kControllerName = "pv_basecontroller";
 
 // Weapons for both hands have an object for each in their asset. The suffix tells them apart in the pool.
 constexpr const char* kLeftHandSuffix = "_l";
 constexpr const char* kRightHandSuffix = "_r";
+
+// The objects that an asset can contain: either one weapon, or a pair.
+constexpr struct {
+    const char* objectName;
+    const char* suffix;
+} kWeaponObjects[] = {
+    {"weapon_root", ""}, {"weapon_root_L", kLeftHandSuffix}, {"weapon_root_R", kRightHandSuffix}};
 
 }  // namespace
 
@@ -39,7 +46,7 @@ void QivPVModelFactory::DisposePool() {
     DisposeAssets();
 }
 
-// Loads the animations of the arms, some of whose clips each weapon replaces.
+// Loads the basic animations of the arms. Each weapon replaces some of their clips with its own.
 void QivPVModelFactory::DownloadBaseController() {
     BaseController = nullptr;
     const auto onLoaded = [this] {
@@ -63,7 +70,7 @@ void QivPVModelFactory::FinishedDownloadModel(const std::string& assetName, int 
     const ObjectRef asset = GetTemplate(assetName);
     if (!asset || pvModelPool.contains(assetName)) return;
     const ObjectRef arms = pvModelPool[assetName] = Copy(asset, ModelPoolRoot);
-    SetObjectLayer(*arms, kLayer);
+    SetObjectLayer(*arms, kFirstPersonLayer);
     const auto model = GetOrAddModel(arms);
     model->_itemID = itemID;
     model->AssetBundleFileName = assetName;
@@ -83,24 +90,29 @@ void QivPVModelFactory::DownloadWeaponAssets(int weaponID) {
     }
 }
 
-// Creates the weapon's objects, one for each hand that holds a part of it.
+// Creates the weapon's objects, one for each hand that holds a part of it. Parts that the weapon doesn't have
+// are stored as null.
 void QivPVModelFactory::OnFinishedWeaponDownLoad(const std::string& assetName, int itemID) {
     const std::string key = ToLower(assetName);
     const ObjectRef asset = GetTemplate(key);
     if (!asset) return;
-    for (const auto& [childName, suffix] :
-         {std::pair("weapon_root", ""), std::pair("weapon_root_L", kLeftHandSuffix),
-          std::pair("weapon_root_R", kRightHandSuffix)}) {
-        const ObjectRef root = asset->Child(childName);
+    for (const auto& [objectName, suffix] : kWeaponObjects) {
+        const ObjectRef weaponTemplate = asset->Child(objectName);
         auto& weapon = pvWeaponPool[key + suffix];
-        if (!root || weapon) continue;
-        const ObjectRef copy = Copy(root, WeaponPoolRoot);
-        SetObjectLayer(*copy, kLayer);
-        weapon = GetOrAddModel(copy);
-        weapon->_itemID = itemID;
-        weapon->AssetBundleFileName = key;
-        copy->SetActive(false);
+        if (weaponTemplate && !weapon) weapon = CreateWeapon(weaponTemplate, key, itemID);
     }
+}
+
+// Creates a weapon, hidden until the player takes it into his hands.
+Ref<QivModelObject> QivPVModelFactory::CreateWeapon(const ObjectRef& weaponTemplate,
+                                                    const std::string& assetName, int itemID) {
+    const ObjectRef object = Copy(weaponTemplate, WeaponPoolRoot);
+    SetObjectLayer(*object, kFirstPersonLayer);
+    const auto weapon = GetOrAddModel(object);
+    weapon->_itemID = itemID;
+    weapon->AssetBundleFileName = assetName;
+    object->SetActive(false);
+    return weapon;
 }
 
 QivModelFactoryBase::ObjectRef QivPVModelFactory::GetPVModel(const std::string& name) {
@@ -127,20 +139,26 @@ bool QivPVModelFactory::ChangeWeapondDummy(const Ref<QivPVModelObject>& model, i
     const WEAPONINFO* weapon = WeaponButeManager::GetWeaponInfo(weaponID);
     if (!weapon || !model) return false;
     const std::string& clipSet = weapon->_PVManAnimController;  // for women's arms, too
-    const Controller controller = GetOverrideController(clipSet, clipSet, BaseController);
-    if (!controller) return false;
-    model->SetAnimatorController(controller);
+    const std::string& cacheKey = clipSet;
+    const Controller animations = GetOverrideController(cacheKey, clipSet, BaseController);
+    if (!animations) return false;
+    model->SetAnimatorController(animations);
     if (model->GetAnimator()) model->GetAnimator()->animateWhenInvisible = true;
     RemoveWeapon(model);
-    if (weapon->bPairWeapon) {
-        model->_WeaponObj = AttachWeapon(*model, weapon->_PVWeaponModel, WeaponHandType_Dual_Right);
-        model->_DualWeaponObj = AttachWeapon(*model, weapon->_PVWeaponModel, WeaponHandType_Dual_Left);
-    } else {
-        model->_WeaponObj = AttachWeapon(*model, weapon->_PVWeaponModel, WeaponHandType_Base);
-        model->_DualWeaponObj = nullptr;
-    }
+    EquipWeapon(*model, weapon->_PVWeaponModel, weapon->bPairWeapon);
     model->RebindAnimator();
     return true;
+}
+
+// Puts a weapon into the right hand, and the second one of a pair into the left.
+void QivPVModelFactory::EquipWeapon(QivPVModelObject& arms, const std::string& weaponModel, bool isPair) {
+    if (isPair) {
+        arms._WeaponObj = AttachWeapon(arms, weaponModel, WeaponHandType_Dual_Right);
+        arms._DualWeaponObj = AttachWeapon(arms, weaponModel, WeaponHandType_Dual_Left);
+    } else {
+        arms._WeaponObj = AttachWeapon(arms, weaponModel, WeaponHandType_Base);
+        arms._DualWeaponObj = nullptr;
+    }
 }
 
 // Returns null if the weapon isn't loaded.

@@ -31,6 +31,9 @@ private:
     void RemoveWeapon(const Ref<QivPVModelObject>& model);
     void FinishedDownloadModel(const std::string& assetName, int itemID);
     void OnFinishedWeaponDownLoad(const std::string& assetName, int itemID);
+    Ref<QivModelObject> CreateWeapon(const ObjectRef& weaponTemplate, const std::string& assetName,
+                                     int itemID);
+    void EquipWeapon(QivPVModelObject& arms, const std::string& weaponModel, bool isPair);
 
     // The keys are asset names in lower case, with a suffix for weapons that have an object for each hand.
     std::unordered_map<std::string, Ref<QivModelObject>> pvWeaponPool;

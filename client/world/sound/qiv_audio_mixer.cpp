@@ -55,33 +55,35 @@ void QivAudioMixer::DoSmoothTransition(const std::string& snapName, float perTim
     _blend = RunCoroutine(BlendTo(*snapshot, perTime));
 }
 
-// Blends to the sound of another place, like a room: changes one volume or pitch (each of the "Colums") after
-// the other. Sources are changed by difference, so that their volumes keep their relation, even if the player
-// turns around in a door and the transition is interrupted.
+// Blends to the settings of another place, like a room: one volume or pitch after the other. Each step adds
+// the same amount to all sources in a channel, so that the louder ones stay louder, even if the player turns
+// around in a door and the transition is interrupted.
 Coroutine QivAudioMixer::BlendTo(SnapShot target, float secondsPerSetting) {
     constexpr double kStepSeconds = 0.1;
     constexpr float kStepsPerSecond = 10;
     const int steps = static_cast<int>(secondsPerSetting * kStepsPerSecond);
+    std::vector<SnapShotColum>& currentSettings = _currentSettings.Colums;
+    const std::vector<SnapShotColum>& targetSettings = target.Colums;
     // Init can replace the current settings during the transition.
-    for (std::size_t i = 0; i < std::min(_currentSettings.Colums.size(), target.Colums.size()); ++i) {
-        const SnapShotColum& setting = target.Colums[i];
-        const float difference = setting.Value - _currentSettings.Colums[i].Value;
+    for (std::size_t i = 0; i < std::min(currentSettings.size(), targetSettings.size()); ++i) {
+        const SnapShotColum& setting = targetSettings[i];
+        const float difference = setting.Value - currentSettings[i].Value;
         const float changePerStep = difference / static_cast<float>(std::max(steps, 1));
         for (int step = 0; step < steps; ++step) {
-            _currentSettings.Colums[i].Value += changePerStep;
-            ChangeSetting(setting, changePerStep);
+            currentSettings[i].Value += changePerStep;
+            AddToSources(setting.Channel, setting.Target, changePerStep);
             co_await Seconds(kStepSeconds);
         }
     }
 }
 
-// Adds a difference to the volume or pitch of all sources in the setting's channel.
-void QivAudioMixer::ChangeSetting(const SnapShotColum& setting, float change) {
-    auto& sources = getChannel(setting.Channel);
+// Changes the volume or pitch (`target`) of all sources in a channel.
+void QivAudioMixer::AddToSources(MixerChannel channel, MixerValue target, float change) {
+    auto& sources = getChannel(channel);
     std::erase_if(sources, [](const Source& source) { return !source; });  // destroyed with their map
     for (const Source& source : sources) {
-        if (setting.Target == MixerValue::Volume) source->volume += change;
-        if (setting.Target == MixerValue::Pitch) source->pitch += change;
+        if (target == MixerValue::Volume) source->volume += change;
+        if (target == MixerValue::Pitch) source->pitch += change;
     }
 }
 
@@ -118,7 +120,7 @@ void SoundEffectTrigger::OnTriggerEnter(Collider& other) {
     TriggerVolume::OnTriggerEnter(other);
     const auto localPlayer = other.Owner().Get<GamePlayer>();
     if (!localPlayer || !Audio || IsBlocked()) return;
-    IsCoolDown = true;
+    IsCoolDown = true;  // for the rest of the match, unless WaitForCooldown() ends it
     if (UseCoolDown) RunCoroutine(WaitForCooldown());
     auto source = Audio;
     if (UseRandomSound && !SoundList.empty()) {

@@ -45,7 +45,7 @@ public:
 private:
     void OnCreated() override { Init(); }
     bool HasSources() const;
-    void ChangeSetting(const SnapShotColum& setting, float change);
+    void AddToSources(MixerChannel channel, MixerValue target, float change);
     engine::Coroutine BlendTo(SnapShot target, float secondsPerSetting);
 
     std::array<std::vector<Source>, 4> _channels;

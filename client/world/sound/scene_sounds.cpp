@@ -28,7 +28,7 @@ namespace {
 constexpr float kMusicFadeSeconds = 2.5f;
 
 struct MusicFade : Object {
-    float fade = 1;    // what BGMPlayer::SetFade has set
+    float fade = 1;    // what BGMPlayer::SetFadeVolume has set
     float fadeIn = 1;  // below 1 only in the first seconds of new music
 };
 
@@ -38,6 +38,10 @@ void SetFadeInVolume(float volume) {
     ProcessState::Get<MusicFade>().fadeIn = volume;
     BGMPlayer::SetFadeVolume(BGMPlayer::FadeVolume());  // applies both volumes to the channel
 }
+
+// Starts to decode the music, and returns whether it can be heard yet. Of long music, the beginning is
+// enough.
+bool IsPlayable(const Sound& music) { return music.TryDecode() || music.Beginning() != nullptr; }
 
 }  // namespace
 
@@ -55,11 +59,11 @@ void BGMPlayer::OnCreated() {
 void BGMPlayer::OnDestroyed() { SetFadeVolume(1); }
 
 // Cross-fades from the ambient sound of the scenes before to the music. Without that, a scene that is open
-// only for a second would cut both into pieces. Long music has to be unpacked before it can be heard.
+// only for a second would interrupt the ambient sound and play a scrap of music.
 Coroutine BGMPlayer::FadeIn() {
     SetFadeInVolume(0);
-    const auto clip = bgmSource ? bgmSource->clip : nullptr;
-    while (clip && !clip->TryDecode() && !clip->Beginning()) co_await NextFrame();
+    const auto music = bgmSource ? bgmSource->clip : nullptr;
+    while (music && !IsPlayable(*music)) co_await NextFrame();
     const auto ambientSound = World::current->Find<StayingSound>();
     const auto ambientSource = ambientSound ? ambientSound->Owner().Get<AudioSource>() : nullptr;
     const float ambientVolume = ambientSource ? ambientSource->volume : 0;
@@ -88,8 +92,8 @@ void BGMPlayer::SetFadeVolume(float volume) {
     AudioChannel::Get(kChannel).volume = volume * music.fadeIn * SoundMgr::MusicVolume();
 }
 
-// Each scene brings the sound along. If it plays already, because an earlier scene started it, only its
-// volume is restored, which the music of a scene in between may have lowered.
+// Each scene contains its own copy of this sound. If the one of an earlier scene is still playing, the new
+// copy is removed, and only the volume is restored, which the music of a scene in between may have lowered.
 void StayingSound::OnStart() {
     const auto existing = World::current->PersistentRoot().Child(Owner().name);
     if (!existing) return KeepAcrossScenes(&Owner());
@@ -116,16 +120,18 @@ void SoundRandomPlayer::OnStart() {
 
 // Plays one random sound after the other, with a random pause after each.
 Coroutine SoundRandomPlayer::PlayForever() {
+    const float &shortestPause = RandomStartTime, &longestPause = RandomEndTime;  // seconds
+    const auto& sounds = RandomAudios;
     // The first pause is random, too, so that the sounds of a map don't all start together with the match.
-    co_await Seconds(Random::Instance().NextFloat(0, RandomEndTime));
+    co_await Seconds(Random::Instance().NextFloat(0, longestPause));
     for (;;) {
-        const auto source = RandomSource(RandomAudios);
+        const auto source = RandomSource(sounds);
         if (source && source->clip) {
             MySource->clip = source->clip;
             MySource->Play();
             co_await Seconds(MySource->clip->Seconds());
         }
-        co_await Seconds(Random::Instance().NextFloat(RandomStartTime, RandomEndTime));
+        co_await Seconds(Random::Instance().NextFloat(shortestPause, longestPause));
     }
 }
 

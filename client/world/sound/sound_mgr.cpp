@@ -25,7 +25,8 @@ using QivData::GameData;
 
 namespace {
 
-// Hits on the local player, and the bomb. Its victims cry out at the same moment.
+// Sounds that make all others quieter: hits on the local player, and the bomb, which the cries of its victims
+// would drown otherwise.
 constexpr const char* kPrioritySounds[] = {"sound_hit_e", "sound_karambit_hit_body", "player_hit",
                                            "sound_c4_explosion"};
 // Sounds without a position whose pitch and volume vary nevertheless.
@@ -122,13 +123,11 @@ std::shared_ptr<Sound> SoundMgr::FindClip(const QivData::SoundTableInfo::Info& r
 // Sets up a free source with the clip, volume and range of a sound, without playing it. Sounds of the user
 // interface can be missing in the table, because they are part of the program. Returns null for unknown
 // names.
-SoundMgr::PlayingSound SoundMgr::Prepare(std::vector<PlayingSound>& pool, const std::string& fileName,
-                                         float optionVolume) {
-    constexpr double kOwnShotSeconds = 0.25;  // for so long, a shot of the local player drowns other sounds
-    constexpr float kVolumeUnderOwnShot = 0.7f;
+SoundMgr::PlayingSound SoundMgr::SetUpSource(std::vector<PlayingSound>& pool, const std::string& soundName,
+                                             float optionVolume) {
     const auto* table = GameData::getSoundTableInfo();
-    const auto* row = table ? table->GetItem(fileName) : nullptr;
-    const auto builtInClip = BuiltInClip(fileName);
+    const auto* row = table ? table->GetItem(soundName) : nullptr;
+    const auto builtInClip = BuiltInClip(soundName);
     if (!row && !builtInClip) return {};
     QivData::SoundTableInfo::Info defaultRow;  // for built-in clips that aren't in the table
     defaultRow.volume = 1;
@@ -138,22 +137,31 @@ SoundMgr::PlayingSound SoundMgr::Prepare(std::vector<PlayingSound>& pool, const 
     AudioSource& source = *sound._audioSource;
     const auto clip = FindClip(*row);
     source.clip = clip ? clip : builtInClip;
-    const bool isMusic = &pool == &_bmgPool;
+    const auto& musicPool = _bmgPool;
+    const bool isMusic = &pool == &musicPool;
     ApplyTableRow(sound, *row, isMusic);
     // While a sound with priority plays, all others are quieter, see SoundObject::SetDucking.
-    sound.hasPriority = row->BundleName == "sound_voice" || Contains(kPrioritySounds, fileName);
-
+    sound.hasPriority = row->BundleName == "sound_voice" || Contains(kPrioritySounds, soundName);
     const bool is3D = ToLower(row->Sound3D) == "y";
-    if (is3D || Contains(kVariedSounds, fileName)) VaryPitchAndVolume(sound);
-    const bool isDuringOwnShot = World::current->clock.realTime - _ownShotTime < kOwnShotSeconds;
-    if (is3D && !sound.hasPriority && isDuringOwnShot) sound.baseVolume *= kVolumeUnderOwnShot;
+    AdjustBaseVolume(sound, soundName, is3D);
     source.volume = sound.baseVolume * optionVolume;
     return &sound;
 }
 
-// If the same sound starts at many positions in one frame, only the nearest ones play. The listener couldn't
-// tell more of them apart, and they would drown all other sounds.
-SoundMgr::PlayingSound SoundMgr::PrepareAt(const glm::vec3& position, const std::string& fileName) {
+// Varies the sound a little, and makes sounds of the match quieter while the local player shoots, because a
+// shot drowns them.
+void SoundMgr::AdjustBaseVolume(SoundObject& sound, const std::string& soundName, bool is3D) const {
+    constexpr double kOwnShotSeconds = 0.25;
+    constexpr float kVolumeUnderOwnShot = 0.7f;
+    if (is3D || Contains(kVariedSounds, soundName)) VaryPitchAndVolume(sound);
+    const bool isDuringOwnShot = World::current->clock.realTime - _ownShotTime < kOwnShotSeconds;
+    if (is3D && !sound.hasPriority && isDuringOwnShot) sound.baseVolume *= kVolumeUnderOwnShot;
+}
+
+// Like SetUpSource(), for a sound at a position. If the same sound starts at many positions in one frame,
+// only the nearest ones play. The listener couldn't tell more of them apart, and they would drown all other
+// sounds.
+SoundMgr::PlayingSound SoundMgr::SetUpSourceAt(const glm::vec3& position, const std::string& soundName) {
     constexpr std::size_t kMostAtOnce = 3;
     if (!IsSoundOn()) return {};
     const long frame = World::current->clock.frameNumber;
@@ -161,14 +169,15 @@ SoundMgr::PlayingSound SoundMgr::PrepareAt(const glm::vec3& position, const std:
     _frame = frame;
     const auto listener = AudioListener::Current();
     const float distance = listener ? glm::distance(listener->Owner().Global().position, position) : 0;
-    auto& sameSounds = _startedThisFrame[fileName];
+    auto& sameSounds = _startedThisFrame[soundName];
     if (sameSounds.size() == kMostAtOnce) {
         const auto farthest = std::prev(sameSounds.end());
-        if (farthest->first <= distance) return {};
-        if (farthest->second) farthest->second->_audioSource->Stop();
+        const auto& [farthestDistance, farthestSound] = *farthest;
+        if (farthestDistance <= distance) return {};
+        if (farthestSound) farthestSound->_audioSource->Stop();
         sameSounds.erase(farthest);
     }
-    const PlayingSound sound = Prepare(_sourcePool, fileName, EffectVolume());
+    const PlayingSound sound = SetUpSource(_sourcePool, soundName, EffectVolume());
     if (sound) sameSounds.emplace(distance, sound);
     return sound;
 }
@@ -191,7 +200,7 @@ float SoundMgr::EffectVolume() {
 }
 
 SoundMgr::PlayingSound SoundMgr::PlaySound(const std::string& fileName, const glm::vec3& pos) {
-    const PlayingSound sound = PrepareAt(pos, fileName);
+    const PlayingSound sound = SetUpSourceAt(pos, fileName);
     if (sound) sound->PlaySound(pos);
     return sound;
 }
@@ -201,9 +210,9 @@ SoundMgr::PlayingSound SoundMgr::PlaySound(const std::string& fileName, const Re
                                            bool is3rdPlayer) {
     PlayingSound sound;
     if (parent)
-        sound = PrepareAt(parent->Global().position, fileName);
+        sound = SetUpSourceAt(parent->Global().position, fileName);
     else if (IsSoundOn())
-        sound = Prepare(_sourcePool, fileName, EffectVolume());
+        sound = SetUpSource(_sourcePool, fileName, EffectVolume());
     if (sound) sound->PlaySound(parent, is3rdPlayer);
     return sound;
 }
@@ -219,7 +228,7 @@ void SoundMgr::PlayLocalPlayerShot(const std::string& fileName) {
 }
 
 SoundMgr::PlayingSound SoundMgr::PlayBgm(const std::string& fileName) {
-    const PlayingSound sound = Prepare(_bmgPool, fileName, MusicVolume());
+    const PlayingSound sound = SetUpSource(_bmgPool, fileName, MusicVolume());
     if (sound) sound->PlaySound(nullptr, false);
     return sound;
 }
@@ -283,37 +292,43 @@ void SoundMgr::Download(const std::string& key, bool preload) {
 // Loads a clip, so that it can be played later without a pause. With `preload` it stays loaded after a match.
 // `bundleKey` names the bundle, a file with several assets. If it is empty, the bundle is looked up in the
 // table of resources.
-void SoundMgr::DownloadBundle(const std::string& bundleKey, const std::string& fileNameKey, bool preload) {
-    constexpr int kPriority = 256;  // the bundle is closed after use
-    if (fileNameKey.empty() || IsExist(fileNameKey)) return;
-    std::string bundle = bundleKey;
-    if (bundle.empty()) {
-        const auto* resources = GameData::getResourcesTable();
-        const auto* resource = resources ? resources->GetData(fileNameKey) : nullptr;
-        if (!resource)
-            return QivLog::LogError(" *** [ SoundMgr.DownloadBundle ] Error No ResInfo " + fileNameKey);
-        bundle = resource->QivABData;
-    }
-    const auto onLoaded = [this, fileNameKey, bundle, preload] { StoreClips(fileNameKey, bundle, preload); };
-    Define::QivDataLoader()->LoadResourceBundle(bundle, {this, onLoaded}, kPriority);
+void SoundMgr::DownloadBundle(const std::string& bundleKey, const std::string& clipName, bool preload) {
+    if (clipName.empty() || IsExist(clipName)) return;
+    if (!bundleKey.empty()) return LoadClip(clipName, bundleKey, preload);
+    const auto* resources = GameData::getResourcesTable();
+    const auto* resource = resources ? resources->GetData(clipName) : nullptr;
+    if (resource)
+        LoadClip(clipName, resource->QivABData, preload);
+    else
+        QivLog::LogError(" *** [ SoundMgr.DownloadBundle ] Error No ResInfo " + clipName);
+}
+
+// Opens a bundle, and keeps the clip that it contains.
+void SoundMgr::LoadClip(const std::string& clipName, const std::string& bundle, bool staysLoaded) {
+    constexpr int kClosedAfterUse = 256;  // the loader closes bundles with this priority after use
+    const auto onOpened = [this, clipName, bundle, staysLoaded] {
+        StoreClips(clipName, bundle, staysLoaded);
+    };
+    Define::QivDataLoader()->LoadResourceBundle(bundle, {this, onOpened}, kClosedAfterUse);
 }
 
 // Keeps a clip of a loaded bundle together with all its variants, whose names end with a number: "shot",
 // "shot_2", "shot_3" and so on, as far as the table of resources lists them. A sound whose variants aren't
 // complete is reported, and stays unavailable.
-void SoundMgr::StoreClips(const std::string& name, const std::string& bundle, bool preload) {
-    if (IsExist(name)) return;
+void SoundMgr::StoreClips(const std::string& clipName, const std::string& bundle, bool staysLoaded) {
+    const bool isLoaded = IsExist(clipName);
+    if (isLoaded) return;
     const auto* resources = GameData::getResourcesTable();
     ClipVariants variants;
-    std::string variantName = name;
+    std::string variantName = clipName;
     do {
         const auto clip =
             std::dynamic_pointer_cast<Sound>(Define::QivDataLoader()->GetAsset(variantName, bundle));
         if (!clip) return QivLog::LogError("[AudioClip Load Error] Resource is null : " + variantName);
         variants.push_back(clip);
         const std::size_t nextVariant = variants.size() + 1;  // the first one has no number
-        variantName = Format("{0}_{1}", name, nextVariant);
+        variantName = Format("{0}_{1}", clipName, nextVariant);
     } while (resources && resources->GetData(variantName));
-    Clips& clips = preload ? preLoadSounds : AudioClips;
-    clips.emplace(name, std::move(variants));
+    Clips& clips = staysLoaded ? preLoadSounds : AudioClips;
+    clips.emplace(clipName, std::move(variants));
 }

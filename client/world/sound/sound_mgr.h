@@ -29,7 +29,7 @@ public:
 
     // Load a clip before it is needed. Those with `preload` stay loaded after a match. The second function
     // looks up the clip's bundle.
-    void DownloadBundle(const std::string& bundleKey, const std::string& fileNameKey, bool preload);
+    void DownloadBundle(const std::string& bundleKey, const std::string& clipName, bool preload);
     void Download(const std::string& key, bool preload);
     void PreloadUiSound();
     // The name of the sound's clip. If there is one in the player's language, its name ends with the
@@ -61,10 +61,13 @@ private:
 
     static std::shared_ptr<engine::Sound> RandomVariant(const ClipVariants& variants);
     std::shared_ptr<engine::Sound> FindClip(const QivData::SoundTableInfo::Info& row) const;
-    void StoreClips(const std::string& name, const std::string& bundle, bool preload);
+    void LoadClip(const std::string& clipName, const std::string& bundle, bool staysLoaded);
+    void StoreClips(const std::string& clipName, const std::string& bundle, bool staysLoaded);
     // Sets up a free source for a sound, but doesn't play it. Returns null if there is no such sound.
-    PlayingSound Prepare(std::vector<PlayingSound>& pool, const std::string& fileName, float optionVolume);
-    PlayingSound PrepareAt(const glm::vec3& position, const std::string& fileName);
+    PlayingSound SetUpSource(std::vector<PlayingSound>& pool, const std::string& soundName,
+                             float optionVolume);
+    PlayingSound SetUpSourceAt(const glm::vec3& position, const std::string& soundName);
+    void AdjustBaseVolume(SoundObject& sound, const std::string& soundName, bool is3D) const;
 
     struct Volumes {
         float music, effects;
