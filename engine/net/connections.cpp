@@ -452,8 +452,8 @@ struct HttpConnection::State {
     bool hasReceivedData = false;
     SteadyClock::time_point lastResponse{};
 
-    Task<> ReceiveResponse(ResponseParser& parser, Milliseconds timeout, PartialFile* partialFile,
-                           const std::function<void(float)>& onProgress);
+    Task<> ReceiveResponse(ResponseParser* parser, Milliseconds timeout, PartialFile* partialFile,
+                           std::function<void(float)> onProgress);
 };
 
 HttpConnection::HttpConnection(std::unique_ptr<State> state) : state_(std::move(state)) {}
@@ -495,7 +495,7 @@ Task<HttpResponse> HttpConnection::Request(std::string method, std::string targe
     // `maxSize` limits the whole file, of which a part may have been loaded before.
     const std::size_t loadedBefore = partialFile ? partialFile->bytes.size() : 0;
     parser.body_limit(maxSize - std::min(loadedBefore, maxSize));
-    co_await state.ReceiveResponse(parser, timeout, partialFile, onProgress);
+    co_await state.ReceiveResponse(&parser, timeout, partialFile, std::move(onProgress));
 
     const bool isContinuation = IsContinuation(parser, partialFile);
     auto response = parser.release();
@@ -510,21 +510,21 @@ Task<HttpResponse> HttpConnection::Request(std::string method, std::string targe
 }
 
 // Reads from the connection until the response is complete. `timeout` limits each pause in between.
-Task<> HttpConnection::State::ReceiveResponse(ResponseParser& parser, Milliseconds timeout,
+Task<> HttpConnection::State::ReceiveResponse(ResponseParser* parser, Milliseconds timeout,
                                               PartialFile* partialFile,
-                                              const std::function<void(float)>& onProgress) {
-    while (!parser.is_done()) {
+                                              std::function<void(float)> onProgress) {
+    while (!parser->is_done()) {
         stream.SetTimeout(timeout);
         error_code error;
-        co_await http::async_read_some(stream, buffer, parser,
+        co_await http::async_read_some(stream, buffer, *parser,
                                        asio::redirect_error(asio::use_awaitable, error));
         if (error) {
             const bool isTooLarge = error == http::error::body_limit;
-            if (partialFile && !isTooLarge) SavePartialFile(parser, *partialFile);
+            if (partialFile && !isTooLarge) SavePartialFile(*parser, *partialFile);
             throw boost::system::system_error(error);
         }
         hasReceivedData = true;
-        const auto progress = Progress(parser, partialFile);
+        const auto progress = Progress(*parser, partialFile);
         if (onProgress && progress) onProgress(*progress);
     }
     stream.RemoveTimeout();
