@@ -102,7 +102,7 @@ public:
 // Builds the scene in the current world.
 class Yard {
 public:
-    explicit Yard(const std::filesystem::path& content) : sources_(tools::OpenSources(content)) {
+    explicit Yard(const std::filesystem::path& content) : sources_(tools::MakeSourceBundle(content)) {
         shapes_.Add("demo", tools::ParseSource("demo", kShapes));
         World::current->layers[kWeaponLayer] = "PV";
         World::current->layers[kUiLayer] = "UI";
@@ -202,7 +202,7 @@ private:
         for (const glm::vec2& corner : {glm::vec2(-1, -1), {-1, 1}, {1, 1}, {1, -1}})
             mesh->vertices.push_back(
                 {{corner.x * kRadius, 0, corner.y * kRadius}, {0, 1, 0}, {0, 0}, 0xff8fbbd3});
-        mesh->triangles = {0, 1, 2, 0, 2, 3};
+        mesh->indices = {0, 1, 2, 0, 2, 3};
         Create("ground")->Add<MeshRenderer>()->mesh = mesh;
     }
 
@@ -326,7 +326,7 @@ void SaveScreenshots(Program& program, Yard& yard, const std::filesystem::path& 
     std::filesystem::create_directories(folder);
     const auto runFor = [&](double seconds) {
         const double end = program.world.clock.gameTime + seconds;
-        while (program.world.clock.gameTime < end) program.Frame();
+        while (program.world.clock.gameTime < end) program.RunFrame();
     };
     runFor(3);  // until the smoke and the trail have appeared
     Save(folder / "yard.png", *program.Screenshot());

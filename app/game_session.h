@@ -53,7 +53,7 @@ public:
                 std::function<void(const std::string& line)> log = nullptr,  // null: log to standard error
                 const PhoneShape& shape = {}) {
         ConfigureGame(packed, profile, serverUrl);
-        engine::Application::Instance().safeInsetLow = shape.hidden;
+        engine::Application::Instance().safeInsetBottomLeft = shape.hidden;
         program_.emplace(engine::Program::Options{
             .title = "Qiv", .size = shape.size, .kind = kind, .log = std::move(log)});
         LoadFirstScene(program_->world);

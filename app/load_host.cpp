@@ -301,7 +301,7 @@ void RunLoadTest(const std::string& address, pid_t serverProcess, int playerCoun
 // Runs the servers until the process is killed. Writes their address into the pipe.
 [[noreturn]] void RunServers(const fs::path& folder, int addressPipe) {
     prctl(PR_SET_PDEATHSIG, SIGKILL);  // ends the servers with the load test, even if that crashes
-    const host::Host host({.packed = folder, .data = folder / "data"});
+    const host::Host host({.packedContent = folder, .dataFolder = folder / "data"});
     char address[64] = {};
     host.Address().copy(address, sizeof address - 1);
     if (write(addressPipe, address, sizeof address) < 0) _exit(1);

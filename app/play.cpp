@@ -144,7 +144,7 @@ public:
             command.insert(command.end(), {"--profile", name});
             player = std::make_unique<tools::OtherPlayer>(std::move(command));
         }
-        return player->Play(step, [this] { tour_.Frame(); }, tour_.print);
+        return player->PlayStep(step, [this] { tour_.Frame(); }, tour_.print);
     }
 
     // Ends all games. Returns false if one of them has failed.
@@ -345,7 +345,7 @@ int Play(const CommandLine& options, const fs::path& packedContent, const fs::pa
     }
 
     HandleEndSignals();
-    while (game->Program().Frame()) {
+    while (game->Program().RunFrame()) {
         if (servers) servers->TakeOverIfAbandoned();  // if the game that ran the servers has ended
         if (hasEndSignal) Application::Instance().Quit();
     }

@@ -25,7 +25,7 @@ inline std::unique_ptr<host::Host> OpenHost(const std::filesystem::path& packed,
                                             const std::filesystem::path& data, unsigned short port,
                                             host::Log log = {}) {
     return std::make_unique<host::Host>(
-        host::HostSettings{.packed = packed, .data = data / "host", .port = port, .log = std::move(log)});
+        host::HostSettings{.packedContent = packed, .dataFolder = data / "host", .port = port, .log = std::move(log)});
 }
 
 class Servers {

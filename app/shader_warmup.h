@@ -57,7 +57,7 @@ private:
         GameOption::InitDefaultOption();
         for (const auto quality : {eGraphicQuality::Medium, eGraphicQuality::Low, eGraphicQuality::High}) {
             GameOption::SetGraphicQuality(quality);
-            while (program.window.WarmUpShaders()) program.Frame();
+            while (program.window.WarmUpShaders()) program.RunFrame();
         }
     }
 

@@ -93,7 +93,7 @@ private:
                                                             SDL_PIXELFORMAT_RGBA32);
         }
 
-        SDL_Window* window = engine::Window::CreateSdlWindow("Qiv", size, 0);
+        SDL_Window* window = engine::Window::CreateCentredWindow("Qiv", size, 0);
         SDL_Surface* frame = nullptr;   // as large as the background; the window may be larger or smaller
         constexpr int kFrameTime = 30;  // ms
         while (window && !IsClosedWithin(kFrameTime, pipe)) {

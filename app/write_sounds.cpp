@@ -18,7 +18,7 @@ bool WriteSounds(const std::filesystem::path& folder, const std::string& prefix)
     tools::ContentBuilder builder("content", folder);
     builder.ReadWeapons();  // has to come first, because weapons also define sounds
     bool hasMatch = false;
-    for (const auto& recipe : tools::ReadSounds(builder)) {
+    for (const auto& recipe : tools::ReadSoundRecipes(builder)) {
         if (!recipe.name.text.starts_with(prefix)) continue;
         hasMatch = true;
         builder.CollectErrors(recipe.file, [&] {

@@ -93,9 +93,9 @@ private:
     // Adds the triangles of an object, with normals that point to their visible side.
     void Add(const engine::Mesh& mesh, const engine::SceneObject& object) {
         const engine::Pose& pose = object.Global();
-        for (std::size_t i = 0; i + 2 < mesh.triangles.size(); i += 3) {
+        for (std::size_t i = 0; i + 2 < mesh.indices.size(); i += 3) {
             const auto vertex = [&](std::size_t corner) -> const engine::Mesh::Vertex& {
-                return mesh.vertices[mesh.triangles[i + corner]];
+                return mesh.vertices[mesh.indices[i + corner]];
             };
             const auto position = [&](std::size_t corner) { return pose.FromLocal(vertex(corner).position); };
             Triangle triangle{

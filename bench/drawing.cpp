@@ -121,11 +121,11 @@ void PlaceInstances(const glm::quat& partRotation, std::vector<DrawList::Instanc
     constexpr glm::quat kNoRotation{1, 0, 0, 0};
     instances.resize(kBoxes + kParts);
     for (int i = 0; i < kBoxes; ++i)
-        instances[static_cast<std::size_t>(i)].rows = TransformRows(BoxPosition(i), kNoRotation);
+        instances[static_cast<std::size_t>(i)].meshToWorld = TransformRows(BoxPosition(i), kNoRotation);
     for (int i = 0; i < kParts; ++i) {
         const glm::vec3 position =
             CharacterPosition(i / kPartsPerCharacter) + PartPosition(i % kPartsPerCharacter);
-        instances[static_cast<std::size_t>(kBoxes + i)].rows = TransformRows(position, partRotation);
+        instances[static_cast<std::size_t>(kBoxes + i)].meshToWorld = TransformRows(position, partRotation);
     }
 }
 
@@ -144,8 +144,8 @@ void DrawWithoutSceneObjects(benchmark::State& state) {
         auto& instances = drawList.opaque.instances;
         PlaceInstances(rotation, instances);
         drawList.opaque.draws = {
-            {.drawable = {.mesh = scene.box, .texture = nullptr}, .first = 0, .count = kBoxes},
-            {.drawable = {.mesh = scene.part, .texture = nullptr}, .first = kBoxes, .count = kParts}};
+            {.drawable = {.mesh = scene.box, .texture = nullptr}, .firstInstance = 0, .instanceCount = kBoxes},
+            {.drawable = {.mesh = scene.part, .texture = nullptr}, .firstInstance = kBoxes, .instanceCount = kParts}};
         drawList.shadowCasters.draws = drawList.opaque.draws;
         drawList.shadowCasters.instances = instances;
         painter.Draw(drawList, target);

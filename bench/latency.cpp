@@ -35,12 +35,12 @@ void InputLatency(benchmark::State& state) {
         const auto object = Create("sprite");
         const auto sprite = object->Add<Sprite>();
         object->Add<GrowsWithMouse>();
-        program.Frame();
+        program.RunFrame();
         for (auto _ : state) {
             const float oldWidth = sprite->size.x;
             const auto hasReacted = [&] { return sprite->size.x != oldWidth; };
             if (movesMouse) PushMouseMotion();
-            do program.Frame();
+            do program.RunFrame();
             while (movesMouse && !hasReacted());
         }
     }

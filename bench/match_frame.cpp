@@ -90,7 +90,7 @@ public:
         window.Clear({0, 0, 0, 1});
         window.Draw(*worldCamera_);
         window.Draw(*handCamera_);
-        window.Show();
+        window.Present();
         glFinish();
     }
 
@@ -295,7 +295,7 @@ private:
         glVertexAttribPointer(kPosition, 3, GL_FLOAT, GL_FALSE, sizeof(Vertex), nullptr);
         // The baseline has no light, so any of a vertex's colours will do.
         glVertexAttribPointer(kColour, 4, GL_UNSIGNED_BYTE, GL_TRUE, sizeof(Vertex),
-                              reinterpret_cast<const void*>(offsetof(Vertex, shadowColour)));
+                              reinterpret_cast<const void*>(offsetof(Vertex, colourInShadow)));
     }
 
     void UseProgram(GLuint program, const glm::mat4& worldToClip) {
@@ -304,7 +304,7 @@ private:
     }
 
     void SetTransform(const DrawList::Instance& instance) {
-        glUniform4fv(glGetUniformLocation(dynamicProgram_, "meshToWorld"), 3, &instance.rows[0].x);
+        glUniform4fv(glGetUniformLocation(dynamicProgram_, "meshToWorld"), 3, &instance.meshToWorld[0].x);
     }
 
     void DrawStaticTriangles(const RecordedFrame& frame) {
@@ -338,9 +338,9 @@ private:
         glBindVertexArray(singleMeshArray_);
         for (const auto& draw : batch.draws) {
             resources_.Bind(draw.drawable.mesh);
-            for (std::size_t i = 0; i < draw.count; ++i) {
-                SetTransform(batch.instances[draw.first + i]);
-                DrawTriangles(draw.drawable.mesh->triangles);
+            for (std::size_t i = 0; i < draw.instanceCount; ++i) {
+                SetTransform(batch.instances[draw.firstInstance + i]);
+                DrawTriangles(draw.drawable.mesh->indices);
             }
         }
     }

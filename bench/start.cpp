@@ -34,10 +34,10 @@ struct Servers {
     // The distant server delivers files as slowly as a connection with 100 Mbit/s and a latency of 20 ms.
     Servers() {
         tools::Pack("content", packed);
-        local = std::make_unique<host::Host>(host::HostSettings{.packed = packed, .data = folder / "near"});
+        local = std::make_unique<host::Host>(host::HostSettings{.packedContent = packed, .dataFolder = folder / "near"});
         distant = std::make_unique<host::Host>(
-            host::HostSettings{.packed = packed,
-                               .data = folder / "far",
+            host::HostSettings{.packedContent = packed,
+                               .dataFolder = folder / "far",
                                .limits = {.fileBytesPerSecond = 12.5e6, .latency = 0.02}});
         for (const auto& file : fs::recursive_directory_iterator(packed / "files"))
             if (file.is_regular_file()) files.push_back(file.path().lexically_relative(packed / "files"));
@@ -60,7 +60,7 @@ double SecondsToLogin(ServerMember server) {
     GameSession session(servers.packed, servers.playerData, AddressOf(server), Window::Headless);
     const auto begin = std::chrono::steady_clock::now();
     while (!session.Program().world.Find<XJLoginScene>()) {
-        const bool continues = session.Program().Frame();
+        const bool continues = session.Program().RunFrame();
         if (!continues) std::exit(1);  // the measurement was interrupted
     }
     return std::chrono::duration<double>(std::chrono::steady_clock::now() - begin).count();

@@ -18,7 +18,7 @@ using QivServerCommon::LobbyProtocol::InventoryItem;
 
 namespace host {
 
-FIELDS(Attended, void, event, since, last, turns)
+FIELDS(AttendanceProgress, void, event, since, last, turns)
 FIELDS_EXCEPT(3, Account, void, counts, bag, character, options, state, baseLog, weaponLog, attended, boxes,
               packages, bought, missions, missionDay, rewardedLevel, greeted, coupons, trained, devices,
               readMail, latest, newestMail)

@@ -14,14 +14,14 @@
 namespace host {
 
 // A player's progress in an attendance event, which gives a reward for each day. Days are numbered from 0.
-struct Attended {
+struct AttendanceProgress {
     int event = 0;
     // Dates are numbers of days, as Realm::Today() returns them.
     std::int64_t since = 0;  // when the player started
     // The last day on which the player got that day's reward. Rewards of missed days can be bought.
     std::int64_t last = 0;
     std::vector<int> turns;  // the days of the event whose reward the player has
-    HAS_FIELDS(Attended)
+    HAS_FIELDS(AttendanceProgress)
 };
 
 // Indices into Account::baseLog, the player's statistics.
@@ -58,7 +58,7 @@ struct Account {
     std::vector<std::uint8_t> state{0};  // flags of the client, for example for pages that it has shown
     std::vector<int> baseLog = std::vector<int>(24);    // statistics: see kMatchesWon and those after it
     std::vector<int> weaponLog = std::vector<int>(15);  // hits and shots, by class of weapon
-    std::vector<Attended> attended;                     // attendance events
+    std::vector<AttendanceProgress> attended;                     // attendance events
     // For each kind of random box, how many the player has opened since he last got a rare item from one.
     std::vector<QivServerCommon::LobbyProtocol::RandomboxStackInfo> boxes;
     std::vector<QivServerCommon::LobbyProtocol::PackageInfo> packages;         // with rewards still to come

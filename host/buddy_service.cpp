@@ -331,7 +331,7 @@ void BuddyService::SendState(const Player& player, eUserState state) {
 // contains players who have left since.
 void BuddyService::ForgetLastMatchPlayers(Player& player) {
     const std::int64_t account = player.account.id;
-    const int match = player.room->groupId;
+    const int match = player.room->matchId;
     int& lastMatch = lastMatches_[account];
     const bool isNewMatch = match != lastMatch;
     lastMatch = match;

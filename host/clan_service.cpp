@@ -260,7 +260,7 @@ std::optional<clan::ClanMember> ClanService::ToMessage(const Player& viewer, con
     if (!account) return std::nullopt;
     clan::ClanMember message;
     message.Idx = member.number;                            // orders the members
-    message.UKey = Player::KeyFor(viewer, member.account);  // the member's key; only he sees the secret one
+    message.UKey = Player::KeyShownTo(viewer, member.account);  // the member's key; only he sees the secret one
     message.NN = account->name;                             // nickname
     const int experience = account->Counter(eFixedItem::Exp);
     message.P = experience;                            // points

@@ -71,8 +71,8 @@ void BroadcastDeparture(const Room& room, const Player& leaver) {
     room.BroadcastPerViewer([&](const Player& viewer) {
         SYNC_LEAVE_WAITING_ROOM push;
         push.RN = room.Number();                 // room number
-        push.UKey = leaver.KeyFor(viewer);       // the leaver's key
-        push.RMU = room.master->KeyFor(viewer);  // the master's key
+        push.UKey = leaver.KeyShownTo(viewer);       // the leaver's key
+        push.RMU = room.master->KeyShownTo(viewer);  // the master's key
         return push;
     });
 }
@@ -97,7 +97,7 @@ SYNC_GAME_START StartMessageFor(const Player& viewer, const Room& room,
     start.eMI = room.Mode();  // game mode
     start.UED = loadouts;     // what each player wears and carries
     for (std::size_t i = 0; i < loadouts.size(); ++i)
-        start.UED[i].UKey = room.seats[i].player->KeyFor(viewer);  // loadouts and seats have the same order
+        start.UED[i].UKey = room.seats[i].player->KeyShownTo(viewer);  // loadouts and seats have the same order
     return start;
 }
 
@@ -139,8 +139,8 @@ GameService::GameService(Realm& realm, Methods& methods) : realm_(realm) {
                      &BombMatch::FinishPlanting, &BombMatch::StartDefusing, &BombMatch::CancelDefusing,
                      &BombMatch::FinishDefusing, &BombMatch::DropBomb, &BombMatch::PickUpBomb,
                      &BombMatch::DiscoverBomb, &RaidMatch::MoveMonster, &RaidMatch::ChangeMonsterState,
-                     &RaidMatch::AttackWithMonster, &RaidMatch::HitMonsters, &RaidMatch::TakeSupply,
-                     &RaidMatch::DecideRevival, &RaidMatch::HandleClientFrame, &RaidMatch::HandlePong);
+                     &RaidMatch::HandleMonsterAttack, &RaidMatch::HitMonsters, &RaidMatch::TakeSupply,
+                     &RaidMatch::HandleRevivalDecision, &RaidMatch::HandleClientFrame, &RaidMatch::HandlePong);
     realm_.players.onLeft = [this](Player& player) {
         quickJoinDeadlines_.erase(&player);
         waitsInTrainingUntil_.erase(&player);
@@ -173,7 +173,7 @@ ANS_ROOM_LIST GameService::ListRooms(Player& player, const REQ_ROOM_LIST&) {
         if (IsOpenForQuickJoin(player, room)) listed.GST = CanQuickJoin;  // how the player can join
         if (canReturn) {
             // The player sees the room now, and can return at any moment: his team goes on waiting for him.
-            room.match->KeepWaitingFor(player);
+            room.match->ExtendReturnTime(player);
             listed.GST = CanRejoin;  // how the player can join
             listed.AI = 1;           // whether the running match can be joined
             listed.HasPW = 0;        // clients would ask for the password
@@ -323,12 +323,12 @@ void GameService::CheckPassword(const Player& player, const Room& room, const st
 // that time, they get into the same room again.
 void GameService::RememberGroup(Player& player, const Room& room) const {
     constexpr double kGroupDuration = 120;  // seconds
-    player.groupId = room.groupId;
+    player.lastMatchId = room.matchId;
     player.groupExpiresAt = realm_.timers.Now() + kGroupDuration;
 }
 
 bool GameService::AreInSameGroup(const Player& player, const Player& other) const {
-    return &player != &other && player.groupId > 0 && player.groupId == other.groupId &&
+    return &player != &other && player.lastMatchId > 0 && player.lastMatchId == other.lastMatchId &&
            realm_.timers.Now() < player.groupExpiresAt;
 }
 
@@ -348,8 +348,8 @@ bool GameService::IsOpenForQuickJoin(const Player& player, const Room& room) con
     if (room.phase != Room::Phase::Waiting || room.HasPassword() || isFull || &room == player.room ||
         IsLockedOutForLeaving(player, room))
         return false;
-    const auto visits = room.leaveCounts.find(player.account.id);
-    if (visits == room.leaveCounts.end() || visits->second < kMaxVainVisits) return true;
+    const auto visits = room.vainVisits.find(player.account.id);
+    if (visits == room.vainVisits.end() || visits->second < kMaxVainVisits) return true;
     const int playersOutside = realm_.players.CountInLobby() - static_cast<int>(room.seats.size());
     return playersOutside <= 1 ||
            realm_.friends.StateOf(player.account.id, room.master->account.id) == Friends::State::Friend;
@@ -371,7 +371,7 @@ Room* GameService::FindRoomForQuickJoin(const Player& player) {
     std::tuple<bool, bool, bool, int> bestRating;
     for (auto& [number, room] : rooms_) {
         if (!IsOpenForQuickJoin(player, room)) continue;
-        const bool hasNeverLeft = !room.leaveCounts.contains(player.account.id);
+        const bool hasNeverLeft = !room.vainVisits.contains(player.account.id);
         const bool isMasterOnline = !room.master->IsDisconnected(realm_.timers.Now());
         const bool hasFriends = std::ranges::any_of(room.seats, isFriend);
         const std::tuple rating{hasNeverLeft, isMasterOnline, hasFriends, room.PlayerCount()};
@@ -432,7 +432,7 @@ Room& GameService::CreateRoomForQuickJoin(Player& player, bool hasGroup) {
 void GameService::LeaveRoom(Player& player, const UPDATE_LEAVE_WAITING_ROOM& report) {
     const int roomNumber = report.RN;
     if (!player.room || player.room->Number() != roomNumber) return;
-    player.groupId = 0;  // the player doesn't want to meet the others again
+    player.lastMatchId = 0;  // the player doesn't want to meet the others again
     RemoveFromRoom(player);
 }
 
@@ -463,7 +463,7 @@ void GameService::RemoveFromRoom(Player& player, bool canReturn) {
 // stays 0, because FindRoomForQuickJoin() prefers rooms that the player has never left.
 void GameService::CountVainVisit(const Player& player, Room& room, double timeInRoom) {
     constexpr double kMinWaitingTime = 8;  // seconds
-    int& vainVisits = room.leaveCounts[player.account.id];
+    int& vainVisits = room.vainVisits[player.account.id];
     if (timeInRoom > kMinWaitingTime) ++vainVisits;
 }
 
@@ -639,7 +639,7 @@ void GameService::BroadcastVipState(Player& player, const UPDATE_ROOM_USER_VIP_S
     if (!player.room) return;
     const auto createPush = [&](const Player& viewer) {
         SYNC_ROOM_USER_VIP_STATE push;
-        push.UKey = player.KeyFor(viewer);  // the player's key
+        push.UKey = player.KeyShownTo(viewer);  // the player's key
         push.VIP = player.isVip;            // wears a premium item
         return push;
     };
@@ -705,7 +705,7 @@ void GameService::StartMatch(Room& room) {
     realm_.timers.Cancel(*room.countdownTimer);
     room.countdownTimer.reset();
     room.phase = Room::Phase::Playing;
-    room.groupId = ++lastGroupId_;
+    room.matchId = ++lastGroupId_;
     for (const Seat& seat : room.seats) seat.player->lastGame = {room.Mode(), room.MapId(), room.info.RO};
     room.info.S = eRoom_Playing;  // state
     room.match = Match::Create(room, realm_, [this, &room] { CloseRoom(room); });
@@ -772,13 +772,13 @@ game::ANS_INTRUSION_START GameService::StartLateJoin(Player& player, const game:
     Room& room = *player.room;
     if (const int error = room.match->JoinError(player)) throw Refusal{error};
     room.SeatOf(player)->canJoinMatchUntil = realm_.timers.Now() + kMaxLoadingTime;
-    room.match->KeepWaitingFor(player);
+    room.match->ExtendReturnTime(player);
     game::ANS_INTRUSION_START answer;
     answer.PLIL = room.match->LoadingInfoFor(player);  // what to load
     const auto createPush = [&](const Player& viewer) {
         game::SYNC_INTRUSION_START push;
         push.RN = room.Number();            // room number
-        push.UKey = player.KeyFor(viewer);  // the player's key
+        push.UKey = player.KeyShownTo(viewer);  // the player's key
         return push;
     };
     room.BroadcastPerViewer(createPush, &player);

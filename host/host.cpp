@@ -46,7 +46,7 @@ struct Host::Impl {
     // Loads the files that clients download, adds the configuration that tells them the server's address, and
     // starts to listen.
     explicit Impl(HostSettings settings)
-        : files(ReadFiles(settings.packed / "files")),
+        : files(ReadFiles(settings.packedContent / "files")),
           listener(settings.port),
           address("http://" + listener.Address() + "/") {
         if (!settings.log)
@@ -58,7 +58,7 @@ struct Host::Impl {
             constexpr RateLimit kSameLine{.burst = 10, .interval = 60};
             if (logLimiter.TryConsume(kSameLine, line)) writeLine(line);
         };
-        hubs.emplace(settings.packed, settings.data, address + "hub", timers, log);
+        hubs.emplace(settings.packedContent, settings.dataFolder, address + "hub", timers, log);
         listener.Start(files, *hubs, timers, settings.limits, log);
     }
 

@@ -13,8 +13,8 @@
 namespace host {
 
 struct HostSettings {
-    std::filesystem::path packed;  // packed content: files/ is served to clients, host.json has the rules
-    std::filesystem::path data;    // the accounts database; the folder is created if it doesn't exist
+    std::filesystem::path packedContent;  // packed content: files/ is served to clients, host.json has the rules
+    std::filesystem::path dataFolder;    // the accounts database; the folder is created if it doesn't exist
     unsigned short port = 0;       // 0: any free port
     Limits limits = {};
     Log log = {};  // null: prints to the standard error output

@@ -66,11 +66,11 @@ std::vector<std::string> ReadHubNames(simdjson::dom::parser& parser, const std::
 // list of its arguments.
 std::string PushToJson(std::string_view hub, std::string_view method, std::string_view argument) {
     std::string json = "{\"H\":";
-    WriteText(hub, json);
+    WriteJsonString(hub, json);
     json += ",\"M\":";
-    WriteText(method, json);
+    WriteJsonString(method, json);
     json += ",\"A\":[";
-    WriteText(argument, json);
+    WriteJsonString(argument, json);
     json += "]}";
     return json;
 }
@@ -113,7 +113,7 @@ public:
         if (isClosed) return;
         isClosed = true;
         lastFrame_ = "{\"E\":";
-        WriteText(reason, lastFrame_);
+        WriteJsonString(reason, lastFrame_);
         lastFrame_ += '}';
         if (isSending_)
             socket->Close();  // the client may never read the frame that is being sent
@@ -133,12 +133,12 @@ public:
     void EndCall(std::string_view id, const std::optional<std::string>& result) {
         // In the protocol, I is the id of the call, and R its result.
         std::string json = "\"I\":";
-        WriteText(id, json);
+        WriteJsonString(id, json);
         if (result) {
             json += ",\"R\":";
-            WriteText(*result, json);
+            WriteJsonString(*result, json);
         }
-        Send({.json = std::move(json), .isAnswer = true, .call = ReadNumber(id)});
+        Send({.json = std::move(json), .isAnswer = true, .answeredCall = ReadNumber(id)});
         InterruptCall();
     }
 

@@ -124,7 +124,7 @@ struct Listener::Impl {
             const RunningTime::Seconds sinceStartDate = SystemClock::now() - startDate;
             // Realm::UnixTime() adds this to the timers' clock. With another timeScale than 1, the calendar
             // runs faster or slower, too.
-            timers->clockOffset = (sinceStartDate - running).count() + *dateOffset;
+            timers->calendarOffset = (sinceStartDate - running).count() + *dateOffset;
             try {
                 timers->Advance(running.count() * timeScale);
             } catch (const std::exception& error) {  // the other timers run in the next tick

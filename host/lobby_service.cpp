@@ -100,7 +100,7 @@ ANS_XJ_LOBBY_ENTER LobbyService::Enter(Connection& connection, const REQ_XJ_LOBB
     ANS_XJ_LOBBY_ENTER answer = DescribePlayer(player);
     player.isVip = WearsPremium(player);
     answer.VIP = player.isVip;              // wears a premium item
-    realm_.missions.Enter(player, answer);  // renews the missions, and adds them to the answer
+    realm_.missions.RenewAndListMissions(player, answer);  // renews the missions, and adds them to the answer
     // Mails are checked after the missions were renewed, because that can send a mail with rewards of
     // yesterday's missions.
     const bool hasNewMail = realm_.accounts.HasUnreadMail(player.account);
@@ -155,7 +155,7 @@ bool LobbyService::HasDailyPackage(const Account& account) const {
 // should get to a match soon. The account remembers the day.
 ANS_USER_BLOB_DATA LobbyService::GetFlagsAndOpeningPages(Player& player, const REQ_USER_BLOB_DATA&) {
     Account& account = player.account;
-    const std::int64_t today = realm_.Today();
+    const std::int64_t today = realm_.LocalDayNumber();
     const bool isFirstVisit = (account.state.front() & kHasSeenWelcomeGift) == 0;
     const std::int64_t lastOpenedOn = account.greeted;  // the day on which the daily rewards opened last
     const bool opensAttendance = !isFirstVisit && lastOpenedOn != today;
@@ -543,8 +543,8 @@ ANS_TAKE_MAILBOX LobbyService::TakeItem(Player& player, const REQ_TAKE_MAILBOX& 
         realm_.accounts.MarkMailTaken(account, *mail);
         const auto granted = realm_.GrantGift(player, GiftIn(*mail));
         if (granted.item) answer.II = granted.item->ToMessage(realm_.UnixTime());  // the item
-        answer.GI = std::max(granted.counter, 0);  // index of the changed counter, for gold and the like
-        answer.C = granted.newCount;               // how many the player has now
+        answer.GI = std::max(granted.currency, 0);  // index of the changed counter, for gold and the like
+        answer.C = granted.newBalance;               // how many the player has now
     });
     return answer;
 }

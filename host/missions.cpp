@@ -43,7 +43,7 @@ const Missions::MissionDefinition* Missions::DefinitionOf(const Mission& mission
 bool Missions::IsOver(const Mission& mission, std::int64_t lastRenewal) const {
     const MissionDefinition* definition = DefinitionOf(mission);
     return !definition ||
-           PeriodOf(definition->Class, lastRenewal) != PeriodOf(definition->Class, realm_.Today());
+           PeriodOf(definition->Class, lastRenewal) != PeriodOf(definition->Class, realm_.LocalDayNumber());
 }
 
 // Whether the player has completed a mission, but not claimed its reward before it was over.
@@ -73,7 +73,7 @@ bool Missions::IsAvailable(const MissionDefinition& definition, std::int64_t day
 // account.
 std::vector<MissionData> Missions::Renew(Player& player) {
     Account& account = player.account;
-    const std::int64_t lastRenewal = std::exchange(account.missionDay, realm_.Today());
+    const std::int64_t lastRenewal = std::exchange(account.missionDay, realm_.LocalDayNumber());
     CountUnclaimedMissions(player, lastRenewal);  // first, because this can complete further missions
     MailUnclaimedRewards(player, lastRenewal);
     std::erase_if(account.missions, [&](const Mission& mission) { return IsOver(mission, lastRenewal); });
@@ -117,7 +117,7 @@ void Missions::MailUnclaimedRewards(Player& player, std::int64_t lastRenewal) {
 
 // Adds today's missions that the player doesn't have yet, and returns them, so that his client can be told.
 std::vector<MissionData> Missions::AddNewMissions(std::vector<Mission>& missions) const {
-    const std::int64_t today = realm_.Today();
+    const std::int64_t today = realm_.LocalDayNumber();
     const std::vector<MissionDefinition>& allMissions = realm_.tables.missions.Infos.Info;
     std::vector<Mission> added;
     for (const MissionDefinition& definition : allMissions) {
@@ -147,7 +147,7 @@ void Missions::CheckForNewDay() {
 // the new ones. If an account can't be saved, the disk is probably full. Then the next check tries again.
 void Missions::RenewForOnlinePlayers() {
     for (const PlayerPtr& player : realm_.players.All()) {
-        if (player->account.missionDay == realm_.Today()) continue;
+        if (player->account.missionDay == realm_.LocalDayNumber()) continue;
         SYNC_NEW_MISSION_DATA push;
         std::vector<Mission>& newMissions = push.MD;
         const bool isSaved = realm_.TryChangeAccount(*player, "can't save new daily missions",
@@ -159,7 +159,7 @@ void Missions::RenewForOnlinePlayers() {
 
 // Called when the player enters the lobby. Renews his missions, and adds them to the answer: active ones, and
 // the ids of those that are finished forever.
-void Missions::Enter(Player& player, ANS_XJ_LOBBY_ENTER& answer) {
+void Missions::RenewAndListMissions(Player& player, ANS_XJ_LOBBY_ENTER& answer) {
     std::vector<Mission>& activeMissions = answer.MD;
     auto& finishedMissionIds = answer.CSM;
     realm_.TryChangeAccount(player, "can't save new missions", [&] { Renew(player); });
@@ -245,8 +245,8 @@ ANS_MISSION_REWARD Missions::ClaimReward(Player& player, const REQ_MISSION_REWAR
     realm_.ChangeAccount(player, [&] {
         mission->IC = true;  // claimed
         const auto granted = realm_.GrantGift(player, {definition->RewardItem, definition->RewardValue});
-        answer.GI = granted.counter;  // index of the changed counter
-        answer.C = granted.newCount;  // how much of it the player has now
+        answer.GI = granted.currency;  // index of the changed counter
+        answer.C = granted.newBalance;  // how much of it the player has now
         if (next) missions.push_back({.ID = next->ID});
     });
     AddProgress(player,

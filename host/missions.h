@@ -32,7 +32,7 @@ public:
     void Start(Methods& methods);
 
     // To be called when the player enters the lobby. Renews his missions, and adds them to the answer.
-    void Enter(Player& player, QivServerCommon::LobbyProtocol::ANS_XJ_LOBBY_ENTER& answer);
+    void RenewAndListMissions(Player& player, QivServerCommon::LobbyProtocol::ANS_XJ_LOBBY_ENTER& answer);
     // Adds to the progress of the player's missions, and saves it. If the events belong to another change of
     // the account, that has to be saved first.
     void AddProgress(Player& player, const std::vector<MissionEvent>& events);

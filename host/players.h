@@ -39,8 +39,8 @@ public:
 
     // Returns the key by which messages to the client of `viewer` identify this player. That is the secret
     // key only in messages to the player himself, because whoever knows it can act as him.
-    std::string KeyFor(const Player& viewer) const { return KeyFor(viewer, account.id); }
-    static std::string KeyFor(const Player& viewer, std::int64_t account) {
+    std::string KeyShownTo(const Player& viewer) const { return KeyShownTo(viewer, account.id); }
+    static std::string KeyShownTo(const Player& viewer, std::int64_t account) {
         return viewer.account.id == account ? viewer.account.key : PublicKey(account);
     }
     int Experience() const { return account.Counter(eFixedItem::Exp); }
@@ -79,7 +79,7 @@ public:
     };
     std::optional<Game> lastGame;  // what the player has played last, to find a similar room
     // Players who have played a match together can find each other's rooms again for a while.
-    int groupId = 0;            // the same for all players of that match
+    int lastMatchId = 0;            // the same for all players of that match
     double groupExpiresAt = 0;  // until when they can find each other's rooms, on the servers' clock
     Room* room = nullptr;
 

@@ -8,10 +8,10 @@ constexpr int kMaxCounter = 2'000'000'000;  // the most gold and the like that a
 }
 
 std::int64_t Realm::UnixTime() const {
-    return startTime + static_cast<std::int64_t>(timers.Now() + timers.clockOffset);
+    return startTime + static_cast<std::int64_t>(timers.Now() + timers.calendarOffset);
 }
 engine::Date Realm::LocalTime() const { return engine::Date::FromUnixTime(UnixTime()).ToLocal(); }
-std::int64_t Realm::Today() const { return LocalTime().ticks / engine::Date::kDay; }
+std::int64_t Realm::LocalDayNumber() const { return LocalTime().ticks / engine::Date::kDay; }
 
 // The statistics on a player's profile page.
 QivServerCommon::BaseProtocol::USER_PROFILE Realm::ProfileOf(const Account& account) {
@@ -98,7 +98,7 @@ Realm::Granted Realm::GrantGift(Player& player, const Gift& intended) {
     if (counter >= 0) {
         int& count = player.account.counts[counter];
         count = static_cast<int>(std::min<std::int64_t>(std::int64_t{count} + gift.count, kMaxCounter));
-        return {.gift = gift, .counter = counter, .newCount = count, .item = {}};
+        return {.gift = gift, .currency = counter, .newBalance = count, .item = {}};
     }
     const bool isPiece = tables.itemPieces.GetByItemID(gift.item) != nullptr;
     return {.gift = gift, .item = isPiece ? GivePieces(player, gift) : GiveItem(player, gift)};

@@ -30,7 +30,7 @@ struct Realm {
 
     std::int64_t UnixTime() const;
     engine::Date LocalTime() const;  // the date and time of the local time zone
-    std::int64_t Today() const;      // the local date as a number of days, which grows by 1 at midnight
+    std::int64_t LocalDayNumber() const;      // the local date as a number of days, which grows by 1 at midnight
 
     QivServerCommon::BaseProtocol::USER_PROFILE ProfileOf(const Account& account);
 
@@ -55,8 +55,8 @@ struct Realm {
     // inventory.
     struct Granted {
         Gift gift;         // can differ from what was meant: see ReplaceDuplicate()
-        int counter = -1;  // for gold and the like: index into Account::counts; -1 for other items
-        int newCount = 0;  // the counter's new value
+        int currency = -1;  // for gold and the like: index into Account::counts; -1 for other items
+        int newBalance = 0;  // the counter's new value
         std::optional<Item> item;
     };
     Granted GrantGift(Player& player, const Gift& intended);

@@ -58,7 +58,7 @@ void ResendBuffer::OnFrameSent() {
         const Message& oldest = sent_.front();
         sentBytes_ -= oldest.Size();
         if (oldest.isAnswer)
-            lastDroppedAnswerCall_ = oldest.call;
+            lastDroppedAnswerCall_ = oldest.answeredCall;
         else
             lastDroppedPushNumber_ = oldest.number;
         sent_.pop_front();

@@ -23,7 +23,7 @@ public:
         std::string json;
         bool isUnreliable = false;
         bool isAnswer = false;
-        std::uint64_t call = 0;    // the call that it answers
+        std::uint64_t answeredCall = 0;    // the call that it answers
         std::uint64_t number = 0;  // set by Add()
 
         std::size_t Size() const { return json.size() + sizeof(Message); }

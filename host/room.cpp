@@ -50,7 +50,7 @@ void Room::ChangeTeam(Seat& seat, int team) {
         SYNC_CHANGE_TEAM change;
         change.RN = Number();                         // room number
         change.TI = static_cast<std::uint8_t>(team);  // the new team
-        change.UKey = seat.player->KeyFor(viewer);    // the player's key
+        change.UKey = seat.player->KeyShownTo(viewer);    // the player's key
         return change;
     });
 }
@@ -77,7 +77,7 @@ void Room::Remove(Player& player) {
     std::erase_if(seats, [&](const Seat& seat) { return seat.player.get() == &player; });
     if (master == &player) {
         master = nullptr;
-        leaveCounts.clear();  // it counts players who didn't want to wait for the old master any longer
+        vainVisits.clear();  // it counts players who didn't want to wait for the old master any longer
         if (!seats.empty()) SetMaster(*seats.front().player);
     }
     UpdatePlayerCounts();
@@ -131,7 +131,7 @@ RoomUserInfo Room::UserInfoFor(const Player& viewer, const Seat& seat) const {
     const bool isPlaying = match && match->Find(player);
     RoomUserInfo user;
     user.TI = static_cast<std::uint8_t>(seat.team);       // team
-    user.UKey = player.KeyFor(viewer);                    // the player's key
+    user.UKey = player.KeyShownTo(viewer);                    // the player's key
     user.SI = seat.number;                                // seat number
     user.ST = isPlaying ? eRoom_Playing : eRoom_Waiting;  // state
     user.RM = &player == master;                          // whether he is the master

@@ -153,7 +153,7 @@ void Shop::DeliverPurchase(Player& player, const Offer& offer, eItemCode itemTyp
     }
     const auto granted =
         realm_.GrantGift(player, {.item = item, .count = count, .hours = HoursOrForever(offer.Hour)});
-    const int boughtCurrency = granted.counter, newBalance = granted.newCount;
+    const int boughtCurrency = granted.currency, newBalance = granted.newBalance;
     if (granted.item) answer.ii = granted.item->ToMessage(realm_.UnixTime());  // the bought item
     answer.PGI = boughtCurrency;  // index of the changed counter for gold and the like; -1 for other items
     answer.PC = newBalance;
@@ -246,7 +246,7 @@ void Shop::OpenBox(Player& player, const std::vector<const BoxRow*>& rows, int& 
     if (granted.item)
         inventoryItems.push_back(granted.item->ToMessage(realm_.UnixTime()));
     else
-        wonCounts[granted.counter] += gift.count;
+        wonCounts[granted.currency] += gift.count;
     shownItems.push_back(ShownContent(drawn, gift));
 }
 
@@ -407,8 +407,8 @@ bool Shop::IsRunning(const Event& event) const {
 
 // Whether the player has finished an event, so that it starts anew for him. A calendar event is finished
 // after its last day, any other event when the player has got all rewards, from the next day on.
-bool Shop::IsFinished(const Attended& progress, const Event& event) const {
-    const std::int64_t today = realm_.Today();
+bool Shop::IsFinished(const AttendanceProgress& progress, const Event& event) const {
+    const std::int64_t today = realm_.LocalDayNumber();
     const auto days =
         static_cast<std::int64_t>(realm_.tables.attendance.GetItemGroupID(event.RewardGroupID).size());
     if (event.EventType == kCalendarEvent) {
@@ -422,12 +422,12 @@ bool Shop::IsFinished(const Attended& progress, const Event& event) const {
 
 // Returns the player's progress in an event. Starts the event in his account if it is new to him, and starts
 // it anew if he has finished it. The caller saves the account.
-Attended& Shop::ContinueOrStart(Player& player, const Event& event) const {
-    const Attended newProgress{.event = event.EventID, .since = realm_.Today(), .last = 0, .turns = {}};
+AttendanceProgress& Shop::ContinueOrStart(Player& player, const Event& event) const {
+    const AttendanceProgress newProgress{.event = event.EventID, .since = realm_.LocalDayNumber(), .last = 0, .turns = {}};
     auto& allProgress = player.account.attended;
-    auto found = std::ranges::find(allProgress, event.EventID, &Attended::event);
+    auto found = std::ranges::find(allProgress, event.EventID, &AttendanceProgress::event);
     if (found == allProgress.end()) found = allProgress.insert(found, newProgress);
-    Attended& progress = *found;
+    AttendanceProgress& progress = *found;
     if (IsFinished(progress, event)) progress = newProgress;
     return progress;
 }
@@ -435,8 +435,8 @@ Attended& Shop::ContinueOrStart(Player& player, const Event& event) const {
 // Returns the day of the event that is today, from 0. Calendar events go on when the player misses a day.
 // Other events wait, so that their day is the number of rewards that the player got before today. The tables
 // and the protocol call a day a turn.
-int Shop::CurrentDay(const Attended& progress, const Event& event) const {
-    const std::int64_t today = realm_.Today();
+int Shop::CurrentDay(const AttendanceProgress& progress, const Event& event) const {
+    const std::int64_t today = realm_.LocalDayNumber();
     if (event.EventType == kCalendarEvent) return static_cast<int>(today - progress.since);
     const bool hasAttendedToday = progress.last == today;
     return static_cast<int>(progress.turns.size()) - (hasAttendedToday ? 1 : 0);
@@ -453,7 +453,7 @@ ANS_ATTENDANCE_EVENT_LIST Shop::StartAndListEvents(Player& player, const REQ_ATT
     realm_.TryChangeAccount(player, "can't save the start of an attendance event", [&] {
         for (const Event& event : allEvents) {
             if (!IsRunning(event)) continue;
-            const Attended& progress = ContinueOrStart(player, event);
+            const AttendanceProgress& progress = ContinueOrStart(player, event);
             runningEvents.push_back(
                 {.EventID = event.EventID, .CurAttendanceTurn = CurrentDay(progress, event)});
             const std::vector<int>& daysOfPlayer = progress.turns;  // the days whose reward the player has
@@ -466,7 +466,7 @@ ANS_ATTENDANCE_EVENT_LIST Shop::StartAndListEvents(Player& player, const REQ_ATT
 
 // Returns the event's reward for a day. Throws if the player has it already, or if it is neither today's nor
 // that of a missed day.
-const Shop::AttendanceReward& Shop::FindAttendanceReward(const Attended& progress, const Event& event,
+const Shop::AttendanceReward& Shop::FindAttendanceReward(const AttendanceProgress& progress, const Event& event,
                                                          int day, bool isToday) const {
     if (std::ranges::count(progress.turns, day) > 0) throw Refusal{eRtn_User_Attendance_Already_Exist};
     const int currentDay = CurrentDay(progress, event);
@@ -486,7 +486,7 @@ ANS_CHECK_ATTENDANCE_EVENT Shop::ClaimAttendanceReward(Player& player,
     const bool isToday = request.ReqType == kAttendToday;
     ANS_CHECK_ATTENDANCE_EVENT answer;
     realm_.ChangeAccount(player, [&] {
-        Attended& progress = ContinueOrStart(player, *event);
+        AttendanceProgress& progress = ContinueOrStart(player, *event);
         const AttendanceReward& reward = FindAttendanceReward(progress, *event, day, isToday);
         if (!isToday) {
             // `exteraattendaceItemID` is the currency, and the price is that of a missed day.
@@ -495,7 +495,7 @@ ANS_CHECK_ATTENDANCE_EVENT Shop::ClaimAttendanceReward(Player& player,
             answer.C = player.account.counts[currency];  // what is left of it
         }
         progress.turns.push_back(day);  // the days whose reward the player has
-        if (isToday) progress.last = realm_.Today();
+        if (isToday) progress.last = realm_.LocalDayNumber();
         realm_.SendMail(player,
                         {.title = text_id::WithArgument(text_id::kAttendanceTitle, std::to_string(day + 1)),
                          .text = text_id::kAttendance,

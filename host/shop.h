@@ -61,10 +61,10 @@ private:
                         int level) const;
 
     bool IsRunning(const Event& event) const;
-    bool IsFinished(const Attended& progress, const Event& event) const;
-    Attended& ContinueOrStart(Player& player, const Event& event) const;
-    int CurrentDay(const Attended& progress, const Event& event) const;
-    const AttendanceReward& FindAttendanceReward(const Attended& progress, const Event& event, int day,
+    bool IsFinished(const AttendanceProgress& progress, const Event& event) const;
+    AttendanceProgress& ContinueOrStart(Player& player, const Event& event) const;
+    int CurrentDay(const AttendanceProgress& progress, const Event& event) const;
+    const AttendanceReward& FindAttendanceReward(const AttendanceProgress& progress, const Event& event, int day,
                                                  bool isToday) const;
 
     Realm& realm_;

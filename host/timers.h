@@ -12,7 +12,7 @@ public:
 
     // How many seconds the system's date has moved ahead of this clock, because the machine has slept or its
     // date was changed.
-    double clockOffset = 0;
+    double calendarOffset = 0;
 
     double Now() const { return now_; }  // seconds since the servers started
 

@@ -28,7 +28,7 @@ public:
     Ui ui;
 
     TestApp() {
-        world.onInput.Add({&Controls::Instance(), &Controls::BeginFrame});
+        world.onFrameStart.Add({&Controls::Instance(), &Controls::BeginFrame});
         RunFrames(1);
     }
     ~TestApp() {
@@ -77,11 +77,11 @@ public:
 
     // Returns where the centre of the object's widget is on the screen.
     static glm::vec2 CentreInPixels(const SceneObject& object) {
-        Ui::current->Draw();  // moves all widgets to their anchors
+        Ui::current->BuildBatches();  // moves all widgets to their anchors
         const auto widget = object.Get<Widget>();
         glm::vec2 centre(0);
         if (widget) {
-            widget->UpdateSize();
+            widget->MeasureSize();
             centre = widget->Area().PointAt({0.5f, 0.5f});
         }
         return Screen::Instance().ToPixels(glm::vec2(object.Global().FromLocal({centre, 0})));

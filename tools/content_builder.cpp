@@ -46,13 +46,13 @@ void WriteIfChanged(const fs::path& file, const std::string& bytes) {
 std::string AssetRow(const Bundle::PackedAsset& asset, const std::string& bundle, const std::string& hash) {
     const bool isScene = asset.kind == "scene";
     std::string row = "{\"Name\":";
-    WriteText(asset.name, row);
+    WriteJsonString(asset.name, row);
     row += ",\"QivABData\":";
-    WriteText(bundle, row);
+    WriteJsonString(bundle, row);
     row += ",\"LocalData\":";
-    WriteText(isScene ? asset.name : "", row);
+    WriteJsonString(isScene ? asset.name : "", row);
     row += ",\"Manifest\":";
-    WriteText(hash, row);
+    WriteJsonString(hash, row);
     return row + "}";
 }
 
@@ -119,7 +119,7 @@ void ContentBuilder::ReadWeapons() {
     const auto onMissing = [this](const std::string& file, int line, const std::string& text) {
         ReportMissing(file, line, text);
     };
-    weaponSources_ = tools::ReadWeapons(content, {onError, onMissing});
+    weaponSources_ = tools::GenerateWeaponSources(content, {onError, onMissing});
 }
 
 void ContentBuilder::CollectErrors(const std::string& file, const std::function<void()>& function) {

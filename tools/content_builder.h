@@ -134,7 +134,7 @@ struct SoundRecipe {
     JsonNode name;
     std::string description;  // JSON for the synthesiser, and the key by which the sound is cached
 };
-std::vector<SoundRecipe> ReadSounds(ContentBuilder& builder);
+std::vector<SoundRecipe> ReadSoundRecipes(ContentBuilder& builder);
 
 void PackTables(ContentBuilder& builder);
 void PackLayouts(ContentBuilder& builder);

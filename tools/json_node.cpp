@@ -199,7 +199,7 @@ void Write(const JsonNode& node, std::string& out) {
             out += node.text;
             break;
         case JsonNode::Kind::Text:
-            engine::WriteText(node.text, out);
+            engine::WriteJsonString(node.text, out);
             break;
         case JsonNode::Kind::List:
             out += '[';
@@ -209,7 +209,7 @@ void Write(const JsonNode& node, std::string& out) {
         case JsonNode::Kind::Object:
             out += '{';
             WriteSeparated(node.members, out, [&](const JsonNode::Member& member) {
-                engine::WriteText(member.key, out);
+                engine::WriteJsonString(member.key, out);
                 out += ':';
                 Write(member.value, out);
             });

@@ -89,7 +89,7 @@ bool OtherPlayer::End() {
 // Sends a step of the tour, in which the game plays by itself, to the process of the other player, and waits
 // for the answer. Passes on everything else that the process prints. While it waits, `onWait` runs this
 // player's game frame by frame.
-bool OtherPlayer::Play(const std::string& step, const std::function<void()>& onWait,
+bool OtherPlayer::PlayStep(const std::string& step, const std::function<void()>& onWait,
                        const std::function<void(const std::string& line)>& print) {
     const std::string line = step + "\n";
     if (send(socket_, line.data(), line.size(), MSG_NOSIGNAL) != static_cast<ssize_t>(line.size()))

@@ -16,7 +16,7 @@ public:
     // Sends a step of the tour to the other player's process, and prints what the process prints until the
     // step is finished. Returns whether the step has succeeded. `onWait` is called again and again meanwhile:
     // it runs a frame of this player's game.
-    bool Play(const std::string& step, const std::function<void()>& onWait,
+    bool PlayStep(const std::string& step, const std::function<void()>& onWait,
               const std::function<void(const std::string& line)>& print);
 
     // Ends the process. Returns false if it has failed or had to be killed.

@@ -400,8 +400,8 @@ namespace {
 std::string DrawAndWriteAtlas(const std::string& name, const std::vector<AtlasSource>& sources) {
     const PackedAtlas atlas = MakeAtlas(name, sources);
     ByteWriter writer;
-    writer.WriteText(atlas.texture->ToPng());
-    writer.WriteText(Template::Write(name, [&](const std::string&) { return atlas.layout; }));
+    writer.WriteString(atlas.texture->ToPng());
+    writer.WriteString(Template::Write(name, [&](const std::string&) { return atlas.layout; }));
     return writer.bytes;
 }
 
@@ -418,7 +418,7 @@ void PackAtlas(ContentBuilder& builder, const fs::path& folder) {
     const std::string cached =
         builder.BuildCached(cacheKey, [&] { return DrawAndWriteAtlas(name, sources); });
     ByteReader reader(cached);
-    const std::string texture(reader.ReadText()), layout(reader.ReadText());
+    const std::string texture(reader.ReadString()), layout(reader.ReadString());
     builder.Add("ui_core", {{name + "_picture", "texture", texture}, file});
     ContentBuilder::PackedAsset atlasTemplate{{name, "template", layout}, file};
     atlasTemplate.possibleReferences = {name + "_material"};

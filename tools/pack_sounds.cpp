@@ -121,7 +121,7 @@ std::vector<MadeSound> MakeAllSounds(ContentBuilder& builder, const std::vector<
 
 // Returns a recipe for each name of each sound: the JSON from which the synthesiser makes this one sound.
 // Sounds can use the instruments of all files, so these are collected first.
-std::vector<SoundRecipe> ReadSounds(ContentBuilder& builder) {
+std::vector<SoundRecipe> ReadSoundRecipes(ContentBuilder& builder) {
     const auto files = builder.FindSources("sounds", ".json");
     std::vector<JsonNode> sources(files.size());
     JsonNode instrumentsOfAllFiles = JsonNode::MakeList({});
@@ -139,7 +139,7 @@ std::vector<SoundRecipe> ReadSounds(ContentBuilder& builder) {
 
 // Makes all sounds, and adds each of them to the bundle that is called like its source.
 void PackSounds(ContentBuilder& builder) {
-    const auto recipes = ReadSounds(builder);
+    const auto recipes = ReadSoundRecipes(builder);
     std::vector<MadeSound> sounds = MakeAllSounds(builder, recipes);
     for (std::size_t i = 0; i < recipes.size(); ++i)
         builder.CollectErrors(recipes[i].file, [&] {

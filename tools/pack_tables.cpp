@@ -167,7 +167,7 @@ void CheckRow(ContentBuilder& builder, const Table& table, Row row) {
     // Clients ignore unknown columns. Here they are errors, because they are probably misspelt.
     ReferenceResolver strictResolver;
     strictResolver.onUnknownKey = [](std::string_view) { throw JsonError("the table has no such column"); };
-    const ReferenceResolver::Use strictParsing(strictResolver);  // until the end of this function
+    const ReferenceResolver::Scope strictParsing(strictResolver);  // until the end of this function
     LocateErrors(builder, row.file, row.value, [&]() -> std::string {
         try {
             table.rowType.read(row.value.ToJson());
@@ -434,7 +434,7 @@ private:
     // Returns a row of the table StringInfoTable.
     static std::string TextRow(const std::string& id, const std::string& translation) {
         std::string row = "{\"Index\":" + id + ",\"Value\":";
-        WriteText(translation, row);
+        WriteJsonString(translation, row);
         return row + '}';
     }
 

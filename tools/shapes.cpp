@@ -256,7 +256,7 @@ public:
 
     // Call this before the faces of a shape are added.
     void Begin(const Shape& shape, LevelOfDetail detail) {
-        triangles_ = detail == LevelOfDetail::Low ? &mesh.lowDetailTriangles : &mesh.triangles;
+        triangles_ = detail == LevelOfDetail::Low ? &mesh.lowDetailIndices : &mesh.indices;
         shape_ = &shape;
         colour_ = PackColour(shape.colour);
     }
@@ -320,7 +320,7 @@ private:
         });
     }
 
-    std::vector<std::uint32_t>* triangles_ = &mesh.triangles;
+    std::vector<std::uint32_t>* triangles_ = &mesh.indices;
     const Shape* shape_ = nullptr;
     std::uint32_t colour_ = 0;  // 0xaabbggrr
 };
@@ -650,12 +650,12 @@ Mesh MakeMesh(const std::vector<Shape>& shapes) {
     mesh.occluders = SelectOccluders(allBoxes);
 
     AddShapes(builder, body, bodyBoxes, LevelOfDetail::Full);
-    const std::size_t bodyIndexCount = mesh.triangles.size();
+    const std::size_t bodyIndexCount = mesh.indices.size();
     AddShapes(builder, decorations, allBoxes, LevelOfDetail::Full);
-    mesh.trimIndexCount = static_cast<std::uint32_t>(mesh.triangles.size() - bodyIndexCount);
+    mesh.decorationIndexCount = static_cast<std::uint32_t>(mesh.indices.size() - bodyIndexCount);
 
     AddShapes(builder, body, bodyBoxes, LevelOfDetail::Low);
-    mesh.farIndexCount = static_cast<std::uint32_t>(mesh.lowDetailTriangles.size());
+    mesh.distantIndexCount = static_cast<std::uint32_t>(mesh.lowDetailIndices.size());
     AddShapes(builder, decorations, allBoxes, LevelOfDetail::Low);
     return std::move(mesh);
 }

@@ -997,7 +997,7 @@ SoundFile ReadSoundFile(std::string_view description) {
     strict.onUnknownKey = [](std::string_view key) {
         throw JsonError("unknown key \"" + std::string(key) + "\": check its spelling");
     };
-    const ReferenceResolver::Use use(strict);  // as long as this exists, FromJson() reports unknown keys
+    const ReferenceResolver::Scope use(strict);  // as long as this exists, FromJson() reports unknown keys
     return FromJson<SoundFile>(description);
 }
 

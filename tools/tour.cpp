@@ -142,7 +142,7 @@ std::vector<TourStep> ReadSteps(const std::filesystem::path& file) {
     strict.onUnknownKey = [&](std::string_view key) {
         throw std::runtime_error(file.string() + ": unknown key \"" + std::string(key) + "\" in a step");
     };
-    const ReferenceResolver::Use use(strict);  // as long as this exists, FromJson() reports unknown keys
+    const ReferenceResolver::Scope use(strict);  // as long as this exists, FromJson() reports unknown keys
     return FromJson<TourFile>(*json).steps;
 }
 
@@ -155,7 +155,7 @@ std::vector<TourStep> ReadSteps(const std::filesystem::path& file) {
 void Tour::Frame() {
     Program& current = program();
     const double begin = ReadClock(CLOCK_MONOTONIC), busyBefore = ReadClock(CLOCK_THREAD_CPUTIME_ID);
-    current.Frame();
+    current.RunFrame();
     const double busySeconds = ReadClock(CLOCK_THREAD_CPUTIME_ID) - busyBefore;
     longestFrame_ = std::max(longestFrame_, busySeconds);
     if (busySeconds > kSlowFrameSeconds) LogSlowFrame(begin, ReadClock(CLOCK_MONOTONIC), busySeconds);
@@ -462,7 +462,7 @@ void Tour::TypeText(const TourStep& step) {
 
 // Returns whether a line of the log reports an error, which makes a tour's step fail. Harmless lines have to
 // match from the beginning to the end. Otherwise an error that quotes one of them would be overlooked.
-bool Tour::IsFault(const std::string& line) {
+bool Tour::IsError(const std::string& line) {
     static const std::regex harmless(
         R"(\[Info\] .*)"
         R"(|connection to http\S+ ended: .*)"
@@ -476,7 +476,7 @@ bool Tour::IsFault(const std::string& line) {
 void Tour::Log(const std::string& line) {
     LogToStderr(line);
     const std::scoped_lock lock(logMutex_);
-    if (IsFault(line)) errors_.push_back(line);
+    if (IsError(line)) errors_.push_back(line);
 }
 
 // Returns the errors in the log since the last step, without those that contain one of the expected texts. A
@@ -568,7 +568,7 @@ void Tour::Report(const TourStep& step, const std::string& problems, double seco
 void Tour::SaveRecordings(const TourStep& step, const std::string& name) {
     WriteFile(folder_ / (name + ".png"), program().Screenshot()->ToPng());
     if (!step.soundToHear.empty())
-        WriteFile(folder_ / (name + ".wav"), Sound("", AudioOutput::kRate, 2, recordedSound_).ToWav());
+        WriteFile(folder_ / (name + ".wav"), Sound("", AudioOutput::kSampleRate, 2, recordedSound_).ToWav());
 }
 
 // Plays a whole tour: all files of a folder, in the order of their names, until one of them fails. Then finds

@@ -96,7 +96,7 @@ public:
     // Receives all log lines of the program and the servers. Can be called by any thread.
     void Log(const std::string& line);
     // Returns whether a log line reports an error. Information and lost connections are no errors.
-    static bool IsFault(const std::string& line);
+    static bool IsError(const std::string& line);
 
 private:
     bool PlayAsOtherPlayer(const TourStep& step);

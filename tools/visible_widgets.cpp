@@ -56,7 +56,7 @@ std::vector<Ref<SceneObject>> FindActiveObjects(const std::string& name) {
 
 // Returns a widget's visible bounds in pixels, or the area that reacts to touches if it has one.
 Rect BoundsInPixels(const VisibleWidget& widget) {
-    if (widget.area) return widget.TouchRect();
+    if (widget.touchArea) return widget.TouchRect();
     const auto toPixels = [&](const glm::vec2& corner) {
         const glm::vec3 position = widget.widget->Owner().Global().FromLocal({corner, 0});
         return Screen::Instance().ToPixels(glm::vec2(position));
@@ -68,11 +68,11 @@ Rect BoundsInPixels(const VisibleWidget& widget) {
 // Returns the label of a visible text that isn't part of a button, or null.
 const Label* ReadableLabel(const VisibleWidget& widget) {
     const auto* label = dynamic_cast<const Label*>(widget.widget);
-    return label && !widget.area && !label->text.empty() ? label : nullptr;
+    return label && !widget.touchArea && !label->text.empty() ? label : nullptr;
 }
 
 bool IsButton(const VisibleWidget& widget) {
-    return widget.area && !widget.area->onClick.IsEmpty() && Ui::current->AcceptsTouches(widget.area);
+    return widget.touchArea && !widget.touchArea->onClick.IsEmpty() && Ui::current->AcceptsTouches(widget.touchArea);
 }
 
 // Returns whether a part of a widget lies where a phone's notch or rounded corners would hide it. Widgets
@@ -92,7 +92,7 @@ bool IsOutsideSafeArea(const VisibleWidget& widget) {
 bool IsCovered(const VisibleWidget& widget, std::span<const VisibleWidget> widgetsAbove) {
     const glm::vec2 centre = BoundsInPixels(widget).PointAt({0.5f, 0.5f});
     return std::ranges::any_of(widgetsAbove, [&](const VisibleWidget& other) {
-        return other.area && other.TouchRect().Contains(centre);
+        return other.touchArea && other.TouchRect().Contains(centre);
     });
 }
 
@@ -134,7 +134,7 @@ std::optional<glm::vec2> FindTouchPoint(const std::string& name) {
     for (const auto& object : FindActiveObjects(name)) {
         const auto widget = object->FindInDescendants<Widget>(ObjectFilter::Active);
         if (!widget) continue;
-        widget->UpdateSize();  // Area() depends on its anchors and content
+        widget->MeasureSize();  // Area() depends on its anchors and content
         const glm::vec3 centre =
             widget->Owner().Global().FromLocal({widget->Area().PointAt({0.5f, 0.5f}), 0});
         const glm::vec2 pixels = Screen::Instance().ToPixels(glm::vec2(centre));
@@ -150,8 +150,8 @@ std::optional<glm::vec2> FindTouchPoint(const std::string& name) {
 std::vector<TouchableWidget> FindTouchableWidgets() {
     std::vector<TouchableWidget> result;
     for (const VisibleWidget& widget : FindVisibleWidgets())
-        if (widget.area && Ui::current->AcceptsTouches(widget.area) && !widget.TouchRect().IsEmpty())
-            result.push_back({widget.area, widget.TouchRect()});
+        if (widget.touchArea && Ui::current->AcceptsTouches(widget.touchArea) && !widget.TouchRect().IsEmpty())
+            result.push_back({widget.touchArea, widget.TouchRect()});
     return result;
 }
 
@@ -181,7 +181,7 @@ std::string DescribeVisibleWidgets() {
     std::string list = "\n    touchable:";
     for (const TouchableWidget& touchable : FindTouchableWidgets())
         list += "\n      " + touchable.area->Owner().Path();
-    if (Ui::current->isBlocked) list += " nothing, because the game blocks touches";
+    if (Ui::current->isInputBlocked) list += " nothing, because the game blocks touches";
     list += "\n    texts:";
     for (const VisibleWidget& widget : FindVisibleWidgets())
         if (const Label* label = ReadableLabel(widget)) list += "\n      " + label->text;

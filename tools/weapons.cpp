@@ -520,7 +520,7 @@ void RejectMisspeltKeys(const Weapon& weapon) {
 }  // namespace
 
 // Generates the sources of all weapons, parents first. A weapon whose parent doesn't exist is an error.
-std::vector<GeneratedSource> ReadWeapons(const fs::path& content, const WeaponReport& report) {
+std::vector<GeneratedSource> GenerateWeaponSources(const fs::path& content, const WeaponReport& report) {
     JsonNode defaults;
     const auto [weapons, orphans] = SortByParents(ReadWeaponFiles(content, defaults, report));
     std::vector<GeneratedSource> sources;

@@ -49,7 +49,7 @@ struct WeaponReport {
 
 // Generates the sources of all weapons from their files. A weapon's sources come after those of its parent,
 // the weapon that it is "like".
-std::vector<GeneratedSource> ReadWeapons(const std::filesystem::path& content,
+std::vector<GeneratedSource> GenerateWeaponSources(const std::filesystem::path& content,
                                          const WeaponReport& report = {});
 
 }  // namespace tools

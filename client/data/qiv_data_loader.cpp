@@ -148,7 +148,7 @@ void QivDataLoader::PrioritiseDependencies(const AssetLoadInfo& requested) {
 
 void QivDataLoader::StartLoadCoroutine(int loaderCount) {
     _maxParallelLoads = std::max(_maxParallelLoads, loaderCount);
-    engine::World::current->onInput.Add({this, &QivDataLoader::StartQueuedLoads});
+    engine::World::current->onFrameStart.Add({this, &QivDataLoader::StartQueuedLoads});
 }
 
 // Starts queued loads in each frame, as long as few enough run and the frame has time left.

@@ -56,7 +56,7 @@ glm::vec3 WorldToScreen(const glm::vec3& position) {
 
 bool AreOverlapping(Widget& first, Widget& second) {
     const auto areaOnScreen = [](Widget& widget) {
-        widget.UpdateSize();
+        widget.MeasureSize();
         const Pose& pose = widget.Owner().Global();
         const Rect area = widget.Area();
         return Rect{pose.FromLocal({area.min, 0}), pose.FromLocal({area.max, 0})};

@@ -121,7 +121,7 @@ bool IsHintAreaInUse() {
 
 }  // namespace
 
-bool NHUDFirstSteps::HasLearnedControls(bool withTouch) {
+bool NHUDFirstSteps::HasUsedControls(bool withTouch) {
     return Settings::Instance().GetInt(LearnedStepsKey(withTouch)) != 0;
 }
 

@@ -24,7 +24,7 @@ public:
     void OnUpdate() override;
 
     // Whether the player has learned anything with touch controls, or with keyboard and mouse.
-    static bool HasLearnedControls(bool withTouch);
+    static bool HasUsedControls(bool withTouch);
 
 private:
     // The actions to learn. The settings store them as bits in this order.

@@ -57,7 +57,7 @@ void ShowName(const NHUDHpBarProp& plate, const Game3rdPlayer& player, bool isEn
 
 constexpr float kNameHeight = 22;  // in units of the HUD's layout, like all sizes below
 float NameWidth(const NHUDHpBarProp& plate) {
-    return plate.PlayerName ? plate.PlayerName->UpdateSize().x : 0;
+    return plate.PlayerName ? plate.PlayerName->MeasureSize().x : 0;
 }
 
 // Arranges the names of one update on the screen, so that none covers another.

@@ -196,7 +196,7 @@ bool NHUDUtil::AimAtNearbyEnemy(GamePlayer& me) {
     if (!hitAtCentre || IsHiddenByWall(offset)) return false;
 
     const auto collider = hitAtCentre.Object().FindInAncestors<AssistCollider>();
-    const bool hasTouchedLately = me.CanAssist();  // aim assist pauses a second after the last press or drag
+    const bool hasTouchedLately = me.IsAssistTimeLeft();  // aim assist pauses a second after the last press or drag
     const bool canTurnView = !IsOutsideFieldOfView(offset) && hasTouchedLately;
     return hud::IsMode(ModeIndex_AIRaid) ? AssistWithMonster(me, *collider, canTurnView)
                                          : AssistWithPlayer(me, *collider, canTurnView);

@@ -128,7 +128,7 @@ void LobbyMain::OnFrame() {
     const auto lobby = LobbyScene::instance();
     // While a page loads, no popup may open, because the page would close it. While a popup is open, a second
     // one would close it.
-    const bool isPageLoading = Ui::current && Ui::current->isBlocked;
+    const bool isPageLoading = Ui::current && Ui::current->isInputBlocked;
     if (!lobby || isPageLoading || lobby->uiContentsLoader->IsOpenPopup()) return;
     // MatchFinder has found another player during a training, and the player wants to join him.
     if (MatchFinder::Instance().ConsumeJoinRequest()) return OnClickUiBtn_QuickPlay();

@@ -219,7 +219,7 @@ void LobbyScene::OnFrame() {
     const auto* const me = GameRoom::me();
     const int roomNumber = GameRoom::currentRoomInfo().RN, team = me ? me->TI : 0;
     ChattingManager::Instance().SyncChatRoom(roomNumber, team);
-    if (Ui::current && Ui::current->isBlocked) return;
+    if (Ui::current && Ui::current->isInputBlocked) return;
     if (Controls::Instance().WasPressed(keys::Escape)) OnExitCommand();
     HandleQualityKeys();
 }
@@ -297,7 +297,7 @@ bool IsClosedByServers(eLoadContents page) {
 // Tells the player that a page can't be opened, because the game's content lacks its layout.
 void ShowMissingPageError(const ContentsInfo& page) {
     QivLog::LogWarning("no layout for page " + page.contentsKey);
-    MessageManager::ShowError(text_id::kNotOpenYet, MessageManager::kErrorSeconds);
+    MessageManager::ShowError(text_id::kNotAvailableYet, MessageManager::kErrorSeconds);
 }
 
 }  // namespace
@@ -420,7 +420,7 @@ void LobbyScene::OpenEventPopup() {
 // LoadContents() would open.
 void LobbyScene::OpenIfAvailable(eLoadContents page, const std::string& arguments) {
     if (DialogPopup::IsCloseContents(page))
-        MessageManager::ShowError(text_id::kNotOpenYet, MessageManager::kErrorSeconds);
+        MessageManager::ShowError(text_id::kNotAvailableYet, MessageManager::kErrorSeconds);
     else
         LoadContents(page, arguments);
 }

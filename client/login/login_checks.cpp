@@ -54,7 +54,7 @@ void LoginChecks::QuitGame() {
 // Asks whether to quit the game when the back key is pressed. Popups and blocked input take precedence.
 void LoginChecks::UpdateEscapeKeyDown() {
     const bool hasOpenPopup = PopupManager::IsActiveIssueToken();
-    const bool isInputBlocked = Ui::current && Ui::current->isBlocked;
+    const bool isInputBlocked = Ui::current && Ui::current->isInputBlocked;
     if (hasOpenPopup || isInputBlocked) return;
     if (Controls::Instance().WasPressed(keys::Escape))
         PopupManager::ShowCommonPopup(ePopupType::TwoButton, kQuitQuestion, &QuitGame, {});

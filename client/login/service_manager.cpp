@@ -32,7 +32,7 @@ FIELDS(IPLocation, void, ip, country, cc)
 
 }  // namespace
 
-std::string& ServiceManager::ConfigHost() { return ProcessState::Persistent<ServiceUrls>().config; }
+std::string& ServiceManager::ConfigHost() { return ProcessState::GetPersistent<ServiceUrls>().config; }
 
 void ServiceManager::Init() {
     QivSignalR::Manager::AddConnectAddress(QivSignalR::eConnectAddressType::auth, "auth_server",
@@ -97,7 +97,7 @@ void ServiceManager::ClearRegionData() {
     Settings::Instance().Save();
 }
 
-std::string& ServiceManager::GeoLocationUrl() { return ProcessState::Persistent<ServiceUrls>().geoLocation; }
+std::string& ServiceManager::GeoLocationUrl() { return ProcessState::GetPersistent<ServiceUrls>().geoLocation; }
 
 std::string ServiceManager::GetServiceRegionWithCC(const std::string& cc) {
     if (cc == "PT" || cc == "BR") return "BR";

@@ -57,7 +57,7 @@ namespace {
 // another weapon since the request, that one stays in hand, unless the new weapon replaces it.
 bool GoesInHand(const GameWeaponSlotMgr& slots, eEquipSlot pickupSlot, bool wantsInHand,
                 int selectionCountAtRequest) {
-    const bool hasSelectedOther = slots.selectionCount != selectionCountAtRequest;
+    const bool hasSelectedOther = slots.weaponSwitchCount != selectionCountAtRequest;
     const bool replacesCurrentWeapon = slots.curSlot == pickupSlot;
     return (wantsInHand && !hasSelectedOther) || replacesCurrentWeapon;
 }
@@ -76,7 +76,7 @@ bool GameMode::SendGetDropItem(Game3rdPlayer& sender, int itemUid, eEquipSlot sl
 void GameMode::RequestPickup(const Ref<GameWeaponSlotMgr>& slots, int itemUid, eEquipSlot slot,
                              bool takeInHand, int points) {
     const Ref<GameMode> mode = this;
-    const int selectionCount = slots->selectionCount;  // grows whenever the player selects a weapon
+    const int selectionCount = slots->weaponSwitchCount;  // grows whenever the player selects a weapon
     _pendingPickup = {.uid = itemUid, .points = points, .slot = slot, .selectionCount = selectionCount};
     const auto onAnswer = [mode, itemUid, slots, selectionCount](
                               int resultCode, int grantedUid, int weaponItemID, int weaponSlot,
@@ -110,7 +110,7 @@ void GameMode::FinishPickup(int itemUid, bool isGranted) {
 void GameMode::RequestDroppedWeaponBack(const PendingPickup& pickup) {
     const auto localPlayer = _gamePlayer ? _gamePlayer->GetMy3rdPlayer() : nullptr;
     if (!localPlayer || pickup.droppedItemUid == 0) return;
-    const bool hasSelectedOther = localPlayer->weaponSlotMgr->selectionCount != pickup.selectionCount;
+    const bool hasSelectedOther = localPlayer->weaponSlotMgr->weaponSwitchCount != pickup.selectionCount;
     SendGetDropItem(*localPlayer, pickup.droppedItemUid, pickup.slot, !hasSelectedOther);
 }
 

@@ -289,7 +289,7 @@ bool Manager::Send(eHubType hubType, std::string answerName, std::string json, s
                    AnswerHandler onAnswer, bool blocksInput) {
     State& state = ManagerState();
     // UpdateRequests() ends requests that have timed out. Add() ignores a handler that it has already.
-    engine::World::current->onInput.Add({&state, &State::UpdateRequests});
+    engine::World::current->onFrameStart.Add({&state, &State::UpdateRequests});
 
     const std::uint64_t id = ++state.lastRequestId;
     Hub* hub = GetHub(hubType);

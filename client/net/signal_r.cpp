@@ -54,7 +54,7 @@ void SignalR::Connect(const std::string& address, const std::vector<Hub*>& hubs,
     connection->Open();
     // This event is sent in each frame. The loading screen depends on the connection and on the match. Add()
     // ignores a handler that it has already.
-    engine::World::current->onInput.Add({this, &SignalR::UpdateLoadingScreen});
+    engine::World::current->onFrameStart.Add({this, &SignalR::UpdateLoadingScreen});
 }
 
 // Closes the connection, and drops its pending requests.

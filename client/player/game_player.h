@@ -175,7 +175,7 @@ public:
     // while firing at an enemy. UpdateAssistTime counts that time, and ClearUnInputTime starts it again.
     void UpdateAssistTime();
     void ClearUnInputTime();
-    bool CanAssist() const { return CanAssistAcivated; }
+    bool IsAssistTimeLeft() const { return CanAssistAcivated; }
     int GetZoomStep() const { return m_uCurZoomStep; }
 
     // ---- weapons and items ----

@@ -548,7 +548,7 @@ void GamePlayer::UpdateInputWeaponSlot(int key) {
 void GamePlayer::RequestWeapon(eEquipSlot slot) {
     if (!CanEquip(slot)) return;
     const auto slots = weaponSlotMgr();
-    ++slots->selectionCount;  // a weapon that the player is just picking up isn't taken in hand any more
+    ++slots->weaponSwitchCount;  // a weapon that the player is just picking up isn't taken in hand any more
     _queuedInput = {.weaponSlot = slot == slots->curSlot ? eEquipSlot::None : slot};
     if (IsMainWeaponSlot(slot)) weaponSlotTargetByKey[kMainWeaponKey] = slot;
     RunQueuedInput();

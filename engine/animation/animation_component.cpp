@@ -37,13 +37,13 @@ struct ActiveComponents : Object {
 }  // namespace
 
 void AnimationComponent::OnActivated() {
-    auto& active = ProcessState::Persistent<ActiveComponents>();
+    auto& active = ProcessState::GetPersistent<ActiveComponents>();
     World::current->onAnimate.Add(Handler<>(&active, &ActiveComponents::Step));
     active.byPhase[static_cast<std::size_t>(phase_)].push_back(this);
 }
 
 void AnimationComponent::OnDeactivated() {
-    auto& components = ProcessState::Persistent<ActiveComponents>().byPhase[static_cast<std::size_t>(phase_)];
+    auto& components = ProcessState::GetPersistent<ActiveComponents>().byPhase[static_cast<std::size_t>(phase_)];
     std::replace(components.begin(), components.end(), this, static_cast<AnimationComponent*>(nullptr));
 }
 

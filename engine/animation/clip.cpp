@@ -169,7 +169,7 @@ void FieldTypeOf<ClipList>::Read(void* value, const JsonValue& json) {
     auto& clips = *static_cast<ClipList*>(value);
     clips.clear();
     if (json.is_null()) return;
-    for (const JsonValue& name : AsList(json)) {
+    for (const JsonValue& name : WrapInList(json)) {
         std::shared_ptr<ClipSet> set;
         FieldTypeOf<std::shared_ptr<ClipSet>>::Read(&set, name);
         if (set) clips.insert(clips.end(), set->clips.begin(), set->clips.end());
@@ -249,9 +249,9 @@ Keyframe ReadKeyframe(const JsonValue& json) {
         if (fieldName == "at") {
             keyframe.time = static_cast<float>(ReadDouble(value));
         } else if (fieldName == "pose") {
-            for (const JsonValue& poseName : AsList(value)) {
+            for (const JsonValue& poseName : WrapInList(value)) {
                 std::string text;
-                ReadText(poseName, text);
+                ReadJsonString(poseName, text);
                 // emplace() keeps the pose that an object already has.
                 for (const auto& [object, pose] : FindPose(text)) keyframe.pose.emplace(object, pose);
             }
@@ -290,7 +290,7 @@ void ReadAnimationFile(const RecordType& record, void* target, std::string_view 
     resolver.onUnknownKey = [](std::string_view key) {
         throw JsonError("unknown field: " + std::string(key));
     };
-    const ReferenceResolver::Use useResolver(resolver);
+    const ReferenceResolver::Scope useResolver(resolver);
 
     // Keys refer to poses by name, but the file may list the poses after the clips.
     NamedPoses poses;
@@ -311,15 +311,15 @@ void FieldTypeOf<NamedPoses>::Read(void* value, const JsonValue& json) {
 // and its arguments. Bools become the numbers 0 and 1.
 void FieldTypeOf<AnimationClip::Event>::Read(void* value, const JsonValue& json) {
     auto& event = *static_cast<AnimationClip::Event*>(value);
-    const auto items = AsList(json);
+    const auto items = WrapInList(json);
     if (items.size() < 2 || items.size() > 5)
         throw JsonError("an event is [time, method, up to 3 arguments]");
     event.time = ReadDouble(items[0]);
-    ReadText(items[1], event.method);
+    ReadJsonString(items[1], event.method);
     for (std::size_t i = 2; i < items.size(); ++i) {
         if (IsText(items[i])) {
             std::string text;
-            ReadText(items[i], text);
+            ReadJsonString(items[i], text);
             event.arguments.push_back(text);
         } else {
             event.arguments.push_back(items[i].is_bool() ? double(ReadBool(items[i])) : ReadDouble(items[i]));
@@ -333,7 +333,7 @@ void FieldTypeOf<std::vector<Track>>::Read(void* value, const JsonValue& json) {
     tracks.clear();
     std::map<std::string, std::size_t, std::less<>> trackIndices;  // by the object's name
     float lastTime = -1;
-    for (const JsonValue& keyframeJson : AsList(json)) {
+    for (const JsonValue& keyframeJson : WrapInList(json)) {
         const Keyframe keyframe = ReadKeyframe(keyframeJson);
         if (keyframe.time <= lastTime) throw JsonError("keys aren't in the order of their times");
         lastTime = keyframe.time;

@@ -33,7 +33,7 @@ bool IsWebAddress(const std::string& url) {
 
 }  // namespace
 
-Application& Application::Instance() { return ProcessState::Persistent<Application>(); }
+Application& Application::Instance() { return ProcessState::GetPersistent<Application>(); }
 
 std::string Application::DeviceId() {
     constexpr auto kKey = "deviceId";

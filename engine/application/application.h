@@ -23,7 +23,7 @@ public:
 
     // How much of the screen is hidden by notches and round corners, in pixels: x at the left and y at the
     // bottom, and x at the right and y at the top. On a phone, the code that starts the program sets them.
-    glm::vec2 safeInsetLow{0, 0}, safeInsetHigh{0, 0};
+    glm::vec2 safeInsetBottomLeft{0, 0}, safeInsetTopRight{0, 0};
 
     // A random id, created at the first call and kept in the settings. So each data folder on this machine
     // has its own id.

@@ -119,12 +119,12 @@ void KeyboardInput::HandleKey(const SDL_KeyboardEvent& event) {
 
     const TextInput::ModifierKeys held{.shift = bool(event.keysym.mod & KMOD_SHIFT),
                                        .control = bool(event.keysym.mod & KMOD_CTRL)};
-    if (textField && textFieldKey == keys::Tab) return textField->FocusNext(held.shift);
+    if (textField && textFieldKey == keys::Tab) return textField->MoveFocus(held.shift);
     const bool isForGame = !textField || IsGameKeyWhileTyping(textFieldKey);
     if (isForGame && !event.repeat) Controls::Instance().QueueKey(gameKey, isDown);
     if (!textField) return;
     if (textFieldKey != keys::Return) return textField->Press(textFieldKey, held);
-    if (!event.repeat && !ui_.isBlocked) textField->Submit();
+    if (!event.repeat && !ui_.isInputBlocked) textField->Submit();
 }
 
 // Shows what an input method has composed so far, for example half a Korean syllable.

@@ -43,7 +43,7 @@ Program::Program(Options options)
       nextFrameTime_(startTime_) {
     Screen::Instance().size = glm::max(window.Size(), 1);
     if (!sound.IsAvailable()) world.Log(nullptr, "There is no sound: can't open an audio device.");
-    world.onInput.Add({eventHandler_.get(), &EventHandler::HandleEvents});
+    world.onFrameStart.Add({eventHandler_.get(), &EventHandler::HandleEvents});
     world.onDraw.Add({eventHandler_.get(), [this] { Draw(); }});
     window.keepsFrameForScreenshots = false;
 }
@@ -52,7 +52,7 @@ Program::~Program() = default;
 
 // Runs one frame, and returns false once the program has to end. While the program is paused, only its input
 // goes on.
-bool Program::Frame() {
+bool Program::RunFrame() {
     Application& application = Application::Instance();
     WaitForNextFrame();
     // On a phone, this blocks while the game is in the background. So the time is read afterwards.
@@ -87,8 +87,8 @@ void Program::ApplySettings() {
 
     Screen& screen = Screen::Instance();
     screen.size = glm::max(window.Size(), 1);  // a hidden window may have the size 0
-    screen.safeInsetLow = application.safeInsetLow;
-    screen.safeInsetHigh = application.safeInsetHigh;
+    screen.safeInsetBottomLeft = application.safeInsetBottomLeft;
+    screen.safeInsetTopRight = application.safeInsetTopRight;
 }
 
 void Program::Draw() {
@@ -114,16 +114,16 @@ void Program::DrawChangedWidgets(const std::vector<Camera*>& cameras) {
     drawnWidgets_ = std::move(widgets);
     window.Clear({0, 0, 0, 1});
     window.Draw(drawnWidgets_->batches);
-    window.Show();
+    window.Present();
 }
 
 // Returns the batches of all widgets. Cameras that show no world choose the layers whose widgets are visible,
 // and their order. Without a camera, all widgets are visible.
 std::vector<UiBatch> Program::CollectWidgetBatches(const std::vector<Camera*>& cameras) const {
-    if (cameras.empty()) return ui.Draw();
+    if (cameras.empty()) return ui.BuildBatches();
     std::vector<UiBatch> batches;
     for (const Camera* camera : cameras)
-        std::ranges::move(ui.Draw(camera->VisibleLayers()), std::back_inserter(batches));
+        std::ranges::move(ui.BuildBatches(camera->VisibleLayers()), std::back_inserter(batches));
     return batches;
 }
 
@@ -140,12 +140,12 @@ void Program::DrawWorld(const std::vector<Camera*>& cameras) {
     window.Clear({0, 0, 0, 1});
     for (const Camera* camera : cameras) {
         if (DrawsOnlyWidgets(camera))
-            window.Draw(ui.Draw(camera->VisibleLayers()));
+            window.Draw(ui.BuildBatches(camera->VisibleLayers()));
         else
             window.Draw(*camera);
     }
-    if (std::ranges::none_of(cameras, DrawsOnlyWidgets)) window.Draw(ui.Draw());
-    window.Show();
+    if (std::ranges::none_of(cameras, DrawsOnlyWidgets)) window.Draw(ui.BuildBatches());
+    window.Present();
 }
 
 // Keeps the frame rate that Application asks for.

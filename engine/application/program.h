@@ -38,9 +38,9 @@ public:
     Ui ui;
 
     // Waits until the next frame is due, and runs it. Returns false once the program has to end.
-    bool Frame();
+    bool RunFrame();
     void Run() {
-        while (Frame())
+        while (RunFrame())
             ;
     }
 

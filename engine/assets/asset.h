@@ -38,7 +38,7 @@ template <std::derived_from<Asset> T>
 struct FieldTypeOf<std::shared_ptr<T>> {
     static void Read(void* value, const JsonValue& json) {
         std::string name;
-        ReadText(json, name);
+        ReadJsonString(json, name);
         auto& asset = *static_cast<std::shared_ptr<T>*>(value);
         asset = FindAsset<T>(name);
         if (!asset && !name.empty()) throw JsonError("no such asset: " + name);

@@ -7,18 +7,18 @@ namespace engine {
 
 std::string Font::Write(std::string_view regular, std::string_view bold, std::string_view fallback) {
     ByteWriter out;
-    out.WriteText(fallback);
-    out.WriteText(regular);
-    out.WriteText(bold);
+    out.WriteString(fallback);
+    out.WriteString(regular);
+    out.WriteString(bold);
     return out.bytes;
 }
 
 std::shared_ptr<Font> Font::Read(std::string_view bytes) {
     auto font = std::make_shared<Font>();
     ByteReader in(bytes);
-    font->fallback = in.ReadText();
-    font->regular = in.ReadText();
-    font->bold = in.ReadText();
+    font->fallback = in.ReadString();
+    font->regular = in.ReadString();
+    font->bold = in.ReadString();
     in.ExpectEnd();
     return font;
 }

@@ -38,9 +38,9 @@ std::shared_ptr<Material> Material::Read(std::string_view json) {
         else if (key == "colour")
             ReadValue(value, material->colour);
         else if (key == "queue")
-            ReadValue(value, material->queue);
+            ReadValue(value, material->renderQueue);
         else if (key == "numbers")
-            ReadNamedValues(value, material->numbers);
+            ReadNamedValues(value, material->floats);
         else if (key == "colours")
             ReadNamedValues(value, material->colours);
         else if (key == "textures")

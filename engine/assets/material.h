@@ -17,11 +17,11 @@ public:
     // An alpha below 1 makes the surface transparent. Transparent surfaces are drawn after the opaque ones,
     // from far to near.
     Colour colour{1, 1, 1, 1};
-    int queue = 0;  // surfaces with a higher number are drawn later
+    int renderQueue = 0;  // surfaces with a higher number are drawn later
 
     // Values that shaders and the game use by name. "_HighlightedOn" above 0 lets the surface shine in the
     // colour "_HighlightColor", or white if there is none. "_OutlineWidth" is in metres.
-    std::map<std::string, float> numbers;
+    std::map<std::string, float> floats;
     std::map<std::string, Colour> colours;
     std::map<std::string, std::shared_ptr<Texture>> textures;
 

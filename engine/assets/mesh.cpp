@@ -19,10 +19,10 @@ const Aabb& Mesh::Bounds() const {
 std::string Mesh::Write() const {
     ByteWriter out;
     out.WriteList(vertices);
-    out.WriteList(triangles);
-    out.Write(trimIndexCount);  // how many of the indices in `triangles` belong to decorations
-    out.WriteList(lowDetailTriangles);
-    out.Write(farIndexCount);  // how many of `lowDetailTriangles` distant objects need
+    out.WriteList(indices);
+    out.Write(decorationIndexCount);  // how many of the indices in `triangles` belong to decorations
+    out.WriteList(lowDetailIndices);
+    out.Write(distantIndexCount);  // how many of `lowDetailTriangles` distant objects need
     out.WriteList(occluders);
     return out.bytes;
 }
@@ -47,16 +47,16 @@ std::shared_ptr<Mesh> Mesh::Read(std::string_view bytes) {
     auto mesh = std::make_shared<Mesh>();
     ByteReader in(bytes);
     mesh->vertices = in.ReadList<Vertex>();
-    mesh->triangles = in.ReadList<std::uint32_t>();
-    mesh->trimIndexCount = in.Read<std::uint32_t>();
-    mesh->lowDetailTriangles = in.ReadList<std::uint32_t>();
-    mesh->farIndexCount = in.Read<std::uint32_t>();
+    mesh->indices = in.ReadList<std::uint32_t>();
+    mesh->decorationIndexCount = in.Read<std::uint32_t>();
+    mesh->lowDetailIndices = in.ReadList<std::uint32_t>();
+    mesh->distantIndexCount = in.Read<std::uint32_t>();
     mesh->occluders = in.ReadList<Occluder>();
     in.ExpectEnd();
-    CheckTriangles(mesh->triangles, mesh->vertices.size());
-    CheckTriangles(mesh->lowDetailTriangles, mesh->vertices.size());
-    CheckIndexCount(mesh->trimIndexCount, mesh->triangles.size());
-    CheckIndexCount(mesh->farIndexCount, mesh->lowDetailTriangles.size());
+    CheckTriangles(mesh->indices, mesh->vertices.size());
+    CheckTriangles(mesh->lowDetailIndices, mesh->vertices.size());
+    CheckIndexCount(mesh->decorationIndexCount, mesh->indices.size());
+    CheckIndexCount(mesh->distantIndexCount, mesh->lowDetailIndices.size());
     return mesh;
 }
 

@@ -33,13 +33,13 @@ public:
     std::vector<Vertex> vertices;
     // Three indices for each triangle, clockwise as seen from outside. The triangles of
     // small decorations come last.
-    std::vector<std::uint32_t> triangles;
-    std::uint32_t trimIndexCount = 0;  // how many indices at the end of `triangles` belong to decorations
+    std::vector<std::uint32_t> indices;
+    std::uint32_t decorationIndexCount = 0;  // how many indices at the end of `triangles` belong to decorations
     // The same surface without fine edges, for objects at some distance. If it is
     // empty, `triangles` are used.
-    std::vector<std::uint32_t> lowDetailTriangles;
+    std::vector<std::uint32_t> lowDetailIndices;
     // For objects that are even farther away, this many indices at the start of that list are enough.
-    std::uint32_t farIndexCount = 0;
+    std::uint32_t distantIndexCount = 0;
     std::vector<Occluder> occluders;
 
     // Call this after changing the vertices or triangles, so that the renderer and Bounds() notice it.

@@ -30,11 +30,11 @@ std::shared_ptr<SceneLoad> SceneLoad::Begin(const std::string& name) {
         World::current->Log(nullptr, "no such scene: " + name);
         return nullptr;
     }
-    const int number = ++ProcessState::Persistent<LatestLoad>().number;
+    const int number = ++ProcessState::GetPersistent<LatestLoad>().number;
     return std::shared_ptr<SceneLoad>(new SceneLoad(std::move(scene), number));
 }
 
-bool SceneLoad::IsLatest() const { return number_ == ProcessState::Persistent<LatestLoad>().number; }
+bool SceneLoad::IsLatest() const { return number_ == ProcessState::GetPersistent<LatestLoad>().number; }
 
 void SceneLoad::Activate() {
     if (isActivated_ || !IsLatest()) return;

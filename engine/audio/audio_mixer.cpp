@@ -89,7 +89,7 @@ bool CanStartSound(const std::shared_ptr<const Sound>& sound) {
 
 }  // namespace
 
-AudioMixer& AudioMixer::Instance() { return ProcessState::Persistent<AudioMixer>(); }
+AudioMixer& AudioMixer::Instance() { return ProcessState::GetPersistent<AudioMixer>(); }
 
 // Updates the source in each frame from now on, until none of its sounds is playing any more.
 void AudioMixer::Add(AudioSource& source) {

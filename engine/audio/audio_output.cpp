@@ -92,7 +92,7 @@ struct AudioOutput::Impl {
                                      ALC_FORMAT_TYPE_SOFT,
                                      ALC_SHORT_SOFT,
                                      ALC_FREQUENCY,
-                                     kRate,
+                                     kSampleRate,
                                      ALC_HRTF_SOFT,
                                      target == Target::Speakers ? IsHrtfEnabled() : ALC_FALSE,
                                      0};  // ends the list of names and values
@@ -227,7 +227,7 @@ AudioOutput::AudioOutput(Target target) : target_(target), impl_(std::make_uniqu
             if (instance) instance->impl_ = nullptr;
         }
     } stopAtExit;
-    impl_->speakers.emplace(kRate, [device = impl_->device](std::int16_t* samples, int frames) {
+    impl_->speakers.emplace(kSampleRate, [device = impl_->device](std::int16_t* samples, int frames) {
         FindRenderFunction()(device, samples, frames);
     });
 }
@@ -240,7 +240,7 @@ bool AudioOutput::IsAvailable() const {
 
 std::vector<std::int16_t> AudioOutput::Record(double seconds) {
     if (target_ != Target::Memory) throw std::logic_error("the output of a device can't be recorded");
-    const auto frames = static_cast<std::size_t>(seconds * kRate);
+    const auto frames = static_cast<std::size_t>(seconds * kSampleRate);
     std::vector<std::int16_t> samples(frames * 2);
     if (impl_) FindRenderFunction()(impl_->device, samples.data(), static_cast<ALCsizei>(frames));
     return samples;

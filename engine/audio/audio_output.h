@@ -25,7 +25,7 @@ public:
 
     bool IsAvailable() const;  // false as long as there is no device
 
-    static constexpr int kRate = 44100;  // samples per second
+    static constexpr int kSampleRate = 44100;  // samples per second
     // Mixes and returns the samples of the next `seconds`, left and right alternating. Only for Memory.
     std::vector<std::int16_t> Record(double seconds);
     // The names of the sounds that became audible, if the output is Memory. The code that reads the list also

@@ -119,11 +119,11 @@ std::string Sound::Write() const {
                                           channelCount);
     };
     ByteWriter out;
-    out.WriteText(name);
+    out.WriteString(name);
     out.Write(static_cast<std::uint32_t>(channels));
     out.Write(toDecodedCount(leadIn));
     out.Write(toDecodedCount(sampleCount_));
-    out.WriteText(EncodeOpus(AddLoopEdges(samples, leadIn), channels, rate));
+    out.WriteString(EncodeOpus(AddLoopEdges(samples, leadIn), channels, rate));
     return out.bytes;
 }
 
@@ -156,11 +156,11 @@ std::string Sound::ToWav() const {
 // the sound can be played in a loop.
 std::shared_ptr<Sound> Sound::Read(std::string_view bytes) {
     ByteReader in(bytes);
-    const std::string_view name = in.ReadText();
+    const std::string_view name = in.ReadString();
     const auto channels = in.Read<std::uint32_t>();
     const auto leadIn = in.Read<std::uint32_t>();
     const auto sampleCount = in.Read<std::uint32_t>();
-    const std::string_view encoded = in.ReadText();
+    const std::string_view encoded = in.ReadString();
     in.ExpectEnd();
     if (channels < 1 || channels > 2) throw CorruptDataError("a sound with an invalid number of channels");
     const bool isDivisible = sampleCount % channels == 0 && leadIn % channels == 0;

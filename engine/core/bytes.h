@@ -37,7 +37,7 @@ public:
         static_assert(std::is_trivially_copyable_v<T> && !std::is_pointer_v<T>);
         bytes.append(reinterpret_cast<const char*>(&value), sizeof value);
     }
-    void WriteText(std::string_view text) {
+    void WriteString(std::string_view text) {
         Write(static_cast<std::uint32_t>(text.size()));
         bytes += text;
     }
@@ -60,7 +60,7 @@ public:
         std::memcpy(&value, ReadBytes(sizeof value).data(), sizeof value);
         return value;
     }
-    std::string_view ReadText() { return ReadBytes(Read<std::uint32_t>()); }
+    std::string_view ReadString() { return ReadBytes(Read<std::uint32_t>()); }
     template <class T>
     std::vector<T> ReadList() {
         static_assert(std::is_trivially_copyable_v<T> && !std::is_same_v<T, bool>);

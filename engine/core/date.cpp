@@ -85,7 +85,7 @@ Date Date::UtcNow() {
 Date Date::LocalNow() { return UtcNow().ToLocal(); }
 
 void Date::SetFixedTime(const std::optional<Date>& utc) {
-    ProcessState::Persistent<ClockReset>();
+    ProcessState::GetPersistent<ClockReset>();
     stoppedAt = utc ? utc->ticks : kClockRuns;
 }
 

@@ -7,7 +7,7 @@
 
 namespace engine {
 
-Random& Random::Instance() { return ProcessState::Persistent<Random>(); }
+Random& Random::Instance() { return ProcessState::GetPersistent<Random>(); }
 
 Random::Random() : Random(static_cast<std::uint32_t>(Date::LocalNow().ticks)) {}
 

@@ -18,7 +18,7 @@ std::string MissingObject::NameOf(const std::type_info& type) {
 void ThrowMissing(const std::type_info& type) { throw MissingObject(type); }
 
 Object::~Object() {
-    EndLife();
+    MarkDestroyed();
     Release(control_);
 }
 

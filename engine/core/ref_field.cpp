@@ -4,7 +4,7 @@ namespace engine {
 
 Object* ReferenceResolver::FindByPath(const JsonValue& path, bool (*fits)(Object*)) {
     std::string text;
-    ReadText(path, text);
+    ReadJsonString(path, text);
     return text.empty() ? nullptr : current->find(text, fits);
 }
 

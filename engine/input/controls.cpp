@@ -6,7 +6,7 @@
 
 namespace engine {
 
-Controls& Controls::Instance() { return ProcessState::Persistent<Controls>(); }
+Controls& Controls::Instance() { return ProcessState::GetPersistent<Controls>(); }
 
 bool Controls::WasPressed(int key) const {
     const auto found = keys_.find(key);

@@ -12,7 +12,7 @@ namespace engine {
 
 class NavWorld : public Object {
 public:
-    static NavWorld& Instance() { return ProcessState::Persistent<NavWorld>(); }
+    static NavWorld& Instance() { return ProcessState::GetPersistent<NavWorld>(); }
 
     std::vector<Ref<NavGround>> grounds;
     std::vector<Ref<NavObstacle>> obstacles;

@@ -432,7 +432,7 @@ private:
 
 }  // namespace
 
-NetSettings& NetSettings::Instance() { return ProcessState::Persistent<NetSettings>(); }
+NetSettings& NetSettings::Instance() { return ProcessState::GetPersistent<NetSettings>(); }
 
 Task<> Pause(Milliseconds time) {
     asio::steady_timer timer(co_await asio::this_coro::executor, time);
@@ -599,7 +599,7 @@ std::shared_ptr<NetThread> NetThread::Instance() {
     struct SharedThread {
         std::shared_ptr<NetThread> thread = std::make_shared<NetThread>();
     };
-    return ProcessState::Persistent<SharedThread>().thread;
+    return ProcessState::GetPersistent<SharedThread>().thread;
 }
 
 NetThread::NetThread() {

@@ -291,8 +291,8 @@ bool HttpResponse::IsNotFound() const {
 // Starts a download. The handler is called in a later frame, whether the download succeeds or fails. In
 // tests, a mock server answers instead.
 void Http::Get(HttpRequest request, Handler<const HttpResponse&> handler) {
-    auto& client = ProcessState::Persistent<HttpClient>();
-    World::current->onInput.Add({&client, &HttpClient::CallHandlers});
+    auto& client = ProcessState::GetPersistent<HttpClient>();
+    World::current->onFrameStart.Add({&client, &HttpClient::CallHandlers});
     const std::uint64_t id = ++client.lastId;
     client.pendingRequests[id] = {request.url, std::move(handler)};
     if (client.mockServer)
@@ -302,12 +302,12 @@ void Http::Get(HttpRequest request, Handler<const HttpResponse&> handler) {
 }
 
 float Http::ProgressOfRunningDownloads() {
-    const auto& downloads = ProcessState::Persistent<HttpClient>().downloads;
+    const auto& downloads = ProcessState::GetPersistent<HttpClient>().downloads;
     return downloads ? downloads->ProgressOfRunningJobs() : 0;
 }
 
 void Http::SetMockServer(std::function<HttpResponse(const HttpRequest&)> mockServer) {
-    ProcessState::Persistent<HttpClient>().mockServer = std::move(mockServer);
+    ProcessState::GetPersistent<HttpClient>().mockServer = std::move(mockServer);
 }
 
 }  // namespace engine

@@ -106,9 +106,9 @@ HubCall HubCall::Parse(std::string_view text) {
 
 std::string HubCall::ToJson(std::uint64_t id, const std::string& hub, const HubMessage& message) {
     std::string json = "{\"H\":";
-    WriteText(hub, json);
+    WriteJsonString(hub, json);
     json += ",\"M\":";
-    WriteText(message.method, json);
+    WriteJsonString(message.method, json);
     json += ",\"A\":";
     WriteField<std::vector<std::string>>(&message.arguments, json);
     return json + ",\"I\":" + std::to_string(id) + "}";

@@ -72,7 +72,7 @@ public:
         std::string hubList;  // like [{"name":"lobbyhub"},{"name":"chathub"}]
         for (const auto& hub : hubs) {
             hubList += hubList.empty() ? "[{\"name\":" : ",{\"name\":";
-            WriteText(ToLower(hub), hubList);
+            WriteJsonString(ToLower(hub), hubList);
             hubList += '}';
         }
         query_ = "clientProtocol=1.5&connectionData=" + EscapeUrl(hubList + "]");

@@ -37,11 +37,11 @@ bool AreEqual(const Pose& a, const Pose& b) {
 // left.
 std::unique_ptr<btStridingMeshInterface> MakeTriangles(const Mesh& mesh, const glm::vec3& scale) {
     auto triangles = std::make_unique<btTriangleMesh>();
-    for (std::size_t first = 0; first + 2 < mesh.triangles.size(); first += 3) {
+    for (std::size_t first = 0; first + 2 < mesh.indices.size(); first += 3) {
         btVector3 vertices[3];
         bool isValid = true;
         for (std::size_t i = 0; i < 3; ++i) {
-            const auto index = mesh.triangles[first + i];
+            const auto index = mesh.indices[first + i];
             isValid = isValid && index < mesh.vertices.size() && IsFinite(mesh.vertices[index].position);
             if (isValid) vertices[i] = ToBullet(mesh.vertices[index].position * scale);
         }
@@ -234,7 +234,7 @@ Collider::~Collider() = default;
 void Collider::OnActivated() { PhysicsWorld::Instance().Add(*this); }
 void Collider::OnDeactivated() { PhysicsWorld::Instance().Remove(*this); }
 
-PhysicsWorld& PhysicsWorld::Instance() { return ProcessState::Persistent<PhysicsWorld>(); }
+PhysicsWorld& PhysicsWorld::Instance() { return ProcessState::GetPersistent<PhysicsWorld>(); }
 
 PhysicsWorld::PhysicsWorld() {
     gCalculateCombinedRestitutionCallback = &GreaterRestitution;

@@ -85,13 +85,13 @@ void DecalRenderer::ProjectOnto(const MeshRenderer& renderer, const Pose& decal,
     const Pose& pose = renderer.Owner().Global();
     const Mesh& mesh = *renderer.mesh;
     std::vector<glm::vec3> polygon;  // a triangle in the decal's space, cut off at the decal's edges
-    for (std::size_t i = 0; i + 2 < mesh.triangles.size(); i += 3) {
-        const glm::vec3& meshNormal = mesh.vertices[mesh.triangles[i]].normal;
+    for (std::size_t i = 0; i + 2 < mesh.indices.size(); i += 3) {
+        const glm::vec3& meshNormal = mesh.vertices[mesh.indices[i]].normal;
         const glm::vec3 normal = Normalised(pose.rotation * (meshNormal / pose.scale));
         if (glm::dot(normal, decal.Forward()) < kMinFacing) continue;
         polygon.clear();
         for (std::size_t corner = i; corner < i + 3; ++corner)
-            polygon.push_back(decal.ToLocal(pose.FromLocal(mesh.vertices[mesh.triangles[corner]].position)));
+            polygon.push_back(decal.ToLocal(pose.FromLocal(mesh.vertices[mesh.indices[corner]].position)));
         for (int axis = 0; axis < 3 && !polygon.empty(); ++axis) ClipPolygon(polygon, axis, halfSize[axis]);
         AppendDecalPolygon(polygon, decal, halfSize, normal, vertices_);
     }

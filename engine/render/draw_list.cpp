@@ -31,9 +31,9 @@ const Material* FindMaterial(const Renderer& renderer, std::size_t index) {
 
 // Returns the value of a shader parameter, or 0 if the material doesn't set it.
 float FindShaderParameter(const Material& material, const char* name) {
-    if (material.numbers.empty()) return 0;
-    const auto found = material.numbers.find(name);
-    return found == material.numbers.end() ? 0 : found->second;
+    if (material.floats.empty()) return 0;
+    const auto found = material.floats.find(name);
+    return found == material.floats.end() ? 0 : found->second;
 }
 
 // Copies from the material what each instance passes to the shaders: the colour, how light affects it, and
@@ -135,9 +135,9 @@ std::uint32_t PackColour(const Colour& colour) {
 }
 
 std::span<const std::uint32_t> DrawList::Drawable::Triangles() const {
-    if (lod == 0 || mesh->lowDetailTriangles.empty()) return mesh->triangles;
-    return std::span(mesh->lowDetailTriangles)
-        .first(lod == 1 ? mesh->lowDetailTriangles.size() : mesh->farIndexCount);
+    if (lod == 0 || mesh->lowDetailIndices.empty()) return mesh->indices;
+    return std::span(mesh->lowDetailIndices)
+        .first(lod == 1 ? mesh->lowDetailIndices.size() : mesh->distantIndexCount);
 }
 
 // ---- opaque objects and shadow casters ----
@@ -162,11 +162,11 @@ void DrawList::DynamicBatch::Add(const Drawable& drawable, const Instance& insta
     if (draws.empty() || key != lastKey_) {
         const auto [entry, isNew] = drawIndices_.try_emplace(key, draws.size());
         if (isNew)
-            draws.push_back({.drawable = drawable, .first = 0, .count = 0, .isMergeable = isMergeable});
+            draws.push_back({.drawable = drawable, .firstInstance = 0, .instanceCount = 0, .isMergeable = isMergeable});
         lastKey_ = key;
         lastDrawIndex_ = entry->second;
     }
-    ++draws[lastDrawIndex_].count;
+    ++draws[lastDrawIndex_].instanceCount;
     pendingInstances_.emplace_back(lastDrawIndex_, instance);
 }
 
@@ -182,11 +182,11 @@ void DrawList::DynamicBatch::Build() {
     for (DrawCall& draw : draws) {
         const VertexRange mergeable = FindMergeableVertices(draw);
         targets.push_back({mergeable, instanceCount});
-        draw.first = instanceCount;
+        draw.firstInstance = instanceCount;
         if (mergeable.count > 0)
-            draw.count = 0;  // drawn with the merged mesh, and removed below
+            draw.instanceCount = 0;  // drawn with the merged mesh, and removed below
         else
-            instanceCount += draw.count;
+            instanceCount += draw.instanceCount;
     }
     instances.resize(instanceCount);
     for (const auto& [drawIndex, instance] : pendingInstances_) {
@@ -198,7 +198,7 @@ void DrawList::DynamicBatch::Build() {
             ++target.nextIndex;
         }
     }
-    std::erase_if(draws, [](const DrawCall& draw) { return draw.count == 0; });
+    std::erase_if(draws, [](const DrawCall& draw) { return draw.instanceCount == 0; });
 }
 
 // Returns the vertices that the triangles of a draw call use, if all its copies are small enough together to
@@ -207,10 +207,10 @@ DrawList::DynamicBatch::VertexRange DrawList::DynamicBatch::FindMergeableVertice
     constexpr std::size_t kMaxMerged = 1500;  // vertices, and also triangles, of all copies together
     if (!draw.isMergeable) return {};
     const auto triangles = draw.drawable.Triangles();
-    if (triangles.empty() || triangles.size() / 3 * draw.count > kMaxMerged) return {};
+    if (triangles.empty() || triangles.size() / 3 * draw.instanceCount > kMaxMerged) return {};
     const auto [first, last] = std::ranges::minmax(triangles);
     const std::uint32_t vertexCount = last - first + 1;
-    if (vertexCount * draw.count > kMaxMerged) return {};
+    if (vertexCount * draw.instanceCount > kMaxMerged) return {};
     return {first, vertexCount};
 }
 
@@ -219,13 +219,13 @@ DrawList::DynamicBatch::VertexRange DrawList::DynamicBatch::FindMergeableVertice
 void DrawList::DynamicBatch::Merge(const Drawable& drawable, const VertexRange& range,
                                    const Instance& instance) {
     constexpr std::uint32_t kWhite = 0xffffffff;
-    const std::array<glm::vec3, 3> normalMatrix = NormalMatrix(instance.rows);
+    const std::array<glm::vec3, 3> normalMatrix = NormalMatrix(instance.meshToWorld);
     const auto firstMerged = static_cast<std::uint32_t>(vertices.size());
     vertices.resize(firstMerged + range.count);
     for (std::uint32_t i = 0; i < range.count; ++i) {
         const Mesh::Vertex& source = drawable.mesh->vertices[range.first + i];
         Mesh::Vertex& merged = vertices[firstMerged + i];
-        merged.position = TransformPoint(instance.rows, source.position);
+        merged.position = TransformPoint(instance.meshToWorld, source.position);
         merged.normal = TransformNormal(normalMatrix, source.normal);
         merged.colour =
             instance.colour == kWhite ? source.colour : MultiplyColours(source.colour, instance.colour);
@@ -423,7 +423,7 @@ void DrawList::Add(const Renderer& renderer, const std::shared_ptr<Mesh>& mesh,
     const Material* const material = FindMaterial(renderer, materialIndex);
     if (!material) return;  // the renderer hides this mesh
     Instance instance;
-    instance.rows = transform.meshToWorld;
+    instance.meshToWorld = transform.meshToWorld;
     FillInstanceFromMaterial(*material, instance);
     if (material->shader == "outline") {
         if (isVisible) AddOutline(mesh, transform, *material, instance);
@@ -464,10 +464,10 @@ void DrawList::AddTransparentMesh(const Renderer& renderer, const Material& mate
                                   const Drawable& drawable, const Instance& instance, const Aabb& box,
                                   bool depthOnly) {
     const DrawCall draw{
-        .drawable = drawable, .first = pendingInstances_.size(), .count = 1, .depthOnly = depthOnly};
+        .drawable = drawable, .firstInstance = pendingInstances_.size(), .instanceCount = 1, .depthOnly = depthOnly};
     const float distance = glm::dot(box.Centre() - eye, forward);
     pendingDraws_.push_back({.renderer = &renderer,
-                             .renderQueue = material.queue,
+                             .renderQueue = material.renderQueue,
                              .distance = distance,
                              .addedIndex = pendingDraws_.size(),
                              .draw = draw});
@@ -481,7 +481,7 @@ void DrawList::AddOutline(const std::shared_ptr<Mesh>& mesh, const CachedTransfo
     constexpr float kMinWidth = 0.004f;  // metres per metre of distance, to be visible from afar
     const float minWidth = glm::distance(transform.box.Centre(), eye) * kMinWidth;
     const float width = std::max(FindShaderParameter(material, "_OutlineWidth"), minWidth);
-    ScaleMatrixForOutline(*mesh, width, instance.rows);
+    ScaleMatrixForOutline(*mesh, width, instance.meshToWorld);
     instance.highlight = instance.colour;  // covers the colours of the mesh's vertices
     opaque.Add({mesh, nullptr, !transform.mirrored}, instance);
 }
@@ -492,7 +492,7 @@ void DrawList::AddShadowCaster(const Renderer& renderer, const std::shared_ptr<M
                                const CachedTransform& transform, Instance instance, float sinkDepth) {
     // The shadows of the static batch have level of detail 2, so those of moving objects have the same.
     const int lod = staticBatch.IsEmpty() ? 0 : 2;
-    instance.rows[1].w -= sinkDepth;
+    instance.meshToWorld[1].w -= sinkDepth;
     shadowCasters.Add({mesh, nullptr, transform.mirrored, lod}, instance);
     const glm::vec3 offset(0, sinkDepth, 0);
     AddShadowArea(renderer, {transform.box.min - offset, transform.box.max - offset});
@@ -523,13 +523,13 @@ void DrawList::Add(const Renderer& renderer, std::span<const Mesh::Vertex> quadV
     if (renderer.materials.empty()) instance.shading = Instance::kUnlit;
     instance.softDistance = softDistance;
     const DrawCall draw{.drawable = {nullptr, texture ? texture : material->texture},
-                        .first = pendingInstances_.size(),
-                        .count = 1,
+                        .firstInstance = pendingInstances_.size(),
+                        .instanceCount = 1,
                         .firstVertex = transparentVertices.size(),
                         .vertexCount = quadVertices.size()};
     const float distance = glm::dot(centre - eye, forward);
     pendingDraws_.push_back({.renderer = &renderer,
-                             .renderQueue = material->queue,
+                             .renderQueue = material->renderQueue,
                              .distance = distance,
                              .addedIndex = pendingDraws_.size(),
                              .draw = draw});
@@ -633,7 +633,7 @@ std::vector<DrawList::SmokeParticle> DrawList::CollectSmoke() {
     const glm::vec2 projectionScale(glm::length(glm::vec3(clipRows[0])), glm::length(glm::vec3(clipRows[1])));
     for (const PendingDraw& pending : pendingDraws_) {
         const DrawCall& draw = pending.draw;
-        const Instance& instance = pendingInstances_[draw.first];
+        const Instance& instance = pendingInstances_[draw.firstInstance];
         const bool isSmoke = instance.softDistance > 0 && instance.additive <= 0;
         if (!isSmoke) continue;
         const std::size_t endVertex = draw.firstVertex + draw.vertexCount;
@@ -737,11 +737,11 @@ bool DrawList::ContinuesLastTransparentDraw(const DrawCall& draw) const {
 // Appends a mesh, the next one in the sorted order, to `transparent`. If it looks like the copies in the last
 // draw call there, it joins that one.
 void DrawList::AppendTransparentMesh(DrawCall draw) {
-    const Instance& instance = pendingInstances_[draw.first];
-    draw.first = transparentInstances.size();
+    const Instance& instance = pendingInstances_[draw.firstInstance];
+    draw.firstInstance = transparentInstances.size();
     transparentInstances.push_back(instance);
     if (ContinuesLastTransparentDraw(draw))
-        transparent.back().count += draw.count;
+        transparent.back().instanceCount += draw.instanceCount;
     else
         transparent.push_back(std::move(draw));
 }
@@ -749,16 +749,16 @@ void DrawList::AppendTransparentMesh(DrawCall draw) {
 // Appends quads, the next ones in the sorted order, to `transparent`. If the last draw call there has the
 // same texture and an equal instance, they join that one.
 void DrawList::AppendTransparentQuads(DrawCall draw) {
-    const Instance& instance = pendingInstances_[draw.first];
+    const Instance& instance = pendingInstances_[draw.firstInstance];
     const auto begin = unsortedVertices_.begin() + static_cast<std::ptrdiff_t>(draw.firstVertex);
     const auto end = begin + static_cast<std::ptrdiff_t>(draw.vertexCount);
     draw.firstVertex = transparentVertices.size();
     transparentVertices.insert(transparentVertices.end(), begin, end);
-    if (ContinuesLastTransparentDraw(draw) && transparentInstances[transparent.back().first] == instance) {
+    if (ContinuesLastTransparentDraw(draw) && transparentInstances[transparent.back().firstInstance] == instance) {
         transparent.back().vertexCount += draw.vertexCount;
         return;
     }
-    draw.first = transparentInstances.size();
+    draw.firstInstance = transparentInstances.size();
     transparentInstances.push_back(instance);
     transparent.push_back(std::move(draw));
 }

@@ -37,7 +37,7 @@ public:
     struct Instance {
         static constexpr float kUnlit = 0, kLit = 1, kShadowsOnly = 2;
 
-        std::array<glm::vec4, 3> rows{{{1, 0, 0, 0}, {0, 1, 0, 0}, {0, 0, 1, 0}}};  // from mesh to world
+        std::array<glm::vec4, 3> meshToWorld{{{1, 0, 0, 0}, {0, 1, 0, 0}, {0, 0, 1, 0}}};  // from mesh to world
         std::uint32_t colour = 0xffffffff;                                          // 0xaabbggrr
         std::uint32_t highlight = 0;  // a colour that is blended over the surface by its alpha
         float shading = kLit;
@@ -47,7 +47,7 @@ public:
     };
     struct DrawCall {
         Drawable drawable;
-        std::size_t first, count;                      // a range of instances; all quads share a single one
+        std::size_t firstInstance, instanceCount;                      // a range of instances; all quads share a single one
         std::size_t firstVertex = 0, vertexCount = 0;  // a range of transparentVertices; only for quads
         // Whether the copies can be merged into one mesh with others, because they differ only in transform
         // and colour.

@@ -223,8 +223,8 @@ void GpuResources::Bind(const std::shared_ptr<const Mesh>& mesh) {
     if (copy.changeCount == mesh->ChangeCount()) return;
     copy.changeCount = mesh->ChangeCount();
     UploadBuffer(GL_ARRAY_BUFFER, mesh->vertices);
-    std::vector<std::uint32_t> indices = mesh->triangles;
-    indices.insert(indices.end(), mesh->lowDetailTriangles.begin(), mesh->lowDetailTriangles.end());
+    std::vector<std::uint32_t> indices = mesh->indices;
+    indices.insert(indices.end(), mesh->lowDetailIndices.begin(), mesh->lowDetailIndices.end());
     UploadBuffer(GL_ELEMENT_ARRAY_BUFFER, indices);
 }
 

@@ -79,7 +79,7 @@ Painter::Painter(GpuResources& resources)
     const std::vector<std::uint8_t> whitePixels(16, 255);
     whiteTexture_->WritePixels({0, 0}, {2, 2}, whitePixels);
     invisibleMesh_->vertices.resize(4);
-    invisibleMesh_->triangles = {0, 0, 0};
+    invisibleMesh_->indices = {0, 0, 0};
 
     for (GLuint* buffer : {&instanceBuffer_, &quadVertexBuffer_, &mergedVertexBuffer_, &mergedIndexBuffer_})
         glGenBuffers(1, buffer);
@@ -250,14 +250,14 @@ void Painter::DrawMesh(const DrawList::DrawCall& draw, std::size_t listStart) {
     if (drawable.texture) resources_.Bind(drawable.texture);
     glBindVertexArray(surfaceVertexArray_);
     resources_.Bind(drawable.mesh);
-    SetInstanceAttributes(kDefaultInstance.size() + listStart + draw.first);
+    SetInstanceAttributes(kDefaultInstance.size() + listStart + draw.firstInstance);
     // Triangles are clockwise as seen from outside.
     glFrontFace(drawable.mirrored ? GL_CCW : GL_CW);
     // In the index buffer, the triangles in low detail follow those in full detail.
-    const bool isLowDetail = drawable.lod > 0 && !drawable.mesh->lowDetailTriangles.empty();
-    const std::size_t firstIndex = isLowDetail ? drawable.mesh->triangles.size() : 0;
+    const bool isLowDetail = drawable.lod > 0 && !drawable.mesh->lowDetailIndices.empty();
+    const std::size_t firstIndex = isLowDetail ? drawable.mesh->indices.size() : 0;
     glDrawElementsInstanced(GL_TRIANGLES, static_cast<GLsizei>(drawable.Triangles().size()), GL_UNSIGNED_INT,
-                            IndexOffset(firstIndex), static_cast<GLsizei>(draw.count));
+                            IndexOffset(firstIndex), static_cast<GLsizei>(draw.instanceCount));
 }
 
 // Draws the mesh into which small ones were merged, because a draw call for each of them would take longer.
@@ -288,7 +288,7 @@ void Painter::SetInstanceAttributes(std::size_t first) {
                               reinterpret_cast<const void*>(first * sizeof(Instance) + offset));
     };
     for (GLuint row = 0; row < 3; ++row)
-        setAttribute(4 + row, 4, GL_FLOAT, offsetof(Instance, rows) + row * sizeof(glm::vec4));
+        setAttribute(4 + row, 4, GL_FLOAT, offsetof(Instance, meshToWorld) + row * sizeof(glm::vec4));
     setAttribute(7, 4, GL_UNSIGNED_BYTE, offsetof(Instance, colour));
     setAttribute(8, 4, GL_UNSIGNED_BYTE, offsetof(Instance, highlight));
     // The last attribute has three members: shading, additive and softDistance.
@@ -339,7 +339,7 @@ void Painter::DrawQuads(const DrawList::DrawCall& draw, std::size_t listStart) {
     resources_.BindQuadIndices(firstQuad + quadCount);
     glBindBuffer(GL_ARRAY_BUFFER, quadVertexBuffer_);
     GpuResources::SetVertexAttributes();
-    SetInstanceAttributes(kDefaultInstance.size() + listStart + draw.first);
+    SetInstanceAttributes(kDefaultInstance.size() + listStart + draw.firstInstance);
     glDisable(GL_CULL_FACE);
     glDrawElements(GL_TRIANGLES, static_cast<GLsizei>(quadCount * kIndices), GL_UNSIGNED_INT,
                    IndexOffset(firstQuad * kIndices));
@@ -525,7 +525,7 @@ void Painter::WarmUpSurfaceVertexArray() {
     const std::vector<DrawList::Instance> instances(kDraws);
     UploadInstances({&instances});
     for (std::size_t i = 0; i < kDraws; ++i)
-        DrawMesh({.drawable = {invisibleMesh_, nullptr}, .first = i, .count = 1}, 0);
+        DrawMesh({.drawable = {invisibleMesh_, nullptr}, .firstInstance = i, .instanceCount = 1}, 0);
 }
 
 // Creates the vertex array and the light map of the static batch. Until there is a batch, they contain a
@@ -549,7 +549,7 @@ void Painter::CreateStaticBatchBuffers() {
     };
     setAttribute(0, 3, GL_FLOAT, offsetof(Vertex, position));
     setAttribute(1, 4, GL_BYTE, offsetof(Vertex, normal));
-    setAttribute(2, 4, GL_UNSIGNED_BYTE, offsetof(Vertex, shadowColour));
+    setAttribute(2, 4, GL_UNSIGNED_BYTE, offsetof(Vertex, colourInShadow));
     setAttribute(3, 4, GL_UNSIGNED_BYTE, offsetof(Vertex, sunContribution));
     glBindVertexArray(0);
     glGenTextures(1, &groundLightTexture_);

@@ -148,7 +148,7 @@ void Painter::SetGroundUniforms(GLuint program) {
     SetUniform(program, "lightMapArea", glm::vec4(area.min, 1.0f / glm::max(area.Size(), 1e-3f)));
     if (isUniform && !pixels.empty()) SetUniform(program, "uniformGroundLight", UnpackGroundLight(pixels[0]));
     const StaticBatch::Vertex& ground = drawList_->staticBatch.GroundVertex();
-    SetUniform(program, "groundColourInShadow", UnpackColour(ground.shadowColour));
+    SetUniform(program, "groundColourInShadow", UnpackColour(ground.colourInShadow));
     SetUniform(program, "groundSunContribution", UnpackColour(ground.sunContribution));
 }
 
@@ -348,9 +348,9 @@ void Painter::SetWarmUpState(const Pipeline& pipeline) {
 // Draws a triangle without an area, with the kind of vertices that the shader will get in a match.
 void Painter::DrawInvisibleTriangle(const Pipeline& pipeline) {
     if (pipeline.vertices == Pipeline::Instances) {
-        DrawMesh({.drawable = {invisibleMesh_, whiteTexture_}, .first = 0, .count = 1}, 0);
+        DrawMesh({.drawable = {invisibleMesh_, whiteTexture_}, .firstInstance = 0, .instanceCount = 1}, 0);
     } else if (pipeline.vertices == Pipeline::StaticVertices) {
-        const std::vector<std::uint32_t>& indices = invisibleMesh_->triangles;
+        const std::vector<std::uint32_t>& indices = invisibleMesh_->indices;
         glBindVertexArray(staticVertexArray_);
         glBufferData(GL_ELEMENT_ARRAY_BUFFER, static_cast<GLsizeiptr>(indices.size() * sizeof(indices[0])),
                      indices.data(), GL_STREAM_DRAW);

@@ -23,7 +23,7 @@ void Renderer::OnDeactivated() { ActiveList<Renderer>::Remove(this); }
 
 // Returns a material that only this renderer uses, so that changes to it don't affect others. The first call
 // replaces the shared material by a copy.
-std::shared_ptr<Material> Renderer::OwnMaterial(std::size_t index) {
+std::shared_ptr<Material> Renderer::MakeMaterialUnique(std::size_t index) {
     if (index >= materials.size() || !materials[index]) return nullptr;
     ownMaterials_.resize(materials.size());
     std::shared_ptr<Material>& ownMaterial = ownMaterials_[index];

@@ -43,7 +43,7 @@ public:
 
     // Returns a material that can be changed without affecting other renderers. The first call replaces the
     // shared material by a copy. The result is null if there is no material with this index.
-    std::shared_ptr<Material> OwnMaterial(std::size_t index = 0);
+    std::shared_ptr<Material> MakeMaterialUnique(std::size_t index = 0);
 
     // Whether the renderer is running and inside the view of a camera that shows its layer, even if walls
     // hide it. That also works without a window.

@@ -19,8 +19,8 @@ namespace {
 bool CanBeBatched(const MeshRenderer& renderer) {
     if (!renderer.mesh || renderer.materials.size() != 1 || !renderer.materials[0]) return false;
     const Material& material = *renderer.materials[0];
-    const auto highlight = material.numbers.find("_HighlightedOn");
-    const bool isHighlighted = highlight != material.numbers.end() && highlight->second > 0;
+    const auto highlight = material.floats.find("_HighlightedOn");
+    const bool isHighlighted = highlight != material.floats.end() && highlight->second > 0;
     return renderer.shadows != Renderer::Shadows::Only && material.shader == "lit" && !material.texture &&
            material.colour.a >= 1 && !isHighlighted;
 }

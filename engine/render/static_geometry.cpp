@@ -328,7 +328,7 @@ StaticGeometry::Vertex StaticGeometry::BakeVertex(const StaticObject& object, co
     // Only half of each colour is stored, so that a byte can contain colours up to 2.
     Vertex vertex{.position = point.position,
                   .normal = PackNormal(point.normal),
-                  .shadowColour = PackChannels(colour * lightInShadow / 2.0f, 8),
+                  .colourInShadow = PackChannels(colour * lightInShadow / 2.0f, 8),
                   .sunContribution = PackChannels(sunContribution / 2.0f, 8)};
     if (kind == GroundLines) MakeLineVertex(point.toLineCentre, vertex);
     return vertex;

@@ -27,7 +27,7 @@ public:
     struct Vertex {
         glm::vec3 position;
         std::uint32_t normal;           // 0x00zzyyxx, signed bytes; for GroundLines see there
-        std::uint32_t shadowColour;     // 0xbbggrr, half of the colour that the surface has inside a shadow
+        std::uint32_t colourInShadow;     // 0xbbggrr, half of the colour that the surface has inside a shadow
         std::uint32_t sunContribution;  // 0xbbggrr, half of what the sun adds where no shadow falls
     };
     enum SurfaceKind : int {

@@ -79,7 +79,7 @@ void AppendTriangle(const std::vector<std::uint32_t>& indices, std::size_t first
 
 // Adds all triangles of an object at one level of detail, in groups that are drawn or culled together.
 void StaticGeometry::AddSurface(StaticObject& object, bool isLowLod) {
-    const bool hasOnlyFullDetail = object.mesh->lowDetailTriangles.empty();
+    const bool hasOnlyFullDetail = object.mesh->lowDetailIndices.empty();
     if (isLowLod && hasOnlyFullDetail) {
         object.groupsByLod[1] = object.groupsByLod[2] = object.groupsByLod[0];
         return;
@@ -121,7 +121,7 @@ void StaticGeometry::AddBoxSide(StaticObject& object, bool isLowLod, std::size_t
 // Builds an object's surface from its mesh. Each triangle is divided where its light changes unevenly, and
 // gets vertices with baked light.
 StaticGeometry::Surface StaticGeometry::BuildSurface(const StaticObject& object, bool isLowLod) {
-    const auto& indices = isLowLod ? object.mesh->lowDetailTriangles : object.mesh->triangles;
+    const auto& indices = isLowLod ? object.mesh->lowDetailIndices : object.mesh->indices;
     const glm::vec3& scale = object.pose.scale;
     const bool isMirrored = scale.x * scale.y * scale.z < 0;
     Subdivider subdivider(object, lighting_, mainRegion_, isLowLod);
@@ -147,9 +147,9 @@ std::vector<StaticGeometry::MeshPolygon> StaticGeometry::ListPolygons(const Stat
                                                                       const std::vector<SurfacePoint>& points,
                                                                       bool isLowLod) const {
     const Mesh& mesh = *object.mesh;
-    const auto& indices = isLowLod ? mesh.lowDetailTriangles : mesh.triangles;
+    const auto& indices = isLowLod ? mesh.lowDetailIndices : mesh.indices;
     // In the mesh, the triangles of decorations come last.
-    const std::size_t bodyIndexCount = isLowLod ? mesh.farIndexCount : indices.size() - mesh.trimIndexCount;
+    const std::size_t bodyIndexCount = isLowLod ? mesh.distantIndexCount : indices.size() - mesh.decorationIndexCount;
     std::vector<MeshPolygon> polygons;
     std::size_t first = 0;
     while (first < indices.size()) {

@@ -99,7 +99,7 @@ void TextInput::Focus(bool on) {
 std::optional<glm::vec2> TextInput::VisibleCentre() const {
     const auto widget = IsRunning() ? Owner().Get<Widget>() : nullptr;
     if (!widget) return std::nullopt;
-    widget->UpdateSize();
+    widget->MeasureSize();
     const glm::vec2 centre(Owner().Global().FromLocal({widget->Area().PointAt({0.5f, 0.5f}), 0}));
     const auto area = Ui::current->TouchAreaAt(Screen::Instance().ToPixels(centre));
     const bool isTouchable = Ui::current->AcceptsTouches(area) && &area->Owner() == &Owner();
@@ -107,7 +107,7 @@ std::optional<glm::vec2> TextInput::VisibleCentre() const {
 }
 
 // Gives the focus to the next field on the screen, or to the previous one. Fields are ordered by rows.
-void TextInput::FocusNext(bool backwards) {
+void TextInput::MoveFocus(bool backwards) {
     struct Field {
         Ref<TextInput> input;
         glm::vec2 centre;
@@ -490,7 +490,7 @@ float TextInput::AvailableWidth() const {
     constexpr float kMargin = 16;  // units
     const auto field = Owner().Get<Widget>();
     if (!field || label->fit != Label::Fit::Free || label->pivot.x != 0) return 0;
-    label->UpdateSize();  // also moves the label to its anchors
+    label->MeasureSize();  // also moves the label to its anchors
     const float start = Owner().Global().ToLocal(label->Owner().Global().position).x;
     return std::max(field->Area().max.x - start - kMargin, 0.0f);
 }

@@ -39,7 +39,7 @@ public:
     bool IsFocused() const;
     void Focus(bool on = true);
     void SelectAll();
-    void FocusNext(bool backwards);                  // goes through all visible fields, row by row
+    void MoveFocus(bool backwards);                  // goes through all visible fields, row by row
     std::optional<glm::vec2> VisibleCentre() const;  // in units; null if touches don't reach the centre
 
     // ---- the keyboard, for the field that has the focus ----

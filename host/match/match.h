@@ -49,7 +49,7 @@ public:
     // The team of a disconnected player. Null if the player wasn't disconnected from this match, or if there
     // is no space left in it.
     std::optional<int> TeamToReturnTo(const Player& player) const;
-    void KeepWaitingFor(const Player& player);  // the player is about to return
+    void ExtendReturnTime(const Player& player);  // the player is about to return
     virtual void GiveUpReturning(Player& player);
     int ReservedSeats(int team) const;  // for disconnected players who have no seat in the room now
     bool IsWaitingForDisconnected() const;

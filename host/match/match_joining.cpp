@@ -63,7 +63,7 @@ void Match::EnterWorld(Fighter& fighter, const UPDATE_ENTER_WORLD&) {
     Player& viewer = *fighter.player;
     SYNC_ENTER_WORLD world;
     std::vector<std::string>& playerKeys = world.RUI;
-    for (const auto& other : fighters_) playerKeys.push_back(other->player->KeyFor(viewer));
+    for (const auto& other : fighters_) playerKeys.push_back(other->player->KeyShownTo(viewer));
     viewer.Send(Hub::Game, world);
     SendPlayerList(fighter);
 }
@@ -78,7 +78,7 @@ void Match::SendPlayerList(const Fighter& newcomer) {
     viewer.Send(Hub::Game, self);
     for (const auto& fighter : fighters_) {
         SYNC_PLAYER_IN info;
-        info.UKey = fighter->player->KeyFor(viewer);
+        info.UKey = fighter->player->KeyShownTo(viewer);
         info.charIndex = static_cast<std::int16_t>(fighter->index);
         info.charID = fighter->loadout.CID;  // character
         info.team = static_cast<std::uint8_t>(fighter->team);
@@ -223,7 +223,7 @@ int Match::ReservedSeats(int team) const {
 
 // Extends the time for which the others wait for a player who is about to return. If somebody else has taken
 // his place meanwhile, they don't wait any longer.
-void Match::KeepWaitingFor(const Player& player) {
+void Match::ExtendReturnTime(const Player& player) {
     const auto entry = disconnected_.find(player.account.id);
     if (entry == disconnected_.end()) return;
     Fighter& fighter = *entry->second;
@@ -336,7 +336,7 @@ std::vector<PlayerLoadingInfo> Match::LoadingInfoFor(Player& joiner) {
         const UserEquipData loadout = fighter ? fighter->loadout : LoadoutOf(joiner);
         const int character = loadout.CID;
         const std::vector<int>& itemsBySlot = loadout.BID;
-        infos.push_back({seat.player->KeyFor(joiner), character, itemsBySlot});
+        infos.push_back({seat.player->KeyShownTo(joiner), character, itemsBySlot});
     }
     return infos;
 }
@@ -389,7 +389,7 @@ int Match::ItemInHand(const Fighter& fighter) const {
 // messages about his changes. `viewer` is the player who gets it.
 PlayerSnapshotInfo Match::SnapshotOf(const Fighter& fighter, const Player& viewer) const {
     PlayerSnapshotInfo snapshot;
-    snapshot.UKey = fighter.player->KeyFor(viewer);          // the player's key
+    snapshot.UKey = fighter.player->KeyShownTo(viewer);          // the player's key
     snapshot.NN = fighter.player->account.name;              // nickname
     snapshot.T = static_cast<std::uint8_t>(fighter.team);    // team
     snapshot.TE = fighter.player->Experience();              // total experience

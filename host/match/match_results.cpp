@@ -170,7 +170,7 @@ SYNC_GAME_END MatchResults::MessageFor(const Player& viewer) const {
     end.ES = bonus_.events;  // current events, which give a bonus
     for (const PlayerResult& result : playerResults_) {
         UserGameResult& summary = end.ugrl.emplace_back(result.summary);  // results of all players
-        summary.ukey = result.player->KeyFor(viewer);
+        summary.ukey = result.player->KeyShownTo(viewer);
         if (result.player != &viewer) continue;
         end.nrl = result.prizes;        // prizes that the player has won
         end.cil = result.changedItems;  // the prizes as they are in the inventory now

@@ -233,7 +233,7 @@ SYNC_STAGE_LIST_INFO RaidMatch::StageListFor(const Player& viewer) {
     ForEachRaider([&](std::int64_t accountId, const Fighter& fighter) {
         const auto account = realm_.accounts.FindById(accountId);
         const std::string name = account ? account->name : "";
-        list.ul.push_back({.UKey = Player::KeyFor(viewer, accountId),       // the player's key
+        list.ul.push_back({.UKey = Player::KeyShownTo(viewer, accountId),       // the player's key
                            .CI = static_cast<std::int16_t>(fighter.index),  // index in the match
                            .equipWeaponInfos = StartingWeapons(fighter),
                            .NN = name});  // nickname
@@ -548,7 +548,7 @@ void RaidMatch::ChangeMonsterState(Fighter& sender, const UPDATE_MONSTER_CHANGE_
 // Handles the report of the monster host's client that a monster hits a player. Other clients show the attack
 // later. So the damage is delayed by the time that messages take to the victim's client and back: a player
 // who has stepped back on his own screen by then isn't hurt.
-void RaidMatch::AttackWithMonster(Fighter& sender, const UPDATE_MONSTER_ATTACK_PLAYER& report) {
+void RaidMatch::HandleMonsterAttack(Fighter& sender, const UPDATE_MONSTER_ATTACK_PLAYER& report) {
     // In seconds. Subtracted, because the monster host's client waits a moment before it reports most hits.
     constexpr double kReportDelay = 0.1;
     constexpr double kMaxDelay = 0.5;
@@ -665,7 +665,7 @@ SYNC_DIE RaidMatch::DeathMessage(const Fighter& fighter) {
 }
 
 // Handles a dead player's decision to pay a coin and play on, or to stay dead.
-ANS_PLAYER_REVIVAL RaidMatch::DecideRevival(Fighter& fighter, const REQ_PLAYER_REVIVAL& request) {
+ANS_PLAYER_REVIVAL RaidMatch::HandleRevivalDecision(Fighter& fighter, const REQ_PLAYER_REVIVAL& request) {
     Player& player = *fighter.player;
     int& coins = player.account.Counter(eFixedItem::Revival_coin);
     const bool canBeRevived =
@@ -763,7 +763,7 @@ std::vector<PlayerLoadingInfo> RaidMatch::LoadingInfoFor(Player& joiner) {
     ForEachRaider([&](std::int64_t accountId, const Fighter& fighter) {
         const int character = fighter.loadout.CID;
         const std::vector<int>& itemsBySlot = fighter.loadout.BID;
-        infos.push_back({Player::KeyFor(joiner, accountId), character, itemsBySlot});
+        infos.push_back({Player::KeyShownTo(joiner, accountId), character, itemsBySlot});
     });
     return infos;
 }

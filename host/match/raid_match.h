@@ -24,12 +24,12 @@ public:
     void HandlePong(Fighter& fighter, const game::UPDATE_PONG& report);
     void MoveMonster(Fighter& sender, const game::UPDATE_MONSTER_VELOCITY_ROTATION& report);
     void ChangeMonsterState(Fighter& sender, const game::UPDATE_MONSTER_CHANGE_STATE& report);
-    void AttackWithMonster(Fighter& sender, const game::UPDATE_MONSTER_ATTACK_PLAYER& report);
+    void HandleMonsterAttack(Fighter& sender, const game::UPDATE_MONSTER_ATTACK_PLAYER& report);
     void Fire(Fighter& shooter, const game::UPDATE_FIRE& report) override;
     void HitMonsters(Fighter& attacker, const game::UPDATE_PLAYER_ATTACK_MONSTER& report);
     void TakeSupply(Fighter& fighter, const game::UPDATE_STAGE_GET_ITEM& report);
     game::ANS_GET_DROP_ITEM PickUpWeapon(Fighter& fighter, const game::REQ_GET_DROP_ITEM& request) override;
-    game::ANS_PLAYER_REVIVAL DecideRevival(Fighter& fighter, const game::REQ_PLAYER_REVIVAL& request);
+    game::ANS_PLAYER_REVIVAL HandleRevivalDecision(Fighter& fighter, const game::REQ_PLAYER_REVIVAL& request);
 
 private:
     using MonsterData = QivData::ZombieInfoTable::Info;

@@ -37,7 +37,7 @@ private:
     // Fills the tables of items and weapons from the files in content/weapons.
     void LoadWeaponTables() {
         std::map<std::string, std::string> tables;  // rows as JSON, by the name of the table
-        for (const auto& part : tools::ReadWeapons("content"))
+        for (const auto& part : tools::GenerateWeaponSources("content"))
             for (const char* table : {"ItemInfoTable", "WeaponProperties"})
                 if (const auto* rows = part.root.Find(table)) {
                     const auto& row = rows->items.at(0);

@@ -15,7 +15,7 @@
 struct ScreenTest : testing::Test, engine::Object {
     engine::MockHubServer servers;
     engine::TestApp stage;                                                    // the world, without a window
-    std::shared_ptr<engine::Bundle> sources = tools::OpenSources("content");  // the assets of the game
+    std::shared_ptr<engine::Bundle> sources = tools::MakeSourceBundle("content");  // the assets of the game
     engine::Ref<engine::SceneObject> root = engine::Create("UI Root");        // parent of all layouts
     std::vector<std::string> calledHandlers;                                  // see RecordingHandler()
 

@@ -40,13 +40,13 @@ struct HostTest : testing::Test, Object {
 };
 
 TEST_F(HostTest, ServesPackedFilesAndItsConfiguration) {
-    host::Host host({.packed = folder / "packed", .data = folder / "data"});
+    host::Host host({.packedContent = folder / "packed", .dataFolder = folder / "data"});
     EXPECT_EQ(Get(host.Address() + "json/ShopTable_Client.json?version=1").body, "sealed");
     EXPECT_EQ(Get(host.Address() + "host.json").status, 404);
     const std::string config = Get(host.Address() + "config.json").body;
     EXPECT_NE(config.find("\"Host\":\"" + host.Address() + "hub\""), config.npos) << config;
-    EXPECT_THROW(host::Host({.packed = folder / "packed",
-                             .data = folder / "data",
+    EXPECT_THROW(host::Host({.packedContent = folder / "packed",
+                             .dataFolder = folder / "data",
                              .port = static_cast<unsigned short>(std::stoi(host.Address().substr(17)))}),
                  std::exception);
 }

@@ -115,7 +115,7 @@ TEST_F(DatabaseMigrations, AllMembersOfAnAccountAreStored) {
             << T::Fields().name << " has a member that FIELDS doesn't list, so that it is never stored";
     };
     hasAllFields(host::Account(), 3);  // id, key and name
-    hasAllFields(host::Attended()), hasAllFields(BaseProtocol::OptionData()),
+    hasAllFields(host::AttendanceProgress()), hasAllFields(BaseProtocol::OptionData()),
         hasAllFields(BaseProtocol::MissionData());
     hasAllFields(LobbyProtocol::RandomboxStackInfo()), hasAllFields(LobbyProtocol::PackageInfo());
     hasAllFields(LobbyProtocol::PurchasedPackageInfo());

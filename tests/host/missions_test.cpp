@@ -90,7 +90,7 @@ TEST_F(HostMissions, WeeklyMissionsLastUntilTheEndOfTheWeek) {
     TestPlayer anna(*this, "Anna");
     const auto areRenewedAfter = [&](int days) {
         anna.lobby.pushes.clear();
-        timers->clockOffset = days * 86'400;
+        timers->calendarOffset = days * 86'400;
         Advance(6);
         return anna.lobby.pushes.at(0).find("\"ID\":9,") != std::string::npos;
     };
@@ -126,7 +126,7 @@ TEST_F(HostMissions, UnclaimedRewardsAreMailedWhenTheDateChanges) {
     }
     EXPECT_EQ(Field(bruno.Call(bruno.lobby, "ANS_MISSION_REWARD", "\"MI\":1"), "RS"), "0");
     anna.lobby.pushes.clear();
-    timers->clockOffset = 86'400;
+    timers->calendarOffset = 86'400;
     Advance(61);
     EXPECT_EQ(anna.lobby.pushes.size(), 3u);
     EXPECT_EQ(

@@ -251,7 +251,7 @@ struct KillableHost {
         if (pipe(pipeEnds) != 0) throw std::runtime_error("no pipe");
         process = fork();
         if (process == 0) {
-            host::Host host({.packed = folder / "packed", .data = folder / "data"});
+            host::Host host({.packedContent = folder / "packed", .dataFolder = folder / "data"});
             const int port = std::stoi(host.Address().substr(17));
             if (write(pipeEnds[1], &port, sizeof port) != sizeof port) _exit(1);
             for (;;) pause();

@@ -33,8 +33,8 @@ struct TestHost : testing::Test {
     }
     void Start(const host::Limits& limits = {}) {
         host.reset();
-        host = std::make_unique<host::Host>(host::HostSettings{.packed = folder / "packed",
-                                                               .data = folder / "data",
+        host = std::make_unique<host::Host>(host::HostSettings{.packedContent = folder / "packed",
+                                                               .dataFolder = folder / "data",
                                                                .limits = limits,
                                                                .log = [this](const std::string& line) {
                                                                    const std::scoped_lock lock(logMutex_);

@@ -123,7 +123,7 @@ void ReadOverride(std::string_view text) {
 std::shared_ptr<Mesh> Triangle() {
     auto mesh = std::make_shared<Mesh>();
     mesh->vertices = {{{0, 0, 0}}, {{0, 0, 9}}, {{9, 0, 0}}};
-    mesh->triangles = {0, 1, 2};
+    mesh->indices = {0, 1, 2};
     return mesh;
 }
 std::string LayoutBytes() {

@@ -38,7 +38,7 @@ struct FriendsPageClient : JourneyClient {
         return Shows(path) ? FindObject(path)->Get<Label>()->text : "";
     }
     void Tap(const std::string& path) {
-        WaitUntil(path.c_str(), [&] { return Shows(path) && !Ui::current->isBlocked; });
+        WaitUntil(path.c_str(), [&] { return Shows(path) && !Ui::current->isInputBlocked; });
         const auto area = stage.ui.TouchAreaAt(TestApp::CentreInPixels(*FindObject(path)));
         ASSERT_TRUE(area) << path << " can't be touched";
         stage.Tap(area);

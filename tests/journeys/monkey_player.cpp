@@ -18,7 +18,7 @@ using namespace engine;
 namespace {
 
 bool IsInLobby() {
-    return !Ui::current->isBlocked && tools::FindTouchPoint("BtnQp") && tools::FindTouchPoint("BtnRooms");
+    return !Ui::current->isInputBlocked && tools::FindTouchPoint("BtnQp") && tools::FindTouchPoint("BtnRooms");
 }
 
 // AutoPlayer sends window events. There is no window here that would pass them on, so this does it.
@@ -114,9 +114,9 @@ void MonkeyPlayer::CheckForFaults() {
     constexpr double kLongestBlock = 15;  // seconds
     for (const std::string& line : std::exchange(stage_->log, {})) {
         Log("   log:", line);
-        if (!IsRefusal(line) && tools::Tour::IsFault(line)) throw JourneyError("in the log: " + line);
+        if (!IsRefusal(line) && tools::Tour::IsError(line)) throw JourneyError("in the log: " + line);
     }
-    if (!stage_->ui.isBlocked) unblockedTime_ = connectedTime_;
+    if (!stage_->ui.isInputBlocked) unblockedTime_ = connectedTime_;
     if (connectedTime_ - unblockedTime_ > kLongestBlock) throw JourneyError("touches stay blocked");
 }
 
@@ -295,7 +295,7 @@ void MonkeyPlayer::TypeRandomText(TextInput& input) {
 void MonkeyPlayer::PressKey(int key, double seconds) {
     Log("presses key", std::to_string(key));
     if (const auto input = key == keys::Return ? FocusedInput() : nullptr) {
-        if (!stage_->ui.isBlocked) input->Submit();
+        if (!stage_->ui.isInputBlocked) input->Submit();
         return;
     }
     stage_->SendKey(key, true);
@@ -319,7 +319,7 @@ void MonkeyPlayer::NavigateTo(const std::vector<UiStep>& steps, const std::strin
         if (isCountingDown) continue;
         const auto widgets = tools::FindTouchableWidgets();
         if (makesDetours && !widgets.empty() && random_() % 6 == 0) Touch(ChooseTouchPoint(widgets), false);
-        if (TapFirstAvailable(steps) || stage_->ui.isBlocked) {
+        if (TapFirstAvailable(steps) || stage_->ui.isInputBlocked) {
             lastProgress = connectedTime_;
         } else if (connectedTime_ - lastProgress > kLoadingTime && widgets.size() > 1) {
             PressKey(keys::Escape, 0.05);

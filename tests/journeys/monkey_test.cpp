@@ -123,8 +123,8 @@ public:
         : folder_(folder),
           seed_(seed),
           syncPoints_(folder),
-          host_({.packed = PackedContentFolder(),
-                 .data = folder / "host",
+          host_({.packedContent = PackedContentFolder(),
+                 .dataFolder = folder / "host",
                  .limits = {.reconnectTimeout = 30 * kTimeScale, .timeScale = kTimeScale},
                  .log = [this](const std::string& line) { OnServerError(line); }}) {
         for (const char* name : kPlayerNames) players_[StartPlayer(name)] = name;

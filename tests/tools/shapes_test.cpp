@@ -55,11 +55,11 @@ TEST(Shapes, LowDetailMeshesHaveNoHoles) {
     frame.pose.position.x = 2.95f;
     shapes.push_back(frame);
     const engine::Mesh mesh = MakeMesh(shapes);
-    ASSERT_LT(mesh.farIndexCount, mesh.lowDetailTriangles.size()) << "the frames aren't left out from afar";
+    ASSERT_LT(mesh.distantIndexCount, mesh.lowDetailIndices.size()) << "the frames aren't left out from afar";
     glm::vec3 areaSum(0);  // is 0 for a closed surface, because opposite sides cancel each other
-    for (std::size_t i = 0; i < mesh.farIndexCount; i += 3) {
+    for (std::size_t i = 0; i < mesh.distantIndexCount; i += 3) {
         const auto position = [&](std::size_t corner) {
-            return mesh.vertices[mesh.lowDetailTriangles[i + corner]].position;
+            return mesh.vertices[mesh.lowDetailIndices[i + corner]].position;
         };
         const glm::vec3 area = glm::cross(position(1) - position(0), position(2) - position(0));
         areaSum += area;
@@ -79,7 +79,7 @@ TEST(Shapes, LowDetailMeshesHaveTheSameBounds) {
         for (const auto vertex : triangles) bounds.Include(mesh.vertices[vertex].position);
         return bounds;
     };
-    EXPECT_EQ(boundsOf(mesh.lowDetailTriangles), boundsOf(mesh.triangles));
+    EXPECT_EQ(boundsOf(mesh.lowDetailIndices), boundsOf(mesh.indices));
 }
 
 // Fires shots through each group of shapes, from all sides and at all heights. Nearly all shots that its

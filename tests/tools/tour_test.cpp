@@ -40,7 +40,7 @@ TEST(Tour, InformationAndLostConnectionsAreNoErrors) {
          "NHUDMinimap on ingamehud/map: threw: the connection to http://127.0.0.1:8400/hub ended: why?"},
         {true, "host: something that was due failed: http://127.0.0.1:8400 didn't answer: it"},
     };
-    for (const auto& [isFault, line] : cases) EXPECT_EQ(tools::Tour::IsFault(line), isFault) << line;
+    for (const auto& [isFault, line] : cases) EXPECT_EQ(tools::Tour::IsError(line), isFault) << line;
 }
 
 TEST(Tour, StepsFailWithoutTheirResultAndAfterErrors) {

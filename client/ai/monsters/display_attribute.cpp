@@ -83,7 +83,7 @@ void DisplayAttribute::SetOpacity(float opacity) {
     _opacity = opacity;
     for (const auto& renderer : Owner().FindAllInDescendants<Renderer>())
         for (std::size_t i = 0; i < renderer->materials.size(); ++i)
-            if (const auto material = renderer->OwnMaterial(i)) material->colour.a = opacity;
+            if (const auto material = renderer->MakeMaterialUnique(i)) material->colour.a = opacity;
 }
 
 // Returns 0 if the last animation hasn't started yet, or if the animator has already gone on to another one.

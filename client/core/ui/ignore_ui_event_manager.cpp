@@ -11,7 +11,7 @@ struct IgnoreUiEventManager::State {
 
     static State& Instance() { return engine::ProcessState::Get<State>(); }
     void Apply() const {
-        if (engine::Ui::current) engine::Ui::current->isBlocked = !activeBlocks.empty();
+        if (engine::Ui::current) engine::Ui::current->isInputBlocked = !activeBlocks.empty();
     }
 };
 

@@ -137,11 +137,11 @@ void FitToScreen(Label& label) {
     constexpr float kWordWidth = 100;  // added to each line, because lines only break between words
     constexpr float kLineHeight = 40;
     const Screen& screen = Screen::Instance();
-    const float notchWidth = std::max(screen.safeInsetLow.x, screen.safeInsetHigh.x) / screen.PixelsPerUnit();
+    const float notchWidth = std::max(screen.safeInsetBottomLeft.x, screen.safeInsetTopRight.x) / screen.PixelsPerUnit();
     const float availableWidth = screen.Area().Size().x - 2 * (kMargin + notchWidth);
 
     label.fit = Label::Fit::Free;
-    const float textWidth = label.UpdateSize().x;
+    const float textWidth = label.MeasureSize().x;
     if (textWidth > availableWidth) {
         const float lineCount = std::ceil(textWidth / availableWidth);
         label.fit = Label::Fit::Wrap;
@@ -149,7 +149,7 @@ void FitToScreen(Label& label) {
     }
 
     // Additional lines extend the message downwards, because it is near the upper edge of the screen.
-    const float extraHeight = std::max(label.UpdateSize().y - kLineHeight, 0.0f);
+    const float extraHeight = std::max(label.MeasureSize().y - kLineHeight, 0.0f);
     label.Owner().SetLocalPosition({0, -extraHeight / 2, 0});
 }
 

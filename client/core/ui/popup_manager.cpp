@@ -122,7 +122,7 @@ bool PopupManager::Token::TryConsumeKey(int key, bool worksWhileBlocked) const {
     const long currentFrame = World::current->clock.frameNumber;
     const bool isKeyConsumed = state.lastKeyFrame == currentFrame;
     if (isKeyConsumed) return false;
-    if (Ui::current->isBlocked && !worksWhileBlocked) return false;
+    if (Ui::current->isInputBlocked && !worksWhileBlocked) return false;
     state.lastKeyFrame = currentFrame;
     return true;
 }

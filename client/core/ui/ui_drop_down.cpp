@@ -179,7 +179,7 @@ void UIDropDown::ShowDropDown(bool _show) {
     const auto& header = CurrentHold;
     const auto& lines = DropDowns;
     const auto headerBackground = header ? header->BG : nullptr;
-    const float lineHeight = headerBackground ? headerBackground->UpdateSize().y : 0;
+    const float lineHeight = headerBackground ? headerBackground->MeasureSize().y : 0;
     for (std::size_t i = 0; i < lines.size(); ++i) {
         const auto& line = lines[i];
         line->Owner().SetActive(true);

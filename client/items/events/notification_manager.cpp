@@ -141,7 +141,7 @@ void NoticeMessageLineElement::StyleAndPlaceLine() {
 void NoticeMessageLineElement::MoveIntoFreeStrip() {
     const float stripHeight = strip, pageHeaderHeight = head;
     const auto widget = Owner().Get<Widget>();
-    const bool isStripCovered = Screen::Instance().safeInsetLow.y > 0;
+    const bool isStripCovered = Screen::Instance().safeInsetBottomLeft.y > 0;
     if (isStripCovered) {
         widget->top = Anchor(1, -pageHeaderHeight);
         lineWidget->top.offset = 0;
@@ -155,8 +155,8 @@ void NoticeMessageLineElement::MoveIntoFreeStrip() {
 // a pause after each pass.
 Coroutine NoticeMessageLineElement::ScrollText(float pauseSeconds, float passSeconds) {
     constexpr float kMargin = 20;  // how far the text moves beyond the left edge
-    const float halfLineWidth = lineWidget->UpdateSize().x / 2;
-    const float textWidth = flowText->UpdateSize().x;
+    const float halfLineWidth = lineWidget->MeasureSize().x / 2;
+    const float textWidth = flowText->MeasureSize().x;
     flowText_Tween->from = {halfLineWidth, 0, 0};
     flowText_Tween->to = {-halfLineWidth - textWidth - kMargin, 0, 0};
     flowText_Tween->duration = passSeconds;

@@ -119,7 +119,7 @@ void ShopProductItem::BuyWithRealMoney(const Shop::Row& row) {
                              {this, &ShopProductItem::OnPurchaseFail});
         return;
     }
-    MessageManager::ShowError(text_id::kNotOpenYet, MessageManager::kErrorSeconds);
+    MessageManager::ShowError(text_id::kNotAvailableYet, MessageManager::kErrorSeconds);
     // Connects to the store again, so that the prices are there when the player tries again.
     if (store) store->StoreInit({this, &ShopProductItem::InitStore}, {});
 }

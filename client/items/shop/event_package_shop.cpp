@@ -292,7 +292,7 @@ void EventPackageShop::BuyWithRealMoney(const Shop::Row& row) {
         return;
     }
     buyPopup->StopWaiting();
-    MessageManager::ShowError(text_id::kNotOpenYet, MessageManager::kErrorSeconds);
+    MessageManager::ShowError(text_id::kNotAvailableYet, MessageManager::kErrorSeconds);
     // Connects to the store again, so that the prices are there when the player tries again.
     if (store) store->StoreInit({this, &EventPackageShop::InitStore}, {});
 }

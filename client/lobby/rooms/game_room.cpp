@@ -518,7 +518,7 @@ void OpenRoomList(int /*resultCode*/) { OpenPage(eLoadContents::roomlist); }
 void AbortMatchStart() {
     constexpr float kMessageSeconds = 3;
     GameRoom::ans_intrusion_start() = nullptr;  // the next match may be one that the player doesn't join late
-    MessageManager::ShowError(text_id::kNotOpenYet, kMessageSeconds);
+    MessageManager::ShowError(text_id::kNotAvailableYet, kMessageSeconds);
     auto* const hub = QivSignalR::GameHub::Instance();
     if (IsTraining() || !hub) return OpenPage(eLoadContents::lobbymain);
     NotifyServer<UPDATE_LEAVE_WAITING_ROOM>();

@@ -32,7 +32,7 @@ bool IsCountdownRunning() { return Ui::current && !Ui::current->modalObjects.emp
 // stop it.
 bool IsPlayerBusy() {
     const bool isPopupOpen = PopupManager::IsActiveIssueToken() && !IsCountdownRunning();
-    const bool isPageLoading = Ui::current && Ui::current->isBlocked;
+    const bool isPageLoading = Ui::current && Ui::current->isInputBlocked;
     return isPopupOpen || TextInput::Current() || isPageLoading;
 }
 

@@ -124,8 +124,8 @@ bool LoadStoredSensitivity(GameOption::ServerOptions& options) {
 void ApplyServerSensitivity(GameOption::ServerOptions& options, const GameOption::Sensitivity& saved) {
     constexpr bool kTouch = true, kMouse = false;
     const GameOption::ServerOptions defaults;
-    const bool hasUsedTouch = NHUDFirstSteps::HasLearnedControls(kTouch);
-    const bool hasUsedMouse = NHUDFirstSteps::HasLearnedControls(kMouse);
+    const bool hasUsedTouch = NHUDFirstSteps::HasUsedControls(kTouch);
+    const bool hasUsedMouse = NHUDFirstSteps::HasUsedControls(kMouse);
     const bool isNewDevice = !hasUsedTouch && !hasUsedMouse;
 
     // If the saved value is the default for one input, the player has never changed it, so it isn't used for

@@ -15,7 +15,7 @@ struct Elements::Slots {
     std::shared_ptr<IWebView> webView;
     std::shared_ptr<NaverCafe> naverCafe;
 
-    static Slots& Instance() { return engine::ProcessState::Persistent<Slots>(); }
+    static Slots& Instance() { return engine::ProcessState::GetPersistent<Slots>(); }
 };
 
 INativeProxy* Elements::nativeProxy() { return Slots::Instance().nativeProxy.get(); }

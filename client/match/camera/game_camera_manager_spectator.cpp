@@ -150,7 +150,7 @@ void GameCameraManager::OnFire(int charIndex, const std::vector<glm::vec3>& dire
     if (!weapon) return;
     const bool isZoomed = player->curZoomStep > 0 && weapon->isZoomAnimationAction;
     // The two weapons of a pair fire alternately: the left one if an even number of rounds is left.
-    const int roundsLeft = player->ammoPerMagazine;
+    const int roundsLeft = player->roundsInMagazine;
     const bool firesLeftWeapon = weapon->bPairWeapon && roundsLeft % 2 == 0;
     constexpr PV_ANIM_IDX kFireLeft = PV_ANIM_IDX_DUAL_FIRE, kFireRight = PV_ANIM_IDX_FIRE;
     PV_ANIM_IDX animation = firesLeftWeapon ? kFireLeft : kFireRight;

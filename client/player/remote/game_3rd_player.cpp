@@ -241,9 +241,9 @@ void Game3rdPlayer::SetZoomed(bool isZoomed) {
 void Game3rdPlayer::OnMsgFire(int weaponItemID, const std::vector<glm::vec3>& directions) {
     const WEAPONINFO* weapon = WeaponButeManager::GetWeaponInfo(weaponItemID);
     // The two weapons of a pair fire in turn, so the number of rounds left tells which one it is.
-    const int roundsLeft = ammoPerMagazine;
+    const int roundsLeft = roundsInMagazine;
     const bool isLeftOfPair = weapon && weapon->bPairWeapon && roundsLeft % 2 != 0;
-    --ammoPerMagazine;                                                 // the rounds left in the magazine
+    --roundsInMagazine;                                                 // the rounds left in the magazine
     if (IsDead || IsLocalPlayer() || IsViewedInFirstPerson()) return;  // the arms show the shot
     if (!weapon || !gv_Viewer || !gv_Viewer->gv_WeaponModel()) return;
     const auto weaponModel = isLeftOfPair ? gv_Viewer->gv_DualWeaponModel() : gv_Viewer->gv_WeaponModel();
@@ -272,7 +272,7 @@ void Game3rdPlayer::ShowPellet(const WEAPONINFO& weapon, const Ref<SceneObject>&
 
 void Game3rdPlayer::OnReload() {
     if (IsDead || !curWeaponInfo) return;
-    ammoPerMagazine = curWeaponInfo->u16AmmoPerMagazine;
+    roundsInMagazine = curWeaponInfo->u16AmmoPerMagazine;
     const float speed = ActionManager::GetBuffedWeaponValue(
         ItemFuncType::AddReloadSpeed_Percent, *curWeaponInfo, {curWeaponInfo->weaponPassive.get()});
     PlayAnimation(GVAnimType::Reload, speed);
@@ -326,7 +326,7 @@ void Game3rdPlayer::ChangeWeapon(int weaponItemID) {
     if (IsDead) return;
     curWeaponItemID = weaponItemID;
     curWeaponInfo = WeaponButeManager::GetWeaponInfo(weaponItemID);
-    ammoPerMagazine = curWeaponInfo ? curWeaponInfo->u16AmmoPerMagazine : 0;  // rounds left
+    roundsInMagazine = curWeaponInfo ? curWeaponInfo->u16AmmoPerMagazine : 0;  // rounds left
     curZoomStep = prevZoomStep = 0;
     if (!gv_Viewer) return;
     gv_Viewer->ChangeWeapon(weaponItemID);

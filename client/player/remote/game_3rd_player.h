@@ -148,7 +148,7 @@ public:
     int killCombo = 0;
     int curWeaponItemID = 1;
     const WEAPONINFO* curWeaponInfo = nullptr;
-    int ammoPerMagazine = 0;  // rounds left in the magazine
+    int roundsInMagazine = 0;  // rounds left in the magazine
     int maxAmmo = 0;          // rounds in reserve
     std::int16_t curZoomStep = 0, prevZoomStep = 0;
     CharPoseState PoseState = CharPoseState::Pose_Stand;

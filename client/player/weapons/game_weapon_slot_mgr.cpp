@@ -94,7 +94,7 @@ bool GameWeaponSlotMgr::IsEnableTargetSlot(eEquipSlot slot) const {
 }
 
 void GameWeaponSlotMgr::SelectSlot(eEquipSlot slot) {
-    ++selectionCount;
+    ++weaponSwitchCount;
     if (slot != curSlot) {
         prevSlot = curSlot;
         curSlot = slot;

@@ -39,7 +39,7 @@ public:
     eEquipSlot curSlot = eEquipSlot::None, prevSlot = eEquipSlot::None;
     // Counts every weapon change, also those that wait until the player's hands are free. Who remembers the
     // number can tell later whether the player has chosen another weapon since.
-    int selectionCount = 0;
+    int weaponSwitchCount = 0;
 
     engine::Signal<eEquipSlot> OnSelectSlot, OnRemoveSlot, OnSlotDataChange;
     engine::Signal<bool, eEquipSlot> OnChangeEnable;

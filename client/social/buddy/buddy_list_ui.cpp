@@ -58,7 +58,7 @@ void PlaceAtFinger(Widget& popup) {
     constexpr float kMargin = 16;  // to the edge of the screen
     const Rect screen = Screen::Instance().Area();
     const glm::vec2 finger = Screen::Instance().ToUnits(UiEvent::Current().position);
-    const glm::vec2 size = popup.UpdateSize();
+    const glm::vec2 size = popup.MeasureSize();
     const float left = std::min(finger.x, screen.max.x - size.x - kMargin);
     const float top = std::max(finger.y, screen.min.y + size.y + kMargin);
     popup.Owner().SetPosition({left, top, 0});

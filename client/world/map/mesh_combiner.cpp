@@ -31,9 +31,9 @@ void AppendMesh(Mesh& merged, const Mesh& mesh, const Pose& pose) {
     }
     // Mirroring turns triangles inside out, so that their vertices have to be listed in reverse order.
     const std::size_t second = isMirrored ? 2 : 1, third = isMirrored ? 1 : 2;
-    for (std::size_t i = 0; i + 2 < mesh.triangles.size(); i += 3)
+    for (std::size_t i = 0; i + 2 < mesh.indices.size(); i += 3)
         for (const std::size_t index : {i, i + second, i + third})
-            merged.triangles.push_back(firstVertex + mesh.triangles[index]);
+            merged.indices.push_back(firstVertex + mesh.indices[index]);
 }
 
 // Returns the merged mesh of a material, which is created when it is needed for the first time.

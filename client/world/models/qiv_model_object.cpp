@@ -75,11 +75,11 @@ QivModelObject::Ref<SceneObject> QivModelObject::GetSocket(const std::string& na
 void QivModelObject::ChangeMaterials(const std::function<void(Material&)>& change) {
     for (const auto& renderer : _renderers)
         for (std::size_t i = 0; renderer && i < renderer->materials.size(); ++i)
-            if (const auto material = renderer->OwnMaterial(i)) change(*material);
+            if (const auto material = renderer->MakeMaterialUnique(i)) change(*material);
 }
 
 void QivModelObject::SetHighlight(bool on) {
-    ChangeMaterials([on](Material& material) { material.numbers["_HighlightedOn"] = on ? 1.0f : 0.0f; });
+    ChangeMaterials([on](Material& material) { material.floats["_HighlightedOn"] = on ? 1.0f : 0.0f; });
 }
 
 void QivModelObject::SetOpacity(float opacity) {

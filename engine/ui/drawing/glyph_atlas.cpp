@@ -61,7 +61,7 @@ struct GlyphAtlas::FreeType {
     }
 };
 
-GlyphAtlas& GlyphAtlas::Instance() { return ProcessState::Persistent<GlyphAtlas>(); }
+GlyphAtlas& GlyphAtlas::Instance() { return ProcessState::GetPersistent<GlyphAtlas>(); }
 
 GlyphAtlas::GlyphAtlas() : freeType_(new FreeType) { StartNewTexture(); }
 GlyphAtlas::~GlyphAtlas() = default;

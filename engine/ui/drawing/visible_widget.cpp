@@ -75,7 +75,7 @@ void VisibleWidget::CollectVisible(SceneObject& object, std::uint32_t layers, In
     if (area && area->IsRunning() && isLayerVisible) {
         const std::pair drawOrder(forChildren.depth, visible.size());
         visible.push_back({.widget = forChildren.parentWidget,  // the object's own widget, if it has one
-                           .area = area,
+                           .touchArea = area,
                            .drawOrder = drawOrder,
                            .tint = {},
                            .offset = inherited.offset,
@@ -108,7 +108,7 @@ VisibleWidget::Inherited VisibleWidget::CollectWidgets(SceneObject& object, bool
             Colour tint = buttonTint;
             tint.a *= inherited.alpha * widget->alpha;
             visible.push_back({.widget = widget,
-                               .area = nullptr,
+                               .touchArea = nullptr,
                                .drawOrder = drawOrder,
                                .tint = tint,
                                .offset = inherited.offset,
@@ -123,7 +123,7 @@ VisibleWidget::Inherited VisibleWidget::CollectWidgets(SceneObject& object, bool
 // Draws the widget, or reuses its last drawing if nothing has changed since. Touch areas are invisible: their
 // object's widgets are entries of their own.
 void VisibleWidget::Draw(Canvas& canvas) const {
-    const bool isTouchArea = area != nullptr;
+    const bool isTouchArea = touchArea != nullptr;
     if (!widget || isTouchArea || tint.a <= 0) return;
     const CachedDrawing::Inputs inputs = DrawingInputs();
     auto& cached = widget->cachedDrawing_;
@@ -166,8 +166,8 @@ namespace {
 // Returns the rectangle of the touch area, in units relative to its object. Returns null if the area has no
 // size of its own and there is no widget on its object either.
 std::optional<Rect> LocalTouchRect(const VisibleWidget& entry) {
-    const bool hasWidget = entry.widget && &entry.widget->Owner() == &entry.area->Owner();
-    const glm::vec2 halfSize = entry.area->touchSize / 2.0f;
+    const bool hasWidget = entry.widget && &entry.widget->Owner() == &entry.touchArea->Owner();
+    const glm::vec2 halfSize = entry.touchArea->touchSize / 2.0f;
     if (halfSize == glm::vec2(0)) return hasWidget ? std::optional(entry.widget->Area()) : std::nullopt;
     const glm::vec2 centre = hasWidget ? entry.widget->Area().PointAt(glm::vec2(0.5f)) : glm::vec2(0);
     return Rect{centre - halfSize, centre + halfSize};
@@ -177,16 +177,16 @@ std::optional<Rect> LocalTouchRect(const VisibleWidget& entry) {
 
 // Whether this is a touch area, and a touch at this position of the screen hits it.
 bool VisibleWidget::IsTouchedAt(const glm::vec2& screenPosition) const {
-    if (!area || !clip.Contains(screenPosition)) return false;
+    if (!touchArea || !clip.Contains(screenPosition)) return false;
     const auto rect = LocalTouchRect(*this);
     const glm::vec2 position = Screen::Instance().ToUnits(screenPosition) - offset;
-    return rect && rect->Contains(glm::vec2(area->Owner().Global().ToLocal({position, 0})));
+    return rect && rect->Contains(glm::vec2(touchArea->Owner().Global().ToLocal({position, 0})));
 }
 
 Rect VisibleWidget::TouchRect() const {
-    const auto rect = area ? LocalTouchRect(*this) : std::nullopt;
+    const auto rect = touchArea ? LocalTouchRect(*this) : std::nullopt;
     if (!rect) return {{0, 0}, {0, 0}};
-    return ToPixels(*rect, area->Owner().Global(), offset).Intersection(clip);
+    return ToPixels(*rect, touchArea->Owner().Global(), offset).Intersection(clip);
 }
 
 }  // namespace engine

@@ -15,7 +15,7 @@ class TouchArea;
 struct VisibleWidget {
     // The widget to draw or, if `area` is set, the widget that determines the size of the touch area.
     Widget* widget;
-    TouchArea* area;                        // null if this entry is a widget
+    TouchArea* touchArea;                        // null if this entry is a widget
     std::pair<int, std::size_t> drawOrder;  // the depth, then the order in the tree of objects
     Colour tint;                            // multiplied with the widget's colour
     glm::vec2 offset;                       // in units: widgets on a pressed button are lowered with it

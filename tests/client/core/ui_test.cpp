@@ -91,12 +91,12 @@ TEST_F(InputBlocks, InputIsFreeOnceAllBlocksAreReleased) {
          second = IgnoreUiEventManager::BlockInput("second");
     first.Release();
     first.Release();
-    EXPECT_TRUE(stage.ui.isBlocked);
+    EXPECT_TRUE(stage.ui.isInputBlocked);
     IgnoreUiEventManager::Clear();
-    EXPECT_FALSE(stage.ui.isBlocked);
+    EXPECT_FALSE(stage.ui.isInputBlocked);
     auto third = IgnoreUiEventManager::BlockInput("third");
     second.Release();
-    EXPECT_TRUE(stage.ui.isBlocked) << "a block from before Clear() has released a newer one";
+    EXPECT_TRUE(stage.ui.isInputBlocked) << "a block from before Clear() has released a newer one";
 }
 
 // ---- layouts ----

@@ -182,7 +182,7 @@ TEST_F(BundleLoader, ALanguageChangesTextsFontAndRankBadgesTogether) {
         EXPECT_EQ(label->text, text);
         EXPECT_EQ(SharedFont::defaultFont->font->regular, font);
         const auto ranks = Loader().GetAsset<Template>("atlas_rank_ko_obj");
-        EXPECT_EQ(ranks->root->Get<Atlas>()->material->queue, badgeQueue);
+        EXPECT_EQ(ranks->root->Get<Atlas>()->material->renderQueue, badgeQueue);
     }
 }
 

@@ -50,9 +50,9 @@ TEST_F(TouchControls, DoNotTurnTheViewAbruptlyAfterBlockedInput) {
     Press(1, look);
     Move(1, look + step);
     const float rotationPerStep = TakeViewRotation().x;
-    stage.ui.isBlocked = true;  // for example while the connection is lost
+    stage.ui.isInputBlocked = true;  // for example while the connection is lost
     Move(1, look + 30.0f * step);
-    stage.ui.isBlocked = false;
+    stage.ui.isInputBlocked = false;
     Move(1, look + 31.0f * step);
     EXPECT_NEAR(TakeViewRotation().x, rotationPerStep, rotationPerStep * 0.2f);
 }

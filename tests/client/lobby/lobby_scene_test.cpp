@@ -177,12 +177,12 @@ TEST_F(LobbySceneTest, APageThatIsDestroyedWhileOpeningUnblocksInput) {
     AddPages({{"lobbymain_new", MakeEmptyPage("page")}, {"roomlist_new", MakeEmptyPage("page")}});
     OpenScene("lobbyscene_new");
     stage.Advance(1.5);
-    EXPECT_FALSE(stage.ui.isBlocked);
+    EXPECT_FALSE(stage.ui.isInputBlocked);
     LobbyScene::instance()->LoadContents(roomlist, "");
-    EXPECT_TRUE(stage.ui.isBlocked);
+    EXPECT_TRUE(stage.ui.isInputBlocked);
     DestroyNow(root);
     stage.RunFrames(2);
-    EXPECT_FALSE(stage.ui.isBlocked);
+    EXPECT_FALSE(stage.ui.isInputBlocked);
 }
 
 // ---- the menu, and what lies around the pages ----

@@ -32,7 +32,7 @@ struct LoginTest : testing::Test {
 
     engine::MockHubServer servers;
     engine::TestApp stage;
-    std::shared_ptr<engine::Bundle> sources = tools::OpenSources("content");
+    std::shared_ptr<engine::Bundle> sources = tools::MakeSourceBundle("content");
     Ref<QivClient> client = engine::Create("GameMain")->Add<QivClient>();
     Ref<engine::SceneObject> root;  // the open scene's root
 

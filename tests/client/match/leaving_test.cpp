@@ -44,7 +44,7 @@ constexpr const char* kLoggedInElsewhere = "100458";
 struct LeavingMatch : testing::Test {
     MockHubServer servers;
     engine::TestApp stage;
-    std::shared_ptr<Bundle> sources = tools::OpenSources("content");
+    std::shared_ptr<Bundle> sources = tools::MakeSourceBundle("content");
     Ref<QivClient> client = Create("GameMain")->Add<QivClient>();
 
     LeavingMatch() {

@@ -137,7 +137,7 @@ TEST_F(Training, EndsEvenIfTheGameServerDoesNotAnswer) {
     Shoot(Enemy1, Ben, eHitBoxType::Head);
     Shoot(Enemy2, Ann, eHitBoxType::Head);
     EXPECT_EQ(mode->BlueTeamScore, 1) << "a kill after the end of the match was counted";
-    EXPECT_FALSE(stage.ui.isBlocked);
+    EXPECT_FALSE(stage.ui.isInputBlocked);
     stage.Advance(6);
     ASSERT_TRUE(GameMode::sync_game_end());
     EXPECT_EQ(GameMode::sync_game_end()->ugrl.size(), 4u);

@@ -85,9 +85,9 @@ TEST_F(Hubs, TheRoomListIsSortedAndStaysWhenTheRequestFails) {
     for (const char* answer : {R"({"RS":0,"RIL":[{"RN":12},{"RN":3},{"RN":7}]})", R"({"RS":4,"RIL":[]})"}) {
         servers.answers["FUNC_ANS_ROOM_LIST"] = answer;
         game.RequestRoomList(RecordingHandler<int>("rooms"));
-        EXPECT_TRUE(stage.ui.isBlocked);
+        EXPECT_TRUE(stage.ui.isInputBlocked);
         TakeCalledHandlers();
-        EXPECT_FALSE(stage.ui.isBlocked);
+        EXPECT_FALSE(stage.ui.isInputBlocked);
         std::vector<int> numbers;
         for (const auto& room : RoomList::sDataList()) numbers.push_back(room.RN);
         EXPECT_EQ(numbers, (std::vector{3, 7, 12}));

@@ -45,7 +45,7 @@ struct HubManager : testing::Test, engine::Object {
         };
         return Manager::Request<ANS_MAILBOX_LIST>(hub, REQ_MAILBOX_LIST(), {this, onAnswer}, ignoreUiEvent);
     }
-    bool InputBlocked() const { return stage.ui.isBlocked; }
+    bool InputBlocked() const { return stage.ui.isInputBlocked; }
 };
 
 TEST_F(HubManager, RequestsContainTheAccountKeyAndAreAnsweredInALaterFrame) {

@@ -268,7 +268,7 @@ TEST_F(MapTest, ObjectsAreOutlinedWhileThePlayerIsInAnyOfTheirAreas) {
 TEST_F(MapTest, MeshesWithTheSameMaterialAreMerged) {
     const auto triangle = std::make_shared<Mesh>();
     triangle->vertices = {{{0, 0, 0}}, {{0, 0, 1}}, {{1, 0, 0}}};
-    triangle->triangles = {0, 1, 2};
+    triangle->indices = {0, 1, 2};
     const auto stone = std::make_shared<Material>(), wood = std::make_shared<Material>();
     const auto floor = Create("floor");
     floor->SetPosition({10, 0, 0});
@@ -293,7 +293,7 @@ TEST_F(MapTest, MeshesWithTheSameMaterialAreMerged) {
     ASSERT_TRUE(merged);
     EXPECT_EQ(merged->Bounds().min, glm::vec3(-3, 0, 0));
     EXPECT_EQ(merged->Bounds().max, glm::vec3(0, 0, 1));
-    const auto corner = [&](std::size_t i) { return merged->vertices[merged->triangles[i]].position; };
+    const auto corner = [&](std::size_t i) { return merged->vertices[merged->indices[i]].position; };
     EXPECT_GT(glm::cross(corner(1) - corner(0), corner(2) - corner(0)).y, 0)
         << "mirroring has turned the triangles upside down";
 }

@@ -168,7 +168,7 @@ TEST_F(AudioSourceTest, SoundsThatAreShorterThanAFrameAreHeard) {
                               }});
         app.world.RunFrame(time += kFrameTime);
     }
-    EXPECT_GT(sum / (kSounds * kSoundTime * AudioOutput::kRate * 2), 2000);
+    EXPECT_GT(sum / (kSounds * kSoundTime * AudioOutput::kSampleRate * 2), 2000);
     EXPECT_FALSE(source->IsPlaying());
 }
 
@@ -193,7 +193,7 @@ TEST_F(AudioSourceTest, AHundredAndTwentySourcesCanPlayAtOnceRepeatedly) {
 // Decoding a minute of music takes longer than a player should wait for it.
 TEST_F(AudioSourceTest, LongMusicStartsBeforeItIsDecodedAndContinuesWithoutAGap) {
     constexpr double kFrameTime = 0.02;
-    constexpr int kSamplesPerFrame = AudioOutput::kRate / 50;
+    constexpr int kSamplesPerFrame = AudioOutput::kSampleRate / 50;
     constexpr std::size_t kFrames = 150, kDecodedFrame = 100;
     AudioOutput output(AudioOutput::Target::Memory);
     source->clip = Sound::Read(MakeTone(60)->Write());
@@ -204,7 +204,7 @@ TEST_F(AudioSourceTest, LongMusicStartsBeforeItIsDecodedAndContinuesWithoutAGap)
         if (loudness.size() == kDecodedFrame) source->clip->Samples();  // waits until all is decoded
         app.world.RunFrame(time += kFrameTime);
         double sum = 0;
-        for (const int sample : output.Record(1.0 * kSamplesPerFrame / AudioOutput::kRate))
+        for (const int sample : output.Record(1.0 * kSamplesPerFrame / AudioOutput::kSampleRate))
             sum += std::abs(sample);
         const bool hasStarted = sum > 100 * kSamplesPerFrame || !loudness.empty();
         if (hasStarted)

@@ -167,7 +167,7 @@ TEST(Fields, CopiedReferencesReferToCopies) {
     chest.lid = &lid;
     chest.items = {&notCopied, nullptr};
     ReferenceResolver resolver{{{&lid, &lidCopy}, {&chest, &chestCopy}}, {}, {}};
-    const ReferenceResolver::Use use(resolver);
+    const ReferenceResolver::Scope use(resolver);
     CopyRecord(Chest::Fields(), &chestCopy, &chest);
     EXPECT_EQ(chestCopy.lid, &lidCopy);
     ASSERT_EQ(chestCopy.items.size(), 2u);

@@ -20,24 +20,24 @@ protected:
 
 TEST_F(KeyboardTest, TypedTextGoesIntoTheFocusedField) {
     const auto input = AddField("name", {0, 0});
-    program->Frame();
+    program->RunFrame();
     Click(320, 180);
     RunFrames(2);
     ASSERT_TRUE(input->IsFocused());
     SendText("한a");
-    program->Frame();
+    program->RunFrame();
     EXPECT_EQ(input->text, "한a");
     SendKey(true, SDLK_BACKSPACE);
-    program->Frame();
+    program->RunFrame();
     EXPECT_EQ(input->text, "한");
     Application::Instance().SetClipboard("xy");
     SendKey(true, SDLK_v, KMOD_CTRL);
-    program->Frame();
+    program->RunFrame();
     EXPECT_EQ(input->text, "한xy");
 
     int submits = 0;
     input->onSubmit.Add({&*input, [&] { ++submits; }});
-    program->ui.isBlocked = true;  // as while a request is under way
+    program->ui.isInputBlocked = true;  // as while a request is under way
     PressAndRelease(SDLK_RETURN);
     SendLetterIfEnabled('z');
     RunFrames(4);
@@ -56,7 +56,7 @@ TEST_F(KeyboardTest, ComposedTextIsKeptWhenTheFieldIsSubmittedOrLeft) {
         std::strcpy(values.text, letters);
         SendEvent(SDL_TEXTEDITING, &SDL_Event::edit, values);
     };
-    program->Frame();
+    program->RunFrame();
     Click(160, 180);
     compose("ㄱ"), compose("갈"), compose(""), SendText("갈"), compose("매");
     RunFrames(4);
@@ -123,7 +123,7 @@ protected:
         object->Add<Widget>();
         object->Add<TextInput>();
         chat = object->Add<Chat>();
-        program->Frame();
+        program->RunFrame();
     }
     void Write(const char* letters) {
         for (; *letters; ++letters) {
@@ -154,7 +154,7 @@ TEST_F(ChatTest, LinesOfOneLongFrameAreSentAndNeverReachTheGame) {
     RunFrames(5);
     EXPECT_EQ(chat->gameKeys, "") << "a letter that is still held reaches the game";
     SendKey(false, 'g'), SendKey(true, 'g');
-    program->Frame();
+    program->RunFrame();
     EXPECT_EQ(chat->gameKeys, "g");
 }
 
@@ -181,13 +181,13 @@ TEST_F(KeyboardTest, NoInputIsLostHoweverManyEventsFallIntoAFrame) {
                              for (const auto& field : fields)
                                  submitted.push_back(std::exchange(field->text, ""));
                          }});
-    program->Frame();
+    program->RunFrame();
 
     for (const int seed : Seeds(30)) {
         std::mt19937 random(static_cast<unsigned>(seed));
         const unsigned eventsPerFrame = 1 + random() % 40;
         const auto runFrameIfDue = [&] {
-            if (random() % eventsPerFrame == 0) program->Frame();
+            if (random() % eventsPerFrame == 0) program->RunFrame();
         };
         const auto clickRow = [&](int row) {
             for (const bool isDown : {true, false})
@@ -219,7 +219,7 @@ TEST_F(KeyboardTest, GameKeysHaveTheSamePositionOnAllKeyboards) {
         SDL_KeyboardEvent values{};
         values.keysym.scancode = position, values.keysym.sym = letter;
         SendEvent(SDL_KEYDOWN, &SDL_Event::key, values);
-        program->Frame();
+        program->RunFrame();
         EXPECT_TRUE(Controls::Instance().IsHeld(key)) << static_cast<char>(key);
     }
 }

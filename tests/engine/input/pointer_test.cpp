@@ -18,13 +18,13 @@ protected:
 
 TEST_F(PointerTest, TheMouseWorksLikeAFinger) {
     const auto pad = AddTouchPad("pad", {-320, 180});
-    program->Frame();
+    program->RunFrame();
     SendMouseButton(true, 160, 90);
-    program->Frame();
+    program->RunFrame();
     SendMouseMove(200, 80, 40, -10);
-    program->Frame();
+    program->RunFrame();
     SendMouseButton(false, 200, 80);
-    program->Frame();
+    program->RunFrame();
     EXPECT_EQ(pad->events, "down up ");
     EXPECT_EQ(pad->dragged, glm::vec2(40, 10));
 }
@@ -46,7 +46,7 @@ TEST_F(PointerTest, AQuickClickHitsTheButtonThatThePreviousClickHasEnabled) {
     page->agreeButton->onClick.Add({&*page, [&] { page->hasAgreed = true; }});
     int confirmations = 0;
     page->confirmButton->onClick.Add({&*page, [&] { ++confirmations; }});
-    program->Frame();
+    program->RunFrame();
     Click(160, 180), Click(480, 180);  // both fall into one frame
     RunFrames(5);
     EXPECT_EQ(confirmations, 1);
@@ -56,10 +56,10 @@ TEST_F(PointerTest, ALockedMouseTurnsTheViewUntilAFingerIsUsed) {
     constexpr int kCursorReturnTime = 250;  // ms; a cursor that was set free jumps back to its old position
     const auto pad = AddTouchPad("pad", {0, 0});
     controls.isCursorLocked = true, controls.usesTouch = false;
-    program->Frame();
+    program->RunFrame();
     for (int i = 0; i < 5; ++i) SendMouseMove(320, 180, 7, -3);
     SendMouseButton(true, 320, 180);
-    program->Frame();
+    program->RunFrame();
     EXPECT_EQ(glm::vec2(controls.Axis("Mouse X"), controls.Axis("Mouse Y")), glm::vec2(35, 15));
     EXPECT_TRUE(controls.IsHeld(keys::Mouse0));
     EXPECT_EQ(pad->events, "") << "a locked mouse touches widgets";
@@ -67,7 +67,7 @@ TEST_F(PointerTest, ALockedMouseTurnsTheViewUntilAFingerIsUsed) {
     SendMouseButton(false, 320, 180);
     SendFinger(SDL_FINGERDOWN),
         SendMouseButton(true, 320, 180);  // X11 also reports the first finger as a mouse
-    program->Frame();
+    program->RunFrame();
     EXPECT_EQ(pad->events, "down ");
     EXPECT_FALSE(controls.IsHeld(keys::Mouse0)) << "a finger that steers also fires";
     EXPECT_TRUE(controls.usesTouch);
@@ -75,10 +75,10 @@ TEST_F(PointerTest, ALockedMouseTurnsTheViewUntilAFingerIsUsed) {
 
     SDL_Delay(kCursorReturnTime);
     SendMouseMove(320, 180, -900, 0);
-    program->Frame();
+    program->RunFrame();
     EXPECT_EQ(controls.Axis("Mouse X"), 0) << "the cursor's jump from the finger's position turns the view";
     SendMouseMove(320, 180, 7, 0);
-    program->Frame();
+    program->RunFrame();
     EXPECT_EQ(controls.Axis("Mouse X"), 7);
 }
 
@@ -90,16 +90,16 @@ TEST_F(PointerTest, TheWheelOfAMatchDoesNotScrollAListAfterwards) {
         SDL_MouseWheelEvent values{};
         values.y = 1;
         SendEvent(SDL_MOUSEWHEEL, &SDL_Event::wheel, values);
-        program->Frame();
+        program->RunFrame();
     };
     SendMouseMove(320, 180, 1, 1);
     controls.isCursorLocked = true;
-    program->Frame();
+    program->RunFrame();
     for (int i = 0; i < 5; ++i) turnWheel();
     controls.isCursorLocked = false;
-    program->Frame();
+    program->RunFrame();
     SendMouseMove(320, 180, 1, 1);
-    program->Frame();
+    program->RunFrame();
     EXPECT_EQ(scrolled, 0);
     turnWheel();
     EXPECT_EQ(scrolled, 1);
@@ -108,12 +108,12 @@ TEST_F(PointerTest, TheWheelOfAMatchDoesNotScrollAListAfterwards) {
 TEST_F(PointerTest, AButtonReleasedOverAMenuIsNoLongerHeld) {
     controls.isCursorLocked = true;
     SendMouseButton(true, 320, 180);
-    program->Frame();
+    program->RunFrame();
     EXPECT_TRUE(controls.IsHeld(keys::Mouse0));
     controls.isCursorLocked = false;
-    program->Frame();
+    program->RunFrame();
     SendMouseButton(false, 320, 180);
-    program->Frame();
+    program->RunFrame();
     EXPECT_FALSE(controls.IsHeld(keys::Mouse0)) << "the player still fires when the menu has closed";
 }
 
@@ -121,21 +121,21 @@ TEST_F(PointerTest, ShortTapsClickAndInterruptedTouchesDoNot) {
     const auto button = AddButton({0, 0}, {200, 200});
     int clicks = 0;
     button->onClick.Add({&*button, [&] { ++clicks; }});
-    program->Frame();
+    program->RunFrame();
     SendFinger(SDL_FINGERDOWN), SendFinger(SDL_FINGERUP);
-    program->Frame();
+    program->RunFrame();
     EXPECT_TRUE(controls.IsHeld(keys::Mouse0));
     EXPECT_EQ(clicks, 0);
-    program->Frame();
+    program->RunFrame();
     EXPECT_FALSE(controls.IsHeld(keys::Mouse0));
     EXPECT_EQ(clicks, 1);
 
     SendFinger(SDL_FINGERDOWN);
-    program->Frame();
+    program->RunFrame();
     SendWindowFocus(false);  // as when a call comes in
-    program->Frame();
+    program->RunFrame();
     SendWindowFocus(true);
-    program->Frame();
+    program->RunFrame();
     EXPECT_TRUE(controls.Fingers().empty());
     EXPECT_EQ(clicks, 1);
 }
@@ -143,7 +143,7 @@ TEST_F(PointerTest, ShortTapsClickAndInterruptedTouchesDoNot) {
 TEST_F(PointerTest, ANewFingerIsNoticedAfterManyWereLiftedWithoutAReport) {
     constexpr std::size_t kMaxFingers = 10;
     const auto pad = AddTouchPad("pad", {0, 0});
-    program->Frame();
+    program->RunFrame();
     for (int id = 1; id <= 12; ++id) {
         pad->events.clear();
         SendFinger(SDL_FINGERDOWN, id);

@@ -40,7 +40,7 @@ protected:
         program.emplace(Program::Options{.size = {640, 360},
                                          .kind = Window::Headless,
                                          .log = [](const std::string& line) { ADD_FAILURE() << line; }});
-        program->Frame();
+        program->RunFrame();
     }
     ~ProgramTest() override {
         program.reset();
@@ -48,7 +48,7 @@ protected:
     }
 
     void RunFrames(int count) {
-        for (int i = 0; i < count; ++i) program->Frame();
+        for (int i = 0; i < count; ++i) program->RunFrame();
     }
 
     // Sends an event whose details are the member `details` of SDL_Event, such as SDL_Event::key.

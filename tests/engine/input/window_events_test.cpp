@@ -14,11 +14,11 @@ protected:
 
 TEST_F(WindowEventsTest, MouseMovementsInOtherWindowsAreIgnored) {
     controls.isCursorLocked = true, controls.usesTouch = false;
-    program->Frame();
+    program->RunFrame();
     for (const bool hasFocus : {false, true}) {
         SendWindowFocus(hasFocus);
         SendMouseMove(320, 180, 9, 0);
-        program->Frame();
+        program->RunFrame();
         EXPECT_EQ(controls.Axis("Mouse X") != 0, hasFocus);
     }
 }
@@ -26,22 +26,22 @@ TEST_F(WindowEventsTest, MouseMovementsInOtherWindowsAreIgnored) {
 TEST_F(WindowEventsTest, TheClickThatActivatesTheWindowDoesNotFire) {
     constexpr int kMaxClickDelay = 250;  // ms; the window can receive that click some frames after the focus
     controls.isCursorLocked = true;
-    program->Frame();
+    program->RunFrame();
     SendWindowFocus(true);
-    program->Frame();
+    program->RunFrame();
     for (const bool isLaterClick : {false, true}) {
         SendMouseButton(true, 320, 180);
-        program->Frame();
+        program->RunFrame();
         EXPECT_EQ(controls.IsHeld(keys::Mouse0), isLaterClick);
         SendMouseButton(false, 320, 180);
-        program->Frame();
+        program->RunFrame();
         SDL_Delay(kMaxClickDelay);
     }
 }
 
 TEST_F(WindowEventsTest, AButtonPressedAsTheWindowLosesTheFocusIsReleased) {
     controls.isCursorLocked = true;
-    program->Frame();
+    program->RunFrame();
     SendMouseButton(true, 320, 180);
     SendWindowFocus(false);
     RunFrames(3);
@@ -55,9 +55,9 @@ TEST_F(WindowEventsTest, TheProgramPausesInTheBackgroundAndQuits) {
         SDL_PushEvent(&event);
     };
     sendAppEvent(SDL_APP_WILLENTERBACKGROUND);
-    program->Frame();
+    program->RunFrame();
     const long frame = program->world.clock.frameNumber;
-    EXPECT_TRUE(program->Frame());
+    EXPECT_TRUE(program->RunFrame());
     EXPECT_EQ(program->world.clock.frameNumber, frame) << "the world runs in the background";
 
     // On a phone, the next call of SDL waits until the program returns to the foreground. Here a signal makes
@@ -71,15 +71,15 @@ TEST_F(WindowEventsTest, TheProgramPausesInTheBackgroundAndQuits) {
     const double pauseStart = program->world.clock.realTime;
     SDL_SetEventFilter(waitForForeground, nullptr);
     std::raise(SIGTERM);
-    program->Frame();
+    program->RunFrame();
     SDL_SetEventFilter(nullptr, nullptr);
     EXPECT_FALSE(Application::Instance().IsPaused());
     EXPECT_GE(program->world.clock.realTime - pauseStart, kBackgroundTime / 1000.0)
         << "the real time doesn't contain the pause";
-    program->Frame();
+    program->RunFrame();
     EXPECT_GT(program->world.clock.frameNumber, frame);
     sendAppEvent(SDL_QUIT);
-    EXPECT_FALSE(program->Frame());
+    EXPECT_FALSE(program->RunFrame());
 }
 
 }  // namespace

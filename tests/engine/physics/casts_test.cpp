@@ -35,7 +35,7 @@ std::shared_ptr<Mesh> MakeFloorMesh(float halfSize) {
     for (const glm::vec3& corner : {glm::vec3(-halfSize, 0, -halfSize), glm::vec3(-halfSize, 0, halfSize),
                                     glm::vec3(halfSize, 0, halfSize), glm::vec3(halfSize, 0, -halfSize)})
         mesh->vertices.push_back({corner});
-    mesh->triangles = {0, 1, 2, 0, 2, 3};
+    mesh->indices = {0, 1, 2, 0, 2, 3};
     return mesh;
 }
 
@@ -155,7 +155,7 @@ TEST_F(Casts, SurviveNaNsAndBrokenMeshes) {
     box->size = {1e30f, nan, -1};
     AddCollider<MeshCollider>("without a mesh", {0, 0, 0});
     const auto meshWithoutVertices = std::make_shared<Mesh>();
-    meshWithoutVertices->triangles = {0, 1, 2, 7};
+    meshWithoutVertices->indices = {0, 1, 2, 7};
     AddCollider<MeshCollider>("broken", {0, 0, 0})->mesh = meshWithoutVertices;
     EXPECT_TRUE(CastRay({0, 0, 0}, {0, 0, 1})) << "the box left its last valid position";
     EXPECT_FALSE(CastRay({nan, 0, 0}, {0, 0, 1}));

@@ -35,7 +35,7 @@ TEST_F(DrawTest, TheSunShinesAndCastsShadows) {
     sun->Owner().SetActive(false);
     DrawFrame();
     EXPECT_LT(ColourAt(inSun).r, sunBrightness * 0.8);
-    ground->OwnMaterial()->numbers["_HighlightedOn"] = 1;
+    ground->MakeMaterialUnique()->floats["_HighlightedOn"] = 1;
     const int unhighlighted = ColourAt(inSun).r;
     DrawFrame();
     EXPECT_GT(ColourAt(inSun).r, unhighlighted + 20) << "not highlighted";
@@ -55,7 +55,7 @@ TEST_F(DrawTest, TheShadowOfAFadingCharacterShrinks) {
     camera->Owner().SetPosition({3, 4, 14});
     camera->LookAt({0, -1, 9});
     const auto isDark = [&](float opacity) {  // near the character, and at the far end of its shadow
-        character->OwnMaterial()->colour.a = opacity;
+        character->MakeMaterialUnique()->colour.a = opacity;
         DrawFrame();
         return glm::bvec2(ColourAt({0, -1.5f, 8.7f}).r < 100, ColourAt({0, -1.5f, 9.3f}).r < 100);
     };

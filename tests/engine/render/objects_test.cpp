@@ -82,7 +82,7 @@ TEST_F(DrawTest, AnOutlineSurroundsAnObjectWithoutHidingIt) {
     box->materials.push_back(std::make_shared<Material>());
     box->materials[1]->shader = "outline";
     box->materials[1]->colour = {1, 1, 0, 1};
-    box->materials[1]->numbers["_OutlineWidth"] = 0.1f;
+    box->materials[1]->floats["_OutlineWidth"] = 0.1f;
     DrawFrame();
     EXPECT_EQ(ColourAt({0, 0.55f, 4.5f}), glm::ivec3(255, 255, 0));
     EXPECT_EQ(ColourAt({0, 0.4f, 4.5f}), glm::ivec3(255, 0, 0));

@@ -18,7 +18,7 @@ TEST(WindowDeathTest, DrawsWithOpenGlEs) {
         for (const int samples : {0, 2, 4}) {
             Screen::Instance().samples = samples;
             window.Clear(kRed);
-            window.Show();
+            window.Present();
             isGood = isGood && glGetError() == GL_NO_ERROR;
         }
         std::_Exit(isGood ? 0 : 1);
@@ -71,7 +71,7 @@ TEST_F(DrawTest, ShaderWarmUpDoesNotChangeTheImage) {
         DrawFrame();
         const auto pixelsBefore = image->Pixels();
         window.Clear(kBlue);
-        window.Show();
+        window.Present();
         for (int i = 0; i < 40; ++i) app.RunFrames(1), window.WarmUpShaders();
         EXPECT_EQ(glGetError(), GLenum(GL_NO_ERROR));
         image = window.Screenshot();
@@ -114,7 +114,7 @@ TEST_F(DrawTest, AWorldOnlyUsesShadersThatWereWarmedUp) {
         window.Clear({0, 0, 0, 1});
         window.Draw(*camera);
         window.Draw(*handCamera);
-        window.Show();
+        window.Present();
         window.WaitForBakedLight();
     }
     EXPECT_EQ(newProgramId(), idBefore + 2 * idStep);

@@ -19,7 +19,7 @@ struct ChatList : TextList {
 
 TEST(TextListTest, OnlyLinesAtTheScrollPositionAreShown) {
     TestApp app;
-    const auto sources = tools::OpenSources("content");
+    const auto sources = tools::MakeSourceBundle("content");
     const auto addList = [&] {
         const auto list = Create("chat")->Add<ChatList>();
         list->label = Create("text")->Add<Label>();
@@ -56,7 +56,7 @@ TEST(TextListTest, OnlyLinesAtTheScrollPositionAreShown) {
 // each screen, and lines break at other words.
 TEST(TextListTest, TheNewestLineIsVisibleOnEveryScreen) {
     TestApp app;
-    const auto sources = tools::OpenSources("content");
+    const auto sources = tools::MakeSourceBundle("content");
     const auto list = Create("chat")->Add<TextList>();
     list->label = Create("text")->Add<Label>();
     list->label->fontSize = 20;
@@ -67,7 +67,7 @@ TEST(TextListTest, TheNewestLineIsVisibleOnEveryScreen) {
     list->Add("newest");
     const auto countVertices = [&] {
         std::size_t vertices = 0;
-        for (const auto& batch : app.ui.Draw()) vertices += batch.vertices.size();
+        for (const auto& batch : app.ui.BuildBatches()) vertices += batch.vertices.size();
         return vertices;
     };
     for (const glm::vec2 size : {glm::vec2(1280, 720), {1920, 1080}, {960, 540}, {1366, 768}, {2340, 1080}}) {
@@ -85,7 +85,7 @@ TEST(TextListTest, TheNewestLineIsVisibleOnEveryScreen) {
 
 TEST(TextListTest, TheWheelAndFingersScrollTheList) {
     TestApp app;
-    const auto sources = tools::OpenSources("content");
+    const auto sources = tools::MakeSourceBundle("content");
     const auto page = app.AddLayout(R"({"name": "lines", "Widget": {"size": [200, 100]},
         "TouchArea": {"onWheel": "FollowWheel", "onDrag": "FollowDrag"}, "TextList": {"label": "text"},
         "children": [{"name": "text", "Label": {"fontSize": 20, "size": [150, 75]}}]})");
@@ -112,7 +112,7 @@ TEST(TextListTest, TheWheelAndFingersScrollTheList) {
 
 TEST(TextListTest, VisibleLinesStayWhileThePlayerHasScrolledBack) {
     TestApp app;
-    const auto sources = tools::OpenSources("content");
+    const auto sources = tools::MakeSourceBundle("content");
     const auto page =
         app.AddLayout(R"({"name": "lines", "TextList": {"label": "text", "bar": "bar", "maxParagraphs": 9},
         "children": [{"name": "text", "Label": {"fontSize": 20, "size": [150, 75]}},

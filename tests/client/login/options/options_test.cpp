@@ -152,7 +152,7 @@ TEST(GameOptions, EachOptionChangesOnlyItsOwnSetting) {
 struct OptionsPage : testing::Test {
     MockHubServer servers;
     TestApp stage;
-    std::shared_ptr<Bundle> sources = tools::OpenSources("content");
+    std::shared_ptr<Bundle> sources = tools::MakeSourceBundle("content");
     Ref<SceneObject> root = Create("UI Root");
     Ref<GameOptionUi> page;
 

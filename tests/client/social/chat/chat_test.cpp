@@ -151,7 +151,7 @@ TEST_F(Chat, ARefusedLoginCanBeRetriedWithoutBlockingInput) {
     servers.answers.clear();
     chat.ConnectChat_Lobby();
     stage.Advance(2);
-    EXPECT_FALSE(stage.ui.isBlocked);
+    EXPECT_FALSE(stage.ui.isInputBlocked);
     stage.Advance(30);
     EXPECT_EQ(chat.State(), ChattingManager::eState::eDisable) << "the chat waits forever for an answer";
     servers.answers["FUNC_ANS_LOBBY_CHAT_LOGIN"] = R"({"RS":0})";

@@ -90,7 +90,7 @@ TEST_F(Mail, TakingAnItemShowsWhatThePlayerReceives) {
     servers.answers["FUNC_ANS_TAKE_MAILBOX"] = R"({"RS":2401})";
     Tap("itemRows/row3/item");
     EXPECT_EQ(PopupText(), "Taken already");
-    EXPECT_FALSE(stage.ui.isBlocked);
+    EXPECT_FALSE(stage.ui.isInputBlocked);
 }
 
 TEST_F(Mail, TakingAllItemsEndsWithOneMessageAndUnblocksInput) {
@@ -113,7 +113,7 @@ TEST_F(Mail, TakingAllItemsEndsWithOneMessageAndUnblocksInput) {
         stage.Advance(1);
         EXPECT_EQ(SentMessages("ANS_TAKE_MAILBOX").size(), testCase.requestCount);
         EXPECT_EQ(PopupText(), testCase.message);
-        EXPECT_FALSE(stage.ui.isBlocked);
+        EXPECT_FALSE(stage.ui.isInputBlocked);
         Tap("one/okay");
         DestroyNow(&page->Owner());
         stage.TakeLog();
