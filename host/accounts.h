@@ -16,7 +16,7 @@ namespace host {
 // A player's progress in an attendance event, which gives a reward for each day. Days are numbered from 0.
 struct AttendanceProgress {
     int event = 0;
-    // Dates are numbers of days, as Realm::Today() returns them.
+    // Dates are numbers of days, as Realm::LocalDayNumber() returns them.
     std::int64_t since = 0;  // when the player started
     // The last day on which the player got that day's reward. Rewards of missed days can be bought.
     std::int64_t last = 0;
@@ -64,7 +64,7 @@ struct Account {
     std::vector<QivServerCommon::LobbyProtocol::PackageInfo> packages;         // with rewards still to come
     std::vector<QivServerCommon::LobbyProtocol::PurchasedPackageInfo> bought;  // purchases per package group
     std::vector<QivServerCommon::BaseProtocol::MissionData> missions;          // active and finished ones
-    std::int64_t missionDay = 0;       // the date of the last renewal of missions: see Realm::Today()
+    std::int64_t missionDay = 0;       // the date of the last renewal of missions: see Realm::LocalDayNumber()
     int rewardedLevel = 1;             // the highest level whose reward the player has
     std::int64_t greeted = 0;          // the date on which the daily rewards were last shown
     std::vector<std::string> coupons;  // used codes

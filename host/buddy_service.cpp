@@ -327,7 +327,7 @@ void BuddyService::SendState(const Player& player, eUserState state) {
 }
 
 // Empties the list of players from the last match (Temp) when a player starts another one. Each match has a
-// new Room::groupId. If it is the same as before, the player has only reconnected, and keeps the list, which
+// new Room::matchId. If it is the same as before, the player has only reconnected, and keeps the list, which
 // contains players who have left since.
 void BuddyService::ForgetLastMatchPlayers(Player& player) {
     const std::int64_t account = player.account.id;

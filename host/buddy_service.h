@@ -59,7 +59,7 @@ private:
     // The state and level of each account that its friends were told last, so that only changes are sent.
     std::unordered_map<std::int64_t, buddy::eUserState> sentStates_;
     std::unordered_map<std::int64_t, int> sentLevels_;
-    std::unordered_map<std::int64_t, int> lastMatches_;  // Room::groupId of each account's last match
+    std::unordered_map<std::int64_t, int> lastMatches_;  // Room::matchId of each account's last match
 };
 
 }  // namespace host

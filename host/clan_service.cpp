@@ -242,7 +242,7 @@ std::string ClanService::ClanNameOf(const ClanMembership& member) {
     return realm_.clans.ClanOfMember(member.account)->CN;  // name
 }
 
-// Finds a member or applicant by the key that the player's client knows: see Player::KeyFor().
+// Finds a member or applicant by the key that the player's client knows: see Player::KeyShownTo().
 ClanMembership ClanService::FindInClan(const Player& player, const std::string& key, std::int64_t clan) {
     std::int64_t account = 0;
     if (key == player.account.key)

@@ -45,7 +45,7 @@ public:
     std::vector<Seat> seats;  // by number
     std::optional<Timers::Id> countdownTimer;
     std::unique_ptr<Match> match;  // null before it starts
-    int matchId = 0;               // players who have played together have the same, see Player::groupId
+    int matchId = 0;               // players who have played together have the same, see Player::lastMatchId
     // By account: how often the player has left after waiting in vain for the master to start the match.
     std::map<std::int64_t, int> vainVisits;
     // Players who have left during a countdown can't come back for a while. The keys are those of accounts,

@@ -396,7 +396,7 @@ private:
                                    : ParseSource(file.name, ReadFile(file.path), DuplicateKeys::Keep);
         for (const auto& [id, text] : texts.members) {
             builder_.CollectErrors(file.name, [&] { AddText(file.name, id, text); });
-            // For weapons, tools::ReadWeapons() has reported missing translations already.
+            // For weapons, tools::GenerateWeaponSources() has reported missing translations already.
             if (!file.generated) ReportMissingTranslations(file.name, id, text);
         }
     }

@@ -279,7 +279,7 @@ protected:
         // The weapon that the player dropped to make room. It is requested back if the new one was refused.
         eEquipSlot slot = eEquipSlot::None;
         int droppedItemUid = 0;
-        int selectionCount = 0;  // GameWeaponSlotMgr::selectionCount at the time of the request
+        int selectionCount = 0;  // GameWeaponSlotMgr::weaponSwitchCount at the time of the request
     };
 
     // Handles a message of the server until the match is left. Some messages still arrive while the next

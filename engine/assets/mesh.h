@@ -34,7 +34,7 @@ public:
     // Three indices for each triangle, clockwise as seen from outside. The triangles of
     // small decorations come last.
     std::vector<std::uint32_t> indices;
-    std::uint32_t decorationIndexCount = 0;  // how many indices at the end of `triangles` belong to decorations
+    std::uint32_t decorationIndexCount = 0;  // how many indices at the end of `indices` belong to decorations
     // The same surface without fine edges, for objects at some distance. If it is
     // empty, `triangles` are used.
     std::vector<std::uint32_t> lowDetailIndices;
