@@ -7,7 +7,7 @@ namespace engine {
 FIELDS(AimSolver, void, bones, aim, target, weight, maxAngle)
 REGISTER_COMPONENT(AimSolver)
 
-// Bends the bones so that the object `aim`, which they carry, points at the target.
+// Bends the bones so that the object that they carry, such as a gun's muzzle, points at the target.
 void AimSolver::Step(double) {
     if (!animator_) animator_ = FindAnimator();
     // If the animator hasn't posed the bones in this frame, they are still bent from the last one. Bending
@@ -15,15 +15,15 @@ void AimSolver::Step(double) {
     const bool areBonesPosed = !animator_ || animator_->HasPosedBones();
     if (!aim || !(weight > 0) || !areBonesPosed) return;
 
-    // The angle that is left is divided equally among the bones that haven't turned yet, so the last one
-    // turns by the whole rest. The limit is divided in the same way, so no bone turns by more than its share
-    // of maxAngle.
+    // All bones turn by about the same angle. For example, if the target is 30 degrees away, the first of
+    // three bones turns by 30 / 3 degrees, the second by 20 / 2, and the last by the remaining 10.
     for (std::size_t i = 0; i < bones.size(); ++i) {
         if (!bones[i]) continue;
-        const Pose& aimPose = aim->Global();
+        const Pose& muzzle = aim->Global();  // moves with each bone that turns
         const auto remainingBones = static_cast<float>(bones.size() - i);
+        // The limit for this bone and those after it: the bones before it may have used up their part.
         const float maxDegrees = maxAngle * remainingBones / static_cast<float>(bones.size());
-        const glm::quat toTarget = RotationTowards(aimPose.Forward(), target - aimPose.position, maxDegrees);
+        const glm::quat toTarget = RotationTowards(muzzle.Forward(), target - muzzle.position, maxDegrees);
         const glm::quat noRotation(1, 0, 0, 0);
         const glm::quat rotation = glm::slerp(noRotation, toTarget, std::min(weight, 1.0f) / remainingBones);
         bones[i]->SetRotation(rotation * bones[i]->Global().rotation);

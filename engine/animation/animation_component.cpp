@@ -10,16 +10,16 @@ namespace engine {
 
 namespace {
 
-// The active animation components, in one list for each phase: first, clips pose the bones, and then solvers
-// for inverse kinematics bend them.
+// The active animation components, in one list for each AnimationComponent::Phase. In each frame, all clips
+// pose the bones first, and then solvers for inverse kinematics bend them.
 struct ActiveComponents : Object {
-    std::vector<AnimationComponent*> byPhase[2];
+    std::vector<AnimationComponent*> componentsByPhase[2];
 
     // Called in each frame. A component's step can activate others, which are added to the list, and
     // deactivate or destroy others, whose entries become null. So the loop uses indices, and null entries are
     // only removed afterwards. An exception is logged with its component, and the other components go on.
     void Step() {
-        for (auto& components : byPhase) {
+        for (auto& components : componentsByPhase) {
             for (std::size_t i = 0; i < components.size(); ++i) {
                 if (!components[i]) continue;
                 const Ref<AnimationComponent> component = components[i];
@@ -39,11 +39,12 @@ struct ActiveComponents : Object {
 void AnimationComponent::OnActivated() {
     auto& active = ProcessState::GetPersistent<ActiveComponents>();
     World::current->onAnimate.Add(Handler<>(&active, &ActiveComponents::Step));
-    active.byPhase[static_cast<std::size_t>(phase_)].push_back(this);
+    active.componentsByPhase[static_cast<std::size_t>(phase_)].push_back(this);
 }
 
 void AnimationComponent::OnDeactivated() {
-    auto& components = ProcessState::GetPersistent<ActiveComponents>().byPhase[static_cast<std::size_t>(phase_)];
+    auto& components =
+        ProcessState::GetPersistent<ActiveComponents>().componentsByPhase[static_cast<std::size_t>(phase_)];
     std::replace(components.begin(), components.end(), this, static_cast<AnimationComponent*>(nullptr));
 }
 

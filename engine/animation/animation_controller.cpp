@@ -38,19 +38,22 @@ std::size_t IndexOf(const List& list, std::string_view name, const char* kind) {
     return static_cast<std::size_t>(found - list.begin());
 }
 
-// Returns the indices of a layer's states by the hashes of their names. Each state is found by its name, by
-// its name with the layer in front, and by the part after the last dot. If two names are equal, emplace()
-// keeps the first one, so the short names are added last.
+// Returns the indices of a layer's states by the hashes of their names. The game can call a state by three
+// names: in the layer "Upper", the state "GV_Hit.Hit_Back" is also found as "Upper.GV_Hit.Hit_Back" and as
+// "Hit_Back". If two states have the same name, emplace() keeps the one that was added first, so full names
+// are added before short ones.
 std::unordered_map<std::int32_t, std::size_t> IndexStateNames(const StateMachine::Layer& layer) {
     std::unordered_map<std::int32_t, std::size_t> indices;
-    const std::string layerPrefix = layer.name + ".";
-    for (const std::string& prefix : {std::string(), layerPrefix})
-        for (std::size_t i = 0; i < layer.states.size(); ++i)
-            indices.emplace(NameHash(prefix + layer.states[i].name).value, i);
-    for (std::size_t i = 0; i < layer.states.size(); ++i) {
-        const std::string& name = layer.states[i].name;
+    const auto addName = [&](const std::string& name, std::size_t state) {
+        indices.emplace(NameHash(name).value, state);
+    };
+    const std::vector<StateMachine::State>& states = layer.states;
+    for (std::size_t i = 0; i < states.size(); ++i) addName(states[i].name, i);
+    for (std::size_t i = 0; i < states.size(); ++i) addName(layer.name + "." + states[i].name, i);
+    for (std::size_t i = 0; i < states.size(); ++i) {
+        const std::string& name = states[i].name;
         const auto dot = name.rfind('.');
-        if (dot != std::string::npos) indices.emplace(NameHash(name.substr(dot + 1)).value, i);
+        if (dot != std::string::npos) addName(name.substr(dot + 1), i);
     }
     return indices;
 }
@@ -126,7 +129,8 @@ StateMachine::ResolvedState StateMachine::ResolveState(const State& state, const
     if (!state.then.empty())
         resolved.transitions.push_back(
             ResolveTransition({.to = state.then, .when = {}, .exit = kClipEnd, .seconds = kNoFade}, layer));
-    for (const Transition& transition : state.next)
+    const std::vector<Transition>& transitions = state.next;
+    for (const Transition& transition : transitions)
         resolved.transitions.push_back(ResolveTransition(transition, layer));
     return resolved;
 }
@@ -148,32 +152,37 @@ void StateMachine::ResolveClips(const State& state, ResolvedState& resolved) con
 // condition nor an exit time is an error, because it would leave its state at once.
 StateMachine::ResolvedTransition StateMachine::ResolveTransition(const Transition& transition,
                                                                  const Layer& layer) const {
-    const std::size_t state = IndexOf(layer.states, transition.to, "state");
-    if (transition.when.empty() && transition.exit < 0)
+    const std::size_t nextState = IndexOf(layer.states, transition.to, "state");
+    const std::vector<std::string>& conditions = transition.when;
+    const bool hasNoExitTime = transition.exit < 0;
+    if (conditions.empty() && hasNoExitTime)
         throw JsonError("the transition to " + transition.to + " has no condition");
-    ResolvedTransition resolved{state, {}, transition.exit, transition.seconds};
-    for (const std::string& condition : transition.when)
-        resolved.conditions.push_back(ParseCondition(condition));
+    ResolvedTransition resolved{
+        .state = nextState, .conditions = {}, .exitTime = transition.exit, .fadeSeconds = transition.seconds};
+    for (const std::string& condition : conditions) resolved.conditions.push_back(ParseCondition(condition));
     return resolved;
 }
 
-// Parses the condition of a transition: "Dash", "!Dash" or "Move_X > 0.5".
+// Parses the condition of a transition: "Dash", "!Dash" or a comparison like "Move_X > 0.5".
 StateMachine::Condition StateMachine::ParseCondition(const std::string& text) const {
-    using Test = Condition::Test;
-    const std::string_view view = text;
     // The search begins at index 1, because a "!" in front negates a name.
     const auto operatorPosition = text.find_first_of("<>=!", 1);
     const bool isComparison = operatorPosition != text.npos;
+    if (isComparison) return ParseComparison(text, operatorPosition);
     Condition condition;
-    if (!isComparison) {
-        const bool isNegated = text.starts_with('!');
-        condition.test = isNegated ? Test::IsFalse : Test::IsTrue;
-        condition.parameter = ParameterIndex(isNegated ? view.substr(1) : view);
-        return condition;
-    }
+    const bool isNegated = text.starts_with('!');
+    condition.test = isNegated ? Condition::Test::IsFalse : Condition::Test::IsTrue;
+    condition.parameter = ParameterIndex(isNegated ? text.substr(1) : text);
+    return condition;
+}
 
+// Parses a condition like "Move_X > 0.5", whose operator is at `operatorPosition`. The operators are <, >, =
+// and !=.
+StateMachine::Condition StateMachine::ParseComparison(const std::string& text,
+                                                      std::size_t operatorPosition) const {
+    Condition condition;
     const auto nameEnd = text.find_last_not_of(' ', operatorPosition - 1) + 1;
-    condition.parameter = ParameterIndex(view.substr(0, nameEnd));
+    condition.parameter = ParameterIndex(text.substr(0, nameEnd));
     condition.test = Condition::TestFor(text[operatorPosition]);
     const auto numberPosition = text.find_first_not_of("<>=! ", operatorPosition);
     const char* end = text.data() + text.size();

@@ -153,6 +153,7 @@ private:
     void ResolveClips(const State& state, ResolvedState& resolved) const;
     ResolvedTransition ResolveTransition(const Transition& transition, const Layer& layer) const;
     Condition ParseCondition(const std::string& text) const;
+    Condition ParseComparison(const std::string& text, std::size_t operatorPosition) const;
     std::size_t ParameterIndex(std::string_view name) const;
     std::size_t ClipIndex(std::string_view name) const;
 

@@ -16,7 +16,6 @@ namespace {
 
 using BonePose = AnimationClip::BonePose;
 
-constexpr int kMaxStateChanges = 16;         // per step; prevents an endless loop of states that end at once
 constexpr float kWeightFadeSeconds = 0.15f;  // for a layer's weight to change from 0 to 1
 constexpr double kRoundingError = 1e-9;      // seconds
 
@@ -48,8 +47,8 @@ struct Animator::Layer {
     double fadeDuration = 0, fadeTime = 0;  // the cross-fade's length, and how many seconds have passed
 
     bool isFirstStep = false;  // the events at the very start of the active state's clip are still due
-    std::optional<Request> request = Request();  // the state that begins in the next step
-    long requestFrame = 0;                       // the number of the frame in which it was requested
+    std::optional<Request> request{};  // the state that begins in the next step
+    long requestFrame = 0;             // the number of the frame in which it was requested
 
     float smoothedWeight = weight;  // moves towards `weight`, so that the bones don't jump
     double poseBlendDuration = 0;   // seconds
@@ -64,7 +63,8 @@ struct Animator::Layer {
     void StartPoseBlend(double duration);
     float PoseBlendProgress() const;
     void SmoothWeight(double seconds);
-    void BlendInto(std::vector<BonePose>& blendedPose, const LayerPose& clipPose, double seconds);
+    void BlendInto(std::vector<BonePose>& finalPose, const LayerPose& clipPose, double seconds);
+    void ResizePoses(std::size_t boneCount);
 };
 
 // The bones' poses as the clips of a single layer define them. Bones with weight 0 aren't moved by that
@@ -77,6 +77,11 @@ struct Animator::LayerPose {
 struct Animator::StateLocation {
     std::size_t layer = 0, state = 0;
     bool isFound = false;
+};
+
+struct Animator::NextTransition {
+    const StateMachine::ResolvedTransition* transition = nullptr;  // null if the state goes on
+    double secondsUntilExit = 0;  // how long the state still plays: without a transition, the whole step
 };
 
 // A clip's event, or a call of a state behaviour. They wait until all layers have advanced, because the
@@ -126,11 +131,15 @@ void Animator::Reset() {
     for (std::size_t i = 0; i < machine.layers_.size(); ++i) {
         const StateMachine::Layer& definition = machine.layers_[i];
         const StateMachine::ResolvedLayer& resolved = machine.resolvedLayers_[i];
-        layers_.push_back({.definition = &definition, .resolved = &resolved, .weight = definition.weight});
-        // A new layer requests its first state now, see Layer::request.
-        layers_.back().requestFrame = World::current->clock.frameNumber;
-        if (!definition.entered.empty() && !resolved.onStateEntered)
-            World::current->Log(this, "no state behaviour called " + definition.entered);
+        // Like Play(), this requests a state for the next animation step: the layer's first one.
+        layers_.push_back({.definition = &definition,
+                           .resolved = &resolved,
+                           .weight = definition.weight,
+                           .request = Layer::Request{.state = 0, .normalisedStart = 0},
+                           .requestFrame = World::current->clock.frameNumber});
+        const std::string& behaviourName = definition.entered;
+        const bool isBehaviourMissing = !behaviourName.empty() && !resolved.onStateEntered;
+        if (isBehaviourMissing) World::current->Log(this, "no state behaviour called " + behaviourName);
     }
 }
 
@@ -243,11 +252,12 @@ ClipList Animator::ClipsPlaying(int layer) const {
 }
 
 // Returns how much each clip of a state counts. All weights together are 1. If the state blends clips, those
-// whose x and y are near the current values of the state's two parameters have the greatest weights.
+// whose x and y are near the current values of the state's two parameters have the greatest weights. A weight
+// falls with the fourth power of the distance, so that distant clips hardly count.
 Animator::BlendWeights Animator::ClipWeights(const Layer& layer, std::size_t state) const {
     const StateMachine::ResolvedState& resolved = layer.resolved->states[state];
     const std::vector<StateMachine::Blend>& blendPoints = layer.definition->states[state].blend;
-    BlendWeights weights{1};  // the result for a single clip
+    BlendWeights weights{1};  // the result for a single clip; no state has more than kMaxBlendedClips
     float sum = 0;
     for (std::size_t i = 0; i < blendPoints.size(); ++i) {
         const float dx = parameterValues_[resolved.xParameter] - blendPoints[i].x;
@@ -279,28 +289,37 @@ double Animator::StateDuration(const Layer& layer, std::size_t state) const {
 
 // ---- time ----
 
-void Animator::Step(double seconds) { RunStep(seconds, /*isRegular=*/true); }
-void Animator::Advance(double seconds) { RunStep(seconds, /*isRegular=*/false); }
+void Animator::Step(double seconds) { UpdateStatesAndBones(seconds, /*isFrameUpdate=*/true); }
+void Animator::Advance(double seconds) { UpdateStatesAndBones(seconds, /*isFrameUpdate=*/false); }
 
-// Advances all layers, poses the bones, and then calls the clips' events. The regular step is the one in
-// each frame; others come from code that calls Advance().
-void Animator::RunStep(double seconds, bool isRegular) {
+// Advances the states of all layers, poses the bones, and then calls the clips' events. `isFrameUpdate` is
+// true for the update that happens in each frame, and false for the additional ones that the game requests
+// with Advance().
+void Animator::UpdateStatesAndBones(double seconds, bool isFrameUpdate) {
     BindController();
     hasPosedBones_ = false;
     if (!controller) return;
     seconds = std::max(seconds * speed, 0.0);
     PendingCalls calls;
-    for (Layer& layer : layers_) {
-        // A state that was requested in this frame begins only now. So the frame's time doesn't advance it,
-        // and it shows its first pose.
-        const bool beginsNow = isRegular && layer.requestFrame == World::current->clock.frameNumber;
-        AdvanceLayer(layer, beginsNow ? 0 : seconds, calls);
-    }
+    AdvanceLayers(seconds, isFrameUpdate, calls);
     if (IsVisible()) {
         ApplyPose(seconds);
         ApplyLookAt();
         hasPosedBones_ = true;
     }
+    RunCalls(calls);
+}
+
+void Animator::AdvanceLayers(double seconds, bool isFrameUpdate, PendingCalls& calls) {
+    for (Layer& layer : layers_) {
+        // In a frame update, `seconds` is the time since the last frame. A state that was requested in this
+        // frame hasn't played during that time, so it begins with its first pose.
+        const bool isNewInFrame = isFrameUpdate && layer.requestFrame == World::current->clock.frameNumber;
+        AdvanceLayer(layer, isNewInFrame ? 0 : seconds, calls);
+    }
+}
+
+void Animator::RunCalls(const PendingCalls& calls) {
     const Ref<Animator> self = this;  // becomes null if one of the calls destroys the animator
     for (const PendingCall& call : calls) {
         if (!self) return;
@@ -321,10 +340,13 @@ void Animator::AdvanceLayer(Layer& layer, double seconds, PendingCalls& calls) {
     if (layer.request) {
         const Layer::Request request = *layer.request;
         layer.request.reset();
-        EnterState(layer, request.state, request.normalisedStart, 0, calls);
+        constexpr double kNoFade = 0;
+        EnterState(layer, request.state, request.normalisedStart, kNoFade, calls);
     }
     // When a state or a cross-fade ends within the step, the next one gets the rest of the time.
     double secondsLeft = seconds;  // AdvanceFade() and AdvanceState() reduce it
+    // States that end at once could follow each other forever, so the number of changes is limited.
+    constexpr int kMaxStateChanges = 16;
     for (int change = 0; change < kMaxStateChanges; ++change) {
         const bool hasChanged =
             layer.isFading ? AdvanceFade(layer, secondsLeft, calls) : AdvanceState(layer, secondsLeft, calls);
@@ -336,7 +358,9 @@ void Animator::AdvanceLayer(Layer& layer, double seconds, PendingCalls& calls) {
 // the fade has ended.
 bool Animator::AdvanceFade(Layer& layer, double& secondsLeft, PendingCalls& calls) {
     const double usedSeconds = std::min(secondsLeft, layer.fadeDuration - layer.fadeTime);
-    AdvanceClip(layer, layer.nextNormalisedTime + usedSeconds / StateDuration(layer, layer.nextState), calls);
+    const double newNormalisedTime =
+        layer.nextNormalisedTime + usedSeconds / StateDuration(layer, layer.nextState);
+    AdvanceActiveState(layer, newNormalisedTime, calls);
     secondsLeft -= usedSeconds;
     layer.normalisedTime += usedSeconds / StateDuration(layer, layer.state);
     layer.fadeTime += usedSeconds;
@@ -347,23 +371,21 @@ bool Animator::AdvanceFade(Layer& layer, double& secondsLeft, PendingCalls& call
     return true;
 }
 
-// Returns the transition that ends the current state within `seconds`, or null if there is none. Also reduces
-// `seconds` to the time until then. A transition is possible when its conditions are true and the clip has
-// reached its exit time. If several are possible, the one that becomes possible first is used. If the clip
-// has already passed the exit times of several, the first one in the list is used. `stateDuration` is in
-// seconds.
-const StateMachine::ResolvedTransition* Animator::FindNextTransition(const Layer& layer, double stateDuration,
-                                                                     double& seconds) const {
-    const StateMachine::ResolvedTransition* earliest = nullptr;
+// Returns the transition that ends the current state within `maxSeconds`, and the seconds until then. A
+// transition is possible when its conditions are true and the clip has reached its exit time, a fraction of
+// the clip's length. If several are possible, the earliest one is used. If the clip has already passed the
+// exit times of several, the first one in the list is used. `stateDuration` is in seconds.
+Animator::NextTransition Animator::FindNextTransition(const Layer& layer, double stateDuration,
+                                                      double maxSeconds) const {
+    NextTransition earliest{.transition = nullptr, .secondsUntilExit = maxSeconds};
     for (const auto& transition : layer.resolved->states[layer.state].transitions) {
         const bool isExitAhead = transition.exitTime > layer.normalisedTime;
         const double secondsUntilExit =
             isExitAhead ? (transition.exitTime - layer.normalisedTime) * stateDuration : 0;
-        const bool isInTime = secondsUntilExit <= seconds + kRoundingError;
-        const bool isEarliest = !earliest || secondsUntilExit < seconds;
+        const bool isInTime = secondsUntilExit <= earliest.secondsUntilExit + kRoundingError;
+        const bool isEarliest = !earliest.transition || secondsUntilExit < earliest.secondsUntilExit;
         if (!isInTime || !isEarliest || !AreConditionsTrue(transition)) continue;
-        earliest = &transition;
-        seconds = std::min(secondsUntilExit, seconds);
+        earliest = {&transition, std::min(secondsUntilExit, earliest.secondsUntilExit)};
     }
     return earliest;
 }
@@ -372,13 +394,13 @@ const StateMachine::ResolvedTransition* Animator::FindNextTransition(const Layer
 // Returns whether the state has changed.
 bool Animator::AdvanceState(Layer& layer, double& secondsLeft, PendingCalls& calls) {
     const double duration = StateDuration(layer, layer.state);
-    double usedSeconds = secondsLeft;
-    const auto* const transition = FindNextTransition(layer, duration, usedSeconds);
+    const auto [transition, usedSeconds] = FindNextTransition(layer, duration, secondsLeft);
     // A clip that stops at the exit time gets exactly that time. With the seconds added to its old time,
     // rounding errors could make it stop just before.
     const bool endsAtExitTime = transition && transition->exitTime > layer.normalisedTime;
-    AdvanceClip(layer, endsAtExitTime ? transition->exitTime : layer.normalisedTime + usedSeconds / duration,
-                calls);
+    const double newNormalisedTime =
+        endsAtExitTime ? transition->exitTime : layer.normalisedTime + usedSeconds / duration;
+    AdvanceActiveState(layer, newNormalisedTime, calls);
     secondsLeft -= usedSeconds;
     if (!transition) return false;
     ResetTriggers(*transition);
@@ -415,9 +437,10 @@ void Animator::EnterState(Layer& layer, std::size_t state, double normalisedStar
     layer.isFirstStep = true;
     AddStateBehaviourCall(layer, state, calls);
 
-    // The new state's clip moves the bones from now on, also in a cross-fade. They must not jump to its pose.
-    const double easeSeconds = layer.definition->states[state].ease;
-    layer.StartPoseBlend(std::max(easeSeconds, fadeSeconds));
+    // During the cross-fade, the game still sees the previous state as the current one. But the bones already
+    // follow the new state's clip, and the pose blend keeps them from jumping to its pose.
+    const double minPoseBlendSeconds = layer.definition->states[state].ease;
+    layer.StartPoseBlend(std::max(minPoseBlendSeconds, fadeSeconds));
 }
 
 // Adds the call of the layer's state behaviour to `calls`, if the layer has one and the state has a kind.
@@ -442,17 +465,24 @@ float Animator::Layer::PoseBlendProgress() const {
     return static_cast<float>(poseBlendDuration > 0 ? std::min(poseBlendTime / poseBlendDuration, 1.0) : 1);
 }
 
-// Moves the active state to the new time, and adds the events of its clip on the way to `calls`. If the state
-// blends several clips, only the one with the greatest weight calls its events.
-void Animator::AdvanceClip(Layer& layer, double newNormalisedTime, PendingCalls& calls) const {
+// Moves the active state to the new time, and adds the events of its clip on the way to `calls`. During a
+// cross-fade, the next state is the active one.
+void Animator::AdvanceActiveState(Layer& layer, double newNormalisedTime, PendingCalls& calls) const {
     const double previousNormalisedTime = layer.ActiveNormalisedTime();
     if (layer.isFading)
         layer.nextNormalisedTime = newNormalisedTime;
     else
         layer.normalisedTime = newNormalisedTime;
+    CollectClipEvents(layer, previousNormalisedTime, calls);
+}
 
+// Adds the events between the previous and the present time of the active state to `calls`. If the state
+// blends several clips, only the one with the greatest weight calls its events.
+void Animator::CollectClipEvents(Layer& layer, double previousNormalisedTime, PendingCalls& calls) const {
     const std::shared_ptr<AnimationClip>& clip = MainClip(layer);
-    const double from = previousNormalisedTime * clip->seconds, to = newNormalisedTime * clip->seconds;
+    const double from = previousNormalisedTime * clip->seconds;
+    const double to = layer.ActiveNormalisedTime() * clip->seconds;
+    // Except in the state's first step, the step before has already called the events at exactly `from`.
     for (const auto* event : clip->EventsBetween(from, to, /*includesFrom=*/layer.isFirstStep))
         calls.push_back({.clip = clip, .event = event});
     layer.isFirstStep = false;
@@ -502,33 +532,36 @@ bool Animator::IsVisible() const {
                        [](const Ref<Renderer>& renderer) { return renderer && renderer->IsVisible(); });
 }
 
-// Blends the pose of the layer's clips over `blendedPose`, which the layers below it have made. After a
-// change of state, the bones also move smoothly from the previous state's pose. Those that only the previous
-// state has moved return to the pose of the layers below in the same way.
-void Animator::Layer::BlendInto(std::vector<BonePose>& blendedPose, const LayerPose& clipPose,
-                                double seconds) {
-    const std::size_t boneCount = blendedPose.size();
+void Animator::Layer::ResizePoses(std::size_t boneCount) {
     pose.resize(boneCount);
     previousStatePose.resize(boneCount);
     movesBone.resize(boneCount);
     previousStateMovesBone.resize(boneCount);
+}
 
+// Blends the pose of this layer's clips over `finalPose`, which the layers below have made so far. After a
+// change of state, the bones also move smoothly from the previous state's pose. Those that only the previous
+// state has moved return to the pose of the layers below in the same way.
+void Animator::Layer::BlendInto(std::vector<BonePose>& finalPose, const LayerPose& clipPose, double seconds) {
+    ResizePoses(finalPose.size());
     poseBlendTime += seconds;
     const float progress = PoseBlendProgress();
     const float smoothProgress = progress * progress * (3 - 2 * progress);  // starts and ends slowly
     const bool isBlending = progress < 1;
-    for (std::size_t bone = 0; bone < boneCount; ++bone) {
-        BonePose& result = blendedPose[bone];
+    for (std::size_t bone = 0; bone < finalPose.size(); ++bone) {
+        BonePose& result = finalPose[bone];
         const bool isMovedByClips = clipPose.weights[bone] > 0;
-        const bool leavesPreviousPose = isBlending && previousStateMovesBone[bone];
+        const bool returnsFromPreviousState = isBlending && previousStateMovesBone[bone];
+        const bool isMovedByLayer = isMovedByClips || returnsFromPreviousState;
         if (isMovedByClips) {
             const float weight = std::min(clipPose.weights[bone], 1.0f) * smoothedWeight;
             result = BlendPoses(result, clipPose.bones[bone], weight);
         }
-        if (isBlending && (isMovedByClips || leavesPreviousPose))
+        if (isBlending && isMovedByLayer)
             result = BlendPoses(previousStatePose[bone], result, smoothProgress);
+        // The pose blend of the next change of state starts from these.
         pose[bone] = result;
-        movesBone[bone] = isMovedByClips || leavesPreviousPose;
+        movesBone[bone] = isMovedByLayer;
     }
 }
 
@@ -544,14 +577,14 @@ void Animator::ApplyPose(double seconds) {
     // The clips of an OverrideController can be replaced at any time.
     if (!skeleton_.IsBoundTo(controller->Clips())) skeleton_.Bind(Owner(), controller->Clips());
     const std::size_t boneCount = skeleton_.Size();
-    std::vector<BonePose> pose(boneCount);
-    LayerPose clipPose{std::vector<BonePose>(boneCount), std::vector<float>(boneCount)};
+    std::vector<BonePose> finalPose(boneCount);
+    LayerPose layerPose{std::vector<BonePose>(boneCount), std::vector<float>(boneCount)};
     for (Layer& layer : layers_) {
         layer.SmoothWeight(seconds);
-        SampleClips(layer, clipPose);  // replaces the pose of the previous layer's clips
-        layer.BlendInto(pose, clipPose, seconds);
+        SampleClips(layer, layerPose);  // replaces the previous layer's pose
+        layer.BlendInto(finalPose, layerPose, seconds);
     }
-    for (std::size_t bone = 0; bone < boneCount; ++bone) skeleton_.SetBonePose(bone, pose[bone]);
+    for (std::size_t bone = 0; bone < boneCount; ++bone) skeleton_.SetBonePose(bone, finalPose[bone]);
 }
 
 // Replaces `clipPose` by the blended pose of all clips of the layer's active state.
@@ -567,11 +600,12 @@ void Animator::SampleClips(const Layer& layer, LayerPose& clipPose) const {
 }
 
 // Blends one more clip into the pose, which is the weighted average of all clips that were added. A bone's
-// weight is the sum of the weights of the clips that move it.
+// weight is the sum of the weights of the clips that move it. `weight` must be greater than 0.
 void Animator::AddClipToPose(std::size_t clipIndex, double normalisedTime, float weight,
                              LayerPose& clipPose) const {
     const AnimationClip& clip = *controller->Clips()[clipIndex];
     const double time = clip.TimeInClip(normalisedTime * clip.seconds);
+    const std::vector<AnimationClip::Track>& tracks = clip.Tracks();
     const std::vector<std::size_t>& trackBones = skeleton_.TrackBones(clipIndex);
     for (std::size_t track = 0; track < trackBones.size(); ++track) {
         const std::size_t bone = trackBones[track];
@@ -579,8 +613,7 @@ void Animator::AddClipToPose(std::size_t clipIndex, double normalisedTime, float
         clipPose.weights[bone] += weight;
         // The first clip that moves a bone has the fraction 1, so it completely replaces the bone's old pose.
         const float fraction = weight / clipPose.weights[bone];
-        clipPose.bones[bone] =
-            BlendPoses(clipPose.bones[bone], clip.keys[track].Sample(time, clip), fraction);
+        clipPose.bones[bone] = BlendPoses(clipPose.bones[bone], tracks[track].Sample(time, clip), fraction);
     }
 }
 
@@ -589,11 +622,12 @@ void Animator::AddClipToPose(std::size_t clipIndex, double normalisedTime, float
 void Animator::ApplyLookAt() {
     if (!onBeforeLookAt.IsEmpty()) onBeforeLookAt();
     if (!(lookAt.weight > 0)) return;
+    const float bodyWeight = lookAt.body, headWeight = lookAt.head;
+    const float maxDegrees = 180 * (1 - lookAt.clamp);
     glm::vec3 forward = Owner().Global().Forward();
-    for (const auto& [bone, weight] : {std::pair(body_, lookAt.body), std::pair(head_, lookAt.head)}) {
+    for (const auto& [bone, weight] : {std::pair(body_, bodyWeight), std::pair(head_, headWeight)}) {
         if (!bone || !(weight > 0)) continue;
         const Pose pose = bone->Global();
-        const float maxDegrees = 180 * (1 - lookAt.clamp);
         const glm::quat toPoint = RotationTowards(forward, lookAt.position - pose.position, maxDegrees);
         const glm::quat noRotation(1, 0, 0, 0);
         const glm::quat rotation = glm::slerp(noRotation, toPoint, std::min(lookAt.weight * weight, 1.0f));

@@ -95,6 +95,7 @@ private:
     struct LayerPose;
     struct PendingCall;
     struct StateLocation;
+    struct NextTransition;
     using PendingCalls = std::vector<PendingCall>;
     using BlendWeights = std::array<float, StateMachine::kMaxBlendedClips>;
 
@@ -106,13 +107,15 @@ private:
     float GetValue(NameHash parameter) const;
     void SetValue(NameHash parameter, float value);
 
-    void RunStep(double seconds, bool isRegular);
+    void UpdateStatesAndBones(double seconds, bool isFrameUpdate);
+    void AdvanceLayers(double seconds, bool isFrameUpdate, PendingCalls& calls);
+    void RunCalls(const PendingCalls& calls);
     void AdvanceLayer(Layer& layer, double seconds, PendingCalls& calls);
     bool AdvanceFade(Layer& layer, double& secondsLeft, PendingCalls& calls);
     bool AdvanceState(Layer& layer, double& secondsLeft, PendingCalls& calls);
-    const StateMachine::ResolvedTransition* FindNextTransition(const Layer& layer, double stateDuration,
-                                                               double& seconds) const;
-    void AdvanceClip(Layer& layer, double newNormalisedTime, PendingCalls& calls) const;
+    NextTransition FindNextTransition(const Layer& layer, double stateDuration, double maxSeconds) const;
+    void AdvanceActiveState(Layer& layer, double newNormalisedTime, PendingCalls& calls) const;
+    void CollectClipEvents(Layer& layer, double previousNormalisedTime, PendingCalls& calls) const;
     const std::shared_ptr<AnimationClip>& MainClip(const Layer& layer) const;
     void EnterState(Layer& layer, std::size_t state, double normalisedStart, double fadeSeconds,
                     PendingCalls& calls);

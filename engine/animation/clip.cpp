@@ -24,12 +24,13 @@ using BonePose = AnimationClip::BonePose;
 
 // ---- curves ----
 
-// Two keys before a time and two after it. The curve goes from the second key to the third one. The outer
-// keys decide how steep it is there.
+// Two keys before a time and two after it. The curve goes from kStartKey to kEndKey. The outer keys decide
+// how steep it is there, so that an object moves smoothly through its keys.
 struct NearbyKeys {
     std::array<float, 4> times;
     std::array<const BonePose*, 4> poses;
 };
+constexpr std::size_t kKeyBeforeStart = 0, kStartKey = 1, kEndKey = 2, kKeyAfterEnd = 3;
 
 // Moves an index that lies outside a loop's list of keys back into the list, as the key belongs to an earlier
 // or later repetition of the clip. Returns how many seconds that repetition is away.
@@ -68,25 +69,28 @@ float SlopeAtKey(float before, float after) {
     return before * after <= 0 ? 0 : 2 * before * after / (before + after);
 }
 
-// Interpolates between the second and the third key with a cubic Hermite curve. `t` goes from 0 to 1.
-float InterpolateNumber(const std::array<float, 4>& times, const std::array<float, 4>& values, float t) {
-    const float start = values[1], end = values[2], duration = times[2] - times[1];
+// Interpolates between kStartKey and kEndKey with a cubic Hermite curve. `t` goes from 0 to 1.
+float InterpolateCubic(const std::array<float, 4>& times, const std::array<float, 4>& values, float t) {
+    const float start = values[kStartKey], end = values[kEndKey];
+    const float duration = times[kEndKey] - times[kStartKey];
     const float slope = (end - start) / duration;
     // At the start or end of a clip, the outer key is a copy of the inner one. Then the curve is flat there.
+    const float durationBefore = times[kStartKey] - times[kKeyBeforeStart];
+    const float durationAfter = times[kKeyAfterEnd] - times[kEndKey];
     const float startSlope =
-        times[1] > times[0] ? SlopeAtKey((start - values[0]) / (times[1] - times[0]), slope) : 0;
+        durationBefore > 0 ? SlopeAtKey((start - values[kKeyBeforeStart]) / durationBefore, slope) : 0;
     const float endSlope =
-        times[3] > times[2] ? SlopeAtKey(slope, (values[3] - end) / (times[3] - times[2])) : 0;
+        durationAfter > 0 ? SlopeAtKey(slope, (values[kKeyAfterEnd] - end) / durationAfter) : 0;
     return start * (1 + 2 * t) * (1 - t) * (1 - t) + end * t * t * (3 - 2 * t) +
            duration * (startSlope * t * (1 - t) * (1 - t) - endSlope * t * t * (1 - t));
 }
 
-// Interpolates the pose between the second and the third key: each number of its rotation and translation has
-// a curve of its own.
+// Interpolates the pose between kStartKey and kEndKey: each number of its rotation and translation has a
+// curve of its own.
 BonePose InterpolatePose(const NearbyKeys& keys, float t) {
     // A quaternion and its negative are the same rotation. The signs are chosen so that the four rotations
     // are near each other, because the bone would turn the long way otherwise.
-    const glm::quat& startRotation = keys.poses[1]->rotation;
+    const glm::quat& startRotation = keys.poses[kStartKey]->rotation;
     std::array<float, 4> signs;
     for (int i = 0; i < 4; ++i) signs[i] = glm::dot(keys.poses[i]->rotation, startRotation) < 0 ? -1 : 1;
 
@@ -94,11 +98,11 @@ BonePose InterpolatePose(const NearbyKeys& keys, float t) {
     std::array<float, 4> values;
     for (int component = 0; component < 4; ++component) {
         for (int i = 0; i < 4; ++i) values[i] = signs[i] * keys.poses[i]->rotation[component];
-        pose.rotation[component] = InterpolateNumber(keys.times, values, t);
+        pose.rotation[component] = InterpolateCubic(keys.times, values, t);
     }
     for (int axis = 0; axis < 3; ++axis) {
         for (int i = 0; i < 4; ++i) values[i] = keys.poses[i]->translation[axis];
-        pose.translation[axis] = InterpolateNumber(keys.times, values, t);
+        pose.translation[axis] = InterpolateCubic(keys.times, values, t);
     }
     pose.rotation = glm::normalize(pose.rotation);
     return pose;
@@ -106,7 +110,9 @@ BonePose InterpolatePose(const NearbyKeys& keys, float t) {
 
 }  // namespace
 
-// Returns the object's pose at a time within the clip.
+// Returns the object's pose at a time within the clip, on a smooth curve through its keys. Before the first
+// key and after the last one, the object has the pose of that key. In a loop, the curve goes on from the last
+// key to the first one instead.
 BonePose Track::Sample(double seconds, const AnimationClip& clip) const {
     if (keys.size() == 1) return keys[0].pose;
     const int count = static_cast<int>(keys.size());
@@ -117,9 +123,9 @@ BonePose Track::Sample(double seconds, const AnimationClip& clip) const {
     if (!clip.loop && next == count) return keys.back().pose;
 
     const NearbyKeys nearby = FindNearbyKeys(keys, next, clip);
-    const float startTime = nearby.times[1], endTime = nearby.times[2];
+    const float startTime = nearby.times[kStartKey], endTime = nearby.times[kEndKey];
     const float duration = endTime - startTime;
-    if (duration <= 0) return *nearby.poses[2];
+    if (duration <= 0) return *nearby.poses[kEndKey];
     return InterpolatePose(nearby, (time - startTime) / duration);
 }
 
@@ -185,11 +191,11 @@ using NamedPoses = std::map<std::string, SkeletonPose>;
 // The poses of the file that this thread is reading. Null while it reads none.
 thread_local const NamedPoses* currentPoses = nullptr;
 
-// Lets FindPose() find these poses, until this object goes out of scope.
-class UsePoses {
+// Sets currentPoses, where FindPose() searches, until this object goes out of scope.
+class ScopedCurrentPoses {
 public:
-    explicit UsePoses(const NamedPoses& poses) : previous_(std::exchange(currentPoses, &poses)) {}
-    ~UsePoses() { currentPoses = previous_; }
+    explicit ScopedCurrentPoses(const NamedPoses& poses) : previous_(std::exchange(currentPoses, &poses)) {}
+    ~ScopedCurrentPoses() { currentPoses = previous_; }
 
 private:
     const NamedPoses* previous_;
@@ -206,7 +212,7 @@ void CheckClip(const AnimationClip& clip) {
         check(event.time >= 0 && event.time <= clip.seconds, "has an event outside its time");
     // Each track has at least one key, and its keys are in the order of their times: the reader of tracks
     // makes sure of that.
-    for (const Track& track : clip.keys)
+    for (const Track& track : clip.Tracks())
         check(track.keys.front().time >= 0 && track.keys.back().time <= static_cast<float>(clip.seconds),
               "has a key outside its time");
     check(std::ranges::is_sorted(clip.events, {}, &AnimationClip::Event::time),
@@ -238,7 +244,7 @@ const SkeletonPose& FindPose(const std::string& name) {
 // A key as the file contains it: the poses of all objects that move at that time.
 struct Keyframe {
     float time = 0;
-    SkeletonPose pose;
+    SkeletonPose posesByObject;
 };
 
 // Reads a keyframe: its time, named poses, and poses of single objects. The latter replace those from named
@@ -253,11 +259,12 @@ Keyframe ReadKeyframe(const JsonValue& json) {
                 std::string text;
                 ReadJsonString(poseName, text);
                 // emplace() keeps the pose that an object already has.
-                for (const auto& [object, pose] : FindPose(text)) keyframe.pose.emplace(object, pose);
+                for (const auto& [object, pose] : FindPose(text))
+                    keyframe.posesByObject.emplace(object, pose);
             }
         } else {
             const std::string object(fieldName);
-            keyframe.pose.insert_or_assign(object, ReadBonePose(value));
+            keyframe.posesByObject.insert_or_assign(object, ReadBonePose(value));
         }
     }
     return keyframe;
@@ -279,24 +286,25 @@ ClipList ClipFile::ExtractClips() {
     return extracted;
 }
 
-// Reads the file's named poses first, and then all of its fields.
+// Reads the file's named poses first, and then all of its fields. ReadRecord() can't pass the poses on to the
+// code that reads keys, so that code finds them in currentPoses.
 void ReadAnimationFile(const RecordType& record, void* target, std::string_view text) {
     simdjson::dom::parser parser;
     JsonValue json, posesJson;
     if (const auto error = parser.parse(text.data(), text.size()).get(json))
         throw JsonError(simdjson::error_message(error));
 
-    ReferenceResolver resolver;  // only needed because it reports unknown fields
-    resolver.onUnknownKey = [](std::string_view key) {
+    ReferenceResolver unknownFieldReporter;  // ReadRecord() calls it for each field that it doesn't know
+    unknownFieldReporter.onUnknownKey = [](std::string_view key) {
         throw JsonError("unknown field: " + std::string(key));
     };
-    const ReferenceResolver::Scope useResolver(resolver);
+    const ReferenceResolver::Scope reporterScope(unknownFieldReporter);
 
     // Keys refer to poses by name, but the file may list the poses after the clips.
     NamedPoses poses;
     const bool hasPoses = json.is_object() && json["poses"].get(posesJson) == simdjson::SUCCESS;
     if (hasPoses) FieldTypeOf<NamedPoses>::Read(&poses, posesJson);
-    const UsePoses usePoses(poses);
+    const ScopedCurrentPoses posesScope(poses);
     ReadRecord(record, target, json);
 }
 
@@ -337,7 +345,7 @@ void FieldTypeOf<std::vector<Track>>::Read(void* value, const JsonValue& json) {
         const Keyframe keyframe = ReadKeyframe(keyframeJson);
         if (keyframe.time <= lastTime) throw JsonError("keys aren't in the order of their times");
         lastTime = keyframe.time;
-        for (const auto& [object, pose] : keyframe.pose) {
+        for (const auto& [object, pose] : keyframe.posesByObject) {
             const auto [index, isNew] = trackIndices.try_emplace(object, tracks.size());
             if (isNew) tracks.push_back({object, {}});
             tracks[index->second].keys.push_back({keyframe.time, pose});

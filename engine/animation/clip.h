@@ -54,8 +54,10 @@ struct AnimationClip {
     double seconds = 1;  // the clip's length
     bool loop = false;
     std::vector<Event> events;  // in the order of their times
-    std::vector<Track> keys;    // a track for each object that the clip moves
+    std::vector<Track> keys;    // the tracks; called like the file's list of keys, from which they are made
     HAS_FIELDS(AnimationClip)
+
+    const std::vector<Track>& Tracks() const { return keys; }  // one for each object that the clip moves
 
     // Returns the events after `from` and until `to`, in seconds since the clip has started. If the clip is
     // a loop, these times can be greater than its length, and its events are repeated. `includesFrom`: also

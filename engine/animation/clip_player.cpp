@@ -33,27 +33,33 @@ bool ClipPlayer::Play(const std::string& name) {
 
 void ClipPlayer::Stop() { playing_ = nullptr; }
 
-// Moves the objects as the clip says, and then calls the events that have become due.
+// Advances the clip, moves the objects to their poses at the new time, and then calls the events that have
+// become due.
 void ClipPlayer::Step(double seconds) {
     if (!playing_) return;
     const auto clip = playing_;  // keeps the clip alive, because its events may start another one
     const double previousTime = time_;
     time_ += std::max(seconds * speed, 0.0);
-    const auto events = clip->EventsBetween(previousTime, time_, isFirstStep_);
+    // Except in the first step, the step before has already called the events at exactly previousTime.
+    const auto events = clip->EventsBetween(previousTime, time_, /*includesFrom=*/isFirstStep_);
     isFirstStep_ = false;
-
-    const double timeInClip = clip->TimeInClip(time_);
-    constexpr std::size_t kOnlyClip = 0;  // the skeleton is bound to this clip alone
-    const std::vector<std::size_t>& bones = skeleton_.TrackBones(kOnlyClip);
-    const std::vector<AnimationClip::Track>& tracks = clip->keys;
-    for (std::size_t i = 0; i < bones.size(); ++i)
-        if (bones[i] != Skeleton::kNoBone)
-            skeleton_.SetBonePose(bones[i], tracks[i].Sample(timeInClip, *clip));
+    PoseBones(*clip);
     if (!clip->loop && time_ >= clip->seconds) playing_ = nullptr;
 
     const Ref<ClipPlayer> self = this;  // becomes null if an event destroys the player
     for (const auto* event : events)
         if (self) CallMethod(Owner(), event->method, event->arguments);
+}
+
+// Moves each object to its pose at the current time of the clip.
+void ClipPlayer::PoseBones(const AnimationClip& clip) const {
+    constexpr std::size_t kOnlyClip = 0;  // the skeleton is bound to this clip alone
+    const double timeInClip = clip.TimeInClip(time_);
+    const std::vector<AnimationClip::Track>& tracks = clip.Tracks();
+    const std::vector<std::size_t>& bones = skeleton_.TrackBones(kOnlyClip);  // one for each track
+    for (std::size_t i = 0; i < bones.size(); ++i)
+        if (bones[i] != Skeleton::kNoBone)
+            skeleton_.SetBonePose(bones[i], tracks[i].Sample(timeInClip, clip));
 }
 
 }  // namespace engine

@@ -23,9 +23,11 @@ public:
     void Step(double seconds) override;
 
 private:
+    void PoseBones(const AnimationClip& clip) const;
+
     std::shared_ptr<AnimationClip> playing_;  // null if no clip is playing
     double time_ = 0;                         // seconds since the clip has started
-    bool isFirstStep_ = false;
+    bool isFirstStep_ = false;                // the events at the very start of the clip are still due
     Skeleton skeleton_;
 };
 

@@ -25,8 +25,9 @@ void CollectDescendants(SceneObject& object, ObjectsByName& objects) {
 
 }  // namespace
 
-// Looks up the object of each track once, so that no names are compared while clips play. Bones that were
-// found earlier are kept, because their objects may have left the rest pose since.
+// Looks up the object of each track once, so that no names are compared while clips play. A new bone stores
+// the object's present pose as its rest pose. Bones that were found earlier are kept, because clips may have
+// moved their objects since, and that pose must not become the rest pose.
 void Skeleton::Bind(SceneObject& root, const ClipList& clips) {
     std::erase_if(bones_, [](const Bone& bone) { return !bone.object; });
     ObjectsByName objects;
@@ -35,8 +36,7 @@ void Skeleton::Bind(SceneObject& root, const ClipList& clips) {
     trackBones_.clear();
     for (const auto& clip : clips) {
         std::vector<std::size_t>& bones = trackBones_.emplace_back();
-        const std::vector<AnimationClip::Track>& tracks = clip->keys;
-        for (const auto& track : tracks) {
+        for (const AnimationClip::Track& track : clip->Tracks()) {
             const std::string& objectName = track.object;
             const auto found = objects.find(objectName);
             bones.push_back(found == objects.end() ? kNoBone : FindOrAddBone(*found->second));
