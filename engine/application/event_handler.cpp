@@ -23,25 +23,35 @@ EventHandler::EventHandler(const Window& window, Ui& ui)
     : window_(window), pointer_(window, ui), keyboard_(window, ui) {}
 
 // Handles the events that have come since the last frame, and makes their effects visible in Controls.
-// Touches and keys that the last frame has deferred come first, so that the new events don't overtake them.
 void EventHandler::HandleEvents() {
     pointer_.BeginFrame();
-    hasPressedConfirmKey_ = false;
-    ReleaseKeysIfGrabbed();
+    hasPressedReturnOrEscape_ = false;
+    ReleaseKeysIfDesktopTookKeyboard();
+    HandleDeferredInput();  // first, so that the new events don't overtake it
+    HandleQueuedEvents();
+    pointer_.SendMouseMovement();       // last, because only the mouse's last position in the frame counts
+    Controls::Instance().BeginFrame();  // applies what the events have queued
+    UpdateCursor();
+    // While a text field may still open, text events stay on, so that the first letters typed there aren't
+    // lost.
+    const bool mayTextFieldOpen = CanFocusChange() || HasDeferredInput();
+    keyboard_.UpdateTextInputMode(mayTextFieldOpen);
+}
+
+// Handles the touches and the key that the last frame has deferred.
+void EventHandler::HandleDeferredInput() {
     pointer_.SendDeferredTouches();
     const std::optional<SDL_Event> deferredKey = std::exchange(deferredKey_, {});
     if (deferredKey) HandleOrDeferKey(*deferredKey);
-    HandleQueuedEvents();
-    pointer_.SendMouseMovement();  // last, because only the mouse's last position in the frame counts
+}
 
-    Controls& controls = Controls::Instance();
-    controls.BeginFrame();  // applies what the events have queued
-    // The cursor stays free for players who use a touch screen: while it is locked, the X window system
-    // reports new fingers twice, and loses those that touched the screen before.
+// Locks and hides the cursor if the game asks for it. The cursor is hidden, but not locked, for players who
+// use a touch screen: while it is locked, the X window system reports new fingers twice, and loses those that
+// touched the screen before.
+void EventHandler::UpdateCursor() {
+    const Controls& controls = Controls::Instance();
     pointer_.LockCursor(controls.isCursorLocked && !controls.usesTouch);
     SDL_ShowCursor(controls.isCursorLocked ? SDL_DISABLE : SDL_ENABLE);
-    const bool mayFocusStillChange = CanFocusChange() || HasDeferredInput();
-    keyboard_.UpdateTextInputMode(mayFocusStillChange);
 }
 
 // Handles the events in SDL's queue. Stops at the first one that has to wait for the next frame, so that none
@@ -65,7 +75,7 @@ void EventHandler::HandleOrDeferKey(const SDL_Event& event) {
         deferredKey_ = event;
         return;
     }
-    hasPressedConfirmKey_ = IsConfirmOrCancelKey(event);
+    hasPressedReturnOrEscape_ = IsConfirmOrCancelKey(event);
     HandleEvent(event);
 }
 
@@ -124,7 +134,7 @@ void EventHandler::ReleaseKeysAndTouches() {
 // Releases all keys if the desktop has grabbed the keyboard, because the window doesn't learn that they are
 // up. The keyboard only counts as grabbed if two checks in a row say so: at the first, the event of a
 // released key may still be on its way to the window.
-void EventHandler::ReleaseKeysIfGrabbed() {
+void EventHandler::ReleaseKeysIfDesktopTookKeyboard() {
     constexpr Uint64 kInterval = 100;  // ms
     if (SDL_GetTicks64() < grabCheckTime_ + kInterval) return;
     grabCheckTime_ = SDL_GetTicks64();

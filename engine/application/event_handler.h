@@ -29,24 +29,26 @@ private:
     void HandleEvent(const SDL_Event& event);
     void HandleWindowEvent(const SDL_WindowEvent& event);
     void HandleOrDeferKey(const SDL_Event& event);
+    void HandleDeferredInput();
     void HandleQueuedEvents();
+    void UpdateCursor();
     void ReleaseKeysAndTouches();
-    void ReleaseKeysIfGrabbed();
+    void ReleaseKeysIfDesktopTookKeyboard();
 
     // Later input must not overtake what waits for the next frame.
     bool HasDeferredInput() const { return deferredKey_ || pointer_.HasDeferredTouches(); }
 
     // Whether a text field may open or close in this frame, because the player has tapped or confirmed
     // something.
-    bool CanFocusChange() const { return hasPressedConfirmKey_ || pointer_.HasTouchEnded(); }
+    bool CanFocusChange() const { return hasPressedReturnOrEscape_ || pointer_.HasTouchEnded(); }
 
     const Window& window_;
     PointerInput pointer_;
     KeyboardInput keyboard_;
-    bool hasPressedConfirmKey_ = false;     // a key like Return or Escape, in this frame
-    std::optional<SDL_Event> deferredKey_;  // a key or text event that waits for the next frame
-    Uint64 grabCheckTime_ = 0;              // when the keyboard grab was checked last, in milliseconds
-    bool isKeyboardGrabbed_ = false;        // the result of that check
+    bool hasPressedReturnOrEscape_ = false;  // in this frame; see IsConfirmOrCancelKey()
+    std::optional<SDL_Event> deferredKey_;   // a key or text event that waits for the next frame
+    Uint64 grabCheckTime_ = 0;               // when the keyboard grab was checked last, in milliseconds
+    bool isKeyboardGrabbed_ = false;         // the result of that check
 };
 
 }  // namespace engine

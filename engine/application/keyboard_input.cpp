@@ -91,23 +91,23 @@ int KeyboardInput::WatchEvent(void* self, SDL_Event* event) {
     const bool isMouseButton = event->type == SDL_MOUSEBUTTONDOWN || event->type == SDL_MOUSEBUTTONUP;
     const bool isClick = isMouseButton && !SDL_GetRelativeMouseMode();
     if (!IsConfirmOrCancelKey(*event) && !isClick) return 0;
-    static_cast<KeyboardInput*>(self)->mayTextFieldOpen_ = true;
+    static_cast<KeyboardInput*>(self)->mayInputOpenTextField_ = true;
     SDL_EventState(SDL_TEXTINPUT, SDL_ENABLE);
     return 0;
 }
 
-// Called before a key that was pressed takes effect. If an input method has finished its composition with
-// that key, types the composed text now, because it has to come before the key. `textField` is the text field
-// that has the focus, or null.
-void KeyboardInput::TypeFinishedComposition(const Ref<TextInput>& textField) {
+// Called before a key that was pressed takes effect. If an input method (IME) has finished its composition
+// with that key, types the composed text now, because the text has to come before the key. `textField` is the
+// text field that has the focus, or null.
+void KeyboardInput::CommitImeText(const Ref<TextInput>& textField) {
     const bool isComposing = textField && textField->IsComposing(), isCommitQueued = IsCommitQueued();
     if (isComposing && isCommitQueued) textField->Type(composition_);
     // Forgets the composed text. If the same text comes later, the player has typed it again.
     if (!isComposing && !isCommitQueued) composition_.clear();
 }
 
-// Passes a key on to the game's controls and to the text field that has the focus. The game gets keys by
-// their position on the keyboard, and text fields by what they type.
+// Passes a key on to the game's controls, to the text field that has the focus, or to both. The game gets
+// keys by their position on the keyboard, and text fields by what they type.
 void KeyboardInput::HandleKey(const SDL_KeyboardEvent& event) {
     const int gameKey = ToKeyByPosition(event.keysym), typedKey = ToKey(event.keysym.sym);
     const int textFieldKey = typedKey ? typedKey : gameKey;
@@ -115,16 +115,24 @@ void KeyboardInput::HandleKey(const SDL_KeyboardEvent& event) {
     const bool isDown = event.type == SDL_KEYDOWN;
     // Text fields only get pressed keys. Released ones always go to the game, where they may still be held.
     const auto textField = isDown ? TextInput::Current() : nullptr;
-    if (isDown) TypeFinishedComposition(textField);
+    if (isDown) CommitImeText(textField);
 
-    const TextInput::ModifierKeys held{.shift = bool(event.keysym.mod & KMOD_SHIFT),
-                                       .control = bool(event.keysym.mod & KMOD_CTRL)};
-    if (textField && textFieldKey == keys::Tab) return textField->MoveFocus(held.shift);
     const bool isForGame = !textField || IsGameKeyWhileTyping(textFieldKey);
     if (isForGame && !event.repeat) Controls::Instance().QueueKey(gameKey, isDown);
-    if (!textField) return;
-    if (textFieldKey != keys::Return) return textField->Press(textFieldKey, held);
-    if (!event.repeat && !ui_.isInputBlocked) textField->Submit();
+    if (textField) HandleTextFieldKey(textField, textFieldKey, event);
+}
+
+// Lets a key that was pressed take effect in a text field: Tab moves the focus to another field, Return
+// submits the text, and all others edit it.
+void KeyboardInput::HandleTextFieldKey(const Ref<TextInput>& textField, int key,
+                                       const SDL_KeyboardEvent& event) const {
+    const TextInput::ModifierKeys heldModifiers{.shift = bool(event.keysym.mod & KMOD_SHIFT),
+                                                .control = bool(event.keysym.mod & KMOD_CTRL)};
+    if (key == keys::Tab) return textField->MoveFocus(heldModifiers.shift);
+    if (key != keys::Return) return textField->Press(key, heldModifiers);
+    // Return has the effect of a button, so it does nothing while the buttons are blocked.
+    const bool canSubmit = !event.repeat && !ui_.isInputBlocked;
+    if (canSubmit) textField->Submit();
 }
 
 // Shows what an input method has composed so far, for example half a Korean syllable.
@@ -162,18 +170,20 @@ bool KeyboardInput::IsCommitQueued() const {
 }
 
 // Turns text events on while a text field has the focus, and off afterwards. On a phone, this also shows and
-// hides the keyboard on the screen.
-void KeyboardInput::UpdateTextInputMode(bool canFocusChange) {
+// hides the keyboard on the screen. Text events also stay on while `mayTextFieldOpen`.
+void KeyboardInput::UpdateTextInputMode(bool mayTextFieldOpen) {
     auto textField = TextInput::Current();
+    // The program never stops text events while a text field has the focus. So if they have stopped, the
+    // player has closed the keyboard on the screen.
     const bool hasUserClosedKeyboard = hadFocusedTextField_ && !SDL_IsTextInputActive();
     if (textField && hasUserClosedKeyboard) {
         textField->Focus(false);  // the next touch of the text field brings the keyboard back
         textField = nullptr;
     }
-    if (textField) ShowInputMethodBeside(*textField);
+    if (textField) PlaceImeCandidates(*textField);
     const bool isComposing = textField && textField->IsComposing();
     if (!isComposing) CancelComposition();
-    StartOrStopTextEvents(bool(textField), canFocusChange);
+    StartOrStopTextEvents(bool(textField), mayTextFieldOpen);
     hadFocusedTextField_ = bool(textField);
 }
 
@@ -186,17 +196,18 @@ void KeyboardInput::CancelComposition() {
 
 // Starts text events when a text field gets the focus. When it loses the focus, they only stop once no other
 // text field can open, because SDL_StopTextInput() also drops text events that are still in the queue.
-void KeyboardInput::StartOrStopTextEvents(bool hasFocusedTextField, bool canFocusChange) {
-    const bool mayTextFieldOpen = mayTextFieldOpen_.exchange(false);
+void KeyboardInput::StartOrStopTextEvents(bool hasFocusedTextField, bool mayTextFieldOpen) {
+    const bool mayInputOpenTextField = mayInputOpenTextField_.exchange(false);
     if (hasFocusedTextField) {
         if (!hadFocusedTextField_) SDL_StartTextInput();
-    } else if (!mayTextFieldOpen && !canFocusChange && SDL_IsTextInputActive()) {
+    } else if (!mayInputOpenTextField && !mayTextFieldOpen && SDL_IsTextInputActive()) {
         SDL_StopTextInput();
     }
 }
 
-// Tells the input method where the text field is, so that it shows its list of characters beside it.
-void KeyboardInput::ShowInputMethodBeside(const TextInput& textField) const {
+// Tells the input method (IME) where the text field is, so that the list of characters from which the player
+// chooses appears beside it.
+void KeyboardInput::PlaceImeCandidates(const TextInput& textField) const {
     const auto widget = textField.Owner().Get<Widget>();
     if (!widget) return;
     const Rect area = widget->Area();

@@ -26,6 +26,12 @@ Uint32 MouseId(const SDL_Event& event) {
     }
 }
 
+Touch::Phase PhaseOf(const SDL_TouchFingerEvent& event) {
+    if (event.type == SDL_FINGERDOWN) return Touch::Phase::Down;
+    if (event.type == SDL_FINGERUP) return Touch::Phase::Up;
+    return Touch::Phase::Moved;
+}
+
 int MouseButtonKey(Uint8 button) {
     if (button == SDL_BUTTON_LEFT) return keys::Mouse0;
     if (button == SDL_BUTTON_RIGHT) return keys::Mouse1;
@@ -41,45 +47,47 @@ void PointerInput::BeginFrame() {
 
 void PointerInput::SendDeferredTouches() {
     const std::vector<Touch> touches = std::exchange(deferredTouches_, {});
-    for (const Touch& touch : touches) SendTouch(touch);
+    for (const Touch& touch : touches) SendOrDeferTouch(touch);
 }
 
 // The mouse moves many times in a frame, but only its last position counts.
 void PointerInput::SendMouseMovement() {
     if (!hasMouseMoved_) return;
-    const auto phase = isMouseTouching_ ? Touch::Phase::Moved : Touch::Phase::Hovering;
+    const auto phase = isMouseTouchDown_ ? Touch::Phase::Moved : Touch::Phase::Hovering;
     const float wheel = std::exchange(wheel_, 0);
-    SendTouch({kMouseTouch, phase, mousePosition_, wheel});
+    SendOrDeferTouch({kMouseTouch, phase, mousePosition_, wheel});
     hasMouseMoved_ = false;
 }
 
-// A touch begins or ends at most once in a frame. A tap that is shorter than a frame ends in the next one, so
+// Passes a change of a touch on to the game's controls and widgets, or keeps it for the next frame. A touch
+// begins or ends at most once in a frame. A tap that is shorter than a frame ends in the next one, so
 // that code which looks once a frame doesn't miss it. The next tap waits until the first has had its effect.
-void PointerInput::SendTouch(const Touch& touch) {
-    const bool beginsOrEnds = touch.phase == Touch::Phase::Down || touch.Ends();
-    const bool hasBegunOrEndedThisFrame = std::ranges::count(changedTouches_, touch.id) > 0;
-    const bool hasDeferredEvent = std::ranges::count(deferredTouches_, touch.id, &Touch::id) > 0;
+void PointerInput::SendOrDeferTouch(const Touch& touchEvent) {
+    const bool beginsOrEnds = touchEvent.phase == Touch::Phase::Down || touchEvent.Ends();
+    const bool hasBegunOrEndedThisFrame = std::ranges::count(changedTouches_, touchEvent.id) > 0;
+    const bool hasDeferredEvent = std::ranges::count(deferredTouches_, touchEvent.id, &Touch::id) > 0;
     // If an earlier event of this touch waits for the next frame, all later ones have to wait, too.
     if ((beginsOrEnds && hasBegunOrEndedThisFrame) || hasDeferredEvent) {
-        deferredTouches_.push_back(touch);
+        deferredTouches_.push_back(touchEvent);
         return;
     }
-    if (beginsOrEnds) changedTouches_.push_back(touch.id);
-    if (touch.phase == Touch::Phase::Up) hasTouchEnded_ = true;
-    Controls::Instance().QueueTouch(touch);
-    ui_.HandleTouch(touch);
+    if (beginsOrEnds) changedTouches_.push_back(touchEvent.id);
+    // Only a touch that ends by itself can click something. A cancelled one clicks nothing.
+    if (touchEvent.phase == Touch::Phase::Up) hasTouchEnded_ = true;
+    Controls::Instance().QueueTouch(touchEvent);
+    ui_.HandleTouch(touchEvent);
 }
 
 // Ends all touches without a click, because the window won't learn when the buttons and fingers are up.
 void PointerInput::CancelTouches() {
-    if (isMouseTouching_) {
-        isMouseTouching_ = false;
-        SendTouch({kMouseTouch, Touch::Phase::Cancelled, mousePosition_});
+    if (isMouseTouchDown_) {
+        isMouseTouchDown_ = false;
+        SendOrDeferTouch({kMouseTouch, Touch::Phase::Cancelled, mousePosition_});
     }
     for (std::size_t i = 0; i < fingers_.size(); ++i) {
         const Finger finger = std::exchange(fingers_[i], {});
         if (finger.id != kNoFinger)
-            SendTouch({static_cast<int>(i) + 1, Touch::Phase::Cancelled, finger.position});
+            SendOrDeferTouch({static_cast<int>(i) + 1, Touch::Phase::Cancelled, finger.position});
     }
 }
 
@@ -90,18 +98,16 @@ void PointerInput::HandleWindowFocus(bool hasFocus) {
 
 // ---- mouse ----
 
-// Ignores mouse events that a finger has caused. All others show that the player uses a mouse instead of a
-// touch screen, except for jumps of the cursor that the game itself has caused.
+// Passes a mouse event on to the code for its type. Mouse events that a finger has caused are ignored,
+// because the finger's own events have the same effect.
 void PointerInput::HandleMouse(const SDL_Event& event) {
     if (IsCausedByFinger(event)) return;
     Controls& controls = Controls::Instance();
     const bool isMotion = event.type == SDL_MOUSEMOTION;
-    // While the cursor is locked, movements turn the view, but not while the player uses another window.
-    const bool isInOtherWindow = controls.isCursorLocked && !hasFocus_;
-    if (isMotion && isInOtherWindow) return;
-    const bool isCursorJump = isMotion && SDL_GetTicks64() <= cursorJumpsUntil_;
-    // An event right after a finger's may come from that finger, so it doesn't prove that there is a mouse.
-    if (!isCursorJump && !IsRightAfterFinger(event)) controls.usesTouch = false;
+    // Movements turn the view while the cursor is locked, but not while the player uses another window.
+    const bool turnsView = isMotion && controls.isCursorLocked;
+    if (turnsView && !hasFocus_) return;
+    if (ProvesMouseUse(event)) controls.usesTouch = false;
 
     if (isMotion)
         HandleMotion(event.motion);
@@ -109,6 +115,13 @@ void PointerInput::HandleMouse(const SDL_Event& event) {
         HandleWheel(event.wheel);
     else
         HandleButton(event.button);
+}
+
+// Whether the event shows that the player uses a mouse instead of a touch screen. The game itself causes
+// jumps of the cursor, and an event right after a finger's may come from that finger.
+bool PointerInput::ProvesMouseUse(const SDL_Event& event) const {
+    const bool isCursorJump = event.type == SDL_MOUSEMOTION && SDL_GetTicks64() <= cursorJumpEndTime_;
+    return !isCursorJump && !IsRightAfterFinger(event);
 }
 
 void PointerInput::HandleMotion(const SDL_MouseMotionEvent& event) {
@@ -138,8 +151,8 @@ void PointerInput::HandleButton(const SDL_MouseButtonEvent& event) {
     if (isDown && controls.isCursorLocked && MayClickActivateWindow()) return;
 
     // A touch that has begun before the cursor was locked also ends as a touch.
-    const bool canTouch = !controls.isCursorLocked || isMouseTouching_;
-    if (event.button == SDL_BUTTON_LEFT && canTouch)
+    const bool countsAsTouch = !controls.isCursorLocked || isMouseTouchDown_;
+    if (event.button == SDL_BUTTON_LEFT && countsAsTouch)
         HandleButtonTouch(event);
     else
         controls.QueueKey(MouseButtonKey(event.button), isDown);
@@ -150,11 +163,11 @@ void PointerInput::HandleButtonTouch(const SDL_MouseButtonEvent& event) {
     const bool isDown = event.type == SDL_MOUSEBUTTONDOWN;
     // The button may have been pressed as a key, while the cursor was locked.
     if (!isDown) Controls::Instance().QueueKey(keys::Mouse0, false);
-    if (isDown == isMouseTouching_) return;
+    if (isDown == isMouseTouchDown_) return;
     mousePosition_ = ToPixels(static_cast<float>(event.x), static_cast<float>(event.y));
-    isMouseTouching_ = isDown;
+    isMouseTouchDown_ = isDown;
     hasMouseMoved_ = false;
-    SendTouch({kMouseTouch, isDown ? Touch::Phase::Down : Touch::Phase::Up, mousePosition_});
+    SendOrDeferTouch({kMouseTouch, isDown ? Touch::Phase::Down : Touch::Phase::Up, mousePosition_});
 }
 
 // Locks the mouse cursor, which hides it and keeps it in the window, or frees it. If the left button is
@@ -163,11 +176,11 @@ void PointerInput::LockCursor(bool isLocked) {
     if (isLocked == isCursorLocked_) return;
     isCursorLocked_ = isLocked;
     constexpr Uint64 kJumpTime = 200;  // ms, in which a freed cursor returns to its position
-    cursorJumpsUntil_ = SDL_GetTicks64() + kJumpTime;
+    cursorJumpEndTime_ = SDL_GetTicks64() + kJumpTime;
     SDL_SetRelativeMouseMode(isLocked ? SDL_TRUE : SDL_FALSE);
-    if (!isMouseTouching_) return;
-    isMouseTouching_ = false;
-    SendTouch({kMouseTouch, Touch::Phase::Up, mousePosition_});
+    if (!isMouseTouchDown_) return;
+    isMouseTouchDown_ = false;
+    SendOrDeferTouch({kMouseTouch, Touch::Phase::Up, mousePosition_});
 }
 
 // Whether a click that comes now may be the one that has brought the player back to the window. The window
@@ -196,13 +209,16 @@ void PointerInput::HandleFinger(const SDL_TouchFingerEvent& event) {
 
     const int touchId = static_cast<int>(slot - fingers_.data()) + 1;  // 0 is the mouse
     Controls::Instance().usesTouch = true;
-    const bool isDown = event.type == SDL_FINGERDOWN, isUp = event.type == SDL_FINGERUP;
-    const bool replacesFinger = isDown && slot->id != kNoFinger;
-    if (replacesFinger) SendTouch({touchId, Touch::Phase::Cancelled, slot->position});
+    // If the slot isn't free, the system hasn't reported that its last finger has left the screen.
+    const bool replacesLostFinger = event.type == SDL_FINGERDOWN && slot->id != kNoFinger;
+    if (replacesLostFinger) SendOrDeferTouch({touchId, Touch::Phase::Cancelled, slot->position});
     const glm::vec2 position = glm::vec2(event.x, 1 - event.y) * glm::vec2(window_.Size());
-    *slot = isUp ? Finger{} : Finger{event.fingerId, position, ++fingerEventCount_};
-    const auto phase = isDown ? Touch::Phase::Down : isUp ? Touch::Phase::Up : Touch::Phase::Moved;
-    SendTouch({touchId, phase, position, 0, FingerRadius()});
+    const Touch::Phase phase = PhaseOf(event);
+    if (phase == Touch::Phase::Up)
+        *slot = {};
+    else
+        *slot = {.id = event.fingerId, .position = position, .lastEventNumber = ++fingerEventCount_};
+    SendOrDeferTouch({.id = touchId, .phase = phase, .position = position, .radius = FingerRadius()});
 }
 
 // Returns the slot of the event's finger. A finger that comes down takes a free slot. Some systems don't

@@ -32,7 +32,8 @@ public:
 
     bool HasFocus() const { return hasFocus_; }
     bool HasDeferredTouches() const { return !deferredTouches_.empty(); }
-    bool HasTouchEnded() const { return hasTouchEnded_; }  // a touch has ended in this frame
+    // Whether a touch has ended in this frame, so that it may have clicked something. Cancelled ones can't.
+    bool HasTouchEnded() const { return hasTouchEnded_; }
 
 private:
     static constexpr SDL_FingerID kNoFinger = -1;
@@ -48,7 +49,8 @@ private:
     void HandleButton(const SDL_MouseButtonEvent& event);
     void HandleButtonTouch(const SDL_MouseButtonEvent& event);
     Finger* FindSlot(const SDL_TouchFingerEvent& event);
-    void SendTouch(const Touch& touch);
+    void SendOrDeferTouch(const Touch& touchEvent);
+    bool ProvesMouseUse(const SDL_Event& event) const;
     bool IsCausedByFinger(const SDL_Event& event) const;
     bool IsRightAfterFinger(const SDL_Event& event) const;
     bool MayClickActivateWindow() const;
@@ -61,10 +63,11 @@ private:
     glm::vec2 mousePosition_{0, 0};  // in pixels
     float wheel_ = 0;                // turned since the last frame
     bool hasMouseMoved_ = false;     // since the last frame
-    bool isMouseTouching_ = false;   // the touch of the left button goes on
+    bool isMouseTouchDown_ = false;  // the touch of the left button goes on
     bool isCursorLocked_ = false;
-    // Until this time, mouse movements may be jumps of the cursor that locking or freeing it has caused.
-    Uint64 cursorJumpsUntil_ = 0;
+    // Until this time, in ms, mouse movements may be jumps of the cursor that locking or freeing it has
+    // caused.
+    Uint64 cursorJumpEndTime_ = 0;
 
     bool hasFocus_ = true;             // the window has the keyboard
     std::optional<Uint64> focusTime_;  // when the window has last got the keyboard

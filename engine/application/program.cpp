@@ -94,14 +94,14 @@ void Program::ApplySettings() {
 void Program::Draw() {
     const std::vector<Camera*> cameras = Camera::AllInDrawOrder();
     if (std::ranges::all_of(cameras, DrawsOnlyWidgets))
-        DrawChangedWidgets(cameras);
+        DrawUiIfChanged(cameras);
     else
         DrawWorld(cameras);
 }
 
 // Draws a frame without a world, like a menu. If no widget has changed, the last frame stays on the screen,
 // which saves power.
-void Program::DrawChangedWidgets(const std::vector<Camera*>& cameras) {
+void Program::DrawUiIfChanged(const std::vector<Camera*>& cameras) {
     auto widgets = std::make_unique<DrawnWidgets>(CollectWidgetBatches(cameras));
     if (eventHandler_->framesToRedraw > 0) {  // a window event may have damaged the picture
         --eventHandler_->framesToRedraw;
@@ -153,12 +153,13 @@ void Program::WaitForNextFrame() {
     // With vsync, the screen sets the pace. The wait here is then a bit shorter than a frame, because
     // otherwise it could end just after the screen's refresh, and the frame would have to wait for the next
     // one.
-    const double speed = window.hasVsync ? 1.1 : 1;
+    const double frameRateFactor = window.hasVsync ? 1.1 : 1;
     const int frameRate = std::max(Application::Instance().frameRate, 1);
     const auto frameTime = std::chrono::duration_cast<SteadyClock::duration>(
-        std::chrono::duration<double>(1 / (speed * frameRate)));
+        std::chrono::duration<double>(1 / (frameRateFactor * frameRate)));
     const auto now = SteadyClock::now();
-    // After a delay of several frames, only one frame is made up for.
+    // After a long delay, the times of many frames have passed. Without this limit, all of them would run one
+    // after another without a wait.
     const auto earliestFrameTime = now - frameTime;
     nextFrameTime_ = std::max(nextFrameTime_ + frameTime, earliestFrameTime);
     if (nextFrameTime_ <= now) return;

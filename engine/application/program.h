@@ -51,7 +51,7 @@ private:
     struct DrawnWidgets;
     void ApplySettings();
     void Draw();
-    void DrawChangedWidgets(const std::vector<Camera*>& cameras);
+    void DrawUiIfChanged(const std::vector<Camera*>& cameras);
     std::vector<UiBatch> CollectWidgetBatches(const std::vector<Camera*>& cameras) const;
     void WarmUpShadersWhenIdle();
     void DrawWorld(const std::vector<Camera*>& cameras);
