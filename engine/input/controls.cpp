@@ -32,7 +32,7 @@ float Controls::Axis(std::string_view name) const {
 }
 
 void Controls::QueueKey(int key, bool down) { queuedKeyChanges_.push_back({key, down}); }
-void Controls::QueueTouch(const Touch& touch) { queuedTouches_.push_back(touch); }
+void Controls::QueueTouch(const Touch& event) { queuedTouchEvents_.push_back(event); }
 void Controls::QueueMouse(const glm::vec2& moved, float wheel) {
     nextMouseMovement_ += moved;
     nextWheel_ += wheel;
@@ -128,48 +128,48 @@ void Controls::SetHeld(int key, bool isHeld) {
         state.releasedFrame = frame_;
 }
 
-// Applies the queued touches. A finger comes down or is lifted at most once in a frame, so that even the
-// shortest tap is noticed. Further touches of that finger wait for the next frame.
+// Applies the queued touch events. A finger comes down or is lifted at most once in a frame, so that even the
+// shortest tap is noticed. Further events of that finger wait for the next frame.
 void Controls::UpdateFingers() {
     std::erase_if(fingers_, [](const Finger& finger) { return finger.phase == Touch::Phase::Up; });
     for (Finger& finger : fingers_) {
         finger.movement = {0, 0};
-        finger.phase = Touch::Phase::Moved;
+        finger.phase = Touch::Phase::Moved;  // also while the finger rests
     }
     std::vector<int> changedFingers;  // the fingers that came down or were lifted in this frame
-    const std::vector<Touch> touches = std::exchange(queuedTouches_, {});
-    for (const Touch& touch : touches) {
-        pointer_ = touch.position;  // even if the touch itself has to wait
-        if (touch.phase == Touch::Phase::Hovering) continue;
-        if (MustWait(touch, changedFingers)) {
-            queuedTouches_.push_back(touch);  // for the next frame
+    const std::vector<Touch> touchEvents = std::exchange(queuedTouchEvents_, {});
+    for (const Touch& event : touchEvents) {
+        pointer_ = event.position;  // even if the event itself has to wait
+        if (event.phase == Touch::Phase::Hovering) continue;
+        if (MustWait(event, changedFingers)) {
+            queuedTouchEvents_.push_back(event);  // for the next frame
             continue;
         }
-        if (touch.phase != Touch::Phase::Moved) changedFingers.push_back(touch.id);
-        ApplyTouch(touch);
+        if (event.phase != Touch::Phase::Moved) changedFingers.push_back(event.id);
+        ApplyTouchEvent(event);
     }
 }
 
-// Whether this touch has to wait for the next frame, because its finger has already come down or been lifted
-// in this one, or because an earlier touch of that finger waits, too.
-bool Controls::MustWait(const Touch& touch, const std::vector<int>& changedFingers) const {
-    const bool isEarlierTouchWaiting =
-        std::ranges::find(queuedTouches_, touch.id, &Touch::id) != queuedTouches_.end();
-    const bool beginsOrEnds = touch.phase != Touch::Phase::Moved;
-    const bool hasBegunOrEnded = std::ranges::find(changedFingers, touch.id) != changedFingers.end();
-    return isEarlierTouchWaiting || (beginsOrEnds && hasBegunOrEnded);
+// Whether this event has to wait for the next frame, because its finger has already come down or been lifted
+// in this one, or because an earlier event of that finger waits, too.
+bool Controls::MustWait(const Touch& event, const std::vector<int>& changedFingers) const {
+    const bool isEarlierEventWaiting =
+        std::ranges::find(queuedTouchEvents_, event.id, &Touch::id) != queuedTouchEvents_.end();
+    const bool beginsOrEnds = event.phase != Touch::Phase::Moved;
+    const bool hasBegunOrEnded = std::ranges::find(changedFingers, event.id) != changedFingers.end();
+    return isEarlierEventWaiting || (beginsOrEnds && hasBegunOrEnded);
 }
 
 // Adds a finger that came down, or updates the one that has moved or was lifted.
-void Controls::ApplyTouch(const Touch& touch) {
-    const auto finger = std::ranges::find(fingers_, touch.id, &Finger::id);
+void Controls::ApplyTouchEvent(const Touch& event) {
+    const auto finger = std::ranges::find(fingers_, event.id, &Finger::id);
     if (finger == fingers_.end()) {
-        if (touch.phase == Touch::Phase::Down) fingers_.push_back({touch, {0, 0}});
+        if (event.phase == Touch::Phase::Down) fingers_.push_back({event, {0, 0}});
         return;
     }
-    finger->movement += touch.position - finger->position;
-    finger->position = touch.position;
-    if (touch.Ends()) finger->phase = Touch::Phase::Up;
+    finger->movement += event.position - finger->position;
+    finger->position = event.position;
+    if (event.Ends()) finger->phase = Touch::Phase::Up;
 }
 
 }  // namespace engine

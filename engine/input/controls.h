@@ -53,7 +53,7 @@ public:
     // ---- input from the window's events, or from tests ----
 
     void QueueKey(int key, bool down);
-    void QueueTouch(const Touch& touch);
+    void QueueTouch(const Touch& event);
     void QueueMouse(const glm::vec2& moved, float wheel);
     void ReleaseAll();  // releases all keys and fingers, because the window has lost the focus
 
@@ -77,12 +77,12 @@ private:
     bool ApplyKeyChange(const KeyChange& change);
     void SetHeld(int key, bool isHeld);
     void UpdateFingers();
-    bool MustWait(const Touch& touch, const std::vector<int>& changedFingers) const;
-    void ApplyTouch(const Touch& touch);
+    bool MustWait(const Touch& event, const std::vector<int>& changedFingers) const;
+    void ApplyTouchEvent(const Touch& event);
 
     std::map<int, KeyState> keys_;
     std::vector<KeyChange> queuedKeyChanges_;  // to be applied in the next frames
-    std::vector<Touch> queuedTouches_;         // to be applied in the next frames
+    std::vector<Touch> queuedTouchEvents_;     // to be applied in the next frames
     std::vector<Finger> fingers_;
     bool isMouseButtonHeld_ = false;  // the left one; fingers don't count
     glm::vec2 pointer_{0, 0};
