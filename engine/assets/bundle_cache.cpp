@@ -85,17 +85,20 @@ void BundleCache::Prefetch(const std::string& bundle, const BundleHash& version,
     });
 }
 
-// Downloads a bundle. Answers null if the download has failed, or if the file is damaged or another version.
+// Downloads a bundle. Calls `onDone` with null if the download has failed, or if the file is damaged or
+// another version. If this cache is destroyed before the download ends, `onDone` isn't called.
 void BundleCache::FetchVerified(const std::string& bundle, const BundleHash& version, int priority,
                                 FetchCallback onDone) {
     if (!IsValidHash(version)) {
         Log("bundle " + bundle + ": invalid version: " + version);
         return onDone({});
     }
-    const auto verify = [self = Ref<BundleCache>(this), bundle, version,
+    const auto verify = [weakSelf = Ref<BundleCache>(this), bundle, version,
                          onDone](const std::optional<FetchedFile>& file) {
-        if (!self) return;
+        const bool isCacheDestroyed = !weakSelf;
+        if (isCacheDestroyed) return;
         const bool isRightVersion = file && Bundle::ReadHash(file->bytes) == version;
+        // The search for damage is slow, so it is skipped if the download has already done it.
         const bool isValid = isRightVersion && (file->isVerified || Bundle::IsIntact(file->bytes));
         if (file && !isValid) Log("bundle " + bundle + ": the downloaded file isn't version " + version);
         onDone(isValid ? file : std::nullopt);

@@ -22,8 +22,8 @@ void ReadNamedValues(const JsonValue& json, std::map<std::string, T>& values) {
 
 }  // namespace
 
-// Reads the fields of a material by their names. An unknown field is an error, because it is a spelling
-// mistake.
+// Reads the fields of a material by their names. "numbers", "colours" and "textures" contain the parameters
+// of the shader. An unknown field is an error, because it is a spelling mistake.
 std::shared_ptr<Material> Material::Read(std::string_view json) {
     auto material = std::make_shared<Material>();
     simdjson::dom::parser parser;

@@ -29,10 +29,10 @@ std::string Mesh::Write() const {
 
 namespace {
 
-// Throws if drawing the triangles would read beyond the list of vertices.
-void CheckTriangles(const std::vector<std::uint32_t>& triangles, std::size_t vertexCount) {
+// Throws if drawing these triangles, which have three indices each, would read beyond the list of vertices.
+void CheckTriangleIndices(const std::vector<std::uint32_t>& indices, std::size_t vertexCount) {
     const auto isValidIndex = [&](std::uint32_t index) { return index < vertexCount; };
-    if (triangles.size() % 3 != 0 || !std::ranges::all_of(triangles, isValidIndex)) throw CorruptDataError();
+    if (indices.size() % 3 != 0 || !std::ranges::all_of(indices, isValidIndex)) throw CorruptDataError();
 }
 
 void CheckIndexCount(std::size_t count, std::size_t maxCount) {
@@ -53,8 +53,8 @@ std::shared_ptr<Mesh> Mesh::Read(std::string_view bytes) {
     mesh->distantIndexCount = in.Read<std::uint32_t>();
     mesh->occluders = in.ReadList<Occluder>();
     in.ExpectEnd();
-    CheckTriangles(mesh->indices, mesh->vertices.size());
-    CheckTriangles(mesh->lowDetailIndices, mesh->vertices.size());
+    CheckTriangleIndices(mesh->indices, mesh->vertices.size());
+    CheckTriangleIndices(mesh->lowDetailIndices, mesh->vertices.size());
     CheckIndexCount(mesh->decorationIndexCount, mesh->indices.size());
     CheckIndexCount(mesh->distantIndexCount, mesh->lowDetailIndices.size());
     return mesh;
