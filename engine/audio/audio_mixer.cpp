@@ -49,7 +49,8 @@ void ApplyDistance(const AudioSource& source, float distance, float spatialBlend
 }
 
 // Sets the direction from which the listener hears the sound. Sounds from behind are a bit softer and duller.
-// `distance` must not be 0, because the sound would have no direction then.
+// `distance` must not be 0, because the sound would have no direction then. `spatialBlend` is the source's
+// own, limited to the range from 0 to 1.
 void ApplyDirection(const AudioSource& source, const Pose& listener, float distance, float spatialBlend,
                     AudioOutput::VoiceSettings& settings) {
     constexpr float kMinDirectionalDistance = 1.5f;  // nearer sounds come from all sides
@@ -61,9 +62,10 @@ void ApplyDirection(const AudioSource& source, const Pose& listener, float dista
     const float behind = std::max(-direction.z, 0.0f) * directionality;
     settings.volume *= std::lerp(1.0f, kBehindVolume, behind);
     settings.highFrequencyGain *= std::lerp(1.0f, kBehindHighFrequencyGain, behind);
-    // A sound from all sides is placed in front of the listener, where both ears hear it equally.
-    const glm::vec3 inFront(0, 0, 1 - directionality);
-    settings.direction = direction * directionality + inFront;
+    // A sound from all sides is placed in front of the listener, where both ears hear it equally. Other
+    // sounds lie between there and their real direction.
+    const glm::vec3 inFront(0, 0, 1);
+    settings.direction = direction * directionality + inFront * (1 - directionality);
 }
 
 // Returns how the listener hears the source. `listener` is null if there is none.
@@ -107,17 +109,20 @@ void AudioMixer::FadeOut(unsigned outputVoice, double duration) {
 
 // Lowers the volume of all voices that fade out, and stops those that have become silent.
 void AudioMixer::UpdateFades() {
-    std::erase_if(fades_, [](Fade& fade) {
-        const double remaining = std::max(fade.remaining - World::current->clock.deltaTime, 0.0);
-        // The volume is proportional to the time that is left, so it falls evenly to 0.
-        const auto volumeFactor = static_cast<float>(remaining / fade.remaining);
-        fade.remaining = remaining;
-        const bool isOver = remaining == 0;
-        AudioOutput* const output = AudioOutput::instance;
-        if (output && isOver) output->StopVoice(fade.outputVoice);
-        if (output && !isOver) output->ScaleVolume(fade.outputVoice, volumeFactor);
-        return isOver;
-    });
+    for (Fade& fade : fades_) UpdateFade(fade);
+    std::erase_if(fades_, [](const Fade& fade) { return fade.secondsLeft == 0; });
+}
+
+// Lowers the volume of a voice that fades out, or stops the voice when its time is over. The volume is
+// proportional to the time that is left, so it falls evenly to 0.
+void AudioMixer::UpdateFade(Fade& fade) {
+    const double previousSecondsLeft = fade.secondsLeft;
+    fade.secondsLeft = std::max(previousSecondsLeft - World::current->clock.deltaTime, 0.0);
+    AudioOutput* const output = AudioOutput::instance;
+    if (!output) return;
+    if (fade.secondsLeft == 0) return output->StopVoice(fade.outputVoice);
+    const double changeSinceLastFrame = fade.secondsLeft / previousSecondsLeft;
+    output->ScaleVolume(fade.outputVoice, static_cast<float>(changeSinceLastFrame));
 }
 
 void AudioMixer::Update() {
@@ -149,12 +154,14 @@ bool AudioMixer::UpdateSource(AudioSource& source, const Pose* listener) {
     return true;
 }
 
-// Starts a sound if it is new, and passes its settings to the output.
+// Updates the position of a sound, and passes its settings to the output. A new sound starts as soon as it
+// can.
 void AudioMixer::UpdateSound(AudioSource& source, AudioSource::PlayingSound& playingSound,
                              const AudioOutput::VoiceSettings& settings) {
-    playingSound.position = playingSound.hasStarted ? source.PlaybackPosition(playingSound) : 0;
+    const bool isNew = !playingSound.hasStarted;
+    playingSound.position = isNew ? 0 : source.PlaybackPosition(playingSound);
     playingSound.positionUpdatedAt = World::current->clock.realTime;
-    if (!playingSound.hasStarted) playingSound.hasStarted = CanStartSound(playingSound.sound);
+    if (isNew && CanStartSound(playingSound.sound)) playingSound.hasStarted = true;
 
     AudioOutput* const output = AudioOutput::instance;
     if (!output || !playingSound.hasStarted) {
@@ -162,11 +169,17 @@ void AudioMixer::UpdateSound(AudioSource& source, AudioSource::PlayingSound& pla
     } else if (playingSound.outputVoice) {
         playingSound.outputVoice = output->ContinueVoice(playingSound.outputVoice, settings);
     } else {
-        // If the output hasn't played the sound for a while, such as music without a device, the sound goes
-        // on where it would be by now.
-        const double position = std::fmod(playingSound.position, playingSound.sound->Seconds());
-        playingSound.outputVoice = output->Start(playingSound.sound, playingSound.loop, position, settings);
+        StartVoice(playingSound, settings);
     }
+}
+
+// Lets the output play the sound. If it hasn't played it for a while, such as music without a device, the
+// sound goes on where it would be by now.
+void AudioMixer::StartVoice(AudioSource::PlayingSound& playingSound,
+                            const AudioOutput::VoiceSettings& settings) {
+    const double position = std::fmod(playingSound.position, playingSound.sound->Seconds());
+    playingSound.outputVoice =
+        AudioOutput::instance->StartVoice(playingSound.sound, playingSound.loop, position, settings);
 }
 
 }  // namespace engine

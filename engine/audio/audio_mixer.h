@@ -28,13 +28,17 @@ private:
     bool UpdateSource(AudioSource& source, const Pose* listener);
     void UpdateSound(AudioSource& source, AudioSource::PlayingSound& playingSound,
                      const AudioOutput::VoiceSettings& settings);
+    static void StartVoice(AudioSource::PlayingSound& playingSound,
+                           const AudioOutput::VoiceSettings& settings);
     void UpdateFades();
 
-    std::vector<Ref<AudioSource>> playing_;
     struct Fade {
         unsigned outputVoice;
-        double remaining;  // seconds until the voice is silent
+        double secondsLeft;  // until the voice is silent
     };
+    static void UpdateFade(Fade& fade);
+
+    std::vector<Ref<AudioSource>> playing_;
     std::vector<Fade> fades_;
 };
 

@@ -69,16 +69,17 @@ struct AudioOutput::Impl {
     };
     std::vector<StoppedVoice> stoppedVoices;
 
-    // Voices that play the beginning of a long sound, because the rest is still being decoded.
-    struct SoundBeginning {
+    // The sounds of voices that play only the beginning of a long sound, because the rest is still being
+    // decoded.
+    struct PartlyDecodedSound {
         std::shared_ptr<const Sound> fullSound, beginning;
         bool loop;
     };
-    std::map<ALuint, SoundBeginning> soundBeginnings;
+    std::map<ALuint, PartlyDecodedSound> partlyDecodedSounds;
 
-    // The names of sounds that haven't been heard yet, by their voices. Some start too softly to be heard,
-    // such as music that fades in.
-    std::map<ALuint, std::string> unheardSoundNames;
+    // The names of sounds that have been too soft to be heard so far, by their voices: for example music that
+    // fades in. Only filled for tests; see AudioOutput::startedSounds.
+    std::map<ALuint, std::string> inaudibleSoundNames;
 
     ALuint lowPassFilter = 0;  // each voice gets a copy of the filter's present settings
     LPALFILTERF setFilterValue = nullptr;
@@ -87,6 +88,8 @@ struct AudioOutput::Impl {
     // plays these on a thread of its own, because a sound server can hang. Returns false if opening fails;
     // the destructor then closes what was opened.
     bool OpenLoopbackDevice(Target target) {
+        // Recordings leave it out, so that they don't depend on the player's configuration.
+        const ALCint usesHrtf = target == Target::Speakers ? IsHrtfEnabled() : ALC_FALSE;
         const ALCint attributes[] = {ALC_FORMAT_CHANNELS_SOFT,
                                      ALC_STEREO_SOFT,
                                      ALC_FORMAT_TYPE_SOFT,
@@ -94,10 +97,11 @@ struct AudioOutput::Impl {
                                      ALC_FREQUENCY,
                                      kSampleRate,
                                      ALC_HRTF_SOFT,
-                                     target == Target::Speakers ? IsHrtfEnabled() : ALC_FALSE,
+                                     usesHrtf,
                                      0};  // ends the list of names and values
         static const auto openDevice = FindFunction<LPALCLOOPBACKOPENDEVICESOFT>("alcLoopbackOpenDeviceSOFT");
-        if (openDevice && FindRenderFunction()) device = openDevice(nullptr);
+        const bool canMix = openDevice && FindRenderFunction();
+        if (canMix) device = openDevice(nullptr);
         if (device) context = alcCreateContext(device, attributes);
         return context && alcMakeContextCurrent(context);
     }
@@ -131,7 +135,7 @@ struct AudioOutput::Impl {
     }
 
     // Returns the buffer with the sound's samples, and creates it if necessary.
-    ALuint BufferOf(const std::shared_ptr<const Sound>& sound) {
+    ALuint GetOrCreateBuffer(const std::shared_ptr<const Sound>& sound) {
         if (HasBuffer(sound)) return buffers[sound.get()].id;
         DeleteUnusedBuffers();
         ALuint id = 0;
@@ -156,12 +160,13 @@ struct AudioOutput::Impl {
         });
     }
 
-    // If the voice's sound hasn't been heard yet, another voice may make it audible from now on.
-    void MoveUnheardSoundName(ALuint fromVoice, ALuint toVoice) {
-        auto entry = unheardSoundNames.extract(fromVoice);
+    // Called when another voice continues a sound. If the sound has been inaudible so far, the new voice may
+    // make it audible.
+    void MoveInaudibleSoundName(ALuint fromVoice, ALuint toVoice) {
+        auto entry = inaudibleSoundNames.extract(fromVoice);
         if (!entry) return;
         entry.key() = toVoice;
-        unheardSoundNames.insert(std::move(entry));
+        inaudibleSoundNames.insert(std::move(entry));
     }
 
     static bool IsPlaying(ALuint voice) {
@@ -252,8 +257,8 @@ bool AudioOutput::CanStart(const std::shared_ptr<const Sound>& sound) const {
 
 // Plays the sound or, if most of it isn't decoded yet, its beginning. Returns the number of the new voice,
 // or 0 if the sound can't be played now. AudioMixer then tries again in the next frame.
-unsigned AudioOutput::Start(const std::shared_ptr<const Sound>& sound, bool loop, double position,
-                            const VoiceSettings& settings) {
+unsigned AudioOutput::StartVoice(const std::shared_ptr<const Sound>& sound, bool loop, double position,
+                                 const VoiceSettings& settings) {
     if (!IsAvailable()) return 0;
     const bool isComplete = impl_->HasBuffer(sound) || sound->TryDecode();
     const bool needsBeginning = !isComplete && position <= 0;
@@ -262,23 +267,25 @@ unsigned AudioOutput::Start(const std::shared_ptr<const Sound>& sound, bool loop
     const ALuint voice = impl_->GetFreeVoice();
     if (!voice) return 0;
 
-    if (beginning) impl_->soundBeginnings[voice] = {.fullSound = sound, .beginning = beginning, .loop = loop};
-    alSourcei(voice, AL_BUFFER, static_cast<ALint>(impl_->BufferOf(beginning ? beginning : sound)));
+    if (beginning)
+        impl_->partlyDecodedSounds[voice] = {.fullSound = sound, .beginning = beginning, .loop = loop};
+    alSourcei(voice, AL_BUFFER, static_cast<ALint>(impl_->GetOrCreateBuffer(beginning ? beginning : sound)));
     alSourcei(voice, AL_LOOPING, loop && !beginning);  // the beginning alone must not loop
     alSourcef(voice, AL_SEC_OFFSET, static_cast<float>(position));
-    impl_->unheardSoundNames.erase(voice);  // the name of the voice's previous sound
-    // A sound that only continues at a later position isn't listed in startedSounds again.
-    const bool isListed = target_ == Target::Memory && position == 0;
-    if (isListed) impl_->unheardSoundNames[voice] = sound->name;
+    impl_->inaudibleSoundNames.erase(voice);  // the name of the voice's previous sound
+    // Tests read in startedSounds which sounds have started. One that continues at a later position isn't
+    // new.
+    const bool isNewForTests = target_ == Target::Memory && position == 0;
+    if (isNewForTests) impl_->inaudibleSoundNames[voice] = sound->name;
     UpdateVoice(voice, settings);
     alSourcePlay(voice);
     return voice;
 }
 
-// Sets volume, pitch, direction and filter of a voice.
+// Sets volume, pitch, direction and filter of a voice. Also records for tests when its sound becomes audible.
 void AudioOutput::UpdateVoice(unsigned voice, const VoiceSettings& settings) {
     if (!impl_ || !voice) return;
-    ListSoundWhenHeard(voice, settings.volume);
+    RecordSoundOnceAudible(voice, settings.volume);
     alSourcef(voice, AL_GAIN, std::clamp(settings.volume, 0.0f, 1.0f));
     alSourcef(voice, AL_PITCH, settings.pitch);
     const glm::vec3& direction = settings.direction;
@@ -292,39 +299,45 @@ void AudioOutput::UpdateVoice(unsigned voice, const VoiceSettings& settings) {
 
 // Adds the voice's sound to startedSounds as soon as it is loud enough to be heard. Tests find out there what
 // a player would have heard.
-void AudioOutput::ListSoundWhenHeard(unsigned voice, float volume) {
+void AudioOutput::RecordSoundOnceAudible(unsigned voice, float volume) {
     constexpr float kMinAudibleVolume = 0.01f;
-    const auto unheardSound = impl_->unheardSoundNames.find(voice);
-    if (unheardSound == impl_->unheardSoundNames.end() || !(volume > kMinAudibleVolume)) return;
-    startedSounds.push_back(unheardSound->second);
-    impl_->unheardSoundNames.erase(unheardSound);
+    const auto inaudibleSound = impl_->inaudibleSoundNames.find(voice);
+    if (inaudibleSound == impl_->inaudibleSoundNames.end() || !(volume > kMinAudibleVolume)) return;
+    startedSounds.push_back(inaudibleSound->second);
+    impl_->inaudibleSoundNames.erase(inaudibleSound);
 }
 
 // Updates a voice. If it plays only the beginning of a long sound, and the rest has been decoded by now, a
-// second voice continues at the same position. The second voice fades in while the first one fades out, so
-// that the change can't be heard.
+// new voice continues the sound. Returns the voice that plays the sound from now on.
 unsigned AudioOutput::ContinueVoice(unsigned voice, const VoiceSettings& settings) {
     if (!impl_) return voice;
-    const auto soundBeginning = impl_->soundBeginnings.find(voice);
-    if (soundBeginning == impl_->soundBeginnings.end() || !soundBeginning->second.fullSound->TryDecode()) {
-        UpdateVoice(voice, settings);
-        return voice;
-    }
-    const auto [fullSound, beginning, loop] = soundBeginning->second;
-    // Copying the samples into a buffer takes a while, in which the first voice goes on. So this happens
-    // before its position is read.
-    impl_->BufferOf(fullSound);
+    const auto partlyDecoded = impl_->partlyDecodedSounds.find(voice);
+    const bool isOnlyBeginning = partlyDecoded != impl_->partlyDecodedSounds.end();
+    const bool canPlayFullSound = isOnlyBeginning && partlyDecoded->second.fullSound->TryDecode();
+    if (canPlayFullSound) return PlayFullSound(voice, settings);
+    UpdateVoice(voice, settings);
+    return voice;
+}
+
+// Continues a sound, of which a voice plays only the beginning, with a new voice at the same position. OpenAL
+// fades the new voice in and the old one out, so that the change can't be heard. Returns the new voice, or
+// the old one if there is no free voice.
+unsigned AudioOutput::PlayFullSound(unsigned beginningVoice, const VoiceSettings& settings) {
+    const auto [fullSound, beginning, loop] = impl_->partlyDecodedSounds.at(beginningVoice);
+    // Copying the samples into a buffer takes a while, in which the old voice goes on. So this happens before
+    // its position is read.
+    impl_->GetOrCreateBuffer(fullSound);
     float position = static_cast<float>(beginning->Seconds());  // if the beginning is over already
-    if (Impl::IsPlaying(voice)) alGetSourcef(voice, AL_SEC_OFFSET, &position);
-    const unsigned nextVoice = Start(fullSound, loop, position, settings);
-    if (!nextVoice) return voice;
-    impl_->MoveUnheardSoundName(voice, nextVoice);
-    StopVoice(voice);
-    return nextVoice;
+    if (Impl::IsPlaying(beginningVoice)) alGetSourcef(beginningVoice, AL_SEC_OFFSET, &position);
+    const unsigned newVoice = StartVoice(fullSound, loop, position, settings);
+    if (!newVoice) return beginningVoice;
+    impl_->MoveInaudibleSoundName(beginningVoice, newVoice);
+    StopVoice(beginningVoice);
+    return newVoice;
 }
 
 bool AudioOutput::IsPlaying(unsigned voice) const {
-    return impl_ && voice && (Impl::IsPlaying(voice) || impl_->soundBeginnings.contains(voice));
+    return impl_ && voice && (Impl::IsPlaying(voice) || impl_->partlyDecodedSounds.contains(voice));
 }
 
 void AudioOutput::ScaleVolume(unsigned voice, float factor) {
@@ -337,16 +350,21 @@ void AudioOutput::ScaleVolume(unsigned voice, float factor) {
 // Fades the voice out. ReuseStoppedVoice() makes it available for other sounds once it is silent.
 void AudioOutput::StopVoice(unsigned voice) {
     if (!impl_ || !voice) return;
-    const auto soundBeginning = impl_->soundBeginnings.find(voice);
-    if (soundBeginning != impl_->soundBeginnings.end()) {
-        soundBeginning->second.fullSound->ReleaseSamples();  // they were kept for ContinueVoice()
-        impl_->soundBeginnings.erase(soundBeginning);
-    }
-    impl_->unheardSoundNames.erase(voice);
+    ForgetSound(voice);
     // OpenAL changes the volume gradually. Stopping the voice at once would be heard as a click.
     constexpr auto kFadeTime = std::chrono::milliseconds(50);
     alSourcef(voice, AL_GAIN, 0);
     impl_->stoppedVoices.push_back({voice, Clock::now() + kFadeTime});
+}
+
+// Removes what is only needed while the voice plays its sound. If that was the beginning of a long sound, the
+// decoded samples of the whole sound were kept for ContinueVoice().
+void AudioOutput::ForgetSound(unsigned voice) {
+    impl_->inaudibleSoundNames.erase(voice);
+    const auto partlyDecoded = impl_->partlyDecodedSounds.find(voice);
+    if (partlyDecoded == impl_->partlyDecodedSounds.end()) return;
+    partlyDecoded->second.fullSound->ReleaseSamples();
+    impl_->partlyDecodedSounds.erase(partlyDecoded);
 }
 
 void AudioOutput::SetPaused(bool paused) {

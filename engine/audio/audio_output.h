@@ -44,8 +44,8 @@ public:
     // Returns false while the samples are being decoded. The caller tries again in the next frame.
     bool CanStart(const std::shared_ptr<const Sound>& sound) const;
     // Plays a sound from `position`, in seconds. Returns the new voice, or 0 if the sound can't be played.
-    unsigned Start(const std::shared_ptr<const Sound>& sound, bool loop, double position,
-                   const VoiceSettings& settings);
+    unsigned StartVoice(const std::shared_ptr<const Sound>& sound, bool loop, double position,
+                        const VoiceSettings& settings);
     void UpdateVoice(unsigned voice, const VoiceSettings& settings);
     // Updates a playing voice and returns it. A long sound gets a new voice when all of it has been decoded.
     unsigned ContinueVoice(unsigned voice, const VoiceSettings& settings);
@@ -55,7 +55,9 @@ public:
     void SetPaused(bool paused);
 
 private:
-    void ListSoundWhenHeard(unsigned voice, float volume);
+    unsigned PlayFullSound(unsigned beginningVoice, const VoiceSettings& settings);
+    void ForgetSound(unsigned voice);
+    void RecordSoundOnceAudible(unsigned voice, float volume);
 
     struct Impl;
     const Target target_;

@@ -17,20 +17,25 @@ constexpr int kMonoBitRate = 56000, kStereoBitRate = 88000;  // bits per second
 int AppendTo(void* text, const unsigned char* bytes, opus_int32 size) {
     static_cast<std::string*>(text)->append(reinterpret_cast<const char*>(bytes),
                                             static_cast<std::size_t>(size));
-    return 0;
+    return 0;  // no error
 }
+
+// The encoder calls this at the end. There is no file to close, because the output is a std::string.
+int CloseNothing(void*) { return 0; }
 
 }  // namespace
 
 // Compresses samples to an Opus file. The same samples always give the same file.
 std::string EncodeOpus(std::span<const std::int16_t> samples, int channels, int sampleRate) {
     std::string encoded;
-    const OpusEncCallbacks callbacks{&AppendTo, [](void*) { return 0; }};
+    const OpusEncCallbacks callbacks{&AppendTo, &CloseNothing};
     const std::unique_ptr<OggOpusComments, void (*)(OggOpusComments*)> comments(ope_comments_create(),
                                                                                 &ope_comments_destroy);
+    constexpr int kMonoOrStereo = 0;  // the codec's "mapping family", which orders the channels
     int error = 0;
     const std::unique_ptr<OggOpusEnc, void (*)(OggOpusEnc*)> encoder(
-        ope_encoder_create_callbacks(&callbacks, &encoded, comments.get(), sampleRate, channels, 0, &error),
+        ope_encoder_create_callbacks(&callbacks, &encoded, comments.get(), sampleRate, channels,
+                                     kMonoOrStereo, &error),
         &ope_encoder_destroy);
     if (!encoder) throw std::runtime_error("can't create an Opus encoder");
     ope_encoder_ctl(encoder.get(), OPE_SET_SERIALNO(1));  // a random number would change the file each time
@@ -40,17 +45,23 @@ std::string EncodeOpus(std::span<const std::int16_t> samples, int channels, int 
     return encoded;
 }
 
-// Returns an empty list if `encoded` is no Opus file with this number of channels.
+// Returns the samples of an Opus file, but at most the first `maxSamples`. Decoding stops early where the
+// file is damaged or has another number of channels. So the result is empty if `encoded` is no Opus file.
 std::vector<std::int16_t> DecodeOpus(std::string_view encoded, int channels, std::size_t maxSamples) {
     std::vector<std::int16_t> samples;
     const std::unique_ptr<OggOpusFile, void (*)(OggOpusFile*)> file(
         op_open_memory(reinterpret_cast<const unsigned char*>(encoded.data()), encoded.size(), nullptr),
         &op_free);
-    if (!file || op_channel_count(file.get(), -1) != channels) return samples;
+    // An Opus file can consist of several recordings with different numbers of channels.
+    constexpr int kCurrentRecording = -1;
+    const auto hasExpectedChannels = [&] {
+        return op_channel_count(file.get(), kCurrentRecording) == channels;
+    };
+    if (!file || !hasExpectedChannels()) return samples;
     std::int16_t packet[2 * 5760];  // the longest packet: 120 ms in stereo
     while (samples.size() < maxSamples) {
         const int samplesPerChannel = op_read(file.get(), packet, std::size(packet), nullptr);
-        if (samplesPerChannel <= 0 || op_channel_count(file.get(), -1) != channels) break;
+        if (samplesPerChannel <= 0 || !hasExpectedChannels()) break;
         const auto count = static_cast<std::size_t>(samplesPerChannel * channels);
         samples.insert(samples.end(), packet, packet + std::min(count, maxSamples - samples.size()));
     }

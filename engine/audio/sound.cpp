@@ -43,6 +43,15 @@ Sound::Samples16 AddLoopEdges(Sound::Samples16 samples, std::size_t edgeLength) 
     return samples;
 }
 
+// Decoding changes the sample rate to kOpusSampleRate. Returns how many samples of all channels `count`
+// samples become by that.
+std::uint32_t CountAfterDecoding(std::size_t count, int rate, int channels) {
+    const auto channelCount = static_cast<std::size_t>(channels);
+    const std::size_t samplesPerChannel = count / channelCount;
+    return static_cast<std::uint32_t>(samplesPerChannel * kOpusSampleRate / static_cast<std::size_t>(rate) *
+                                      channelCount);
+}
+
 }  // namespace
 
 Sound::Sound(std::string name, int rate, int channels, std::size_t leadIn, std::size_t sampleCount,
@@ -76,14 +85,15 @@ void Sound::StartDecoding() const {
     const auto samplesPerSecond = static_cast<std::size_t>(rate * channels);
     const bool isLong = sampleCount_ > kLongSoundSeconds * samplesPerSecond;
     Worker& worker = isLong ? longSoundWorker : shortSoundWorker;
-    const auto startDecodingFirst = [&](std::size_t count) {
+    // Returns the first `count` samples as a future, because the worker has yet to decode them.
+    const auto decodeInBackground = [&](std::size_t count) {
         const auto decode = [encoded = encoded_, channels = channels, leadIn = leadIn_, count] {
             return Decode(*encoded, channels, leadIn, count);
         };
         return worker.Enqueue(decode).share();
     };
-    if (isLong) beginningSamples_ = startDecodingFirst(kBeginningSeconds * samplesPerSecond);
-    samples_ = startDecodingFirst(sampleCount_);
+    if (isLong) beginningSamples_ = decodeInBackground(kBeginningSeconds * samplesPerSecond);
+    samples_ = decodeInBackground(sampleCount_);
 }
 
 std::shared_ptr<const Sound> Sound::Beginning() const {
@@ -104,47 +114,44 @@ void Sound::ReleaseSamples() const {
     beginning_ = nullptr;
 }
 
-// Returns the compressed sound, as it is stored in bundles. It is encoded with a lead-in, a copy of its last
-// 40 ms before its start, so that it can be played in a loop without an audible seam, see AddLoopEdges().
+// Returns the compressed sound, as it is stored in bundles. Compression changes each sample depending on its
+// neighbours. In a loop, the start follows the end. So a copy of the last 40 ms, the lead-in, is encoded
+// before the start, and cut off after decoding. Otherwise the seam of the loop would be audible.
 std::string Sound::Write() const {
-    const auto channelCount = static_cast<std::size_t>(channels);
     const Samples16 samples = Samples();
     const auto maxLeadIn = static_cast<std::size_t>(rate / 25 * channels);  // 40 ms
     const std::size_t leadIn = std::min(samples.size(), maxLeadIn);
-    // The file counts samples as they are after decoding, which changes the sample rate. A frame is a sample
-    // for each channel.
-    const auto toDecodedCount = [&](std::size_t count) {
-        const std::size_t frames = count / channelCount;
-        return static_cast<std::uint32_t>(frames * kOpusSampleRate / static_cast<std::size_t>(rate) *
-                                          channelCount);
-    };
     ByteWriter out;
     out.WriteString(name);
     out.Write(static_cast<std::uint32_t>(channels));
-    out.Write(toDecodedCount(leadIn));
-    out.Write(toDecodedCount(sampleCount_));
+    out.Write(CountAfterDecoding(leadIn, rate, channels));
+    out.Write(CountAfterDecoding(sampleCount_, rate, channels));
     out.WriteString(EncodeOpus(AddLoopEdges(samples, leadIn), channels, rate));
     return out.bytes;
 }
 
 // Returns the sound as a WAV file.
 std::string Sound::ToWav() const {
-    constexpr std::uint32_t kHeaderSize = 36, kFormatSize = 16, kBytesPerSample = sizeof(std::int16_t);
-    constexpr std::uint16_t kPcmFormat = 1;  // uncompressed
+    constexpr std::uint32_t kFormatSize = 16, kBytesPerSample = sizeof(std::int16_t);
+    constexpr std::uint32_t kHeaderSizeAfterFileSize = 36;  // the header's bytes that the file size counts
+    constexpr std::uint16_t kPcmFormat = 1;                 // uncompressed
     const auto dataSize = static_cast<std::uint32_t>(sampleCount_ * kBytesPerSample);
     const auto sampleRate = static_cast<std::uint32_t>(rate);
     const auto bytesPerFrame = static_cast<std::uint16_t>(channels * static_cast<int>(kBytesPerSample));
+    const std::uint32_t bytesPerSecond = sampleRate * bytesPerFrame;
+    const auto bitsPerSample = static_cast<std::uint16_t>(kBytesPerSample * 8);
     ByteWriter out;
     out.bytes = "RIFF";
-    out.Write(kHeaderSize + dataSize);
+    const std::uint32_t fileSize = kHeaderSizeAfterFileSize + dataSize;
+    out.Write(fileSize);
     out.bytes += "WAVEfmt ";
     out.Write(kFormatSize);
     out.Write(kPcmFormat);
     out.Write(static_cast<std::uint16_t>(channels));
     out.Write(sampleRate);
-    out.Write(sampleRate * bytesPerFrame);
+    out.Write(bytesPerSecond);
     out.Write(bytesPerFrame);
-    out.Write(static_cast<std::uint16_t>(kBytesPerSample * 8));
+    out.Write(bitsPerSample);
     out.bytes += "data";
     out.Write(dataSize);
     for (const std::int16_t sample : Samples()) out.Write(sample);
