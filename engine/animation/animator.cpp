@@ -60,11 +60,12 @@ struct Animator::Layer {
 
     std::size_t ActiveState() const { return isFading ? nextState : state; }
     double ActiveNormalisedTime() const { return isFading ? nextNormalisedTime : normalisedTime; }
+    void FinishFade();
     void StartPoseBlend(double duration);
     float PoseBlendProgress() const;
     void SmoothWeight(double seconds);
     void BlendInto(std::vector<BonePose>& finalPose, const LayerPose& clipPose, double seconds);
-    void ResizePoses(std::size_t boneCount);
+    void BlendFromPreviousState(std::vector<BonePose>& finalPose);
 };
 
 // The bones' poses as the clips of a single layer define them. Bones with weight 0 aren't moved by that
@@ -365,10 +366,15 @@ bool Animator::AdvanceFade(Layer& layer, double& secondsLeft, PendingCalls& call
     layer.normalisedTime += usedSeconds / StateDuration(layer, layer.state);
     layer.fadeTime += usedSeconds;
     if (layer.fadeTime < layer.fadeDuration - kRoundingError) return false;
-    layer.isFading = false;
-    layer.state = layer.nextState;
-    layer.normalisedTime = layer.nextNormalisedTime;
+    layer.FinishFade();
     return true;
+}
+
+// Ends the cross-fade: its next state becomes the current one.
+void Animator::Layer::FinishFade() {
+    isFading = false;
+    state = nextState;
+    normalisedTime = nextNormalisedTime;
 }
 
 // Returns the transition that ends the current state within `maxSeconds`, and the seconds until then. A
@@ -420,10 +426,7 @@ void Animator::ResetTriggers(const StateMachine::ResolvedTransition& transition)
 // where 0.5 is the middle of the clip.
 void Animator::EnterState(Layer& layer, std::size_t state, double normalisedStart, double fadeSeconds,
                           PendingCalls& calls) {
-    if (layer.isFading) {
-        layer.state = layer.nextState;
-        layer.normalisedTime = layer.nextNormalisedTime;
-    }
+    if (layer.isFading) layer.FinishFade();
     layer.isFading = fadeSeconds > 0;
     layer.fadeDuration = fadeSeconds;
     layer.fadeTime = 0;
@@ -532,36 +535,35 @@ bool Animator::IsVisible() const {
                        [](const Ref<Renderer>& renderer) { return renderer && renderer->IsVisible(); });
 }
 
-void Animator::Layer::ResizePoses(std::size_t boneCount) {
-    pose.resize(boneCount);
-    previousStatePose.resize(boneCount);
+// Blends the pose of this layer's clips over `finalPose`, which the layers below have made so far. `seconds`
+// is the time since the last pose.
+void Animator::Layer::BlendInto(std::vector<BonePose>& finalPose, const LayerPose& clipPose, double seconds) {
+    const std::size_t boneCount = finalPose.size();
     movesBone.resize(boneCount);
-    previousStateMovesBone.resize(boneCount);
+    for (std::size_t bone = 0; bone < boneCount; ++bone) {
+        movesBone[bone] = clipPose.weights[bone] > 0;
+        if (!movesBone[bone]) continue;
+        const float weight = std::min(clipPose.weights[bone], 1.0f) * smoothedWeight;
+        finalPose[bone] = BlendPoses(finalPose[bone], clipPose.bones[bone], weight);
+    }
+    poseBlendTime += seconds;
+    const bool isPoseBlendActive = PoseBlendProgress() < 1;
+    if (isPoseBlendActive) BlendFromPreviousState(finalPose);
+    pose = finalPose;  // the next change of state starts from this pose
 }
 
-// Blends the pose of this layer's clips over `finalPose`, which the layers below have made so far. After a
-// change of state, the bones also move smoothly from the previous state's pose. Those that only the previous
-// state has moved return to the pose of the layers below in the same way.
-void Animator::Layer::BlendInto(std::vector<BonePose>& finalPose, const LayerPose& clipPose, double seconds) {
-    ResizePoses(finalPose.size());
-    poseBlendTime += seconds;
+// After a change of state, moves the bones smoothly from the previous state's pose to `finalPose`. That
+// includes bones that only the previous state has moved: they return to the pose of the layers below.
+void Animator::Layer::BlendFromPreviousState(std::vector<BonePose>& finalPose) {
+    const std::size_t boneCount = finalPose.size();
+    previousStatePose.resize(boneCount);
+    previousStateMovesBone.resize(boneCount);
     const float progress = PoseBlendProgress();
     const float smoothProgress = progress * progress * (3 - 2 * progress);  // starts and ends slowly
-    const bool isBlending = progress < 1;
-    for (std::size_t bone = 0; bone < finalPose.size(); ++bone) {
-        BonePose& result = finalPose[bone];
-        const bool isMovedByClips = clipPose.weights[bone] > 0;
-        const bool returnsFromPreviousState = isBlending && previousStateMovesBone[bone];
-        const bool isMovedByLayer = isMovedByClips || returnsFromPreviousState;
-        if (isMovedByClips) {
-            const float weight = std::min(clipPose.weights[bone], 1.0f) * smoothedWeight;
-            result = BlendPoses(result, clipPose.bones[bone], weight);
-        }
-        if (isBlending && isMovedByLayer)
-            result = BlendPoses(previousStatePose[bone], result, smoothProgress);
-        // The pose blend of the next change of state starts from these.
-        pose[bone] = result;
-        movesBone[bone] = isMovedByLayer;
+    for (std::size_t bone = 0; bone < boneCount; ++bone) {
+        if (!movesBone[bone] && !previousStateMovesBone[bone]) continue;
+        finalPose[bone] = BlendPoses(previousStatePose[bone], finalPose[bone], smoothProgress);
+        movesBone[bone] = true;
     }
 }
 
@@ -612,6 +614,7 @@ void Animator::AddClipToPose(std::size_t clipIndex, double normalisedTime, float
         if (bone == Skeleton::kNoBone) continue;
         clipPose.weights[bone] += weight;
         // The first clip that moves a bone has the fraction 1, so it completely replaces the bone's old pose.
+        // Of three clips with equal weights, the second has the fraction 1/2, and the third 1/3.
         const float fraction = weight / clipPose.weights[bone];
         clipPose.bones[bone] = BlendPoses(clipPose.bones[bone], tracks[track].Sample(time, clip), fraction);
     }
