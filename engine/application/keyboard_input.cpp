@@ -197,10 +197,11 @@ void KeyboardInput::CancelComposition() {
 // Starts text events when a text field gets the focus. When it loses the focus, they only stop once no other
 // text field can open, because SDL_StopTextInput() also drops text events that are still in the queue.
 void KeyboardInput::StartOrStopTextEvents(bool hasFocusedTextField, bool mayTextFieldOpen) {
-    const bool mayInputOpenTextField = mayInputOpenTextField_.exchange(false);
+    const bool mayRecentInputOpenTextField = mayInputOpenTextField_.exchange(false);  // see WatchEvent()
+    const bool needsTextEvents = mayRecentInputOpenTextField || mayTextFieldOpen;
     if (hasFocusedTextField) {
         if (!hadFocusedTextField_) SDL_StartTextInput();
-    } else if (!mayInputOpenTextField && !mayTextFieldOpen && SDL_IsTextInputActive()) {
+    } else if (!needsTextEvents && SDL_IsTextInputActive()) {
         SDL_StopTextInput();
     }
 }
