@@ -272,14 +272,18 @@ unsigned AudioOutput::StartVoice(const std::shared_ptr<const Sound>& sound, bool
     alSourcei(voice, AL_BUFFER, static_cast<ALint>(impl_->GetOrCreateBuffer(beginning ? beginning : sound)));
     alSourcei(voice, AL_LOOPING, loop && !beginning);  // the beginning alone must not loop
     alSourcef(voice, AL_SEC_OFFSET, static_cast<float>(position));
-    impl_->inaudibleSoundNames.erase(voice);  // the name of the voice's previous sound
-    // Tests read in startedSounds which sounds have started. One that continues at a later position isn't
-    // new.
-    const bool isNewForTests = target_ == Target::Memory && position == 0;
-    if (isNewForTests) impl_->inaudibleSoundNames[voice] = sound->name;
+    RememberSoundForTests(voice, *sound, position);
     UpdateVoice(voice, settings);
     alSourcePlay(voice);
     return voice;
+}
+
+// Remembers the name of a voice's new sound, until RecordSoundOnceAudible() adds it to startedSounds. Only
+// tests need that list. A sound that continues at a later position isn't new.
+void AudioOutput::RememberSoundForTests(unsigned voice, const Sound& sound, double position) {
+    impl_->inaudibleSoundNames.erase(voice);  // the name of the voice's previous sound
+    const bool isNewSound = position == 0;
+    if (target_ == Target::Memory && isNewSound) impl_->inaudibleSoundNames[voice] = sound.name;
 }
 
 // Sets volume, pitch, direction and filter of a voice. Also records for tests when its sound becomes audible.

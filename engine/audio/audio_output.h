@@ -57,6 +57,7 @@ public:
 private:
     unsigned PlayFullSound(unsigned beginningVoice, const VoiceSettings& settings);
     void ForgetSound(unsigned voice);
+    void RememberSoundForTests(unsigned voice, const Sound& sound, double position);
     void RecordSoundOnceAudible(unsigned voice, float volume);
 
     struct Impl;
