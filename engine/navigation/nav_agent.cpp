@@ -37,8 +37,8 @@ glm::vec3 MoveCornerOffWall(const NavMesh& mesh, const glm::vec3& previous, cons
     // Each corner moves by at most half of the distance to its neighbours, so that none passes another.
     const float clearance =
         std::min({maxClearance, glm::length(fromPrevious) / 2, glm::length(fromNext) / 2});
-    // A path bends around a wall, so the sum of the directions from both neighbours to this corner points away
-    // from the wall. If the path is straight here, the sum is 0, and the corner doesn't move.
+    // A path bends around a wall, so the sum of the directions from both neighbours to this corner points
+    // away from the wall. If the path is straight here, the sum is 0, and the corner doesn't move.
     const glm::vec3 offset = clearance * Normalised(Normalised(fromPrevious) + Normalised(fromNext));
     // A movement by twice the offset stops at the opposite wall of a narrow passage. Half of that movement
     // ends in the middle of the passage.
@@ -118,8 +118,8 @@ bool NavAgent::UpdatePath(const glm::vec3& goal) {
 
 // Makes the agent pass obstacles on the same side as the path from `sharedStart`, which is the same on all
 // clients. Otherwise the clients could show the agent on different sides of an obstacle, because its position
-// differs a little between them. If the sides differ, the agent goes to the first turn of the shared path, and
-// follows that path from there.
+// differs a little between them. If the sides differ, the agent goes to the first turn of the shared path,
+// and follows that path from there.
 void NavAgent::MatchSideOfSharedPath(const glm::vec3& sharedStart, const glm::vec3& goal) {
     const NavPath sharedPath = NavWorld::Instance().Mesh()->FindPath(sharedStart, goal, areas);
     if (PassOnSameSide(path_, sharedPath)) return;  // is also true if the shared path has no turn

@@ -526,7 +526,8 @@ void NavMesh::SetObstacles(const std::vector<Aabb>& obstacles) {
     // An obstacle also changes the tiles next to it whose borders it touches. A border is an agent's radius,
     // rounded up by less than a cell, and the extra cells.
     const float maxBorder = agent_.radius + (kExtraBorderCells + 1) * mesh.cellSize;
-    // Tiles are higher than the map by an agent's height, and an obstacle also blocks the ground a step below.
+    // Tiles are higher than the map by an agent's height, and an obstacle also blocks the ground a step
+    // below.
     const float maxHeightAboveMap = agent_.stepHeight + agent_.height;
     const glm::vec3 margin{maxBorder, maxHeightAboveMap, maxBorder};
     std::vector<Aabb> changedAreas = FindChangedBoxes(obstacles_, obstacles);
@@ -542,8 +543,8 @@ void NavMesh::SetLinks(const std::vector<Link>& links) {
     const Aabb& bounds = WaitForBuild().bounds;
     std::vector<Link> oldAndNewLinks = links_;
     oldAndNewLinks.insert(oldAndNewLinks.end(), links.begin(), links.end());
-    // Tiles lie side by side, and each is as high as the whole map. So a link's tile only depends on the x and
-    // z of its start, and each box is a vertical line through that point.
+    // Tiles lie side by side, and each is as high as the whole map. So a link's tile only depends on the x
+    // and z of its start, and each box is a vertical line through that point.
     std::vector<Aabb> startColumns;
     for (const Link& link : oldAndNewLinks)
         startColumns.push_back(
@@ -628,8 +629,8 @@ std::optional<glm::vec3> NavMesh::NearestPoint(const glm::vec3& point, float rad
 namespace {
 
 // Whether a movement along the mesh has ended farther from its goal than it began. This happens if the start
-// lies exactly on the edge between two polygons: Detour counts it as outside of both, and may return a point at
-// a wall far away.
+// lies exactly on the edge between two polygons: Detour counts it as outside of both, and may return a point
+// at a wall far away.
 bool HasMovedAwayFromGoal(const glm::vec3& start, const glm::vec3& end, const glm::vec3& goal) {
     return dtVdist2D(&end.x, &goal.x) > dtVdist2D(&start.x, &goal.x);
 }
@@ -648,7 +649,8 @@ glm::vec3 NavMesh::MoveAlongSurface(const glm::vec3& from, const glm::vec3& to) 
     glm::vec3 end = start.point;
     detour.query->moveAlongSurface(start.polygon, &start.point.x, &to.x, &kAnyArea, &end.x, visited,
                                    &visitedCount, kMaxVisitedPolygons);
-    // If Detour has failed, the movement ends at the point of the start's polygon that is nearest to the goal.
+    // If Detour has failed, the movement ends at the point of the start's polygon that is nearest to the
+    // goal.
     if (HasMovedAwayFromGoal(start.point, end, to))
         detour.query->closestPointOnPoly(start.polygon, &to.x, &end.x, nullptr);
     else if (visitedCount > 0)

@@ -49,7 +49,8 @@ public:
         const int socket = connection_->tcp.socket().native_handle();
         const bool isClosedHere = socket < 0;
         if (isClosedHere) return true;
-        // POLLRDHUP asks whether the other side has closed the connection. poll() always reports failures, too.
+        // POLLRDHUP asks whether the other side has closed the connection. poll() always reports failures,
+        // too.
         pollfd query{.fd = socket, .events = POLLRDHUP, .revents = 0};
         constexpr int kDontWait = 0;
         const bool hasEvent = poll(&query, 1, kDontWait) > 0;
@@ -304,8 +305,8 @@ void SavePartialFile(ResponseParser& parser, PartialFile& partialFile) {
     partialFile = canContinue ? PartialFile{std::string(etag), std::move(response.body())} : PartialFile();
 }
 
-// Puts the beginning of a file, which earlier requests have loaded, before the rest in the response. The caller
-// gets the whole file, as if it had been downloaded at once.
+// Puts the beginning of a file, which earlier requests have loaded, before the rest in the response. The
+// caller gets the whole file, as if it had been downloaded at once.
 void PrependLoadedPart(http::response<http::string_body>& response, const PartialFile& partialFile) {
     response.result(http::status::ok);
     response.body().insert(0, partialFile.bytes);
@@ -507,8 +508,8 @@ Task<HttpResponse> HttpConnection::Request(std::string method, std::string targe
 
     ResponseParser parser;
     parser.header_limit(kMaxResponseHeader);
-    // `maxSize` limits the whole file, so the part that was loaded before counts, too. The limit is the same if
-    // the server sends the whole file again.
+    // `maxSize` limits the whole file, so the part that was loaded before counts, too. The limit is the same
+    // if the server sends the whole file again.
     const std::size_t loadedBefore = partialFile ? partialFile->bytes.size() : 0;
     parser.body_limit(maxSize - std::min(loadedBefore, maxSize));
     co_await state.ReceiveResponse(&parser, timeout, partialFile, std::move(onProgress));

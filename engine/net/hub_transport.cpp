@@ -147,8 +147,8 @@ private:
     Task<> Retry(Task<> (HubSession::*step)(), Milliseconds timeout) {
         const auto begin = SteadyClock::now(), deadline = begin + timeout;
         for (auto delay = kFirstRetryDelay; !isClosed_; delay = std::min(delay * 2, kMaxRetryDelay)) {
-            // All later requests use this timeout. It grows if the server has been silent for long, because the
-            // server may only be slow.
+            // All later requests use this timeout. It grows if the server has been silent for long, because
+            // the server may only be slow.
             settings_.readTimeout = ReadTimeoutAfter(SteadyClock::now() - begin);
             try {
                 co_return co_await (this->*step)();
@@ -186,7 +186,7 @@ private:
         const Milliseconds idleTimeout = IdleTimeout(settings_.readTimeout);
         const std::string transportId = "&tid=" + RandomTransportId();
         co_await ActivateSocket(co_await socket.Wait(), "/connect?", transportId, idleTimeout);
-        co_await StartServer(http);
+        co_await RequestStart(http);
         socket_->SetIdleTimeout(IdleTimeout(settings_.keepAliveTimeout));
     }
 
@@ -199,7 +199,7 @@ private:
     }
 
     // Waits for the server's first packet, and then requests "/start", which completes the connection.
-    Task<> StartServer(std::shared_ptr<HttpConnection> http) {
+    Task<> RequestStart(std::shared_ptr<HttpConnection> http) {
         HubPacket packet;
         while (!packet.isFirst) packet = co_await ReadPacket();
         co_await Request(http, RequestUrl("/start?"));
@@ -214,7 +214,8 @@ private:
         return std::to_string(random() % kTransportIds);
     }
 
-    // Restores the connection over a new socket. The server continues after the last packet that was received.
+    // Restores the connection over a new socket. The server continues after the last packet that was
+    // received.
     Task<> Reconnect() {
         std::string position = "&messageId=" + EscapeUrl(lastMessageId_);
         if (!groupsToken_.empty()) position += "&groupsToken=" + EscapeUrl(groupsToken_);
@@ -322,8 +323,8 @@ private:
         co_return HandlePacket(text);
     }
 
-    // Parses a packet, and updates what a reconnect needs: the position in the server's messages, and the calls
-    // that have no answer yet. Returns an empty packet if the text is invalid.
+    // Parses a packet, and updates what a reconnect needs: the position in the server's messages, and the
+    // calls that have no answer yet. Returns an empty packet if the text is invalid.
     HubPacket HandlePacket(std::string_view text) {
         try {
             HubPacket packet = HubPacket::Parse(text);
@@ -370,8 +371,8 @@ private:
 
     void DropUnreliableCalls() { std::erase_if(calls_, &Call::isUnreliable); }
 
-    // Sends the first call that hasn't been sent over the current socket yet. OnCallSent() then sends the next
-    // one.
+    // Sends the first call that hasn't been sent over the current socket yet. OnCallSent() then sends the
+    // next one.
     void SendNextCall() {
         if (isSending_ || !isConnected_) return;
         const auto call = std::ranges::find_if(
@@ -379,8 +380,8 @@ private:
         if (call == calls_.end()) return;
         call->lastSocketNumber = socketNumber_;
         isSending_ = true;
-        // Calls are kept until the server has answered, so that they can be sent again after a reconnect. But a
-        // server that doesn't recognise repeated calls would execute them twice.
+        // Calls are kept until the server has answered, so that they can be sent again after a reconnect. But
+        // a server that doesn't recognise repeated calls would execute them twice.
         const bool isKept = ServerIgnoresRepeatedCalls() && !call->isUnreliable;
         socket_->Write(call->json, [self = shared_from_this(), socketNumber = socketNumber_, id = call->id,
                                     isKept](bool isSent) {
