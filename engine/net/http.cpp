@@ -88,7 +88,7 @@ private:
             Validate(job.request, result.response);
         } catch (const std::exception& error) {
             result.response.error = ErrorText(error);
-            // The game asks players to correct their clock if it makes a valid certificate look expired.
+            // The game then tells the player that the date of this device seems wrong.
             result.response.hasCertificateDateError = dynamic_cast<const CertificateDateError*>(&error);
         }
         self->AddResult(std::move(result));
