@@ -17,12 +17,12 @@ REGISTER_COMPONENT(NavAgent)
 
 namespace {
 
-// An agent that covers less than this fraction of the distance that it should move in a frame is blocked, and
-// looks for another path.
-constexpr float kBlockedProgress = 0.6f;
-// A blocked agent that covers less than this fraction gives up the path's next corner, and continues to the
-// one after it.
-constexpr float kStuckProgress = 0.25f;
+// In each frame, an agent takes a step. If it covers less than this fraction of the step, something slows it,
+// and it looks for another path.
+constexpr float kSlowedFraction = 0.6f;
+// An agent that is already slowed and covers less than this fraction is stuck. It gives up the path's next
+// corner, and continues to the one after it.
+constexpr float kStuckFraction = 0.25f;
 // The speed at which agents step aside for each other, as a fraction of their walking speed.
 constexpr float kSidestepFraction = 0.7f;
 
@@ -37,7 +37,8 @@ glm::vec3 MoveCornerOffWall(const NavMesh& mesh, const glm::vec3& previous, cons
     // Each corner moves by at most half of the distance to its neighbours, so that none passes another.
     const float clearance =
         std::min({maxClearance, glm::length(fromPrevious) / 2, glm::length(fromNext) / 2});
-    // The directions from the previous and the next corner to this one add up to one away from the wall.
+    // A path bends around a wall, so the sum of the directions from both neighbours to this corner points
+    // away from the wall. If the path is straight here, the sum is 0, and the corner doesn't move.
     const glm::vec3 offset = clearance * Normalised(Normalised(fromPrevious) + Normalised(fromNext));
     // A movement by twice the offset stops at the opposite wall of a narrow passage. Half of that movement
     // ends in the middle of the passage.
@@ -57,6 +58,19 @@ glm::vec3 MoveCornerIfFree(const NavMesh& mesh, const glm::vec3& previous, const
     return corner;
 }
 
+// Whether two paths to the same goal go around obstacles on the same side. If they do, one path contains the
+// first turn of the other. Both are searched, because either of them may begin behind the other's first turn.
+bool PassOnSameSide(const NavPath& a, const NavPath& b) {
+    const auto containsFirstTurnOf = [](const NavPath& path, const NavPath& other) {
+        const bool hasTurn = other.corners.size() >= 2;
+        if (!hasTurn) return true;
+        // Paths turn exactly at vertices of the mesh, so a shared turn has the same position in both.
+        const glm::vec3& firstTurn = other.corners[1];  // corner 0 is the path's start
+        return std::ranges::count(path.corners, firstTurn) > 0;
+    };
+    return containsFirstTurnOf(a, b) || containsFirstTurnOf(b, a);
+}
+
 // Returns the greatest speed at which an agent can still stop within the distance.
 float BrakingSpeed(float acceleration, float distance) {
     constexpr float kMinSpeed = 0.01f;  // is added, so that the agent doesn't stop before it arrives
@@ -72,7 +86,7 @@ void NavAgent::OnActivated() {
 }
 
 void NavAgent::OnDeactivated() {
-    std::erase(NavWorld::Instance().agents, this);
+    NavWorld::Instance().Remove(NavWorld::Instance().agents, this);
     velocity = {0, 0, 0};
 }
 
@@ -93,37 +107,32 @@ bool NavAgent::SetDestination(const glm::vec3& goal, const glm::vec3& sharedStar
 
 // Finds a path to the goal, and returns false if there is none.
 bool NavAgent::UpdatePath(const glm::vec3& goal) {
-    TakePositionFromObject();
+    SyncPositionFromObject();
     const NavMesh* const mesh = NavWorld::Instance().Mesh();
     path_ = FindPathTo(goal);
     nextCorner_ = 1;
-    meshVersion_ = mesh ? mesh->ChangeCount() : 0;
+    meshChangeCount_ = mesh ? mesh->ChangeCount() : 0;
     goal_ = HasPath() ? goal : position_;
     return HasPath();
 }
 
 // Makes the agent pass obstacles on the same side as the path from `sharedStart`, which is the same on all
 // clients. Otherwise the clients could show the agent on different sides of an obstacle, because its position
-// differs a little between them. If the sides differ, the agent goes to the first corner of the shared path,
+// differs a little between them. If the sides differ, the agent goes to the first turn of the shared path,
 // and follows that path from there.
 void NavAgent::MatchSideOfSharedPath(const glm::vec3& sharedStart, const glm::vec3& goal) {
     const NavPath sharedPath = NavWorld::Instance().Mesh()->FindPath(sharedStart, goal, areas);
-    // Corner 0 is a path's start, so corner 1 is where the path first changes its direction. One of the paths
-    // may begin behind that corner, so it's enough if either contains the first corner of the other.
-    const auto containsFirstCornerOf = [](const NavPath& path, const NavPath& other) {
-        return other.corners.size() < 2 || std::ranges::count(path.corners, other.corners[1]) > 0;
-    };
-    const bool isSameSide =
-        containsFirstCornerOf(sharedPath, path_) || containsFirstCornerOf(path_, sharedPath);
+    if (PassOnSameSide(path_, sharedPath)) return;  // is also true if the shared path has no turn
     // Paths with links can't be joined, because NavPath::links refers to the corners by their index.
-    if (isSameSide || !sharedPath.links.empty()) return;
+    if (!sharedPath.links.empty()) return;
 
-    NavPath path = FindPathTo(sharedPath.corners[1]);
-    if (path.status != NavPath::Complete || !path.links.empty()) return;
-    // The path already ends at the shared path's corner 1, so the corners after it are appended.
-    path.status = sharedPath.status;
-    path.corners.insert(path.corners.end(), sharedPath.corners.begin() + 2, sharedPath.corners.end());
-    path_ = std::move(path);
+    const glm::vec3& firstTurn = sharedPath.corners[1];
+    NavPath joinedPath = FindPathTo(firstTurn);
+    if (joinedPath.status != NavPath::Complete || !joinedPath.links.empty()) return;
+    const auto cornersAfterFirstTurn = sharedPath.corners.begin() + 2;
+    joinedPath.corners.insert(joinedPath.corners.end(), cornersAfterFirstTurn, sharedPath.corners.end());
+    joinedPath.status = sharedPath.status;
+    path_ = std::move(joinedPath);
 }
 
 // Paths touch the corners that they go around. This moves each corner of the path away from the wall by up to
@@ -136,9 +145,11 @@ void NavAgent::MoveCornersOffWalls() {
     for (std::size_t i = 1; i + 1 < oldCorners.size(); ++i) {
         const bool isLinkEnd = path_.links.contains(i) || path_.links.contains(i - 1);
         if (isLinkEnd) continue;
-        const glm::vec3 &corner = oldCorners[i], &next = oldCorners[i + 1];
-        const glm::vec3 target = MoveCornerOffWall(*mesh, oldCorners[i - 1], corner, next, cornerClearance);
-        path_.corners[i] = MoveCornerIfFree(*mesh, path_.corners[i - 1], corner, next, target);
+        const glm::vec3 &oldPrevious = oldCorners[i - 1], &corner = oldCorners[i], &next = oldCorners[i + 1];
+        const glm::vec3 target = MoveCornerOffWall(*mesh, oldPrevious, corner, next, cornerClearance);
+        // The agent comes from where the previous corner is now, so the path has to be free from there.
+        const glm::vec3& movedPrevious = path_.corners[i - 1];
+        path_.corners[i] = MoveCornerIfFree(*mesh, movedPrevious, corner, next, target);
     }
 }
 
@@ -190,7 +201,7 @@ void NavAgent::MoveObject() {
 }
 
 // If other code has moved the object, the agent continues from there.
-void NavAgent::TakePositionFromObject() {
+void NavAgent::SyncPositionFromObject() {
     const glm::vec3& position = Owner().Global().position;
     if (updatesPosition && position != lastObjectPosition_) position_ = lastObjectPosition_ = position;
 }
@@ -209,10 +220,10 @@ void NavAgent::TurnObject(const glm::vec3& direction, float seconds) {
 // path first.
 void NavAgent::Advance(float seconds) {
     const NavMesh* const mesh = NavWorld::Instance().Mesh();
-    TakePositionFromObject();
+    SyncPositionFromObject();
     if (!mesh || seconds <= 0) return;
     const bool isCrossingLink = crossesLinks && IsOnLink();
-    const bool hasMeshChanged = meshVersion_ != mesh->ChangeCount();
+    const bool hasMeshChanged = meshChangeCount_ != mesh->ChangeCount();
     if (HasPath() && hasMeshChanged && !isCrossingLink) SetDestination(goal_);
 
     const glm::vec3 start = position_;
@@ -271,26 +282,29 @@ void NavAgent::CrossLink(float& distance) {
 // Moves the agent along the ground towards the path's next corner. Reduces `distance` by the length of that
 // step, even if something has stopped the agent. Returns true if the agent is done with the corner, and can
 // continue to the one after it in the same frame.
+//
+// An agent that something slows first looks for another path. If it's stuck on that one, too, it gives up the
+// corner.
 bool NavAgent::WalkToNextCorner(const NavMesh& mesh, float& distance) {
     const glm::vec3& corner = path_.corners[nextCorner_];
     const float remaining = glm::length(Horizontal(corner - position_));
     const float step = std::min(distance, remaining);
-    const float progress = StepTowards(corner, step, mesh);
+    const float coveredFraction = StepTowards(corner, step, mesh);
     distance -= step;
 
     constexpr float kArrivalDistance = 0.01f;
     const bool hasArrived = remaining - step <= kArrivalDistance;
-    const bool wasBlocked = isBlocked_;
-    isBlocked_ = !hasArrived && !(progress > kBlockedProgress);
-    const bool hasJustBeenBlocked = isBlocked_ && !wasBlocked;
-    if (hasJustBeenBlocked) {
+    const bool isFast = coveredFraction > kSlowedFraction;
+    const bool wasSlowed = isSlowed_;
+    isSlowed_ = !hasArrived && !isFast;
+    if (isSlowed_ && !wasSlowed) {
         // Other agents may have pushed this one behind a corner, so it needs another path.
         SetDestination(goal_);
         return false;
     }
-    const bool isApproaching = !hasArrived && progress > kStuckProgress;
+    const bool isApproaching = !hasArrived && coveredFraction > kStuckFraction;
     if (isApproaching) return false;
-    ++nextCorner_;  // the agent has reached the corner, or can't get any nearer
+    ++nextCorner_;  // the agent has reached the corner, or is stuck on its way there
     return true;
 }
 

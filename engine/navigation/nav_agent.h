@@ -80,16 +80,16 @@ private:
     float StepTowards(const glm::vec3& target, float step, const NavMesh& mesh);
     void AvoidAgents(float seconds);
     void AddPushFrom(const NavAgent& other, float seconds, glm::vec3& push) const;
-    void TakePositionFromObject();
+    void SyncPositionFromObject();
     void MoveObject();
     void TurnObject(const glm::vec3& direction, float seconds);
 
     glm::vec3 position_{0, 0, 0};
     glm::vec3 goal_{0, 0, 0};
     NavPath path_;
-    std::size_t nextCorner_ = 0;  // the index of the path's corner that the agent moves to
-    bool isBlocked_ = false;      // something slows the agent on its way to that corner
-    unsigned meshVersion_ = 0;    // the mesh's ChangeCount() when the path was found
+    std::size_t nextCorner_ = 0;    // the index of the path's corner that the agent moves to
+    bool isSlowed_ = false;         // by other agents or a wall, on its way to that corner
+    unsigned meshChangeCount_ = 0;  // the mesh's ChangeCount() when the path was found
     // Where the agent has last put its object. If the object is elsewhere, other code has moved it.
     glm::vec3 lastObjectPosition_{0, 0, 0};
 };

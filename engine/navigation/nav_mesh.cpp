@@ -27,6 +27,8 @@ namespace {
 // The mesh is built from square tiles, which consist of cells. When obstacles or links change, only their
 // tiles are built again.
 constexpr int kCellsPerTileSide = 64;
+// Tiles overlap their neighbours by an agent's radius and this many cells, so that their edges match.
+constexpr int kExtraBorderCells = 3;
 constexpr int kMaxTilesPerSide = 32;   // a larger map gets larger cells
 constexpr int kMaxHeightCells = 8000;  // a little below Recast's limit; a higher map gets higher cells
 constexpr float kMinCellHeight = 0.05f;
@@ -47,6 +49,9 @@ template <class T, void (*free)(T*)>
 using RecastPointer = std::unique_ptr<T, RecastDeleter<T, free>>;
 using HeightfieldPointer = RecastPointer<rcHeightfield, rcFreeHeightField>;
 using CompactHeightfieldPointer = RecastPointer<rcCompactHeightfield, rcFreeCompactHeightfield>;
+using ContoursPointer = RecastPointer<rcContourSet, rcFreeContourSet>;
+using PolygonsPointer = RecastPointer<rcPolyMesh, rcFreePolyMesh>;
+using PolygonHeightsPointer = RecastPointer<rcPolyMeshDetail, rcFreePolyMeshDetail>;
 
 void ThrowUnless(bool isSuccessful) {
     if (!isSuccessful) throw std::runtime_error("not enough memory for a navigation mesh");
@@ -249,22 +254,26 @@ struct NavMesh::TileBuilder {
     TileData Build();
 
 private:
-    // The properties of several links, each in a list of its own. Detour calls links off-mesh connections.
+    // The properties of several links, each in a list of its own, as Detour needs them.
     struct TileLinks {
-        std::vector<glm::vec3> ends;            // the start and the end of each link
-        std::vector<unsigned short> areaFlags;  // Link::area
-        std::vector<unsigned> indices;          // in NavMesh::links_
-        std::vector<float> radii;               // the greatest distance between a link's end and the ground
-        std::vector<unsigned char> areaIds, directions;
+        std::vector<glm::vec3> ends;        // the start and the end of each link
+        std::vector<unsigned short> flags;  // Link::area; agents use a link if their own areas include it
+        std::vector<unsigned> indices;      // in NavMesh::links_
+        std::vector<float> snapRadii;       // how far from a link's ends Detour looks for the ground
+        std::vector<unsigned char> groundTypes, directions;
     };
 
     void InitRecastConfig();
     void InitBounds();
-    HeightfieldPointer RasterizeTriangles();
+    HeightfieldPointer BuildHeightfield();
+    void RasterizeTriangle(std::size_t triangle, rcHeightfield& heightfield);
     CompactHeightfieldPointer FindWalkableRegions(rcHeightfield& heightfield);
+    ContoursPointer TraceContours(rcCompactHeightfield& regions);
+    PolygonsPointer BuildPolygons(rcContourSet& contours);
+    PolygonHeightsPointer MeasureHeights(const rcPolyMesh& polygons, const rcCompactHeightfield& regions);
     void BlockObstacles(rcCompactHeightfield& cells);
     TileLinks FindLinks() const;
-    TileData CreateDetourData(const rcPolyMesh& polygons, const rcPolyMeshDetail& details);
+    TileData CreateDetourData(const rcPolyMesh& polygons, const rcPolyMeshDetail& heights);
 };
 
 // Sets the parameters of Recast. Whole numbers are in cells, and the others in the map's unit unless a
@@ -285,8 +294,7 @@ void NavMesh::TileBuilder::InitRecastConfig() {
     config.maxVertsPerPoly = kMaxPolygonVertices;
     config.detailSampleDist = 6 * config.cs;      // between the points where the ground's height is measured
     config.detailSampleMaxError = 2 * config.ch;  // by which the mesh's height may differ from the ground's
-    // The border is a few cells wider than an agent's radius, so that the edges of neighbouring tiles match.
-    config.borderSize = config.walkableRadius + 3;
+    config.borderSize = config.walkableRadius + kExtraBorderCells;
     config.width = config.height = kCellsPerTileSide + 2 * config.borderSize;
 }
 
@@ -299,47 +307,75 @@ void NavMesh::TileBuilder::InitBounds() {
     std::copy_n(&boundsWithBorder.max.x, 3, config.bmax);
 }
 
-// Recast works in steps: triangles, walkable regions, their contours, and polygons between the contours.
-// Returns no data if the tile has no walkable ground.
+// Builds the tile in the steps that Recast prescribes. Returns no data if the tile has no walkable ground.
 NavMesh::TileData NavMesh::TileBuilder::Build() {
-    const HeightfieldPointer heightfield = RasterizeTriangles();
+    const HeightfieldPointer heightfield = BuildHeightfield();
     const CompactHeightfieldPointer regions = FindWalkableRegions(*heightfield);
-
-    const RecastPointer<rcContourSet, rcFreeContourSet> contours(rcAllocContourSet());
-    const RecastPointer<rcPolyMesh, rcFreePolyMesh> polygons(rcAllocPolyMesh());
-    const RecastPointer<rcPolyMeshDetail, rcFreePolyMeshDetail> details(rcAllocPolyMeshDetail());
-    ThrowUnless(
-        contours && polygons && details &&
-        rcBuildContours(&context, *regions, config.maxSimplificationError, config.maxEdgeLen, *contours));
+    const ContoursPointer contours = TraceContours(*regions);
     if (contours->nconts == 0) return {};
-    ThrowUnless(rcBuildPolyMesh(&context, *contours, kMaxPolygonVertices, *polygons) &&
-                rcBuildPolyMeshDetail(&context, *polygons, *regions, config.detailSampleDist,
-                                      config.detailSampleMaxError, *details));
+    const PolygonsPointer polygons = BuildPolygons(*contours);
+    const PolygonHeightsPointer heights = MeasureHeights(*polygons, *regions);
     if (polygons->npolys == 0) return {};
+    // Detour only leads paths over polygons whose flags are among the agent's areas.
     std::fill_n(polygons->flags, polygons->npolys, kWalkArea);
-    return CreateDetourData(*polygons, *details);
+    return CreateDetourData(*polygons, *heights);
+}
+
+// Finds the outlines of the walkable regions.
+ContoursPointer NavMesh::TileBuilder::TraceContours(rcCompactHeightfield& regions) {
+    ContoursPointer contours(rcAllocContourSet());
+    ThrowUnless(contours != nullptr);
+    const bool isBuilt =
+        rcBuildContours(&context, regions, config.maxSimplificationError, config.maxEdgeLen, *contours);
+    ThrowUnless(isBuilt);
+    return contours;
+}
+
+// Divides the areas inside the contours into convex polygons.
+PolygonsPointer NavMesh::TileBuilder::BuildPolygons(rcContourSet& contours) {
+    PolygonsPointer polygons(rcAllocPolyMesh());
+    ThrowUnless(polygons != nullptr);
+    const bool isBuilt = rcBuildPolyMesh(&context, contours, kMaxPolygonVertices, *polygons);
+    ThrowUnless(isBuilt);
+    return polygons;
+}
+
+// Measures the height of the ground inside the polygons, which are flat themselves.
+PolygonHeightsPointer NavMesh::TileBuilder::MeasureHeights(const rcPolyMesh& polygons,
+                                                           const rcCompactHeightfield& regions) {
+    PolygonHeightsPointer heights(rcAllocPolyMeshDetail());
+    ThrowUnless(heights != nullptr);
+    const bool isBuilt = rcBuildPolyMeshDetail(&context, polygons, regions, config.detailSampleDist,
+                                               config.detailSampleMaxError, *heights);
+    ThrowUnless(isBuilt);
+    return heights;
+}
+
+// Adds a triangle of the map to the heightfield. It's walkable if it isn't steeper than agents can climb.
+void NavMesh::TileBuilder::RasterizeTriangle(std::size_t triangle, rcHeightfield& heightfield) {
+    const glm::vec3* vertices[3];
+    for (std::size_t i = 0; i < 3; ++i)
+        vertices[i] = &navMesh.vertices_[navMesh.triangles_[3 * triangle + i]];
+    // The steeper the triangle, the smaller the part of its normal that points upwards.
+    const glm::vec3 normal = glm::cross(*vertices[1] - *vertices[0], *vertices[2] - *vertices[0]);
+    const bool isWalkable =
+        normal.y > glm::length(normal) * std::cos(glm::radians(navMesh.agent_.slopeLimit));
+    const bool isAdded =
+        rcRasterizeTriangle(&context, &vertices[0]->x, &vertices[1]->x, &vertices[2]->x,
+                            isWalkable ? RC_WALKABLE_AREA : RC_NULL_AREA, heightfield, config.walkableClimb);
+    ThrowUnless(isAdded);
 }
 
 // Turns the triangles near the tile into columns of solid cells, and marks the columns' tops as walkable or
 // not.
-HeightfieldPointer NavMesh::TileBuilder::RasterizeTriangles() {
+HeightfieldPointer NavMesh::TileBuilder::BuildHeightfield() {
+    const float cellSize = config.cs, cellHeight = config.ch;
     HeightfieldPointer heightfield(rcAllocHeightfield());
     ThrowUnless(heightfield && rcCreateHeightfield(&context, *heightfield, config.width, config.height,
-                                                   config.bmin, config.bmax, config.cs, config.ch));
+                                                   config.bmin, config.bmax, cellSize, cellHeight));
     const std::vector<Aabb>& triangleBounds = navMesh.detour_->triangleBounds;
-    for (std::size_t triangle = 0; triangle < triangleBounds.size(); ++triangle) {
-        if (!Touch(triangleBounds[triangle], boundsWithBorder)) continue;
-        const glm::vec3* vertices[3];
-        for (std::size_t i = 0; i < 3; ++i)
-            vertices[i] = &navMesh.vertices_[navMesh.triangles_[3 * triangle + i]];
-        // The steeper the triangle, the smaller the part of its normal that points upwards.
-        const glm::vec3 normal = glm::cross(*vertices[1] - *vertices[0], *vertices[2] - *vertices[0]);
-        const bool isWalkable =
-            normal.y > glm::length(normal) * std::cos(glm::radians(navMesh.agent_.slopeLimit));
-        ThrowUnless(rcRasterizeTriangle(&context, &vertices[0]->x, &vertices[1]->x, &vertices[2]->x,
-                                        isWalkable ? RC_WALKABLE_AREA : RC_NULL_AREA, *heightfield,
-                                        config.walkableClimb));
-    }
+    for (std::size_t triangle = 0; triangle < triangleBounds.size(); ++triangle)
+        if (Touch(triangleBounds[triangle], boundsWithBorder)) RasterizeTriangle(triangle, *heightfield);
     // Recast's filters allow low steps, and remove ledges and ground under low ceilings.
     rcFilterLowHangingWalkableObstacles(&context, config.walkableClimb, *heightfield);
     rcFilterLedgeSpans(&context, config.walkableHeight, config.walkableClimb, *heightfield);
@@ -383,19 +419,19 @@ NavMesh::TileBuilder::TileLinks NavMesh::TileBuilder::FindLinks() const {
                                 link.from.z >= tile.min.z && link.from.z < tile.max.z;
         if (!beginsHere) continue;
         found.ends.insert(found.ends.end(), {link.from, link.to});
-        found.areaFlags.push_back(link.area);
+        found.flags.push_back(link.area);
         found.indices.push_back(static_cast<unsigned>(i));
     }
     const std::size_t count = found.indices.size();
-    found.radii.assign(count, std::max(2 * navMesh.agent_.radius, kMinSearchRadius));
-    found.areaIds.assign(count, RC_WALKABLE_AREA);  // the same as for all ground
+    found.snapRadii.assign(count, std::max(2 * navMesh.agent_.radius, kMinSearchRadius));
+    found.groundTypes.assign(count, RC_WALKABLE_AREA);  // the same as for all ground
     found.directions.assign(count, DT_OFFMESH_CON_BIDIR);
     return found;
 }
 
 // Packs the tile's polygons and links into the format that Detour loads.
 NavMesh::TileData NavMesh::TileBuilder::CreateDetourData(const rcPolyMesh& polygons,
-                                                         const rcPolyMeshDetail& details) {
+                                                         const rcPolyMeshDetail& heights) {
     dtNavMeshCreateParams params{};
     params.verts = polygons.verts;
     params.vertCount = polygons.nverts;
@@ -404,11 +440,11 @@ NavMesh::TileData NavMesh::TileBuilder::CreateDetourData(const rcPolyMesh& polyg
     params.polyAreas = polygons.areas;
     params.polyCount = polygons.npolys;
     params.nvp = polygons.nvp;  // the most vertices that a polygon can have
-    params.detailMeshes = details.meshes;
-    params.detailVerts = details.verts;
-    params.detailVertsCount = details.nverts;
-    params.detailTris = details.tris;
-    params.detailTriCount = details.ntris;
+    params.detailMeshes = heights.meshes;
+    params.detailVerts = heights.verts;
+    params.detailVertsCount = heights.nverts;
+    params.detailTris = heights.tris;
+    params.detailTriCount = heights.ntris;
     params.tileX = x;
     params.tileY = y;
     std::copy_n(polygons.bmin, 3, params.bmin);
@@ -420,12 +456,12 @@ NavMesh::TileData NavMesh::TileBuilder::CreateDetourData(const rcPolyMesh& polyg
     params.ch = config.ch;      // height of a cell
     params.buildBvTree = true;  // finds the polygons near a point faster
 
-    const TileLinks links = FindLinks();
+    const TileLinks links = FindLinks();  // Detour calls them off-mesh connections
     params.offMeshConCount = static_cast<int>(links.indices.size());
     if (!links.ends.empty()) params.offMeshConVerts = &links.ends[0].x;
-    params.offMeshConRad = links.radii.data();
-    params.offMeshConFlags = links.areaFlags.data();  // FindPath() compares them with the agent's areas
-    params.offMeshConAreas = links.areaIds.data();
+    params.offMeshConRad = links.snapRadii.data();
+    params.offMeshConFlags = links.flags.data();
+    params.offMeshConAreas = links.groundTypes.data();
     params.offMeshConDir = links.directions.data();
     params.offMeshConUserID = links.indices.data();
 
@@ -487,15 +523,18 @@ std::vector<Aabb> FindChangedBoxes(const std::vector<Aabb>& a, const std::vector
 void NavMesh::SetObstacles(const std::vector<Aabb>& obstacles) {
     if (obstacles == obstacles_) return;
     const DetourMesh& mesh = WaitForBuild();
-    // An obstacle also changes the tiles next to it whose borders it touches. InitRecastConfig() makes the
-    // borders less than 4 cells wider than the agent's radius.
-    const float maxBorder = agent_.radius + 4 * mesh.cellSize;
-    const glm::vec3 margin{maxBorder, agent_.stepHeight + agent_.height, maxBorder};
+    // An obstacle also changes the tiles next to it whose borders it touches. A border is an agent's radius,
+    // rounded up by less than a cell, and the extra cells.
+    const float maxBorder = agent_.radius + (kExtraBorderCells + 1) * mesh.cellSize;
+    // Tiles are higher than the map by an agent's height, and an obstacle also blocks the ground a step
+    // below.
+    const float maxHeightAboveMap = agent_.stepHeight + agent_.height;
+    const glm::vec3 margin{maxBorder, maxHeightAboveMap, maxBorder};
     std::vector<Aabb> changedAreas = FindChangedBoxes(obstacles_, obstacles);
     for (Aabb& area : changedAreas) area = {area.min - margin, area.max + margin};
     obstacles_ = obstacles;
     RebuildTilesThatTouch(changedAreas);
-    ++changeCount_;
+    ++changeCount_;  // makes agents look for new paths
 }
 
 // Rebuilds the tiles in which an old or a new link begins.
@@ -504,14 +543,15 @@ void NavMesh::SetLinks(const std::vector<Link>& links) {
     const Aabb& bounds = WaitForBuild().bounds;
     std::vector<Link> oldAndNewLinks = links_;
     oldAndNewLinks.insert(oldAndNewLinks.end(), links.begin(), links.end());
-    // A link belongs to the tile above or below its start, so each box is a vertical line through the start.
+    // Tiles lie side by side, and each is as high as the whole map. So a link's tile only depends on the x
+    // and z of its start, and each box is a vertical line through that point.
     std::vector<Aabb> startColumns;
     for (const Link& link : oldAndNewLinks)
         startColumns.push_back(
             {{link.from.x, bounds.min.y, link.from.z}, {link.from.x, bounds.max.y, link.from.z}});
     links_ = links;
     RebuildTilesThatTouch(startColumns);
-    ++changeCount_;
+    ++changeCount_;  // makes agents look for new paths
 }
 
 // ---- paths ----
@@ -526,7 +566,7 @@ float NavPath::Length() const {
 // reachable polygon nearest to it. The result is valid until the next call.
 std::span<const dtPolyRef> NavMesh::DetourMesh::FindPolygons(const Position& start, const Position& goal,
                                                              NavAreas areas) const {
-    static dtPolyRef polygons[kMaxPathPolygons];
+    static dtPolyRef polygons[kMaxPathPolygons];  // static, because the result refers to it
     int count = 0;
     dtQueryFilter filter;
     filter.setIncludeFlags(areas);
@@ -539,8 +579,8 @@ std::span<const dtPolyRef> NavMesh::DetourMesh::FindPolygons(const Position& sta
 // start of a link, adds the link, too, because agents have to jump or climb there instead of walking.
 void NavMesh::DetourMesh::SetCornersAndLinks(NavPath& path, const glm::vec3& start, const glm::vec3& goal,
                                              std::span<const dtPolyRef> polygons) const {
-    static dtPolyRef cornerPolygons[kMaxPathPolygons];
-    static unsigned char cornerFlags[kMaxPathPolygons];
+    dtPolyRef cornerPolygons[kMaxPathPolygons];
+    unsigned char cornerFlags[kMaxPathPolygons];
     int cornerCount = 0;
     path.corners.resize(kMaxPathPolygons);
     query->findStraightPath(&start.x, &goal.x, polygons.data(), static_cast<int>(polygons.size()),
@@ -586,6 +626,17 @@ std::optional<glm::vec3> NavMesh::NearestPoint(const glm::vec3& point, float rad
     return nearest.point;
 }
 
+namespace {
+
+// Whether a movement along the mesh has ended farther from its goal than it began. This happens if the start
+// lies exactly on the edge between two polygons: Detour counts it as outside of both, and may return a point
+// at a wall far away.
+bool HasMovedAwayFromGoal(const glm::vec3& start, const glm::vec3& end, const glm::vec3& goal) {
+    return dtVdist2D(&end.x, &goal.x) > dtVdist2D(&start.x, &goal.x);
+}
+
+}  // namespace
+
 // Moves a point across the mesh. Detour stops the movement at the edges of the mesh, and slides along them.
 // The height of the result comes from the polygon where the movement ends.
 glm::vec3 NavMesh::MoveAlongSurface(const glm::vec3& from, const glm::vec3& to) const {
@@ -598,11 +649,9 @@ glm::vec3 NavMesh::MoveAlongSurface(const glm::vec3& from, const glm::vec3& to) 
     glm::vec3 end = start.point;
     detour.query->moveAlongSurface(start.polygon, &start.point.x, &to.x, &kAnyArea, &end.x, visited,
                                    &visitedCount, kMaxVisitedPolygons);
-    // If the start lies exactly on the edge between two polygons, Detour counts it as outside of both. The
-    // result can then be a point at a wall far from the goal. In that case, the movement ends at the point of
-    // the start's polygon that is nearest to the goal.
-    const bool isFartherThanStart = dtVdist2D(&end.x, &to.x) > dtVdist2D(&start.point.x, &to.x);
-    if (isFartherThanStart)
+    // If Detour has failed, the movement ends at the point of the start's polygon that is nearest to the
+    // goal.
+    if (HasMovedAwayFromGoal(start.point, end, to))
         detour.query->closestPointOnPoly(start.polygon, &to.x, &end.x, nullptr);
     else if (visitedCount > 0)
         detour.query->getPolyHeight(visited[visitedCount - 1], &end.x, &end.y);

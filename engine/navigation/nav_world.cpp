@@ -56,8 +56,9 @@ Aabb BoundsOf(const NavObstacle& obstacle) {
 
 }  // namespace
 
-// Cuts the boxes of all obstacles out of the mesh. Is called in each frame, and returns early if no
-// object has moved since the last call, and the mesh and the number of obstacles are the same.
+// Cuts the boxes of all obstacles out of the mesh. Is called in each frame, and returns early if nothing has
+// changed: the mesh, the position of any object, or the number of obstacles. A new NavObstacle::size has no
+// effect until one of these changes.
 void NavWorld::UpdateObstacles(NavMesh& mesh) {
     const unsigned moveCount = Transform::TotalMoveCount();
     const bool isUpToDate =

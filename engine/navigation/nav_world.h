@@ -22,11 +22,16 @@ public:
     NavMesh* Mesh() const;  // of the NavGround that was activated last; null if none is active
 
     // Adds an activated component to one of the lists above, and makes sure that Update() is called in each
-    // frame. When a component is deactivated, it removes itself from its list.
+    // frame.
     template <class T>
     void Add(std::vector<Ref<T>>& list, T* component) {
         World::current->onNavigate.Add({this, &NavWorld::Update});
         list.push_back(component);
+    }
+    // Removes a deactivated component from its list.
+    template <class T>
+    void Remove(std::vector<Ref<T>>& list, T* component) {
+        std::erase(list, component);
     }
 
 private:

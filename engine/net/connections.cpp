@@ -39,17 +39,22 @@ public:
     Task<> Connect(Url url, NetSettings settings);
     Task<> AcceptTls(std::shared_ptr<asio::ssl::context> tlsContext);
 
-    // Sets a deadline, this time from now. Operations that haven't ended by then fail.
+    // Operations fail if they haven't ended after this time, counted from this call.
     void SetTimeout(Milliseconds time) { connection_->tcp.expires_after(time); }
     void RemoveTimeout() { connection_->tcp.expires_never(); }
     void EnableTcpKeepAlive(Milliseconds timeout);
     void Close() { connection_->tcp.close(); }
-    // Whether the other side has closed the connection, which POLLRDHUP reports, or the connection has
-    // failed, which poll() always reports.
-    bool HasPeerClosed() const {
-        pollfd socket{.fd = connection_->tcp.socket().native_handle(), .events = POLLRDHUP, .revents = 0};
-        const bool isClosedHere = socket.fd < 0;
-        return isClosedHere || poll(&socket, 1, 0) > 0;
+    // Whether either side has closed the connection, or the connection has failed.
+    bool IsDisconnected() const {
+        const int socket = connection_->tcp.socket().native_handle();
+        const bool isClosedHere = socket < 0;
+        if (isClosedHere) return true;
+        // POLLRDHUP asks whether the other side has closed the connection. poll() always reports failures,
+        // too.
+        pollfd query{.fd = socket, .events = POLLRDHUP, .revents = 0};
+        constexpr int kDontWait = 0;
+        const bool hasEvent = poll(&query, 1, kDontWait) > 0;
+        return hasEvent;
     }
 
     executor_type get_executor() const { return connection_->tcp.get_executor(); }
@@ -216,9 +221,12 @@ Task<> Stream::ConnectTls(std::string host, std::string trustedCertificates) {
     co_await tls.async_handshake(asio::ssl::stream_base::client,
                                  asio::redirect_error(asio::use_awaitable, error));
     if (!error) co_return;
+    // A wrong date has an exception of its own, because it usually means that this machine's clock is wrong,
+    // which the player can correct.
     const long verifyResult = SSL_get_verify_result(tls.native_handle());
-    if (verifyResult == X509_V_ERR_CERT_NOT_YET_VALID || verifyResult == X509_V_ERR_CERT_HAS_EXPIRED)
-        throw CertificateDateError(X509_verify_cert_error_string(verifyResult));
+    const bool isDateWrong =
+        verifyResult == X509_V_ERR_CERT_NOT_YET_VALID || verifyResult == X509_V_ERR_CERT_HAS_EXPIRED;
+    if (isDateWrong) throw CertificateDateError(X509_verify_cert_error_string(verifyResult));
     throw boost::system::system_error(error);
 }
 
@@ -265,8 +273,9 @@ std::string FormatRequest(const std::string& method, const std::string& target, 
     return request + "\r\n";
 }
 
-// Whether the response's body is the rest of the partial file, and not the whole file.
-bool IsContinuation(const ResponseParser& parser, const PartialFile* partialFile) {
+// Whether the response contains only the part of the file that is missing in `partialFile`. A server can also
+// send the whole file again.
+bool IsRestOfFile(const ResponseParser& parser, const PartialFile* partialFile) {
     if (!partialFile || parser.get().result() != http::status::partial_content) return false;
     const std::string range = "bytes " + std::to_string(partialFile->bytes.size()) + "-";
     return parser.get()[http::field::content_range].starts_with(range);
@@ -277,7 +286,7 @@ bool IsContinuation(const ResponseParser& parser, const PartialFile* partialFile
 std::optional<float> Progress(const ResponseParser& parser, const PartialFile* partialFile) {
     const std::uint64_t bodySize = parser.content_length().value_or(0);
     if (bodySize == 0) return std::nullopt;
-    const std::size_t loadedBefore = IsContinuation(parser, partialFile) ? partialFile->bytes.size() : 0;
+    const std::size_t loadedBefore = IsRestOfFile(parser, partialFile) ? partialFile->bytes.size() : 0;
     const std::size_t loaded = loadedBefore + parser.get().body().size();
     return static_cast<float>(loaded) / static_cast<float>(loadedBefore + bodySize);
 }
@@ -286,7 +295,7 @@ std::optional<float> Progress(const ResponseParser& parser, const PartialFile* p
 void SavePartialFile(ResponseParser& parser, PartialFile& partialFile) {
     if (!parser.is_header_done()) return;
     auto& response = parser.get();
-    if (IsContinuation(parser, &partialFile)) {
+    if (IsRestOfFile(parser, &partialFile)) {
         partialFile.bytes += response.body();
         return;
     }
@@ -294,6 +303,13 @@ void SavePartialFile(ResponseParser& parser, PartialFile& partialFile) {
     // Only a strong etag, which begins with a quotation mark, proves that the file hasn't changed in between.
     const bool canContinue = response.result() == http::status::ok && etag.starts_with('"');
     partialFile = canContinue ? PartialFile{std::string(etag), std::move(response.body())} : PartialFile();
+}
+
+// Puts the beginning of a file, which earlier requests have loaded, before the rest in the response. The
+// caller gets the whole file, as if it had been downloaded at once.
+void PrependLoadedPart(http::response<http::string_body>& response, const PartialFile& partialFile) {
+    response.result(http::status::ok);
+    response.body().insert(0, partialFile.bytes);
 }
 
 // ---- WebSockets ----
@@ -337,7 +353,7 @@ public:
         socket_.set_option(stream_base::timeout{options_.handshakeTimeout, idleTimeout, options_.sendsPings});
     }
     void Close() override { socket_.next_layer().Close(); }
-    bool HasPeerClosed() const override { return socket_.next_layer().HasPeerClosed(); }
+    bool HasPeerClosed() const override { return socket_.next_layer().IsDisconnected(); }
 
 private:
     void SetOptions(const Options& options) {
@@ -369,10 +385,10 @@ public:
     // Returns null if the client has closed the connection, or doesn't trust the certificate.
     Task<std::optional<Request>> ReadRequest() override {
         stream_.SetTimeout(timeout_);
-        // Only the first request on a connection begins with a TLS handshake: AcceptTls() clears tlsContext_.
-        const bool needsTlsHandshake = tlsContext_ != nullptr;
-        if (needsTlsHandshake) {
-            const bool isAccepted = co_await AcceptTls();
+        // The TLS handshake comes before the first request, and not again before later ones.
+        const auto contextForHandshake = std::exchange(tlsContext_, nullptr);
+        if (contextForHandshake) {
+            const bool isAccepted = co_await AcceptTls(contextForHandshake);
             if (!isAccepted) co_return std::nullopt;
         }
         http::request_parser<http::string_body> parser;
@@ -382,7 +398,7 @@ public:
         co_await http::async_read(stream_, buffer_, parser, asio::redirect_error(asio::use_awaitable, error));
         if (IsInvalidRequest(error)) throw std::runtime_error(error.message());
         if (error) co_return std::nullopt;
-        request_ = parser.release();
+        request_ = parser.release();  // is kept, because UpgradeToWebSocket() needs all of it
         co_return Request{.method = std::string(request_.method_string()),
                           .target = std::string(request_.target()),
                           .headers = ToHeaders(request_),
@@ -403,9 +419,9 @@ public:
 
 private:
     // Begins the encryption. Returns false if the client doesn't trust the certificate.
-    Task<bool> AcceptTls() {
+    Task<bool> AcceptTls(std::shared_ptr<asio::ssl::context> tlsContext) {
         try {
-            co_await stream_.AcceptTls(std::exchange(tlsContext_, nullptr));
+            co_await stream_.AcceptTls(std::move(tlsContext));
             co_return true;
         } catch (const std::exception&) {
             co_return false;
@@ -472,7 +488,7 @@ Task<HttpConnection> HttpConnection::Open(Url server, NetSettings settings) {
 }
 
 bool HttpConnection::CanBeReusedFor(const Url& url) const {
-    return state_->isReusable && state_->server.HasSameServer(url) && !state_->stream.HasPeerClosed();
+    return state_->isReusable && state_->server.HasSameServer(url) && !state_->stream.IsDisconnected();
 }
 bool HttpConnection::HasReceivedData() const { return state_->hasReceivedData; }
 SteadyClock::duration HttpConnection::IdleTime() const { return SteadyClock::now() - state_->lastResponse; }
@@ -492,18 +508,16 @@ Task<HttpResponse> HttpConnection::Request(std::string method, std::string targe
 
     ResponseParser parser;
     parser.header_limit(kMaxResponseHeader);
-    // `maxSize` limits the whole file, of which a part may have been loaded before.
+    // `maxSize` limits the whole file, so the part that was loaded before counts, too. The limit is the same
+    // if the server sends the whole file again.
     const std::size_t loadedBefore = partialFile ? partialFile->bytes.size() : 0;
     parser.body_limit(maxSize - std::min(loadedBefore, maxSize));
     co_await state.ReceiveResponse(&parser, timeout, partialFile, std::move(onProgress));
 
-    const bool isContinuation = IsContinuation(parser, partialFile);
+    const bool isRestOfFile = IsRestOfFile(parser, partialFile);
     auto response = parser.release();
     state.isReusable = response.keep_alive();
-    if (isContinuation) {  // the caller gets the whole file, as if it had been downloaded at once
-        response.result(http::status::ok);
-        response.body().insert(0, partialFile->bytes);
-    }
+    if (isRestOfFile) PrependLoadedPart(response, *partialFile);
     co_return HttpResponse{.status = static_cast<int>(response.result_int()),
                            .headers = ToHeaders(response),
                            .body = std::move(response.body())};

@@ -80,57 +80,70 @@ private:
     static Task<> Run(std::shared_ptr<DownloadQueue> self, Job job) {
         Result result{job.id, {}};
         try {
-            result.response = co_await self->Download(job.request, job.settings);
+            const bool hasTimeout = job.request.timeout > job.request.timeout.zero();
+            if (hasTimeout)
+                result.response = co_await DownloadWithTimeout(job.request, job.settings);
+            else
+                result.response = co_await self->Download(job.request, job.settings);
             Validate(job.request, result.response);
         } catch (const std::exception& error) {
             result.response.error = ErrorText(error);
+            // The game then tells the player that the date of this device seems wrong.
             result.response.hasCertificateDateError = dynamic_cast<const CertificateDateError*>(&error);
         }
-        {
-            const std::lock_guard lock(self->mutex_);
-            self->results_.push_back(std::move(result));
-        }
-        MainThread::Wake();
+        self->AddResult(std::move(result));
         --self->runningJobs_;
         self->StartWaitingJobs();
+    }
+
+    // Hands a result over to the main thread, and wakes that if it sleeps until the next frame.
+    void AddResult(Result result) {
+        {
+            const std::lock_guard lock(mutex_);
+            results_.push_back(std::move(result));
+        }
+        MainThread::Wake();
+    }
+
+    // Downloads a file over a new connection. Idle connections aren't reused, because finding out that one is
+    // dead could take longer than the request's timeout.
+    static Task<HttpResponse> DownloadWithTimeout(HttpRequest request, NetSettings settings) {
+        settings.connectTimeout = settings.readTimeout = request.timeout;
+        co_return co_await RequestOnce("GET", request.url, request.maxSize, settings);
     }
 
     // Downloads a file, if possible over an idle connection. If the connection breaks, tries again as long as
     // each attempt has loaded a further part of the file.
     Task<HttpResponse> Download(HttpRequest request, NetSettings settings) {
         const Url url = Url::Parse(request.url);
-        if (request.timeout > request.timeout.zero()) {
-            // Idle connections aren't reused here, because finding out that one is dead could take too long.
-            settings.connectTimeout = settings.readTimeout = request.timeout;
-            co_return co_await RequestOnce("GET", request.url, request.maxSize, settings);
-        }
         for (;;) {
             CloseOldConnections();
-            const bool isReused = ReuseIdleConnection(url);
-            if (!isReused) busyConnections_.push_front(co_await HttpConnection::Open(url, settings));
-            const auto connection = busyConnections_.begin();
+            auto connection = ReuseIdleConnection(url);
+            const bool isReused = connection != busyConnections_.end();
+            if (!isReused) {
+                busyConnections_.push_front(co_await HttpConnection::Open(url, settings));
+                connection = busyConnections_.begin();
+            }
 
             Attempt attempt = co_await TryDownload(connection, request, settings);
             // If nothing came over a reused connection, the server had probably closed it while it was idle.
             const bool wasClosedWhileIdle = isReused && !connection->HasReceivedData();
             Release(connection, url);
             if (!attempt.error) co_return std::move(attempt.response);
-            // Tries again if this attempt has loaded a further part of the file, or if only the idle
-            // connection was dead. The loop also ends when Open() throws, because no new connection can be
-            // opened.
+            // The loop also ends when Open() throws, because no new connection can be opened.
             const bool isWorthRetrying = attempt.hasLoadedMore || wasClosedWhileIdle;
             if (!isWorthRetrying) std::rethrow_exception(attempt.error);
         }
     }
 
-    // Moves an idle connection to the URL's server to the front of busyConnections_. Returns false if there
-    // is none.
-    bool ReuseIdleConnection(const Url& url) {
+    // Moves an idle connection to the URL's server to the busy ones, and returns it. Returns
+    // busyConnections_.end() if there is none.
+    Connections::iterator ReuseIdleConnection(const Url& url) {
         const auto idle = std::ranges::find_if(
             idleConnections_, [&](const auto& connection) { return connection.CanBeReusedFor(url); });
-        if (idle == idleConnections_.end()) return false;
+        if (idle == idleConnections_.end()) return busyConnections_.end();
         busyConnections_.splice(busyConnections_.begin(), idleConnections_, idle);
-        return true;
+        return busyConnections_.begin();
     }
 
     void CloseOldConnections() {
@@ -184,6 +197,7 @@ private:
         const std::size_t sizeBefore = partialFile.bytes.size();
         ProgressTracker progress(totalProgress_);
         try {
+            // If the connection breaks, Request() adds the received bytes to `partialFile` before it throws.
             attempt.response = co_await connection->Request(
                 "GET", Url::Parse(request.url).target, request.maxSize, settings.readTimeout, &partialFile,
                 [&](float loadedFraction) { progress.Set(loadedFraction); });
@@ -192,16 +206,22 @@ private:
             // part.
             const bool isWholeFile = sizeBefore == 0;
             if (isWholeFile) AdjustParallelDownloads(attempt.response.body.size(), loadingSeconds, settings);
+            partialFile = {};  // the file is complete
         } catch (...) {
             attempt.error = std::current_exception();
             attempt.hasLoadedMore = partialFile.bytes.size() > sizeBefore;
         }
         progress.Set(0);  // this download has ended, so it no longer counts in the total of the running ones
-        if (attempt.error && !partialFile.bytes.empty())
-            partialFiles_[request.url] = std::move(partialFile);
-        else
-            partialFiles_.erase(request.url);
+        StorePartialFile(request.url, std::move(partialFile));
         co_return attempt;
+    }
+
+    // Keeps the loaded part of a file for the next attempt. If there is none, forgets an earlier part.
+    void StorePartialFile(const std::string& url, PartialFile partialFile) {
+        if (partialFile.bytes.empty())
+            partialFiles_.erase(url);
+        else
+            partialFiles_[url] = std::move(partialFile);
     }
 
     // Measures the speed of a finished download. Over a slow connection, fewer files are loaded at once, so
@@ -225,7 +245,7 @@ private:
     int maxForThisSpeed_ = NetSettings().maxDownloads;
     std::atomic<float> totalProgress_ = 0;  // see Http::ProgressOfRunningDownloads
 
-    std::mutex mutex_;  // protects the results
+    std::mutex mutex_;  // protects the results, which both threads use
     std::vector<Result> results_;
 };
 
@@ -255,7 +275,7 @@ struct HttpClient : Object {
     }
     // Passes responses to the handlers of their requests. Is called at the start of each frame.
     void CallHandlers() {
-        const Ref<HttpClient> self = this;
+        const Ref<HttpClient> self = this;  // becomes null if a handler destroys this client
         for (const auto& [id, response] : TakeResults()) {
             const auto request = pendingRequests.extract(id);  // Http::Get() has added it
             const auto& [url, handler] = request.mapped();
@@ -264,7 +284,7 @@ struct HttpClient : Object {
                 World::current->Log(nullptr, withoutQuery + " didn't answer: " + response.error);
             }
             handler(response);
-            if (!self) return;  // the handler has called ProcessState::ResetAll, which destroys this client
+            if (!self) return;  // the handler has called ProcessState::ResetAll
         }
     }
 

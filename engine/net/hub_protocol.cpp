@@ -56,44 +56,49 @@ HubTransport::Event ReadMessage(const element& message) {
             .message = {ReadString(message["M"]), ReadArguments(message["A"])}};
 }
 
+// Adds the answer to a call as the packet's last event. Without a call id, an error concerns the connection,
+// and ends it.
+void AddAnswer(HubPacket& packet, HubTransport::Event answer, std::optional<std::uint64_t> callId) {
+    if (callId) {
+        answer.callId = *callId;
+        packet.events.push_back(std::move(answer));
+    } else if (answer.type == EventType::Failure) {
+        packet.closesConnection = true;
+        packet.closeReason = answer.text;
+    }
+}
+
 }  // namespace
 
-// Reads what the server has sent: a JSON object whose keys are single letters. If it contains the id of a
-// call ("I"), its result ("R") or error ("E") is the answer to that call.
-HubFrame HubFrame::Parse(std::string_view text) {
-    HubFrame frame;
+// Reads what the server has sent: a JSON object whose keys are single letters. "I", "R" and "E" belong
+// together: the id of a call, and its result or error.
+HubPacket HubPacket::Parse(std::string_view text) {
+    HubPacket packet;
     std::optional<std::uint64_t> callId;
-    HubTransport::Event callResult{.type = EventType::Result};
+    HubTransport::Event answer{.type = EventType::Result};
     for (const auto& [key, value] : ParseObject(text)) {
         if (key == "C") {
-            frame.messageId = ReadString(value);
+            packet.messageId = ReadString(value);
         } else if (key == "G") {
-            frame.groupsToken = ReadString(value);
+            packet.groupsToken = ReadString(value);
         } else if (key == "S") {
-            frame.isFirst = true;
+            packet.isFirst = true;
         } else if (key == "D") {
-            frame.isLast = true;
+            packet.closesConnection = true;
         } else if (key == "T") {
-            frame.requestsReconnect = true;
+            packet.requestsReconnect = true;
         } else if (key == "I") {
             callId = ReadCallId(value);
         } else if (key == "R") {
-            callResult.text = ReadAny(value);
+            answer.text = ReadAny(value);
         } else if (key == "E") {
-            callResult = {.type = EventType::Failure, .text = ReadAny(value)};
+            answer = {.type = EventType::Failure, .text = ReadAny(value)};
         } else if (key == "M") {
-            for (const auto& message : array(value)) frame.events.push_back(ReadMessage(message));
+            for (const auto& message : array(value)) packet.events.push_back(ReadMessage(message));
         }
     }
-    if (callId) {
-        callResult.callId = *callId;
-        frame.events.push_back(std::move(callResult));
-    } else if (callResult.type ==
-               EventType::Failure) {  // an error that doesn't belong to a call ends the connection
-        frame.isLast = true;
-        frame.closeReason = callResult.text;
-    }
-    return frame;
+    AddAnswer(packet, std::move(answer), callId);
+    return packet;
 }
 
 HubCall HubCall::Parse(std::string_view text) {

@@ -31,19 +31,19 @@ struct NegotiateResponse {
 };
 
 // A text that a server sends: messages, results of calls, and changes of the connection.
-struct HubFrame {
+struct HubPacket {
     // To restore a connection, the client sends the last message id and groups token that it has received. If
     // they are empty, they haven't changed.
-    std::string messageId;  // the position of this frame in all that the server has sent
-    std::string groupsToken;
+    std::string messageId;    // the position of this packet in all that the server has sent
+    std::string groupsToken;  // the groups of clients that this one belongs to, encoded by the server
 
     std::string closeReason;
-    bool isFirst = false;
-    bool isLast = false;             // the server closes the connection
+    bool isFirst = false;            // the server is ready for the request "start"
+    bool closesConnection = false;   // the server ends the connection for good
     bool requestsReconnect = false;  // the client shall restore the connection over a new socket
     std::vector<HubTransport::Event> events;
 
-    static HubFrame Parse(std::string_view text);  // throws if any part of the text is invalid
+    static HubPacket Parse(std::string_view text);  // throws if any part of the text is invalid
 };
 
 // A text that a client sends: the call of a method.

@@ -20,7 +20,7 @@ namespace {
 using EventType = HubTransport::EventType;
 using SteadyClock = std::chrono::steady_clock;
 
-constexpr std::size_t kMaxResponseSize = 64 * 1024, kMaxFrameSize = 4 * 1024 * 1024;  // bytes
+constexpr std::size_t kMaxResponseSize = 64 * 1024, kMaxPacketSize = 4 * 1024 * 1024;  // bytes
 constexpr Milliseconds kFirstRetryDelay{250}, kMaxRetryDelay{2000};
 
 Milliseconds ToMilliseconds(double seconds) {
@@ -91,17 +91,16 @@ public:
     }
     // Hands a call over to the network's thread, which sends it.
     void Send(std::uint64_t callId, std::string json, bool isUnreliable) {
+        // Is shared with the socket, which may still be sending the text when the call is removed.
+        auto sharedJson = std::make_shared<const std::string>(std::move(json));
         {
             const std::lock_guard lock(mutex_);
-            newCalls_.push_back({callId, std::make_shared<const std::string>(std::move(json)), isUnreliable});
-            // The first new call has already posted the function below, which sends all new calls.
+            newCalls_.push_back({callId, std::move(sharedJson), isUnreliable});
+            // The first new call has already posted SendNewCalls(), which sends all of them.
             const bool isSendingPosted = newCalls_.size() > 1;
             if (isSendingPosted) return;
         }
-        asio::post(io_, [self = shared_from_this()] {
-            self->TakeNewCalls();
-            self->SendNextCall();
-        });
+        asio::post(io_, [self = shared_from_this()] { self->SendNewCalls(); });
     }
     std::vector<HubTransport::Event> TakeEvents() {
         if (!hasEvents_) return {};  // without the lock, because this is called in every frame
@@ -117,7 +116,7 @@ private:
         std::uint64_t id;
         std::shared_ptr<const std::string> json;
         bool isUnreliable;
-        int sentOverSocket = 0;  // number of the last socket that it was sent over; 0: not sent yet
+        int lastSocketNumber = 0;  // number of the last socket that it was sent over; 0: not sent yet
     };
 
     // Connects to the server, and restores the connection whenever it breaks, until one side closes it.
@@ -148,6 +147,8 @@ private:
     Task<> Retry(Task<> (HubSession::*step)(), Milliseconds timeout) {
         const auto begin = SteadyClock::now(), deadline = begin + timeout;
         for (auto delay = kFirstRetryDelay; !isClosed_; delay = std::min(delay * 2, kMaxRetryDelay)) {
+            // All later requests use this timeout. It grows if the server has been silent for long, because
+            // the server may only be slow.
             settings_.readTimeout = ReadTimeoutAfter(SteadyClock::now() - begin);
             try {
                 co_return co_await (this->*step)();
@@ -179,20 +180,31 @@ private:
         const Url server = Url::Parse(url_);
         BackgroundConnect socket(io_, WebSocket::Connect(server, settings_));
         const auto http = std::make_shared<HttpConnection>(co_await HttpConnection::Open(server, settings_));
-        negotiated_ = FromJson<NegotiateResponse>(co_await Request(http, RequestUrl("/negotiate?", "")));
-        ThrowIfClosed();
-        AddEvents({{.type = EventType::Negotiated}});
+        co_await Negotiate(http);
 
         // This timeout is long, because the socket isn't read until the server has answered "/start".
         const Milliseconds idleTimeout = IdleTimeout(settings_.readTimeout);
         const std::string transportId = "&tid=" + RandomTransportId();
         co_await ActivateSocket(co_await socket.Wait(), "/connect?", transportId, idleTimeout);
-        HubFrame frame;
-        while (!frame.isFirst) frame = co_await ReadFrame();  // the server is ready for "/start" after that
+        co_await RequestStart(http);
+        socket_->SetIdleTimeout(IdleTimeout(settings_.keepAliveTimeout));
+    }
+
+    // Asks the server for the parameters of a new connection.
+    Task<> Negotiate(std::shared_ptr<HttpConnection> http) {
+        const std::string url = RequestUrl("/negotiate?", /*parameters=*/"");
+        negotiated_ = FromJson<NegotiateResponse>(co_await Request(http, url));
+        ThrowIfClosed();
+        AddEvents({{.type = EventType::Negotiated}});
+    }
+
+    // Waits for the server's first packet, and then requests "/start", which completes the connection.
+    Task<> RequestStart(std::shared_ptr<HttpConnection> http) {
+        HubPacket packet;
+        while (!packet.isFirst) packet = co_await ReadPacket();
         co_await Request(http, RequestUrl("/start?"));
         ThrowIfClosed();
-        socket_->SetIdleTimeout(IdleTimeout(settings_.keepAliveTimeout));
-        eventsWhileConnecting_ = std::move(frame.events);
+        eventsWhileConnecting_ = std::move(packet.events);  // ReceiveUntilInterrupted() reports them
     }
 
     // The protocol expects a random number from 0 to 10 in the request.
@@ -202,7 +214,8 @@ private:
         return std::to_string(random() % kTransportIds);
     }
 
-    // Restores the connection over a new socket. The server continues after the last frame that was received.
+    // Restores the connection over a new socket. The server continues after the last packet that was
+    // received.
     Task<> Reconnect() {
         std::string position = "&messageId=" + EscapeUrl(lastMessageId_);
         if (!groupsToken_.empty()) position += "&groupsToken=" + EscapeUrl(groupsToken_);
@@ -216,8 +229,8 @@ private:
         co_await socket->Handshake(Url::Parse(RequestUrl(step, "&transport=webSockets" + parameters)),
                                    {.handshakeTimeout = std::max(serversTimeout, settings_.readTimeout),
                                     .idleTimeout = idleTimeout,
-                                    .sendsPings = IgnoresRepeatedCalls(),
-                                    .maxMessageSize = kMaxFrameSize});
+                                    .sendsPings = ServerIgnoresRepeatedCalls(),
+                                    .maxMessageSize = kMaxPacketSize});
         ThrowIfClosed();
         socket_ = socket;
         ++socketNumber_;
@@ -225,14 +238,14 @@ private:
     }
 
     // Whether the server executes a call only once, even if it receives the call again.
-    bool IgnoresRepeatedCalls() const { return negotiated_.TakesCallsAgain; }
+    bool ServerIgnoresRepeatedCalls() const { return negotiated_.TakesCallsAgain; }
 
     // Returns how long the server may be silent before the connection is restored. Normally the server
     // decides that. But if it ignores repeated calls, a reconnect loses nothing, and `shorterTimeout` detects
     // dead connections sooner.
     Milliseconds IdleTimeout(Milliseconds shorterTimeout) const {
         const Milliseconds serversTimeout = ToMilliseconds(negotiated_.KeepAliveTimeout);
-        return IgnoresRepeatedCalls() ? std::min(serversTimeout, shorterTimeout) : serversTimeout;
+        return ServerIgnoresRepeatedCalls() ? std::min(serversTimeout, shorterTimeout) : serversTimeout;
     }
 
     // Returns the response's body. Throws if the status isn't 200.
@@ -270,18 +283,19 @@ private:
 
     // ---- what the server sends ----
 
-    // Receives frames until the socket breaks, or until either side closes the connection.
+    // Receives packets until the socket breaks, or until either side closes the connection.
     Task<> ReceiveUntilInterrupted() {
+        // The first packet came before the connection was complete, so its events are reported only now.
         AddEvents(std::exchange(eventsWhileConnecting_, {}));
         try {
             bool isInterrupted = false;
             while (!isInterrupted && !isClosed_) {
-                HubFrame frame = co_await ReadFrame();
-                AddEvents(std::move(frame.events));
-                isInterrupted = frame.requestsReconnect;
-                if (frame.isLast) {
+                HubPacket packet = co_await ReadPacket();
+                AddEvents(std::move(packet.events));
+                isInterrupted = packet.requestsReconnect;
+                if (packet.closesConnection) {
                     isClosed_ = true;
-                    closeReason_ = frame.closeReason;
+                    closeReason_ = packet.closeReason;
                 }
             }
         } catch (const std::exception&) {
@@ -289,46 +303,48 @@ private:
         }
         isConnected_ = false;
         socket_->Close();
-        TakeNewCalls();  // drops unreliable calls, because the connection is broken now
+        TakeNewCalls();
+        DropUnreliableCalls();
     }
 
-    // Receives the next frame. One that is too long closes the connection, because the server would send it
+    // Receives the next packet. One that is too long closes the connection, because the server would send it
     // again after a reconnect.
-    Task<HubFrame> ReadFrame() {
+    Task<HubPacket> ReadPacket() {
         std::string_view text;
         try {
             text = co_await socket_->Read();
         } catch (const WebSocket::MessageTooLong&) {
-            HubFrame frame;
-            frame.isLast = true;
-            frame.events.push_back(
+            HubPacket packet;
+            packet.closesConnection = true;
+            packet.events.push_back(
                 {.type = EventType::InvalidData, .text = "the server sent too much at once"});
-            co_return frame;
+            co_return packet;
         }
-        co_return ParseFrame(text);
+        co_return HandlePacket(text);
     }
 
-    // Parses a frame, and remembers its message id, so that a reconnect continues after it. Calls that the
-    // frame answers don't have to be sent again, so they are removed. Returns an empty frame if the text is
-    // invalid. Only the first invalid frame is reported by an event, because a faulty server would fill the
-    // log.
-    HubFrame ParseFrame(std::string_view text) {
+    // Parses a packet, and updates what a reconnect needs: the position in the server's messages, and the
+    // calls that have no answer yet. Returns an empty packet if the text is invalid.
+    HubPacket HandlePacket(std::string_view text) {
         try {
-            HubFrame frame = HubFrame::Parse(text);
-            if (!frame.messageId.empty()) lastMessageId_ = frame.messageId;
-            if (!frame.groupsToken.empty()) groupsToken_ = frame.groupsToken;
-            for (const auto& event : frame.events) {
-                const bool isCallResult = event.type == EventType::Result || event.type == EventType::Failure;
-                if (isCallResult) RemoveCall(event.callId);
-            }
-            return frame;
+            HubPacket packet = HubPacket::Parse(text);
+            if (!packet.messageId.empty()) lastMessageId_ = packet.messageId;
+            if (!packet.groupsToken.empty()) groupsToken_ = packet.groupsToken;
+            RemoveAnsweredCalls(packet.events);
+            return packet;
         } catch (const std::exception& error) {
-            HubFrame frame;
-            if (!hasReportedInvalidFrame_)
-                frame.events.push_back({.type = EventType::InvalidData, .text = error.what()});
-            hasReportedInvalidFrame_ = true;
-            return frame;
+            return InvalidPacket(error.what());
         }
+    }
+
+    // Returns an empty packet. The first one contains an event that reports the error. Later errors aren't
+    // reported, because a faulty server would fill the log.
+    HubPacket InvalidPacket(const std::string& error) {
+        HubPacket packet;
+        if (!hasReportedInvalidPacket_)
+            packet.events.push_back({.type = EventType::InvalidData, .text = error});
+        hasReportedInvalidPacket_ = true;
+        return packet;
     }
 
     void AddEvents(std::vector<HubTransport::Event> events) {
@@ -339,36 +355,55 @@ private:
 
     // ---- what the client sends ----
 
-    // Takes over the calls that the main thread has added. While the connection is broken, unreliable ones
-    // are dropped.
+    // Sends the calls that the main thread has added, or keeps them until the connection is restored.
+    void SendNewCalls() {
+        TakeNewCalls();
+        if (!isConnected_) DropUnreliableCalls();
+        SendNextCall();
+    }
+
+    // Moves the calls that the main thread has added to the network thread's own list.
     void TakeNewCalls() {
         const std::lock_guard lock(mutex_);
         std::move(newCalls_.begin(), newCalls_.end(), std::back_inserter(calls_));
         newCalls_.clear();
-        if (!isConnected_) std::erase_if(calls_, &Call::isUnreliable);
     }
 
-    // Sends the first call that hasn't been sent over the current socket yet, and afterwards the next one.
-    // Calls are kept until the server has answered, so that they can be sent again after a reconnect. But a
-    // server that doesn't recognise repeated calls would execute them twice. In that case, calls are only
-    // kept until they are sent.
+    void DropUnreliableCalls() { std::erase_if(calls_, &Call::isUnreliable); }
+
+    // Sends the first call that hasn't been sent over the current socket yet. OnCallSent() then sends the
+    // next one.
     void SendNextCall() {
         if (isSending_ || !isConnected_) return;
         const auto call = std::ranges::find_if(
-            calls_, [this](const Call& each) { return each.sentOverSocket != socketNumber_; });
+            calls_, [this](const Call& each) { return each.lastSocketNumber != socketNumber_; });
         if (call == calls_.end()) return;
-        call->sentOverSocket = socketNumber_;
+        call->lastSocketNumber = socketNumber_;
         isSending_ = true;
-        const bool isKept = IgnoresRepeatedCalls() && !call->isUnreliable;
+        // Calls are kept until the server has answered, so that they can be sent again after a reconnect. But
+        // a server that doesn't recognise repeated calls would execute them twice.
+        const bool isKept = ServerIgnoresRepeatedCalls() && !call->isUnreliable;
         socket_->Write(call->json, [self = shared_from_this(), socketNumber = socketNumber_, id = call->id,
                                     isKept](bool isSent) {
-            self->isSending_ = false;
             if (isSent && !isKept) self->RemoveCall(id);
-            // A failed call means that its socket is broken. If there is a new socket already, that one sends
-            // the next call. Otherwise Run() does this after the reconnect.
-            const bool hasNewSocket = socketNumber != self->socketNumber_;
-            if (isSent || hasNewSocket) self->SendNextCall();
+            self->OnCallSent(isSent, socketNumber);
         });
+    }
+
+    // Sends the next call after one was sent, or after that has failed because its socket is broken. In that
+    // case, a newer socket sends the next call. If there is none yet, Run() continues after the reconnect.
+    void OnCallSent(bool isSent, int socketNumber) {
+        isSending_ = false;
+        const bool hasNewSocket = socketNumber != socketNumber_;
+        if (isSent || hasNewSocket) SendNextCall();
+    }
+
+    // Removes the calls that the server has answered, so that they aren't sent again after a reconnect.
+    void RemoveAnsweredCalls(const std::vector<HubTransport::Event>& events) {
+        for (const auto& event : events) {
+            const bool isAnswer = event.type == EventType::Result || event.type == EventType::Failure;
+            if (isAnswer) RemoveCall(event.callId);
+        }
     }
 
     void RemoveCall(std::uint64_t id) {
@@ -386,10 +421,10 @@ private:
     Socket socket_;         // the current socket; while reconnecting, the broken one
     int socketNumber_ = 0;  // counts the sockets of this session
     std::vector<HubTransport::Event> eventsWhileConnecting_;  // are reported after `Connected`
-    std::string lastMessageId_, groupsToken_;                 // the last ones from the server; see HubFrame
+    std::string lastMessageId_, groupsToken_;                 // the last ones from the server; see HubPacket
     std::string closeReason_;
-    bool hasReportedInvalidFrame_ = false;  // only the first one is reported
-    std::deque<Call> calls_;                // calls that aren't sent yet, or may have to be sent again
+    bool hasReportedInvalidPacket_ = false;  // only the first one is reported
+    std::deque<Call> calls_;                 // calls that aren't sent yet, or may have to be sent again
     bool isConnected_ = false, isSending_ = false;
     bool isClosed_ = false;  // the connection has ended, and won't be restored
 

@@ -90,33 +90,47 @@ struct BoxIntersection {
     btVector3 normal;   // in the box's space
 };
 
+// The part of a line that lies between two opposite sides of a box, in fractions of the line.
+struct SlabIntersection {
+    btScalar entry, exit;
+    btScalar entryNormal;  // 1 or -1: the direction along the axis in which the entered side faces
+};
+
+// Intersects a line with the space between the two sides at -halfSize and halfSize on one axis. The line
+// mustn't be parallel to them, so `offset` isn't 0.
+SlabIntersection IntersectSlab(btScalar start, btScalar offset, btScalar halfSize) {
+    const btScalar entryNormal = offset > 0 ? -1 : 1;
+    return {.entry = (entryNormal * halfSize - start) / offset,
+            .exit = (-entryNormal * halfSize - start) / offset,
+            .entryNormal = entryNormal};
+}
+
 // Returns where a line enters a box, or null if it misses the box or starts inside. This replaces Bullet's
 // own test, which misses wide boxes when a short line meets them at a flat angle.
 //
-// On each axis, a part of the line lies between two opposite sides of the box. The line is inside the box
-// where all three parts overlap: from the last entry to the first exit.
+// The slab test: on each axis, a part of the line lies between two opposite sides of the box. The line is
+// inside the box where all three parts overlap: from the last entry to the first exit.
 std::optional<BoxIntersection> IntersectBox(const btBoxShape& box, const btTransform& boxTransform,
                                             const btVector3& from, const btVector3& to) {
     const btVector3 halfSize = box.getHalfExtentsWithMargin(), start = boxTransform.invXform(from),
                     offset = boxTransform.invXform(to) - start;
-    BoxIntersection entry{0, {0, 0, 0}};
-    btScalar exitFraction = 1;
+    BoxIntersection lastEntry{0, {0, 0, 0}};
+    btScalar firstExit = 1;
     for (int axis = 0; axis < 3; ++axis) {
         const bool isParallelToSides = offset[axis] == 0;
         if (isParallelToSides) {
-            if (std::abs(start[axis]) > halfSize[axis]) return std::nullopt;
+            const bool isOutside = std::abs(start[axis]) > halfSize[axis];
+            if (isOutside) return std::nullopt;
             continue;
         }
-        const btScalar nearSide = offset[axis] > 0 ? -1 : 1;
-        const btScalar nearFraction = (nearSide * halfSize[axis] - start[axis]) / offset[axis];
-        const btScalar farFraction = (-nearSide * halfSize[axis] - start[axis]) / offset[axis];
-        exitFraction = std::min(exitFraction, farFraction);
-        if (nearFraction <= entry.fraction) continue;
-        entry = {nearFraction, {0, 0, 0}};
-        entry.normal[axis] = nearSide;
+        const SlabIntersection slab = IntersectSlab(start[axis], offset[axis], halfSize[axis]);
+        firstExit = std::min(firstExit, slab.exit);
+        if (slab.entry <= lastEntry.fraction) continue;
+        lastEntry = {slab.entry, {0, 0, 0}};
+        lastEntry.normal[axis] = slab.entryNormal;
     }
-    const bool isHit = entry.fraction > 0 && entry.fraction <= exitFraction;
-    return isHit ? std::optional(entry) : std::nullopt;
+    const bool isHit = lastEntry.fraction > 0 && lastEntry.fraction <= firstExit;
+    return isHit ? std::optional(lastEntry) : std::nullopt;
 }
 
 // Tests a ray against single colliders. Bullet's broad phase calls process() with every collision object

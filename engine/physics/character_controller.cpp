@@ -71,7 +71,7 @@ public:
             if (makesNoProgress) return;
             const StraightMove move = MoveStraight(remaining);
             if (!move.isBlocked) return;
-            const bool isOnGround = FacesUp(move.obstacle) && IsWalkable(move.obstacle);
+            const bool isOnGround = !IsWall(move.obstacle) && IsWalkable(move.obstacle);
             if (isOnGround) return;
             normals.push_back(move.obstacle.normal);
             remaining = SlideAlong(move.remaining, normals);
@@ -84,8 +84,9 @@ public:
     }
 
 private:
-    // With a slope limit of 90 degrees, IsWalkable() is also true for walls, which don't face up.
-    static bool FacesUp(const Hit& surface) { return surface.normal.y > 0; }
+    // Whether a surface is vertical or overhangs. With a slope limit of 90 degrees, IsWalkable() can be true
+    // for such a surface, too, but a capsule neither stands on it nor climbs it.
+    static bool IsWall(const Hit& surface) { return !(surface.normal.y > 0); }
 
     struct StraightMove {
         float distance = 0;  // covered by the capsule
@@ -147,9 +148,10 @@ private:
         const float length = glm::length(offset);
         if (length < kMinMove) return move;
         const glm::vec3 direction = offset / length;
-        // The capsule also keeps its distance to an obstacle right behind the end of the move, so the sweep
-        // has to be longer by the skin's width. It's twice as long, because a surface that isn't hit at a
-        // right angle has to be noticed earlier.
+        // The capsule has to keep the distance kSkinWidth from obstacles, also from those right behind the
+        // end of the move. If it approaches one at a flat angle, it comes that near long before it touches
+        // the obstacle, so the sweep is longer than the move by twice that distance. An obstacle that the
+        // sweep finds doesn't have to block the move.
         move.obstacle = Sweep(offset + direction * (2 * kSkinWidth));
         move.distance = move.obstacle ? DistanceBeforeContact(move.obstacle, direction, length) : length;
         move.isBlocked = move.obstacle && move.distance < length;
@@ -184,12 +186,17 @@ private:
             if (!move.isBlocked) break;
 
             const glm::vec3& normal = move.obstacle.normal;
-            const bool isSlope = FacesUp(move.obstacle) && normal.y >= minFloorNormalY_;
-            if (!isSlope) hasHitWall = true;
-            // A wall that leans back counts as vertical, because the capsule would climb it otherwise.
-            normals.push_back(isSlope ? normal : Normalised(Horizontal(normal)));
-            remaining = SlideAlong(move.remaining, normals);
-            if (isSlope) remaining = KeepHorizontalLength(remaining, move.remaining);
+            const bool isWalkableSlope = !IsWall(move.obstacle) && normal.y >= minFloorNormalY_;
+            if (isWalkableSlope) {
+                normals.push_back(normal);
+                // Characters are as fast uphill as on level ground.
+                remaining = KeepHorizontalLength(SlideAlong(move.remaining, normals), move.remaining);
+            } else {
+                hasHitWall = true;
+                // A wall that leans back counts as vertical, because the capsule would climb it otherwise.
+                normals.push_back(Normalised(Horizontal(normal)));
+                remaining = SlideAlong(move.remaining, normals);
+            }
         }
         return hasHitWall;
     }
@@ -211,22 +218,25 @@ private:
     }
 
     // Moves the capsule from `start` up, forward, and down onto a step. Returns false if it doesn't get
-    // farther than `positionAfterSliding`, or can't stand there.
+    // farther than `positionAfterSliding`, or can't stand there. The caller then has to move the capsule
+    // back.
     bool MoveOntoStep(const glm::vec3& start, const glm::vec3& offset,
                       const glm::vec3& positionAfterSliding) {
         centre_ = start;
         const float climbed = MoveStraight(kUp * controller_.stepHeight).distance;
+        const bool hasClimbed = climbed > kMinMove;
+        if (!hasClimbed) return false;
 
         const float length = glm::length(offset);
         // With a shorter move, the capsule's round end would roll off the step's edge.
         constexpr float kMinLengthPerRadius = 0.1f;
         const float minLength = capsule_.getRadius() * kMinLengthPerRadius;
         MoveAndSlide(offset * (std::max(length, minLength) / length));
+        const bool isFarther = glm::dot(centre_ - positionAfterSliding, offset / length) > kMinMove;
+        if (!isFarther) return false;
 
         const Hit floor = Sweep(-kUp * (climbed + kSkinWidth));
-        const bool isFarther = glm::dot(centre_ - positionAfterSliding, offset / length) > kMinMove;
-        const bool hasReachedStep = climbed > kMinMove && floor && isFarther;
-        if (!hasReachedStep || !IsWalkable(floor)) return false;
+        if (!floor || !IsWalkable(floor)) return false;
         centre_.y -= DistanceBeforeContact(floor, -kUp, climbed);
         const bool isHigherThanBefore = centre_.y > start.y;  // otherwise there was no step
         return isHigherThanBefore;
@@ -236,17 +246,17 @@ private:
     // surface, because the capsule touches that one now, or the crease between it and an earlier one. It is 0
     // if all directions are blocked.
     static glm::vec3 SlideAlong(const glm::vec3& offset, const std::vector<glm::vec3>& normals) {
-        const auto leadsIntoNoSurface = [&](const glm::vec3& direction) {
+        const auto isFree = [&](const glm::vec3& movement) {  // leads into none of the surfaces
             return std::all_of(normals.begin(), normals.end(), [&](const glm::vec3& normal) {
-                return glm::dot(direction, normal) > -kMaxPenetration;
+                return glm::dot(movement, normal) > -kMaxPenetration;
             });
         };
         const glm::vec3& last = normals.back();
         const glm::vec3 alongLast = ProjectOnSurface(offset, last);
-        if (leadsIntoNoSurface(alongLast)) return alongLast;
+        if (isFree(alongLast)) return alongLast;
         for (std::size_t i = 0; i + 1 < normals.size(); ++i) {
             const glm::vec3 alongCrease = ProjectOnCrease(offset, normals[i], last);
-            if (leadsIntoNoSurface(alongCrease)) return alongCrease;
+            if (isFree(alongCrease)) return alongCrease;
         }
         return {0, 0, 0};
     }

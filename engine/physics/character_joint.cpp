@@ -33,7 +33,7 @@ void PhysicsWorld::RemoveConstraint(JointState& joint) {
 
 void PhysicsWorld::RemoveConstraints(const RigidBodyState& body) {
     for (CharacterJoint* joint : joints_)
-        if (joint->state_->body == &body || joint->state_->connectedBody == &body)
+        if (joint->state_->body == &body || joint->state_->otherBody == &body)
             RemoveConstraint(*joint->state_);
 }
 
@@ -42,24 +42,30 @@ RigidBodyState* PhysicsWorld::SimulatedBody(const Ref<RigidBody>& body) {
     return body && body->state_ && body->state_->isSimulated ? body->state_.get() : nullptr;
 }
 
-// Keeps the joint's constraint up to date. A new one is needed when one of the two bodies
-// becomes simulated or kinematic.
+namespace {
+
+// Moves the constraint's other end to a kinematic body. Bullet doesn't do that itself,
+// because kinematic bodies aren't in its world.
+void FollowKinematicBody(JointState& state, const RigidBody& kinematicBody) {
+    const Pose anchor = kinematicBody.Owner().Global().FromLocal(state.connectedAnchor);
+    state.constraint->setFrames(state.constraint->getFrameOffsetA(), ToBullet(anchor));
+}
+
+}  // namespace
+
+// Keeps the joint's constraint up to date. A new one is needed when one of the two bodies becomes simulated
+// or kinematic.
 void PhysicsWorld::UpdateJoint(CharacterJoint& joint) {
     JointState& state = *joint.state_;
     RigidBodyState* const body = SimulatedBody(joint.Owner().Get<RigidBody>());
-    RigidBodyState* const simulatedConnectedBody = SimulatedBody(joint.connectedBody);
+    RigidBodyState* const otherBody = SimulatedBody(joint.connectedBody);
     if (!body) return RemoveConstraint(state);
 
-    const bool hasConstraint =
-        state.constraint && state.body == body && state.connectedBody == simulatedConnectedBody;
-    if (!hasConstraint) return CreateConstraint(joint, *body, simulatedConnectedBody);
+    const bool isUpToDate = state.constraint && state.body == body && state.otherBody == otherBody;
+    if (!isUpToDate) return CreateConstraint(joint, *body, otherBody);
 
-    // The simulation doesn't move a kinematic body, so the constraint's other end has to follow its object.
-    const bool isConnectedToKinematicBody = !simulatedConnectedBody && joint.connectedBody;
-    if (isConnectedToKinematicBody)
-        state.constraint->setFrames(
-            state.constraint->getFrameOffsetA(),
-            ToBullet(joint.connectedBody->Owner().Global().FromLocal(state.connectedAnchor)));
+    const bool hangsFromKinematicBody = joint.connectedBody && !otherBody;
+    if (hangsFromKinematicBody) FollowKinematicBody(state, *joint.connectedBody);
 }
 
 namespace {
@@ -72,25 +78,23 @@ btTransform AnchorRelativeTo(const RigidBodyState* body, const Pose& anchor) {
 
 }  // namespace
 
-// Connects two simulated bodies at the joint's anchor. `simulatedConnectedBody` is null if the body hangs
-// from a kinematic one or from a point in the world.
-void PhysicsWorld::CreateConstraint(CharacterJoint& joint, RigidBodyState& body,
-                                    RigidBodyState* simulatedConnectedBody) {
+// Connects two simulated bodies at the joint's anchor. `otherBody` is null if the body hangs from a kinematic
+// one or from a point in the world.
+void PhysicsWorld::CreateConstraint(CharacterJoint& joint, RigidBodyState& body, RigidBodyState* otherBody) {
     JointState& state = *joint.state_;
     RemoveConstraint(state);
     const Pose& pose = joint.Owner().Global();
     // Bullet's constraint twists around the x axis.
     const Pose anchor{pose.FromLocal(joint.anchor), pose.rotation * RotationBetween({1, 0, 0}, joint.axis)};
-    // The joint can also be connected to a kinematic body, whose movement UpdateJoint() follows.
+    // If the other body is kinematic, FollowKinematicBody() needs to know where the joint is on it.
     if (joint.connectedBody) state.connectedAnchor = joint.connectedBody->Owner().Global().ToLocal(anchor);
     state.body = &body;
-    state.connectedBody = simulatedConnectedBody;
+    state.otherBody = otherBody;
 
-    btRigidBody& otherBulletBody =
-        simulatedConnectedBody ? simulatedConnectedBody->bulletBody : btTypedConstraint::getFixedBody();
-    state.constraint = std::make_unique<btConeTwistConstraint>(
-        body.bulletBody, otherBulletBody, AnchorRelativeTo(&body, anchor),
-        AnchorRelativeTo(simulatedConnectedBody, anchor));
+    btRigidBody& otherBulletBody = otherBody ? otherBody->bulletBody : btTypedConstraint::getFixedBody();
+    state.constraint = std::make_unique<btConeTwistConstraint>(body.bulletBody, otherBulletBody,
+                                                               AnchorRelativeTo(&body, anchor),
+                                                               AnchorRelativeTo(otherBody, anchor));
     const float swing = glm::radians(joint.swing);
     state.constraint->setLimit(swing, swing, glm::radians(joint.twist));
     world_.addConstraint(state.constraint.get(), !joint.enableCollision);

@@ -73,6 +73,17 @@ std::unique_ptr<btCollisionShape> MakeCapsule(const ColliderShape& capsule, cons
     return std::make_unique<btCapsuleShapeZ>(radius, heightWithoutEnds);
 }
 
+// Returns null for a mesh without valid triangles. Otherwise sets `triangles`, which the shape refers to.
+std::unique_ptr<btCollisionShape> MakeMeshShape(const Mesh& mesh, const glm::vec3& scale,
+                                                std::unique_ptr<btStridingMeshInterface>& triangles) {
+    triangles = MakeTriangles(mesh, scale);
+    if (!triangles) return nullptr;
+    constexpr bool kCompressTree = true;  // the tree that finds triangles fast; it needs less memory this way
+    auto shape = std::make_unique<btBvhTriangleMeshShape>(triangles.get(), kCompressTree);
+    shape->setMargin(0);  // Bullet's default would make the triangles thick
+    return shape;
+}
+
 // Makes Bullet's shape from a collider's shape and scale. Bullet's shape of a mesh refers to `triangles`,
 // which this function sets. Returns null for a mesh without valid triangles.
 std::unique_ptr<btCollisionShape> MakeBulletShape(const ColliderShape& shape, const glm::vec3& signedScale,
@@ -89,13 +100,9 @@ std::unique_ptr<btCollisionShape> MakeBulletShape(const ColliderShape& shape, co
         case ColliderShape::Capsule:
             return MakeCapsule(shape, scale);
         case ColliderShape::Mesh:
-            break;
+            return shape.mesh ? MakeMeshShape(*shape.mesh, signedScale, triangles) : nullptr;
     }
-    if (shape.mesh) triangles = MakeTriangles(*shape.mesh, signedScale);
-    if (!triangles) return nullptr;
-    auto meshShape = std::make_unique<btBvhTriangleMeshShape>(triangles.get(), true);
-    meshShape->setMargin(0);
-    return meshShape;
+    return nullptr;
 }
 
 // Replaces the collider's shape in Bullet's world after its own shape or its scale has changed.
@@ -147,30 +154,36 @@ bool ContainsCentre(const btConvexShape& box, const btTransform& boxTransform, c
     return centre.x() <= halfSize.x() && centre.y() <= halfSize.y() && centre.z() <= halfSize.z();
 }
 
-// If one shape contains the centre of the other, they overlap, and the slow measurement of
-// their distance is skipped.
-bool Overlap(const btConvexShape& a, const btTransform& transformA, const btConvexShape& b,
-             const btTransform& transformB) {
+// Whether two convex shapes overlap. If one contains the centre of the other, they do, and the slow
+// measurement of their distance is skipped.
+bool DoShapesOverlap(const btConvexShape& a, const btTransform& transformA, const btConvexShape& b,
+                     const btTransform& transformB) {
     return ContainsCentre(a, transformA, b, transformB) || ContainsCentre(b, transformB, a, transformA) ||
            DistanceBetween(a, transformA, b, transformB).distance <= 0;
 }
 
-// Whether two colliders overlap. A mesh consists of many convex shapes, its triangles, so each shape of one
-// collider is compared with each nearby shape of the other one.
-bool Overlap(const ColliderState& a, const ColliderState& b) {
-    btVector3 aabbMinB, aabbMaxB;
-    b.bulletShape->getAabb(b.bulletObject.getWorldTransform(), aabbMinB, aabbMaxB);
-    bool hasOverlap = false;
+// Whether a convex shape overlaps any of the convex shapes of a collider.
+bool OverlapsCollider(const btConvexShape& shape, const btTransform& transform,
+                      const ColliderState& collider) {
+    btVector3 aabbMin, aabbMax;
+    shape.getAabb(transform, aabbMin, aabbMax);
+    bool hasOverlap = false;  // skips the remaining shapes, because ForEachConvexShape() can't be stopped
     ForEachConvexShape(
-        a, aabbMinB, aabbMaxB, [&](const btConvexShape& shapeA, const btTransform& transformA) {
-            if (hasOverlap) return;
-            btVector3 aabbMinA, aabbMaxA;
-            shapeA.getAabb(transformA, aabbMinA, aabbMaxA);
-            ForEachConvexShape(b, aabbMinA, aabbMaxA,
-                               [&](const btConvexShape& shapeB, const btTransform& transformB) {
-                                   hasOverlap = hasOverlap || Overlap(shapeA, transformA, shapeB, transformB);
-                               });
+        collider, aabbMin, aabbMax, [&](const btConvexShape& other, const btTransform& otherTransform) {
+            hasOverlap = hasOverlap || DoShapesOverlap(shape, transform, other, otherTransform);
         });
+    return hasOverlap;
+}
+
+// Whether two colliders overlap. A mesh consists of many convex shapes, its triangles, so each shape of `a`
+// that is near `b` is tested.
+bool DoCollidersOverlap(const ColliderState& a, const ColliderState& b) {
+    btVector3 aabbMin, aabbMax;
+    b.bulletShape->getAabb(b.bulletObject.getWorldTransform(), aabbMin, aabbMax);
+    bool hasOverlap = false;  // skips the remaining shapes, because ForEachConvexShape() can't be stopped
+    ForEachConvexShape(a, aabbMin, aabbMax, [&](const btConvexShape& shape, const btTransform& transform) {
+        hasOverlap = hasOverlap || OverlapsCollider(shape, transform, b);
+    });
     return hasOverlap;
 }
 
@@ -256,6 +269,8 @@ void PhysicsWorld::Add(Collider& collider) {
     state.listIndex = colliders_.size();
     colliders_.push_back(&state);
     collidersToSync_.push_back(&state);
+    // UpdateCollider() makes no shape if the object's position isn't finite, but Bullet needs one in any
+    // case.
     RebuildBulletShape(state);
     UpdateCollider(state);
     world_.addCollisionObject(&state.bulletObject, kColliders, kRigidBodies);
@@ -450,12 +465,19 @@ btCollisionShape* ShapeForBody(RigidBodyState& body, const ColliderState& collid
     return body.hulls.back().get();
 }
 
+// Returns the velocity after one physics step. `drag` is the fraction of its velocity that a body loses per
+// second. Bullet's own damping isn't used, because it follows another formula.
+btVector3 ApplyDrag(const glm::vec3& velocity, float drag) {
+    if (!IsFinite(velocity)) return {0, 0, 0};
+    const float stepDuration = static_cast<float>(World::current->clock.deltaTime);
+    return ToBullet(velocity * std::clamp(1 - drag * stepDuration, 0.0f, 1.0f));
+}
+
 // Copies the component's fields to Bullet's body before each step, because game code may have changed them.
 void CopyFieldsToBullet(RigidBodyState& body) {
     constexpr float kMinMass = 1e-4f;  // Bullet takes a body without mass for a static one
     const RigidBody& component = body.component;
     btRigidBody& bulletBody = body.bulletBody;
-    const float stepDuration = static_cast<float>(World::current->clock.deltaTime);
     const float mass = std::max(component.mass, kMinMass);
     btVector3 inertia(0, 0, 0);
     body.compoundShape.calculateLocalInertia(mass, inertia);
@@ -463,13 +485,8 @@ void CopyFieldsToBullet(RigidBodyState& body) {
     bulletBody.updateInertiaTensor();
     bulletBody.setAngularFactor(component.isRotationLocked ? 0 : 1);
     bulletBody.setGravity({0, component.hasGravity ? -kGravity : 0, 0});
-    // Drag slows the body by this fraction of its velocity per second, but never turns it round.
-    const auto applyDrag = [&](const glm::vec3& velocity, float drag) {
-        return IsFinite(velocity) ? ToBullet(velocity * std::clamp(1 - drag * stepDuration, 0.0f, 1.0f))
-                                  : btVector3(0, 0, 0);
-    };
-    bulletBody.setLinearVelocity(applyDrag(component.velocity, component.drag));
-    bulletBody.setAngularVelocity(applyDrag(component.angularVelocity, component.angularDrag));
+    bulletBody.setLinearVelocity(ApplyDrag(component.velocity, component.drag));
+    bulletBody.setAngularVelocity(ApplyDrag(component.angularVelocity, component.angularDrag));
 }
 
 }  // namespace
@@ -501,15 +518,16 @@ void PhysicsWorld::SetSimulated(RigidBodyState& body, bool isSimulated) {
 
 // Finds the body's colliders again, and makes a new shape if they have changed.
 void PhysicsWorld::UpdateBodyColliders(RigidBodyState& body) {
-    auto colliders = ClaimColliders(body);
-    // Remove(Collider&) removes a collider from body.colliders, but not its shape from the compound shape. If
-    // that has more shapes than there are colliders, it has to be rebuilt, too.
-    const bool hasAllShapes = body.compoundShape.getNumChildShapes() == static_cast<int>(colliders.size());
-    if (colliders == body.colliders && hasAllShapes) return;
+    auto colliders = AssignColliders(body);
+    // When a collider is deactivated, its entry in body.colliders is removed immediately, but its shape stays
+    // in the body. So the body's shape is also outdated if it has more parts than there are colliders.
+    const int shapeCount = body.compoundShape.getNumChildShapes();
+    const bool isUpToDate = colliders == body.colliders && shapeCount == static_cast<int>(colliders.size());
+    if (isUpToDate) return;
 
     body.colliders = std::move(colliders);
     if (body.isSimulated) {
-        ClearContactCache(body.bulletBody);
+        ClearContactCache(body.bulletBody);  // the stored contacts belong to the old shape
         body.bulletBody.activate(true);
     }
     RebuildCompoundShape(body);
@@ -529,22 +547,23 @@ Pose PoseRelativeTo(const SceneObject& ancestor, SceneObject& descendant) {
 
 // Assigns all colliders on the body's object and below it to the body. Returns the solid ones, which form the
 // body's shape.
-std::vector<RigidBodyState::BodyCollider> PhysicsWorld::ClaimColliders(RigidBodyState& body) {
+std::vector<RigidBodyState::BodyCollider> PhysicsWorld::AssignColliders(RigidBodyState& body) {
     SceneObject& bodyObject = body.component.Owner();
-    std::vector<RigidBodyState::BodyCollider> colliders;
-    for (const auto& component : bodyObject.FindAllInDescendants<Collider>(ObjectFilter::Active)) {
-        ColliderState* const collider = component->state_.get();
-        // A character controller never belongs to a rigid body, because it moves by itself, and has to enter
-        // triggers even if the body's collisions are off.
-        const bool belongsToBody = collider && !collider->isCharacterController &&
-                                   component->Owner().FindInAncestors<RigidBody>() == &body.component;
-        if (!belongsToBody) continue;
-        collider->rigidBody = &body;
-        if (component->isTrigger) continue;
-        colliders.push_back(
-            {collider, collider->shapeVersion, PoseRelativeTo(bodyObject, component->Owner())});
+    std::vector<RigidBodyState::BodyCollider> solidColliders;
+    for (const auto& collider : bodyObject.FindAllInDescendants<Collider>(ObjectFilter::Active)) {
+        ColliderState* const state = collider->state_.get();
+        const bool isActivated = state != nullptr;
+        // A character controller never belongs to a body, because it moves by itself. A body whose collisions
+        // are off would also keep it from entering triggers.
+        if (!isActivated || state->isCharacterController) continue;
+        const bool belongsToOtherBody = collider->Owner().FindInAncestors<RigidBody>() != &body.component;
+        if (belongsToOtherBody) continue;
+
+        state->rigidBody = &body;
+        if (collider->isTrigger) continue;
+        solidColliders.push_back({state, state->shapeVersion, PoseRelativeTo(bodyObject, collider->Owner())});
     }
-    return colliders;
+    return solidColliders;
 }
 
 namespace {
@@ -563,37 +582,63 @@ void SetMaterial(RigidBodyState& body) {
     body.bulletBody.setRestitution(collider.bounce);
 }
 
+// A shape of Bullet, and where it is in the space of the body's object.
+struct PlacedShape {
+    btTransform transform;
+    btCollisionShape* shape;
+};
+
+// Returns the shapes of the body's colliders, in the same order. Convex hulls replace meshes, which can't move.
+std::vector<PlacedShape> PlaceShapes(RigidBodyState& body) {
+    const glm::vec3 scale = body.component.Owner().Global().scale;
+    std::vector<PlacedShape> shapes;
+    for (const auto& [collider, shapeVersion, localPose] : body.colliders) {
+        const glm::vec3 centre = scale * localPose.FromLocal(collider->shape.centre);
+        shapes.push_back({ToBullet(Pose{centre, localPose.rotation}), ShapeForBody(body, *collider)});
+    }
+    return shapes;
+}
+
+struct BodyBounds {
+    btVector3 min{0, 0, 0}, max{0, 0, 0};
+};
+
+// Returns the box around all shapes. Without shapes, it's empty and lies at the origin.
+BodyBounds BoundsOf(const std::vector<PlacedShape>& shapes) {
+    if (shapes.empty()) return {};
+    BodyBounds bounds;
+    bounds.min.setValue(BT_LARGE_FLOAT, BT_LARGE_FLOAT, BT_LARGE_FLOAT);
+    bounds.max = -bounds.min;
+    for (const auto& [transform, shape] : shapes) {
+        btVector3 shapeMin, shapeMax;
+        shape->getAabb(transform, shapeMin, shapeMax);
+        bounds.min.setMin(shapeMin);
+        bounds.max.setMax(shapeMax);
+    }
+    return bounds;
+}
+
 }  // namespace
 
 // Makes the body's shape from its colliders. The centre of their bounding box becomes the centre of mass.
 void PhysicsWorld::RebuildCompoundShape(RigidBodyState& body) {
     RemoveAllShapes(body);
     SetMaterial(body);
+    const std::vector<PlacedShape> shapes = PlaceShapes(body);
+    const BodyBounds bounds = BoundsOf(shapes);
 
-    const glm::vec3 scale = body.component.Owner().Global().scale;
-    std::vector<std::pair<btTransform, btCollisionShape*>> shapes;
-    btVector3 aabbMin(BT_LARGE_FLOAT, BT_LARGE_FLOAT, BT_LARGE_FLOAT), aabbMax = -aabbMin;
-    for (const auto& [collider, shapeVersion, localPose] : body.colliders) {
-        btCollisionShape* const shape = ShapeForBody(body, *collider);
-        const btTransform transform =
-            ToBullet(Pose{scale * localPose.FromLocal(collider->shape.centre), localPose.rotation});
-        btVector3 shapeMin, shapeMax;
-        shape->getAabb(transform, shapeMin, shapeMax);
-        aabbMin.setMin(shapeMin);
-        aabbMax.setMax(shapeMax);
-        shapes.emplace_back(transform, shape);
-    }
-
-    // Bullet's centre of mass is always the compound shape's origin, so the colliders are moved instead.
-    const btVector3 centre = shapes.empty() ? btVector3(0, 0, 0) : (aabbMin + aabbMax) / 2;
-    for (auto& [transform, shape] : shapes) {
-        transform.getOrigin() -= centre;
-        body.compoundShape.addChildShape(transform, shape);
+    // Bullet's centre of mass is always the compound shape's origin, so the shapes are moved instead.
+    const btVector3 centre = (bounds.min + bounds.max) / 2;
+    for (const auto& [transform, shape] : shapes) {
+        btTransform centredTransform = transform;
+        centredTransform.getOrigin() -= centre;
+        body.compoundShape.addChildShape(centredTransform, shape);
     }
     body.centreOfMass = FromBullet(centre);
-    body.lastMoveCount = 0;  // the body has to be moved, because its centre has changed
-    const btVector3 halfSize = shapes.empty() ? btVector3(0, 0, 0) : (aabbMax - aabbMin) / 2;
-    body.minHalfExtent = halfSize[halfSize.minAxis()];
+    body.lastMoveCount = 0;  // makes FollowObject() move the body, because its centre has changed
+
+    const btVector3 halfSize = (bounds.max - bounds.min) / 2;
+    body.minHalfExtent = halfSize[halfSize.minAxis()];  // PreventTunnelling() compares it with each movement
 }
 
 namespace {
@@ -611,9 +656,10 @@ bool CanBodyHit(const RigidBodyState& body, const ColliderState& other) {
 // Moves a fast body back to the wall that it has passed through in this physics step. It bounces off in the
 // next one. Bullet can do this itself, but only for bodies with a single shape.
 void PhysicsWorld::PreventTunnelling(RigidBodyState& body) {
-    const btTransform previousTransform =
-        ToBullet(Pose{body.latestPose.FromLocal(body.centreOfMass), body.latestPose.rotation});
-    const btVector3& start = previousTransform.getOrigin();
+    const Pose& poseBeforeStep = body.latestPose;  // MoveObject() updates it afterwards
+    const btTransform startTransform =
+        ToBullet(Pose{poseBeforeStep.FromLocal(body.centreOfMass), poseBeforeStep.rotation});
+    const btVector3& start = startTransform.getOrigin();
     btTransform& transform = body.bulletBody.getWorldTransform();
     const glm::vec3 offset = FromBullet(transform.getOrigin() - start);
     const bool isFast = glm::length(offset) > body.minHalfExtent;  // a slower body still overlaps the wall
@@ -624,7 +670,7 @@ void PhysicsWorld::PreventTunnelling(RigidBodyState& body) {
     constexpr float kSphereScale = 0.9f;  // a bit smaller than the body, to miss the floor that it slides on
     const btSphereShape innerSphere(body.minHalfExtent * kSphereScale);
     const auto canHit = [&](const ColliderState& other) { return CanBodyHit(body, other); };
-    if (const Hit wall = SweepShape(innerSphere, previousTransform, offset, /*includesStart=*/false, canHit))
+    if (const Hit wall = SweepShape(innerSphere, startTransform, offset, /*includesStart=*/false, canHit))
         transform.setOrigin(start + ToBullet(Normalised(offset) * wall.distance));
 }
 
@@ -701,9 +747,9 @@ PhysicsWorld::Pairs PhysicsWorld::FindContacts() {
 
 namespace {
 
-// Whether a trigger and another collider notify each other when they overlap. They don't if they belong to
+// Whether a trigger and another collider notify each other if they overlap. They don't if they belong to
 // the same object or rigid body, if both are static, or if the collisions of a rigid body are off.
-bool NotifyEachOther(const ColliderState& trigger, const ColliderState& other) {
+bool CanNotifyEachOther(const ColliderState& trigger, const ColliderState& other) {
     const bool isSameObject = &trigger.component.Owner() == &other.component.Owner() ||
                               (trigger.rigidBody && trigger.rigidBody == other.rigidBody);
     const bool canMove = !trigger.component.isStatic || !other.component.isStatic;
@@ -729,7 +775,7 @@ PhysicsWorld::Pairs PhysicsWorld::FindTriggerOverlaps() {
         for (const ColliderState* other : nearby) {
             // Two triggers find each other; the pair counts only once.
             const bool isDuplicate = other->component.isTrigger && other->id <= trigger->id;
-            if (!isDuplicate && NotifyEachOther(*trigger, *other) && Overlap(*trigger, *other))
+            if (!isDuplicate && CanNotifyEachOther(*trigger, *other) && DoCollidersOverlap(*trigger, *other))
                 pairs.push_back(MakePair(*trigger, *other));
         }
     }
@@ -753,10 +799,12 @@ void PhysicsWorld::NotifyPairs(const Pairs& pairs, Callback callback) {
     for (const Pair& pair : pairs) {
         for (int side : {0, 1}) {
             if (!IsActive(pair)) break;
+            // Both objects are looked up before the first callback, because that may destroy the collider.
             const Collider& own = *pair.colliders[side];
             const Ref<SceneObject> object = &own.Owner();
             const RigidBodyState* rigidBody = own.state_->rigidBody;
             const Ref<SceneObject> bodyObject = rigidBody ? &rigidBody->component.Owner() : nullptr;
+
             object->Notify(callback, *pair.colliders[1 - side]);
             if (bodyObject && bodyObject != object && IsActive(pair))
                 bodyObject->Notify(callback, *pair.colliders[1 - side]);

@@ -74,7 +74,7 @@ struct RigidBodyState {
 struct JointState {
     std::unique_ptr<btConeTwistConstraint> constraint;  // null unless the joint's own body is simulated
     const RigidBodyState* body = nullptr;
-    const RigidBodyState* connectedBody = nullptr;  // null if it is missing or kinematic
+    const RigidBodyState* otherBody = nullptr;  // the connected body; null if that is missing or kinematic
     Pose connectedAnchor;  // the joint's position and rotation in the space of the connected body's object
 };
 
@@ -142,7 +142,7 @@ private:
     void PrepareBody(RigidBodyState& body);
     void SetSimulated(RigidBodyState& body, bool isSimulated);
     void UpdateBodyColliders(RigidBodyState& body);
-    std::vector<RigidBodyState::BodyCollider> ClaimColliders(RigidBodyState& body);
+    std::vector<RigidBodyState::BodyCollider> AssignColliders(RigidBodyState& body);
     void RebuildCompoundShape(RigidBodyState& body);
     void PreventTunnelling(RigidBodyState& body);
     void MoveObject(RigidBodyState& body);
@@ -150,8 +150,7 @@ private:
 
     static RigidBodyState* SimulatedBody(const Ref<RigidBody>& body);
     void UpdateJoint(CharacterJoint& joint);
-    void CreateConstraint(CharacterJoint& joint, RigidBodyState& body,
-                          RigidBodyState* simulatedConnectedBody);
+    void CreateConstraint(CharacterJoint& joint, RigidBodyState& body, RigidBodyState* otherBody);
     void RemoveConstraint(JointState& joint);
     void RemoveConstraints(const RigidBodyState& body);
 

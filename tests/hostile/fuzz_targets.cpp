@@ -156,7 +156,7 @@ const std::vector<FuzzTarget>& FuzzTargets() {
          }},
         {"address", [](auto text) { Url::Parse(text); },
          [] { return Samples{"https://a.example:80/b?d=%20e#f", "http://127.0.0.1/"}; }},
-        {"hub frame", [](auto bytes) { HubFrame::Parse(bytes); },
+        {"hub frame", [](auto bytes) { HubPacket::Parse(bytes); },
          [] {
              return Samples{R"({"C":"d-1,2","M":[{"H":"AuthHub","M":"Joined","A":["{}",3]}],"G":"x","T":1})",
                             R"({"I":"3","R":"{\"RS\":0}"})", R"({"I":"3","E":"refused"})",

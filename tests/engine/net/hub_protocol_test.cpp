@@ -8,13 +8,13 @@ using Texts = std::vector<std::string>;
 namespace {
 
 TEST(HubProtocol, ValidFramesAreParsedAndInvalidOnesRejected) {
-    const auto frame = HubFrame::Parse(R"({"C":"7","M":[{"H":"a","M":"b","A":["x",{"y":1}]}],"G":"g"})");
-    EXPECT_EQ(frame.messageId + frame.groupsToken, "7g");
-    EXPECT_EQ(frame.events.at(0).message.arguments, (Texts{"x", R"({"y":1})"}));
-    EXPECT_EQ(HubFrame::Parse(R"({"I":"3","R":"yes"})").events.at(0).callId, 3u);
-    EXPECT_TRUE(HubFrame::Parse("{}").events.empty());
+    const auto packet = HubPacket::Parse(R"({"C":"7","M":[{"H":"a","M":"b","A":["x",{"y":1}]}],"G":"g"})");
+    EXPECT_EQ(packet.messageId + packet.groupsToken, "7g");
+    EXPECT_EQ(packet.events.at(0).message.arguments, (Texts{"x", R"({"y":1})"}));
+    EXPECT_EQ(HubPacket::Parse(R"({"I":"3","R":"yes"})").events.at(0).callId, 3u);
+    EXPECT_TRUE(HubPacket::Parse("{}").events.empty());
     const std::string withoutHub = R"({"news":1})";
-    EXPECT_EQ(HubFrame::Parse("{\"M\":[" + withoutHub + "]}").events.at(0).text, withoutHub);
+    EXPECT_EQ(HubPacket::Parse("{\"M\":[" + withoutHub + "]}").events.at(0).text, withoutHub);
 
     const std::string deeplyNested = std::string(5000, '['), validMessage = R"({"H":"a","M":"b","A":[]})";
     for (const std::string& invalid :
@@ -22,7 +22,7 @@ TEST(HubProtocol, ValidFramesAreParsedAndInvalidOnesRejected) {
           std::string("{\"M\":{}}"), "{\"M\":[" + validMessage + ",{\"H\":\"a\"}]}",
           "{\"M\":[" + validMessage + ",{\"H\":7}]}", std::string("{\"I\":\"x\"}"), std::string("{\"I\":-1}"),
           "{\"M\":" + deeplyNested, std::string("{}{}"), std::string("{\"C\":\"\xff\"}")})
-        EXPECT_ANY_THROW(HubFrame::Parse(invalid)) << invalid.substr(0, 80);
+        EXPECT_ANY_THROW(HubPacket::Parse(invalid)) << invalid.substr(0, 80);
 }
 
 }  // namespace
