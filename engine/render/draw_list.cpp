@@ -179,8 +179,9 @@ void DrawList::DynamicBatch::Add(const Drawable& drawable, const Instance& insta
 }
 
 // Merges small meshes into a single one, which Painter::DrawMergedMesh() draws, because a draw call for each
-// of them would take longer than transforming their few vertices here. The other meshes keep their draw calls.
-// Their instances are sorted by draw call, because a draw call needs its instances one after the other.
+// of them would take longer than transforming their few vertices here. The other meshes keep their draw
+// calls. Their instances are sorted by draw call, because a draw call needs its instances one after the
+// other.
 void DrawList::DynamicBatch::Build() {
     struct InstanceDestination {
         VertexRange mergeableVertices;  // copied into the merged mesh for each instance, if isMerged
@@ -306,7 +307,8 @@ void DrawList::CollectStaticBatchAndLights(LayerMask visibleLayers) {
     FindFlashes(visibleLayers);
 }
 
-// Removes what the last camera has seen, but keeps the shadow map's area and the flashes. The lists keep their memory for the next frame.
+// Removes what the last camera has seen, but keeps the shadow map's area and the flashes. The lists keep
+// their memory for the next frame.
 void DrawList::Clear() {
     opaque.Clear();
     shadowCasters.Clear();
@@ -533,8 +535,8 @@ void DrawList::AddShadowArea(const Renderer& renderer, const Aabb& box) {
 // ---- quads, which are transparent rectangles: particles, trails, decals, sprites ----
 
 // Adds the quads of one renderer, such as all particles of an effect, as a draw call. SortTransparent() sorts
-// it by the distance of `centre`. Within `depthFadeDistance` metres in front of other surfaces, the quads fade
-// out.
+// it by the distance of `centre`. Within `depthFadeDistance` metres in front of other surfaces, the quads
+// fade out.
 void DrawList::AddQuads(const Renderer& renderer, std::span<const Mesh::Vertex> quadVertices,
                         const glm::vec3& centre, const std::shared_ptr<Texture>& texture,
                         float depthFadeDistance) {
@@ -566,8 +568,8 @@ namespace {
 constexpr int kSmokeGridWidth = 32, kSmokeGridHeight = 18;
 constexpr float kUnitSquareDiagonal = 1.42f;
 
-using SmokeGrid =
-    std::array<float, kSmokeGridWidth * kSmokeGridHeight>;  // 1 without smoke, 0 behind thick smoke
+// How much shows through the smoke in each cell: 1 without smoke, 0 behind thick smoke.
+using SmokeGrid = std::array<float, kSmokeGridWidth * kSmokeGridHeight>;
 
 // Converts a position in clip space, where the view goes from -1 to 1, into one in cells of the grid.
 glm::vec2 ClipSpaceToSmokeGrid(const glm::vec2& clipPosition) {
@@ -772,8 +774,8 @@ void DrawList::AppendTransparentMesh(const DrawCall& unsortedDraw) {
     sortedDraw.firstInstance = sortedInstance;
 }
 
-// Appends quads, the next ones in the sorted order, to `transparentDraws`. If the last draw call there has the
-// same texture and an equal instance, they join that one.
+// Appends quads, the next ones in the sorted order, to `transparentDraws`. If the last draw call there has
+// the same texture and an equal instance, they join that one.
 void DrawList::AppendTransparentQuads(const DrawCall& unsortedDraw) {
     const std::size_t firstSortedVertex = transparentVertices.size();
     const auto unsortedBegin =

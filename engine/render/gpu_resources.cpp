@@ -85,8 +85,8 @@ void UploadMipmaps(std::vector<std::uint8_t>& mipmap, glm::ivec2 size) {
     }
 }
 
-// Uploads some rows of a texture, starting with `firstRow`, with premultiplied alpha, so that edges stay clean
-// when the texture is scaled. Appends the same rows in half their size to `mipmap`.
+// Uploads some rows of a texture, starting with `firstRow`, with premultiplied alpha, so that edges stay
+// clean when the texture is scaled. Appends the same rows in half their size to `mipmap`.
 void UploadStrip(const Texture& texture, int firstRow, int rowCount, std::vector<std::uint8_t>& strip,
                  std::vector<std::uint8_t>& mipmap) {
     glm::ivec2 stripSize(texture.Size().x, rowCount);
@@ -105,7 +105,8 @@ void UploadStrip(const Texture& texture, int firstRow, int rowCount, std::vector
 }
 
 // Uploads a texture and its mipmaps. The image is processed in strips, from which the first mipmap is made,
-// too. That is faster than going through the whole image twice, because a strip stays in the processor's cache.
+// too. That is faster than going through the whole image twice, because a strip stays in the processor's
+// cache.
 void UploadColourTexture(const Texture& texture) {
     constexpr int kStripHeight = 16;  // rows; an even number, because the mipmap combines two rows into one
     const glm::ivec2& size = texture.Size();

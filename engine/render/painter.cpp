@@ -92,8 +92,8 @@ Painter::Painter(GpuResources& resources)
 }
 
 // Draws one camera's view: first the shadow map, then opaque objects, the sky and flashes, and transparent
-// objects over all of them. The view model, which is the player's own hands and weapon, has a pass of its own.
-// The world behind it is drawn already, and isn't drawn again.
+// objects over all of them. The view model, which is the player's own hands and weapon, has a pass of its
+// own. The world behind it is drawn already, and isn't drawn again.
 void Painter::Draw(const DrawList& drawList, const RenderTarget& target) {
     drawList_ = &drawList;
     canReadDepth_ = CanReadDepth(target);
@@ -282,8 +282,9 @@ void Painter::DrawMergedMesh(const DrawList::DynamicBatch& batch) {
     glDrawElements(GL_TRIANGLES, static_cast<GLsizei>(batch.triangles.size()), GL_UNSIGNED_INT, nullptr);
 }
 
-// Tells the shaders where DrawList::Instance has its members in the instance buffer. The next draw call starts
-// with `firstInstance`. The indices are the locations of the vertex shader's inputs, see kSurfaceVertexShader.
+// Tells the shaders where DrawList::Instance has its members in the instance buffer. The next draw call
+// starts with `firstInstance`. The indices are the locations of the vertex shader's inputs, see
+// kSurfaceVertexShader.
 void Painter::SetInstanceAttributes(std::size_t firstInstance) {
     using Instance = DrawList::Instance;
     glBindBuffer(GL_ARRAY_BUFFER, instanceBuffer_);
@@ -394,8 +395,9 @@ glm::vec3 Painter::DirectionToSunInView() const {
             glm::dot(directionToSun, drawList_->forward)};
 }
 
-// Draws the sky as a grid of rectangles, whose colours are calculated at their corners. The grid is too coarse
-// for the sun's disc, so another variant of the shader calculates that for each pixel, if the sun is in view.
+// Draws the sky as a grid of rectangles, whose colours are calculated at their corners. The grid is too
+// coarse for the sun's disc, so another variant of the shader calculates that for each pixel, if the sun is
+// in view.
 void Painter::DrawSky() {
     const Lighting& lighting = drawList_->lighting;
     const glm::vec2 halfViewSize = HalfViewSize();

@@ -167,8 +167,9 @@ void Painter::SetRimLightUniform(GLuint program) {
     SetUniform(program, "rimStrength", Quality::Instance().rimLight && !drawsWallsToo ? kRimStrength : 0);
 }
 
-// Sets the sun, and the directions by which the shader calculates the ambient light. Surfaces that face up get
-// more of it, and those to one side of the sunlight more than those to the other, see Lighting::AmbientLight().
+// Sets the sun, and the directions by which the shader calculates the ambient light. Surfaces that face up
+// get more of it, and those to one side of the sunlight more than those to the other, see
+// Lighting::AmbientLight().
 void Painter::SetLightUniforms(GLuint program) {
     SetRimLightUniform(program);
     const Lighting& lighting = drawList_->lighting;
@@ -183,8 +184,8 @@ void Painter::SetLightUniforms(GLuint program) {
     SetUniform(program, "extraAmbientLight", drawList_->isViewModelPass ? LightOnPlayer() : noLight);
 }
 
-// Returns by how much the world's light is rotated. The view model, which is the player's own hands and weapon,
-// gets the light that falls on the player's character, although it is drawn with another rotation.
+// Returns by how much the world's light is rotated. The view model, which is the player's own hands and
+// weapon, gets the light that falls on the player's character, although it is drawn with another rotation.
 glm::quat Painter::LightRotation() const {
     if (!drawList_->isViewModelPass) return {1, 0, 0, 0};
     const glm::quat& cameraRotation = drawList_->camera->Owner().Global().rotation;
@@ -312,8 +313,8 @@ std::vector<Painter::Pipeline> Painter::Pipeline::All() {
 
 // Makes the driver compile one shader before a match needs it. Drivers compile a shader when they first draw
 // with it, which takes up to a tenth of a second, and a match would stutter. So the shader draws a triangle
-// here that isn't visible, with the textures and the state that it will have in a match. `step` is an index in
-// Pipeline::All(). Returns false if there is no such step.
+// here that isn't visible, with the textures and the state that it will have in a match. `step` is an index
+// in Pipeline::All(). Returns false if there is no such step.
 bool Painter::WarmUpShader(std::size_t step, const RenderTarget& worldTarget,
                            const RenderTarget& menuTarget) {
     const std::vector<Pipeline> pipelines = Pipeline::All();
@@ -369,9 +370,9 @@ void Painter::SetWarmUpState(const Pipeline& pipeline) {
     if (pipeline.pass == Pipeline::FlashPass) SetFlashState();
 }
 
-// Draws a triangle without an area, because drivers compile a shader when they first draw with it. They compile
-// it again for another kind of vertices, so the triangle's have the same source as in a match. Replaces the
-// indices of the static batch, which DrawStaticBatch() uploads again in each frame.
+// Draws a triangle without an area, because drivers compile a shader when they first draw with it. They
+// compile it again for another kind of vertices, so the triangle's have the same source as in a match.
+// Replaces the indices of the static batch, which DrawStaticBatch() uploads again in each frame.
 void Painter::DrawInvisibleTriangle(const Pipeline& pipeline) {
     const Pipeline::VertexSource vertexSource = pipeline.shader.vertexSource;
     if (vertexSource == Pipeline::InstancedMesh) {

@@ -142,7 +142,8 @@ void Particles::MoveParticles(float timeStep) {
 }
 
 // Emits the particles that are due in a time step: a burst at the start of each cycle, and `emissionRate` per
-// second. cycleTime_ also counts down the delay before the first cycle: it is negative until that cycle starts.
+// second. cycleTime_ also counts down the delay before the first cycle: it is negative until that cycle
+// starts.
 void Particles::EmitDuring(float timeStep) {
     const bool wasDelayed = cycleTime_ < 0;
     cycleTime_ += timeStep;

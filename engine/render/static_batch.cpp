@@ -102,8 +102,8 @@ void StaticBatch::RemoveFromBatch(StaticObject& object) {
     object.renderer = nullptr;
 }
 
-// Whether the batch has to be built again: there are many new objects, as after loading a scene, or the light that
-// was baked into it has changed.
+// Whether the batch has to be built again: there are many new objects, as after loading a scene, or the light
+// that was baked into it has changed.
 bool StaticBatch::NeedsNewBatch(const Lighting& lighting) const {
     constexpr std::size_t kMinNewObjects = 64;  // with fewer, baking takes more time than the batch saves
     const auto& renderers = ActiveList<MeshRenderer>::All();
@@ -116,8 +116,8 @@ bool StaticBatch::NeedsNewBatch(const Lighting& lighting) const {
 }
 
 // Counts for how many frames the lights and the number of objects have stayed the same. While objects and
-// lights are still being added, a batch would be out of date before it is finished. Whether single objects have
-// moved is checked later, in FindStaticRenderers().
+// lights are still being added, a batch would be out of date before it is finished. Whether single objects
+// have moved is checked later, in FindStaticRenderers().
 void StaticBatch::CountFramesWithoutChange(const Lighting& lighting) {
     const bool isUnchanged = framesWithoutChange_ > 0 && lighting == lightingForNextBatch_ &&
                              candidatesForNextBatch_.size() == ActiveList<MeshRenderer>::All().size();
@@ -138,8 +138,8 @@ void StaticBatch::RememberScene(const Lighting& lighting) {
         candidatesForNextBatch_.emplace_back(renderer, renderer->Owner().MoveCount());
 }
 
-// Returns the renderers for the next batch: all that haven't moved since RememberScene() has listed them. That
-// includes those of the current batch.
+// Returns the renderers for the next batch: all that haven't moved since RememberScene() has listed them.
+// That includes those of the current batch.
 std::vector<Ref<MeshRenderer>> StaticBatch::FindStaticRenderers() const {
     std::vector<Ref<MeshRenderer>> staticRenderers;
     // Objects of the current batch that are switched off may come back, so they stay in the batch.

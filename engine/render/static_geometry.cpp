@@ -45,8 +45,8 @@ float OccludedFraction(const Pose& occluder, const glm::vec3& halfSize, const gl
     return overlap.x <= 0 || overlap.y <= 0 || overlap.z <= 0 ? 0 : overlap.x * overlap.y * overlap.z;
 }
 
-// Returns the fraction of the ambient light that reaches a point, from the fraction of the space around it that
-// is free. Even between occluders, some light remains.
+// Returns the fraction of the ambient light that reaches a point, from the fraction of the space around it
+// that is free. Even between occluders, some light remains.
 float LimitOcclusion(float freeFraction) { return 1 - kMaxOcclusion * (1 - freeFraction); }
 
 // Converts between pixels of the ground's light map and positions in the world.
@@ -73,9 +73,9 @@ struct GroundPixels {
     }
 };
 
-// Returns which fraction of the ambient light reaches each pixel of the ground. Occluders keep away as much as
-// they fill of a sphere that rests on the ground at the pixel. Some light always remains, because no place is
-// completely dark.
+// Returns which fraction of the ambient light reaches each pixel of the ground. Occluders keep away as much
+// as they fill of a sphere that rests on the ground at the pixel. Some light always remains, because no place
+// is completely dark.
 std::vector<float> GroundAmbientVisibility(const GroundPixels& ground,
                                            const std::vector<StaticGeometry::Occluder>& occluders) {
     std::vector<float> visibility(ground.PixelCount(), 1);  // for each pixel
@@ -297,8 +297,8 @@ void StaticGeometry::BuildOccluderGrid() {
     }
 }
 
-// Returns which fraction of the ambient light reaches a point. Other objects keep away as much as they fill of
-// a sphere that touches the surface at that point, but some light always remains.
+// Returns which fraction of the ambient light reaches a point. Other objects keep away as much as they fill
+// of a sphere that touches the surface at that point, but some light always remains.
 float StaticGeometry::AmbientVisibility(const StaticObject& object, const SurfacePoint& point) const {
     if (!lighting_.ambientOcclusion) return 1;
     const glm::vec3 sphereCentre = point.position + point.normal * kOcclusionRadius;

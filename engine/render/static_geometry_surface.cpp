@@ -87,8 +87,8 @@ void StaticGeometry::AddSurface(StaticObject& object, bool isLowLod) {
     }
     Surface surface = BuildSurface(object, isLowLod);
     const bool isLarge = std::max(object.box.Size().x, object.box.Size().z) > kLargeSize;
-    // Shaders take the colours of the ground from a single vertex. It belongs to a large object, because a small
-    // one, such as a carpet, can have another colour than the rest of the ground.
+    // Shaders take the colours of the ground from a single vertex. It belongs to a large object, because a
+    // small one, such as a carpet, can have another colour than the rest of the ground.
     if (isLarge && surface.groundColourVertex) groundColourVertex_ = vertices_[*surface.groundColourVertex];
     // Details are drawn first, because they hide the surface that they lie on.
     for (const DetailPart detailPart : {DetailFront, DetailSide, NoDetail})
@@ -109,15 +109,15 @@ void StaticGeometry::AddDetailPart(StaticObject& object, bool isLowLod, DetailPa
         }
 }
 
-// Adds the triangles that are parallel to one side of the object's box, or to none of them. `groupTemplate` is
-// what their groups have in common.
+// Adds the triangles that are parallel to one side of the object's box, or to none of them. `groupTemplate`
+// is what their groups have in common.
 void StaticGeometry::AddFacingSide(StaticObject& object, bool isLowLod, std::size_t facingSide,
                                    TriangleGroup groupTemplate, Triangles& triangles) {
     if (facingSide != kNoFacingSide) {
         const glm::vec3 normal = NormalOf(facingSide, object.pose.rotation);
         SetCullingPlane(groupTemplate, normal, triangles);
         const bool canHideEachOther = !IsGround(groupTemplate.surfaceKind);
-        if (canHideEachOther) {  // then the graphics card skips hidden pixels if the outermost are drawn first
+        if (canHideEachOther) {  // the graphics card skips pixels that are hidden by earlier ones
             SortOutermostFirst(normal, triangles.mainIndices);
             SortOutermostFirst(normal, triangles.decorationIndices);
         }
@@ -149,17 +149,18 @@ StaticGeometry::Surface StaticGeometry::BuildSurface(const StaticObject& object,
     return surface;
 }
 
-// Whether the triangle at `first` and the next one are halves of a rectangle that Subdivider divides as a whole.
-// It separates strips along the rectangle's edges, because ambient occlusion darkens them. Without ambient
-// occlusion, and on the ground, which has a light map, single triangles are enough.
+// Whether the triangle at `first` and the next one are halves of a rectangle that Subdivider divides as a
+// whole. It separates strips along the rectangle's edges, because ambient occlusion darkens them. Without
+// ambient occlusion, and on the ground, which has a light map, single triangles are enough.
 bool StaticGeometry::IsDividedAsRectangle(const std::vector<std::uint32_t>& indices, std::size_t first,
                                           SurfaceKind kind) const {
     const bool hasDarkEdges = !IsGround(kind) && lighting_.ambientOcclusion;
     return hasDarkEdges && IsRectangle(indices, first);
 }
 
-// Lists the triangles of an object's mesh that can be seen. Each has a key, which says with which others it is
-// culled: those of the same surface kind that face the same side. `points` are the mesh's vertices in the world.
+// Lists the triangles of an object's mesh that can be seen. Each has a key, which says with which others it
+// is culled: those of the same surface kind that face the same side. `points` are the mesh's vertices in the
+// world.
 std::vector<StaticGeometry::MeshPolygon> StaticGeometry::ListPolygons(const StaticObject& object,
                                                                       const std::vector<SurfacePoint>& points,
                                                                       bool isLowLod) const {
@@ -213,7 +214,8 @@ std::optional<StaticGeometry::CullingKey> StaticGeometry::FindCullingKey(
     const float triangleSize = glm::distance(a, b) + glm::distance(a, c);
     const auto kind = FindSurfaceKind(first, triangleSize);
     if (!kind) return std::nullopt;
-    // Triangles that face the same side of the object's box are culled together when the camera is behind them.
+    // Triangles that face the same side of the object's box are culled together when the camera is behind
+    // them.
     CullingKey key{.surfaceKind = *kind, .facingSide = FacingSideOf(first.normal, objectRotation)};
     if (!isDecoration || IsGround(*kind)) return key;
     const float width = TriangleWidth(a, b, c);
@@ -227,8 +229,8 @@ std::optional<StaticGeometry::CullingKey> StaticGeometry::FindCullingKey(
 }
 
 // Decides which kind of surface a triangle belongs to: the ground, a line painted on it, or another surface
-// that faces the sun or is shaded. Returns null for surfaces that face down onto the ground, because nobody can
-// see them. `triangleSize` is the sum of two sides, in metres.
+// that faces the sun or is shaded. Returns null for surfaces that face down onto the ground, because nobody
+// can see them. `triangleSize` is the sum of two sides, in metres.
 std::optional<StaticGeometry::SurfaceKind> StaticGeometry::FindSurfaceKind(const SurfacePoint& vertex,
                                                                            float triangleSize) const {
     constexpr float kPaintHeight = 0.1f;  // metres above the ground where lines are painted
@@ -280,8 +282,8 @@ void StaticGeometry::SortOutermostFirst(const glm::vec3& normal,
         end = std::copy_n(unsorted.begin() + static_cast<long>(i), 3, end);
 }
 
-// Divides triangles into groups that can be culled one by one. Each group is a copy of `groupTemplate` with its
-// own triangles.
+// Divides triangles into groups that can be culled one by one. Each group is a copy of `groupTemplate` with
+// its own triangles.
 void StaticGeometry::DivideIntoGroups(StaticObject& object, bool isLowLod, const TriangleGroup& groupTemplate,
                                       const Triangles& triangles) {
     constexpr float kLargeObjectCell = 20, kDetailCell = 1;  // metres
@@ -310,8 +312,8 @@ void StaticGeometry::DivideIntoGroups(StaticObject& object, bool isLowLod, const
     }
 }
 
-// Sorts triangles into groups, which are culled one by one. The triangles of a group have their first vertex in
-// the same cell of a grid. With `separatesNormals`, they also have the same normal.
+// Sorts triangles into groups, which are culled one by one. The triangles of a group have their first vertex
+// in the same cell of a grid. With `separatesNormals`, they also have the same normal.
 std::map<StaticGeometry::GroupKey, StaticGeometry::Triangles> StaticGeometry::SortByGroup(
     const Triangles& triangles, float cellSize, bool separatesNormals) const {
     const auto keyOf = [&](std::uint32_t firstVertex) -> GroupKey {
@@ -359,10 +361,10 @@ Aabb StaticGeometry::BoundsOf(const Range& triangles) const {
     return box;
 }
 
-// Sets how a detail, such as a rib on a wall, is culled: it isn't drawn if it would look less than a pixel high,
-// see StaticBatch::ApparentHeight(). The narrow sides of a rib are as wide as the rib stands out from the wall,
-// which is its height. Its front doesn't show that, so the group of a front keeps the height of the object's
-// highest detail.
+// Sets how a detail, such as a rib on a wall, is culled: it isn't drawn if it would look less than a pixel
+// high, see StaticBatch::ApparentHeight(). The narrow sides of a rib are as wide as the rib stands out from
+// the wall, which is its height. Its front doesn't show that, so the group of a front keeps the height of the
+// object's highest detail.
 void StaticGeometry::SetDetailCulling(TriangleGroup& group) const {
     group.detailCentre = BoundsOf(group.triangles).Centre();
     group.normal = UnpackNormal(vertices_[indices_[group.triangles.first]].normal);

@@ -14,8 +14,8 @@ float NearestFraction(const glm::vec3& from, const glm::vec3& to, const glm::vec
     return Clamp01(glm::dot(point - from, line) / std::max(glm::dot(line, line), 1e-9f));
 }
 
-// Returns where the lines of a grid cross an edge of a rectangle, as fractions of its length, with both ends. Long
-// edges are cut close to each end, short ones not at all.
+// Returns where the lines of a grid cross an edge of a rectangle, as fractions of its length, with both ends.
+// Long edges are cut close to each end, short ones not at all.
 std::vector<float> GridLinePositions(float length) {
     constexpr float kStripWidth = 1.1f;  // metres
     if (length < 4 * kStripWidth) return {0, 1};
@@ -89,8 +89,8 @@ std::optional<std::size_t> Subdivider::FindEdgeToDivide(const Triangle& triangle
     return edgeToDivide;
 }
 
-// Returns the point in the middle of an edge. The triangles on both sides of the edge share it, so that no gap
-// opens between them.
+// Returns the point in the middle of an edge. The triangles on both sides of the edge share it, so that no
+// gap opens between them.
 std::uint32_t Subdivider::MidpointOf(std::uint32_t from, std::uint32_t to) {
     const auto [entry, isNew] = midpoints_.try_emplace(std::minmax(from, to));
     if (isNew) entry->second = AddPoint(from, (points[from].position + points[to].position) / 2.0f);
