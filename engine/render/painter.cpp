@@ -15,8 +15,6 @@ namespace {
 // world already.
 constexpr DrawList::Instance kDefaultInstance;
 
-glm::vec3 ToVector(const Colour& colour) { return {colour.r, colour.g, colour.b}; }
-
 // Replaces the content of the bound buffer.
 template <class T>
 void UploadToBuffer(GLenum target, const std::vector<T>& list) {

@@ -11,6 +11,8 @@
 
 namespace engine {
 
+inline glm::vec3 ToVector(const Colour& colour) { return {colour.r, colour.g, colour.b}; }
+
 class Painter {
 public:
     explicit Painter(GpuResources& resources);

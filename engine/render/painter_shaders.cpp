@@ -11,8 +11,6 @@ namespace engine {
 
 namespace {
 
-glm::vec3 ToVector(const Colour& colour) { return {colour.r, colour.g, colour.b}; }
-
 glm::vec3 UnpackColour(std::uint32_t packed) {
     return glm::vec3(packed & 255, packed >> 8 & 255, packed >> 16 & 255) / 255.0f;
 }

@@ -333,9 +333,9 @@ glm::vec3 NormalOfPlaneThroughEdge(const glm::vec3& localEye, const glm::vec3& e
 }  // namespace
 
 // Returns the space that a box hides from an eye. That space is limited by the sides of the box that face the
-// eye, and by planes through the eye and the edges of the box's silhouette. `localEye` is the eye's position in
-// the box's own space. The eye must be outside of the box. Otherwise no side faces it, and the result would
-// hide everything.
+// eye, and by planes through the eye and the edges of the box's silhouette. `localEye` is the eye's position
+// in the box's own space. The eye must be outside of the box. Otherwise no side faces it, and the result
+// would hide everything.
 StaticBatch::OcclusionVolume StaticBatch::BuildOcclusionVolume(const Pose& occluder,
                                                                const glm::vec3& halfSize,
                                                                const glm::vec3& localEye) {
