@@ -46,8 +46,8 @@ void AppendDecalPolygon(const std::vector<glm::vec3>& polygon, const Pose& decal
                             .uv = {position.x / halfSize.x / 2 + 0.5f, 0.5f - position.y / halfSize.y / 2},
                             .colour = 0xffffffff});
     };
-    // The polygon is split into a fan of quadrilaterals. If the last one is a triangle, its last corner is
-    // repeated.
+    // The draw list only takes quads, which have four vertices. So the polygon is split into a fan of quads.
+    // If the last one is a triangle, its last corner is repeated.
     for (std::size_t corner = 1; corner + 1 < polygon.size(); corner += 2)
         for (const std::size_t i : {std::size_t(0), corner, corner + 1, corner + 2}) addVertex(i);
 }
@@ -78,7 +78,8 @@ Aabb DecalRenderer::Bounds() const {
 }
 
 // Adds copies of the mesh's triangles that face the decal and lie in its box. They are cut off at the box's
-// sides, so that the decal lies on the surface like paint.
+// sides, so that the decal lies on the surface like paint. The decal's forward axis points away from the
+// surface, like the normals of the triangles that it is projected onto.
 void DecalRenderer::ProjectOnto(const MeshRenderer& renderer, const Pose& decal,
                                 const glm::vec3& halfSize) const {
     constexpr float kMinFacing = 0.3f;  // the cosine of the largest angle between decal and surface
@@ -86,6 +87,7 @@ void DecalRenderer::ProjectOnto(const MeshRenderer& renderer, const Pose& decal,
     const Mesh& mesh = *renderer.mesh;
     std::vector<glm::vec3> polygon;  // a triangle in the decal's space, cut off at the decal's edges
     for (std::size_t i = 0; i + 2 < mesh.indices.size(); i += 3) {
+        // The triangle is treated as flat, with the normal of its first vertex.
         const glm::vec3& meshNormal = mesh.vertices[mesh.indices[i]].normal;
         const glm::vec3 normal = Normalised(pose.rotation * (meshNormal / pose.scale));
         if (glm::dot(normal, decal.Forward()) < kMinFacing) continue;
@@ -103,6 +105,8 @@ void DecalRenderer::Project() const {
     vertices_.clear();
     const Pose& pose = Owner().Global();
     const Pose decal{pose.position, pose.rotation * AxisAngle({0, 0, 1}, rotation_), {1, 1, 1}};
+    // The decal reaches `depth` metres to both sides of the surface, so half its size along z is the full
+    // depth.
     const glm::vec3 halfSize = glm::vec3(width / 2, width / 2, depth) * glm::max(glm::abs(pose.scale), 1e-3f);
     const Aabb bounds = Bounds();
     LayerMask mask = layers.empty() ? kAllLayers : 0;  // layers of the surfaces that get the decal
@@ -125,7 +129,7 @@ void DecalRenderer::AddDrawCalls(DrawList& drawList) const {
     if (vertices_.empty() || fadedColour.a <= 0) return;
     const std::uint32_t packedColour = PackColour(fadedColour);
     for (Mesh::Vertex& vertex : vertices_) vertex.colour = packedColour;
-    drawList.Add(*this, vertices_, Owner().Global().position);
+    drawList.AddQuads(*this, vertices_, Owner().Global().position);
 }
 
 }  // namespace engine

@@ -37,21 +37,21 @@ float FindShaderParameter(const Material& material, const char* name) {
 }
 
 // Copies from the material what each instance passes to the shaders: the colour, how light affects it, and
-// the highlight, a colour that is blended over the whole object while "_HighlightedOn" is set.
+// the highlight, a colour that is blended over the whole object while the parameter "_HighlightedOn" is set.
 void FillInstanceFromMaterial(const Material& material, DrawList::Instance& instance) {
     using Instance = DrawList::Instance;
-    const std::string& shader = material.shader;
-    const bool isUnlit = shader == "unlit" || shader == "add" || shader == "outline";
+    const bool isAdditive = material.shader == "add", showsOnlyShadows = material.shader == "shade";
+    const bool isUnlit = isAdditive || material.shader == "unlit" || material.shader == "outline";
     instance.colour = PackColour(material.colour);
-    const bool showsOnlyShadows = shader == "shade";
     instance.shading = showsOnlyShadows ? Instance::kShadowsOnly
                        : isUnlit        ? Instance::kUnlit
                                         : Instance::kLit;
-    instance.additive = shader == "add" ? 1 : 0;
-    if (FindShaderParameter(material, "_HighlightedOn") <= 0) return;
+    instance.additive = isAdditive ? 1 : 0;
+    const bool isHighlighted = FindShaderParameter(material, "_HighlightedOn") > 0;
+    if (!isHighlighted) return;
+    constexpr Colour kDefaultHighlight{1, 1, 1, 0.35f};
     const auto colour = material.colours.find("_HighlightColor");
-    instance.highlight =
-        PackColour(colour == material.colours.end() ? Colour{1, 1, 1, 0.35f} : colour->second);
+    instance.highlight = PackColour(colour == material.colours.end() ? kDefaultHighlight : colour->second);
 }
 
 // Returns the box of an object, extended by all that its shadow may fall on. The shadow follows the sunlight
@@ -119,6 +119,12 @@ std::uint32_t MultiplyColours(std::uint32_t a, std::uint32_t b) {
 
 float Brightness(const glm::vec3& colour) { return std::max({colour.r, colour.g, colour.b}); }
 
+// Moves the centre of the shadow map's area to the nearest texel, a pixel of the shadow map. The area then
+// follows the camera by whole texels. Otherwise the edges of shadows would flicker.
+glm::vec3 SnapToTexels(const glm::vec3& centreInSunSpace, float texelSize) {
+    return {glm::round(glm::vec2(centreInSunSpace) / texelSize) * texelSize, centreInSunSpace.z};
+}
+
 // Returns by how many metres the shadow of a character that fades in or out is moved down. All shadows are
 // equally dark, so this one can't get lighter, and sinks into the ground instead.
 float ShadowSinkDepth(const SkinnedRenderer& fadingCharacter, float opacity) {
@@ -151,7 +157,8 @@ std::size_t DrawList::DynamicBatch::Hash::operator()(const Key& key) const {
 // Adds a copy of a mesh to the draw call of all copies that look the same, because each draw call costs time.
 // Most objects add several copies in a row, so the last draw call is checked before the search.
 void DrawList::DynamicBatch::Add(const Drawable& drawable, const Instance& instance) {
-    // The merged mesh has only positions, normals and colours, so copies with anything else aren't merged.
+    // Build() merges small meshes into one, which has only positions, normals and colours. Copies with
+    // anything else, such as a texture, can't be merged, so they need a draw call of their own.
     const bool isMergeable = !drawable.texture && instance.shading == Instance::kLit &&
                              instance.additive == 0 && instance.highlight == 0;
     const Key key{.mesh = drawable.mesh.get(),
@@ -162,7 +169,8 @@ void DrawList::DynamicBatch::Add(const Drawable& drawable, const Instance& insta
     if (draws.empty() || key != lastKey_) {
         const auto [entry, isNew] = drawIndices_.try_emplace(key, draws.size());
         if (isNew)
-            draws.push_back({.drawable = drawable, .firstInstance = 0, .instanceCount = 0, .isMergeable = isMergeable});
+            draws.push_back(
+                {.drawable = drawable, .firstInstance = 0, .instanceCount = 0, .isMergeable = isMergeable});
         lastKey_ = key;
         lastDrawIndex_ = entry->second;
     }
@@ -170,35 +178,36 @@ void DrawList::DynamicBatch::Add(const Drawable& drawable, const Instance& insta
     pendingInstances_.emplace_back(lastDrawIndex_, instance);
 }
 
-// Merges the small meshes into one, and sorts the instances of all others by draw call, because a draw call
-// needs its instances one after the other.
+// Merges small meshes into a single one, which Painter::DrawMergedMesh() draws, because a draw call for each
+// of them would take longer than transforming their few vertices here. The other meshes keep their draw
+// calls. Their instances are sorted by draw call, because a draw call needs its instances one after the
+// other.
 void DrawList::DynamicBatch::Build() {
-    struct Target {             // where the instances of a draw call go
-        VertexRange mergeable;  // the vertices that are merged for each instance; empty if none are
-        std::size_t nextIndex;  // in `instances`, if the draw call isn't merged
+    struct InstanceDestination {
+        VertexRange mergeableVertices;  // copied into the merged mesh for each instance, if isMerged
+        std::size_t nextIndex;          // in `instances`, if the draw call isn't merged
     };
-    std::vector<Target> targets;  // for each draw call
+    std::vector<InstanceDestination> destinations;  // for each draw call
     std::size_t instanceCount = 0;
     for (DrawCall& draw : draws) {
-        const VertexRange mergeable = FindMergeableVertices(draw);
-        targets.push_back({mergeable, instanceCount});
+        const VertexRange mergeableVertices = FindMergeableVertices(draw);
+        draw.isMerged = mergeableVertices.count > 0;
         draw.firstInstance = instanceCount;
-        if (mergeable.count > 0)
-            draw.instanceCount = 0;  // drawn with the merged mesh, and removed below
-        else
-            instanceCount += draw.instanceCount;
+        destinations.push_back({mergeableVertices, instanceCount});
+        if (!draw.isMerged) instanceCount += draw.instanceCount;
     }
     instances.resize(instanceCount);
     for (const auto& [drawIndex, instance] : pendingInstances_) {
-        Target& target = targets[drawIndex];
-        if (target.mergeable.count > 0) {
-            Merge(draws[drawIndex].drawable, target.mergeable, instance);
+        const DrawCall& draw = draws[drawIndex];
+        InstanceDestination& destination = destinations[drawIndex];
+        if (draw.isMerged) {
+            Merge(draw.drawable, destination.mergeableVertices, instance);
         } else {
-            instances[target.nextIndex] = instance;
-            ++target.nextIndex;
+            instances[destination.nextIndex] = instance;
+            ++destination.nextIndex;
         }
     }
-    std::erase_if(draws, [](const DrawCall& draw) { return draw.instanceCount == 0; });
+    std::erase_if(draws, [](const DrawCall& draw) { return draw.isMerged; });
 }
 
 // Returns the vertices that the triangles of a draw call use, if all its copies are small enough together to
@@ -251,8 +260,8 @@ void DrawList::DynamicBatch::Clear() {
 
 // Asks all renderers on visible layers for what they show, and sorts that into few draw calls.
 //
-// In a match, a second camera draws the player's own hands and weapon over the world, and clears only the
-// depth. It keeps the shadow map, the flashes and the viewer's position that the first camera has set.
+// In a match, a second camera draws the view model, which is the player's own hands and weapon, over the
+// world. It keeps the shadow map, the flashes and the viewer's position that the first camera has set.
 void DrawList::Collect(const Camera& newCamera) {
     Clear();
     SetCamera(newCamera);
@@ -263,14 +272,17 @@ void DrawList::Collect(const Camera& newCamera) {
     const long frame = World::current->clock.frameNumber;
     const LayerMask visibleLayers = newCamera.VisibleLayers();
     staticBatch.Update(frame, lighting);
-    isFirstPerson = IsFirstPersonCamera(newCamera, frame);
-    if (!isFirstPerson) {
+    isViewModelPass = IsViewModelCamera(newCamera, frame);
+    if (!isViewModelPass) {
+        // The view model can only be drawn over a complete world.
         const bool showsWholeWorld = newCamera.clear == Camera::Clear::Everything;
-        lastWorldFrame_ = showsWholeWorld ? frame : -1;
+        lastWorldFrame_ = showsWholeWorld ? frame : kNoFrame;
         CollectStaticBatchAndLights(visibleLayers);
     }
-    for (const Renderer* renderer : ActiveList<Renderer>::All())
-        if (visibleLayers >> renderer->Owner().layer & 1) renderer->AddDrawCalls(*this);
+    for (const Renderer* renderer : ActiveList<Renderer>::All()) {
+        const bool isLayerVisible = visibleLayers >> renderer->Owner().layer & 1;
+        if (isLayerVisible) renderer->AddDrawCalls(*this);
+    }
     opaque.Build();
     shadowCasters.Build();
     RemoveHiddenSmoke();
@@ -279,7 +291,7 @@ void DrawList::Collect(const Camera& newCamera) {
 
 // Whether a camera adds the player's hands and weapon to the world that another camera has drawn in this
 // frame. Without a static batch, each camera has an area of its own in the shadow map, so nothing is shared.
-bool DrawList::IsFirstPersonCamera(const Camera& newCamera, long frame) const {
+bool DrawList::IsViewModelCamera(const Camera& newCamera, long frame) const {
     const bool isWorldDrawn = lastWorldFrame_ == frame;
     return isWorldDrawn && newCamera.clear == Camera::Clear::Depth && !staticBatch.IsEmpty();
 }
@@ -295,13 +307,14 @@ void DrawList::CollectStaticBatchAndLights(LayerMask visibleLayers) {
     FindFlashes(visibleLayers);
 }
 
-// Removes what the last camera has seen. The lists keep their memory for the next frame.
+// Removes what the last camera has seen, but keeps the shadow map's area and the flashes. The lists keep
+// their memory for the next frame.
 void DrawList::Clear() {
     opaque.Clear();
     shadowCasters.Clear();
     movingShadowAreas.clear();
     lastShadowCaster_ = nullptr;
-    transparent.clear();
+    transparentDraws.clear();
     transparentInstances.clear();
     transparentVertices.clear();
     pendingDraws_.clear();
@@ -323,31 +336,33 @@ void DrawList::SetCamera(const Camera& newCamera) {
 }
 
 // Sets the area that the shadow map covers. With a static batch, that is the region with most of its objects.
-// Without one, it is a square in front of the camera.
 void DrawList::FitShadowFrustum() {
-    // Objects up to this many metres from the area's centre, along the sunlight, cast and receive shadows.
-    constexpr float kHalfDepth = 150;
-    // The size of the square, and how far its centre lies ahead of the camera, as fractions of the distance
-    // up to which shadows are drawn. The square begins a little behind the camera.
-    constexpr float kAreaSize = 1.1f, kCentreAhead = 0.45f;
     const Light* const sun = lighting.sunLight;
     if (!sun || sun->shadows == Light::Shadows::None) return;
-    if (!staticBatch.IsEmpty()) {
+    if (staticBatch.IsEmpty()) {
+        FitShadowFrustumToView(*sun);
+    } else {
         shadowFrustum = staticBatch.ShadowFrustum();
         shadowAreaSize = staticBatch.ShadowAreaSize();
-        return;
     }
-    const float distance = std::min(sun->shadowDistance, camera->farPlane);
-    const float size = distance * kAreaSize, halfSize = size / 2;
+}
+
+// Lets the shadow map cover a square in front of the camera, as seen from the sun. The square begins a little
+// behind the camera.
+void DrawList::FitShadowFrustumToView(const Light& sun) {
+    // Objects up to this many metres from the area's centre, along the sunlight, cast and receive shadows.
+    constexpr float kHalfDepth = 150;
+    // The size of the square, and how far its centre lies ahead of the camera, for each metre of the distance
+    // up to which shadows are drawn.
+    constexpr float kAreaSizePerDistance = 1.1f, kCentreAheadPerDistance = 0.45f;
+    const float distance = std::min(sun.shadowDistance, camera->farPlane);
+    const float size = distance * kAreaSizePerDistance, halfSize = size / 2;
     shadowAreaSize = glm::vec2(size);
-    const glm::quat sunRotation = sun->Owner().Global().rotation;
-    const glm::vec3 worldCentre = eye + forward * distance * kCentreAhead;
-    glm::vec3 centre = glm::inverse(sunRotation) * worldCentre;  // in the sun's space
-    // The area moves by whole texels, the pixels of the shadow map. Otherwise the edges of shadows would
-    // flicker.
+    const glm::quat sunRotation = sun.Owner().Global().rotation;
+    const glm::vec3 worldCentre = eye + forward * distance * kCentreAheadPerDistance;
     const float texelSize = size / static_cast<float>(Quality::Instance().shadowMapSize);
-    centre = glm::vec3(glm::round(glm::vec2(centre) / texelSize) * texelSize, centre.z);
-    const glm::mat4 sunToWorld = Pose{sunRotation * centre, sunRotation, {1, 1, 1}}.Matrix();
+    const glm::vec3 centreInSunSpace = SnapToTexels(glm::inverse(sunRotation) * worldCentre, texelSize);
+    const glm::mat4 sunToWorld = Pose{sunRotation * centreInSunSpace, sunRotation, {1, 1, 1}}.Matrix();
     const glm::mat4 projection =
         glm::orthoLH_NO(-halfSize, halfSize, -halfSize, halfSize, -kHalfDepth, kHalfDepth);
     shadowFrustum = Frustum(projection * glm::inverse(sunToWorld));
@@ -395,13 +410,13 @@ void DrawList::DimOverlappingFlashes() {
 
 bool DrawList::IsVisible(const Renderer& renderer, const Aabb& box) const {
     if (renderer.shadows == Renderer::Shadows::Only || !view.Intersects(box)) return false;
-    return isFirstPerson || staticBatch.IsEmpty() || !staticBatch.IsOccluded(box);
+    return isViewModelPass || staticBatch.IsEmpty() || !staticBatch.IsOccluded(box);
 }
 
 // Whether the object's shadow may fall on something in view, even if the object itself is outside of it.
 bool DrawList::CastsVisibleShadow(const Renderer& renderer, const Aabb& box) const {
     const Light* const sun = lighting.sunLight;
-    if (isFirstPerson || !sun || sun->shadows == Light::Shadows::None) return false;
+    if (isViewModelPass || !sun || sun->shadows == Light::Shadows::None) return false;
     return renderer.shadows != Renderer::Shadows::Off && shadowFrustum.Intersects(box) &&
            view.Intersects(IncludeShadow(box, lighting.directionToSun));
 }
@@ -409,14 +424,14 @@ bool DrawList::CastsVisibleShadow(const Renderer& renderer, const Aabb& box) con
 // Returns the level of detail for an object that isn't in the static batch. Such objects lose detail at half
 // the distance of static ones.
 int DrawList::LodOf(const Aabb& box) const {
-    if (isFirstPerson) return 0;  // the player's own weapon is right in front of the camera
+    if (isViewModelPass) return 0;  // the player's own weapon is right in front of the camera
     return Quality::Instance().LodAt(glm::distance(box.Centre(), eye) * zoomDistanceFactor_ * 2);
 }
 
 // Adds a mesh to the opaque or the transparent objects, to the shadow casters, or to none if it has no effect
 // on the image.
-void DrawList::Add(const Renderer& renderer, const std::shared_ptr<Mesh>& mesh,
-                   const CachedTransform& transform, std::size_t materialIndex) {
+void DrawList::AddMesh(const Renderer& renderer, const std::shared_ptr<Mesh>& mesh,
+                       const CachedTransform& transform, std::size_t materialIndex) {
     const Aabb& box = transform.box;
     const bool isVisible = IsVisible(renderer, box), castsShadow = CastsVisibleShadow(renderer, box);
     if (!isVisible && !castsShadow) return;
@@ -432,19 +447,22 @@ void DrawList::Add(const Renderer& renderer, const std::shared_ptr<Mesh>& mesh,
     const float opacity = material->colour.a;
     if (opacity <= 0) return;
 
+    // Additive objects only add light to the image, and cast no shadow.
+    const bool isAdditive = instance.additive > 0, isSeeThrough = opacity < 1 && !isAdditive;
+    const bool isTransparent = isAdditive || isSeeThrough;
     // While a character fades in or out, it is transparent with all that it wears and holds.
-    const bool isGlowing = instance.additive > 0, isSeeThrough = opacity < 1 && !isGlowing;
-    const bool isTransparent = isGlowing || isSeeThrough;
     const auto fadingCharacter = isSeeThrough ? renderer.Owner().FindInAncestors<SkinnedRenderer>() : nullptr;
-    if (castsShadow && (!isTransparent || fadingCharacter)) {
+    const bool hasShadow = !isTransparent || fadingCharacter;
+    if (castsShadow && hasShadow) {
+        // The shadow of a fading character sinks into the ground, because it can't get lighter.
         const float sinkDepth = fadingCharacter ? ShadowSinkDepth(*fadingCharacter, opacity) : 0;
         AddShadowCaster(renderer, mesh, transform, instance, sinkDepth);
     }
     if (!isVisible) return;
     const Drawable drawable{mesh, material->texture, transform.mirrored, LodOf(box)};
-    if (!isTransparent) return opaque.Add(drawable, instance);
-
-    if (fadingCharacter)
+    if (!isTransparent)
+        opaque.Add(drawable, instance);
+    else if (fadingCharacter)
         AddFadingMesh(renderer, *material, drawable, instance, fadingCharacter->Bounds());
     else
         AddTransparentMesh(renderer, *material, drawable, instance, box, /*depthOnly=*/false);
@@ -463,8 +481,10 @@ void DrawList::AddFadingMesh(const Renderer& renderer, const Material& material,
 void DrawList::AddTransparentMesh(const Renderer& renderer, const Material& material,
                                   const Drawable& drawable, const Instance& instance, const Aabb& box,
                                   bool depthOnly) {
-    const DrawCall draw{
-        .drawable = drawable, .firstInstance = pendingInstances_.size(), .instanceCount = 1, .depthOnly = depthOnly};
+    const DrawCall draw{.drawable = drawable,
+                        .firstInstance = pendingInstances_.size(),
+                        .instanceCount = 1,
+                        .depthOnly = depthOnly};
     const float distance = glm::dot(box.Centre() - eye, forward);
     pendingDraws_.push_back({.renderer = &renderer,
                              .renderQueue = material.renderQueue,
@@ -490,8 +510,9 @@ void DrawList::AddOutline(const std::shared_ptr<Mesh>& mesh, const CachedTransfo
 // character that fades out sinks into the ground.
 void DrawList::AddShadowCaster(const Renderer& renderer, const std::shared_ptr<Mesh>& mesh,
                                const CachedTransform& transform, Instance instance, float sinkDepth) {
-    // The shadows of the static batch have level of detail 2, so those of moving objects have the same.
-    const int lod = staticBatch.IsEmpty() ? 0 : 2;
+    // The shadows of the static batch have the lowest level of detail, so those of moving objects have the
+    // same.
+    const int lod = staticBatch.IsEmpty() ? 0 : Quality::kLowestLod;
     instance.meshToWorld[1].w -= sinkDepth;
     shadowCasters.Add({mesh, nullptr, transform.mirrored, lod}, instance);
     const glm::vec3 offset(0, sinkDepth, 0);
@@ -513,15 +534,19 @@ void DrawList::AddShadowArea(const Renderer& renderer, const Aabb& box) {
 
 // ---- quads, which are transparent rectangles: particles, trails, decals, sprites ----
 
-// Adds the quads of one renderer as a draw call, which is sorted later. Without materials, they aren't lit.
-void DrawList::Add(const Renderer& renderer, std::span<const Mesh::Vertex> quadVertices,
-                   const glm::vec3& centre, const std::shared_ptr<Texture>& texture, float softDistance) {
-    const Material* const material = FindMaterial(renderer, 0);
+// Adds the quads of one renderer, such as all particles of an effect, as a draw call. SortTransparent() sorts
+// it by the distance of `centre`. Within `depthFadeDistance` metres in front of other surfaces, the quads
+// fade out.
+void DrawList::AddQuads(const Renderer& renderer, std::span<const Mesh::Vertex> quadVertices,
+                        const glm::vec3& centre, const std::shared_ptr<Texture>& texture,
+                        float depthFadeDistance) {
+    const Material* const material = FindMaterial(renderer, 0);  // the default one if the renderer has none
     if (!material || quadVertices.empty()) return;
     Instance instance;
     FillInstanceFromMaterial(*material, instance);
-    if (renderer.materials.empty()) instance.shading = Instance::kUnlit;
-    instance.softDistance = softDistance;
+    const bool hasDefaultMaterial = renderer.materials.empty();
+    if (hasDefaultMaterial) instance.shading = Instance::kUnlit;
+    instance.depthFadeDistance = depthFadeDistance;
     const DrawCall draw{.drawable = {nullptr, texture ? texture : material->texture},
                         .firstInstance = pendingInstances_.size(),
                         .instanceCount = 1,
@@ -540,18 +565,19 @@ void DrawList::Add(const Renderer& renderer, std::span<const Mesh::Vertex> quadV
 // To find smoke that is hidden by nearer smoke, the screen is divided into a grid of cells.
 namespace {
 
-constexpr int kGridWidth = 32, kGridHeight = 18;
-constexpr float kDiagonal = 1.42f;  // the diagonal of a square whose sides are 1
+constexpr int kSmokeGridWidth = 32, kSmokeGridHeight = 18;
+constexpr float kUnitSquareDiagonal = 1.42f;
 
-using VisibilityGrid = std::array<float, kGridWidth * kGridHeight>;  // 1 without smoke, 0 behind thick smoke
+// How much shows through the smoke in each cell: 1 without smoke, 0 behind thick smoke.
+using SmokeGrid = std::array<float, kSmokeGridWidth * kSmokeGridHeight>;
 
 // Converts a position in clip space, where the view goes from -1 to 1, into one in cells of the grid.
-glm::vec2 ClipToGrid(const glm::vec2& clipPosition) {
-    return (clipPosition + 1.0f) / 2.0f * glm::vec2(kGridWidth, kGridHeight);
+glm::vec2 ClipSpaceToSmokeGrid(const glm::vec2& clipPosition) {
+    return (clipPosition + 1.0f) / 2.0f * glm::vec2(kSmokeGridWidth, kSmokeGridHeight);
 }
 
-glm::vec2 ClipSizeToGrid(const glm::vec2& clipSize) {
-    return clipSize / 2.0f * glm::vec2(kGridWidth, kGridHeight);
+glm::vec2 ClipSizeToSmokeGrid(const glm::vec2& clipSize) {
+    return clipSize / 2.0f * glm::vec2(kSmokeGridWidth, kSmokeGridHeight);
 }
 
 }  // namespace
@@ -560,37 +586,37 @@ struct DrawList::SmokeParticle {
     float distance;
     glm::vec2 centre, halfSize;  // in cells
     std::size_t firstVertex;
-    RadialOpacity minOpacity;
+    OpacityByRing minOpacity;
 
     struct CellRange {
         glm::ivec2 first, end;
     };
     CellRange Cells() const;
-    bool IsVisible(const VisibilityGrid& visibility) const;
-    void Cover(VisibilityGrid& visibility) const;
+    bool IsVisible(const SmokeGrid& visibility) const;
+    void Cover(SmokeGrid& visibility) const;
 };
 
 // Returns the cells that the particle may touch. Cells outside the screen are left out.
 DrawList::SmokeParticle::CellRange DrawList::SmokeParticle::Cells() const {
     const auto toCell = [](const glm::vec2& position) {
-        return glm::ivec2(glm::clamp(position, glm::vec2(0), glm::vec2(kGridWidth, kGridHeight)));
+        return glm::ivec2(glm::clamp(position, glm::vec2(0), glm::vec2(kSmokeGridWidth, kSmokeGridHeight)));
     };
-    const glm::vec2 halfDiagonal = halfSize * kDiagonal;  // particles can be rotated
+    const glm::vec2 halfDiagonal = halfSize * kUnitSquareDiagonal;  // particles can be rotated
     return {toCell(centre - halfDiagonal), toCell(centre + halfDiagonal + 1.0f)};
 }
 
 // Whether the nearer smoke lets anything through in one of the cells that the particle touches.
-bool DrawList::SmokeParticle::IsVisible(const VisibilityGrid& visibility) const {
+bool DrawList::SmokeParticle::IsVisible(const SmokeGrid& visibility) const {
     constexpr float kMinVisibility = 0.01f;
     const auto [first, end] = Cells();
     for (int y = first.y; y < end.y; ++y)
         for (int x = first.x; x < end.x; ++x)
-            if (visibility[static_cast<std::size_t>(y * kGridWidth + x)] > kMinVisibility) return true;
+            if (visibility[static_cast<std::size_t>(y * kSmokeGridWidth + x)] > kMinVisibility) return true;
     return false;
 }
 
 // Lowers the visibility of all cells that the particle covers completely, by as much as it hides for certain.
-void DrawList::SmokeParticle::Cover(VisibilityGrid& visibility) const {
+void DrawList::SmokeParticle::Cover(SmokeGrid& visibility) const {
     const auto [first, end] = Cells();
     for (int y = first.y; y < end.y; ++y)
         for (int x = first.x; x < end.x; ++x) {
@@ -599,7 +625,7 @@ void DrawList::SmokeParticle::Cover(VisibilityGrid& visibility) const {
             const float radius = glm::length(farthestCorner / halfSize);  // 1 is the particle's edge
             const auto ring = static_cast<std::size_t>(radius * minOpacity.size());
             if (ring < minOpacity.size())
-                visibility[static_cast<std::size_t>(y * kGridWidth + x)] *= 1 - minOpacity[ring];
+                visibility[static_cast<std::size_t>(y * kSmokeGridWidth + x)] *= 1 - minOpacity[ring];
         }
 }
 
@@ -634,7 +660,7 @@ std::vector<DrawList::SmokeParticle> DrawList::CollectSmoke() {
     for (const PendingDraw& pending : pendingDraws_) {
         const DrawCall& draw = pending.draw;
         const Instance& instance = pendingInstances_[draw.firstInstance];
-        const bool isSmoke = instance.softDistance > 0 && instance.additive <= 0;
+        const bool isSmoke = instance.depthFadeDistance > 0 && instance.additive <= 0;
         if (!isSmoke) continue;
         const std::size_t endVertex = draw.firstVertex + draw.vertexCount;
         for (std::size_t vertex = draw.firstVertex; vertex < endVertex; vertex += 4)
@@ -644,8 +670,9 @@ std::vector<DrawList::SmokeParticle> DrawList::CollectSmoke() {
 }
 
 // Measures where on the screen a smoke particle is, and how much it hides there, and appends it to `smoke`.
-// Particles behind the camera are left out. `projectionScale` is the size in clip space of something that is
-// one metre large and one metre away.
+// FindHiddenSmoke() uses that to find particles that are hidden by others. It divides the screen into a grid,
+// so positions and sizes are in cells of this grid. Particles behind the camera are left out.
+// `projectionScale` is the size in clip space of something that is one metre large and one metre away.
 void DrawList::MeasureSmokeParticle(std::size_t firstVertex, const std::shared_ptr<const Texture>& texture,
                                     const glm::vec2& projectionScale, std::vector<SmokeParticle>& smoke) {
     const Mesh::Vertex &corner = transparentVertices[firstVertex],
@@ -654,14 +681,14 @@ void DrawList::MeasureSmokeParticle(std::size_t firstVertex, const std::shared_p
     const glm::vec4 clipPosition = view.ToClip() * glm::vec4(centre, 1);
     const float distance = clipPosition.w;
     if (distance <= camera->nearPlane) return;
-    const float diagonal = glm::distance(corner.position, opposite.position);
-    const float halfSize = diagonal / 2 / kDiagonal;  // in metres
-    RadialOpacity minOpacity = MinOpacityByRadius(texture);
+    const float diagonal = glm::distance(corner.position, opposite.position);  // of the quad, a square
+    const float halfSize = diagonal / 2 / kUnitSquareDiagonal;                 // in metres
+    OpacityByRing minOpacity = MinOpacityOfRings(texture);
     const float alpha = static_cast<float>(corner.colour >> 24) / 255;
     for (float& opacity : minOpacity) opacity *= alpha;
     smoke.push_back({.distance = distance,
-                     .centre = ClipToGrid(glm::vec2(clipPosition) / distance),
-                     .halfSize = ClipSizeToGrid(projectionScale * halfSize / distance),
+                     .centre = ClipSpaceToSmokeGrid(glm::vec2(clipPosition) / distance),
+                     .halfSize = ClipSizeToSmokeGrid(projectionScale * halfSize / distance),
                      .firstVertex = firstVertex,
                      .minOpacity = minOpacity});
 }
@@ -670,7 +697,7 @@ void DrawList::MeasureSmokeParticle(std::size_t firstVertex, const std::shared_p
 // how much still shows through the smoke so far. A particle is hidden if nothing shows in any cell that it
 // touches. The result is true at the indices of the hidden particles' first vertices.
 std::vector<bool> DrawList::FindHiddenSmoke(const std::vector<SmokeParticle>& nearestFirst) const {
-    VisibilityGrid visibility;
+    SmokeGrid visibility;
     visibility.fill(1);
     std::vector<bool> isHidden(transparentVertices.size());
     for (const SmokeParticle& particle : nearestFirst) {
@@ -685,8 +712,8 @@ std::vector<bool> DrawList::FindHiddenSmoke(const std::vector<SmokeParticle>& ne
 // Returns the lowest opacity of a smoke texture in each of ten rings from its centre to its edge. That is how
 // much the smoke hides for certain, however the particle is rotated. The last result is kept, because most
 // particles have the same texture.
-const DrawList::RadialOpacity& DrawList::MinOpacityByRadius(const std::shared_ptr<const Texture>& texture) {
-    static constexpr RadialOpacity kOpaque{1, 1, 1, 1, 1, 1, 1, 1, 1, 1};
+const DrawList::OpacityByRing& DrawList::MinOpacityOfRings(const std::shared_ptr<const Texture>& texture) {
+    static constexpr OpacityByRing kOpaque{1, 1, 1, 1, 1, 1, 1, 1, 1, 1};
     if (!texture) return kOpaque;
     if (texture == cachedSmokeTexture_) return cachedSmokeOpacity_;
     cachedSmokeTexture_ = texture;
@@ -730,37 +757,42 @@ void DrawList::SortTransparent() {
 }
 
 bool DrawList::ContinuesLastTransparentDraw(const DrawCall& draw) const {
-    return !transparent.empty() && transparent.back().drawable == draw.drawable &&
-           transparent.back().depthOnly == draw.depthOnly;
+    return !transparentDraws.empty() && transparentDraws.back().drawable == draw.drawable &&
+           transparentDraws.back().depthOnly == draw.depthOnly;
 }
 
-// Appends a mesh, the next one in the sorted order, to `transparent`. If it looks like the copies in the last
-// draw call there, it joins that one.
-void DrawList::AppendTransparentMesh(DrawCall draw) {
-    const Instance& instance = pendingInstances_[draw.firstInstance];
-    draw.firstInstance = transparentInstances.size();
-    transparentInstances.push_back(instance);
-    if (ContinuesLastTransparentDraw(draw))
-        transparent.back().instanceCount += draw.instanceCount;
-    else
-        transparent.push_back(std::move(draw));
-}
-
-// Appends quads, the next ones in the sorted order, to `transparent`. If the last draw call there has the
-// same texture and an equal instance, they join that one.
-void DrawList::AppendTransparentQuads(DrawCall draw) {
-    const Instance& instance = pendingInstances_[draw.firstInstance];
-    const auto begin = unsortedVertices_.begin() + static_cast<std::ptrdiff_t>(draw.firstVertex);
-    const auto end = begin + static_cast<std::ptrdiff_t>(draw.vertexCount);
-    draw.firstVertex = transparentVertices.size();
-    transparentVertices.insert(transparentVertices.end(), begin, end);
-    if (ContinuesLastTransparentDraw(draw) && transparentInstances[transparent.back().firstInstance] == instance) {
-        transparent.back().vertexCount += draw.vertexCount;
+// Appends a mesh, the next one in the sorted order, to `transparentDraws`. If it looks like the copies in the
+// last draw call there, it joins that one.
+void DrawList::AppendTransparentMesh(const DrawCall& unsortedDraw) {
+    const std::size_t sortedInstance = transparentInstances.size();
+    transparentInstances.push_back(pendingInstances_[unsortedDraw.firstInstance]);
+    if (ContinuesLastTransparentDraw(unsortedDraw)) {
+        transparentDraws.back().instanceCount += unsortedDraw.instanceCount;
         return;
     }
-    draw.firstInstance = transparentInstances.size();
+    DrawCall& sortedDraw = transparentDraws.emplace_back(unsortedDraw);
+    sortedDraw.firstInstance = sortedInstance;
+}
+
+// Appends quads, the next ones in the sorted order, to `transparentDraws`. If the last draw call there has
+// the same texture and an equal instance, they join that one.
+void DrawList::AppendTransparentQuads(const DrawCall& unsortedDraw) {
+    const std::size_t firstSortedVertex = transparentVertices.size();
+    const auto unsortedBegin =
+        unsortedVertices_.begin() + static_cast<std::ptrdiff_t>(unsortedDraw.firstVertex);
+    const auto unsortedEnd = unsortedBegin + static_cast<std::ptrdiff_t>(unsortedDraw.vertexCount);
+    transparentVertices.insert(transparentVertices.end(), unsortedBegin, unsortedEnd);
+
+    const Instance& instance = pendingInstances_[unsortedDraw.firstInstance];
+    if (ContinuesLastTransparentDraw(unsortedDraw) &&
+        transparentInstances[transparentDraws.back().firstInstance] == instance) {
+        transparentDraws.back().vertexCount += unsortedDraw.vertexCount;
+        return;
+    }
+    DrawCall& sortedDraw = transparentDraws.emplace_back(unsortedDraw);
+    sortedDraw.firstVertex = firstSortedVertex;
+    sortedDraw.firstInstance = transparentInstances.size();
     transparentInstances.push_back(instance);
-    transparent.push_back(std::move(draw));
 }
 
 }  // namespace engine

@@ -37,21 +37,23 @@ public:
     struct Instance {
         static constexpr float kUnlit = 0, kLit = 1, kShadowsOnly = 2;
 
-        std::array<glm::vec4, 3> meshToWorld{{{1, 0, 0, 0}, {0, 1, 0, 0}, {0, 0, 1, 0}}};  // from mesh to world
-        std::uint32_t colour = 0xffffffff;                                          // 0xaabbggrr
+        std::array<glm::vec4, 3> meshToWorld{
+            {{1, 0, 0, 0}, {0, 1, 0, 0}, {0, 0, 1, 0}}};  // from mesh to world
+        std::uint32_t colour = 0xffffffff;                // 0xaabbggrr
         std::uint32_t highlight = 0;  // a colour that is blended over the surface by its alpha
         float shading = kLit;
-        float additive = 0;      // 1 adds the colour to what is behind, instead of hiding it
-        float softDistance = 0;  // smoke fades out within this many metres in front of a surface
+        float additive = 0;           // 1 adds the colour to what is behind, instead of hiding it
+        float depthFadeDistance = 0;  // smoke fades out within this many metres in front of a surface
         bool operator==(const Instance&) const = default;
     };
     struct DrawCall {
         Drawable drawable;
-        std::size_t firstInstance, instanceCount;                      // a range of instances; all quads share a single one
+        std::size_t firstInstance, instanceCount;      // a range of instances; all quads share a single one
         std::size_t firstVertex = 0, vertexCount = 0;  // a range of transparentVertices; only for quads
         // Whether the copies can be merged into one mesh with others, because they differ only in transform
         // and colour.
         bool isMergeable = false;
+        bool isMerged = false;   // its copies are in the merged mesh, so it isn't drawn itself
         bool depthOnly = false;  // writes into the depth buffer, but no colours
     };
 
@@ -105,7 +107,7 @@ public:
     StaticBatch::Triangles staticTriangles;  // visible triangles of the static batch
     DynamicBatch opaque, shadowCasters;      // objects that aren't in the static batch
     std::vector<Rect> movingShadowAreas;     // where shadowCasters are in the shadow map, from 0 to 1
-    std::vector<DrawCall> transparent;       // in the order in which they have to be drawn
+    std::vector<DrawCall> transparentDraws;  // in the order in which they have to be drawn
     std::vector<Instance> transparentInstances;
     std::vector<Mesh::Vertex> transparentVertices;  // four for each quad
     Frustum view{glm::mat4(1)}, shadowFrustum{glm::mat4(1)};
@@ -121,17 +123,18 @@ public:
 
     // Whether the camera draws the player's own hands and weapon over a world that is drawn already. Wherever
     // these objects are, they get the light at viewerPose, the pose of the camera that has drawn the world.
-    bool isFirstPerson = false;
+    bool isViewModelPass = false;
     Pose viewerPose;
 
     // ---- for renderers ----
 
-    void Add(const Renderer& renderer, const std::shared_ptr<Mesh>& mesh, const CachedTransform& transform,
-             std::size_t materialIndex);
+    void AddMesh(const Renderer& renderer, const std::shared_ptr<Mesh>& mesh,
+                 const CachedTransform& transform, std::size_t materialIndex);
     // Adds transparent quads of four vertices each. They are sorted by the distance of `centre`. Without a
-    // texture they get that of the material. For `softDistance` see Instance.
-    void Add(const Renderer& renderer, std::span<const Mesh::Vertex> quadVertices, const glm::vec3& centre,
-             const std::shared_ptr<Texture>& texture = nullptr, float softDistance = 0);
+    // texture they get that of the material. For `depthFadeDistance` see Instance.
+    void AddQuads(const Renderer& renderer, std::span<const Mesh::Vertex> quadVertices,
+                  const glm::vec3& centre, const std::shared_ptr<Texture>& texture = nullptr,
+                  float depthFadeDistance = 0);
 
 private:
     struct PendingDraw {  // a draw call for transparent objects that isn't sorted yet
@@ -142,13 +145,14 @@ private:
         DrawCall draw;           // refers to pendingInstances_
     };
     struct SmokeParticle;
-    using RadialOpacity = std::array<float, 10>;
+    using OpacityByRing = std::array<float, 10>;
 
     void Clear();
     void SetCamera(const Camera& newCamera);
-    bool IsFirstPersonCamera(const Camera& newCamera, long frame) const;
+    bool IsViewModelCamera(const Camera& newCamera, long frame) const;
     void CollectStaticBatchAndLights(LayerMask visibleLayers);
     void FitShadowFrustum();
+    void FitShadowFrustumToView(const Light& sun);
     void FindFlashes(LayerMask visibleLayers);
     void DimOverlappingFlashes();
 
@@ -171,21 +175,22 @@ private:
     void MeasureSmokeParticle(std::size_t firstVertex, const std::shared_ptr<const Texture>& texture,
                               const glm::vec2& projectionScale, std::vector<SmokeParticle>& smoke);
     std::vector<bool> FindHiddenSmoke(const std::vector<SmokeParticle>& nearestFirst) const;
-    const RadialOpacity& MinOpacityByRadius(const std::shared_ptr<const Texture>& texture);
+    const OpacityByRing& MinOpacityOfRings(const std::shared_ptr<const Texture>& texture);
 
     void SortTransparent();
     bool ContinuesLastTransparentDraw(const DrawCall& draw) const;
-    void AppendTransparentMesh(DrawCall draw);
-    void AppendTransparentQuads(DrawCall draw);
+    void AppendTransparentMesh(const DrawCall& unsortedDraw);
+    void AppendTransparentQuads(const DrawCall& unsortedDraw);
 
     std::vector<PendingDraw> pendingDraws_;
     std::vector<Instance> pendingInstances_;
     std::vector<Mesh::Vertex> unsortedVertices_;
-    // The last argument of MinOpacityByRadius, and its result.
+    // The last argument of MinOpacityOfRings(), and its result.
     std::shared_ptr<const Texture> cachedSmokeTexture_;
-    RadialOpacity cachedSmokeOpacity_{};
+    OpacityByRing cachedSmokeOpacity_{};
     const Renderer* lastShadowCaster_ = nullptr;
-    long lastWorldFrame_ = -1;      // the frame in which the world was last drawn
+    static constexpr long kNoFrame = -1;
+    long lastWorldFrame_ = kNoFrame;  // the frame in which the world was last drawn
     float zoomDistanceFactor_ = 1;  // below 1 when zoomed in, because objects then look closer than they are
 };
 

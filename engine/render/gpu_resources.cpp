@@ -28,7 +28,8 @@ GLuint CompileShader(GLenum kind, const std::string& text) {
 }
 
 // Scales an image down to half its size, for mipmaps. Each new pixel is the average of four. The result
-// replaces the image, in the same memory.
+// replaces the image in the same memory. The new pixels take less room, so they only overwrite pixels that
+// aren't needed any more.
 void HalveImage(std::vector<std::uint8_t>& pixels, glm::ivec2& size) {
     const glm::ivec2 half = glm::max(size / 2, 1);
     const int right = size.x > 1 ? 4 : 0, below = size.y > 1 ? size.x * 4 : 0;  // bytes to the neighbours
@@ -84,31 +85,35 @@ void UploadMipmaps(std::vector<std::uint8_t>& mipmap, glm::ivec2 size) {
     }
 }
 
-// Uploads a texture with premultiplied alpha, so that edges stay clean when it is scaled, and with mipmaps.
-// The image is processed in strips, from which the first mipmap is made, too. That is faster than going
-// through the whole image twice.
+// Uploads some rows of a texture, starting with `firstRow`, with premultiplied alpha, so that edges stay
+// clean when the texture is scaled. Appends the same rows in half their size to `mipmap`.
+void UploadStrip(const Texture& texture, int firstRow, int rowCount, std::vector<std::uint8_t>& strip,
+                 std::vector<std::uint8_t>& mipmap) {
+    glm::ivec2 stripSize(texture.Size().x, rowCount);
+    const std::size_t rowBytes = std::size_t(stripSize.x) * 4;
+    const std::uint8_t* const source = texture.Pixels().data() + std::size_t(firstRow) * rowBytes;
+    strip.assign(source, source + std::size_t(rowCount) * rowBytes);
+    PremultiplyAlpha(strip);
+    glTexSubImage2D(GL_TEXTURE_2D, 0, 0, firstRow, stripSize.x, rowCount, GL_RGBA, GL_UNSIGNED_BYTE,
+                    strip.data());
+    // If the texture's height is odd, its last row has no second one to be combined with, and the mipmap
+    // leaves it out.
+    const bool isSingleLastRow = rowCount == 1 && firstRow > 0;
+    if (isSingleLastRow) return;
+    HalveImage(strip, stripSize);
+    mipmap.insert(mipmap.end(), strip.begin(), strip.end());
+}
+
+// Uploads a texture and its mipmaps. The image is processed in strips, from which the first mipmap is made,
+// too. That is faster than going through the whole image twice, because a strip stays in the processor's
+// cache.
 void UploadColourTexture(const Texture& texture) {
-    // Rows that are processed together. So few stay in the processor's cache. The number has to be even,
-    // because the mipmap combines two rows into one.
-    constexpr int kStripHeight = 16;
+    constexpr int kStripHeight = 16;  // rows; an even number, because the mipmap combines two rows into one
     const glm::ivec2& size = texture.Size();
     glTexImage2D(GL_TEXTURE_2D, 0, GL_RGBA8, size.x, size.y, 0, GL_RGBA, GL_UNSIGNED_BYTE, nullptr);
-    const std::uint8_t* const source = texture.Pixels().data();
-    const std::size_t rowBytes = std::size_t(size.x) * 4;
-    std::vector<std::uint8_t> strip, mipmap;
-    for (int y = 0; y < size.y; y += kStripHeight) {
-        glm::ivec2 stripSize(size.x, std::min(kStripHeight, size.y - y));
-        const std::uint8_t* const firstRow = source + std::size_t(y) * rowBytes;
-        strip.assign(firstRow, firstRow + std::size_t(stripSize.y) * rowBytes);
-        PremultiplyAlpha(strip);
-        glTexSubImage2D(GL_TEXTURE_2D, 0, 0, y, size.x, stripSize.y, GL_RGBA, GL_UNSIGNED_BYTE, strip.data());
-        // If the height is odd, the last row has no second one to be combined with, and the mipmap leaves it
-        // out.
-        const bool isSingleLastRow = stripSize.y == 1 && y > 0;
-        if (isSingleLastRow) break;
-        HalveImage(strip, stripSize);
-        mipmap.insert(mipmap.end(), strip.begin(), strip.end());
-    }
+    std::vector<std::uint8_t> strip, mipmap;  // `strip` is reused, to allocate its memory only once
+    for (int row = 0; row < size.y; row += kStripHeight)
+        UploadStrip(texture, row, std::min(kStripHeight, size.y - row), strip, mipmap);
     UploadMipmaps(mipmap, glm::max(size / 2, 1));
 }
 
@@ -177,7 +182,7 @@ GLuint CreateDepthFramebuffer(GLuint texture) {
 void GpuResources::Bind(const std::shared_ptr<const Texture>& texture) {
     GpuTexture& copy = textures_[texture.get()];
     if (!copy.texture) {
-        copy.original = texture;
+        copy.original = texture;  // lets FreeUnused() notice when the texture is destroyed
         glGenTextures(1, &copy.texture);
     }
     glBindTexture(GL_TEXTURE_2D, copy.texture);
@@ -213,7 +218,7 @@ void GpuResources::SetVertexAttributes() {
 void GpuResources::Bind(const std::shared_ptr<const Mesh>& mesh) {
     GpuMesh& copy = meshes_[mesh.get()];
     if (!copy.vertexBuffer) {
-        copy.original = mesh;
+        copy.original = mesh;  // lets FreeUnused() notice when the mesh is destroyed
         glGenBuffers(1, &copy.vertexBuffer);
         glGenBuffers(1, &copy.indexBuffer);
     }
@@ -242,7 +247,8 @@ void GpuResources::BindQuadIndices(std::size_t count) {
     UploadBuffer(GL_ELEMENT_ARRAY_BUFFER, indices);
 }
 
-// Frees the copies of textures and meshes that have been destroyed.
+// Frees the copies of textures and meshes that have been destroyed. Called before each draw, so that a new
+// texture or mesh at the same address doesn't get an old copy.
 void GpuResources::FreeUnused() {
     std::erase_if(textures_, [](auto& entry) {
         const bool isUnused = entry.second.original.expired();

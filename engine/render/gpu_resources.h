@@ -47,7 +47,7 @@ public:
 
 private:
     struct GpuTexture {
-        std::weak_ptr<const Asset> original;
+        std::weak_ptr<const Asset> original;  // expires when the texture is destroyed
         GLuint texture = 0;
         unsigned changeCount = 0;  // the original's ChangeCount() when it was uploaded
     };

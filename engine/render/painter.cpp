@@ -11,11 +11,9 @@ namespace engine {
 
 namespace {
 
-// The instance buffer starts with this one. It changes nothing, and is for meshes that need no instances of
-// their own, such as the merged one.
-const std::vector<DrawList::Instance> kDefaultInstance(1);
-
-glm::vec3 ToVector(const Colour& colour) { return {colour.r, colour.g, colour.b}; }
+// The first instance in the buffer. It changes nothing, and is for the merged mesh, whose vertices are in the
+// world already.
+constexpr DrawList::Instance kDefaultInstance;
 
 // Replaces the content of the bound buffer.
 template <class T>
@@ -92,10 +90,11 @@ Painter::Painter(GpuResources& resources)
 }
 
 // Draws one camera's view: first the shadow map, then opaque objects, the sky and flashes, and transparent
-// objects over all of them. If `isFirstPerson` is set, the view has only the player's hands and weapon, and
-// the world behind them is drawn already.
+// objects over all of them. The view model, which is the player's own hands and weapon, has a pass of its
+// own. The world behind it is drawn already, and isn't drawn again.
 void Painter::Draw(const DrawList& drawList, const RenderTarget& target) {
     drawList_ = &drawList;
+    canReadDepth_ = CanReadDepth(target);
     litPrograms_.clear();
     resources_.FreeUnused();
     SetOpaqueState();
@@ -104,20 +103,26 @@ void Painter::Draw(const DrawList& drawList, const RenderTarget& target) {
     DrawShadows();
 
     BeginView(target);
-    FinishShadowMap();  // after BeginView(), because its shader needs the size of the view
+    FlushShadowMap();  // after BeginView(), because its shader needs the size of the view
     ClearView();
     DrawOpaqueObjects();
-    if (!drawList.isFirstPerson) DrawStaticBatch();
-    if (drawList.camera->clear == Camera::Clear::Everything && drawList.sky) DrawSky();
-    const bool isWindow = target.Framebuffer() == 0;  // from which depths can't be read
-    canReadDepth_ = Quality::Instance().softShadowsAndSmoke && !isWindow;
-    const bool hasFlashes = !drawList.isFirstPerson && !drawList.flashes.empty();
+    if (!drawList.isViewModelPass) DrawStaticBatch();
+    const bool hasSky = drawList.camera->clear == Camera::Clear::Everything && drawList.sky;
+    if (hasSky) DrawSky();
+    const bool hasFlashes = !drawList.isViewModelPass && !drawList.flashes.empty();
     if (hasFlashes && canReadDepth_) {
         CopyDepthBuffer(target);
         DrawFlashes();
     }
-    if (!drawList.transparent.empty()) DrawTransparentObjects(target);
+    if (!drawList.transparentDraws.empty()) DrawTransparentObjects(target);
     ResetState();
+}
+
+// Whether shaders get a copy of the target's depth buffer, for flashes and smoke. The depth buffer of the
+// window can't be copied.
+bool Painter::CanReadDepth(const RenderTarget& target) {
+    const bool isWindow = target.Framebuffer() == 0;
+    return Quality::Instance().softShadowsAndSmoke && !isWindow;
 }
 
 // Sets the OpenGL state in which opaque objects are drawn. Widgets may have left another one.
@@ -140,8 +145,8 @@ void Painter::UploadBuffers() {
         UploadToBuffer(GL_ARRAY_BUFFER, drawList_->transparentVertices);
     }
     const StaticBatch& staticBatch = drawList_->staticBatch;
-    if (staticBatch.IsEmpty() || uploadedBatchVersion_ == staticBatch.ChangeCount()) return;
-    uploadedBatchVersion_ = staticBatch.ChangeCount();
+    if (staticBatch.IsEmpty() || uploadedBatchVersion_ == staticBatch.Version()) return;
+    uploadedBatchVersion_ = staticBatch.Version();
     CreateStaticBatchBuffers();
     UploadStaticBatch(staticBatch.Vertices(), staticBatch.GroundLightMap());
 }
@@ -162,7 +167,7 @@ void Painter::BeginView(const RenderTarget& target) {
 // Makes drivers that render with the processor finish the shadow map now, by drawing an invisible triangle
 // that reads it. They finish all earlier draws before they read a new texture, so the shadow map is read
 // before anything else is drawn.
-void Painter::FinishShadowMap() {
+void Painter::FlushShadowMap() {
     const unsigned shadowFlags = ShadowFlags();
     if (!(shadowFlags & Shadows)) return;
     DrawList::DynamicBatch invisibleBatch;
@@ -208,7 +213,7 @@ void Painter::DrawOpaqueObjects() {
     }
     for (const auto& draw : drawList_->opaque.draws) {
         UseSurfaceProgram(draw.drawable.texture ? shadowFlags | Textured : shadowFlags);
-        DrawMesh(draw, 0);
+        DrawMesh(draw, kFirstOpaqueInstance);
     }
 }
 
@@ -226,12 +231,12 @@ void Painter::DrawStaticBatch() {
 
     const unsigned shadowFlags = ShadowFlags();
     const bool hasUniformLight = drawList_->staticBatch.GroundLightMap().isUniform;
-    const unsigned groundFlags = shadowFlags | LitByLightMap | (hasUniformLight ? UniformLight : 0);
+    const unsigned groundFlags = shadowFlags | Ground | (hasUniformLight ? UniformLight : 0);
     std::array<unsigned, StaticBatch::kSurfaceKinds> shaderFlags{};  // by the kind of surface
     shaderFlags[StaticBatch::SunFacing] = shadowFlags;
     shaderFlags[StaticBatch::Shaded] = 0;
     shaderFlags[StaticBatch::Ground] = groundFlags;
-    shaderFlags[StaticBatch::GroundLines] = groundFlags | PaintedLines;
+    shaderFlags[StaticBatch::GroundLines] = groundFlags | GroundLines;
     std::size_t firstIndex = 0;
     for (std::size_t kind = 0; kind < triangles.size(); ++kind) {
         const std::size_t count = triangles[kind].size();
@@ -242,15 +247,14 @@ void Painter::DrawStaticBatch() {
     }
 }
 
-// Draws all copies of a mesh at once. The instance buffer holds the default instance, followed by the opaque
-// instances, the shadow casters and the transparent instances. `listStart` is the index at which the one of
-// these lists that the draw call belongs to starts, not counting the default instance.
-void Painter::DrawMesh(const DrawList::DrawCall& draw, std::size_t listStart) {
+// Draws all copies of a mesh at once. The draw call counts its instances from the start of one of the draw
+// list's lists of instances. `firstInstanceOfList` is where that list starts in the instance buffer.
+void Painter::DrawMesh(const DrawList::DrawCall& draw, std::size_t firstInstanceOfList) {
     const DrawList::Drawable& drawable = draw.drawable;
     if (drawable.texture) resources_.Bind(drawable.texture);
     glBindVertexArray(surfaceVertexArray_);
     resources_.Bind(drawable.mesh);
-    SetInstanceAttributes(kDefaultInstance.size() + listStart + draw.firstInstance);
+    SetInstanceAttributes(firstInstanceOfList + draw.firstInstance);
     // Triangles are clockwise as seen from outside.
     glFrontFace(drawable.mirrored ? GL_CCW : GL_CW);
     // In the index buffer, the triangles in low detail follow those in full detail.
@@ -271,51 +275,52 @@ void Painter::DrawMergedMesh(const DrawList::DynamicBatch& batch) {
     UploadToBuffer(GL_ELEMENT_ARRAY_BUFFER, batch.triangles);
     // The default instance changes nothing. But without it, some drivers would compile the shader again,
     // because the layout of the vertices would be another one.
-    SetInstanceAttributes(0);
+    SetInstanceAttributes(kDefaultInstanceIndex);
     glFrontFace(GL_CW);
     glDrawElements(GL_TRIANGLES, static_cast<GLsizei>(batch.triangles.size()), GL_UNSIGNED_INT, nullptr);
 }
 
-// Tells the shaders where DrawList::Instance has its members in the buffer, starting with this instance. The
-// indices are the locations of the vertex shader's inputs, see kSurfaceVertexShader.
-void Painter::SetInstanceAttributes(std::size_t first) {
+// Tells the shaders where DrawList::Instance has its members in the instance buffer. The next draw call
+// starts with `firstInstance`. The indices are the locations of the vertex shader's inputs, see
+// kSurfaceVertexShader.
+void Painter::SetInstanceAttributes(std::size_t firstInstance) {
     using Instance = DrawList::Instance;
     glBindBuffer(GL_ARRAY_BUFFER, instanceBuffer_);
     const auto setAttribute = [&](GLuint index, GLint count, GLenum type, std::size_t offset) {
         glEnableVertexAttribArray(index);
         glVertexAttribDivisor(index, 1);
         glVertexAttribPointer(index, count, type, type == GL_UNSIGNED_BYTE, sizeof(Instance),
-                              reinterpret_cast<const void*>(first * sizeof(Instance) + offset));
+                              reinterpret_cast<const void*>(firstInstance * sizeof(Instance) + offset));
     };
     for (GLuint row = 0; row < 3; ++row)
         setAttribute(4 + row, 4, GL_FLOAT, offsetof(Instance, meshToWorld) + row * sizeof(glm::vec4));
     setAttribute(7, 4, GL_UNSIGNED_BYTE, offsetof(Instance, colour));
     setAttribute(8, 4, GL_UNSIGNED_BYTE, offsetof(Instance, highlight));
-    // The last attribute has three members: shading, additive and softDistance.
+    // The last attribute has three members: shading, additive and depthFadeDistance.
     setAttribute(9, 3, GL_FLOAT, offsetof(Instance, shading));
 }
 
 // ---- transparent objects ----
 
 // Draws particles, glass and all else that shows what is behind it, from far to near, as the list is sorted.
-// Smoke fades out in front of surfaces, so its shader needs a copy of the depth buffer.
+// Smoke fades out in front of surfaces, so its shader needs a copy of the depth buffer. Transparent objects
+// come last in a view, so ResetState() follows, which resets the state that is set here.
 void Painter::DrawTransparentObjects(const RenderTarget& target) {
     const GLuint program = UseSurfaceProgram(ShadowFlags() | Textured);
     SetUniform(program, "isOpaque", 0);
     SetUniform(program, "hasDepthTexture", canReadDepth_);
-    const auto isSoft = [](const DrawList::Instance& instance) { return instance.softDistance > 0; };
-    if (canReadDepth_ && std::ranges::any_of(drawList_->transparentInstances, isSoft))
+    const auto fadesNearSurfaces = [](const DrawList::Instance& instance) {
+        return instance.depthFadeDistance > 0;
+    };
+    if (canReadDepth_ && std::ranges::any_of(drawList_->transparentInstances, fadesNearSurfaces))
         CopyDepthBuffer(target);
-    // In the instance buffer, transparent instances follow the opaque ones and the shadow casters.
-    const std::size_t listStart =
-        drawList_->opaque.instances.size() + drawList_->shadowCasters.instances.size();
-    for (const auto& draw : drawList_->transparent) {
+    for (const auto& draw : drawList_->transparentDraws) {
         if (!draw.drawable.texture) resources_.Bind(whiteTexture_);  // the shader always reads a texture
         SetTransparentState(draw.depthOnly);
         if (draw.drawable.mesh)
-            DrawMesh(draw, listStart);
+            DrawMesh(draw, FirstTransparentInstance());
         else
-            DrawQuads(draw, listStart);
+            DrawQuads(draw, FirstTransparentInstance());
     }
     glDisable(GL_BLEND);
 }
@@ -330,19 +335,21 @@ void Painter::SetTransparentState(bool depthOnly) {
 }
 
 // Draws particles, trails, decals or sprites, which are quads of two triangles each. They are visible from
-// both sides. For `listStart` see DrawMesh().
-void Painter::DrawQuads(const DrawList::DrawCall& draw, std::size_t listStart) {
-    constexpr std::size_t kVertices = 4, kIndices = 6;  // counts for each quad
-    const std::size_t firstQuad = draw.firstVertex / kVertices, quadCount = draw.vertexCount / kVertices;
+// both sides. All quads of a draw call share one instance. `firstInstanceOfList` is where the transparent
+// instances start in the instance buffer.
+void Painter::DrawQuads(const DrawList::DrawCall& draw, std::size_t firstInstanceOfList) {
+    constexpr std::size_t kVerticesPerQuad = 4, kIndicesPerQuad = 6;
+    const std::size_t firstQuad = draw.firstVertex / kVerticesPerQuad;
+    const std::size_t quadCount = draw.vertexCount / kVerticesPerQuad;
     if (draw.drawable.texture) resources_.Bind(draw.drawable.texture);
     glBindVertexArray(surfaceVertexArray_);
     resources_.BindQuadIndices(firstQuad + quadCount);
     glBindBuffer(GL_ARRAY_BUFFER, quadVertexBuffer_);
     GpuResources::SetVertexAttributes();
-    SetInstanceAttributes(kDefaultInstance.size() + listStart + draw.firstInstance);
+    SetInstanceAttributes(firstInstanceOfList + draw.firstInstance);
     glDisable(GL_CULL_FACE);
-    glDrawElements(GL_TRIANGLES, static_cast<GLsizei>(quadCount * kIndices), GL_UNSIGNED_INT,
-                   IndexOffset(firstQuad * kIndices));
+    glDrawElements(GL_TRIANGLES, static_cast<GLsizei>(quadCount * kIndicesPerQuad), GL_UNSIGNED_INT,
+                   IndexOffset(firstQuad * kIndicesPerQuad));
     glEnable(GL_CULL_FACE);
 }
 
@@ -372,22 +379,32 @@ void Painter::CopyDepthBuffer(const RenderTarget& target) {
 
 // ---- sky, flashes and post-processing ----
 
-// Draws the sky as a grid of rectangles. The grid is too coarse for the sun's disc, so another variant of the
-// shader calculates that for each pixel, if the sun is in view.
+// Returns half the width and half the height of the view at a distance of one metre.
+glm::vec2 Painter::HalfViewSize() const {
+    const float halfHeight = drawList_->camera->TanHalfFieldOfView();
+    return {halfHeight * static_cast<float>(viewportSize_.x) / static_cast<float>(viewportSize_.y),
+            halfHeight};
+}
+
+// Returns the direction to the sun, relative to the camera: to the right, up and ahead.
+glm::vec3 Painter::DirectionToSunInView() const {
+    const glm::vec3& directionToSun = drawList_->lighting.directionToSun;
+    return {glm::dot(directionToSun, drawList_->right), glm::dot(directionToSun, drawList_->up),
+            glm::dot(directionToSun, drawList_->forward)};
+}
+
+// Draws the sky as a grid of rectangles, whose colours are calculated at their corners. The grid is too
+// coarse for the sun's disc, so another variant of the shader calculates that for each pixel, if the sun is
+// in view.
 void Painter::DrawSky() {
     const Lighting& lighting = drawList_->lighting;
-    // Half the size of the view at a distance of one metre.
-    const float halfHeight = drawList_->camera->TanHalfFieldOfView();
-    const float halfWidth =
-        halfHeight * static_cast<float>(viewportSize_.x) / static_cast<float>(viewportSize_.y);
-    const glm::vec3 halfRight = drawList_->right * halfWidth, halfUp = drawList_->up * halfHeight;
-
-    // The direction to the sun, relative to the camera: to the right, up and ahead.
-    const glm::vec3 sun(glm::dot(lighting.directionToSun, drawList_->right),
-                        glm::dot(lighting.directionToSun, drawList_->up),
-                        glm::dot(lighting.directionToSun, drawList_->forward));
-    const bool showsSun = lighting.sunLight && IsSunInView(sun, {halfWidth, halfHeight});
-    const glm::ivec2 grid = ChooseSkyGrid(sun.z);
+    const glm::vec2 halfViewSize = HalfViewSize();
+    const glm::vec3 halfRight = drawList_->right * halfViewSize.x, halfUp = drawList_->up * halfViewSize.y;
+    const glm::vec3 sunInView = DirectionToSunInView();
+    const bool showsSun = lighting.sunLight && IsSunInView(sunInView, halfViewSize);
+    const float sunCosine = sunInView.z;  // of the angle between the sun and the centre of the view
+    const glm::ivec2 grid =
+        ChooseSkyGrid(sunCosine);  // finer near the sun, where the sky's colour changes more
 
     const GLuint program = ShaderVariant(kSkyVertexShader, kSkyFragmentShader, showsSun ? SunDisc : 0);
     glUseProgram(program);
@@ -409,19 +426,22 @@ void Painter::DrawSky() {
 // the view was cleared to the colour of the haze. `halfRight` and `halfUp` reach from the centre of the view
 // to its edges.
 int Painter::CountHazeRows(const glm::vec3& halfRight, const glm::vec3& halfUp, int rows) const {
-    // Directions with a lower y show only haze, see kSkyVertexShader.
+    // Directions with a lower y show only haze, see kSkyVertexShader. The glow around the sun shines through
+    // the haze.
     constexpr float kHazeHeight = -0.06f;
     constexpr float kGlowEnd = 0.5f;  // the cosine of the angle to the sun at which its glow ends
-    const auto isHaze = [&](const glm::vec3& direction) {
+    const auto showsOnlyHaze = [&](const glm::vec3& direction) {
         const float length = glm::length(direction);
-        const bool isBelowHorizon = direction.y < kHazeHeight * length;
-        return isBelowHorizon && glm::dot(direction, drawList_->lighting.directionToSun) < kGlowEnd * length;
+        const bool isInHaze = direction.y < kHazeHeight * length;
+        return isInHaze && glm::dot(direction, drawList_->lighting.directionToSun) < kGlowEnd * length;
     };
-    // Whether the lower edge of a row shows only haze, at both ends and in the middle.
+    // Whether the lower edge of a row shows only haze. Both ends and the middle are checked. The glow is too
+    // wide to fit between them.
     const auto isLowerEdgeHaze = [&](int row) {
         const float height = 2 * static_cast<float>(row) / static_cast<float>(rows) - 1;
         const glm::vec3 centre = drawList_->forward + halfUp * height;
-        return isHaze(centre - halfRight) && isHaze(centre) && isHaze(centre + halfRight);
+        return showsOnlyHaze(centre - halfRight) && showsOnlyHaze(centre) &&
+               showsOnlyHaze(centre + halfRight);
     };
     int hazeRows = 0;  // the lower edge of the next row is the upper edge of this one
     while (hazeRows < rows && isLowerEdgeHaze(hazeRows) && isLowerEdgeHaze(hazeRows + 1)) ++hazeRows;
@@ -429,7 +449,8 @@ int Painter::CountHazeRows(const glm::vec3& halfRight, const glm::vec3& halfUp, 
 }
 
 // Brightens the surfaces around muzzle flashes and explosions. For each flash, a box of the size of its range
-// is drawn, and the shader calculates how much light reaches the surface in each pixel.
+// is drawn, and the shader calculates how much light reaches the surface in each pixel. To find that surface,
+// it reads the copy of the depth buffer, so CopyDepthBuffer() has to be called before.
 void Painter::DrawFlashes() {
     constexpr int kBoxVertices = 36;  // two triangles for each of six sides
     const GLuint program = ShaderVariant(kFlashVertexShader, kFlashFragmentShader, 0);
@@ -438,7 +459,7 @@ void Painter::DrawFlashes() {
     SetUniform(program, "worldToClip", drawList_->view.ToClip());
     SetUniform(program, "cameraPosition", drawList_->eye);
     SetUniform(program, "forward", drawList_->forward);
-    SetUniform(program, "clipDistances", glm::vec2(camera.nearPlane, camera.farPlane));
+    SetUniform(program, "nearAndFarPlane", glm::vec2(camera.nearPlane, camera.farPlane));
     SetFlashState();
     glBindVertexArray(emptyVertexArray_);
     for (const auto& flash : drawList_->flashes) {
@@ -446,12 +467,10 @@ void Painter::DrawFlashes() {
         SetUniform(program, "colour", flash.colour);
         glDrawArrays(GL_TRIANGLES, 0, kBoxVertices);
     }
-    glDisable(GL_BLEND);
-    glEnable(GL_CULL_FACE);
-    glDepthMask(GL_TRUE);
-    glDepthFunc(GL_LEQUAL);
+    ResetFlashState();
 }
 
+// Sets the OpenGL state in which the boxes of flashes are drawn.
 void Painter::SetFlashState() {
     // Draws only where the surface is nearer than a side of the box. All surfaces inside the box are nearer
     // than its far sides.
@@ -462,12 +481,21 @@ void Painter::SetFlashState() {
     glBlendFunc(GL_DST_COLOR, GL_ONE);  // adds the surface's own colour, multiplied by the light
 }
 
+// Sets the state for opaque objects again.
+void Painter::ResetFlashState() {
+    glDisable(GL_BLEND);
+    glEnable(GL_CULL_FACE);
+    glDepthMask(GL_TRUE);
+    glDepthFunc(GL_LEQUAL);
+}
+
 // Copies the finished world to the window, with anti-aliasing, scaling and colour grading as needed.
 void Painter::PostProcess(const RenderTarget& source, const RenderTarget& target, bool appliesAntiAliasing) {
+    const bool isScaled = source.Size() != target.Size();
     unsigned flags = Quality::Instance().colourGrading ? ColourGrading : 0;
     if (appliesAntiAliasing)
-        flags |= AntiAliasing;
-    else if (source.Size() != target.Size())
+        flags |= AntiAliasing;  // this variant also works if the sizes differ
+    else if (isScaled)
         flags |= Scaled;
     const GLuint program = ShaderVariant(kPostProcessVertexShader, kPostProcessFragmentShader, flags);
     glBindFramebuffer(GL_FRAMEBUFFER, target.Framebuffer());
@@ -490,17 +518,17 @@ void Painter::PostProcess(const RenderTarget& source, const RenderTarget& target
 // default instance comes first, so that its index is always 0.
 void Painter::UploadInstances(std::initializer_list<const std::vector<DrawList::Instance>*> lists) {
     constexpr std::size_t kInstanceBytes = sizeof(DrawList::Instance);
-    std::size_t count = kDefaultInstance.size();
+    std::size_t count = 1;  // the default instance
     for (const auto* list : lists) count += list->size();
     glBindBuffer(GL_ARRAY_BUFFER, instanceBuffer_);
     glBufferData(GL_ARRAY_BUFFER, static_cast<GLsizeiptr>(count * kInstanceBytes), nullptr, GL_STREAM_DRAW);
-    std::size_t first = 0;
-    const auto append = [&](const std::vector<DrawList::Instance>& list) {
-        glBufferSubData(GL_ARRAY_BUFFER, static_cast<GLintptr>(first * kInstanceBytes),
-                        static_cast<GLsizeiptr>(list.size() * kInstanceBytes), list.data());
-        first += list.size();
+    std::size_t uploadedCount = 0;
+    const auto append = [&](std::span<const DrawList::Instance> instances) {
+        glBufferSubData(GL_ARRAY_BUFFER, static_cast<GLintptr>(uploadedCount * kInstanceBytes),
+                        static_cast<GLsizeiptr>(instances.size_bytes()), instances.data());
+        uploadedCount += instances.size();
     };
-    append(kDefaultInstance);
+    append({&kDefaultInstance, 1});
     for (const auto* list : lists) append(*list);
 }
 
@@ -511,21 +539,23 @@ void Painter::CreateSurfaceVertexArray() {
     WarmUpSurfaceVertexArray();
 }
 
-// Draws a mesh several times with the new vertex array. Some drivers compile all shaders again once the
-// buffers of a vertex array have changed often. So this is done here, while there is only one small shader.
-// The scissor rectangle is empty, so that nothing is visible.
+// Draws a mesh several times with the new surfaceVertexArray_. Each draw sets the buffers of the vertex array
+// again. Once they have changed often, some drivers compile all shaders again, so that a match would stutter.
+// So this is done here, while there is only one small shader. The scissor rectangle is empty, so that nothing
+// is visible.
 void Painter::WarmUpSurfaceVertexArray() {
-    constexpr std::size_t kDraws = 16;
+    constexpr std::size_t kDrawsUntilRecompilation = 16;
     // The shader for depths needs a shadow map to draw into. DrawShadows() gives it its real size later.
     if (!shadowMap_.framebuffer) shadowMap_.Resize(AvoidPowersOfTwo({1, 1}));
     glBindFramebuffer(GL_FRAMEBUFFER, shadowMap_.framebuffer);
     glEnable(GL_SCISSOR_TEST);
     glScissor(0, 0, 0, 0);
     glUseProgram(ShaderVariant(kDepthVertexShader, kDepthFragmentShader, 0));
-    const std::vector<DrawList::Instance> instances(kDraws);
+    const std::vector<DrawList::Instance> instances(kDrawsUntilRecompilation);
     UploadInstances({&instances});
-    for (std::size_t i = 0; i < kDraws; ++i)
-        DrawMesh({.drawable = {invisibleMesh_, nullptr}, .firstInstance = i, .instanceCount = 1}, 0);
+    for (std::size_t i = 0; i < kDrawsUntilRecompilation; ++i)
+        DrawMesh({.drawable = {invisibleMesh_, nullptr}, .firstInstance = i, .instanceCount = 1},
+                 kFirstOpaqueInstance);
 }
 
 // Creates the vertex array and the light map of the static batch. Until there is a batch, they contain a
@@ -552,20 +582,20 @@ void Painter::CreateStaticBatchBuffers() {
     setAttribute(2, 4, GL_UNSIGNED_BYTE, offsetof(Vertex, colourInShadow));
     setAttribute(3, 4, GL_UNSIGNED_BYTE, offsetof(Vertex, sunContribution));
     glBindVertexArray(0);
-    glGenTextures(1, &groundLightTexture_);
+    glGenTextures(1, &lightMapTexture_);
     UploadStaticBatch({Vertex()}, {.area = {}, .size = {3, 3}, .pixels = std::vector<std::uint32_t>(9)});
 }
 
 // Uploads the vertices of the static batch, and the light map of its ground.
 void Painter::UploadStaticBatch(const std::vector<StaticBatch::Vertex>& vertices,
-                                const StaticBatch::LightMap& groundLight) {
+                                const StaticBatch::LightMap& lightMap) {
     glBindBuffer(GL_ARRAY_BUFFER, staticVertexBuffer_);
     glBufferData(GL_ARRAY_BUFFER, static_cast<GLsizeiptr>(vertices.size() * sizeof(vertices[0])),
                  vertices.data(), GL_STATIC_DRAW);
-    glActiveTexture(GL_TEXTURE0 + GroundLightUnit);
-    glBindTexture(GL_TEXTURE_2D, groundLightTexture_);
-    glTexImage2D(GL_TEXTURE_2D, 0, GL_RGB10_A2, groundLight.size.x, groundLight.size.y, 0, GL_RGBA,
-                 GL_UNSIGNED_INT_2_10_10_10_REV, groundLight.pixels.data());
+    glActiveTexture(GL_TEXTURE0 + LightMapUnit);
+    glBindTexture(GL_TEXTURE_2D, lightMapTexture_);
+    glTexImage2D(GL_TEXTURE_2D, 0, GL_RGB10_A2, lightMap.size.x, lightMap.size.y, 0, GL_RGBA,
+                 GL_UNSIGNED_INT_2_10_10_10_REV, lightMap.pixels.data());
     SetTextureFilter(GL_LINEAR);
     glActiveTexture(GL_TEXTURE0);
 }

@@ -7,8 +7,11 @@
 
 #include "engine/render/draw_list.h"
 #include "engine/render/gpu_resources.h"
+#include "engine/render/texture_size.h"
 
 namespace engine {
+
+inline glm::vec3 ToVector(const Colour& colour) { return {colour.r, colour.g, colour.b}; }
 
 class Painter {
 public:
@@ -26,22 +29,19 @@ public:
 private:
     enum ShaderFlag : unsigned {  // select a variant of a shader, see shaders.h
         InStaticBatch = 1,
-        LitByLightMap = 2,  // the ground
+        Ground = 2,  // gets its light from the light map
         Textured = 4,
         Shadows = 8,
         SoftShadows = 16,
-        FirstPerson = 32,
+        ViewModel = 32,
         AntiAliasing = 64,
         ColourGrading = 128,
         SunDisc = 256,
-        PaintedLines = 512,  // on the ground
+        GroundLines = 512,  // painted on the ground
         Scaled = 1024,
         UniformLight = 2048
     };
-    // Makes the size of a shadow map at most two pixels larger, so that it is never a power of two. Some
-    // drivers compile a shader again if one of its textures has such a size and the one before had not.
-    static glm::ivec2 AvoidPowersOfTwo(const glm::ivec2& size) { return size | 2; }
-    enum TextureUnit : GLuint { SurfaceUnit, ShadowMapUnit, DepthUnit, GroundLightUnit };
+    enum TextureUnit : GLuint { SurfaceUnit, ShadowMapUnit, DepthUnit, LightMapUnit };
     struct ShadowMap {
         GLuint framebuffer = 0, texture = 0;
         glm::ivec2 size{0, 0};
@@ -54,45 +54,64 @@ private:
     void UploadBuffers();
     void UploadInstances(std::initializer_list<const std::vector<DrawList::Instance>*> lists);
     void BeginView(const RenderTarget& target);
-    void FinishShadowMap();
+    void FlushShadowMap();
     void ClearView();
     static void SetOpaqueState();
     void ResetState();
 
     void DrawOpaqueObjects();
     void DrawStaticBatch();
+    glm::vec2 HalfViewSize() const;
+    glm::vec3 DirectionToSunInView() const;
     void DrawSky();
     int CountHazeRows(const glm::vec3& halfRight, const glm::vec3& halfUp, int rows) const;
     void DrawFlashes();
     static void SetFlashState();
+    static void ResetFlashState();
     void DrawTransparentObjects(const RenderTarget& target);
     static void SetTransparentState(bool depthOnly);
+    static bool CanReadDepth(const RenderTarget& target);
     void CopyDepthBuffer(const RenderTarget& target);
 
-    void DrawMesh(const DrawList::DrawCall& draw, std::size_t listStart);
-    void DrawQuads(const DrawList::DrawCall& draw, std::size_t listStart);
+    // The instance buffer holds a default instance, which changes nothing. It is followed by the instances of
+    // opaque objects, of shadow casters and of transparent objects.
+    static constexpr std::size_t kDefaultInstanceIndex = 0, kFirstOpaqueInstance = 1;
+    std::size_t FirstShadowCasterInstance() const {
+        return kFirstOpaqueInstance + drawList_->opaque.instances.size();
+    }
+    std::size_t FirstTransparentInstance() const {
+        return FirstShadowCasterInstance() + drawList_->shadowCasters.instances.size();
+    }
+
+    void DrawMesh(const DrawList::DrawCall& draw, std::size_t firstInstanceOfList);
+    void DrawQuads(const DrawList::DrawCall& draw, std::size_t firstInstanceOfList);
     void DrawMergedMesh(const DrawList::DynamicBatch& batch);
-    void SetInstanceAttributes(std::size_t first);
+    void SetInstanceAttributes(std::size_t firstInstance);
     void CreateSurfaceVertexArray();
     void WarmUpSurfaceVertexArray();
     void CreateStaticBatchBuffers();
     void UploadStaticBatch(const std::vector<StaticBatch::Vertex>& vertices,
-                           const StaticBatch::LightMap& groundLight);
+                           const StaticBatch::LightMap& lightMap);
 
     // ---- painter_shadows.cpp ----
 
     unsigned ShadowFlags() const;
     void DrawShadows();
+    void DrawMovingShadows();
     void ResizeStaticShadowMap();
     void ClearShadowMap();
     void RedrawStaticShadows(const Rect& area);
+    void DrawStaticShadowCasters(const Rect& area);
     std::vector<Rect> UpdateStaticShadows();
-    void RedrawChangedStaticShadows(std::vector<Rect>& outdatedAreas);
+    std::vector<Rect> RedrawChangedStaticShadows();
     void RestoreStaticShadows(const std::vector<Rect>& areas);
+    void CopyStaticShadows(const std::vector<Rect>& areas);
+    void BindStaticShadowMap();
 
     // ---- painter_shaders.cpp ----
 
     GLuint ShaderVariant(const char* vertexShader, const char* fragmentShader, unsigned flags);
+    static void SetTextureUnits(GLuint program);
     GLuint UseSurfaceProgram(unsigned flags);
     void BindLightTextures();
     void SetSurfaceUniforms(GLuint program);
@@ -101,10 +120,12 @@ private:
     void SetGroundUniforms(GLuint program);
     void SetLightUniforms(GLuint program);
     void SetRimLightUniform(GLuint program);
+    glm::quat LightRotation() const;
     glm::vec3 LightOnPlayer() const;
     void SetPointLightUniforms(GLuint program);
     void CreateWarmUpTextures(const RenderTarget& worldTarget);
     void SetWarmUpState(const Pipeline& pipeline);
+    void SetWarmUpInputs(const Pipeline& pipeline, GLuint program);
     void DrawInvisibleTriangle(const Pipeline& pipeline);
 
     GpuResources& resources_;
@@ -123,13 +144,13 @@ private:
     GLuint repeatingSampler_ = 0;  // repeats textures of surfaces beyond their edges
 
     GLuint staticVertexArray_ = 0, staticVertexBuffer_ = 0, staticIndexBuffer_ = 0;
-    GLuint groundLightTexture_ = 0;
-    unsigned uploadedBatchVersion_ = 0;  // the ChangeCount() of the static batch that was uploaded last
+    GLuint lightMapTexture_ = 0;
+    unsigned uploadedBatchVersion_ = 0;  // the Version() of the static batch that was uploaded last
 
     // staticShadowMap_ only contains the static batch. In each frame, shadowMap_ starts as a copy of it, and
     // moving objects are added.
     ShadowMap staticShadowMap_, shadowMap_;
-    // The ChangeCount() of the static batch whose shadows staticShadowMap_ contains; 0 if it contains none.
+    // The Version() of the static batch whose shadows staticShadowMap_ contains; 0 if it contains none.
     unsigned staticShadowsVersion_ = 0;
     std::size_t appliedShadowChanges_ = 0;     // how many of the batch's ShadowChanges() the map contains
     std::vector<Rect> lastMovingShadowAreas_;  // movingShadowAreas of the last frame

@@ -11,8 +11,6 @@ namespace engine {
 
 namespace {
 
-glm::vec3 ToVector(const Colour& colour) { return {colour.r, colour.g, colour.b}; }
-
 glm::vec3 UnpackColour(std::uint32_t packed) {
     return glm::vec3(packed & 255, packed >> 8 & 255, packed >> 16 & 255) / 255.0f;
 }
@@ -43,34 +41,39 @@ std::vector<LightDistance> SortPointLights(const Lighting& lighting, const glm::
 }  // namespace
 
 // Returns a variant of a shader, which is compiled when it is first needed. Each flag becomes a #define, so
-// that a variant contains only what its objects need.
+// that a variant contains only what its objects need. A vertex shader always has the same fragment shader, so
+// the vertex shader and the flags are enough to find a compiled variant.
 GLuint Painter::ShaderVariant(const char* vertexShader, const char* fragmentShader, unsigned flags) {
     GLuint& program = programs_[{vertexShader, flags}];
     if (program) return program;
     constexpr std::pair<unsigned, const char*> kFlagNames[] = {{InStaticBatch, "STATIC_BATCH"},
-                                                               {LitByLightMap, "GROUND"},
+                                                               {Ground, "GROUND"},
                                                                {Textured, "TEXTURED"},
                                                                {Shadows, "SHADOWS"},
                                                                {SoftShadows, "SOFT_SHADOWS"},
-                                                               {FirstPerson, "FIRST_PERSON"},
+                                                               {ViewModel, "VIEW_MODEL"},
                                                                {AntiAliasing, "ANTI_ALIASING"},
                                                                {ColourGrading, "COLOUR_GRADING"},
                                                                {SunDisc, "SUN_DISC"},
-                                                               {PaintedLines, "GROUND_LINES"},
+                                                               {GroundLines, "GROUND_LINES"},
                                                                {Scaled, "SCALED"},
                                                                {UniformLight, "UNIFORM_LIGHT"}};
     std::string definitions;
     for (const auto& [flag, name] : kFlagNames)
         if (flags & flag) definitions += std::string("#define ") + name + "\n";
     program = LinkProgram(definitions + vertexShader, definitions + fragmentShader);
-    glUseProgram(program);
-    // Tells the shader from which texture unit it reads each of its textures.
-    constexpr std::pair<const char*, TextureUnit> kSamplers[] = {
-        {"surfaceTexture", SurfaceUnit},    {"worldImage", SurfaceUnit}, {"shadowMap", ShadowMapUnit},
-        {"staticShadowMap", ShadowMapUnit}, {"depthTexture", DepthUnit}, {"groundLightMap", GroundLightUnit}};
-    for (const auto& [name, unit] : kSamplers)
-        glUniform1i(glGetUniformLocation(program, name), static_cast<GLint>(unit));
+    SetTextureUnits(program);
     return program;
+}
+
+// Tells a shader from which texture unit it reads each of its textures.
+void Painter::SetTextureUnits(GLuint program) {
+    constexpr std::pair<const char*, TextureUnit> kUnits[] = {
+        {"surfaceTexture", SurfaceUnit},    {"worldImage", SurfaceUnit}, {"shadowMap", ShadowMapUnit},
+        {"staticShadowMap", ShadowMapUnit}, {"depthTexture", DepthUnit}, {"groundLightMap", LightMapUnit}};
+    glUseProgram(program);
+    for (const auto& [textureName, unit] : kUnits)
+        glUniform1i(glGetUniformLocation(program, textureName), static_cast<GLint>(unit));
 }
 
 // ---- uniforms of the surface shader ----
@@ -92,8 +95,8 @@ GLuint Painter::UseSurfaceProgram(unsigned flags) {
 void Painter::BindLightTextures() {
     glActiveTexture(GL_TEXTURE0 + ShadowMapUnit);
     glBindTexture(GL_TEXTURE_2D, shadowMap_.texture);
-    glActiveTexture(GL_TEXTURE0 + GroundLightUnit);
-    glBindTexture(GL_TEXTURE_2D, groundLightTexture_);
+    glActiveTexture(GL_TEXTURE0 + LightMapUnit);
+    glBindTexture(GL_TEXTURE_2D, lightMapTexture_);
     glActiveTexture(GL_TEXTURE0);
     glBindSampler(SurfaceUnit, repeatingSampler_);
 }
@@ -104,7 +107,7 @@ void Painter::SetSurfaceUniforms(GLuint program) {
     BindLightTextures();
     SetUniform(program, "worldToClip", drawList_->view.ToClip());
     SetUniform(program, "cameraPosition", drawList_->eye);
-    SetUniform(program, "clipDistances", glm::vec2(camera.nearPlane, camera.farPlane));
+    SetUniform(program, "nearAndFarPlane", glm::vec2(camera.nearPlane, camera.farPlane));
     SetUniform(program, "halfViewportSize", glm::vec2(viewportSize_) / 2.0f);
     SetUniform(program, "isOpaque", 1);  // until DrawTransparentObjects(), which comes last
     SetShadowUniforms(program);
@@ -112,7 +115,7 @@ void Painter::SetSurfaceUniforms(GLuint program) {
     SetGroundUniforms(program);
     SetLightUniforms(program);
     // The player's hands and weapon get the light of LightOnPlayer() instead.
-    if (!drawList_->isFirstPerson) SetPointLightUniforms(program);
+    if (!drawList_->isViewModelPass) SetPointLightUniforms(program);
 }
 
 // Sets where the shadow map is in the world, and where the player is in the shadow map.
@@ -147,7 +150,7 @@ void Painter::SetGroundUniforms(GLuint program) {
     const auto& [area, lightMapSize, pixels, isUniform] = drawList_->staticBatch.GroundLightMap();
     SetUniform(program, "lightMapArea", glm::vec4(area.min, 1.0f / glm::max(area.Size(), 1e-3f)));
     if (isUniform && !pixels.empty()) SetUniform(program, "uniformGroundLight", UnpackGroundLight(pixels[0]));
-    const StaticBatch::Vertex& ground = drawList_->staticBatch.GroundVertex();
+    const StaticBatch::Vertex& ground = drawList_->staticBatch.GroundColourVertex();
     SetUniform(program, "groundColourInShadow", UnpackColour(ground.colourInShadow));
     SetUniform(program, "groundSunContribution", UnpackColour(ground.sunContribution));
 }
@@ -162,26 +165,29 @@ void Painter::SetRimLightUniform(GLuint program) {
     SetUniform(program, "rimStrength", Quality::Instance().rimLight && !drawsWallsToo ? kRimStrength : 0);
 }
 
-// Sets the sun, and the directions by which the shader calculates the ambient light, see Lighting.
+// Sets the sun, and the directions by which the shader calculates the ambient light. Surfaces that face up
+// get more of it, and those to one side of the sunlight more than those to the other, see
+// Lighting::AmbientLight().
 void Painter::SetLightUniforms(GLuint program) {
     SetRimLightUniform(program);
-    // The player's hands and weapon get the light that falls on the player's character, although they are
-    // drawn at another position and with another rotation.
-    glm::quat lightRotation(1, 0, 0, 0);
-    glm::vec3 lightOnPlayer(0);
-    if (drawList_->isFirstPerson) {
-        const glm::quat& viewerRotation = drawList_->viewerPose.rotation;
-        lightRotation = drawList_->camera->Owner().Global().rotation * glm::inverse(viewerRotation);
-        lightOnPlayer = LightOnPlayer();
-    }
-    SetUniform(program, "extraAmbientLight", lightOnPlayer);
-
     const Lighting& lighting = drawList_->lighting;
     const glm::vec3& toSun = lighting.directionToSun;
+    const glm::vec3 horizontalAcrossSun(-toSun.z, 0, toSun.x);
+    const glm::quat lightRotation = LightRotation();
     SetUniform(program, "upDirection", lightRotation * glm::vec3(0, 1, 0));
-    SetUniform(program, "directionAcrossSun", lightRotation * glm::vec3(-toSun.z, 0, toSun.x));
+    SetUniform(program, "horizontalAcrossSun", lightRotation * horizontalAcrossSun);
     SetUniform(program, "directionToSun", lightRotation * toSun);
-    SetUniform(program, "sunColour", lighting.sunColour * Lighting::kSunTint);
+    SetUniform(program, "sunColour", lighting.sunColour * Lighting::kSunTint);  // warmer than the shade
+    const glm::vec3 noLight(0);
+    SetUniform(program, "extraAmbientLight", drawList_->isViewModelPass ? LightOnPlayer() : noLight);
+}
+
+// Returns by how much the world's light is rotated. The view model, which is the player's own hands and
+// weapon, gets the light that falls on the player's character, although it is drawn with another rotation.
+glm::quat Painter::LightRotation() const {
+    if (!drawList_->isViewModelPass) return {1, 0, 0, 0};
+    const glm::quat& cameraRotation = drawList_->camera->Owner().Global().rotation;
+    return cameraRotation * glm::inverse(drawList_->viewerPose.rotation);
 }
 
 // Returns the light of point lights and flashes that reaches the player.
@@ -226,7 +232,15 @@ void Painter::SetPointLightUniforms(GLuint program) {
 // A shader variant with the kind of vertices, the OpenGL state and the target that it is used with. Drivers
 // compile a shader again for each such combination.
 struct Painter::Pipeline {
-    enum Vertices { Instances, StaticVertices, NoVertices };
+    enum VertexSource {
+        InstancedMesh,    // a mesh with an instance for each copy
+        StaticBatchMesh,  // the single mesh of all static objects
+        NoBuffer          // the shader calculates the vertices
+    };
+    struct Shader {
+        const char *vertexShader, *fragmentShader;
+        VertexSource vertexSource;
+    };
     enum Pass {
         OpaquePass,
         SkyPass,
@@ -237,9 +251,8 @@ struct Painter::Pipeline {
         RestoreShadowsPass
     };
 
-    const char *vertexShader, *fragmentShader;
-    unsigned flags;
-    Vertices vertices;
+    Shader shader;
+    unsigned flags;  // ShaderFlag
     Pass pass;
     bool isInMenu = false;  // draws a character into the same target as the widgets around it
 
@@ -249,49 +262,57 @@ struct Painter::Pipeline {
 
 // Returns all pipelines that a match needs with the current graphics settings. WarmUpShader() goes through
 // this list, one step for each entry. A shader variant or an OpenGL state that is new in Painter needs a new
-// entry. Otherwise it still works, but the match stutters when it is first used.
+// entry, with the flags that Painter passes to ShaderVariant() or UseSurfaceProgram(). Otherwise it still
+// works, but the match stutters when it is first used.
 std::vector<Painter::Pipeline> Painter::Pipeline::All() {
+    constexpr Shader movingDepth{kDepthVertexShader, kDepthFragmentShader, InstancedMesh};
+    constexpr Shader movingSurface{kSurfaceVertexShader, kSurfaceFragmentShader, InstancedMesh};
+    constexpr Shader staticDepth{kDepthVertexShader, kDepthFragmentShader, StaticBatchMesh};
+    constexpr Shader staticSurface{kStaticBatchVertexShader, kSurfaceFragmentShader, StaticBatchMesh};
+    constexpr Shader restoredShadows{kRestoreShadowsVertexShader, kRestoreShadowsFragmentShader, NoBuffer};
+    constexpr Shader sky{kSkyVertexShader, kSkyFragmentShader, NoBuffer};
+    constexpr Shader flash{kFlashVertexShader, kFlashFragmentShader, NoBuffer};
+
     const Quality& quality = Quality::Instance();
-    const unsigned shadows = Shadows | (quality.softShadowsAndSmoke ? SoftShadows : 0),
-                   texturedShadows = shadows | Textured;
-    const unsigned staticShadows = InStaticBatch | shadows;
-    const unsigned ground = staticShadows | LitByLightMap | (quality.ambientOcclusion ? 0 : UniformLight);
-    const unsigned texturedFirstPerson = FirstPerson | Textured;
+    const unsigned shadowFlags = Shadows | (quality.softShadowsAndSmoke ? SoftShadows : 0);
+    const unsigned texturedFlags = shadowFlags | Textured;
+    const unsigned staticFlags = InStaticBatch | shadowFlags;
+    const unsigned groundFlags = staticFlags | Ground | (quality.ambientOcclusion ? 0 : UniformLight);
     constexpr bool kInMenu = true;
     return {
         // Moving objects without a texture: their shadows, and themselves in menus and in the world.
-        {kDepthVertexShader, kDepthFragmentShader, 0, Instances, ShadowPass},
-        {kSurfaceVertexShader, kSurfaceFragmentShader, shadows, Instances, OpaquePass, kInMenu},
-        {kSurfaceVertexShader, kSurfaceFragmentShader, shadows, Instances, OpaquePass},
+        {movingDepth, 0, ShadowPass},
+        {movingSurface, shadowFlags, OpaquePass, kInMenu},
+        {movingSurface, shadowFlags, OpaquePass},
         // Objects with a texture. Particles, glass and fading characters are drawn in the transparent passes.
-        {kSurfaceVertexShader, kSurfaceFragmentShader, texturedShadows, Instances, ShadowPass},
-        {kSurfaceVertexShader, kSurfaceFragmentShader, texturedShadows, Instances, TransparentPass, kInMenu},
-        {kSurfaceVertexShader, kSurfaceFragmentShader, texturedShadows, Instances, TransparentPass},
-        {kSurfaceVertexShader, kSurfaceFragmentShader, texturedShadows, Instances, DepthOnlyPass},
-        {kSurfaceVertexShader, kSurfaceFragmentShader, texturedShadows, Instances, OpaquePass},
+        {movingSurface, texturedFlags, ShadowPass},
+        {movingSurface, texturedFlags, TransparentPass, kInMenu},
+        {movingSurface, texturedFlags, TransparentPass},
+        {movingSurface, texturedFlags, DepthOnlyPass},
+        {movingSurface, texturedFlags, OpaquePass},
         // The sky without and with the disc of the sun.
-        {kSkyVertexShader, kSkyFragmentShader, 0, NoVertices, SkyPass},
-        {kSkyVertexShader, kSkyFragmentShader, SunDisc, NoVertices, SkyPass},
+        {sky, 0, SkyPass},
+        {sky, SunDisc, SkyPass},
         // The static shadow map, and its copy in the shadow map.
-        {kDepthVertexShader, kDepthFragmentShader, InStaticBatch, StaticVertices, ShadowPass},
-        {kRestoreShadowsVertexShader, kRestoreShadowsFragmentShader, 0, NoVertices, RestoreShadowsPass},
+        {staticDepth, InStaticBatch, ShadowPass},
+        {restoredShadows, 0, RestoreShadowsPass},
         // The static batch: surfaces in the sun and in the shade, the ground, and lines painted on it.
-        {kStaticBatchVertexShader, kSurfaceFragmentShader, staticShadows, StaticVertices, OpaquePass},
-        {kStaticBatchVertexShader, kSurfaceFragmentShader, InStaticBatch, StaticVertices, OpaquePass},
-        {kStaticBatchVertexShader, kSurfaceFragmentShader, ground, StaticVertices, OpaquePass},
-        {kStaticBatchVertexShader, kSurfaceFragmentShader, ground | PaintedLines, StaticVertices, OpaquePass},
+        {staticSurface, staticFlags, OpaquePass},
+        {staticSurface, InStaticBatch, OpaquePass},
+        {staticSurface, groundFlags, OpaquePass},
+        {staticSurface, groundFlags | GroundLines, OpaquePass},
         // The player's hands and weapon.
-        {kSurfaceVertexShader, kSurfaceFragmentShader, FirstPerson, Instances, OpaquePass},
-        {kSurfaceVertexShader, kSurfaceFragmentShader, texturedFirstPerson, Instances, ShadowPass},
-        {kSurfaceVertexShader, kSurfaceFragmentShader, texturedFirstPerson, Instances, TransparentPass},
+        {movingSurface, ViewModel, OpaquePass},
+        {movingSurface, ViewModel | Textured, ShadowPass},
+        {movingSurface, ViewModel | Textured, TransparentPass},
         // The light of muzzle flashes and explosions on the surfaces around them.
-        {kFlashVertexShader, kFlashFragmentShader, 0, NoVertices, FlashPass}};
+        {flash, 0, FlashPass}};
 }
 
 // Makes the driver compile one shader before a match needs it. Drivers compile a shader when they first draw
 // with it, which takes up to a tenth of a second, and a match would stutter. So the shader draws a triangle
-// here that isn't visible, with the textures and the state that it will have in a match. Returns false if
-// there is no such step.
+// here that isn't visible, with the textures and the state that it will have in a match. `step` is an index
+// in Pipeline::All(). Returns false if there is no such step.
 bool Painter::WarmUpShader(std::size_t step, const RenderTarget& worldTarget,
                            const RenderTarget& menuTarget) {
     const std::vector<Pipeline> pipelines = Pipeline::All();
@@ -305,28 +326,30 @@ bool Painter::WarmUpShader(std::size_t step, const RenderTarget& worldTarget,
     if (!surfaceVertexArray_) CreateSurfaceVertexArray();
     const std::vector<DrawList::Instance> instances(1);
     UploadInstances({&instances});
-    const GLuint program = ShaderVariant(pipeline.vertexShader, pipeline.fragmentShader, pipeline.flags);
+    const GLuint program =
+        ShaderVariant(pipeline.shader.vertexShader, pipeline.shader.fragmentShader, pipeline.flags);
     glUseProgram(program);
-    glUniform2i(glGetUniformLocation(program, "gridSize"), 1, 1);  // the sky's shader divides by it
-    BindLightTextures();
-    if (pipeline.pass == Pipeline::RestoreShadowsPass) {  // whose shader reads the static shadow map
-        glActiveTexture(GL_TEXTURE0 + ShadowMapUnit);
-        glBindTexture(GL_TEXTURE_2D, staticShadowMap_.texture);
-        glActiveTexture(GL_TEXTURE0);
-    }
+    SetWarmUpInputs(pipeline, program);
     DrawInvisibleTriangle(pipeline);
     ResetState();
     return true;
 }
 
+// Binds the textures that the shader will read in a match.
+void Painter::SetWarmUpInputs(const Pipeline& pipeline, GLuint program) {
+    glUniform2i(glGetUniformLocation(program, "gridSize"), 1, 1);  // the sky's shader divides by it
+    BindLightTextures();
+    if (pipeline.pass == Pipeline::RestoreShadowsPass) BindStaticShadowMap();
+}
+
 // Creates the textures that shaders read in a match and that don't exist yet: the light map of the ground,
 // both shadow maps, and the copy of the depth buffer.
 void Painter::CreateWarmUpTextures(const RenderTarget& worldTarget) {
-    const Quality& quality = Quality::Instance();
     CreateStaticBatchBuffers();
-    if (!shadowMap_.framebuffer) shadowMap_.Resize(AvoidPowersOfTwo(glm::ivec2(quality.shadowMapSize)));
+    const glm::ivec2 shadowMapSize(Quality::Instance().shadowMapSize);
+    if (!shadowMap_.framebuffer) shadowMap_.Resize(AvoidPowersOfTwo(shadowMapSize));
     if (!staticShadowMap_.framebuffer) ResizeStaticShadowMap();
-    canReadDepth_ = quality.softShadowsAndSmoke && worldTarget.Framebuffer() != 0;
+    canReadDepth_ = CanReadDepth(worldTarget);
     if (canReadDepth_) CopyDepthBuffer(worldTarget);
 }
 
@@ -345,11 +368,15 @@ void Painter::SetWarmUpState(const Pipeline& pipeline) {
     if (pipeline.pass == Pipeline::FlashPass) SetFlashState();
 }
 
-// Draws a triangle without an area, with the kind of vertices that the shader will get in a match.
+// Draws a triangle without an area, because drivers compile a shader when they first draw with it. They
+// compile it again for another kind of vertices, so the triangle's have the same source as in a match.
+// Replaces the indices of the static batch, which DrawStaticBatch() uploads again in each frame.
 void Painter::DrawInvisibleTriangle(const Pipeline& pipeline) {
-    if (pipeline.vertices == Pipeline::Instances) {
-        DrawMesh({.drawable = {invisibleMesh_, whiteTexture_}, .firstInstance = 0, .instanceCount = 1}, 0);
-    } else if (pipeline.vertices == Pipeline::StaticVertices) {
+    const Pipeline::VertexSource vertexSource = pipeline.shader.vertexSource;
+    if (vertexSource == Pipeline::InstancedMesh) {
+        DrawMesh({.drawable = {invisibleMesh_, whiteTexture_}, .firstInstance = 0, .instanceCount = 1},
+                 kFirstOpaqueInstance);
+    } else if (vertexSource == Pipeline::StaticBatchMesh) {
         const std::vector<std::uint32_t>& indices = invisibleMesh_->indices;
         glBindVertexArray(staticVertexArray_);
         glBufferData(GL_ELEMENT_ARRAY_BUFFER, static_cast<GLsizeiptr>(indices.size() * sizeof(indices[0])),

@@ -22,7 +22,7 @@ glm::ivec2 ShadowMapSize(const glm::vec2& areaSize) {
 
 // Returns the flags for the variant of the surface shader that draws the current kind of shadows.
 unsigned Painter::ShadowFlags() const {
-    if (drawList_->isFirstPerson) return FirstPerson;
+    if (drawList_->isViewModelPass) return ViewModel;
     const Light* const sun = drawList_->lighting.sunLight;
     if (!sun || sun->shadows == Light::Shadows::None) return 0;
     const bool isSoft = sun->shadows == Light::Shadows::Soft && Quality::Instance().softShadowsAndSmoke;
@@ -50,9 +50,8 @@ bool Painter::ShadowMap::Resize(const glm::ivec2& newSize) {
 // copied from another map, so that only other objects are drawn in each frame.
 void Painter::DrawShadows() {
     if (!(ShadowFlags() & Shadows)) return;
-    const glm::ivec2 size = AvoidPowersOfTwo(ShadowMapSize(drawList_->shadowAreaSize));
-    shadowMap_.Resize(size);
-    glViewport(0, 0, size.x, size.y);
+    shadowMap_.Resize(AvoidPowersOfTwo(ShadowMapSize(drawList_->shadowAreaSize)));
+    glViewport(0, 0, shadowMap_.size.x, shadowMap_.size.y);
     glEnable(GL_SCISSOR_TEST);
     glEnable(GL_POLYGON_OFFSET_FILL);
     glPolygonOffset(1.5f, 2);  // away from the sun, so that surfaces don't cast shadows on themselves
@@ -62,16 +61,20 @@ void Painter::DrawShadows() {
         const std::vector<Rect> outdatedAreas = UpdateStaticShadows();
         RestoreStaticShadows(outdatedAreas);
     }
+    DrawMovingShadows();
+    glDisable(GL_POLYGON_OFFSET_FILL);
+    glDisable(GL_SCISSOR_TEST);
+}
+
+// Adds the shadows of all objects that aren't in the static batch.
+void Painter::DrawMovingShadows() {
     // The border of one pixel stays empty. All that is outside the map reads the border, and has no shadow.
-    glScissor(1, 1, size.x - 2, size.y - 2);
+    glScissor(1, 1, shadowMap_.size.x - 2, shadowMap_.size.y - 2);
     const GLuint program = ShaderVariant(kDepthVertexShader, kDepthFragmentShader, 0);
     glUseProgram(program);
     SetUniform(program, "worldToClip", drawList_->shadowFrustum.ToClip());
     DrawMergedMesh(drawList_->shadowCasters);
-    for (const auto& draw : drawList_->shadowCasters.draws)
-        DrawMesh(draw, drawList_->opaque.instances.size());
-    glDisable(GL_POLYGON_OFFSET_FILL);
-    glDisable(GL_SCISSOR_TEST);
+    for (const auto& draw : drawList_->shadowCasters.draws) DrawMesh(draw, FirstShadowCasterInstance());
 }
 
 // Removes all shadows, in worlds without a static batch.
@@ -93,24 +96,29 @@ void Painter::ResizeStaticShadowMap() {
 }
 
 // Draws one area of the static shadow map again, because a static object in it has appeared or disappeared.
-// The coordinates of the area are from 0 to 1. A margin of one pixel is added.
+// The coordinates of the area are from 0 to 1. It is enlarged by a pixel on each side, so that no rest of an
+// old shadow stays at its edge. DrawShadows() has set the viewport and enabled the scissor test.
 void Painter::RedrawStaticShadows(const Rect& area) {
     const glm::ivec2 mapSize = staticShadowMap_.size;
     const glm::vec2 size(mapSize);
     const glm::ivec2 low = glm::clamp(glm::floor(area.min * size) - 1.0f, glm::vec2(0), size);
     const glm::ivec2 high = glm::clamp(glm::ceil(area.max * size) + 1.0f, glm::vec2(0), size);
-    const auto setScissor = [](const glm::ivec2& min, const glm::ivec2& max) {
+    const auto limitDrawingTo = [](const glm::ivec2& min, const glm::ivec2& max) {
         const glm::ivec2 areaSize = glm::max(max - min, 0);
         glScissor(min.x, min.y, areaSize.x, areaSize.y);
     };
     glBindFramebuffer(GL_FRAMEBUFFER, staticShadowMap_.framebuffer);
-    setScissor(low, high);
+    limitDrawingTo(low, high);
     glClear(GL_DEPTH_BUFFER_BIT);
     // The border of the map stays empty, so that all that is outside the map has no shadow.
-    setScissor(glm::max(low, 1), glm::min(high, mapSize - 1));
+    limitDrawingTo(glm::max(low, 1), glm::min(high, mapSize - 1));
+    DrawStaticShadowCasters({glm::vec2(low) / size, glm::vec2(high) / size});
+}
 
-    const auto indices =
-        drawList_->staticBatch.ShadowCasters({glm::vec2(low) / size, glm::vec2(high) / size});
+// Draws the depth of all static objects that touch an area of the shadow map, whose coordinates are from 0 to
+// 1. The indices replace those of the visible triangles, which DrawStaticBatch() uploads in each frame.
+void Painter::DrawStaticShadowCasters(const Rect& area) {
+    const std::vector<std::uint32_t> indices = drawList_->staticBatch.ShadowCasters(area);
     const GLuint program = ShaderVariant(kDepthVertexShader, kDepthFragmentShader, InStaticBatch);
     glUseProgram(program);
     SetUniform(program, "worldToClip", drawList_->shadowFrustum.ToClip());
@@ -122,54 +130,64 @@ void Painter::RedrawStaticShadows(const Rect& area) {
 }
 
 // Brings the static shadow map up to date. Returns the areas in which the shadow map differs from it: where
-// the static map has changed, and where the shadows of moving objects were in the last frame.
+// the shadows of moving objects were in the last frame, and where the static map has changed.
 std::vector<Rect> Painter::UpdateStaticShadows() {
     constexpr std::size_t kManyChanges = 16;  // drawing the whole map then takes no longer
     const StaticBatch& staticBatch = drawList_->staticBatch;
     ResizeStaticShadowMap();
     std::vector<Rect> outdatedAreas = std::move(lastMovingShadowAreas_);
     lastMovingShadowAreas_ = drawList_->movingShadowAreas;
-    const bool isNewBatch = staticShadowsVersion_ != staticBatch.ChangeCount();
-    const std::size_t changeCount = staticBatch.ShadowChanges().size();
-    if (isNewBatch || changeCount - appliedShadowChanges_ > kManyChanges) {
-        staticShadowsVersion_ = staticBatch.ChangeCount();
+    const bool isNewBatch = staticShadowsVersion_ != staticBatch.Version();
+    const std::size_t shadowChangeCount = staticBatch.ShadowChanges().size();
+    if (isNewBatch || shadowChangeCount - appliedShadowChanges_ > kManyChanges) {
+        staticShadowsVersion_ = staticBatch.Version();
         const Rect wholeMap{{0, 0}, {1, 1}};
         outdatedAreas = {wholeMap};
         RedrawStaticShadows(wholeMap);
     } else {
-        RedrawChangedStaticShadows(outdatedAreas);
+        const std::vector<Rect> changedAreas = RedrawChangedStaticShadows();
+        outdatedAreas.insert(outdatedAreas.end(), changedAreas.begin(), changedAreas.end());
     }
-    appliedShadowChanges_ = changeCount;
+    appliedShadowChanges_ = shadowChangeCount;
     return outdatedAreas;
 }
 
 // Draws the static shadow map again where static objects have appeared or disappeared since the last frame.
-// Appends these areas to `outdatedAreas`.
-void Painter::RedrawChangedStaticShadows(std::vector<Rect>& outdatedAreas) {
+// Returns these areas.
+std::vector<Rect> Painter::RedrawChangedStaticShadows() {
     const StaticBatch& staticBatch = drawList_->staticBatch;
     const std::vector<Aabb>& changes = staticBatch.ShadowChanges();
+    std::vector<Rect> changedAreas;
     for (std::size_t i = appliedShadowChanges_; i < changes.size(); ++i) {
-        outdatedAreas.push_back(staticBatch.ShadowFrustum().ProjectedRect(changes[i]));
-        RedrawStaticShadows(outdatedAreas.back());
+        changedAreas.push_back(staticBatch.ShadowFrustum().ProjectedRect(changes[i]));
+        RedrawStaticShadows(changedAreas.back());
     }
+    return changedAreas;
 }
 
-// Copies these areas of the static shadow map into the shadow map. That removes the shadows of objects that
-// have moved away. A shader copies many areas in one draw call. Leaves the OpenGL state as DrawShadows()
-// needs it.
+// Copies areas of the static shadow map into the shadow map. That removes the shadows of objects that have
+// moved away. The coordinates of the areas are from 0 to 1.
 void Painter::RestoreStaticShadows(const std::vector<Rect>& areas) {
-    constexpr std::size_t kMaxAreas = 32;  // in one draw, see the shader
-    constexpr GLsizei kAreaVertices = 6;   // two triangles
     glBindFramebuffer(GL_FRAMEBUFFER, shadowMap_.framebuffer);
     glDisable(GL_SCISSOR_TEST);
     glDisable(GL_POLYGON_OFFSET_FILL);
     glDisable(GL_CULL_FACE);
-    glDepthFunc(GL_ALWAYS);
+    glDepthFunc(GL_ALWAYS);  // the copied depths replace those of moving objects, even if they are farther
+    CopyStaticShadows(areas);
+    // DrawShadows() continues with the state that it has set.
+    glDepthFunc(GL_LEQUAL);
+    glEnable(GL_CULL_FACE);
+    glEnable(GL_POLYGON_OFFSET_FILL);
+    glEnable(GL_SCISSOR_TEST);
+}
+
+// Draws a rectangle for each area, whose shader copies the depths. Many areas are copied in one draw call.
+void Painter::CopyStaticShadows(const std::vector<Rect>& areas) {
+    constexpr std::size_t kMaxAreas = 32;  // in one draw call, see kRestoreShadowsVertexShader
+    constexpr GLsizei kAreaVertices = 6;   // two triangles
     const GLuint program = ShaderVariant(kRestoreShadowsVertexShader, kRestoreShadowsFragmentShader, 0);
     glUseProgram(program);
-    glActiveTexture(GL_TEXTURE0 + ShadowMapUnit);
-    glBindTexture(GL_TEXTURE_2D, staticShadowMap_.texture);
-    glActiveTexture(GL_TEXTURE0);
+    BindStaticShadowMap();
     SetUniform(program, "mapSize", glm::vec2(shadowMap_.size));
     glBindVertexArray(emptyVertexArray_);
     for (std::size_t first = 0; first < areas.size(); first += kMaxAreas) {
@@ -178,10 +196,12 @@ void Painter::RestoreStaticShadows(const std::vector<Rect>& areas) {
         glUniform4fv(glGetUniformLocation(program, "areas"), count, &areas[first].min.x);
         glDrawArrays(GL_TRIANGLES, 0, count * kAreaVertices);
     }
-    glDepthFunc(GL_LEQUAL);
-    glEnable(GL_CULL_FACE);
-    glEnable(GL_POLYGON_OFFSET_FILL);
-    glEnable(GL_SCISSOR_TEST);
+}
+
+void Painter::BindStaticShadowMap() {
+    glActiveTexture(GL_TEXTURE0 + ShadowMapUnit);
+    glBindTexture(GL_TEXTURE_2D, staticShadowMap_.texture);
+    glActiveTexture(GL_TEXTURE0);
 }
 
 }  // namespace engine

@@ -142,12 +142,15 @@ void Particles::MoveParticles(float timeStep) {
 }
 
 // Emits the particles that are due in a time step: a burst at the start of each cycle, and `emissionRate` per
-// second. Before the first cycle, cycleTime_ is negative, see StartEmitting().
+// second. cycleTime_ also counts down the delay before the first cycle: it is negative until that cycle
+// starts.
 void Particles::EmitDuring(float timeStep) {
-    const bool wasBeforeFirstCycle = cycleTime_ < 0;
+    const bool wasDelayed = cycleTime_ < 0;
     cycleTime_ += timeStep;
-    if (cycleTime_ < 0) return;
-    if (wasBeforeFirstCycle) Emit(burstCount);
+    const bool isDelayed = cycleTime_ < 0;
+    if (isDelayed) return;
+    const bool startsFirstCycle = wasDelayed;  // StartEmitting() sets a tiny delay even if `delay` is 0
+    if (startsFirstCycle) Emit(burstCount);
     const bool isCycleOver = cycleTime_ >= duration;
     if (isCycleOver && !loops) {
         isEmitting_ = false;
@@ -263,8 +266,8 @@ void Particles::AddDrawCalls(DrawList& drawList) const {
     }
     // Smoke fades out in front of walls, because a line would show where a rectangle cuts into them. Streaks,
     // such as sparks, stay sharp.
-    const float softDistance = alignment == Alignment::Camera ? largestHalfWidth / 2 : 0;
-    drawList.Add(*this, vertices, pose.position, /*texture=*/nullptr, softDistance);
+    const float depthFadeDistance = alignment == Alignment::Camera ? largestHalfWidth / 2 : 0;
+    drawList.AddQuads(*this, vertices, pose.position, /*texture=*/nullptr, depthFadeDistance);
 }
 
 }  // namespace engine

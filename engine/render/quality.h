@@ -26,10 +26,12 @@ struct Quality {
         return std::clamp(std::sqrt(static_cast<float>(maxWorldPixels) / screenPixels), 0.5f, 1.0f);
     }
 
-    // The level of detail of a mesh at this distance: 0 has the most, 2 the least.
+    static constexpr int kLowestLod = 2;  // the level with the fewest details; 0 has the most
+
+    // The level of detail of a mesh at this distance, from 0 to kLowestLod.
     int LodAt(float distance) const {
         constexpr float kLowDetailDistance = 25, kLowestDetailDistance = 60;  // metres
-        if (distance > kLowestDetailDistance * lodDistanceScale) return 2;
+        if (distance > kLowestDetailDistance * lodDistanceScale) return kLowestLod;
         return distance > kLowDetailDistance * lodDistanceScale ? 1 : 0;
     }
 

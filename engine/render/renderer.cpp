@@ -89,10 +89,10 @@ void MeshRenderer::OnDeactivated() {
 void MeshRenderer::AddDrawCalls(DrawList& drawList) const {
     if (!mesh || isInStaticBatch) return;
     transform_.Update(Owner(), *mesh);
-    drawList.Add(*this, mesh, transform_, 0);
+    drawList.AddMesh(*this, mesh, transform_, 0);
     for (std::size_t i = 1; i < materials.size(); ++i) {
         const bool isOutline = materials[i] && materials[i]->shader == "outline";
-        if (isOutline) drawList.Add(*this, mesh, transform_, i);
+        if (isOutline) drawList.AddMesh(*this, mesh, transform_, i);
     }
 }
 
@@ -118,7 +118,8 @@ void SkinnedRenderer::AddDrawCalls(DrawList& drawList) const {
     UpdateTransforms();
     for (std::size_t i = 0; i < parts.size(); ++i)
         if (parts[i].mesh)
-            drawList.Add(*this, parts[i].mesh, transforms_[i], static_cast<std::size_t>(parts[i].material));
+            drawList.AddMesh(*this, parts[i].mesh, transforms_[i],
+                             static_cast<std::size_t>(parts[i].material));
 }
 
 glm::vec2 SpriteRenderer::HalfSize() const { return glm::vec2(texture->Size()) / pixelsPerUnit / 2.0f; }
@@ -146,7 +147,7 @@ void SpriteRenderer::AddDrawCalls(DrawList& drawList) const {
                        {corner.x / 2 + 0.5f, 0.5f - corner.y / 2},
                        packedColour};
     }
-    drawList.Add(*this, vertices, pose.position, texture);
+    drawList.AddQuads(*this, vertices, pose.position, texture);
 }
 
 }  // namespace engine

@@ -14,12 +14,12 @@ uniform mat4 worldToShadowMap;
 uniform float shadowPixelSize;  // metres
 uniform vec3 cameraPosition;
 uniform vec3 upDirection;
-uniform vec3 directionAcrossSun;  // horizontal, at a right angle to the sunlight
+uniform vec3 horizontalAcrossSun;  // horizontal, at a right angle to the sunlight
 uniform vec3 directionToSun;
 uniform vec3 sunColour;
 uniform vec3 extraAmbientLight;
 uniform float rimStrength;
-#ifdef FIRST_PERSON
+#ifdef VIEW_MODEL
 uniform sampler2DShadow shadowMap;
 uniform vec3 viewerShadowPosition;  // where the player is in the shadow map
 #else
@@ -37,7 +37,7 @@ layout(location = 5) in vec4 matrixRowY;
 layout(location = 6) in vec4 matrixRowZ;
 layout(location = 7) in vec4 instanceColour;
 layout(location = 8) in vec4 instanceHighlight;
-layout(location = 9) in vec3 instanceStyle;  // shading, additive, softDistance
+layout(location = 9) in vec3 instanceStyle;  // shading, additive, depthFadeDistance
 
 out vec3 colourInShadow;   // what the surface looks like in a shadow
 out vec3 sunContribution;  // what the sun adds where no shadow falls
@@ -59,7 +59,7 @@ vec3 WorldNormal() {
                      z * (normal.z / max(dot(z, z), 1e-9)));
 }
 
-#ifdef FIRST_PERSON
+#ifdef VIEW_MODEL
 // The player's hands and weapon get the same shadow everywhere. It depends on five samples around the player,
 // so that it changes gradually at the edge of a shadow.
 float CountSunlitSamples() {
@@ -97,10 +97,10 @@ void main() {
     vec3 worldPosition =
         vec3(dot(matrixRowX, meshPosition), dot(matrixRowY, meshPosition), dot(matrixRowZ, meshPosition));
     vec3 worldNormal = WorldNormal();
-    float fromAbove = dot(worldNormal, upDirection), fromTheSide = dot(worldNormal, directionAcrossSun);
+    float fromAbove = dot(worldNormal, upDirection), fromTheSide = dot(worldNormal, horizontalAcrossSun);
     vec3 light = vec3(0.5 + 0.14 * fromAbove + 0.07 * fromTheSide) +
                  vec3(0.0, 0.0, 0.03) + extraAmbientLight;
-#ifndef FIRST_PERSON
+#ifndef VIEW_MODEL
     AddPointLights(light, worldPosition, worldNormal);
 #endif
     // The rim light is brightest at the outline, where the surface is seen at a grazing angle.
@@ -116,7 +116,7 @@ void main() {
         light = vec3(1.0);
         sunlight = vec3(0.0);
     }
-#ifdef FIRST_PERSON
+#ifdef VIEW_MODEL
     light += sunlight * CountSunlitSamples() * 0.2;
     sunlight = vec3(0.0);
 #endif
@@ -265,16 +265,16 @@ void main() {
 #else
 uniform sampler2D surfaceTexture;
 uniform sampler2D depthTexture;  // depths of all opaque objects
-uniform vec2 clipDistances;      // distances of the near and the far clipping plane
+uniform vec2 nearAndFarPlane;      // distances of the near and the far clipping plane
 uniform float isOpaque;
 uniform float hasDepthTexture;
 in vec2 uv;
 in vec4 tint;
 in vec4 highlight;
-in vec3 style;  // shading, additive, softDistance
+in vec3 style;  // shading, additive, depthFadeDistance
 
 float DistanceFromDepth(float depth) {
-    float near = clipDistances.x, far = clipDistances.y;
+    float near = nearAndFarPlane.x, far = nearAndFarPlane.y;
     return 2.0 * near * far / (far + near - (depth * 2.0 - 1.0) * (far - near));
 }
 
@@ -291,11 +291,11 @@ void main() {
     colour = mix(colour, highlight.rgb * base.a, highlight.a);
     float alpha = isOpaque > 0.5 ? 1.0 : base.a * (1.0 - style.y);
     pixel = vec4(mix(colour, haze.rgb * alpha, HazeAmount()), alpha);
-    float softDistance = style.z;
-    if (softDistance * hasDepthTexture > 0.0) {
+    float depthFadeDistance = style.z;
+    if (depthFadeDistance * hasDepthTexture > 0.0) {
         float surfaceDistance = DistanceFromDepth(texelFetch(depthTexture, ivec2(gl_FragCoord.xy), 0).r);
         float distanceBeforeSurface = surfaceDistance - DistanceFromDepth(gl_FragCoord.z);
-        pixel *= clamp(distanceBeforeSurface / softDistance, 0.0, 1.0);
+        pixel *= clamp(distanceBeforeSurface / depthFadeDistance, 0.0, 1.0);
     }
 }
 #endif
@@ -407,7 +407,7 @@ void main() {
 })";
 inline constexpr char kFlashFragmentShader[] = R"(
 uniform sampler2D depthTexture;
-uniform vec2 clipDistances;
+uniform vec2 nearAndFarPlane;
 uniform vec3 forward;
 uniform vec4 flash;
 uniform vec3 colour;
@@ -415,7 +415,7 @@ in vec3 fromCamera;
 out vec4 pixel;
 void main() {
     float depth = texelFetch(depthTexture, ivec2(gl_FragCoord.xy), 0).r;
-    float near = clipDistances.x, far = clipDistances.y;
+    float near = nearAndFarPlane.x, far = nearAndFarPlane.y;
     float surfaceDistance = 2.0 * near * far / (far + near - (depth * 2.0 - 1.0) * (far - near));
     vec3 surfacePosition = fromCamera * (surfaceDistance / dot(fromCamera, forward));
     vec3 normal = cross(dFdx(surfacePosition), dFdy(surfacePosition));

@@ -52,7 +52,7 @@ void StaticBatch::Clear() {
     occlusionVolumes_.clear();
     visibleObjects_.clear();
     shadowChanges_.clear();
-    ++changeCount_;
+    ++version_;
 }
 
 // Removes objects that have changed. Starts the next batch when one is needed, for which another thread bakes
@@ -62,14 +62,17 @@ void StaticBatch::Update(long frame, const Lighting& lighting) {
     lastFrame_ = frame;
     if (baking_.valid() && baking_.wait_for(std::chrono::seconds(0)) == std::future_status::ready)
         FinishBaking();
-    for (StaticObject& object : objects_) UpdateVisibility(object);
+    for (StaticObject& object : objects_) UpdateObject(object);
     const auto hasRenderer = [](const StaticObject& object) { return bool(object.renderer); };
     const bool isEveryObjectGone = !IsEmpty() && std::ranges::none_of(objects_, hasRenderer);
     if (isEveryObjectGone) Clear();
     if (baking_.valid()) return;
-    CountSettledFrames(lighting);  // there are none unless a new batch is needed
-    constexpr int kMinSettledFrames = 3;
-    if (settledFrames_ > kMinSettledFrames) StartBaking();
+    if (NeedsNewBatch(lighting))
+        CountFramesWithoutChange(lighting);
+    else
+        framesWithoutChange_ = 0;
+    constexpr int kMinFramesWithoutChange = 3;  // with fewer, the scene may still be loading
+    if (framesWithoutChange_ > kMinFramesWithoutChange) StartBaking();
 }
 
 // Whether an object has moved or looks different since its light was baked.
@@ -82,11 +85,10 @@ bool StaticBatch::HasChanged(const StaticObject& object) {
 
 // Updates whether an object is drawn with the batch. One that has changed leaves the batch for good. One that
 // is only switched off stays there, because it may come back. In both cases its shadow has to be updated.
-void StaticBatch::UpdateVisibility(StaticObject& object) {
+void StaticBatch::UpdateObject(StaticObject& object) {
     bool isShown = object.renderer && object.renderer->IsRunning();
     if (isShown && HasChanged(object)) {
-        object.renderer->isInStaticBatch = false;
-        object.renderer = nullptr;
+        RemoveFromBatch(object);
         isShown = false;
     }
     if (isShown == object.isShown) return;
@@ -94,9 +96,15 @@ void StaticBatch::UpdateVisibility(StaticObject& object) {
     shadowChanges_.push_back(object.box);
 }
 
-// Whether the batch is out of date: there are many new objects, as after loading a scene, or the light that
-// was baked into it has changed.
-bool StaticBatch::IsOutdated(const Lighting& lighting) const {
+// Lets the object's renderer draw it on its own again.
+void StaticBatch::RemoveFromBatch(StaticObject& object) {
+    object.renderer->isInStaticBatch = false;
+    object.renderer = nullptr;
+}
+
+// Whether the batch has to be built again: there are many new objects, as after loading a scene, or the light
+// that was baked into it has changed.
+bool StaticBatch::NeedsNewBatch(const Lighting& lighting) const {
     constexpr std::size_t kMinNewObjects = 64;  // with fewer, baking takes more time than the batch saves
     const auto& renderers = ActiveList<MeshRenderer>::All();
     const auto newObjects = static_cast<std::size_t>(std::ranges::count_if(
@@ -107,54 +115,58 @@ bool StaticBatch::IsOutdated(const Lighting& lighting) const {
     return hasNewScene || hasNewLight;
 }
 
-// If a new batch is needed, counts for how many frames the lights and the number of objects have stayed the
-// same. While objects and lights are still being added, a batch would be out of date before it is finished.
-// Whether single objects have moved is checked later, in FindStaticRenderers().
-void StaticBatch::CountSettledFrames(const Lighting& lighting) {
-    if (!IsOutdated(lighting)) {
-        settledFrames_ = 0;
-        return;
+// Counts for how many frames the lights and the number of objects have stayed the same. While objects and
+// lights are still being added, a batch would be out of date before it is finished. Whether single objects
+// have moved is checked later, in FindStaticRenderers().
+void StaticBatch::CountFramesWithoutChange(const Lighting& lighting) {
+    const bool isUnchanged = framesWithoutChange_ > 0 && lighting == lightingForNextBatch_ &&
+                             candidatesForNextBatch_.size() == ActiveList<MeshRenderer>::All().size();
+    if (isUnchanged) {
+        ++framesWithoutChange_;
+    } else {
+        RememberScene(lighting);
+        framesWithoutChange_ = 1;
     }
-    const auto& renderers = ActiveList<MeshRenderer>::All();
-    const bool isUnchanged = lighting == nextLighting_ && nextCandidates_.size() == renderers.size();
-    if (settledFrames_ == 0 || !isUnchanged) {
-        // Stores the present state, to compare the next frames with it.
-        settledFrames_ = 0;
-        nextLighting_ = lighting;
-        nextCandidates_.clear();
-        for (MeshRenderer* renderer : renderers)
-            nextCandidates_.emplace_back(renderer, renderer->Owner().MoveCount());
-    }
-    ++settledFrames_;
 }
 
-// Lists the objects for the next batch in bakingRenderers_: all that haven't moved while the scene settled.
-// The candidates are all renderers that were running then, including those of the current batch.
-void StaticBatch::FindStaticRenderers() {
-    bakingRenderers_.clear();
+// Stores the lights and all running renderers, to compare the next frames with them. They are also what the
+// next batch is built from.
+void StaticBatch::RememberScene(const Lighting& lighting) {
+    lightingForNextBatch_ = lighting;
+    candidatesForNextBatch_.clear();
+    for (MeshRenderer* renderer : ActiveList<MeshRenderer>::All())
+        candidatesForNextBatch_.emplace_back(renderer, renderer->Owner().MoveCount());
+}
+
+// Returns the renderers for the next batch: all that haven't moved since RememberScene() has listed them.
+// That includes those of the current batch.
+std::vector<Ref<MeshRenderer>> StaticBatch::FindStaticRenderers() const {
+    std::vector<Ref<MeshRenderer>> staticRenderers;
     // Objects of the current batch that are switched off may come back, so they stay in the batch.
     for (const StaticObject& object : objects_) {
         const auto& renderer = object.renderer;
         const bool isSwitchedOff = renderer && !renderer->IsRunning();
-        if (isSwitchedOff && CanBeBatched(*renderer)) bakingRenderers_.push_back(renderer);
+        if (isSwitchedOff && CanBeBatched(*renderer)) staticRenderers.push_back(renderer);
     }
-    // A candidate may have been destroyed since it was listed. Its pointer is only used if it is still in the
-    // list of running renderers, which is sorted to make the search fast.
-    auto running = ActiveList<MeshRenderer>::All();
-    std::ranges::sort(running);
-    for (const auto& [renderer, moveCount] : nextCandidates_) {
-        const bool isRunning = std::ranges::binary_search(running, renderer);
+    // A candidate may have been destroyed since it was listed, so its pointer is only used if it is still in
+    // the list of running renderers. That list is sorted to make the search fast.
+    auto runningRenderers = ActiveList<MeshRenderer>::All();
+    std::ranges::sort(runningRenderers);
+    for (const auto& [candidate, moveCount] : candidatesForNextBatch_) {
+        const bool isRunning = std::ranges::binary_search(runningRenderers, candidate);
         if (!isRunning) continue;
-        if (renderer->Owner().MoveCount() == moveCount && CanBeBatched(*renderer))
-            bakingRenderers_.emplace_back(renderer);
+        const bool hasMoved = candidate->Owner().MoveCount() != moveCount;
+        if (!hasMoved && CanBeBatched(*candidate)) staticRenderers.emplace_back(candidate);
     }
+    return staticRenderers;
 }
 
 // Starts to bake the light of all static objects on another thread, because it takes longer than a frame. The
-// thread gets copies of all that it needs, because only the main thread may use renderers and materials.
+// thread gets copies of all that it reads, because only the main thread may use renderers and materials. The
+// pointer to the material is only for HasChanged(), which compares it on the main thread.
 void StaticBatch::StartBaking() {
-    FindStaticRenderers();
-    settledFrames_ = 0;
+    bakingRenderers_ = FindStaticRenderers();
+    framesWithoutChange_ = 0;
     if (bakingRenderers_.empty()) return;
     std::vector<StaticObject> objects;
     for (const auto& renderer : bakingRenderers_) {
@@ -167,10 +179,10 @@ void StaticBatch::StartBaking() {
         object.layer = renderer->Owner().layer;
         object.box = renderer->Bounds();
     }
-    baking_ =
-        std::async(std::launch::async, [objects = std::move(objects), lighting = nextLighting_]() mutable {
-            return StaticGeometry(std::move(objects), std::move(lighting));
-        });
+    baking_ = std::async(std::launch::async,
+                         [objects = std::move(objects), lighting = lightingForNextBatch_]() mutable {
+                             return StaticGeometry(std::move(objects), std::move(lighting));
+                         });
 }
 
 // Replaces the batch by the one that was built on the other thread.
@@ -188,14 +200,13 @@ void StaticBatch::FinishBaking() {
 // Lists the triangles of all objects that touch this part of the shadow map. Those that face the sun are
 // enough for the whole shadow.
 std::vector<std::uint32_t> StaticBatch::ShadowCasters(const Rect& area) const {
-    constexpr std::size_t kLod = 2;  // the level with the fewest details
     std::vector<std::uint32_t> indices;
     for (const StaticObject& object : objects_) {
         if (!object.isShown || object.renderer->shadows == Renderer::Shadows::Off) continue;
         if (shadowFrustum_.ProjectedRect(object.box).Intersection(area).IsEmpty()) continue;
-        for (const TriangleGroup& group : object.groupsByLod[kLod]) {
-            if (group.surface != SunFacing) continue;
-            const auto first = triangles_.begin() + group.triangles.first;
+        for (const TriangleGroup& group : object.groupsByLod[Quality::kLowestLod]) {
+            if (group.surfaceKind != SunFacing) continue;
+            const auto first = indices_.begin() + group.triangles.first;
             indices.insert(indices.end(), first, first + group.triangles.count);
         }
     }
@@ -242,27 +253,28 @@ void StaticBatch::FindObjectsInView(const Frustum& view, const glm::vec3& eye, s
 
 // Lists all triangles that a camera may see, the nearest objects first. Leaves out objects that are outside
 // of the view or hidden by others, triangles that face away, and details that are too small on the screen.
+// Each kind of surface has a list of its own, because it is drawn with another variant of the shader.
 void StaticBatch::FindVisible(const Frustum& view, const glm::vec3& eye, std::uint32_t visibleLayers,
-                              float imageHeight, Triangles& visible) {
-    constexpr float kDefaultScale = 1.73f;  // 1 / tan(30°), for a field of view of 60 degrees
-    for (auto& indices : visible) indices.clear();
-    FindObjectsInView(view, eye, visibleLayers);
-    FindOcclusionVolumes(eye);
+                              float imageHeight, Triangles& visibleTriangles) {
+    constexpr float kDefaultProjectionScale = 1.73f;  // 1 / tan(30°), for a field of view of 60 degrees
+    for (auto& indices : visibleTriangles) indices.clear();
+    FindObjectsInView(view, eye, visibleLayers);  // fills visibleObjects_
+    FindOcclusionVolumes(eye);                    // lets IsOccluded() find hidden objects
 
     // The second row of the matrix scales heights: by 1 / tan(half the field of view).
     const float projectionScale = glm::length(glm::vec3(glm::transpose(view.ToClip())[1]));
     const float minApparentHeight = MinApparentHeight(imageHeight, projectionScale);
     // When the player zooms in, objects look closer and need more detail. A wide view doesn't lower the
     // detail.
-    const float zoom = std::max(projectionScale / kDefaultScale, 1.0f);
+    const float zoom = std::max(projectionScale / kDefaultProjectionScale, 1.0f);
     for (const auto& [distance, object] : visibleObjects_) {
         const bool isEyeOutside = distance > 0;  // nothing can hide an object from an eye inside its box
         if (isEyeOutside && IsOccluded(object->box)) continue;
         const int lod = Quality::Instance().LodAt(distance / zoom);
         for (const TriangleGroup& group : object->groupsByLod[static_cast<std::size_t>(lod)]) {
             if (!IsGroupVisible(group, view, eye, minApparentHeight)) continue;
-            const auto first = triangles_.begin() + group.triangles.first;
-            auto& indices = visible[static_cast<std::size_t>(group.surface)];
+            const auto first = indices_.begin() + group.triangles.first;
+            auto& indices = visibleTriangles[static_cast<std::size_t>(group.surfaceKind)];
             indices.insert(indices.end(), first, first + group.triangles.count);
         }
     }
@@ -310,7 +322,7 @@ constexpr std::array<OccluderSide, 6> kOccluderSides{{{0, -1}, {0, 1}, {1, -1}, 
 
 // Returns the normal of the plane through an eye and an edge of a box. It points to the side of the plane on
 // which the box lies. All positions are in the box's own space, whose origin is the box's centre.
-glm::vec3 NormalThroughEdge(const glm::vec3& localEye, const glm::vec3& edgePoint, int edgeAxis) {
+glm::vec3 NormalOfPlaneThroughEdge(const glm::vec3& localEye, const glm::vec3& edgePoint, int edgeAxis) {
     glm::vec3 edgeDirection(0);
     edgeDirection[edgeAxis] = 1;
     const glm::vec3 normal = glm::normalize(glm::cross(edgeDirection, edgePoint - localEye));
@@ -320,9 +332,10 @@ glm::vec3 NormalThroughEdge(const glm::vec3& localEye, const glm::vec3& edgePoin
 
 }  // namespace
 
-// Returns the space that a box hides from an eye. `localEye` is the eye's position in the box's own space.
-// The hidden space is limited by the sides of the box that face the eye, and by planes through the eye and
-// the edges of the box's silhouette.
+// Returns the space that a box hides from an eye. That space is limited by the sides of the box that face the
+// eye, and by planes through the eye and the edges of the box's silhouette. `localEye` is the eye's position
+// in the box's own space. The eye must be outside of the box. Otherwise no side faces it, and the result
+// would hide everything.
 StaticBatch::OcclusionVolume StaticBatch::BuildOcclusionVolume(const Pose& occluder,
                                                                const glm::vec3& halfSize,
                                                                const glm::vec3& localEye) {
@@ -344,7 +357,7 @@ StaticBatch::OcclusionVolume StaticBatch::BuildOcclusionVolume(const Pose& occlu
             if (neighbour.axis == side.axis || neighbour.Faces(localEye, halfSize)) continue;
             const glm::vec3 edgePoint = sideCentre + neighbour.Normal() * halfSize;
             const int edgeAxis = 3 - side.axis - neighbour.axis;  // the axis that is neither of the two
-            addPlane(NormalThroughEdge(localEye, edgePoint, edgeAxis), edgePoint);
+            addPlane(NormalOfPlaneThroughEdge(localEye, edgePoint, edgeAxis), edgePoint);
         }
     }
     return volume;

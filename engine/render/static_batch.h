@@ -29,26 +29,26 @@ public:
     // nothing.
     void Update(long frame, const Lighting& lighting);
 
-    bool IsBuilding() const { return baking_.valid() || settledFrames_ > 0; }
+    bool IsBuilding() const { return baking_.valid() || framesWithoutChange_ > 0; }
     void WaitForBuild() const {  // the next Update() then adds the result
         if (baking_.valid()) baking_.wait();
     }
 
     // Lists the triangles that a camera sees, the nearest objects first. `imageHeight` is in pixels.
     void FindVisible(const Frustum& view, const glm::vec3& eye, std::uint32_t visibleLayers,
-                     float imageHeight, Triangles& visible);
+                     float imageHeight, Triangles& visibleTriangles);
     // Whether static objects hide the whole box from the camera of the last FindVisible().
     bool IsOccluded(const Aabb& box) const;
 
     bool IsEmpty() const { return objects_.empty(); }
     const std::vector<Vertex>& Vertices() const { return vertices_; }
-    unsigned ChangeCount() const { return changeCount_; }  // grows when Vertices() or GroundLightMap() change
+    unsigned Version() const { return version_; }  // grows when Vertices() or GroundLightMap() change
 
     // ---- shadows ----
 
     const Frustum& ShadowFrustum() const { return shadowFrustum_; }
     const glm::vec2& ShadowAreaSize() const { return shadowAreaSize_; }  // in metres
-    // The boxes of objects that have appeared or disappeared since ChangeCount() last changed.
+    // The boxes of objects that have appeared or disappeared since Version() last changed.
     const std::vector<Aabb>& ShadowChanges() const { return shadowChanges_; }
     // The triangles of all objects that touch this part of the shadow map, which is from 0 to 1.
     std::vector<std::uint32_t> ShadowCasters(const Rect& area) const;
@@ -56,7 +56,9 @@ public:
     // ---- light on the ground ----
 
     const LightMap& GroundLightMap() const { return groundLightMap_; }
-    const Vertex& GroundVertex() const { return groundVertex_; }  // a vertex with the colours of the ground
+    const Vertex& GroundColourVertex() const {
+        return groundColourVertex_;
+    }  // a vertex with the colours of the ground
 
 private:
     struct OcclusionVolume {               // the space that an occluder hides from the camera
@@ -70,10 +72,12 @@ private:
 
     void Clear();
     static bool HasChanged(const StaticObject& object);
-    void UpdateVisibility(StaticObject& object);
-    bool IsOutdated(const Lighting& lighting) const;
-    void CountSettledFrames(const Lighting& lighting);
-    void FindStaticRenderers();
+    void UpdateObject(StaticObject& object);
+    static void RemoveFromBatch(StaticObject& object);
+    bool NeedsNewBatch(const Lighting& lighting) const;
+    void CountFramesWithoutChange(const Lighting& lighting);
+    void RememberScene(const Lighting& lighting);
+    std::vector<Ref<MeshRenderer>> FindStaticRenderers() const;
     void StartBaking();
     void FinishBaking();
 
@@ -90,13 +94,13 @@ private:
 
     // All running renderers, which may be added to the next batch, and the MoveCount() that each had when the
     // scene started to settle.
-    std::vector<std::pair<MeshRenderer*, unsigned>> nextCandidates_;
-    int settledFrames_ = 0;  // for how many frames a new batch has been needed without further changes
-    Lighting nextLighting_;
+    std::vector<std::pair<MeshRenderer*, unsigned>> candidatesForNextBatch_;
+    int framesWithoutChange_ = 0;  // for how many frames a new batch has been needed without further changes
+    Lighting lightingForNextBatch_;
     std::future<StaticGeometry> baking_;
     std::vector<Ref<MeshRenderer>> bakingRenderers_;  // for each object that is being baked
     long lastFrame_ = -1;
-    unsigned changeCount_ = 0;
+    unsigned version_ = 0;
     std::vector<Aabb> shadowChanges_;
 };
 

@@ -6,6 +6,7 @@
 
 #include "engine/core/maths.h"
 #include "engine/render/subdivider.h"
+#include "engine/render/texture_size.h"
 
 namespace engine {
 
@@ -16,7 +17,7 @@ constexpr float kGridCell = 8;       // metres
 
 // Ambient occlusion is the fraction of a sphere, resting on a surface, that occluders fill. The point of the
 // sphere that is farthest from the surface is 2 * kOcclusionRadius away, so no occluder beyond that counts.
-constexpr float kOcclusionRadius = 1.3f, kOcclusionReach = 2 * kOcclusionRadius;  // metres
+constexpr float kOcclusionRadius = 1.3f, kMaxOccluderDistance = 2 * kOcclusionRadius;  // metres
 constexpr float kMaxOcclusion = 0.8f;  // surfaces that occluders enclose keep the rest of the ambient light
 constexpr int kGroundLightBits = 10;   // for each colour channel of the ground's light map
 
@@ -44,6 +45,10 @@ float OccludedFraction(const Pose& occluder, const glm::vec3& halfSize, const gl
     return overlap.x <= 0 || overlap.y <= 0 || overlap.z <= 0 ? 0 : overlap.x * overlap.y * overlap.z;
 }
 
+// Returns the fraction of the ambient light that reaches a point, from the fraction of the space around it
+// that is free. Even between occluders, some light remains.
+float LimitOcclusion(float freeFraction) { return 1 - kMaxOcclusion * (1 - freeFraction); }
+
 // Converts between pixels of the ground's light map and positions in the world.
 struct GroundPixels {
     Rect area;  // x and z in the world
@@ -51,6 +56,7 @@ struct GroundPixels {
     float height;  // the ground's y in the world
     glm::vec2 pixelSize = area.Size() / glm::vec2(size);
 
+    std::size_t PixelCount() const { return static_cast<std::size_t>(size.x * size.y); }
     std::size_t Index(int x, int y) const { return static_cast<std::size_t>(y * size.x + x); }
     glm::vec3 WorldPosition(int x, int y) const {
         const glm::vec2 position = area.min + (glm::vec2(x, y) + 0.5f) * pixelSize;
@@ -67,22 +73,23 @@ struct GroundPixels {
     }
 };
 
-// Returns which fraction of the ambient light reaches each pixel of the ground. The rest is the fraction of a
-// sphere, resting on the ground at the pixel, that occluders fill.
+// Returns which fraction of the ambient light reaches each pixel of the ground. Occluders keep away as much
+// as they fill of a sphere that rests on the ground at the pixel. Some light always remains, because no place
+// is completely dark.
 std::vector<float> GroundAmbientVisibility(const GroundPixels& ground,
                                            const std::vector<StaticGeometry::Occluder>& occluders) {
-    std::vector<float> visibility(ground.Index(0, ground.size.y), 1);  // for each pixel
+    std::vector<float> visibility(ground.PixelCount(), 1);  // for each pixel
     for (const auto& [pose, halfSize, box] : occluders) {
-        const bool isHighAbove = box.min.y > ground.height + kOcclusionReach;
+        const bool isHighAbove = box.min.y > ground.height + kMaxOccluderDistance;
         const bool isBelow = box.max.y < ground.height + 0.1f;  // such as the ground itself
         if (isHighAbove || isBelow) continue;
-        const Aabb darkened{box.min - kOcclusionReach, box.max + kOcclusionReach};
+        const Aabb darkened{box.min - kMaxOccluderDistance, box.max + kMaxOccluderDistance};
         ground.ForEachInside(darkened, [&](int x, int y) {
             const glm::vec3 sphereCentre = ground.WorldPosition(x, y) + glm::vec3(0, kOcclusionRadius, 0);
             visibility[ground.Index(x, y)] *= 1 - OccludedFraction(pose, halfSize, sphereCentre);
         });
     }
-    for (float& fraction : visibility) fraction = 1 - kMaxOcclusion * (1 - fraction);
+    for (float& fraction : visibility) fraction = LimitOcclusion(fraction);
     return visibility;
 }
 
@@ -100,7 +107,7 @@ std::vector<glm::vec3> LightOnGround(const GroundPixels& ground, const Lighting&
                                      const std::vector<StaticGeometry::Occluder>& occluders) {
     const glm::vec3 up(0, 1, 0), ambientLight = lighting.AmbientLight(up);
     const glm::vec3 sunlightInShadow = lighting.Sunlight(up) * Lighting::kSunlightInShadow;
-    std::vector<glm::vec3> light(ground.Index(0, ground.size.y), ambientLight + sunlightInShadow);
+    std::vector<glm::vec3> light(ground.PixelCount(), ambientLight + sunlightInShadow);
     if (lighting.ambientOcclusion) {
         const std::vector<float> visibility = GroundAmbientVisibility(ground, occluders);
         for (std::size_t i = 0; i < light.size(); ++i)
@@ -113,6 +120,7 @@ std::vector<glm::vec3> LightOnGround(const GroundPixels& ground, const Lighting&
             light[ground.Index(x, y)] += pointLight.LightAt(ground.WorldPosition(x, y), up);
         });
     }
+    // The border's light is repeated up to the horizon, so no lamp or wall near it may have changed it.
     SetBorderLight(ground, ambientLight + sunlightInShadow, light);
     return light;
 }
@@ -131,18 +139,26 @@ glm::vec2 PercentileRange(std::vector<float>& positions) {
 // point moves in the map for each metre of its height.
 Rect ShadowAreaOf(const Aabb& region, const glm::vec2& shear) {
     constexpr float kMaxShadowHeight = 14;  // metres; the map needn't cover surfaces higher than this
-    constexpr float kShadowMargin = 10;     // metres by which the map reaches beyond most of the objects
-    // The region reaches farther beyond them than the shadow map needs, so its sides are moved inwards.
-    constexpr float kInset = kRegionMargin - kShadowMargin;
     Rect area{{1e9f, 1e9f}, {-1e9f, -1e9f}};
     for (int corner = 0; corner < 8; ++corner) {  // each bit selects the side along one axis
-        const float x = corner & 1 ? region.max.x - kInset : region.min.x + kInset;
+        const float x = corner & 1 ? region.max.x : region.min.x;
         const float y = corner & 2 ? std::min(region.max.y, kMaxShadowHeight) : region.min.y;
-        const float z = corner & 4 ? region.max.z - kInset : region.min.z + kInset;
+        const float z = corner & 4 ? region.max.z : region.min.z;
         const glm::vec2 mapPosition = glm::vec2(x, z) + shear * y;
         area = {glm::min(area.min, mapPosition), glm::max(area.max, mapPosition)};
     }
     return area;
+}
+
+// Returns the part of the main region that gets shadows. The region reaches kRegionMargin beyond most of the
+// objects, and shadows needn't reach that far.
+Aabb ShadowedRegion(const Aabb& mainRegion) {
+    constexpr float kShadowMargin = 10;  // metres by which the shadow map reaches beyond most of the objects
+    constexpr float kInset = kRegionMargin - kShadowMargin;
+    Aabb region = mainRegion;
+    region.min.x += kInset, region.min.z += kInset;
+    region.max.x -= kInset, region.max.z -= kInset;
+    return region;
 }
 
 // Returns the matrix of a view from straight above that is sheared: a point moves by `shear` for each metre
@@ -194,7 +210,8 @@ StaticGeometry::StaticGeometry(std::vector<StaticObject> objects, Lighting light
     BakeGroundLightMap();
 }
 
-// Adds the boxes in an object's mesh that hide what is behind them, transformed into the world.
+// Adds the boxes in an object's mesh that hide what is behind them, transformed into the world. A box that is
+// rotated inside its mesh only fits if the object has the same scale along all axes.
 void StaticGeometry::AddOccluders(StaticObject& object) {
     const Pose& pose = object.pose;
     object.occluders.first = static_cast<std::uint32_t>(occluders_.size());
@@ -240,7 +257,7 @@ void StaticGeometry::FitShadowFrustum() {
     const glm::vec3& toSun = lighting_.directionToSun;
     // How far a shadow moves for each metre of height.
     const glm::vec2 shear = -glm::vec2(toSun.x, toSun.z) / std::max(toSun.y, kMinSunHeight);
-    const Rect area = ShadowAreaOf(mainRegion_, shear);
+    const Rect area = ShadowAreaOf(ShadowedRegion(mainRegion_), shear);
     shadowAreaSize_ = area.Size();
     shadowFrustum_ = Frustum(
         ShearedViewFromAbove(area, shear, mainRegion_.min.y - kDepthBelow, highestPoint_ + kDepthAbove));
@@ -272,21 +289,21 @@ void StaticGeometry::BuildOccluderGrid() {
         const auto clampedCell = [&](const glm::vec3& position) {
             return glm::clamp(OccluderGridCell(position), glm::ivec2(0), gridSize - 1);
         };
-        const glm::ivec2 low = clampedCell(box.min - kOcclusionReach);
-        const glm::ivec2 high = clampedCell(box.max + kOcclusionReach);
+        const glm::ivec2 low = clampedCell(box.min - kMaxOccluderDistance);
+        const glm::ivec2 high = clampedCell(box.max + kMaxOccluderDistance);
         for (int z = low.y; z <= high.y; ++z)
             for (int x = low.x; x <= high.x; ++x)
                 occluderGrid_[static_cast<std::size_t>(z * gridSize.x + x)].push_back(i);
     }
 }
 
-// Returns which fraction of the ambient light reaches a point. The rest is the fraction of a sphere, touching
-// the surface at that point, that other objects fill.
+// Returns which fraction of the ambient light reaches a point. Other objects keep away as much as they fill
+// of a sphere that touches the surface at that point, but some light always remains.
 float StaticGeometry::AmbientVisibility(const StaticObject& object, const SurfacePoint& point) const {
     if (!lighting_.ambientOcclusion) return 1;
     const glm::vec3 sphereCentre = point.position + point.normal * kOcclusionRadius;
     float visibility = 1;
-    const auto subtractOccluders = [&](const std::vector<std::uint32_t>& occluderIndices) {
+    const auto darkenByOccluders = [&](const std::vector<std::uint32_t>& occluderIndices) {
         for (const std::uint32_t i : occluderIndices) {
             const auto& [firstOwn, ownCount] = object.occluders;
             const bool isOwnOccluder = i >= firstOwn && i < firstOwn + ownCount;
@@ -294,15 +311,17 @@ float StaticGeometry::AmbientVisibility(const StaticObject& object, const Surfac
             const auto& [pose, halfSize, box] = occluders_[i];
             // The distance from the box along each axis, negative between its sides.
             const glm::vec3 distances = glm::max(box.min - sphereCentre, sphereCentre - box.max);
-            if (std::max({distances.x, distances.y, distances.z}) < kOcclusionReach)
-                visibility *= 1 - OccludedFraction(pose, halfSize, sphereCentre);
+            const bool isNear = std::max({distances.x, distances.y, distances.z}) < kMaxOccluderDistance;
+            if (isNear) visibility *= 1 - OccludedFraction(pose, halfSize, sphereCentre);
         }
     };
-    subtractOccluders(largeOccluders_);
+    // Small occluders are in a grid, so that only those near the point are checked. Large ones would be in
+    // most of its cells, so they have a list of their own.
+    darkenByOccluders(largeOccluders_);
     const glm::ivec2 cell = OccluderGridCell(sphereCentre), gridSize = OccluderGridSize();
-    if (cell.x >= 0 && cell.y >= 0 && cell.x < gridSize.x && cell.y < gridSize.y)
-        subtractOccluders(occluderGrid_[static_cast<std::size_t>(cell.y * gridSize.x + cell.x)]);
-    return 1 - kMaxOcclusion * (1 - visibility);
+    const bool isInGrid = cell.x >= 0 && cell.y >= 0 && cell.x < gridSize.x && cell.y < gridSize.y;
+    if (isInGrid) darkenByOccluders(occluderGrid_[static_cast<std::size_t>(cell.y * gridSize.x + cell.x)]);
+    return LimitOcclusion(visibility);
 }
 
 // ---- baked light ----
@@ -315,14 +334,15 @@ StaticGeometry::Vertex StaticGeometry::BakeVertex(const StaticObject& object, co
     const glm::vec3 colour(point.colour.r, point.colour.g, point.colour.b);
     const glm::vec3 sunlight = lighting_.Sunlight(point.normal);
     float ambientVisibility = 1;
-    glm::vec3 lightInShadow(1);
-    if (kind == SunFacing || kind == Shaded) {
+    glm::vec3 lightInShadow(1);  // for the ground, whose light comes from the light map
+    const bool isGround = kind == Ground || kind == GroundLines;
+    if (!isGround) {
         ambientVisibility = AmbientVisibility(object, point);
         lightInShadow = lighting_.AmbientLight(point.normal) * ambientVisibility +
                         sunlight * Lighting::kSunlightInShadow +
                         lighting_.PointLightsAt(point.position, point.normal);
     }
-    // Where ambient light is kept away, some of the sunlight is, too: up to a half.
+    // Occluders also keep away up to half of the sunlight, so that corners stay visible in bright sun.
     const glm::vec3 sunContribution =
         colour * sunlight * (1 - Lighting::kSunlightInShadow) * (0.5f + 0.5f * ambientVisibility);
     // Only half of each colour is stored, so that a byte can contain colours up to 2.
@@ -330,6 +350,7 @@ StaticGeometry::Vertex StaticGeometry::BakeVertex(const StaticObject& object, co
                   .normal = PackNormal(point.normal),
                   .colourInShadow = PackChannels(colour * lightInShadow / 2.0f, 8),
                   .sunContribution = PackChannels(sunContribution / 2.0f, 8)};
+    // The vertices of a painted line lie on its centre, and the shader moves them to its edges.
     if (kind == GroundLines) MakeLineVertex(point.toLineCentre, vertex);
     return vertex;
 }
@@ -337,14 +358,11 @@ StaticGeometry::Vertex StaticGeometry::BakeVertex(const StaticObject& object, co
 // Bakes the light on the ground into a texture, because the ground is too large to have it in its vertices.
 void StaticGeometry::BakeGroundLightMap() {
     constexpr float kPixelSize = 0.3f;  // metres
-    constexpr int kMaxSize = 1021;
-    // Some drivers compile shaders again for textures whose size is a power of two. With this bit set, the
-    // size never is one.
-    constexpr int kAvoidPowerOfTwoBit = 2;
+    constexpr int kMaxSize = 1021;      // pixels; AvoidPowersOfTwo() adds up to two
     LightMap& map = groundLightMap_;
     map.area = {{mainRegion_.min.x, mainRegion_.min.z}, {mainRegion_.max.x, mainRegion_.max.z}};
     const glm::ivec2 exactSize(map.area.Size() / kPixelSize);
-    map.size = glm::clamp(exactSize, glm::ivec2(1), glm::ivec2(kMaxSize)) | kAvoidPowerOfTwoBit;
+    map.size = AvoidPowersOfTwo(glm::clamp(exactSize, glm::ivec2(1), glm::ivec2(kMaxSize)));
     const GroundPixels ground{map.area, map.size, groundHeight_.value_or(0)};
     for (const glm::vec3& light : LightOnGround(ground, lighting_, occluders_))
         map.pixels.push_back(PackChannels(light / 2.0f, kGroundLightBits));  // halved, see LightMap

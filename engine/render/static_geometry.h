@@ -9,7 +9,6 @@
 #include <memory>
 #include <optional>
 #include <span>
-#include <tuple>
 #include <vector>
 
 #include "engine/core/rect.h"
@@ -27,7 +26,7 @@ public:
     struct Vertex {
         glm::vec3 position;
         std::uint32_t normal;           // 0x00zzyyxx, signed bytes; for GroundLines see there
-        std::uint32_t colourInShadow;     // 0xbbggrr, half of the colour that the surface has inside a shadow
+        std::uint32_t colourInShadow;   // 0xbbggrr, half of the colour that the surface has inside a shadow
         std::uint32_t sunContribution;  // 0xbbggrr, half of what the sun adds where no shadow falls
     };
     enum SurfaceKind : int {
@@ -57,7 +56,7 @@ public:
 
     // Triangles that are drawn or culled together. Details are ribs, handles or signs on a larger surface.
     struct TriangleGroup {
-        SurfaceKind surface;
+        SurfaceKind surfaceKind;
         Range triangles;
         glm::vec3 normal{0, 0, 0};   // common to all triangles; 0 if there is none
         float minEyeDistance = 0;    // below this distance along `normal`, the camera is behind all triangles
@@ -92,26 +91,26 @@ public:
 protected:
     std::vector<StaticObject> objects_;
     std::vector<Vertex> vertices_;
-    std::vector<std::uint32_t> triangles_;
+    std::vector<std::uint32_t> indices_;
     std::vector<Occluder> occluders_;
     Lighting lighting_;
     Frustum shadowFrustum_{glm::mat4(1)};
     glm::vec2 shadowAreaSize_{1, 1};  // metres
     LightMap groundLightMap_;
-    Vertex groundVertex_{};  // a vertex with the colours that most of the ground has
+    Vertex groundColourVertex_{};  // a vertex with the colours that most of the ground has
 
 private:
-    // Details are ribs, handles and the like on a larger surface. Their narrow sides are DetailEdge, and the
-    // sides that are parallel to the larger surface are DetailFront.
-    enum ObjectPart : std::size_t { NoDetail, DetailEdge, DetailFront, kObjectParts };
+    // Details are ribs, handles and the like on a larger surface. A rib on a wall is a flat box: its front is
+    // parallel to the wall, and its narrow sides are as wide as the rib stands out.
+    enum DetailPart : std::size_t { NoDetail, DetailSide, DetailFront, kDetailParts };
     // The six sides of a box along the object's axes, and a seventh value for triangles on none of them.
-    static constexpr std::size_t kBoxSides = 7;
-    // Triangles with the same surface kind, part and side are culled together.
+    static constexpr std::size_t kFacingSides = 7;
+    // Triangles with the same surface kind, detail part and facing side are culled together.
     struct CullingKey {
         SurfaceKind surfaceKind;
-        ObjectPart part = NoDetail;
-        std::size_t boxSide;     // the side of the object's box that the triangle is parallel to
-        float detailHeight = 0;  // metres; 0 unless it is the edge of a detail
+        DetailPart detailPart = NoDetail;
+        std::size_t facingSide;  // the side of the object's box that has the triangle's normal
+        float detailHeight = 0;  // metres; 0 unless it is the side of a detail
     };
     struct MeshPolygon {         // a triangle of a mesh, or two that are the halves of a rectangle
         std::size_t firstIndex;  // in the mesh's list of triangles
@@ -120,14 +119,18 @@ private:
         CullingKey key;
     };
     struct Triangles {  // indices in vertices_
-        std::vector<std::uint32_t> body;
-        std::vector<std::uint32_t> decorations;  // not drawn at the lowest level of detail
+        std::vector<std::uint32_t> mainIndices;
+        std::vector<std::uint32_t> decorationIndices;  // not drawn at the lowest level of detail
     };
-    using Cell = std::tuple<int, int, std::uint32_t>;  // x and z in a grid, and the packed normal of details
+    struct GroupKey {              // triangles with the same key are culled together
+        int cellX = 0, cellZ = 0;  // in a grid
+        std::uint32_t normal = 0;  // packed; only for details
+        auto operator<=>(const GroupKey&) const = default;
+    };
     struct Surface {  // all triangles of an object, sorted by their CullingKey
-        std::array<std::array<std::array<Triangles, kBoxSides>, kSurfaceKinds>, kObjectParts> triangles;
-        float detailHeight = 0;                     // the highest of all details, in metres
-        std::optional<std::uint32_t> groundVertex;  // a vertex on the ground, if there is any
+        std::array<std::array<std::array<Triangles, kFacingSides>, kSurfaceKinds>, kDetailParts> triangles;
+        float maxDetailHeight = 0;                        // metres
+        std::optional<std::uint32_t> groundColourVertex;  // a vertex on the ground, if there is any
     };
 
     void AddOccluders(StaticObject& object);
@@ -143,6 +146,8 @@ private:
 
     void AddSurface(StaticObject& object, bool isLowLod);
     Surface BuildSurface(const StaticObject& object, bool isLowLod);
+    bool IsDividedAsRectangle(const std::vector<std::uint32_t>& indices, std::size_t first,
+                              SurfaceKind kind) const;
     std::vector<MeshPolygon> ListPolygons(const StaticObject& object, const std::vector<SurfacePoint>& points,
                                           bool isLowLod) const;
     std::optional<CullingKey> FindCullingKey(const std::vector<SurfacePoint>& points,
@@ -154,19 +159,20 @@ private:
                        const std::vector<std::array<std::uint32_t, 3>>& triangles,
                        std::vector<SurfacePoint>& points, std::vector<std::uint32_t>& vertexIndices);
     std::uint32_t VertexIndex(const StaticObject& object, SurfacePoint& point, SurfaceKind kind);
-    void AddBoxSide(StaticObject& object, bool isLowLod, std::size_t boxSide, TriangleGroup common,
-                    Triangles& triangles);
+    void AddDetailPart(StaticObject& object, bool isLowLod, DetailPart detailPart, Surface& surface);
+    void AddFacingSide(StaticObject& object, bool isLowLod, std::size_t facingSide,
+                       TriangleGroup groupTemplate, Triangles& triangles);
     void SetCullingPlane(TriangleGroup& group, const glm::vec3& normal, const Triangles& triangles) const;
     void SortOutermostFirst(const glm::vec3& normal, std::vector<std::uint32_t>& triangles) const;
-    void DivideIntoGroups(StaticObject& object, bool isLowLod, const TriangleGroup& common,
+    void DivideIntoGroups(StaticObject& object, bool isLowLod, const TriangleGroup& groupTemplate,
                           const Triangles& triangles);
-    std::map<Cell, Triangles> SortIntoCells(const Triangles& triangles, float cellSize,
-                                            bool separatesNormals) const;
+    std::map<GroupKey, Triangles> SortByGroup(const Triangles& triangles, float cellSize,
+                                              bool separatesNormals) const;
     Range StoreTriangles(const Triangles& triangles);
     static void AddToLods(StaticObject& object, bool isLowLod, TriangleGroup group,
                           const Triangles& triangles);
     Aabb BoundsOf(const Range& triangles) const;
-    void SetDetailSize(TriangleGroup& group) const;
+    void SetDetailCulling(TriangleGroup& group) const;
 
     // Indices of occluders, for each cell of the region. Large ones aren't in the grid.
     std::vector<std::vector<std::uint32_t>> occluderGrid_;

@@ -1,7 +1,6 @@
 // How the triangles of static objects are sorted into groups that can be culled together.
 #include <algorithm>
 #include <map>
-#include <tuple>
 
 #include "engine/core/maths.h"
 #include "engine/render/static_geometry.h"
@@ -11,7 +10,8 @@ namespace engine {
 
 namespace {
 
-constexpr std::size_t kNoBoxSide = 6;  // for triangles that aren't parallel to any side of the object's box
+constexpr std::size_t kNoFacingSide =
+    6;  // for triangles that aren't parallel to any side of the object's box
 
 bool IsGround(StaticGeometry::SurfaceKind kind) {
     return kind == StaticGeometry::Ground || kind == StaticGeometry::GroundLines;
@@ -31,18 +31,18 @@ float TriangleWidth(const glm::vec3& a, const glm::vec3& b, const glm::vec3& c) 
 }
 
 // Returns which side of a box along the object's axes has this normal, as a number from 0 to 5: twice the
-// axis, and 1 more if the normal points along it. Returns kNoBoxSide if no side has it.
-std::size_t BoxSideOf(const glm::vec3& normal, const glm::quat& objectRotation) {
+// axis, and 1 more if the normal points along it. Returns kNoFacingSide if no side has it.
+std::size_t FacingSideOf(const glm::vec3& normal, const glm::quat& objectRotation) {
     const glm::vec3 local = glm::inverse(objectRotation) * normal;
     for (int axis = 0; axis < 3; ++axis)
         if (std::abs(local[axis]) > 0.99999f) return static_cast<std::size_t>(axis * 2 + (local[axis] > 0));
-    return kNoBoxSide;
+    return kNoFacingSide;
 }
 
-// Returns the normal of a side of the object's box. This is the reverse of BoxSideOf().
-glm::vec3 NormalOf(std::size_t boxSide, const glm::quat& objectRotation) {
+// Returns the normal of a side of the object's box. This is the reverse of FacingSideOf().
+glm::vec3 NormalOf(std::size_t facingSide, const glm::quat& objectRotation) {
     glm::vec3 local(0);
-    local[static_cast<int>(boxSide / 2)] = boxSide % 2 ? 1 : -1;
+    local[static_cast<int>(facingSide / 2)] = facingSide % 2 ? 1 : -1;
     return objectRotation * local;
 }
 
@@ -77,7 +77,8 @@ void AppendTriangle(const std::vector<std::uint32_t>& indices, std::size_t first
 
 }  // namespace
 
-// Adds all triangles of an object at one level of detail, in groups that are drawn or culled together.
+// Adds all triangles of an object in full or in low detail, in groups that are drawn or culled together. Full
+// detail has to be added first, because a mesh without triangles for low detail uses the same groups again.
 void StaticGeometry::AddSurface(StaticObject& object, bool isLowLod) {
     const bool hasOnlyFullDetail = object.mesh->lowDetailIndices.empty();
     if (isLowLod && hasOnlyFullDetail) {
@@ -86,40 +87,47 @@ void StaticGeometry::AddSurface(StaticObject& object, bool isLowLod) {
     }
     Surface surface = BuildSurface(object, isLowLod);
     const bool isLarge = std::max(object.box.Size().x, object.box.Size().z) > kLargeSize;
-    // The shader takes the colours of the ground from this vertex.
-    if (isLarge && surface.groundVertex) groundVertex_ = vertices_[*surface.groundVertex];
-    // Details have to be drawn first, because they hide the surface that they lie on. In ObjectPart they come
-    // last, so the loop goes backwards. The order of surface kinds and sides doesn't matter.
-    for (std::size_t part = kObjectParts; part-- > 0;)
-        for (std::size_t kind = kSurfaceKinds; kind-- > 0;)
-            for (std::size_t boxSide = kBoxSides; boxSide-- > 0;) {
-                Triangles& triangles = surface.triangles[part][kind][boxSide];
-                if (triangles.body.empty() && triangles.decorations.empty()) continue;
-                TriangleGroup group{.surface = static_cast<SurfaceKind>(kind), .triangles = {}};
-                group.detailHeight = part == NoDetail ? 0 : surface.detailHeight;
-                group.isDetailFront = part == DetailFront;
-                AddBoxSide(object, isLowLod, boxSide, group, triangles);
-            }
+    // Shaders take the colours of the ground from a single vertex. It belongs to a large object, because a
+    // small one, such as a carpet, can have another colour than the rest of the ground.
+    if (isLarge && surface.groundColourVertex) groundColourVertex_ = vertices_[*surface.groundColourVertex];
+    // Details are drawn first, because they hide the surface that they lie on.
+    for (const DetailPart detailPart : {DetailFront, DetailSide, NoDetail})
+        AddDetailPart(object, isLowLod, detailPart, surface);
 }
 
-// Adds the triangles that are parallel to one side of the object's box, or to none of them. What `common`
-// contains is true for all of the triangles.
-void StaticGeometry::AddBoxSide(StaticObject& object, bool isLowLod, std::size_t boxSide,
-                                TriangleGroup common, Triangles& triangles) {
-    if (boxSide != kNoBoxSide) {
-        const glm::vec3 normal = NormalOf(boxSide, object.pose.rotation);
-        SetCullingPlane(common, normal, triangles);
-        const bool hideEachOther = !IsGround(common.surface);
-        if (hideEachOther) {
-            SortOutermostFirst(normal, triangles.body);
-            SortOutermostFirst(normal, triangles.decorations);
+// Adds either the fronts of details, or their narrow sides, or all that isn't a detail.
+void StaticGeometry::AddDetailPart(StaticObject& object, bool isLowLod, DetailPart detailPart,
+                                   Surface& surface) {
+    for (const SurfaceKind kind : {GroundLines, Ground, Shaded, SunFacing})
+        for (std::size_t facingSide = kFacingSides; facingSide-- > 0;) {
+            Triangles& triangles = surface.triangles[detailPart][kind][facingSide];
+            if (triangles.mainIndices.empty() && triangles.decorationIndices.empty()) continue;
+            TriangleGroup groupTemplate{.surfaceKind = kind, .triangles = {}};
+            groupTemplate.detailHeight = detailPart == NoDetail ? 0 : surface.maxDetailHeight;
+            groupTemplate.isDetailFront = detailPart == DetailFront;
+            AddFacingSide(object, isLowLod, facingSide, groupTemplate, triangles);
+        }
+}
+
+// Adds the triangles that are parallel to one side of the object's box, or to none of them. `groupTemplate`
+// is what their groups have in common.
+void StaticGeometry::AddFacingSide(StaticObject& object, bool isLowLod, std::size_t facingSide,
+                                   TriangleGroup groupTemplate, Triangles& triangles) {
+    if (facingSide != kNoFacingSide) {
+        const glm::vec3 normal = NormalOf(facingSide, object.pose.rotation);
+        SetCullingPlane(groupTemplate, normal, triangles);
+        const bool canHideEachOther = !IsGround(groupTemplate.surfaceKind);
+        if (canHideEachOther) {  // the graphics card skips pixels that are hidden by earlier ones
+            SortOutermostFirst(normal, triangles.mainIndices);
+            SortOutermostFirst(normal, triangles.decorationIndices);
         }
     }
-    DivideIntoGroups(object, isLowLod, common, triangles);
+    DivideIntoGroups(object, isLowLod, groupTemplate, triangles);
 }
 
 // Builds an object's surface from its mesh. Each triangle is divided where its light changes unevenly, and
-// gets vertices with baked light.
+// gets vertices with baked light. The triangles are sorted by their key, because those with the same key are
+// culled together.
 StaticGeometry::Surface StaticGeometry::BuildSurface(const StaticObject& object, bool isLowLod) {
     const auto& indices = isLowLod ? object.mesh->lowDetailIndices : object.mesh->indices;
     const glm::vec3& scale = object.pose.scale;
@@ -127,33 +135,44 @@ StaticGeometry::Surface StaticGeometry::BuildSurface(const StaticObject& object,
     Subdivider subdivider(object, lighting_, mainRegion_, isLowLod);
     Surface surface;
     for (const MeshPolygon& polygon : ListPolygons(object, subdivider.points, isLowLod)) {
-        const auto& [surfaceKind, part, boxSide, detailHeight] = polygon.key;
+        const auto& [surfaceKind, detailPart, facingSide, detailHeight] = polygon.key;
         const auto dividedTriangles = DivideTriangle(subdivider, indices, polygon.firstIndex,
                                                      polygon.isRectangle, isMirrored, IsGround(surfaceKind));
-        Triangles& triangles = surface.triangles[part][surfaceKind][boxSide];
+        Triangles& triangles = surface.triangles[detailPart][surfaceKind][facingSide];
         std::vector<std::uint32_t>& vertexIndices =
-            polygon.isDecoration ? triangles.decorations : triangles.body;
+            polygon.isDecoration ? triangles.decorationIndices : triangles.mainIndices;
         BakeTriangles(object, surfaceKind, dividedTriangles, subdivider.points, vertexIndices);
-        surface.detailHeight = std::max(surface.detailHeight, detailHeight);
-        if (surfaceKind == Ground) surface.groundVertex = vertexIndices.back();  // any of them will do
+        surface.maxDetailHeight = std::max(surface.maxDetailHeight, detailHeight);
+        // Shaders take the colours of the ground from one of its vertices, no matter which.
+        if (surfaceKind == Ground) surface.groundColourVertex = vertexIndices.back();
     }
     return surface;
 }
 
-// Lists the triangles of an object's mesh that can be seen, each with the key by which it is culled.
-// Triangles that are the halves of a rectangle are one polygon. `points` are the mesh's vertices in the
+// Whether the triangle at `first` and the next one are halves of a rectangle that Subdivider divides as a
+// whole. It separates strips along the rectangle's edges, because ambient occlusion darkens them. Without
+// ambient occlusion, and on the ground, which has a light map, single triangles are enough.
+bool StaticGeometry::IsDividedAsRectangle(const std::vector<std::uint32_t>& indices, std::size_t first,
+                                          SurfaceKind kind) const {
+    const bool hasDarkEdges = !IsGround(kind) && lighting_.ambientOcclusion;
+    return hasDarkEdges && IsRectangle(indices, first);
+}
+
+// Lists the triangles of an object's mesh that can be seen. Each has a key, which says with which others it
+// is culled: those of the same surface kind that face the same side. `points` are the mesh's vertices in the
 // world.
 std::vector<StaticGeometry::MeshPolygon> StaticGeometry::ListPolygons(const StaticObject& object,
                                                                       const std::vector<SurfacePoint>& points,
                                                                       bool isLowLod) const {
     const Mesh& mesh = *object.mesh;
     const auto& indices = isLowLod ? mesh.lowDetailIndices : mesh.indices;
-    // In the mesh, the triangles of decorations come last.
-    const std::size_t bodyIndexCount = isLowLod ? mesh.distantIndexCount : indices.size() - mesh.decorationIndexCount;
+    // In the mesh, the triangles of decorations, such as ribs and handles, come last.
+    const std::size_t firstDecorationIndex =
+        isLowLod ? mesh.distantIndexCount : indices.size() - mesh.decorationIndexCount;
     std::vector<MeshPolygon> polygons;
     std::size_t first = 0;
     while (first < indices.size()) {
-        const bool isDecoration = first >= bodyIndexCount;
+        const bool isDecoration = first >= firstDecorationIndex;
         const Colour& mainColour = points[indices[0]].colour;
         const auto key = FindCullingKey(points, {indices[first], indices[first + 1], indices[first + 2]},
                                         object.pose.rotation, isDecoration, mainColour);
@@ -161,10 +180,9 @@ std::vector<StaticGeometry::MeshPolygon> StaticGeometry::ListPolygons(const Stat
             first += 3;
             continue;
         }
-        // Only rectangles with ambient occlusion are divided as a whole, because it darkens their edges.
-        const bool hasOcclusion = !IsGround(key->surfaceKind) && lighting_.ambientOcclusion;
-        const bool isLastOfBody = first + 3 == bodyIndexCount;  // the next triangle belongs to a decoration
-        const bool isRectangle = hasOcclusion && !isLastOfBody && IsRectangle(indices, first);
+        const bool isNextDecoration = first + 3 >= firstDecorationIndex;
+        const bool isRectangle =
+            isDecoration == isNextDecoration && IsDividedAsRectangle(indices, first, key->surfaceKind);
         polygons.push_back(
             {.firstIndex = first, .isRectangle = isRectangle, .isDecoration = isDecoration, .key = *key});
         first += isRectangle ? 6 : 3;
@@ -196,35 +214,38 @@ std::optional<StaticGeometry::CullingKey> StaticGeometry::FindCullingKey(
     const float triangleSize = glm::distance(a, b) + glm::distance(a, c);
     const auto kind = FindSurfaceKind(first, triangleSize);
     if (!kind) return std::nullopt;
-    CullingKey key{.surfaceKind = *kind, .boxSide = BoxSideOf(first.normal, objectRotation)};
+    // Triangles that face the same side of the object's box are culled together when the camera is behind
+    // them.
+    CullingKey key{.surfaceKind = *kind, .facingSide = FacingSideOf(first.normal, objectRotation)};
     if (!isDecoration || IsGround(*kind)) return key;
-    // The narrow side of a rib is as wide as the rib is high.
-    const float height = TriangleWidth(a, b, c);
-    if (height < kMaxDetailHeight) {
-        key.part = DetailEdge;
-        key.detailHeight = height;
-    } else if (key.boxSide != kNoBoxSide && first.colour == mainColour) {
-        key.part = DetailFront;
+    const float width = TriangleWidth(a, b, c);
+    if (width < kMaxDetailHeight) {
+        key.detailPart = DetailSide;
+        key.detailHeight = width;  // the narrow side of a rib is as wide as the rib is high
+    } else if (key.facingSide != kNoFacingSide && first.colour == mainColour) {
+        key.detailPart = DetailFront;
     }
     return key;
 }
 
-// Decides from where a surface gets its light: from the ground's light map, or from its vertices. Returns
-// null for surfaces that face down onto the ground, because nobody can see them. `triangleSize` is the sum of
-// two sides, in metres.
+// Decides which kind of surface a triangle belongs to: the ground, a line painted on it, or another surface
+// that faces the sun or is shaded. Returns null for surfaces that face down onto the ground, because nobody
+// can see them. `triangleSize` is the sum of two sides, in metres.
 std::optional<StaticGeometry::SurfaceKind> StaticGeometry::FindSurfaceKind(const SurfacePoint& vertex,
                                                                            float triangleSize) const {
     constexpr float kPaintHeight = 0.1f;  // metres above the ground where lines are painted
+    constexpr float kMinSeaSize =
+        kLargeSize * 2;  // metres; below the ground, only the sea has such large triangles
     const float heightAboveGround = vertex.position.y - groundHeight_.value_or(0);
     if (groundHeight_ && heightAboveGround < kPaintHeight) {
         const bool facesDown = vertex.normal.y < -0.99f, facesUp = vertex.normal.y > 0.99f;
         if (facesDown) return std::nullopt;
-        const bool isSea = triangleSize > kLargeSize * 2;  // which is far below, but also counts as ground
+        const bool isSea = triangleSize > kMinSeaSize;  // which is far below, but also counts as ground
         const bool isGround = heightAboveGround > -kPaintHeight || isSea;
-        const bool isPaintedLine = vertex.toLineCentre != glm::vec3(0);
-        if (facesUp && isGround) return isPaintedLine ? GroundLines : Ground;
+        if (facesUp && isGround) return vertex.IsOnPaintedLine() ? GroundLines : Ground;
     }
-    return glm::dot(vertex.normal, lighting_.directionToSun) > 0.01f ? SunFacing : Shaded;
+    const bool facesSun = glm::dot(vertex.normal, lighting_.directionToSun) > 0.01f;
+    return facesSun ? SunFacing : Shaded;
 }
 
 // Returns the index of a point in vertices_. The point's light is baked when it is first needed.
@@ -242,7 +263,7 @@ void StaticGeometry::SetCullingPlane(TriangleGroup& group, const glm::vec3& norm
                                      const Triangles& triangles) const {
     group.normal = normal;
     group.minEyeDistance = 1e30f;
-    for (const auto* vertexIndices : {&triangles.body, &triangles.decorations})
+    for (const auto* vertexIndices : {&triangles.mainIndices, &triangles.decorationIndices})
         for (const std::uint32_t i : *vertexIndices)
             group.minEyeDistance = std::min(group.minEyeDistance, glm::dot(normal, vertices_[i].position));
 }
@@ -261,60 +282,62 @@ void StaticGeometry::SortOutermostFirst(const glm::vec3& normal,
         end = std::copy_n(unsorted.begin() + static_cast<long>(i), 3, end);
 }
 
-// Divides triangles into groups that can be culled one by one. Those of a large object are divided by the
-// cells of a grid, because a camera sees only few cells. Details are divided by small cells and by their
-// normal, so that each rib has groups of its own. Each group is a copy of `common` with its own triangles.
-void StaticGeometry::DivideIntoGroups(StaticObject& object, bool isLowLod, const TriangleGroup& common,
+// Divides triangles into groups that can be culled one by one. Each group is a copy of `groupTemplate` with
+// its own triangles.
+void StaticGeometry::DivideIntoGroups(StaticObject& object, bool isLowLod, const TriangleGroup& groupTemplate,
                                       const Triangles& triangles) {
     constexpr float kLargeObjectCell = 20, kDetailCell = 1;  // metres
-    const bool isDetail = common.detailHeight > 0;
-    const bool isLarge =
-        !isDetail && std::max(object.box.Size().x, object.box.Size().z) > 1.5f * kLargeObjectCell;
-    std::map<Cell, Triangles> cells;
-    if (isDetail || isLarge)
-        cells = SortIntoCells(triangles, isDetail ? kDetailCell : kLargeObjectCell,
-                              /*separatesNormals=*/isDetail);
+    constexpr float kMinDividedSize =
+        1.5f * kLargeObjectCell;  // metres; smaller objects are culled as a whole
+    const bool isDetail = groupTemplate.detailHeight > 0;
+    const bool isLarge = !isDetail && std::max(object.box.Size().x, object.box.Size().z) > kMinDividedSize;
+    std::map<GroupKey, Triangles> trianglesByGroup;
+    if (isDetail)  // small cells and separate normals, so that each rib has groups of its own
+        trianglesByGroup = SortByGroup(triangles, kDetailCell, /*separatesNormals=*/true);
+    else if (isLarge)  // a camera sees only few cells of a large object
+        trianglesByGroup = SortByGroup(triangles, kLargeObjectCell, /*separatesNormals=*/false);
     else
-        cells[Cell()] = triangles;
+        trianglesByGroup[GroupKey()] = triangles;
 
-    for (const auto& [cell, cellTriangles] : cells) {
-        TriangleGroup group = common;
-        group.triangles = StoreTriangles(cellTriangles);
-        if (isDetail) SetDetailSize(group);
+    for (const auto& [key, groupTriangles] : trianglesByGroup) {
+        TriangleGroup group = groupTemplate;
+        group.triangles = StoreTriangles(groupTriangles);
+        if (isDetail) SetDetailCulling(group);
         if (isLarge) {
             // The vertices of painted lines lie on the centre of the line, and the line is wider.
             const Aabb box = BoundsOf(group.triangles);
             group.box = {box.min - kMaxLineHalfWidth, box.max + kMaxLineHalfWidth};
         }
-        AddToLods(object, isLowLod, group, cellTriangles);
+        AddToLods(object, isLowLod, group, groupTriangles);
     }
 }
 
-// Sorts triangles into the cells of a grid by their first vertex. With `separatesNormals`, triangles in the
-// same cell are also separated by their normal.
-std::map<StaticGeometry::Cell, StaticGeometry::Triangles> StaticGeometry::SortIntoCells(
+// Sorts triangles into groups, which are culled one by one. The triangles of a group have their first vertex
+// in the same cell of a grid. With `separatesNormals`, they also have the same normal.
+std::map<StaticGeometry::GroupKey, StaticGeometry::Triangles> StaticGeometry::SortByGroup(
     const Triangles& triangles, float cellSize, bool separatesNormals) const {
-    const auto cellOf = [&](std::uint32_t vertexIndex) -> Cell {
-        const Vertex& vertex = vertices_[vertexIndex];
-        const glm::ivec3 position(glm::floor(vertex.position / cellSize));
-        return {position.x, position.z, separatesNormals ? vertex.normal : 0};
+    const auto keyOf = [&](std::uint32_t firstVertex) -> GroupKey {
+        const Vertex& vertex = vertices_[firstVertex];
+        const glm::ivec3 cell(glm::floor(vertex.position / cellSize));
+        return {cell.x, cell.z, separatesNormals ? vertex.normal : 0};
     };
-    std::map<Cell, Triangles> cells;
-    for (std::size_t i = 0; i < triangles.body.size(); i += 3)
-        AppendTriangle(triangles.body, i, cells[cellOf(triangles.body[i])].body);
-    for (std::size_t i = 0; i < triangles.decorations.size(); i += 3)
-        AppendTriangle(triangles.decorations, i, cells[cellOf(triangles.decorations[i])].decorations);
-    return cells;
+    std::map<GroupKey, Triangles> groups;
+    const auto& [mainIndices, decorationIndices] = triangles;
+    for (std::size_t i = 0; i < mainIndices.size(); i += 3)
+        AppendTriangle(mainIndices, i, groups[keyOf(mainIndices[i])].mainIndices);
+    for (std::size_t i = 0; i < decorationIndices.size(); i += 3)
+        AppendTriangle(decorationIndices, i, groups[keyOf(decorationIndices[i])].decorationIndices);
+    return groups;
 }
 
-// Appends triangles to triangles_, and returns where they are. Decorations are drawn first, because they hide
+// Appends triangles to indices_, and returns where they are. Decorations are drawn first, because they hide
 // the surface that they lie on.
 StaticGeometry::Range StaticGeometry::StoreTriangles(const Triangles& triangles) {
-    const Range range{
-        .first = static_cast<std::uint32_t>(triangles_.size()),
-        .count = static_cast<std::uint32_t>(triangles.decorations.size() + triangles.body.size())};
-    for (const auto* indices : {&triangles.decorations, &triangles.body})
-        triangles_.insert(triangles_.end(), indices->begin(), indices->end());
+    const Range range{.first = static_cast<std::uint32_t>(indices_.size()),
+                      .count = static_cast<std::uint32_t>(triangles.decorationIndices.size() +
+                                                          triangles.mainIndices.size())};
+    for (const auto* indices : {&triangles.decorationIndices, &triangles.mainIndices})
+        indices_.insert(indices_.end(), indices->begin(), indices->end());
     return range;
 }
 
@@ -323,32 +346,33 @@ StaticGeometry::Range StaticGeometry::StoreTriangles(const Triangles& triangles)
 void StaticGeometry::AddToLods(StaticObject& object, bool isLowLod, TriangleGroup group,
                                const Triangles& triangles) {
     object.groupsByLod[isLowLod].push_back(group);
-    if (!isLowLod || triangles.body.empty()) return;
-    const auto decorationIndices = static_cast<std::uint32_t>(triangles.decorations.size());
+    if (!isLowLod || triangles.mainIndices.empty()) return;
+    const auto decorationIndices = static_cast<std::uint32_t>(triangles.decorationIndices.size());
     group.triangles.first += decorationIndices;
     group.triangles.count -= decorationIndices;
     object.groupsByLod[2].push_back(group);
 }
 
 Aabb StaticGeometry::BoundsOf(const Range& triangles) const {
-    const glm::vec3& firstPosition = vertices_[triangles_[triangles.first]].position;
+    const glm::vec3& firstPosition = vertices_[indices_[triangles.first]].position;
     Aabb box{firstPosition, firstPosition};
     for (std::uint32_t i = 0; i < triangles.count; ++i)
-        box.Include(vertices_[triangles_[triangles.first + i]].position);
+        box.Include(vertices_[indices_[triangles.first + i]].position);
     return box;
 }
 
-// Sets what StaticBatch::ApparentHeight() needs to tell whether a detail is large enough on the screen to be
-// drawn. The height of a detail is the width of its narrow sides. A front doesn't show how high it is, so its
-// group keeps the height of the object's highest detail.
-void StaticGeometry::SetDetailSize(TriangleGroup& group) const {
+// Sets how a detail, such as a rib on a wall, is culled: it isn't drawn if it would look less than a pixel
+// high, see StaticBatch::ApparentHeight(). The narrow sides of a rib are as wide as the rib stands out from
+// the wall, which is its height. Its front doesn't show that, so the group of a front keeps the height of the
+// object's highest detail.
+void StaticGeometry::SetDetailCulling(TriangleGroup& group) const {
     group.detailCentre = BoundsOf(group.triangles).Centre();
-    group.normal = UnpackNormal(vertices_[triangles_[group.triangles.first]].normal);
-    group.minEyeDistance = -1e30f;  // isn't culled by the camera's position
+    group.normal = UnpackNormal(vertices_[indices_[group.triangles.first]].normal);
+    group.minEyeDistance = -1e30f;  // details are only culled by their apparent height
     if (group.isDetailFront) return;
     group.detailHeight = 0;
     for (std::uint32_t i = 0; i < group.triangles.count; i += 3) {
-        const std::uint32_t* const triangle = &triangles_[group.triangles.first + i];
+        const std::uint32_t* const triangle = &indices_[group.triangles.first + i];
         const float width = TriangleWidth(vertices_[triangle[0]].position, vertices_[triangle[1]].position,
                                           vertices_[triangle[2]].position);
         group.detailHeight = std::max(group.detailHeight, width);

@@ -14,12 +14,26 @@ float NearestFraction(const glm::vec3& from, const glm::vec3& to, const glm::vec
     return Clamp01(glm::dot(point - from, line) / std::max(glm::dot(line, line), 1e-9f));
 }
 
-// Returns where an edge of a rectangle is cut, as fractions of its length, with both ends. Long edges are cut
-// close to each end, short ones not at all.
-std::vector<float> CutFractions(float length) {
+// Returns where the lines of a grid cross an edge of a rectangle, as fractions of its length, with both ends.
+// Long edges are cut close to each end, short ones not at all.
+std::vector<float> GridLinePositions(float length) {
     constexpr float kStripWidth = 1.1f;  // metres
     if (length < 4 * kStripWidth) return {0, 1};
     return {0, kStripWidth / length, 1 - kStripWidth / length, 1};
+}
+
+// Returns two triangles for each cell of a grid. `grid` has the points where its lines cross, row by row.
+std::vector<Subdivider::Triangle> GridTriangles(const std::vector<std::uint32_t>& grid,
+                                                std::size_t columnCount) {
+    std::vector<Subdivider::Triangle> triangles;
+    for (std::size_t row = 0; row + 1 < grid.size() / columnCount; ++row)
+        for (std::size_t column = 0; column + 1 < columnCount; ++column) {
+            // Indices in `grid` of two corners of the cell. The other two follow them.
+            const std::size_t corner = row * columnCount + column, cornerInNextRow = corner + columnCount;
+            triangles.push_back({grid[corner], grid[corner + 1], grid[cornerInNextRow + 1]});
+            triangles.push_back({grid[corner], grid[cornerInNextRow + 1], grid[cornerInNextRow]});
+        }
+    return triangles;
 }
 
 // Returns which corner of a rectangle is at this position. Its corners follow each other around it: {0, 0},
@@ -58,30 +72,43 @@ std::vector<Subdivider::Triangle> Subdivider::Subdivide(const std::vector<Triang
     return parts;
 }
 
-// Adds a triangle to `parts`. If one of its edges must be divided, the longest of these is halved first, and
-// both halves of the triangle are handled in the same way.
-void Subdivider::SubdivideInto(std::vector<Triangle>& parts, const Triangle& triangle, int depth) {
-    constexpr int kMaxDepth = 14;  // limits the parts of a huge triangle
-    int dividedEdge = -1;
+// Returns the longest edge of a triangle among those that must be divided: 0 starts at the first corner, 1 at
+// the second, and 2 at the third. Null if no edge must be divided.
+std::optional<std::size_t> Subdivider::FindEdgeToDivide(const Triangle& triangle) const {
+    std::optional<std::size_t> edgeToDivide;
     float longest = 0;
-    for (int edge = 0; edge < 3 && depth < kMaxDepth; ++edge) {
+    for (std::size_t edge = 0; edge < 3; ++edge) {
         const glm::vec3& from = points[triangle[edge]].position;
         const glm::vec3& to = points[triangle[(edge + 1) % 3]].position;
         const float length = glm::distance(from, to);
         if (length > longest && MustDivide(from, to)) {
-            dividedEdge = edge;
+            edgeToDivide = edge;
             longest = length;
         }
     }
-    if (dividedEdge < 0) {
+    return edgeToDivide;
+}
+
+// Returns the point in the middle of an edge. The triangles on both sides of the edge share it, so that no
+// gap opens between them.
+std::uint32_t Subdivider::MidpointOf(std::uint32_t from, std::uint32_t to) {
+    const auto [entry, isNew] = midpoints_.try_emplace(std::minmax(from, to));
+    if (isNew) entry->second = AddPoint(from, (points[from].position + points[to].position) / 2.0f);
+    return entry->second;
+}
+
+// Adds a triangle to `parts`. If one of its edges must be divided, the longest of these is halved first, and
+// both halves of the triangle are handled in the same way.
+void Subdivider::SubdivideInto(std::vector<Triangle>& parts, const Triangle& triangle, int depth) {
+    constexpr int kMaxDepth = 14;  // limits the parts of a huge triangle
+    const auto edge = depth < kMaxDepth ? FindEdgeToDivide(triangle) : std::nullopt;
+    if (!edge) {
         parts.push_back(triangle);
         return;
     }
-    const std::uint32_t from = triangle[dividedEdge], to = triangle[(dividedEdge + 1) % 3];
-    const std::uint32_t opposite = triangle[(dividedEdge + 2) % 3];
-    const auto [entry, isNew] = midpoints_.try_emplace(std::minmax(from, to));
-    if (isNew) entry->second = AddPoint(from, (points[from].position + points[to].position) / 2.0f);
-    const std::uint32_t midpoint = entry->second;
+    const std::uint32_t from = triangle[*edge], to = triangle[(*edge + 1) % 3];
+    const std::uint32_t opposite = triangle[(*edge + 2) % 3];
+    const std::uint32_t midpoint = MidpointOf(from, to);
     SubdivideInto(parts, {from, midpoint, opposite}, depth + 1);
     SubdivideInto(parts, {midpoint, to, opposite}, depth + 1);
 }
@@ -91,8 +118,8 @@ void Subdivider::SubdivideInto(std::vector<Triangle>& parts, const Triangle& tri
 std::vector<Subdivider::Triangle> Subdivider::SubdivideNearEdges(const Rectangle& rectangle) {
     const std::array<glm::vec3, 4> corners{points[rectangle[0]].position, points[rectangle[1]].position,
                                            points[rectangle[2]].position, points[rectangle[3]].position};
-    const std::vector<float> columns = CutFractions(glm::distance(corners[0], corners[1]));
-    const std::vector<float> rows = CutFractions(glm::distance(corners[0], corners[3]));
+    const std::vector<float> columns = GridLinePositions(glm::distance(corners[0], corners[1]));
+    const std::vector<float> rows = GridLinePositions(glm::distance(corners[0], corners[3]));
     std::vector<std::uint32_t> grid;  // points, row by row
     for (const float v : rows)
         for (const float u : columns) {  // u and v go from 0 to 1 across the rectangle
@@ -105,15 +132,7 @@ std::vector<Subdivider::Triangle> Subdivider::SubdivideNearEdges(const Rectangle
                 grid.push_back(AddPoint(rectangle[0], position));
             }
         }
-    std::vector<Triangle> triangles;  // two for each cell of the grid
-    for (std::size_t row = 0; row + 1 < rows.size(); ++row)
-        for (std::size_t column = 0; column + 1 < columns.size(); ++column) {
-            // Indices in `grid` of the cell's first corner in this row, and in the next one.
-            const std::size_t corner = row * columns.size() + column, nextRow = corner + columns.size();
-            triangles.push_back({grid[corner], grid[corner + 1], grid[nextRow + 1]});
-            triangles.push_back({grid[corner], grid[nextRow + 1], grid[nextRow]});
-        }
-    return triangles;
+    return GridTriangles(grid, columns.size());
 }
 
 // Adds a point that differs from another one only in its position.
@@ -156,9 +175,10 @@ bool Subdivider::IsUnevenlyLit(const glm::vec3& a, const glm::vec3& b, const Nea
     const float nearestFraction = NearestFraction(a, b, light.position);
     const float nearestDistance = glm::distance(glm::mix(a, b, nearestFraction), light.position);
     if (nearestDistance >= light.range) return false;
-    // Of the two surfaces that meet at the edge, one may face away from the light, and the other face it
-    // directly.
-    for (const float heightAboveSurface : {0.0f, nearestDistance}) {
+    // The light's height above the surface isn't known here, so both extremes are checked: a surface that the
+    // light only grazes, and one that faces it.
+    const float grazingHeight = 0, facingHeight = nearestDistance;
+    for (const float heightAboveSurface : {grazingHeight, facingHeight}) {
         const auto brightnessAt = [&](float fraction) {
             return light.BrightnessAt(glm::mix(a, b, fraction), heightAboveSurface);
         };

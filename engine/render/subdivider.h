@@ -3,6 +3,7 @@
 #pragma once
 
 #include <map>
+#include <optional>
 
 #include "engine/render/static_geometry.h"
 
@@ -15,6 +16,8 @@ struct SurfacePoint {  // a vertex before its light is baked
     Colour colour;
     glm::vec3 toLineCentre;  // from the edge of a line painted on the ground; 0 for other surfaces
     std::uint32_t vertexIndex = kNotBaked;  // where StaticGeometry keeps the baked vertex
+
+    bool IsOnPaintedLine() const { return toLineCentre != glm::vec3(0); }
 };
 
 class Subdivider {
@@ -44,6 +47,8 @@ private:
         float BrightnessAt(const glm::vec3& surfacePosition, float heightAboveSurface) const;
     };
 
+    std::optional<std::size_t> FindEdgeToDivide(const Triangle& triangle) const;
+    std::uint32_t MidpointOf(std::uint32_t from, std::uint32_t to);
     void SubdivideInto(std::vector<Triangle>& parts, const Triangle& triangle, int depth);
     std::uint32_t AddPoint(std::uint32_t similarPoint, const glm::vec3& position);
     bool MustDivide(const glm::vec3& a, const glm::vec3& b) const;

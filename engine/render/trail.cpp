@@ -66,7 +66,7 @@ void Trail::AddDrawCalls(DrawList& drawList) const {
         vertices.push_back(MakeVertex(i + 1, 1, drawList.eye));
         vertices.push_back(MakeVertex(i + 1, 0, drawList.eye));
     }
-    drawList.Add(*this, vertices, points_[points_.size() / 2].position);
+    drawList.AddQuads(*this, vertices, points_[points_.size() / 2].position);
 }
 
 }  // namespace engine
