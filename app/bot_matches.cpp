@@ -169,8 +169,8 @@ private:
         bots_.push_back(bot);
     }
 
-    // Creates a bot with its model, but without a weapon. In the game, a "3rd player" is a player's body as other
-    // players see it, and the "Gv" viewer is what shows it to them.
+    // Creates a bot with its model, but without a weapon. In the game, a "3rd player" is a player's body as
+    // other players see it, and the "Gv" viewer is what shows it to them.
     Ref<AIBotGame3rdPlayer> CreateBot(int index, int team) {
         const std::string key = "bot" + std::to_string(index);
         mode_->Create3rdPlayer(key, index);

@@ -299,8 +299,8 @@ private:
         AddWeapon(head);
     }
 
-    // Adds a second camera, which draws only the weapon, over everything else, so that the weapon never sticks in a
-    // wall.
+    // Adds a second camera, which draws only the weapon, over everything else, so that the weapon never
+    // sticks in a wall.
     static void AddWeaponCamera(const Ref<SceneObject>& head) {
         const auto weaponCameraObject = Create("weapon camera", head);
         weaponCameraObject->SetLocal({});

@@ -247,8 +247,8 @@ void ReportCountdownEnd(Client& client, int roomNumber) {
     client.Notify(countdownEnd);
 }
 
-// Starts a match in each room, and waits until all have begun. The clients report at once that their countdown
-// is over. The servers accept that, because each client counts for itself.
+// Starts a match in each room, and waits until all have begun. The clients report at once that their
+// countdown is over. The servers accept that, because each client counts for itself.
 void StartMatches(LoadTest& test, const Clients& clients) {
     for (std::size_t i = 0; i < clients.size(); ++i) {
         const int roomNumber = static_cast<int>(i) / kRoomSize + 1;
@@ -267,9 +267,11 @@ void SendMoves(LoadTest& test, const Clients& clients, double seconds, pid_t ser
     const double interval = kMoveInterval / static_cast<double>(clients.size());
     double nextPrint = start + kPrintInterval;
     long sentMoves = 0;  // moves sent by all clients, which take turns
+    const auto isNextMoveDue = [&] {
+        return start + static_cast<double>(sentMoves) * interval <= SecondsSinceStart();
+    };
     while (SecondsSinceStart() < start + seconds) {
-        while (start + static_cast<double>(sentMoves) * interval <=
-               SecondsSinceStart()) {  // the next one is due
+        while (isNextMoveDue()) {
             clients[static_cast<std::size_t>(sentMoves) % clients.size()]->SendMove();
             ++sentMoves;
         }
@@ -351,8 +353,8 @@ struct ServerProcess {
     int addressPipe;  // to read the servers' address from
 };
 
-// Starts a process for the servers. RunServers() never returns, so that only the load test's own process goes on
-// behind this function. Returns null if the system has no pipe left.
+// Starts a process for the servers. RunServers() never returns, so that only the load test's own process
+// goes on behind this function. Returns null if the system has no pipe left.
 std::optional<ServerProcess> StartServerProcess(const fs::path& folder) {
     int pipeEnds[2];  // to read from and to write to
     if (pipe(pipeEnds) != 0) return std::nullopt;
@@ -378,8 +380,8 @@ void WriteGameData(const fs::path& folder) {
 
 }  // namespace
 
-// Measures the load of the servers while many simulated players play. The servers run in a process of their own,
-// so that their time and memory can be measured.
+// Measures the load of the servers while many simulated players play. The servers run in a process of their
+// own, so that their time and memory can be measured.
 int main(int argc, char** argv) {
     const int playerCount = argc > 1 ? std::atoi(argv[1]) : 200;
     const double seconds = argc > 2 ? std::atof(argv[2]) : 60;

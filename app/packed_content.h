@@ -11,8 +11,8 @@
 #include "engine/core/files.h"
 #include "tools/pack.h"
 
-// Packs the content into the folder "packed" beside the running program, and returns that folder. Prints what is missing in
-// the content, and throws if the content has errors.
+// Packs the content into the folder "packed" beside the running program, and returns that folder. Prints
+// what is missing in the content, and throws if the content has errors.
 inline std::filesystem::path PackContentForTools(const std::filesystem::path& content) {
     auto packed = std::filesystem::read_symlink("/proc/self/exe").parent_path() / "packed";
     const tools::PackReport report = tools::Pack(content, packed);

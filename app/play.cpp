@@ -191,8 +191,8 @@ fs::path FindSteps(const CommandLine& options) {
     return options.Has("steps") ? options.Path("steps") : defaultSteps;
 }
 
-// Returns the command that starts this program as another player of the tour, see RunOtherPlayer(). The name of
-// the player's profile is appended later.
+// Returns the command that starts this program as another player of the tour, see RunOtherPlayer(). The name
+// of the player's profile is appended later.
 std::vector<std::string> OtherPlayerCommand(const CommandLine& options, const std::string& serverUrl,
                                             const fs::path& tourFolder) {
     const fs::path program = fs::read_symlink("/proc/self/exe");
@@ -228,8 +228,8 @@ int PlayTour(const CommandLine& options, const fs::path& packedContent, const fs
     return haveAllStepsPassed && haveOtherPlayersPassed ? 0 : 1;
 }
 
-// Adds an action to a tour with which the game stalls, like on a slow machine. So tours can test what happens if
-// a match ends while a player still loads it.
+// Adds an action to a tour with which the game stalls, like on a slow machine. So tours can test what
+// happens if a match ends while a player still loads it.
 class StallAction {
 public:
     explicit StallAction(tools::Tour& tour) {
@@ -237,8 +237,8 @@ public:
     }
     StallAction(const StallAction&) = delete;
 
-    // Call this before each frame. The game doesn't stall in the action itself, because the main process waits
-    // until the action is done, and has to go on with the tour meanwhile.
+    // Call this before each frame. The game doesn't stall in the action itself, because the main process
+    // waits until the action is done, and has to go on with the tour meanwhile.
     void StallIfRequested() {
         if (!isRequested_) return;
         isRequested_ = false;
@@ -250,8 +250,8 @@ private:
     bool isRequested_ = false;
 };
 
-// Plays one of the other players in a tour. The main process, which runs PlayTour(), has started this one, and
-// sends it the player's steps over standard input.
+// Plays one of the other players in a tour. The main process, which runs PlayTour(), has started this one,
+// and sends it the player's steps over standard input.
 int RunOtherPlayer(const CommandLine& options, const fs::path& packedContent) {
     const fs::path folder = options.Path("follow");
     tools::Tour tour(folder);
@@ -303,8 +303,8 @@ void CloseWithNotice(host::Host& host, sigset_t endSignals) {
     sigtimedwait(&endSignals, nullptr, &kNotice);
 }
 
-// Runs the servers until a signal ends them. If players are online, the first signal only announces the end, and
-// the servers close 20 seconds later or with the second signal.
+// Runs the servers until a signal ends them. If players are online, the first signal only announces the end,
+// and the servers close 20 seconds later or with the second signal.
 int RunServers(const fs::path& packedContent, const fs::path& data) {
     // If the program that reads the output, like `tee`, ends first, this signal would end the servers, too.
     std::signal(SIGPIPE, SIG_IGN);
@@ -355,8 +355,8 @@ void PrintTourNotice(const std::string& windowError, const fs::path& screenshots
                  windowError.c_str(), screenshots.c_str());
 }
 
-// Plays in a window until the player closes it. On a machine without a display, the game plays a tour instead,
-// so that its screenshots show the game.
+// Plays in a window until the player closes it. On a machine without a display, the game plays a tour
+// instead, so that its screenshots show the game.
 //
 // Without the option "server", all games that use the same data folder share their servers. The first game
 // runs them. If it ends early, another one takes over.

@@ -199,18 +199,17 @@ public:
     Result Play() {
         constexpr double kFrameTime = 0.04, kLongestRaid = 3000;  // seconds
         Result result;
-        for (double now = kFrameTime; now < kLongestRaid && !isOver_; now += kFrameTime) {
-            now_ = now;
-            world_.RunFrame(now);
-            servers_.timers.Advance(now);
+        for (raidTime_ = kFrameTime; raidTime_ < kLongestRaid && !isOver_; raidTime_ += kFrameTime) {
+            world_.RunFrame(raidTime_);
+            servers_.timers.Advance(raidTime_);
             HandleMessages();
             Monsters().Update(kFrameTime);
-            if (cutSceneEnd_ && now >= *cutSceneEnd_) EndCutScene();
+            if (cutSceneEnd_ && raidTime_ >= *cutSceneEnd_) EndCutScene();
             const bool isInCutScene = cutSceneEnd_.has_value();
             if (hasFirstStageStarted_ && !isInCutScene)
                 for (int i = 0; i < std::ssize(players_); ++i) UpdatePlayer(i, kFrameTime);
             ReportMonsterClient(kFrameTime);
-            result.seconds = now;
+            result.seconds = raidTime_;
         }
         result.isWon = isWon_;
         result.stage = stage_;
@@ -317,7 +316,7 @@ private:
     // servers would let another player's client control them. They ignore the frame's number.
     void ReportMonsterClient(double frameTime) {
         constexpr double kReportInterval = 3;  // seconds
-        const bool isReportDue = std::fmod(now_, kReportInterval) < frameTime;
+        const bool isReportDue = std::fmod(raidTime_, kReportInterval) < frameTime;
         if (isReportDue) players_.front()->CallGameHub("UPDATE_GAME_FRAME", "\"frame\":0");
     }
 
@@ -374,7 +373,7 @@ private:
     // Follows the course of the raid: stages, pickups and the end.
     void HandleRaidMessage(const std::string& messageName, const std::string& json) {
         if (messageName == "SYNC_STAGE_LIST_INFO") {
-            stages_ = FromJson<SYNC_STAGE_LIST_INFO>(json);
+            stageList_ = FromJson<SYNC_STAGE_LIST_INFO>(json);
         } else if (messageName == "SYNC_STAGE_START_READY") {
             PrepareFirstStage(FromJson<SYNC_STAGE_START_READY>(json).StartStageID);
         } else if (messageName == "SYNC_STAGE_START") {
@@ -429,7 +428,8 @@ private:
         if (!zombie) return;
         constexpr double kDropLifetime = 15;   // seconds
         const int pickup = death.DropItemUID;  // 0 if the monster drops none
-        if (pickup != 0) pickups_[pickup] = {zombie->GetPos(), now_ + kDropLifetime, IsHealthPack(pickup)};
+        if (pickup != 0)
+            pickups_[pickup] = {zombie->GetPos(), raidTime_ + kDropLifetime, IsHealthPack(pickup)};
         zombie->UpdateDead();
     }
 
@@ -440,7 +440,7 @@ private:
         // The raid's host is the client that controls the monsters.
         PVE::PVEMode::_ansSYNC_STAGE_LIST_INFO().hostIndex = kMonsterClient;
         const auto playerModels = CreatePlayerModels();
-        const auto& allStages = stages_.SI;
+        const auto& allStages = stageList_.SI;
         Monsters().Init();
         Monsters().Setup(firstStage, allStages, playerModels);
         EnterStage(/*isFirst=*/true);
@@ -473,7 +473,7 @@ private:
         QivWorld::instance()->PlayMapAnimation(
             DataUtil::StringToList(Monsters().playingStageData()->_stageStartAnimation));
         EnterStage(/*isFirst=*/false);
-        cutSceneEnd_ = now_ + kCutSceneTime;
+        cutSceneEnd_ = raidTime_ + kCutSceneTime;
     }
 
     static bool IsBossStage() {
@@ -481,8 +481,8 @@ private:
         return Monsters().playingStageData()->_stageType == kBossStage;
     }
 
-    // Puts the pickups of the stage on the map. In the first stage and in a boss's stage, also puts the players
-    // at the spawn points. They reach all other stages on foot.
+    // Puts the pickups of the stage on the map. In the first stage and in a boss's stage, also puts the
+    // players at the spawn points. They reach all other stages on foot.
     void EnterStage(bool isFirst) {
         ++stage_;
         pickups_.clear();
@@ -514,7 +514,7 @@ private:
     // Whether the pickup with this id restores health.
     bool IsHealthPack(int pickupId) const {
         constexpr int kHealthPackItem = 1210000001;
-        for (const auto& stage : stages_.SI)        // the raid's stages
+        for (const auto& stage : stageList_.SI)     // the raid's stages
             for (const auto& pickup : stage.bil) {  // the stage's pickups
                 const int id = pickup.UID, item = pickup.ID;
                 if (id == pickupId) return item == kHealthPackItem;
@@ -522,8 +522,8 @@ private:
         return false;
     }
 
-    // Puts a pickup of the present stage at its spawn point, where it stays until a player takes it. Other items
-    // than health packs and ammunition are left out.
+    // Puts a pickup of the present stage at its spawn point, where it stays until a player takes it. Other
+    // items than health packs and ammunition are left out.
     void AddPickup(int pickupId) {
         constexpr int kPickupItemBase = 1210000000;  // health packs and ammunition have higher item ids
         constexpr double kNever = 1e9;
@@ -570,12 +570,12 @@ private:
         players_[index]->health = 0;
         ++players_[index]->deaths;
         if (const auto model = mode_->Get3rdPlayer(index)) model->IsDead = true;
-        revivalTimes_[index] = now_ + kRevivalDelay;
+        revivalTimes_[index] = raidTime_ + kRevivalDelay;
     }
 
     void Revive(int index) {
         const auto revival = revivalTimes_.find(index);
-        if (revival == revivalTimes_.end() || now_ < revival->second) return;
+        if (revival == revivalTimes_.end() || raidTime_ < revival->second) return;
         revivalTimes_.erase(revival);
         players_[index]->CallGameHub("ANS_PLAYER_REVIVAL", "\"UT\":1");  // 1: pays with a coin
     }
@@ -583,7 +583,7 @@ private:
     // Gives the player the first weapon of the bag with all its ammunition.
     void GiveWeapon(int index) {
         Player& player = *players_[index];
-        for (const auto& user : stages_.ul) {  // all players
+        for (const auto& user : stageList_.ul) {  // all players
             const int userIndex = user.CI;
             if (userIndex != index || user.equipWeaponInfos.empty()) continue;
             const auto& weapon = user.equipWeaponInfos.front();
@@ -641,9 +641,9 @@ private:
         float speed;
     };
 
-    // Chooses where a player goes: to a pickup that the player needs, unless a visible monster is near and even
-    // nearer than the pickup. Then the player retreats. If nothing is needed and no monster is visible within
-    // shooting range, the player goes to the nearest monster.
+    // Chooses where a player goes: to a pickup that the player needs, unless a visible monster is near and
+    // even nearer than the pickup. Then the player retreats. If nothing is needed and no monster is visible
+    // within shooting range, the player goes to the nearest monster.
     Movement ChooseMovement(const Player& player, const MonsterRef& nearestMonster,
                             const MonsterRef& nearestVisibleMonster) const {
         constexpr float kRunSpeed = 7, kBackwardSpeed = 5.3f, kRetreatDistance = 16, kShootingRange = 40;
@@ -684,8 +684,8 @@ private:
         return nearest;
     }
 
-    // Takes the pickups at the player's feet, but only those that the player needs: no health pack with nearly
-    // full health, and no ammunition with enough of it. Also removes expired pickups.
+    // Takes the pickups at the player's feet, but only those that the player needs: no health pack with
+    // nearly full health, and no ammunition with enough of it. Also removes expired pickups.
     void TakePickups(Player& player) {
         constexpr float kReach = 3;
         constexpr int kNearlyFullHealth = kFullHealth - 20, kEnoughSpareAmmo = 60;
@@ -695,7 +695,7 @@ private:
             if (isUseful && glm::distance(pickup.position, player.position) < kReach)
                 player.CallGameHub("UPDATE_STAGE_GET_ITEM", "\"UID\":" + std::to_string(uid));
         }
-        std::erase_if(pickups_, [&](const auto& entry) { return now_ > entry.second.expiry; });
+        std::erase_if(pickups_, [&](const auto& entry) { return raidTime_ > entry.second.expiry; });
     }
 
     // Walks that distance towards the goal, and sends the new position to the servers ten times a second.
@@ -704,8 +704,8 @@ private:
         Player& player = *players_[index];
         player.position = MoveAlongPath(player.position, goal, distance);
         MovePlayerModel(index, player.position);
-        if (now_ < player.lastSendTime + kSendInterval) return;
-        player.lastSendTime = now_;
+        if (raidTime_ < player.lastSendTime + kSendInterval) return;
+        player.lastSendTime = raidTime_;
         player.CallGameHub("UPDATE_VELOCITY_ROTATION",
                            "\"vPos\":" + ToJson(QivServerCommon::BaseProtocol::float3(player.position)));
     }
@@ -723,9 +723,9 @@ private:
         return position;
     }
 
-    // Returns a position to which the player can retreat from the monster at `monsterPosition`: the one whose
-    // nearest monster is farthest away. Returns null if it is best to stay. Tries positions in a circle around the
-    // player, and leaves out those that only a long detour leads to.
+    // Returns a position to which the player can retreat from the monster at `monsterPosition`: the one
+    // whose nearest monster is farthest away. Returns null if it is best to stay. Tries positions in a
+    // circle around the player, and leaves out those that only a long detour leads to.
     static std::optional<glm::vec3> FindRetreat(const glm::vec3& position, const glm::vec3& monsterPosition) {
         constexpr int kDirections = 12;
         constexpr float kDistance = 10, kMaxPathLength = 1.4f * kDistance, kFullCircle = 6.2832f;
@@ -758,10 +758,10 @@ private:
         constexpr int kMinShotsPerMinute = 60;
         if (!monster || !player.weaponItem) return;
         AimAt(player, monster);
-        if (now_ < player.nextShotTime || !HasAimed(player)) return;
+        if (raidTime_ < player.nextShotTime || !HasAimed(player)) return;
         const auto& weapon = *tables_.weapons.GetItem(tables_.items.GetItem(player.weaponItem)->LinkID);
         if (player.roundsInMagazine <= 0) return Reload(player, weapon);
-        player.nextShotTime = now_ + 60.0 / std::max(weapon.ShotsPerMinute, kMinShotsPerMinute);
+        player.nextShotTime = raidTime_ + 60.0 / std::max(weapon.ShotsPerMinute, kMinShotsPerMinute);
         --player.roundsInMagazine;
         SendShot(player, monster);
     }
@@ -769,13 +769,13 @@ private:
     void AimAt(Player& player, const MonsterRef& monster) const {
         if (player.target == monster->_uid) return;
         player.target = monster->_uid;
-        player.targetTime = now_;
+        player.targetTime = raidTime_;
     }
 
     // Whether the player has had enough time to get the target into the sights.
     bool HasAimed(const Player& player) const {
         constexpr double kAimTime = 0.5;  // seconds
-        return now_ - player.targetTime >= kAimTime;
+        return raidTime_ - player.targetTime >= kAimTime;
     }
 
     // Fills the magazine from the spare ammunition. The player can't fire until that is done.
@@ -783,7 +783,7 @@ private:
         constexpr double kSlowness = 1.6;  // people need longer than the reload itself takes
         player.roundsInMagazine = std::min(player.spareAmmo, weapon.AmmoPerMagazine);
         player.spareAmmo -= player.roundsInMagazine;
-        player.nextShotTime = now_ + kSlowness * host::MinReloadTime(weapon);
+        player.nextShotTime = raidTime_ + kSlowness * host::MinReloadTime(weapon);
     }
 
     // Returns the fraction of shots that hit a monster at this distance: fewer far away than nearby.
@@ -821,10 +821,10 @@ private:
     std::shared_ptr<Bundle> animations_, bundle_;
     GameMode* mode_ = nullptr;
     std::vector<std::unique_ptr<Player>> players_;
-    SYNC_STAGE_LIST_INFO stages_;
+    SYNC_STAGE_LIST_INFO stageList_;
     std::map<int, Pickup> pickups_;       // by their id
     std::map<int, double> revivalTimes_;  // by player index
-    double now_ = 0;                      // seconds since the raid has begun
+    double raidTime_ = 0;                 // seconds since the raid has begun
     std::optional<double> cutSceneEnd_;   // when the present cut scene ends; null if there is none
     int stage_ = 0;
     bool hasFirstStageStarted_ = false, isOver_ = false, isWon_ = false;

@@ -26,8 +26,8 @@ void ScrollInertia::StopIfHidden() {
     if (wasHidden) Stop();
 }
 
-// Measures how fast a finger drags the list. The speed is averaged over the last frames, so that it falls to 0
-// if the finger rests before it is lifted.
+// Measures how fast a finger drags the list. The speed is averaged over the last frames, so that it falls to
+// 0 if the finger rests before it is lifted.
 void ScrollInertia::MeasureSpeed(float dragDistance, float frameTime) {
     speed_ += (dragDistance / frameTime - speed_) / 2;
 }

@@ -149,8 +149,8 @@ void TextInput::Restore(EditState state) {
     UiEvent::Raise(onChange, *this);
 }
 
-// Changes the text because of an input of the player: adds an undo step and raises onChange. If the player has
-// typed a letter of a word, `isWordLetter` is true, so that all letters of the word share one undo step.
+// Changes the text because of an input of the player: adds an undo step and raises onChange. If the player
+// has typed a letter of a word, `isWordLetter` is true, so that all letters of the word share one undo step.
 void TextInput::ApplyEdit(EditState edited, bool isWordLetter) {
     EditState previous{Letters(), caret_};
     if (edited.letters == previous.letters) return;
@@ -309,9 +309,9 @@ std::optional<std::size_t> TextInput::CaretAfterKey(int key, const ModifierKeys&
         case keys::Right:
             return collapsesSelection ? selectionEnd : NextPosition(letters, held.control);
         case keys::Up:
-            return IsMultiLine() ? std::optional(PositionInLine(/*linesBelow=*/-1)) : std::nullopt;
+            return IsMultiLine() ? std::optional(PositionInOtherLine(/*linesBelow=*/-1)) : std::nullopt;
         case keys::Down:
-            return IsMultiLine() ? std::optional(PositionInLine(/*linesBelow=*/1)) : std::nullopt;
+            return IsMultiLine() ? std::optional(PositionInOtherLine(/*linesBelow=*/1)) : std::nullopt;
         case keys::Home:
             return movesInLine ? LineStart() : 0;
         case keys::End:
@@ -345,7 +345,7 @@ std::size_t TextInput::NextPosition(const std::u32string& letters, bool byWord) 
 bool TextInput::IsMultiLine() const { return label && label->fit != Label::Fit::Free; }
 
 // Returns the letter position that is directly above or below the caret, in another line.
-std::size_t TextInput::PositionInLine(int linesBelow) {
+std::size_t TextInput::PositionInOtherLine(int linesBelow) {
     return PositionNearCaret(/*unitsRight=*/0, static_cast<float>(linesBelow));
 }
 
@@ -456,7 +456,8 @@ void TextInput::UpdateLabel(bool isFocused) {
         ShowUnscrolledText(ToText(letters), width, /*hasCaret=*/false);
 }
 
-// Shows the start of a text that isn't edited. If `hasCaret` is true, the caret blinks before its first letter.
+// Shows the start of a text that isn't edited. If `hasCaret` is true, the caret blinks before its first
+// letter.
 void TextInput::ShowUnscrolledText(std::string shownText, float width, bool hasCaret) {
     label->caret.reset();
     if (hasCaret) label->caret = Label::Caret{.isVisible = IsCaretVisible(caretMoveTime_)};
@@ -483,8 +484,8 @@ void TextInput::ShowEditedText(float width) {
 }
 
 // Returns the part of a single line that fits into the width. It begins where it did in the last frame, and
-// only moves as far as necessary to contain the caret, and back if there is space behind the text. `positions`
-// says where each letter begins.
+// only moves as far as necessary to contain the caret, and back if there is space behind the text.
+// `positions` says where each letter begins.
 TextInput::LetterRange TextInput::FindVisibleRange(const std::vector<glm::vec2>& positions,
                                                    std::size_t letterCount, std::size_t caret,
                                                    float width) const {

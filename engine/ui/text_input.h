@@ -88,7 +88,7 @@ private:
     std::size_t PreviousPosition(const std::u32string& letters, bool byWord) const;
     std::size_t NextPosition(const std::u32string& letters, bool byWord) const;
     bool IsMultiLine() const;
-    std::size_t PositionInLine(int linesBelow);
+    std::size_t PositionInOtherLine(int linesBelow);
     std::size_t LineStart();
     std::size_t LineEnd();
     std::size_t PositionNearCaret(float unitsRight, float linesBelow);

@@ -6,8 +6,8 @@ namespace engine {
 
 namespace {
 
-// The events whose handlers are running now, the innermost last. The first element is an empty event, which is
-// current outside of handlers, so that the list is never empty.
+// The events whose handlers are running now, the innermost last. The first element is an empty event, which
+// is current outside of handlers, so that the list is never empty.
 std::vector<UiEvent>& EventStack() {
     static std::vector<UiEvent> events(1);
     return events;
