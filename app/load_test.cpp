@@ -385,8 +385,8 @@ void WriteGameData(const fs::path& folder) {
 int main(int argc, char** argv) {
     const int playerCount = argc > 1 ? std::atoi(argv[1]) : 200;
     const double seconds = argc > 2 ? std::atof(argv[2]) : 60;
-    const bool hasLastRoomOnePlayer =
-        playerCount % kRoomSize == 1;  // who would have nobody to send positions to
+    // A single player in the last room would have nobody to send positions to.
+    const bool hasLastRoomOnePlayer = playerCount % kRoomSize == 1;
     if (playerCount < 2 || hasLastRoomOnePlayer || seconds <= 0) {
         std::fprintf(stderr,
                      "load_test [PLAYERS] [SECONDS]: rooms hold %d players, and nobody may be alone\n",

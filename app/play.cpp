@@ -388,7 +388,8 @@ int Play(const CommandLine& options, const fs::path& packedContent, const fs::pa
     return 0;
 }
 
-// Prepares what all kinds of use need, and then runs the game, its servers or a tour.
+// Prepares the data folder and the packed content, and then runs what the options ask for: the game, only its
+// servers, a tour (a scripted playthrough), or one of the other players in a tour ("follow").
 int Run(const CommandLine& options) {
     const fs::path content = options.Path("content");
     const fs::path data = options.Path("data"), packedContent = data / "packed";
@@ -397,7 +398,7 @@ int Run(const CommandLine& options) {
     // If an administrator has started the game, the process changes to the player's user first, so that all
     // new files belong to the player.
     DropRootToFolderOwner(data);
-    IgnoreForeignRuntimeFolder();
+    IgnoreForeignRuntimeFolder();  // of the previous user, where the sound library can't write
 
     CreateDataFolder(data);
     const bool isFirstStart = IsFirstStart(packedContent);

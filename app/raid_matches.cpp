@@ -437,9 +437,9 @@ private:
 
     // Creates the monsters, and puts the players on the map.
     void PrepareFirstStage(int firstStage) {
+        const auto playerModels = CreatePlayerModels();
         // The raid's host is the client that controls the monsters.
         PVE::PVEMode::_ansSYNC_STAGE_LIST_INFO().hostIndex = kMonsterClient;
-        const auto playerModels = CreatePlayerModels();
         const auto& allStages = stageList_.SI;
         Monsters().Init();
         Monsters().Setup(firstStage, allStages, playerModels);
@@ -706,8 +706,12 @@ private:
         MovePlayerModel(index, player.position);
         if (raidTime_ < player.lastSendTime + kSendInterval) return;
         player.lastSendTime = raidTime_;
-        player.CallGameHub("UPDATE_VELOCITY_ROTATION",
-                           "\"vPos\":" + ToJson(QivServerCommon::BaseProtocol::float3(player.position)));
+        SendPosition(player);
+    }
+
+    static void SendPosition(Player& player) {
+        const QivServerCommon::BaseProtocol::float3 position(player.position);
+        player.CallGameHub("UPDATE_VELOCITY_ROTATION", "\"vPos\":" + ToJson(position));
     }
 
     // Returns the position that is reached after that distance on the path to the goal.

@@ -349,11 +349,11 @@ std::size_t TextInput::PositionInOtherLine(int linesBelow) {
     return PositionNearCaret(/*unitsRight=*/0, static_cast<float>(linesBelow));
 }
 
-constexpr float kLongerThanAnyLine = 1e6f;  // units
-
-// Return the first and the last letter position of the caret's line.
-std::size_t TextInput::LineStart() { return PositionNearCaret(-kLongerThanAnyLine, /*linesBelow=*/0); }
-std::size_t TextInput::LineEnd() { return PositionNearCaret(kLongerThanAnyLine, /*linesBelow=*/0); }
+// The first and the last letter position of the caret's line are the nearest ones to a point far away on the
+// left or right.
+constexpr float kFarAway = 1e6f;  // units; longer than any line
+std::size_t TextInput::LineStart() { return PositionNearCaret(-kFarAway, /*linesBelow=*/0); }
+std::size_t TextInput::LineEnd() { return PositionNearCaret(kFarAway, /*linesBelow=*/0); }
 
 // Returns the letter position that is nearest to a point at this distance from the caret.
 std::size_t TextInput::PositionNearCaret(float unitsRight, float linesBelow) {

@@ -96,8 +96,8 @@ void VisibleWidget::CollectVisible(SceneObject& object, std::uint32_t layers, In
     const Inherited forChildren = CollectWidgets(object, isLayerVisible, button, inherited, visible);
     if (forChildren.alpha <= 0) return;  // what is invisible can't be touched either
     if (area && area->IsRunning() && isLayerVisible) {
-        Widget* const nearestWidget =
-            forChildren.parentWidget;  // the object's own or, without one, a parent's
+        // The object's own widget or, without one, the nearest one above it.
+        Widget* const nearestWidget = forChildren.parentWidget;
         inherited.AddTouchArea(*area, nearestWidget, forChildren.depth, visible);
     }
     for (std::size_t i = 0; i < object.ChildCount(); ++i)
