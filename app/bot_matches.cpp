@@ -41,10 +41,10 @@ namespace {
 
 struct Result {
     int redScore = 0, blueScore = 0;
-    std::vector<glm::vec3> deaths;     // where bots died
-    int repeatedDeaths = 0;            // deaths where a team mate had just died, too
-    std::vector<double> lifetimes;     // in seconds
-    std::vector<glm::vec3> stuckBots;  // where bots tried to walk and didn't move, once for each second
+    std::vector<glm::vec3> deaths;          // where bots died
+    int repeatedDeaths = 0;                 // deaths where a team mate had just died, too
+    std::vector<double> lifetimes;          // in seconds
+    std::vector<glm::vec3> stuckPositions;  // where bots tried to walk and didn't move, once for each second
     double seconds = 0;
 };
 
@@ -154,28 +154,35 @@ private:
                 if (bot->team != other->team) bot->AddEnemyPlayer(other);
     }
 
-    // Adds a bot with a rifle to one of the teams, in turn. The "Gv" viewer is what shows the bot to other
-    // players.
+    // Adds a bot with a rifle. The bots join the two teams in turn, and both teams get the same rifles.
     void AddBot(int index) {
         constexpr int kRifles[] = {1110000005, 1110000011, 1110000005, 1110000009, 1110000011};  // item ids
-        const std::string key = "bot" + std::to_string(index);
+        constexpr int kFullHealth = 100;
+        constexpr glm::quat kNoRotation{1, 0, 0, 0};
         const int team = index % 2;
-        // In the game, a "3rd player" is a player's body as other players see it.
+        const int indexInTeam = (index - 1) / 2;  // from 0 to 4, because the bots' indices begin with 1
+        const Ref<AIBotGame3rdPlayer> bot = CreateBot(index, team);
+        bot->ChangeWeapon(kRifles[indexInTeam]);
+        bot->replicationData._hp = kFullHealth;
+        const glm::vec3 spawnPoint = server_->GetSpawnPos(team);
+        bot->OnRespawn(spawnPoint, kNoRotation);
+        bots_.push_back(bot);
+    }
+
+    // Creates a bot with its model, but without a weapon. In the game, a "3rd player" is a player's body as
+    // other players see it, and the "Gv" viewer is what shows it to them.
+    Ref<AIBotGame3rdPlayer> CreateBot(int index, int team) {
+        const std::string key = "bot" + std::to_string(index);
         mode_->Create3rdPlayer(key, index);
         const auto bot = Ref(dynamic_cast<AIBotGame3rdPlayer*>(mode_->Get3rdPlayer(index).Get()));
-        constexpr int kNoCharacterItem = 0;
-        const Game3rdPlayer::WeaponList* const noWeapons = nullptr;  // the bot gets its rifle below
-        bot->Init(key, index, team, kNoCharacterItem, key, noWeapons);
+        constexpr int kDefaultCharacter = 0;
+        const Game3rdPlayer::WeaponList* const noWeapons = nullptr;
+        bot->Init(key, index, team, kDefaultCharacter, key, noWeapons);
         bot->CreateGvViewer();
-        SetNextBotLevel(index);                            // the bot reads it when its model is created
+        SetNextBotLevel(index);                            // CreateModel() reads the level
         bot->CreateModel(/*checkCreatingList=*/false);     // the match doesn't wait for the model
         bot->AIController->Owner().Add<SphereCollider>();  // opens doors
-        const int indexInTeam = (index - 1) / 2;           // from 0 to 4
-        bot->ChangeWeapon(kRifles[indexInTeam]);           // the same rifles for both teams
-        constexpr int kFullHealth = 100;
-        bot->replicationData._hp = kFullHealth;
-        bot->OnRespawn(server_->GetSpawnPos(team), {1, 0, 0, 0});
-        bots_.push_back(bot);
+        return bot;
     }
 
     // If there is a newcomer, sets the level of the bot whose model is created next. Otherwise the game
@@ -213,7 +220,7 @@ private:
         }
         constexpr double kStuckTime = 3, kRepeatTime = 1;  // seconds
         if (now - record.lastMoveTime <= kStuckTime) return;
-        result.stuckBots.push_back(record.lastMovePosition);
+        result.stuckPositions.push_back(record.lastMovePosition);
         // Pretends that the bot has moved two seconds ago, so that it is added again in a second.
         record.lastMoveTime = now - (kStuckTime - kRepeatTime);
     }
@@ -238,7 +245,7 @@ struct Statistics {
     double seconds = 0;
     std::vector<double> lifetimes;
     std::vector<glm::vec3> deaths;
-    std::vector<glm::vec3> stuckBots;  // one position for each second in which a bot was stuck
+    std::vector<glm::vec3> stuckPositions;  // one position for each second in which a bot was stuck
 
     void Add(const Result& result) {
         if (result.redScore == result.blueScore)
@@ -249,7 +256,7 @@ struct Statistics {
         seconds += result.seconds;
         Append(lifetimes, result.lifetimes);
         Append(deaths, result.deaths);
-        Append(stuckBots, result.stuckBots);
+        Append(stuckPositions, result.stuckPositions);
     }
 
     // Returns the lifetime that `percent` of all lives don't exceed.
@@ -266,7 +273,7 @@ struct Statistics {
             "%.1f deaths a minute, %.0f %% where a team mate had just died; bots were stuck for %zu s\n",
             map.c_str(), redWins, blueWins, draws, LifetimePercentile(50), LifetimePercentile(10),
             60 * deathCount / std::max(seconds, 1.0), 100.0 * repeatedDeaths / std::max(deathCount, 1.0),
-            stuckBots.size());  // a position for each second
+            stuckPositions.size());  // a position for each second
     }
 };
 
@@ -277,7 +284,7 @@ void DrawDeaths(const fs::path& packed, const std::string& map, const Statistics
     maps::MapPicture picture(packed, map);
     for (const glm::vec3& position : statistics.deaths)
         picture.Mark(position, {230, 20, 20}, kDeathRadius, kOpacity);
-    for (const glm::vec3& position : statistics.stuckBots)
+    for (const glm::vec3& position : statistics.stuckPositions)
         picture.Mark(position, {30, 60, 230}, kStuckRadius, kOpacity);
     picture.Save(file);
 }
@@ -303,7 +310,7 @@ void PlayMatches(const fs::path& packed, const std::string& map, int matchCount,
 int main(int argc, char** argv) {
     if (argc < 5) return std::fprintf(stderr, "bot_matches CONTENT PICTURES MATCHES MAP...\n"), 2;
     try {
-        const fs::path packed = PackContentBesideProgram(argv[1]);
+        const fs::path packed = PackContentForTools(argv[1]);
         for (int i = 4; i < argc; ++i) PlayMatches(packed, argv[i], std::atoi(argv[3]), argv[2]);
     } catch (const std::exception& error) {
         return std::fprintf(stderr, "%s\n", error.what()), 1;

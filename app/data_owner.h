@@ -29,7 +29,7 @@ inline bool SetReadPrivilege(bool isKept) {
 // Continues as the owner of the data folder, or of the nearest folder above that exists. The process can
 // still read all files, because the folder with the game's content may be closed to the player. Call
 // DropReadPrivilege() once the content is read.
-inline void ContinueAsOwner(const std::filesystem::path& data) {
+inline void DropRootToFolderOwner(const std::filesystem::path& data) {
     if (geteuid() != 0) return;
     std::filesystem::path folder = data;
     struct stat info;

@@ -104,13 +104,13 @@ class Yard {
 public:
     explicit Yard(const std::filesystem::path& content) : sources_(tools::MakeSourceBundle(content)) {
         shapes_.Add("demo", tools::ParseSource("demo", kShapes));
-        World::current->layers[kWeaponLayer] = "PV";
+        World::current->layers[kWeaponLayer] = kWeaponLayerName;
         World::current->layers[kUiLayer] = "UI";
         AddLights();
         AddObjects();
         AddSmokeAndSparks();
         AddCirclingBall();
-        AddCameras();
+        AddPlayer();
         AddTexts();
     }
 
@@ -118,10 +118,12 @@ public:
 
 private:
     static constexpr int kWeaponLayer = 3, kUiLayer = 5;  // any free numbers
+    static constexpr const char* kWeaponLayerName = "PV";
+    static constexpr const char* kGrey = "999999";
 
     // Adds a shape of kShapes. `yaw` is in degrees; `colour` is for the parts that have none of their own.
     Ref<SceneObject> AddShape(const std::string& shape, const glm::vec3& position, float yaw = 0,
-                              const char* colour = "999999", float size = 1) {
+                              const char* colour = kGrey, float size = 1) {
         const auto object = Create(shape);
         object->SetLocal({position, FromEuler({0, yaw, 0}), glm::vec3(size)});
         auto& mesh = meshes_[shape + colour];
@@ -150,9 +152,9 @@ private:
         std::vector<std::uint8_t> pixels;
         for (int y = 0; y < kSize; ++y)
             for (int x = 0; x < kSize; ++x) {
-                const float distance = glm::length((glm::vec2(x, y) + 0.5f) / (kSize / 2.0f) - 1.0f);
-                const float depth = Clamp01(1 - distance);            // 0 at the edge, 1 in the centre
-                const float alpha = depth * depth * (3 - 2 * depth);  // smoothstep
+                const float fromCentre = glm::length((glm::vec2(x, y) + 0.5f) / (kSize / 2.0f) - 1.0f);
+                const float fromEdge = Clamp01(1 - fromCentre);  // 0 at the edge, 1 in the centre
+                const float alpha = fromEdge * fromEdge * (3 - 2 * fromEdge);  // smoothstep
                 pixels.insert(pixels.end(), {255, 255, 255, static_cast<std::uint8_t>(255 * alpha)});
             }
         texture->WritePixels({0, 0}, glm::ivec2(kSize), pixels);
@@ -173,27 +175,42 @@ private:
         light->range = 6;
     }
 
-    // Adds the ground and everything that stands on it. One of the crates is made of glass.
+    // Adds the ground and everything that stands on it.
     void AddObjects() {
         AddGround();
         AddContainers();
         AddShape("crane", {2, 0, 24}, 0, "e0a24c");
+        AddCrates();
+        AddFigures();
+        AddGlassCrate();
+    }
+
+    // Adds some crates, of which one stands on two others.
+    void AddCrates() {
         const struct {
-            float x, z, size, yaw, y;
-        } crates[] = {{-2, 8, 1.4f, 10, 0},
-                      {-0.4f, 8.4f, 1.1f, -20, 0},
-                      {-1.6f, 8.1f, 1, 34, 1.4f},
-                      {4.6f, 5, 1.5f, 25, 0},
-                      {6, 6.2f, 1.1f, -8, 0}};
-        for (const auto& [x, z, size, yaw, y] : crates)
-            AddShape("crate", {x, y + size / 2, z}, yaw, "999999", size);
-        AddShape("figure", {1.6f, 0, 5.2f}, 200);
-        AddShape("figure", {-4.2f, 0, 7.4f}, 150)->Get<MeshRenderer>()->materials = {
-            CreateMaterial("lit", nullptr)};
-        const auto glassCrate = AddShape("crate", {3, 0.5f, 8}, 5);
+            glm::vec3 position;  // of the centre of the crate's lower side
+            float size, yaw;
+        } crates[] = {{.position = {-2, 0, 8}, .size = 1.4f, .yaw = 10},
+                      {.position = {-0.4f, 0, 8.4f}, .size = 1.1f, .yaw = -20},
+                      {.position = {-1.6f, 1.4f, 8.1f}, .size = 1, .yaw = 34},
+                      {.position = {4.6f, 0, 5}, .size = 1.5f, .yaw = 25},
+                      {.position = {6, 0, 6.2f}, .size = 1.1f, .yaw = -8}};
+        for (const auto& [position, size, yaw] : crates)
+            AddShape("crate", {position.x, position.y + size / 2, position.z}, yaw, kGrey, size);
+    }
+
+    void AddGlassCrate() {
+        const auto crate = AddShape("crate", {3, 0.5f, 8}, 5);
         const auto glass = CreateMaterial("lit", nullptr);
         glass->colour = {0.6f, 0.9f, 1, 0.35f};
-        glassCrate->Get<MeshRenderer>()->materials = {glass};
+        crate->Get<MeshRenderer>()->materials = {glass};
+    }
+
+    // Adds two figures: one with the default material, and one with the material that the glass has, too.
+    void AddFigures() {
+        AddShape("figure", {1.6f, 0, 5.2f}, 200);
+        const auto otherFigure = AddShape("figure", {-4.2f, 0, 7.4f}, 150);
+        otherFigure->Get<MeshRenderer>()->materials = {CreateMaterial("lit", nullptr)};
     }
 
     void AddGround() {
@@ -271,25 +288,29 @@ private:
         renderer->materials = {CreateMaterial("unlit", nullptr)};
     }
 
-    // Adds the player's head with two cameras. The second one draws only the weapon, over everything else, so
-    // that the weapon never sticks in a wall. "PV" is the name of kWeaponLayer.
-    void AddCameras() {
+    // Adds the player: a head that walks around, with a camera and a weapon.
+    void AddPlayer() {
         const auto head = Create("head");
         head->SetLocalPosition({0, 1.65f, 0});
         camera = head->Add<Camera>();
         camera->layers = {"Default"};
         head->Add<WalkingControls>();
+        AddWeaponCamera(head);
+        AddWeapon(head);
+    }
 
+    // Adds a second camera, which draws only the weapon, over everything else, so that the weapon never
+    // sticks in a wall.
+    static void AddWeaponCamera(const Ref<SceneObject>& head) {
         const auto weaponCameraObject = Create("weapon camera", head);
         weaponCameraObject->SetLocal({});
         const auto weaponCamera = weaponCameraObject->Add<Camera>();
-        weaponCamera->layers = {"PV"};
+        weaponCamera->layers = {kWeaponLayerName};
         weaponCamera->clear = Camera::Clear::Depth;
         weaponCamera->order = 1;
         weaponCamera->nearPlane = 0.01f;
         weaponCamera->farPlane = 3;
         weaponCamera->fieldOfView = 50;
-        AddWeapon(head);
     }
 
     // Adds a rifle that the player holds, at the lower right of the view.

@@ -11,9 +11,9 @@
 #include "engine/core/files.h"
 #include "tools/pack.h"
 
-// Packs content/ into a folder beside the running program, and returns that folder. Prints what is missing in
-// the content, and throws if the content has errors.
-inline std::filesystem::path PackContentBesideProgram(const std::filesystem::path& content) {
+// Packs the content into the folder "packed" beside the running program, and returns that folder. Prints
+// what is missing in the content, and throws if the content has errors.
+inline std::filesystem::path PackContentForTools(const std::filesystem::path& content) {
     auto packed = std::filesystem::read_symlink("/proc/self/exe").parent_path() / "packed";
     const tools::PackReport report = tools::Pack(content, packed);
     for (const auto* lines : {&report.missing, &report.errors})

@@ -15,10 +15,10 @@
 #include "app/data_owner.h"
 #include "app/desktop.h"
 #include "app/game_session.h"
+#include "app/loading_window.h"
 #include "app/servers.h"
 #include "app/shader_warmup.h"
 #include "app/tour_session.h"
-#include "app/waiting_window.h"
 #include "engine/core/date.h"
 #include "engine/core/files.h"
 #include "host/host.h"
@@ -62,24 +62,27 @@ void IgnoreForeignRuntimeFolder() {
 }
 
 // Creates the data folder, in which the game keeps all its files. Throws if they can't be written there.
-void PrepareDataFolder(const fs::path& data) {
+void CreateDataFolder(const fs::path& data) {
     std::error_code error;
     fs::create_directories(data, error);
     if (!error && access(data.c_str(), W_OK | X_OK) != 0) error = {errno, std::generic_category()};
     if (error)
         throw std::runtime_error("The game can't keep its files in " + data.string() + ": " +
                                  error.message() + ". You can name another folder in XDG_DATA_HOME.");
+}
 
+// The first start takes longer and needs more disk space, because it packs all of the content.
+bool IsFirstStart(const fs::path& packedContent) { return !fs::exists(packedContent / "state"); }
+
+void CheckDiskSpace(const fs::path& data, bool isFirstStart) {
     constexpr std::uintmax_t kMegabyte = 1 << 20;
-    const bool isFirstStart = !fs::exists(data / "packed/state");
-    const std::uintmax_t needed = (isFirstStart ? 100 : 5) * kMegabyte;  // the first start packs the content
+    const std::uintmax_t needed = (isFirstStart ? 100 : 5) * kMegabyte;
+    std::error_code error;
     const std::uintmax_t available = fs::space(data, error).available;
     if (!error && available < needed)
         throw std::runtime_error("The disk is full: the game needs " + std::to_string(needed / kMegabyte) +
                                  " MB in " + data.string() + ", and " +
                                  std::to_string(available / kMegabyte) + " are free.");
-    if (isFirstStart)
-        std::fprintf(stderr, "Creating textures and sounds. At the first start this takes a moment.\n");
 }
 
 void PrintProblems(const tools::PackReport& report) {
@@ -87,32 +90,32 @@ void PrintProblems(const tools::PackReport& report) {
         for (const std::string& line : *lines) std::fprintf(stderr, "%s\n", line.c_str());
 }
 
-// Packs the content for the servers, and shows a window meanwhile if the game `hasWindow`. Prints errors in
-// the content, and returns false if it can't be played because of them.
-//
-// At the first start, the shaders are compiled at the same time. If that takes long, it goes on until
-// `shaderWarmup` is destroyed.
-bool PackContent(const CommandLine& options, const fs::path& packedContent, bool hasWindow,
-                 std::optional<ShaderWarmup>& shaderWarmup) {
-    std::optional<WaitingWindow> waitingWindow;
-    if (hasWindow) {
-        // The warm-up runs in a process of its own, which has to start before the window: otherwise it would
-        // inherit the window's pipe, and keep the window open.
-        const bool isFirstStart = !fs::exists(packedContent / "state");
-        if (isFirstStart) shaderWarmup.emplace();
-        waitingWindow.emplace(options.Path("content") / "waiting.png");
-    }
-
-    const tools::PackReport report = tools::Pack(options.Path("content"), packedContent);
-    // After that time the player can sign in, while the other shaders are compiled.
+// Packs the content while a window shows that the game is starting. At the first start, the shaders are
+// compiled at the same time.
+tools::PackReport PackBehindWindow(const fs::path& content, const fs::path& packedContent,
+                                   std::optional<ShaderWarmup>& shaderWarmup) {
+    // The warm-up runs in a process of its own, which has to start before the window: otherwise it would
+    // inherit the window's pipe, and keep the window open.
+    if (IsFirstStart(packedContent)) shaderWarmup.emplace();
+    const LoadingWindow loadingWindow(content / "waiting.png");
+    const tools::PackReport report = tools::Pack(content, packedContent);
+    // The player doesn't wait longer for the shaders. The others are compiled while the player signs in.
     constexpr int kLongestWait = 10;  // seconds
     if (shaderWarmup) shaderWarmup->Await(kLongestWait);
-    waitingWindow.reset();
+    return report;
+}
+
+// Packs the content, from which the servers and the client read it. Prints errors in the content, and returns
+// false if it can't be played because of them. `shaderWarmup` goes on until the caller destroys it.
+bool PackContent(const fs::path& content, const fs::path& packedContent, bool hasWindow,
+                 std::optional<ShaderWarmup>& shaderWarmup) {
+    const tools::PackReport report = hasWindow ? PackBehindWindow(content, packedContent, shaderWarmup)
+                                               : tools::Pack(content, packedContent);
     PrintProblems(report);
     return report.errors.empty();
 }
 
-// ---- tours: the game plays by itself, and follows a script of steps ----
+// ---- tours: scripted playthroughs, in which the game plays by itself and takes screenshots ----
 
 // Creates an empty folder for a tour's screenshots. Deletes the files in it only if an earlier tour has left
 // its mark there, because the user may have named a folder with other files by mistake.
@@ -131,7 +134,8 @@ unsigned short PortOf(const std::string& serverUrl) {
     return static_cast<unsigned short>(std::stoi(serverUrl.substr(serverUrl.rfind(':') + 1)));
 }
 
-// The other players of a tour, each in a process of its own that starts with the player's first step.
+// The other players of a tour. Each has a process of its own, because the client's objects are global and a
+// process can only contain one client. The process starts with the player's first step.
 class OtherPlayers {
 public:
     OtherPlayers(tools::Tour& tour, std::vector<std::string> command)
@@ -173,10 +177,10 @@ void AddServerActions(tools::Tour& tour, std::unique_ptr<host::Host>& host,
     tour.actions["start the servers"] = [&host, openHost, port] { host = openHost(port); };
     tour.actions["freeze the servers"] = [&host] { host->SetFrozen(true); };
     tour.actions["thaw the servers"] = [&host] { host->SetFrozen(false); };
-    constexpr int kNotice = 60;  // seconds
+    constexpr int kNoticeSeconds = 60;
     tour.actions["close the servers"] = [&host] { host->CloseForMaintenance(/*isClosed=*/true); };
     tour.actions["say that the servers close"] = [&host] {
-        host->CloseForMaintenance(/*isClosed=*/true, kNotice);
+        host->CloseForMaintenance(/*isClosed=*/true, kNoticeSeconds);
     };
     tour.actions["open the servers"] = [&host] { host->CloseForMaintenance(/*isClosed=*/false); };
 }
@@ -187,8 +191,17 @@ fs::path FindSteps(const CommandLine& options) {
     return options.Has("steps") ? options.Path("steps") : defaultSteps;
 }
 
-// Plays a tour: the game plays by itself, as a new player on new servers, and takes screenshots. Returns the
-// exit code.
+// Returns the command that starts this program as another player of the tour, see RunOtherPlayer(). The name
+// of the player's profile is appended later.
+std::vector<std::string> OtherPlayerCommand(const CommandLine& options, const std::string& serverUrl,
+                                            const fs::path& tourFolder) {
+    const fs::path program = fs::read_symlink("/proc/self/exe");
+    return {program,    "--content", options["content"], "--data",  options["data"],
+            "--server", serverUrl,   "--follow",         tourFolder};
+}
+
+// Plays a tour, a scripted playthrough: the game plays by itself, as a new player on new servers, and takes
+// screenshots. Returns the exit code.
 int PlayTour(const CommandLine& options, const fs::path& packedContent, const fs::path& folder) {
     const fs::path data = folder / "data";
     PrepareTourFolder(folder);
@@ -204,9 +217,7 @@ int PlayTour(const CommandLine& options, const fs::path& packedContent, const fs
                         ParsePhoneShape(options["phone"]));
     AddServerActions(tour, host, openHost);
 
-    // This program starts itself once more for each other player of the tour, see FollowTour().
-    OtherPlayers others(tour, {fs::read_symlink("/proc/self/exe"), "--content", options["content"], "--data",
-                               options["data"], "--server", serverUrl, "--follow", folder});
+    OtherPlayers others(tour, OtherPlayerCommand(options, serverUrl, folder));
     tour.playAsOtherPlayer = [&](const std::string& player, const std::string& step) {
         return others.Play(player, step);
     };
@@ -217,24 +228,40 @@ int PlayTour(const CommandLine& options, const fs::path& packedContent, const fs
     return haveAllStepsPassed && haveOtherPlayersPassed ? 0 : 1;
 }
 
-// Runs the game of one of the other players in a tour. PlayTour() runs in the main process, starts this one,
+// Adds an action to a tour with which the game stalls, like on a slow machine. So tours can test what
+// happens if a match ends while a player still loads it.
+class StallAction {
+public:
+    explicit StallAction(tools::Tour& tour) {
+        tour.actions["stall"] = [this] { isRequested_ = true; };
+    }
+    StallAction(const StallAction&) = delete;
+
+    // Call this before each frame. The game doesn't stall in the action itself, because the main process
+    // waits until the action is done, and has to go on with the tour meanwhile.
+    void StallIfRequested() {
+        if (!isRequested_) return;
+        isRequested_ = false;
+        constexpr Uint32 kStallTime = 10'000;  // ms
+        SDL_Delay(kStallTime);
+    }
+
+private:
+    bool isRequested_ = false;
+};
+
+// Plays one of the other players in a tour. The main process, which runs PlayTour(), has started this one,
 // and sends it the player's steps over standard input.
-int FollowTour(const CommandLine& options, const fs::path& packedContent) {
+int RunOtherPlayer(const CommandLine& options, const fs::path& packedContent) {
     const fs::path folder = options.Path("follow");
     tools::Tour tour(folder);
-    TourSession session(tour, options.Path("content"), packedContent, folder / "data" / ProfileName(options),
-                        options["server"]);
-    // The game stalls before its next frame and not in the action itself, so that the step counts as done
-    // before, and the main process goes on with the tour meanwhile.
-    bool stallsBeforeNextFrame = false;
-    tour.actions["stall"] = [&] { stallsBeforeNextFrame = true; };
+    // The client, which the tour's steps control as long as this object exists.
+    const TourSession session(tour, options.Path("content"), packedContent,
+                              folder / "data" / ProfileName(options), options["server"]);
+    StallAction stallAction(tour);
     const auto playStep = [&](const std::string& step) { return tour.Play(FromJson<tools::TourStep>(step)); };
     const auto runFrame = [&] {
-        if (stallsBeforeNextFrame) {
-            stallsBeforeNextFrame = false;
-            constexpr Uint32 kStallTime = 10'000;  // ms
-            SDL_Delay(kStallTime);                 // like a game on a slow machine
-        }
+        stallAction.StallIfRequested();
         tour.Frame();
     };
     tools::OtherPlayer::PlayStepsFromInput(playStep, runFrame);
@@ -256,8 +283,6 @@ sigset_t BlockEndSignals() {
     sigemptyset(&signals);
     sigaddset(&signals, SIGINT);
     sigaddset(&signals, SIGTERM);
-    // If the program that reads the output, like `tee`, ends first, this signal would end the servers, too.
-    std::signal(SIGPIPE, SIG_IGN);
     // If the program was started with `nohup`, SIGHUP is already ignored. It has to stay so, because the
     // servers must go on when the terminal is closed.
     if (!IsIgnored(SIGHUP)) {
@@ -278,18 +303,22 @@ void CloseWithNotice(host::Host& host, sigset_t endSignals) {
     sigtimedwait(&endSignals, nullptr, &kNotice);
 }
 
-// Runs the servers until a signal ends them. If somebody plays, a first signal only announces the end.
+// Runs the servers until a signal ends them. If players are online, the first signal only announces the end,
+// and the servers close 20 seconds later or with the second signal.
 int RunServers(const fs::path& packedContent, const fs::path& data) {
+    // If the program that reads the output, like `tee`, ends first, this signal would end the servers, too.
+    std::signal(SIGPIPE, SIG_IGN);
     const sigset_t endSignals = BlockEndSignals();
     const Servers servers(packedContent, data, Servers::Permanent);
+    if (!servers.localServers) throw std::runtime_error("The servers run already, at " + servers.address);
+    // What clients need to connect: where they download the content, and where they exchange messages.
     const char* const address = servers.address.c_str();
-    if (!servers.ownHost) throw std::runtime_error("The servers run already, at " + servers.address);
     std::printf("content %s\nhub %shub\n", address, address);
     std::fflush(stdout);
 
     int signal = 0;
     sigwait(&endSignals, &signal);
-    if (servers.ownHost->PlayerCount() > 0) CloseWithNotice(*servers.ownHost, endSignals);
+    if (servers.localServers->PlayerCount() > 0) CloseWithNotice(*servers.localServers, endSignals);
     return 0;
 }
 
@@ -306,7 +335,7 @@ void HandleEndSignals() {
 
 // Keeps the servers running after the player has closed the window, until the last of the other games has
 // ended.
-void ServeOtherGames(const Servers& servers) {
+void KeepServingOtherGames(const Servers& servers) {
     SDL_QuitSubSystem(SDL_INIT_VIDEO);   // otherwise the display keeps sending events that nobody reads
     constexpr int kInterval = 50;        // ms
     constexpr int kMessageDelay = 2000;  // ms, after which the servers know that this player has left
@@ -319,8 +348,15 @@ void ServeOtherGames(const Servers& servers) {
     }
 }
 
+// Tells the user that the game continues with a tour, because it can't open a window.
+void PrintTourNotice(const std::string& windowError, const fs::path& screenshots) {
+    std::fprintf(stderr,
+                 "Can't open a window: %s.\nThe game plays by itself instead, and saves screenshots in %s.\n",
+                 windowError.c_str(), screenshots.c_str());
+}
+
 // Plays in a window until the player closes it. On a machine without a display, the game plays a tour
-// instead.
+// instead, so that its screenshots show the game.
 //
 // Without the option "server", all games that use the same data folder share their servers. The first game
 // runs them. If it ends early, another one takes over.
@@ -336,11 +372,8 @@ int Play(const CommandLine& options, const fs::path& packedContent, const fs::pa
         throw;  // the player's files can't be used, and a tour wouldn't help against that
     } catch (const std::exception& error) {
         const fs::path screenshots = data / "tour";
-        std::fprintf(
-            stderr,
-            "Can't open a window: %s.\nThe game plays by itself instead, and saves screenshots in %s.\n",
-            error.what(), screenshots.c_str());
-        servers.reset();
+        PrintTourNotice(error.what(), screenshots);
+        servers.reset();  // the tour starts its own
         return PlayTour(options, packedContent, screenshots);
     }
 
@@ -349,35 +382,40 @@ int Play(const CommandLine& options, const fs::path& packedContent, const fs::pa
         if (servers) servers->TakeOverIfAbandoned();  // if the game that ran the servers has ended
         if (hasEndSignal) Application::Instance().Quit();
     }
-    game.reset();
-    const bool areServersHere = servers && servers->ownHost;
-    if (areServersHere) ServeOtherGames(*servers);
+    game.reset();  // closes the window, and disconnects the player
+    const bool areServersHere = servers && servers->localServers;
+    if (areServersHere) KeepServingOtherGames(*servers);
     return 0;
 }
 
-// Each step has to come before the next one:
-// 1. If an administrator has started the game, the process changes to the player's user, so that all new
-//    files belong to the player. It can still read all files.
-// 2. The data folder is created and checked. The packed content goes there.
-// 3. The desktop gets the game's name and icon, which the first window shows.
-// 4. The content is packed. A window shows that this takes some time.
-// 5. The game or its servers start, and use the packed content. Only tours read the original content again,
-//    so the others give up the right to read all files before.
+// Prepares the data folder and the packed content, and then runs what the options ask for: the game, only its
+// servers, a tour (a scripted playthrough), or one of the other players in a tour ("follow").
 int Run(const CommandLine& options) {
+    const fs::path content = options.Path("content");
     const fs::path data = options.Path("data"), packedContent = data / "packed";
-    ContinueAsOwner(data);
-    IgnoreForeignRuntimeFolder();
-    PrepareDataFolder(data);
-
     const bool hasWindow = !options.Has("host") && !options.Has("tour") && !options.Has("follow");
-    SDL_SetHint(SDL_HINT_NO_SIGNAL_HANDLERS, "1");  // SDL would only close the window, see HandleEndSignals()
-    if (hasWindow) TellDesktop(options.Path("content"), data);
-    std::optional<ShaderWarmup> shaderWarmup;  // goes on while the player signs in
-    if (!PackContent(options, packedContent, hasWindow, shaderWarmup)) return 1;
 
-    if (options.Has("follow")) return FollowTour(options, packedContent);
+    // If an administrator has started the game, the process changes to the player's user first, so that all
+    // new files belong to the player.
+    DropRootToFolderOwner(data);
+    IgnoreForeignRuntimeFolder();  // of the previous user, where the sound library can't write
+
+    CreateDataFolder(data);
+    const bool isFirstStart = IsFirstStart(packedContent);
+    CheckDiskSpace(data, isFirstStart);
+    if (isFirstStart)
+        std::fprintf(stderr, "Creating textures and sounds. At the first start this takes a moment.\n");
+
+    SDL_SetHint(SDL_HINT_NO_SIGNAL_HANDLERS, "1");  // SDL would only close the window, see HandleEndSignals()
+    if (hasWindow) SetDesktopNameAndIcon(content, data);  // before PackContent() opens the first window
+    std::optional<ShaderWarmup> shaderWarmup;             // goes on while the player signs in
+    if (!PackContent(content, packedContent, hasWindow, shaderWarmup)) return 1;
+
+    if (options.Has("follow")) return RunOtherPlayer(options, packedContent);
     if (options.Has("tour")) return PlayTour(options, packedContent, options.Path("tour"));
-    DropReadPrivilege();  // from here on, only the player's own files are read
+    // Only tours read the original content again. The others give up the right to read all files, which
+    // DropRootToFolderOwner() has kept.
+    DropReadPrivilege();
     return options.Has("host") ? RunServers(packedContent, data) : Play(options, packedContent, data);
 }
 

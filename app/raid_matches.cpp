@@ -128,7 +128,7 @@ struct Player {
         const std::string message = "{\"UKey\":\"" + userKey + "\"," + fields + "}";
         return servers.hubs->Call(hub, hub.hubs[0], "FUNC_" + method, message).value_or("");
     }
-    std::string CallGame(const std::string& method, const std::string& fields = kNoFields) {
+    std::string CallGameHub(const std::string& method, const std::string& fields = kNoFields) {
         return Call(game, method, fields);
     }
 
@@ -139,7 +139,7 @@ struct Player {
     glm::vec3 position{};
     int health = 0, deaths = 0;
     int weaponItem = 0;  // the item id of the weapon in hand
-    int magazine = 0, spareAmmo = 0;
+    int roundsInMagazine = 0, spareAmmo = 0;
     int target = 0;           // the id of the monster that the player aims at
     double targetTime = 0;    // when the player has chosen that monster
     double nextShotTime = 0;  // the time from which the player can fire again
@@ -199,17 +199,17 @@ public:
     Result Play() {
         constexpr double kFrameTime = 0.04, kLongestRaid = 3000;  // seconds
         Result result;
-        for (double now = kFrameTime; now < kLongestRaid && !isOver_; now += kFrameTime) {
-            now_ = now;
-            world_.RunFrame(now);
-            servers_.timers.Advance(now);
+        for (raidTime_ = kFrameTime; raidTime_ < kLongestRaid && !isOver_; raidTime_ += kFrameTime) {
+            world_.RunFrame(raidTime_);
+            servers_.timers.Advance(raidTime_);
             HandleMessages();
             Monsters().Update(kFrameTime);
-            if (cutSceneEnd_ > 0 && now >= cutSceneEnd_) EndCutScene();
-            if (isRunning_ && cutSceneEnd_ == 0)
+            if (cutSceneEnd_ && raidTime_ >= *cutSceneEnd_) EndCutScene();
+            const bool isInCutScene = cutSceneEnd_.has_value();
+            if (hasFirstStageStarted_ && !isInCutScene)
                 for (int i = 0; i < std::ssize(players_); ++i) UpdatePlayer(i, kFrameTime);
-            ReportFrame(kFrameTime);
-            result.seconds = now;
+            ReportMonsterClient(kFrameTime);
+            result.seconds = raidTime_;
         }
         result.isWon = isWon_;
         result.stage = stage_;
@@ -218,13 +218,13 @@ public:
     }
 
 private:
-    using Monster = PVE::Manager::Npc;
+    using MonsterRef = PVE::Manager::Npc;
 
     // Something on the ground that players can take.
     struct Pickup {
         glm::vec3 position;
-        double expiry;    // when it disappears
-        bool isMedicine;  // otherwise it is ammunition
+        double expiry;      // when it disappears
+        bool isHealthPack;  // otherwise it is ammunition
     };
 
     static PVE::Manager& Monsters() { return PVE::Manager::Instance(); }
@@ -288,9 +288,9 @@ private:
     // password, AO allows observers, and RN is the room's number.
     void CreateRoom() {
         Player& first = *players_.front();
-        first.CallGame("ANS_MAKE_ROOM", R"("PW":"","AO":0)");
+        first.CallGameHub("ANS_MAKE_ROOM", R"("PW":"","AO":0)");
         for (const auto& player : players_)
-            if (player.get() != &first) player->CallGame("ANS_JOIN_ROOM", R"("RN":1,"PW":"")");
+            if (player.get() != &first) player->CallGameHub("ANS_JOIN_ROOM", R"("RN":1,"PW":"")");
     }
 
     // The first player chooses a raid of that difficulty.
@@ -300,24 +300,24 @@ private:
         // difficulty.
         const std::string rules = R"("GK":1,"GT":600,"GRW":1,"D":)" + std::to_string(difficulty);
         // RN is the room's number, eMI the mode, MI the map, and RO holds the rules.
-        players_.front()->CallGame("ANS_CHANGE_WAITING_ROOM_INFO",
-                                   R"("RN":1,"eMI":)" + mode + ",\"MI\":" + map + ",\"RO\":{" + rules + "}");
+        players_.front()->CallGameHub("ANS_CHANGE_WAITING_ROOM_INFO", R"("RN":1,"eMI":)" + mode + ",\"MI\":" +
+                                                                          map + ",\"RO\":{" + rules + "}");
     }
 
     // The first player begins the countdown. All clients report when their countdown is over, and when they
     // have loaded the map. RN is the room's number, and UT has no meaning.
     void StartMatch() {
-        players_.front()->CallGame("UPDATE_GAME_START_COUNT", "\"RN\":1");
-        for (const auto& player : players_) player->CallGame("UPDATE_GAME_START", "\"RN\":1");
-        for (const auto& player : players_) player->CallGame("UPDATE_LOADING_END", "\"UT\":0");
+        players_.front()->CallGameHub("UPDATE_GAME_START_COUNT", "\"RN\":1");
+        for (const auto& player : players_) player->CallGameHub("UPDATE_GAME_START", "\"RN\":1");
+        for (const auto& player : players_) player->CallGameHub("UPDATE_LOADING_END", "\"UT\":0");
     }
 
     // Every few seconds, the client that controls the monsters reports that it still runs. Otherwise the
     // servers would let another player's client control them. They ignore the frame's number.
-    void ReportFrame(double frameTime) {
+    void ReportMonsterClient(double frameTime) {
         constexpr double kReportInterval = 3;  // seconds
-        const bool isReportDue = std::fmod(now_, kReportInterval) < frameTime;
-        if (isReportDue) players_.front()->CallGame("UPDATE_GAME_FRAME", "\"frame\":0");
+        const bool isReportDue = std::fmod(raidTime_, kReportInterval) < frameTime;
+        if (isReportDue) players_.front()->CallGameHub("UPDATE_GAME_FRAME", "\"frame\":0");
     }
 
     // ---- messages of the servers ----
@@ -337,52 +337,54 @@ private:
             }
     }
 
-    // Lets a player get hurt, die, return and take boxes as the servers say. `charIndex` is the index of the
-    // player whom a message is about.
+    // Lets a player get hurt, die, return and take pickups as the servers say. Ignores messages about other
+    // players, because every player receives the messages about all of them.
     void HandlePlayerMessage(int playerIndex, const std::string& messageName, const std::string& json) {
         Player& player = *players_[playerIndex];
+        const auto isAboutPlayer = [&](int messageIndex) { return messageIndex == playerIndex; };
         if (messageName == "SYNC_DAMAGE") {
             const auto damage = FromJson<SYNC_DAMAGE>(json);
-            if (damage.victimCharIndex == playerIndex) player.health = damage.health;
-        } else if (messageName == "SYNC_USER_REPLICATION_INFO") {
-            const auto info = FromJson<SYNC_USER_REPLICATION_INFO>(json);
-            if (info.charIndex == playerIndex && info.type == Health) player.health = info.value;
+            if (isAboutPlayer(damage.victimCharIndex)) player.health = damage.health;
+        } else if (messageName == "SYNC_USER_REPLICATION_INFO") {  // a value of a player has changed
+            const auto change = FromJson<SYNC_USER_REPLICATION_INFO>(json);
+            if (isAboutPlayer(change.charIndex) && change.type == Health) player.health = change.value;
         } else if (messageName == "SYNC_DIE") {
-            if (FromJson<SYNC_DIE>(json).charIndex == playerIndex) Die(playerIndex);
+            if (isAboutPlayer(FromJson<SYNC_DIE>(json).charIndex)) Die(playerIndex);
         } else if (messageName == "SYNC_RESPAWN") {
             const auto respawn = FromJson<SYNC_RESPAWN>(json);
-            if (respawn.charIndex == playerIndex) Spawn(playerIndex, respawn.vPos, respawn.superModeTime);
+            const auto protectionSeconds = respawn.superModeTime;
+            if (isAboutPlayer(respawn.charIndex)) Spawn(playerIndex, respawn.vPos, protectionSeconds);
         } else if (messageName == "SYNC_STAGE_GET_ITEM") {
-            OnBoxTaken(playerIndex, FromJson<SYNC_STAGE_GET_ITEM>(json));
+            OnPickupTaken(playerIndex, FromJson<SYNC_STAGE_GET_ITEM>(json));
         }
     }
 
-    // Removes a box that a player has taken. If the player with this index has taken it, its medicine or
+    // Removes a pickup that any player has taken. If the player with this index has taken it, its health or
     // ammunition takes effect.
-    void OnBoxTaken(int playerIndex, const SYNC_STAGE_GET_ITEM& taken) {
+    void OnPickupTaken(int playerIndex, const SYNC_STAGE_GET_ITEM& taken) {
         constexpr int kHealthEffect = 1, kAmmoEffect = 13;
-        const int box = taken.UID, takingPlayer = taken.CI, effect = taken.FT, newHealth = taken.TV;
-        pickups_.erase(box);
+        const int pickup = taken.UID, takingPlayer = taken.CI, effect = taken.FT, newHealth = taken.TV;
+        pickups_.erase(pickup);
         if (takingPlayer != playerIndex) return;
         if (effect == kHealthEffect) players_[playerIndex]->health = newHealth;
         if (effect == kAmmoEffect) GiveWeapon(playerIndex);
     }
 
-    // Follows the course of the raid: stages, boxes and the end.
+    // Follows the course of the raid: stages, pickups and the end.
     void HandleRaidMessage(const std::string& messageName, const std::string& json) {
         if (messageName == "SYNC_STAGE_LIST_INFO") {
-            stages_ = FromJson<SYNC_STAGE_LIST_INFO>(json);
+            stageList_ = FromJson<SYNC_STAGE_LIST_INFO>(json);
         } else if (messageName == "SYNC_STAGE_START_READY") {
             PrepareFirstStage(FromJson<SYNC_STAGE_START_READY>(json).StartStageID);
         } else if (messageName == "SYNC_STAGE_START") {
-            isRunning_ = true;
-            Monsters()._gameFrame = 0;  // the stage's clock, in seconds
-            Monsters().SetPause(false);
+            StartStage();
         } else if (messageName == "SYNC_STAGE_END") {
             const int nextStage = FromJson<SYNC_STAGE_END>(json).NextStageID;
-            if (nextStage != 0) ChangeStage(nextStage);
+            const bool wasLastStage = nextStage == 0;  // then SYNC_GAME_END follows
+            if (!wasLastStage) ChangeStage(nextStage);
         } else if (messageName == "SYNC_ITEM_RESPAWN") {
-            AddBox(FromJson<SYNC_ITEM_RESPAWN>(json).UID);  // the box's number
+            const int pickup = FromJson<SYNC_ITEM_RESPAWN>(json).UID;
+            AddPickup(pickup);
         } else if (messageName == "SYNC_GAME_END") {
             isOver_ = true;
             constexpr int kPlayersTeam = 0;
@@ -390,60 +392,77 @@ private:
         }
     }
 
-    // Does to the monsters of this process what the servers say: they move, get hurt and die. The players aim
-    // at these monsters.
+    // Applies the servers' messages to the monsters of this process, at which the players aim.
     void HandleMonsterMessage(const std::string& messageName, const std::string& json) {
-        if (messageName == "SYNC_MONSTER_VELOCITY_ROTATION") {
-            const auto move = FromJson<SYNC_MONSTER_VELOCITY_ROTATION>(json);
-            constexpr float kDelay = 0.3f;  // seconds until the monster starts, as in the game
-            const int monsterId = move.UID;
-            const float stageTime = Monsters()._gameFrame;  // seconds since the stage has begun
-            const float startTime = stageTime + kDelay;
-            Monsters().AddSyncInfo(
-                std::make_shared<PVE::SyncMove>(monsterId, startTime, move.vFromPos, move.vToPos));
-        } else if (messageName == "SYNC_MONSTER_DAMAGE") {
+        if (messageName == "SYNC_MONSTER_VELOCITY_ROTATION")
+            MoveMonster(FromJson<SYNC_MONSTER_VELOCITY_ROTATION>(json));
+        else if (messageName == "SYNC_MONSTER_DAMAGE")
             HurtMonster(FromJson<SYNC_MONSTER_DAMAGE>(json));
-        } else if (messageName == "SYNC_MONSTER_DIE") {
+        else if (messageName == "SYNC_MONSTER_DIE")
             KillMonster(FromJson<SYNC_MONSTER_DIE>(json));
-        }
+    }
+
+    // Lets a monster walk from one position to another. It starts after a short delay, as in the game.
+    static void MoveMonster(const SYNC_MONSTER_VELOCITY_ROTATION& move) {
+        constexpr float kDelay = 0.3f;  // seconds
+        const int monsterId = move.UID;
+        const float stageTime = Monsters()._gameFrame;  // seconds since the stage has begun
+        const float startTime = stageTime + kDelay;
+        Monsters().AddSyncInfo(
+            std::make_shared<PVE::SyncMove>(monsterId, startTime, move.vFromPos, move.vToPos));
     }
 
     static void HurtMonster(const SYNC_MONSTER_DAMAGE& hit) {
         const int attacker = hit.AI, damage = hit.MD, remainingHealth = hit.MH;
-        const Monster monster = Monsters().GetLiveNpc(hit.UID);  // the monster's number
+        const MonsterRef monster = Monsters().GetLiveNpc(hit.UID);  // the monster's number
         auto* const zombie = dynamic_cast<PVE::NormalZombieSyncObject*>(monster.Get());
         if (!zombie) return;
         zombie->Hit(attacker, damage, {});
         zombie->_hp = remainingHealth;
     }
 
-    // Some monsters drop a box when they die, which players can take for a while.
+    // Some monsters drop a pickup when they die, which disappears after a while.
     void KillMonster(const SYNC_MONSTER_DIE& death) {
-        const Monster monster = Monsters().GetLiveNpc(death.UID);  // the monster's number
+        const MonsterRef monster = Monsters().GetLiveNpc(death.UID);  // the monster's number
         auto* const zombie = dynamic_cast<PVE::NormalZombieSyncObject*>(monster.Get());
         if (!zombie) return;
-        constexpr double kDropLifetime = 15;  // seconds
-        const int box = death.DropItemUID;    // 0 if the monster drops none
-        if (box != 0) pickups_[box] = {zombie->GetPos(), now_ + kDropLifetime, IsMedicine(box)};
+        constexpr double kDropLifetime = 15;   // seconds
+        const int pickup = death.DropItemUID;  // 0 if the monster drops none
+        if (pickup != 0)
+            pickups_[pickup] = {zombie->GetPos(), raidTime_ + kDropLifetime, IsHealthPack(pickup)};
         zombie->UpdateDead();
     }
 
     // ---- stages ----
 
-    // Creates the monsters and the models of the players, which the monsters attack.
-    void PrepareFirstStage(int stage) {
-        std::vector<Ref<Game3rdPlayer>> models;
-        for (int i = 0; i < std::ssize(players_); ++i) {
-            const std::string key = "key" + std::to_string(i);
-            const auto model = models.emplace_back(mode_->Create3rdPlayer(key, i));
-            model->ukey = key;
-            model->playerIndex = i;
-        }
+    // Creates the monsters, and puts the players on the map.
+    void PrepareFirstStage(int firstStage) {
+        const auto playerModels = CreatePlayerModels();
         // The raid's host is the client that controls the monsters.
         PVE::PVEMode::_ansSYNC_STAGE_LIST_INFO().hostIndex = kMonsterClient;
+        const auto& allStages = stageList_.SI;
         Monsters().Init();
-        Monsters().Setup(stage, stages_.SI, models);  // SI: all stages of the raid
+        Monsters().Setup(firstStage, allStages, playerModels);
         EnterStage(/*isFirst=*/true);
+    }
+
+    // Creates the players' bodies in this process, which the monsters attack.
+    std::vector<Ref<Game3rdPlayer>> CreatePlayerModels() {
+        std::vector<Ref<Game3rdPlayer>> models;
+        for (int i = 0; i < std::ssize(players_); ++i) {
+            const std::string userKey = "key" + std::to_string(i);
+            const auto model = models.emplace_back(mode_->Create3rdPlayer(userKey, i));
+            model->ukey = userKey;
+            model->playerIndex = i;
+        }
+        return models;
+    }
+
+    // Lets the monsters and the stage's clock run.
+    void StartStage() {
+        hasFirstStageStarted_ = true;
+        Monsters()._gameFrame = 0;  // the clock, in seconds
+        Monsters().SetPause(false);
     }
 
     // Begins the next stage. It starts with a cut scene, during which nobody moves or fights.
@@ -454,7 +473,7 @@ private:
         QivWorld::instance()->PlayMapAnimation(
             DataUtil::StringToList(Monsters().playingStageData()->_stageStartAnimation));
         EnterStage(/*isFirst=*/false);
-        cutSceneEnd_ = now_ + kCutSceneTime;
+        cutSceneEnd_ = raidTime_ + kCutSceneTime;
     }
 
     static bool IsBossStage() {
@@ -462,13 +481,13 @@ private:
         return Monsters().playingStageData()->_stageType == kBossStage;
     }
 
-    // Puts the boxes of the stage on the map. In the first stage and in a boss's stage, also puts the players
-    // at the spawn points. They reach all other stages on foot.
+    // Puts the pickups of the stage on the map. In the first stage and in a boss's stage, also puts the
+    // players at the spawn points. They reach all other stages on foot.
     void EnterStage(bool isFirst) {
         ++stage_;
         pickups_.clear();
-        const auto& firstBoxes = Monsters().playingStageInfo()->sbil;  // boxes that exist from the start
-        for (const int box : firstBoxes) AddBox(box);
+        const auto& firstPickups = Monsters().playingStageInfo()->sbil;  // those that exist from the start
+        for (const int pickup : firstPickups) AddPickup(pickup);
         if (isFirst || IsBossStage()) SpawnPlayers(isFirst);
     }
 
@@ -485,35 +504,35 @@ private:
     }
 
     void EndCutScene() {
-        cutSceneEnd_ = 0;
+        cutSceneEnd_.reset();
         if (IsBossStage()) QivWorld::instance()->PlayMapAnimation({"close2"});
         Monsters().SetPause(false);
     }
 
-    // ---- boxes and drops ----
+    // ---- pickups ----
 
-    // Returns whether the box with this number contains medicine.
-    bool IsMedicine(int boxNumber) const {
-        constexpr int kMedicineItem = 1210000001;
-        for (const auto& stage : stages_.SI)     // the raid's stages
-            for (const auto& box : stage.bil) {  // the stage's boxes
-                const int number = box.UID, item = box.ID;
-                if (number == boxNumber) return item == kMedicineItem;
+    // Whether the pickup with this id restores health.
+    bool IsHealthPack(int pickupId) const {
+        constexpr int kHealthPackItem = 1210000001;
+        for (const auto& stage : stageList_.SI)     // the raid's stages
+            for (const auto& pickup : stage.bil) {  // the stage's pickups
+                const int id = pickup.UID, item = pickup.ID;
+                if (id == pickupId) return item == kHealthPackItem;
             }
         return false;
     }
 
-    // Adds a box of the present stage to what players can take. It lies at its spawn point, and stays until
-    // somebody takes it. Boxes with other items than medicine and ammunition are left out.
-    void AddBox(int boxNumber) {
-        constexpr int kPickupItemBase = 1210000000;  // medicine and ammunition have higher item ids
+    // Puts a pickup of the present stage at its spawn point, where it stays until a player takes it. Other
+    // items than health packs and ammunition are left out.
+    void AddPickup(int pickupId) {
+        constexpr int kPickupItemBase = 1210000000;  // health packs and ammunition have higher item ids
         constexpr double kNever = 1e9;
-        for (const auto& box : Monsters().playingStageInfo()->bil) {  // the stage's boxes
-            const int number = box.UID, item = box.ID, spawnPoint = box.SP;
-            if (number != boxNumber || item <= kPickupItemBase) continue;
+        for (const auto& pickup : Monsters().playingStageInfo()->bil) {  // the stage's pickups
+            const int id = pickup.UID, item = pickup.ID, spawnPoint = pickup.SP;
+            if (id != pickupId || item <= kPickupItemBase) continue;
             if (const auto position = FindSpawnPoint(spawnPoint))
-                pickups_[boxNumber] = {
-                    .position = *position, .expiry = kNever, .isMedicine = IsMedicine(boxNumber)};
+                pickups_[pickupId] = {
+                    .position = *position, .expiry = kNever, .isHealthPack = IsHealthPack(pickupId)};
         }
     }
 
@@ -534,10 +553,16 @@ private:
         if (player.health == 0) GiveWeapon(index);
         player.health = std::max(player.health, kFullHealth);
         player.position = position;
-        mode_->Get3rdPlayer(index)->OnRespawn(position, {1, 0, 0, 0});  // moves the player's model
+        MovePlayerModel(index, position);
         if (auto* const monstersView = Monsters().GetPlayer(index))
             monstersView->_ignoredByMonstersUntil = world_.clock.gameTime + protectionSeconds;
         Monsters().ClearSpawnArea(position);
+    }
+
+    // Moves the player's body in this process, which the monsters attack.
+    void MovePlayerModel(int index, const glm::vec3& position) {
+        constexpr glm::quat kNoRotation{1, 0, 0, 0};
+        mode_->Get3rdPlayer(index)->OnRespawn(position, kNoRotation);
     }
 
     void Die(int index) {
@@ -545,26 +570,26 @@ private:
         players_[index]->health = 0;
         ++players_[index]->deaths;
         if (const auto model = mode_->Get3rdPlayer(index)) model->IsDead = true;
-        revivalTimes_[index] = now_ + kRevivalDelay;
+        revivalTimes_[index] = raidTime_ + kRevivalDelay;
     }
 
     void Revive(int index) {
         const auto revival = revivalTimes_.find(index);
-        if (revival == revivalTimes_.end() || now_ < revival->second) return;
+        if (revival == revivalTimes_.end() || raidTime_ < revival->second) return;
         revivalTimes_.erase(revival);
-        players_[index]->CallGame("ANS_PLAYER_REVIVAL", "\"UT\":1");  // 1: pays with a coin
+        players_[index]->CallGameHub("ANS_PLAYER_REVIVAL", "\"UT\":1");  // 1: pays with a coin
     }
 
     // Gives the player the first weapon of the bag with all its ammunition.
     void GiveWeapon(int index) {
         Player& player = *players_[index];
-        for (const auto& user : stages_.ul) {  // all players
+        for (const auto& user : stageList_.ul) {  // all players
             const int userIndex = user.CI;
             if (userIndex != index || user.equipWeaponInfos.empty()) continue;
             const auto& weapon = user.equipWeaponInfos.front();
-            player.weaponItem = weapon.WID;  // item id
-            player.magazine = weapon.MG;     // rounds in a full magazine
-            player.spareAmmo = weapon.CMA;   // rounds in reserve
+            player.weaponItem = weapon.WID;       // item id
+            player.roundsInMagazine = weapon.MG;  // rounds in a full magazine
+            player.spareAmmo = weapon.CMA;        // rounds in reserve
         }
     }
 
@@ -574,30 +599,33 @@ private:
     void UpdatePlayer(int index, double frameTime) {
         Player& player = *players_[index];
         if (player.health <= 0) return Revive(index);
-        const Monster nearestMonster = FindNearestMonster(player.position),
-                      visibleMonster = FindVisibleMonster(player.position);
-        Move(index, nearestMonster, visibleMonster, frameTime);
-        Shoot(player, visibleMonster);
+        const MonsterRef nearestMonster = FindNearestMonster(player.position),
+                         nearestVisibleMonster = FindNearestVisibleMonster(player.position);
+        const Movement movement = ChooseMovement(player, nearestMonster, nearestVisibleMonster);
+        TakePickups(player);
+        if (movement.goal) Walk(index, *movement.goal, movement.speed * static_cast<float>(frameTime));
+        Shoot(player, nearestVisibleMonster);
     }
 
-    static Monster FindNearestMonster(const glm::vec3& position) {
-        Monster nearest;
-        const auto distance = [&](const Monster& monster) {
+    // Returns the nearest living monster, or null.
+    static MonsterRef FindNearestMonster(const glm::vec3& position) {
+        MonsterRef nearest;
+        const auto distance = [&](const MonsterRef& monster) {
             return glm::distance(monster->GetPos(), position);
         };
-        for (const Monster& monster : Monsters().GetLiveNpcList())
+        for (const MonsterRef& monster : Monsters().GetLiveNpcList())
             if (!monster->_isDead && (!nearest || distance(monster) < distance(nearest))) nearest = monster;
         return nearest;
     }
 
     // Returns the nearest monster that the player sees. Ignores monsters that are too far away to hit.
-    Monster FindVisibleMonster(const glm::vec3& position) const {
+    MonsterRef FindNearestVisibleMonster(const glm::vec3& position) const {
         constexpr glm::vec3 kEyes{0, 3.5f, 0}, kChest{0, 2.5f, 0};
         constexpr float kRange = 55;
-        const LayerMask walls = world_.layers.Mask({"WorldModel"});
-        Monster nearest;
+        const LayerMask walls = world_.layers.Mask({"WorldModel"});  // the layer of the map's walls
+        MonsterRef nearest;
         float nearestDistance = kRange;
-        for (const Monster& monster : Monsters().GetLiveNpcList()) {
+        for (const MonsterRef& monster : Monsters().GetLiveNpcList()) {
             const float distance = glm::distance(monster->GetPos(), position);
             if (monster->_isDead || distance >= nearestDistance) continue;
             const glm::vec3 eyes = position + kEyes, toMonster = monster->GetPos() + kChest - eyes;
@@ -608,41 +636,47 @@ private:
         return nearest;
     }
 
-    // Moves the player for one frame. Goes to a pickup that the player needs, unless a monster is near and
-    // even nearer than the pickup: then the player retreats. If nothing is needed and no monster is in range,
-    // goes to the nearest monster.
-    void Move(int index, const Monster& nearestMonster, const Monster& visibleMonster, double frameTime) {
-        constexpr float kRunSpeed = 7, kBackwardSpeed = 5.3f, kRetreatDistance = 16, kShootingRange = 40;
-        Player& player = *players_[index];
-        std::optional<glm::vec3> goal = FindNeededPickup(player);
-        TakePickups(player);
+    struct Movement {
+        std::optional<glm::vec3> goal;  // null if the player stays
+        float speed;
+    };
 
-        float speed = kRunSpeed;
+    // Chooses where a player goes: to a pickup that the player needs, unless a visible monster is near and
+    // even nearer than the pickup. Then the player retreats. If nothing is needed and no monster is visible
+    // within shooting range, the player goes to the nearest monster.
+    Movement ChooseMovement(const Player& player, const MonsterRef& nearestMonster,
+                            const MonsterRef& nearestVisibleMonster) const {
+        constexpr float kRunSpeed = 7, kBackwardSpeed = 5.3f, kRetreatDistance = 16, kShootingRange = 40;
         constexpr float kFarAway = 1e9f;
-        const float monsterDistance =
-            visibleMonster ? glm::distance(visibleMonster->GetPos(), player.position) : kFarAway;
-        const bool isPickupNearer = goal && glm::distance(*goal, player.position) < monsterDistance;
-        if (monsterDistance < kRetreatDistance && !isPickupNearer) {
-            goal = FindRetreat(player.position, visibleMonster->GetPos());
+        const std::optional<glm::vec3> pickup = FindNeededPickup(player);
+        const float visibleMonsterDistance =
+            nearestVisibleMonster ? glm::distance(nearestVisibleMonster->GetPos(), player.position)
+                                  : kFarAway;
+        const bool isPickupNearer =
+            pickup && glm::distance(*pickup, player.position) < visibleMonsterDistance;
+        if (visibleMonsterDistance < kRetreatDistance && !isPickupNearer) {
             // The player walks backwards, with the eyes on the monster, but runs if it is very near.
-            speed = monsterDistance < kRetreatDistance / 2 ? kRunSpeed : kBackwardSpeed;
-        } else if (!goal && nearestMonster && monsterDistance > kShootingRange) {
-            goal = nearestMonster->GetPos();
+            const bool isVeryNear = visibleMonsterDistance < kRetreatDistance / 2;
+            return {.goal = FindRetreat(player.position, nearestVisibleMonster->GetPos()),
+                    .speed = isVeryNear ? kRunSpeed : kBackwardSpeed};
         }
-        if (goal) Walk(index, *goal, speed * static_cast<float>(frameTime));
+        const bool isAnyInRange = visibleMonsterDistance <= kShootingRange;
+        if (!pickup && nearestMonster && !isAnyInRange)
+            return {.goal = nearestMonster->GetPos(), .speed = kRunSpeed};
+        return {.goal = pickup, .speed = kRunSpeed};
     }
 
-    // Returns the position of the nearest medicine or ammunition, if the player is short of that.
+    // Returns the position of the nearest health pack or ammunition, if the player is short of that.
     std::optional<glm::vec3> FindNeededPickup(const Player& player) const {
         constexpr int kLowHealth = 60, kLowAmmo = 40;
-        constexpr float kLongestWay = 90;
-        const bool needsMedicine = player.health < kLowHealth;
-        const bool needsAmmo = player.magazine + player.spareAmmo < kLowAmmo;
+        constexpr float kMaxPickupDistance = 90;
+        const bool needsHealthPack = player.health < kLowHealth;
+        const bool needsAmmo = player.roundsInMagazine + player.spareAmmo < kLowAmmo;
         std::optional<glm::vec3> nearest;
-        float nearestDistance = kLongestWay;
+        float nearestDistance = kMaxPickupDistance;
         for (const auto& [uid, pickup] : pickups_) {
             const float distance = glm::distance(pickup.position, player.position);
-            const bool isNeeded = pickup.isMedicine ? needsMedicine : needsAmmo;
+            const bool isNeeded = pickup.isHealthPack ? needsHealthPack : needsAmmo;
             if (!isNeeded || distance >= nearestDistance) continue;
             nearest = pickup.position;
             nearestDistance = distance;
@@ -650,54 +684,66 @@ private:
         return nearest;
     }
 
-    // Takes the pickups at the player's feet, but only those that the player needs: no medicine with nearly
-    // full health, and no ammunition with enough of it. Also removes expired pickups.
+    // Takes the pickups at the player's feet, but only those that the player needs: no health pack with
+    // nearly full health, and no ammunition with enough of it. Also removes expired pickups.
     void TakePickups(Player& player) {
         constexpr float kReach = 3;
         constexpr int kNearlyFullHealth = kFullHealth - 20, kEnoughSpareAmmo = 60;
         for (const auto& [uid, pickup] : pickups_) {
             const bool isUseful =
-                pickup.isMedicine ? player.health < kNearlyFullHealth : player.spareAmmo < kEnoughSpareAmmo;
+                pickup.isHealthPack ? player.health < kNearlyFullHealth : player.spareAmmo < kEnoughSpareAmmo;
             if (isUseful && glm::distance(pickup.position, player.position) < kReach)
-                player.CallGame("UPDATE_STAGE_GET_ITEM", "\"UID\":" + std::to_string(uid));
+                player.CallGameHub("UPDATE_STAGE_GET_ITEM", "\"UID\":" + std::to_string(uid));
         }
-        std::erase_if(pickups_, [&](const auto& entry) { return now_ > entry.second.expiry; });
+        std::erase_if(pickups_, [&](const auto& entry) { return raidTime_ > entry.second.expiry; });
     }
 
-    // Walks that distance on the path to the goal, and sends the new position to the servers ten times a
-    // second.
+    // Walks that distance towards the goal, and sends the new position to the servers ten times a second.
     void Walk(int index, const glm::vec3& goal, float distance) {
         constexpr double kSendInterval = 0.1;  // seconds
         Player& player = *players_[index];
-        for (const glm::vec3& corner : FindPath(player.position, goal).corners) {
-            const float cornerDistance = glm::distance(corner, player.position);
-            if (cornerDistance < 0.01f) continue;
-            player.position += (corner - player.position) * std::min(distance / cornerDistance, 1.0f);
+        player.position = MoveAlongPath(player.position, goal, distance);
+        MovePlayerModel(index, player.position);
+        if (raidTime_ < player.lastSendTime + kSendInterval) return;
+        player.lastSendTime = raidTime_;
+        SendPosition(player);
+    }
+
+    static void SendPosition(Player& player) {
+        const QivServerCommon::BaseProtocol::float3 position(player.position);
+        player.CallGameHub("UPDATE_VELOCITY_ROTATION", "\"vPos\":" + ToJson(position));
+    }
+
+    // Returns the position that is reached after that distance on the path to the goal.
+    static glm::vec3 MoveAlongPath(glm::vec3 position, const glm::vec3& goal, float distance) {
+        constexpr float kReached = 0.01f;
+        for (const glm::vec3& corner : FindPath(position, goal).corners) {
+            const float cornerDistance = glm::distance(corner, position);
+            if (cornerDistance < kReached) continue;
+            position += (corner - position) * std::min(distance / cornerDistance, 1.0f);
             distance -= cornerDistance;
             if (distance <= 0) break;
         }
-        mode_->Get3rdPlayer(index)->OnRespawn(player.position, {1, 0, 0, 0});  // moves the player's model
-        if (now_ < player.lastSendTime + kSendInterval) return;
-        player.lastSendTime = now_;
-        player.CallGame("UPDATE_VELOCITY_ROTATION",
-                        "\"vPos\":" + ToJson(QivServerCommon::BaseProtocol::float3(player.position)));
+        return position;
     }
 
-    // Returns the position near the player that is farthest from all monsters, for a retreat from the monster
-    // at `monsterPosition`. Returns null if it is best to stay. Tries positions in a circle around the
-    // player, and leaves out those that only a long detour leads to.
+    // Returns a position to which the player can retreat from the monster at `monsterPosition`: the one
+    // whose nearest monster is farthest away. Returns null if it is best to stay. Tries positions in a
+    // circle around the player, and leaves out those that only a long detour leads to.
     static std::optional<glm::vec3> FindRetreat(const glm::vec3& position, const glm::vec3& monsterPosition) {
         constexpr int kDirections = 12;
         constexpr float kDistance = 10, kMaxPathLength = 1.4f * kDistance, kFullCircle = 6.2832f;
+        constexpr float kMaxGroundDistance = 2;
         std::optional<glm::vec3> best;
         float bestMonsterDistance = glm::distance(position, monsterPosition);
         for (int i = 0; i < kDirections; ++i) {
             const float angle = kFullCircle * static_cast<float>(i) / kDirections;
             const glm::vec3 direction(std::sin(angle), 0, std::cos(angle));
-            const auto candidate = NearestGround(position + kDistance * direction, 2);
+            const auto candidate = NearestGround(position + kDistance * direction, kMaxGroundDistance);
             if (!candidate || !HasShortPath(position, *candidate, kMaxPathLength)) continue;
-            const Monster monster = FindNearestMonster(*candidate);
-            const float monsterDistance = monster ? glm::distance(monster->GetPos(), *candidate) : 0;
+            const MonsterRef monster =
+                FindNearestMonster(*candidate);  // exists, because the player flees from one
+            const float monsterDistance = glm::distance(monster->GetPos(), *candidate);
             if (monsterDistance <= bestMonsterDistance) continue;
             best = candidate;
             bestMonsterDistance = monsterDistance;
@@ -712,36 +758,36 @@ private:
 
     // Aims at the visible monster, and fires as fast as the weapon can. Reloads when the magazine is empty.
     // An item's LinkID is the id of its weapon.
-    void Shoot(Player& player, const Monster& monster) {
+    void Shoot(Player& player, const MonsterRef& monster) {
         constexpr int kMinShotsPerMinute = 60;
         if (!monster || !player.weaponItem) return;
         AimAt(player, monster);
-        if (now_ < player.nextShotTime || !HasAimed(player)) return;
+        if (raidTime_ < player.nextShotTime || !HasAimed(player)) return;
         const auto& weapon = *tables_.weapons.GetItem(tables_.items.GetItem(player.weaponItem)->LinkID);
-        if (player.magazine <= 0) return Reload(player, weapon);
-        player.nextShotTime = now_ + 60.0 / std::max(weapon.ShotsPerMinute, kMinShotsPerMinute);
-        --player.magazine;
+        if (player.roundsInMagazine <= 0) return Reload(player, weapon);
+        player.nextShotTime = raidTime_ + 60.0 / std::max(weapon.ShotsPerMinute, kMinShotsPerMinute);
+        --player.roundsInMagazine;
         SendShot(player, monster);
     }
 
-    void AimAt(Player& player, const Monster& monster) const {
+    void AimAt(Player& player, const MonsterRef& monster) const {
         if (player.target == monster->_uid) return;
         player.target = monster->_uid;
-        player.targetTime = now_;
+        player.targetTime = raidTime_;
     }
 
     // Whether the player has had enough time to get the target into the sights.
     bool HasAimed(const Player& player) const {
         constexpr double kAimTime = 0.5;  // seconds
-        return now_ - player.targetTime >= kAimTime;
+        return raidTime_ - player.targetTime >= kAimTime;
     }
 
     // Fills the magazine from the spare ammunition. The player can't fire until that is done.
     void Reload(Player& player, const QivData::WeaponInfo::Info& weapon) const {
         constexpr double kSlowness = 1.6;  // people need longer than the reload itself takes
-        player.magazine = std::min(player.spareAmmo, weapon.AmmoPerMagazine);
-        player.spareAmmo -= player.magazine;
-        player.nextShotTime = now_ + kSlowness * host::MinReloadTime(weapon);
+        player.roundsInMagazine = std::min(player.spareAmmo, weapon.AmmoPerMagazine);
+        player.spareAmmo -= player.roundsInMagazine;
+        player.nextShotTime = raidTime_ + kSlowness * host::MinReloadTime(weapon);
     }
 
     // Returns the fraction of shots that hit a monster at this distance: fewer far away than nearby.
@@ -751,18 +797,25 @@ private:
     }
 
     // Tells the servers about a shot. Chance decides whether it hits, like with real players.
-    void SendShot(Player& player, const Monster& monster) {
+    void SendShot(Player& player, const MonsterRef& monster) {
         constexpr float kHeadShotChance = 0.25f;
         const float distance = glm::distance(monster->GetPos(), player.position);
         const bool isHit = random_.NextFraction() < HitChance(distance);
         const bool isHeadShot = random_.NextFraction() < kHeadShotChance;
+        SendAttack(player, isHit ? monster->_uid : 0, isHeadShot);
+    }
+
+    // Sends the message about a single bullet. `hitMonster` is the id of the monster that was hit, or 0.
+    static void SendAttack(Player& player, int hitMonster, bool isHeadShot) {
         const std::string hitBox = isHeadShot ? "0" : "1";  // an eHitBoxType: the head or the body
-        const std::string hitMonster = std::to_string(isHit ? monster->_uid : 0);
-        const std::string bullet = "{\"hitCharIndex\":99,\"hitNodeType\":" + hitBox + "}";  // 99: no player
-        player.CallGame("UPDATE_PLAYER_ATTACK_MONSTER",
-                        "\"weaponIndex\":" + std::to_string(player.weaponItem) +
-                            ",\"shotCount\":1,\"bulletList\":[" + bullet + "],\"ml\":[" + hitMonster +
-                            "]");  // ml: monsters
+        const std::string noPlayer = "99";
+        const std::string bullet = "{\"hitCharIndex\":" + noPlayer + ",\"hitNodeType\":" + hitBox + "}";
+        const std::string monsterIds = "[" + std::to_string(hitMonster) + "]";
+        std::string fields = "\"weaponIndex\":" + std::to_string(player.weaponItem);
+        fields += ",\"shotCount\":1";
+        fields += ",\"bulletList\":[" + bullet + "]";
+        fields += ",\"ml\":" + monsterIds;
+        player.CallGameHub("UPDATE_PLAYER_ATTACK_MONSTER", fields);
     }
 
     Servers servers_;
@@ -772,13 +825,13 @@ private:
     std::shared_ptr<Bundle> animations_, bundle_;
     GameMode* mode_ = nullptr;
     std::vector<std::unique_ptr<Player>> players_;
-    SYNC_STAGE_LIST_INFO stages_;
+    SYNC_STAGE_LIST_INFO stageList_;
     std::map<int, Pickup> pickups_;       // by their id
     std::map<int, double> revivalTimes_;  // by player index
-    double now_ = 0;                      // seconds since the raid has begun
-    double cutSceneEnd_ = 0;              // when the present cut scene ends; 0 if there is none
+    double raidTime_ = 0;                 // seconds since the raid has begun
+    std::optional<double> cutSceneEnd_;   // when the present cut scene ends; null if there is none
     int stage_ = 0;
-    bool isRunning_ = false, isOver_ = false, isWon_ = false;
+    bool hasFirstStageStarted_ = false, isOver_ = false, isWon_ = false;
 };
 
 // Plays raids with the same number of players and the same difficulty, and prints how many were won.
@@ -808,11 +861,11 @@ void PlayRaids(const fs::path& packed, int raidCount, int playerCount, int diffi
 int main(int argc, char** argv) {
     if (argc < 3) return std::fprintf(stderr, "raid_matches CONTENT RAIDS [PLAYERS [DIFFICULTY]]\n"), 2;
     try {
-        const fs::path packed = PackContentBesideProgram(argv[1]);
+        const fs::path packed = PackContentForTools(argv[1]);
         const int raidCount = std::atoi(argv[2]);
         const bool hasPlayerCount = argc > 3, hasDifficulty = argc > 4;
-        constexpr int kDifficulties = 3;
-        for (int difficulty = 0; difficulty < kDifficulties; ++difficulty) {
+        constexpr int kDifficultyCount = 3;
+        for (int difficulty = 0; difficulty < kDifficultyCount; ++difficulty) {
             if (hasDifficulty && difficulty != std::atoi(argv[4])) continue;
             for (int playerCount = 1; playerCount <= kMaxPlayers; ++playerCount)
                 if (!hasPlayerCount || playerCount == std::atoi(argv[3]))

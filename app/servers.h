@@ -24,8 +24,8 @@
 inline std::unique_ptr<host::Host> OpenHost(const std::filesystem::path& packed,
                                             const std::filesystem::path& data, unsigned short port,
                                             host::Log log = {}) {
-    return std::make_unique<host::Host>(
-        host::HostSettings{.packedContent = packed, .dataFolder = data / "host", .port = port, .log = std::move(log)});
+    return std::make_unique<host::Host>(host::HostSettings{
+        .packedContent = packed, .dataFolder = data / "host", .port = port, .log = std::move(log)});
 }
 
 class Servers {
@@ -56,20 +56,21 @@ public:
                                      addressPath_.string() + ".");
     }
     ~Servers() {
-        ownHost.reset();  // before the lock is released, because the next program may start servers at once
+        localServers
+            .reset();  // before the lock is released, because the next program may start servers at once
         close(addressFile_);
         close(gamesFile_);
     }
     Servers(const Servers&) = delete;
     Servers& operator=(const Servers&) = delete;
 
-    std::unique_ptr<host::Host> ownHost;  // null if another program runs the servers
+    std::unique_ptr<host::Host> localServers;  // null if another program runs the servers
     std::string address;
 
     // Whether other games use the servers of this program. If none does, the exclusive lock stays, so that a
     // game which starts now waits until these servers have ended.
     bool HasOtherGames() const {
-        if (ownHost->PlayerCount() > 0) return true;
+        if (localServers->PlayerCount() > 0) return true;
         return flock(gamesFile_, LOCK_EX | LOCK_NB) != 0 && errno == EWOULDBLOCK;
     }
 
@@ -77,7 +78,7 @@ public:
     void TakeOverIfAbandoned() {
         constexpr std::chrono::milliseconds kInterval{500};
         const auto now = std::chrono::steady_clock::now();
-        if (ownHost || addressFile_ < 0 || now < nextCheck_) return;
+        if (localServers || addressFile_ < 0 || now < nextCheck_) return;
         nextCheck_ = now + kInterval;
         const FolderLock lock(data_, FolderLock::TryOnce);
         if (!lock.IsLocked() || !LockAddressFile()) return;
@@ -143,8 +144,8 @@ private:
     // Starts the servers in this program, and writes their address into the file where other programs look
     // for it.
     void Start() {
-        ownHost = OpenHostAtKnownPort();
-        address = ownHost->Address();
+        localServers = OpenHostAtKnownPort();
+        address = localServers->Address();
         std::string entry = address;
         if (lifetime_ == Permanent) entry += kPermanentMark;
         const auto size = static_cast<ssize_t>(entry.size());

@@ -19,7 +19,8 @@ bool WriteSounds(const std::filesystem::path& folder, const std::string& prefix)
     builder.ReadWeapons();  // has to come first, because weapons also define sounds
     bool hasMatch = false;
     for (const auto& recipe : tools::ReadSoundRecipes(builder)) {
-        if (!recipe.name.text.starts_with(prefix)) continue;
+        const std::string& name = recipe.name.text;
+        if (!name.starts_with(prefix)) continue;
         hasMatch = true;
         builder.CollectErrors(recipe.file, [&] {
             const auto original = tools::MakeSounds(recipe.description).at(0);  // a recipe makes one sound

@@ -18,27 +18,36 @@ bool IsAnyFingerDown() {
 
 }  // namespace
 
-// Measures the speed while a finger drags or holds the list. Afterwards the list scrolls on and slows down.
-// Returns how many units the list scrolls by itself in this frame.
-float ScrollInertia::Update() {
-    const Clock& clock = World::current->clock;
-    const bool wasHidden = lastFrame_ + 1 < clock.frameNumber;
-    lastFrame_ = clock.frameNumber;
+// Stops a list that was hidden since the last frame, so that it doesn't scroll on when it is shown again.
+void ScrollInertia::StopIfHidden() {
+    const long frame = World::current->clock.frameNumber;
+    const bool wasHidden = lastFrame_ + 1 < frame;
+    lastFrame_ = frame;
     if (wasHidden) Stop();
-    const auto frameTime = static_cast<float>(clock.deltaTime);
-    if (frameTime <= 0) return 0;
+}
 
-    const float dragged = std::exchange(dragged_, 0.0f);
-    const bool isHeld = dragged != 0 || IsAnyFingerDown();
-    if (!isHeld) return ScrollOn(frameTime);
-    // The speed is averaged over the last frames, so that it falls to 0 if the finger rests before it is
-    // lifted.
-    speed_ += (dragged / frameTime - speed_) / 2;
+// Measures how fast a finger drags the list. The speed is averaged over the last frames, so that it falls to
+// 0 if the finger rests before it is lifted.
+void ScrollInertia::MeasureSpeed(float dragDistance, float frameTime) {
+    speed_ += (dragDistance / frameTime - speed_) / 2;
+}
+
+// Returns how many units the list scrolls by itself in this frame: 0 while a finger drags or holds it.
+float ScrollInertia::Update() {
+    StopIfHidden();
+    const auto frameTime = static_cast<float>(World::current->clock.deltaTime);
+    const bool isPaused = frameTime <= 0;
+    if (isPaused) return 0;
+
+    const float dragDistance = std::exchange(dragDistance_, 0.0f);
+    const bool isHeld = dragDistance != 0 || IsAnyFingerDown();
+    if (!isHeld) return ContinueScrolling(frameTime);
+    MeasureSpeed(dragDistance, frameTime);
     return 0;
 }
 
 // Slows the list down. Returns how many units it scrolls in this frame.
-float ScrollInertia::ScrollOn(float frameTime) {
+float ScrollInertia::ContinueScrolling(float frameTime) {
     constexpr float kDamping = 4;    // the speed falls by a factor of e^4 per second
     constexpr float kMinSpeed = 20;  // units per second
     if (std::abs(speed_) < kMinSpeed) speed_ = 0;

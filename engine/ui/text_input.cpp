@@ -142,17 +142,17 @@ std::u32string TextInput::Letters() {
     return letters;
 }
 
-void TextInput::Restore(Snapshot snapshot) {
-    text = knownText_ = ToText(snapshot.letters);
-    caret_ = selectionStart_ = snapshot.caret;
+void TextInput::Restore(EditState state) {
+    text = knownText_ = ToText(state.letters);
+    caret_ = selectionStart_ = state.caret;
     caretMoveTime_ = World::current->clock.realTime;
     UiEvent::Raise(onChange, *this);
 }
 
 // Changes the text because of an input of the player: adds an undo step and raises onChange. If the player
-// has typed a letter of a word, `isWordLetter` is true: all letters of a word are undone together.
-void TextInput::ApplyEdit(Snapshot edited, bool isWordLetter) {
-    Snapshot previous{Letters(), caret_};
+// has typed a letter of a word, `isWordLetter` is true, so that all letters of the word share one undo step.
+void TextInput::ApplyEdit(EditState edited, bool isWordLetter) {
+    EditState previous{Letters(), caret_};
     if (edited.letters == previous.letters) return;
     const bool continuesWord = isTypingWord_ && isWordLetter;
     isTypingWord_ = isWordLetter;
@@ -165,13 +165,13 @@ void TextInput::Undo() { RestoreLast(undoSteps_, redoSteps_); }
 void TextInput::Redo() { RestoreLast(redoSteps_, undoSteps_); }
 
 // Returns to the last of the steps, and adds the current text to the opposite list.
-void TextInput::RestoreLast(std::vector<Snapshot>& steps, std::vector<Snapshot>& oppositeSteps) {
-    Snapshot current{Letters(), caret_};
+void TextInput::RestoreLast(std::vector<EditState>& steps, std::vector<EditState>& oppositeSteps) {
+    EditState current{Letters(), caret_};  // Letters() removes all steps if other code has set the text
     if (steps.empty()) return;
     oppositeSteps.push_back(std::move(current));
-    Snapshot previous = std::move(steps.back());
+    EditState previous = std::move(steps.back());
     steps.pop_back();
-    isTypingWord_ = false;
+    isTypingWord_ = false;  // the next letter begins a new undo step
     Restore(std::move(previous));
 }
 
@@ -186,10 +186,11 @@ char32_t TextInput::FilterLetter(const std::u32string& letters, std::size_t posi
 }
 
 // Replaces the selection with all typed letters that the field accepts. If it accepts none, the selection
-// stays.
+// stays. The letters of a word that are typed one by one share one undo step.
 void TextInput::Type(std::string_view letters) {
-    composed_.clear();
-    Snapshot edited{Letters(), std::min(caret_, selectionStart_)};
+    composition_
+        .clear();  // an input method passes the composed letters to this function when they are confirmed
+    EditState edited{Letters(), std::min(caret_, selectionStart_)};
     const std::size_t selectedCount = std::max(caret_, selectionStart_) - edited.caret;
     edited.letters.erase(edited.caret, selectedCount);
     const std::u32string typed = ToLetters(letters);
@@ -219,7 +220,7 @@ void TextInput::Submit() {
 
 // Erases the selection or, if nothing is selected, the letters between the caret and `end`.
 void TextInput::Erase(std::size_t end) {
-    Snapshot edited{Letters(), 0};
+    EditState edited{Letters(), 0};
     const bool isAnySelected = caret_ != selectionStart_;
     const auto [first, last] = std::minmax({caret_, isAnySelected ? selectionStart_ : end});
     edited.caret = first;
@@ -269,12 +270,12 @@ void TextInput::PressShortcut(int key, bool shift) {
 }
 
 void TextInput::SetComposition(std::string_view letters) {
-    composed_ = ToLetters(letters);
+    composition_ = ToLetters(letters);
     caretMoveTime_ = World::current->clock.realTime;
 }
 
 void TextInput::CommitComposition() {
-    if (IsComposing()) Type(ToText(composed_));
+    if (IsComposing()) Type(ToText(composition_));
 }
 
 // ---- the caret ----
@@ -300,24 +301,21 @@ std::optional<std::size_t> TextInput::CaretAfterKey(int key, const ModifierKeys&
     const auto [selectionStart, selectionEnd] = std::minmax({caret_, selectionStart_});
     // If letters are selected, an arrow key alone moves the caret to the edge of the selection. With Control
     // the caret moves by a word, and with Shift the selection is extended.
-    const bool leavesSelection = selectionStart != selectionEnd && !held.shift && !held.control;
+    const bool collapsesSelection = selectionStart != selectionEnd && !held.shift && !held.control;
     const bool movesInLine = IsMultiLine() && !held.control;
-    constexpr float kLineLength = 1e6f;  // units; longer than any line
-    constexpr glm::vec2 kLineAbove{0, 1}, kLineBelow{0, -1};
-    constexpr glm::vec2 kLineStart{-kLineLength, 0}, kLineEnd{kLineLength, 0};
     switch (key) {
         case keys::Left:
-            return leavesSelection ? selectionStart : PreviousPosition(letters, held.control);
+            return collapsesSelection ? selectionStart : PreviousPosition(letters, held.control);
         case keys::Right:
-            return leavesSelection ? selectionEnd : NextPosition(letters, held.control);
+            return collapsesSelection ? selectionEnd : NextPosition(letters, held.control);
         case keys::Up:
-            return IsMultiLine() ? std::optional(PositionFromCaret(kLineAbove)) : std::nullopt;
+            return IsMultiLine() ? std::optional(PositionInOtherLine(/*linesBelow=*/-1)) : std::nullopt;
         case keys::Down:
-            return IsMultiLine() ? std::optional(PositionFromCaret(kLineBelow)) : std::nullopt;
+            return IsMultiLine() ? std::optional(PositionInOtherLine(/*linesBelow=*/1)) : std::nullopt;
         case keys::Home:
-            return movesInLine ? PositionFromCaret(kLineStart) : 0;
+            return movesInLine ? LineStart() : 0;
         case keys::End:
-            return movesInLine ? PositionFromCaret(kLineEnd) : letters.size();
+            return movesInLine ? LineEnd() : letters.size();
         default:
             return std::nullopt;
     }
@@ -346,14 +344,24 @@ std::size_t TextInput::NextPosition(const std::u32string& letters, bool byWord) 
 // A field has several lines if its label wraps the text. The text of a single line is scrolled instead.
 bool TextInput::IsMultiLine() const { return label && label->fit != Label::Fit::Free; }
 
-// Returns the letter position that is nearest to a point beside the caret. `offset` is in units to the right,
-// and in lines upwards.
-std::size_t TextInput::PositionFromCaret(const glm::vec2& offset) {
+// Returns the letter position that is directly above or below the caret, in another line.
+std::size_t TextInput::PositionInOtherLine(int linesBelow) {
+    return PositionNearCaret(/*unitsRight=*/0, static_cast<float>(linesBelow));
+}
+
+// The first and the last letter position of the caret's line are the nearest ones to a point far away on the
+// left or right.
+constexpr float kFarAway = 1e6f;  // units; longer than any line
+std::size_t TextInput::LineStart() { return PositionNearCaret(-kFarAway, /*linesBelow=*/0); }
+std::size_t TextInput::LineEnd() { return PositionNearCaret(kFarAway, /*linesBelow=*/0); }
+
+// Returns the letter position that is nearest to a point at this distance from the caret.
+std::size_t TextInput::PositionNearCaret(float unitsRight, float linesBelow) {
     const DisplayedText displayed = MakeDisplayedText();
     const auto positions = label->LetterPositions(ToText(displayed.letters));
     if (displayed.caret >= positions.size()) return caret_;
     const float lineHeight = static_cast<float>(label->fontSize) * label->lineHeight;
-    const glm::vec2 point = positions[displayed.caret] + offset * glm::vec2(1, lineHeight);
+    const glm::vec2 point = positions[displayed.caret] + glm::vec2(unitsRight, -linesBelow * lineHeight);
     return ToTextPosition(FindNearest(positions, point));
 }
 
@@ -371,7 +379,7 @@ std::size_t TextInput::PositionAt(const glm::vec2& screenPosition) {
 
 void TextInput::OnSelect() {
     if (selectAll) SelectAll();
-    isJustSelected_ = true;
+    wasJustFocused_ = true;
 }
 
 // If a finger gives the focus to the field, the caret moves to the end of the text, no matter which letter
@@ -379,8 +387,8 @@ void TextInput::OnSelect() {
 // the letter that they hit. With selectAll, the touch or click that gives the focus leaves the whole text
 // selected.
 void TextInput::OnTouch() {
-    const bool getsFocus = isJustSelected_;
-    isJustSelected_ = false;
+    const bool getsFocus = wasJustFocused_;
+    wasJustFocused_ = false;
     const bool isMouse = UiEvent::Current().fingerId == 0;
     dragSelects_ = !getsFocus || (!selectAll && isMouse);
     if (getsFocus && selectAll) return;
@@ -410,44 +418,49 @@ void TextInput::SelectWord() {
 TextInput::DisplayedText TextInput::MakeDisplayedText() {
     DisplayedText displayed{Letters(), caret_, selectionStart_};
     if (isPassword) displayed.letters.assign(displayed.letters.size(), U'•');
-    if (composed_.empty()) return displayed;
+    if (composition_.empty()) return displayed;
     const auto [first, end] = std::minmax({caret_, selectionStart_});
-    displayed.letters.replace(first, end - first, composed_);
-    displayed.caret = displayed.selectionStart = first + composed_.size();
+    displayed.letters.replace(first, end - first, composition_);
+    displayed.caret = displayed.selectionStart = first + composition_.size();
     return displayed;
 }
 
 // Converts a position in the displayed text to one in `text`, which doesn't contain the composed letters.
 std::size_t TextInput::ToTextPosition(std::size_t displayedPosition) const {
     const auto [first, end] = std::minmax({caret_, selectionStart_});
-    if (composed_.empty() || displayedPosition <= first) return displayedPosition;
-    const std::size_t composedEnd = first + composed_.size();
+    if (composition_.empty() || displayedPosition <= first) return displayedPosition;
+    const std::size_t composedEnd = first + composition_.size();
     return displayedPosition <= composedEnd ? end : end + displayedPosition - composedEnd;
 }
 
-// Updates the label: it shows the placeholder, the text or, with the focus, the text and the caret.
+// Updates the label, and the mark that shows the focus.
 void TextInput::OnLateFrame() {
-    constexpr float kPlaceholderAlpha = 0.6f;
-    isJustSelected_ = false;  // the touch that has given the focus, if any, was handled earlier in this frame
+    wasJustFocused_ = false;  // the touch that has given the focus, if any, was handled earlier in this frame
     const bool isFocused = IsFocused();
     if (focusMark) focusMark->SetActive(isFocused);
-    if (!label) return;
-    const std::u32string letters = MakeDisplayedText().letters;
-    const bool isEmpty = letters.empty();
-    label->markup = false;  // otherwise the brackets that players type would disappear
-    label->alpha = isEmpty ? kPlaceholderAlpha : 1;
-    const float width = AvailableWidth();
-    const bool showsPlaceholder = isEmpty && !placeholder.empty();
-    if (isFocused && !showsPlaceholder)
-        ShowEditedText(width);
-    else
-        ShowFromStart(isEmpty ? placeholder : ToText(letters), width, isFocused);
+    if (label) UpdateLabel(isFocused);
 }
 
-// Shows a text that isn't edited, or the placeholder. If the field has the focus, the caret is at its start.
-void TextInput::ShowFromStart(std::string shownText, float width, bool isFocused) {
+// Lets the label show the placeholder, the text or, with the focus, the text with the caret.
+void TextInput::UpdateLabel(bool isFocused) {
+    constexpr float kPlaceholderAlpha = 0.6f;
+    const std::u32string letters = MakeDisplayedText().letters;
+    label->markup = false;  // otherwise the brackets that players type would disappear
+    label->alpha = letters.empty() ? kPlaceholderAlpha : 1;
+    const float width = AvailableWidth();
+    if (letters.empty() && !placeholder.empty())
+        ShowUnscrolledText(placeholder, width, /*hasCaret=*/isFocused);
+    else if (isFocused)
+        ShowEditedText(width);
+    else
+        ShowUnscrolledText(ToText(letters), width, /*hasCaret=*/false);
+}
+
+// Shows the start of a text that isn't edited. If `hasCaret` is true, the caret blinks before its first
+// letter.
+void TextInput::ShowUnscrolledText(std::string shownText, float width, bool hasCaret) {
     label->caret.reset();
-    if (isFocused) label->caret = Label::Caret{.isVisible = IsCaretVisible(caretMoveTime_)};
+    if (hasCaret) label->caret = Label::Caret{.isVisible = IsCaretVisible(caretMoveTime_)};
     label->maxWidth = width;
     label->text = std::move(shownText);
     firstVisibleLetter_ = 0;
@@ -458,30 +471,33 @@ void TextInput::ShowFromStart(std::string shownText, float width, bool isFocused
 void TextInput::ShowEditedText(float width) {
     const auto [letters, caret, selectionStart] = MakeDisplayedText();
     const auto positions = width > 0 ? label->LetterPositions(ToText(letters)) : std::vector<glm::vec2>();
-    const std::size_t end =
-        positions.empty() ? letters.size() : ScrollToCaret(positions, letters.size(), caret, width);
-    const std::size_t visibleSelectionStart = std::clamp(selectionStart, firstVisibleLetter_, end);
-    label->caret = Label::Caret{.position = caret - firstVisibleLetter_,
-                                .selectionStart = visibleSelectionStart - firstVisibleLetter_,
-                                .composedCount = composed_.size(),
+    LetterRange visible{.first = firstVisibleLetter_, .end = letters.size()};
+    if (!positions.empty()) visible = FindVisibleRange(positions, letters.size(), caret, width);
+    firstVisibleLetter_ = visible.first;
+    const std::size_t visibleSelectionStart = std::clamp(selectionStart, visible.first, visible.end);
+    label->caret = Label::Caret{.position = caret - visible.first,
+                                .selectionStart = visibleSelectionStart - visible.first,
+                                .composedCount = composition_.size(),
                                 .isVisible = IsCaretVisible(caretMoveTime_)};
     label->maxWidth = 0;  // no limit, because the visible part fits already
-    label->text = ToText(letters.substr(firstVisibleLetter_, end - firstVisibleLetter_));
+    label->text = ToText(letters.substr(visible.first, visible.end - visible.first));
 }
 
-// Scrolls a single line only as far as necessary to show the caret, and back if there is space behind the
-// text. Returns the end of the part that fits into the width. `positions` says where each letter begins.
-std::size_t TextInput::ScrollToCaret(const std::vector<glm::vec2>& positions, std::size_t letterCount,
-                                     std::size_t caret, float width) {
-    const auto fits = [&](std::size_t first, std::size_t last) {
-        return positions[last].x - positions[first].x <= width;
+// Returns the part of a single line that fits into the width. It begins where it did in the last frame, and
+// only moves as far as necessary to contain the caret, and back if there is space behind the text.
+// `positions` says where each letter begins.
+TextInput::LetterRange TextInput::FindVisibleRange(const std::vector<glm::vec2>& positions,
+                                                   std::size_t letterCount, std::size_t caret,
+                                                   float width) const {
+    const auto fits = [&](std::size_t first, std::size_t end) {
+        return positions[end].x - positions[first].x <= width;
     };
-    firstVisibleLetter_ = std::min(firstVisibleLetter_, caret);
-    while (!fits(firstVisibleLetter_, caret)) ++firstVisibleLetter_;
-    while (firstVisibleLetter_ > 0 && fits(firstVisibleLetter_ - 1, letterCount)) --firstVisibleLetter_;
+    std::size_t first = std::min(firstVisibleLetter_, caret);
+    while (!fits(first, caret)) ++first;
+    while (first > 0 && fits(first - 1, letterCount)) --first;
     std::size_t end = letterCount;
-    while (!fits(firstVisibleLetter_, end)) --end;
-    return end;
+    while (!fits(first, end)) --end;
+    return {.first = first, .end = end};
 }
 
 // Returns how much space a single line has: from its start to the other side of the field. Returns 0 if the

@@ -53,11 +53,11 @@ public:
     // Shows letters that an input method is still composing, for example to write Chinese. They become part
     // of the text when the input method confirms them with Type(), or when the player leaves the field.
     void SetComposition(std::string_view letters);
-    bool IsComposing() const { return !composed_.empty(); }
+    bool IsComposing() const { return !composition_.empty(); }
 
 private:
     // A state of the text that can be restored with undo and redo.
-    struct Snapshot {
+    struct EditState {
         std::u32string letters;
         std::size_t caret = 0;
     };
@@ -71,11 +71,11 @@ private:
     void SelectWord();
 
     std::u32string Letters();
-    void Restore(Snapshot snapshot);
-    void ApplyEdit(Snapshot edited, bool isWordLetter = false);
+    void Restore(EditState state);
+    void ApplyEdit(EditState edited, bool isWordLetter = false);
     void Undo();
     void Redo();
-    void RestoreLast(std::vector<Snapshot>& steps, std::vector<Snapshot>& oppositeSteps);
+    void RestoreLast(std::vector<EditState>& steps, std::vector<EditState>& oppositeSteps);
     void Erase(std::size_t end);
     void EraseSelection() { Erase(caret_); }
     bool CopySelection();
@@ -88,7 +88,10 @@ private:
     std::size_t PreviousPosition(const std::u32string& letters, bool byWord) const;
     std::size_t NextPosition(const std::u32string& letters, bool byWord) const;
     bool IsMultiLine() const;
-    std::size_t PositionFromCaret(const glm::vec2& offset);
+    std::size_t PositionInOtherLine(int linesBelow);
+    std::size_t LineStart();
+    std::size_t LineEnd();
+    std::size_t PositionNearCaret(float unitsRight, float linesBelow);
     std::size_t PositionAt(const glm::vec2& screenPosition);
 
     // The text as the label shows it: a password consists of dots, and composed letters replace the
@@ -100,19 +103,23 @@ private:
     DisplayedText MakeDisplayedText();
     std::size_t ToTextPosition(std::size_t displayedPosition) const;
     float AvailableWidth() const;
-    void ShowFromStart(std::string shownText, float width, bool isFocused);
+    void UpdateLabel(bool isFocused);
+    void ShowUnscrolledText(std::string shownText, float width, bool hasCaret);
     void ShowEditedText(float width);
-    std::size_t ScrollToCaret(const std::vector<glm::vec2>& positions, std::size_t letterCount,
-                              std::size_t caret, float width);
+    struct LetterRange {
+        std::size_t first, end;
+    };
+    LetterRange FindVisibleRange(const std::vector<glm::vec2>& positions, std::size_t letterCount,
+                                 std::size_t caret, float width) const;
 
     // Positions are counted in letters.
     std::size_t caret_ = 0, selectionStart_ = 0;  // the letters between the two are selected
     std::size_t firstVisibleLetter_ = 0;          // a long text is scrolled horizontally
-    std::u32string composed_;                     // see SetComposition
+    std::u32string composition_;                  // see SetComposition
     std::string knownText_;  // the last known value of `text`, which other code can change
-    std::vector<Snapshot> undoSteps_, redoSteps_;
+    std::vector<EditState> undoSteps_, redoSteps_;
     bool isTypingWord_ = false;    // the next letter belongs to the same undo step
-    bool isJustSelected_ = false;  // the current touch has given the focus to the field
+    bool wasJustFocused_ = false;  // the current touch has given the focus to the field
     bool dragSelects_ = false;     // dragging selects letters
     double caretMoveTime_ = 0;     // real time in seconds; the caret blinks from then on
 };

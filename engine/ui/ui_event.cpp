@@ -6,8 +6,8 @@ namespace engine {
 
 namespace {
 
-// The events that are being handled. The first element is an empty event, which is current outside of
-// handlers.
+// The events whose handlers are running now, the innermost last. The first element is an empty event, which
+// is current outside of handlers, so that the list is never empty.
 std::vector<UiEvent>& EventStack() {
     static std::vector<UiEvent> events(1);
     return events;
@@ -17,15 +17,15 @@ std::vector<UiEvent>& EventStack() {
 
 const UiEvent& UiEvent::Current() { return EventStack().back(); }
 
-UiEvent::HandlerScope::HandlerScope(const UiEvent& event) { EventStack().push_back(event); }
-UiEvent::HandlerScope::~HandlerScope() { EventStack().pop_back(); }
+UiEvent::CurrentEventScope::CurrentEventScope(const UiEvent& event) { EventStack().push_back(event); }
+UiEvent::CurrentEventScope::~CurrentEventScope() { EventStack().pop_back(); }
 
 // Raises an event of a component, such as a slider that has changed. Its handlers also see the finger of the
 // event that caused it.
 void UiEvent::Raise(Event& event, Component& sender) {
-    UiEvent details = Current();
-    details.sender = &sender;
-    const HandlerScope scope(details);
+    UiEvent uiEvent = Current();
+    uiEvent.sender = &sender;
+    const CurrentEventScope scope(uiEvent);
     event();
 }
 

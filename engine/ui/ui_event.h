@@ -37,11 +37,11 @@ struct UiEvent {
 
     // While this exists, handlers read the given event with Current(), because an Event passes them no
     // arguments. Scopes can be nested, because the handler of an event can cause another one.
-    class HandlerScope {
+    class CurrentEventScope {
     public:
-        explicit HandlerScope(const UiEvent& event);
-        ~HandlerScope();
-        HandlerScope(const HandlerScope&) = delete;
+        explicit CurrentEventScope(const UiEvent& event);
+        ~CurrentEventScope();
+        CurrentEventScope(const CurrentEventScope&) = delete;
     };
 };
 

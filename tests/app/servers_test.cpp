@@ -29,13 +29,13 @@ TEST_F(SharedServers, KeepTheirAddressWhenAnotherProgramTakesOver) {
     auto first = Start();
     const auto second = Start();
     second->TakeOverIfAbandoned();
-    EXPECT_EQ(second->ownHost, nullptr);
+    EXPECT_EQ(second->localServers, nullptr);
     const std::string address = first->address;
     EXPECT_EQ(second->address, address);
     first.reset();
     std::this_thread::sleep_for(std::chrono::milliseconds(600));  // games check every 500 ms
     second->TakeOverIfAbandoned();
-    ASSERT_NE(second->ownHost, nullptr);
+    ASSERT_NE(second->localServers, nullptr);
     EXPECT_EQ(second->address, address) << "the second game can't reconnect";
     EXPECT_EQ(RequestManifest(address), "manifest");
     EXPECT_EQ(Start()->address, address) << "a new game doesn't find the servers";
@@ -55,7 +55,7 @@ TEST_F(SharedServers, EndWhenNoOtherGameUsesThem) {
     const std::string address = first->address;
     first.reset();
     const auto newGame = starting.get();
-    EXPECT_NE(newGame->ownHost, nullptr);
+    EXPECT_NE(newGame->localServers, nullptr);
     EXPECT_EQ(newGame->address, address);
 }
 
@@ -66,9 +66,9 @@ TEST_F(SharedServers, AreNotTakenOverIfTheyArePermanent) {
     EXPECT_EQ(game->address, address);
     permanent.reset();
     game->TakeOverIfAbandoned();
-    EXPECT_EQ(game->ownHost, nullptr) << "somebody has stopped the servers on purpose";
+    EXPECT_EQ(game->localServers, nullptr) << "somebody has stopped the servers on purpose";
     permanent = Start(Servers::Permanent);
-    ASSERT_NE(permanent->ownHost, nullptr);
+    ASSERT_NE(permanent->localServers, nullptr);
     EXPECT_EQ(permanent->address, address);
 }
 

@@ -21,9 +21,9 @@ namespace {
 constexpr int kTextureWidth = 1024;
 constexpr int kMinTextureHeight = 256, kMaxTextureHeight = 4096;
 constexpr int kLoadFlags = FT_LOAD_TARGET_LIGHT | FT_LOAD_NO_BITMAP;
-constexpr int kFixedPoint = 64;  // FreeType and HarfBuzz count in 64ths of a pixel
+constexpr int kFixedPointUnitsPerPixel = 64;  // FreeType and HarfBuzz count in 64ths of a pixel
 
-float FromFixedPoint(FT_Pos number) { return static_cast<float>(number) / kFixedPoint; }
+float FromFixedPoint(FT_Pos number) { return static_cast<float>(number) / kFixedPointUnitsPerPixel; }
 
 }  // namespace
 
@@ -72,14 +72,14 @@ GlyphAtlas::~GlyphAtlas() = default;
 // The texture begins with a white square, because underlines and carets are drawn with the texture of the
 // letters. Only its centre is used, because pixels at the edge can be blended with what is beside the square.
 void GlyphAtlas::StartNewTexture() {
-    constexpr int kWhiteSize = 3;  // pixels; kWhitePixel is the centre
+    constexpr int kWhiteSquareSize = 3;  // pixels; kWhitePixel is the centre
     glyphs_.clear();
     texture_ =
         std::make_shared<Texture>(glm::ivec2(kTextureWidth, kMinTextureHeight), Texture::Format::Alpha);
-    const std::vector<std::uint8_t> whitePixels(kWhiteSize * kWhiteSize, 255);
-    texture_->WritePixels({0, 0}, {kWhiteSize, kWhiteSize}, whitePixels);
-    nextPosition_ = {kWhiteSize + 1, 0};  // with a pixel between the square and the first glyph
-    rowHeight_ = kWhiteSize + 1;
+    const std::vector<std::uint8_t> whitePixels(kWhiteSquareSize * kWhiteSquareSize, 255);
+    texture_->WritePixels({0, 0}, {kWhiteSquareSize, kWhiteSquareSize}, whitePixels);
+    nextPosition_ = {kWhiteSquareSize + 1, 0};  // with a pixel between the square and the first glyph
+    rowHeight_ = kWhiteSquareSize + 1;
 }
 
 // Returns the face of the first font that contains the letter: `font` itself, or one of its fallback fonts.
@@ -99,8 +99,10 @@ Face& GlyphAtlas::OpenFace(const std::shared_ptr<const Font>& font, bool bold) {
     const auto openedBefore = faces_.find(key);
     if (openedBefore != faces_.end()) return *openedBefore->second;
     std::unique_ptr<Face> face(new Face{font});  // keeps the font, because FreeType goes on reading `file`
-    const std::string& file = bold && !font->bold.empty() ? font->bold : font->regular;
-    face->thicken = bold && font->bold.empty();
+    const std::string &regularFile = font->regular, &boldFile = font->bold;
+    const bool hasBoldFile = !boldFile.empty();
+    const std::string& file = bold && hasBoldFile ? boldFile : regularFile;
+    face->thicken = bold && !hasBoldFile;
     if (FT_New_Memory_Face(freeType_->library, reinterpret_cast<const FT_Byte*>(file.data()),
                            static_cast<FT_Long>(file.size()), 0, &face->ftFace))
         throw std::runtime_error("can't read the font file");
@@ -113,7 +115,7 @@ namespace {
 
 // Returns the glyph that stands for a letter that no font has, such as in a player's name. Returns null if
 // the font has no question mark either.
-std::optional<GlyphAtlas::ShapedGlyph> QuestionMark(const Face& face, std::size_t letterIndex) {
+std::optional<GlyphAtlas::ShapedGlyph> FallbackGlyph(const Face& face, std::size_t letterIndex) {
     const std::uint32_t glyphIndex = FT_Get_Char_Index(face.ftFace, '?');
     if (!glyphIndex) return std::nullopt;
     const float advance = FromFixedPoint(hb_font_get_glyph_h_advance(face.hbFont, glyphIndex));
@@ -122,11 +124,11 @@ std::optional<GlyphAtlas::ShapedGlyph> QuestionMark(const Face& face, std::size_
 
 }  // namespace
 
-// Chooses the glyphs for `count` letters, starting with `first`. HarfBuzz does that with the whole text,
-// because glyphs can depend on the letters around them.
-std::vector<GlyphAtlas::ShapedGlyph> GlyphAtlas::ChooseGlyphs(Face& face, int fontPixels,
-                                                              std::u32string_view text, std::size_t first,
-                                                              std::size_t count) {
+// Converts `count` letters, starting with `first`, to glyphs. HarfBuzz gets the whole text, because the glyph
+// of a letter can depend on the letters around it.
+std::vector<GlyphAtlas::ShapedGlyph> GlyphAtlas::ShapeText(Face& face, int fontPixels,
+                                                           std::u32string_view text, std::size_t first,
+                                                           std::size_t count) {
     face.SetSize(fontPixels);
     hb_buffer_t* const buffer = hb_buffer_create();
     hb_buffer_add_utf32(buffer, reinterpret_cast<const std::uint32_t*>(text.data()),
@@ -146,7 +148,7 @@ std::vector<GlyphAtlas::ShapedGlyph> GlyphAtlas::ChooseGlyphs(Face& face, int fo
         const glm::vec2 offset(FromFixedPoint(positions[i].x_offset), FromFixedPoint(positions[i].y_offset));
         const ShapedGlyph glyph{glyphIndex, letterIndex, FromFixedPoint(positions[i].x_advance), offset};
         const bool isMissing = glyphIndex == 0 && text[letterIndex] > U' ';
-        glyphs.push_back(isMissing ? QuestionMark(face, letterIndex).value_or(glyph) : glyph);
+        glyphs.push_back(isMissing ? FallbackGlyph(face, letterIndex).value_or(glyph) : glyph);
     }
     hb_buffer_destroy(buffer);
     return glyphs;
@@ -181,11 +183,11 @@ FT_Glyph RenderWithFreeType(Face& face, FT_Stroker stroker, int fontPixels, int 
     if (FT_Load_Glyph(face.ftFace, glyphIndex, kLoadFlags) || FT_Get_Glyph(face.ftFace->glyph, &rendered))
         return nullptr;
     if (face.thicken && rendered->format == FT_GLYPH_FORMAT_OUTLINE) {
-        const int strength = fontPixels * kFixedPoint / kBoldDivisor;
+        const int strength = fontPixels * kFixedPointUnitsPerPixel / kBoldDivisor;
         FT_Outline_Embolden(&reinterpret_cast<FT_OutlineGlyph>(rendered)->outline, strength);
     }
     if (outlineWidth) {
-        FT_Stroker_Set(stroker, outlineWidth * kFixedPoint, FT_STROKER_LINECAP_ROUND,
+        FT_Stroker_Set(stroker, outlineWidth * kFixedPointUnitsPerPixel, FT_STROKER_LINECAP_ROUND,
                        FT_STROKER_LINEJOIN_ROUND, 0);
         FT_Glyph_StrokeBorder(&rendered, stroker, /*inside=*/false, /*destroy=*/true);
     }

@@ -39,8 +39,8 @@ public:
     };
     // Returns the glyphs for `count` letters of the text, and how far the pen moves after each. Neighbouring
     // letters can influence each other.
-    std::vector<ShapedGlyph> ChooseGlyphs(Face& face, int fontPixels, std::u32string_view text,
-                                          std::size_t first, std::size_t count);
+    std::vector<ShapedGlyph> ShapeText(Face& face, int fontPixels, std::u32string_view text,
+                                       std::size_t first, std::size_t count);
 
     struct LineMetrics {
         float ascent, descent;  // how far letters extend above and below the base line, in pixels

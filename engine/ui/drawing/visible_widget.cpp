@@ -40,6 +40,32 @@ struct VisibleWidget::Inherited {
         if (panel && panel->clipsChildren)
             clip = clip.Intersection(ToPixels(widget.Area(), widget.Owner().Global(), offset));
     }
+
+    // Adds a widget in front of those with a smaller depth, and of those with the same depth that were added
+    // before. `buttonTint` is the colour of the button to which the widget belongs, or white.
+    void AddWidget(Widget& widget, const Colour& buttonTint, std::vector<VisibleWidget>& visible) const {
+        const std::pair drawOrder(depth + widget.depth, visible.size());
+        Colour tint = buttonTint;
+        tint.a *= alpha * widget.alpha;
+        visible.push_back({.widget = &widget,
+                           .touchArea = nullptr,
+                           .drawOrder = drawOrder,
+                           .tint = tint,
+                           .offset = offset,
+                           .clip = clip});
+    }
+
+    // Adds a touch area. `widget` is the one on its object or, without one, the nearest one above it.
+    void AddTouchArea(TouchArea& area, Widget* widget, int areaDepth,
+                      std::vector<VisibleWidget>& visible) const {
+        const std::pair drawOrder(areaDepth, visible.size());
+        visible.push_back({.widget = widget,
+                           .touchArea = &area,
+                           .drawOrder = drawOrder,
+                           .tint = {},
+                           .offset = offset,
+                           .clip = clip});
+    }
 };
 
 // Returns all widgets and touch areas on these layers, from back to front. They are ordered by their depth
@@ -55,11 +81,8 @@ std::vector<VisibleWidget> VisibleWidget::Find(std::uint32_t layers) {
     return visible;
 }
 
-// Adds the widgets and the touch area of the object and its descendants. `inherited` is what parent widgets
-// pass on, such as transparency and clipping.
-//
-// A touch area is an entry of its own, which comes directly after the object's widgets. So the areas of child
-// objects are in front of it and get the touches first.
+// Adds the widgets and the touch area of the object and its descendants, from back to front. So the touch
+// areas of child objects are in front of the object's own, and get the touches first.
 void VisibleWidget::CollectVisible(SceneObject& object, std::uint32_t layers, Inherited inherited,
                                    std::vector<VisibleWidget>& visible) {
     // Skipping objects without screen space saves time, because the map consists of thousands of them.
@@ -71,15 +94,11 @@ void VisibleWidget::CollectVisible(SceneObject& object, std::uint32_t layers, In
 
     const bool isLayerVisible = layers >> object.layer & 1;
     const Inherited forChildren = CollectWidgets(object, isLayerVisible, button, inherited, visible);
-    if (forChildren.alpha <= 0) return;
+    if (forChildren.alpha <= 0) return;  // what is invisible can't be touched either
     if (area && area->IsRunning() && isLayerVisible) {
-        const std::pair drawOrder(forChildren.depth, visible.size());
-        visible.push_back({.widget = forChildren.parentWidget,  // the object's own widget, if it has one
-                           .touchArea = area,
-                           .drawOrder = drawOrder,
-                           .tint = {},
-                           .offset = inherited.offset,
-                           .clip = inherited.clip});
+        // The object's own widget or, without one, the nearest one above it.
+        Widget* const nearestWidget = forChildren.parentWidget;
+        inherited.AddTouchArea(*area, nearestWidget, forChildren.depth, visible);
     }
     for (std::size_t i = 0; i < object.ChildCount(); ++i)
         CollectVisible(*object.Child(i), layers, forChildren, visible);
@@ -92,31 +111,24 @@ VisibleWidget::Inherited VisibleWidget::CollectWidgets(SceneObject& object, bool
                                                        const Button* button, const Inherited& inherited,
                                                        std::vector<VisibleWidget>& visible) {
     Inherited forChildren = inherited;
+    // A disabled button fades what is on it, while the button's own widgets get its tint.
     if (button && button->VisibleState() == Button::State::Disabled)
         forChildren.alpha *= button->disabledAlpha;
     const Colour buttonTint = button ? button->Tint() : Colour();
-    bool hasWidget = false, hasEnabledWidget = false;  // among the components that were visited already
+    Widget *firstWidget = nullptr, *firstEnabledWidget = nullptr;
     for (const auto& component : object.Components()) {
         auto* widget = dynamic_cast<Widget*>(component.get());
         if (!widget) continue;
         widget->UpdateLayout(inherited.parentWidget);
-        if (!hasWidget) forChildren.parentWidget = widget;
-        hasWidget = true;
+        if (!firstWidget) firstWidget = widget;
         if (!widget->IsRunning()) continue;
-        if (isLayerVisible) {
-            const std::pair drawOrder(inherited.depth + widget->depth, visible.size());
-            Colour tint = buttonTint;
-            tint.a *= inherited.alpha * widget->alpha;
-            visible.push_back({.widget = widget,
-                               .touchArea = nullptr,
-                               .drawOrder = drawOrder,
-                               .tint = tint,
-                               .offset = inherited.offset,
-                               .clip = inherited.clip});
+        if (isLayerVisible) inherited.AddWidget(*widget, buttonTint, visible);
+        if (!firstEnabledWidget) {
+            firstEnabledWidget = widget;
+            forChildren.InheritFrom(*widget);
         }
-        if (!hasEnabledWidget) forChildren.InheritFrom(*widget);
-        hasEnabledWidget = true;
     }
+    if (firstWidget) forChildren.parentWidget = firstWidget;
     return forChildren;
 }
 

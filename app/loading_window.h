@@ -21,10 +21,10 @@
 #include "engine/core/files.h"
 #include "engine/render/window.h"
 
-class WaitingWindow {
+class LoadingWindow {
 public:
     // `background` is a PNG file, drawn from content/layouts/look/waiting.json.
-    explicit WaitingWindow(const std::filesystem::path& background) {
+    explicit LoadingWindow(const std::filesystem::path& background) {
         std::array<int, 2> pipe{};  // the ends to read from and to write to
         if (pipe2(pipe.data(), O_CLOEXEC) != 0) return;
         const pid_t game = getpid();
@@ -38,12 +38,12 @@ public:
         close(pipe[0]);
         pipe_ = pipe[1];
     }
-    ~WaitingWindow() {
+    ~LoadingWindow() {
         if (pipe_ >= 0) close(pipe_);  // ends the process
         if (process_ > 0) waitpid(process_, nullptr, 0);
     }
-    WaitingWindow(const WaitingWindow&) = delete;
-    WaitingWindow& operator=(const WaitingWindow&) = delete;
+    LoadingWindow(const LoadingWindow&) = delete;
+    LoadingWindow& operator=(const LoadingWindow&) = delete;
 
 private:
     static constexpr SDL_Rect kBarArea{272, 616, 736, 16};  // the part of the background where the bar moves

@@ -1,4 +1,4 @@
-// Measures how many players the servers can carry: load_host [PLAYERS] [SECONDS]
+// Measures how many players the servers can carry: load_test [PLAYERS] [SECONDS]
 //
 // The players are in full rooms of ten, and each sends its position 20 times a second. Prints how many
 // messages get lost or arrive out of order, how long they take, and how much time and memory the servers'
@@ -12,6 +12,7 @@
 #include <chrono>
 #include <cstdio>
 #include <fstream>
+#include <optional>
 #include <thread>
 
 #include "client/net/protocol/action_protocol.h"
@@ -35,8 +36,7 @@ constexpr double kMoveInterval = 0.05;  // seconds between two positions of a pl
 // walk.
 constexpr float kStepLength = 0.25f;
 
-// Seconds since the program has started.
-double Now() {
+double SecondsSinceStart() {
     using namespace std::chrono;
     static const auto start = steady_clock::now();
     return duration<double>(steady_clock::now() - start).count();
@@ -53,10 +53,10 @@ struct LoadTest : Object {
     template <class Condition>
     void WaitUntil(Condition condition) {
         constexpr double kTimeout = 60;  // seconds
-        const double end = Now() + kTimeout;
+        const double end = SecondsSinceStart() + kTimeout;
         while (!condition()) {
-            if (Now() > end) throw std::runtime_error("the servers don't respond");
-            world.RunFrame(Now());
+            if (SecondsSinceStart() > end) throw std::runtime_error("the servers don't respond");
+            world.RunFrame(SecondsSinceStart());
         }
     }
 };
@@ -66,37 +66,52 @@ struct LoadTest : Object {
 struct Client : Object {
     Client(LoadTest& test, int number)
         : test(test), authConnection(test.hubUrl, {&auth}), lobbyConnection(test.hubUrl, {&lobby}) {
+        const std::string deviceId = "load-" + std::to_string(number);
         const std::string nickname = "Load" + std::to_string(number);
         authConnection.Open();
         lobbyConnection.Open();
-        const auto enter = CreateAccount("load-" + std::to_string(number), nickname);
-        Request<LobbyProtocol::ANS_XJ_LOBBY_ENTER>(lobby, enter);
+        CreateGuestAccount(deviceId);
+        const std::string token = LogIn(deviceId);
+        const std::string hashKey = RequestHashKey();
+        SetNickname(nickname);
+        authConnection.Close();
+        EnterLobby(token, hashKey);
         ConnectToGame(nickname);
     }
 
-    // Creates an account for a new player, and returns the message that lets the player into the lobby. The
-    // account belongs to the device. The login gives the key that all later messages contain, and a token.
-    // The lobby asks for the token and for the hash key, which show that the player has signed in.
-    LobbyProtocol::REQ_XJ_LOBBY_ENTER CreateAccount(const std::string& deviceId,
-                                                    const std::string& nickname) {
+    // Creates an account that belongs to the device and needs no password.
+    void CreateGuestAccount(const std::string& deviceId) {
         AuthProtocol::REQ_CREATE_GUEST guest;
-        guest.UDID = deviceId;  // the id by which the servers recognise the device
+        guest.UDID = deviceId;
         Request<AuthProtocol::ANS_CREATE_GUEST>(auth, guest);
-        AuthProtocol::REQ_GUEST_LOGIN login;
-        login.UDID = guest.UDID;
-        const auto loginAnswer = Request<AuthProtocol::ANS_GUEST_LOGIN>(auth, login);
-        userKey = loginAnswer.UKey;
-        const std::string hashKey =
-            Request<AuthProtocol::ANS_XJ_AUTH_ENTER>(auth, AuthProtocol::REQ_XJ_AUTH_ENTER()).HashKey;
-        AuthProtocol::REQ_XJ_SET_NICKNAME setNickname;
-        setNickname.NN = nickname;
-        Request<AuthProtocol::ANS_XJ_SET_NICKNAME>(auth, setNickname);
-        authConnection.Close();
+    }
 
+    // Stores the key that all later messages contain, and returns the token that the lobby asks for.
+    std::string LogIn(const std::string& deviceId) {
+        AuthProtocol::REQ_GUEST_LOGIN login;
+        login.UDID = deviceId;
+        const auto answer = Request<AuthProtocol::ANS_GUEST_LOGIN>(auth, login);
+        userKey = answer.UKey;
+        return answer.Token;
+    }
+
+    // Returns a second key that the lobby asks for.
+    std::string RequestHashKey() {
+        return Request<AuthProtocol::ANS_XJ_AUTH_ENTER>(auth, AuthProtocol::REQ_XJ_AUTH_ENTER()).HashKey;
+    }
+
+    void SetNickname(const std::string& nickname) {
+        AuthProtocol::REQ_XJ_SET_NICKNAME request;
+        request.NN = nickname;
+        Request<AuthProtocol::ANS_XJ_SET_NICKNAME>(auth, request);
+    }
+
+    // Enters the lobby. The token and the hash key show that the player has signed in.
+    void EnterLobby(const std::string& token, const std::string& hashKey) {
         LobbyProtocol::REQ_XJ_LOBBY_ENTER enter;
-        enter.XjToken = loginAnswer.Token;
+        enter.XjToken = token;
         enter.HashKey = hashKey;
-        return enter;
+        Request<LobbyProtocol::ANS_XJ_LOBBY_ENTER>(lobby, enter);
     }
 
     // Opens the connection for rooms and matches.
@@ -108,8 +123,8 @@ struct Client : Object {
         gameConnection->Open();
     }
 
-    // Sends a message as soon as the hub is connected, and waits for the answer. The servers' methods have
-    // the name of their answer, after "FUNC_".
+    // Sends a message, and runs the world until the answer has come. The servers name the method after the
+    // answer, so that the type of the answer is enough to find it.
     template <class Answer, class Message>
     Answer Request(HubProxy& hub, Message message) {
         message.UKey = userKey;
@@ -121,7 +136,7 @@ struct Client : Object {
             throw std::runtime_error(error);
         };
         const std::string method = "FUNC_" + std::string(Answer::Fields().name);
-        const auto trySend = [&] {
+        const auto trySend = [&] {  // fails until the hub is connected
             return hub.Call(method, {ToJson(message)}, {this, onAnswer}, {this, onError});
         };
         test.WaitUntil(trySend);
@@ -141,7 +156,7 @@ struct Client : Object {
     void SendMove() {
         GameProtocol::UPDATE_VELOCITY_ROTATION move;
         move.vPos.x = static_cast<float>(++sentMoves) * kStepLength;
-        move.vPos.y = static_cast<float>(Now());
+        move.vPos.y = static_cast<float>(SecondsSinceStart());
         move.vVel.x = kStepLength / static_cast<float>(kMoveInterval);  // velocity
         move.rot.w = 1;
         Notify(move);
@@ -158,7 +173,7 @@ struct Client : Object {
         else
             test.lost += number - lastNumber - 1;
         lastNumber = std::max(lastNumber, number);
-        test.delays.push_back(static_cast<float>(Now()) - move.vPos.y);
+        test.delays.push_back(static_cast<float>(SecondsSinceStart()) - move.vPos.y);
     }
 
     LoadTest& test;
@@ -191,42 +206,55 @@ ProcessUsage MeasureProcess(pid_t process) {
     return usage;
 }
 
-// Puts all clients into rooms, because only players in a match send positions. The first client of each room
-// creates it, and the next ones join.
+// Creates a room, and returns its number.
+int CreateRoom(Client& client) {
+    const auto answer =
+        client.Request<LobbyProtocol::ANS_MAKE_ROOM>(client.game, LobbyProtocol::REQ_MAKE_ROOM());
+    const auto& room = answer.RI;
+    return room.RN;
+}
+
+void JoinRoom(Client& client, int roomNumber) {
+    LobbyProtocol::REQ_JOIN_ROOM join;
+    join.RN = roomNumber;
+    client.Request<LobbyProtocol::ANS_JOIN_ROOM>(client.game, join);
+}
+
+// Puts all clients into rooms, because only players in a match send positions.
 void FillRooms(const Clients& clients) {
     int roomNumber = 0;
     for (std::size_t i = 0; i < clients.size(); ++i) {
-        Client& client = *clients[i];
         const bool isFirstInRoom = i % kRoomSize == 0;
-        if (isFirstInRoom) {
-            const auto newRoom =
-                client.Request<LobbyProtocol::ANS_MAKE_ROOM>(client.game, LobbyProtocol::REQ_MAKE_ROOM());
-            roomNumber = newRoom.RI.RN;  // RI: the new room; RN: its number
-            continue;
-        }
-        LobbyProtocol::REQ_JOIN_ROOM join;
-        join.RN = roomNumber;  // the room's number
-        client.Request<LobbyProtocol::ANS_JOIN_ROOM>(client.game, join);
+        if (isFirstInRoom)
+            roomNumber = CreateRoom(*clients[i]);
+        else
+            JoinRoom(*clients[i], roomNumber);
     }
 }
 
-// Starts a match in each room, and waits until all have begun. The first client of a room begins the
-// countdown. All clients report when their countdown is over, and when they have loaded the map.
+// Begins the countdown to the match. Then requests the list of rooms, only to wait: its answer shows that the
+// servers have handled the message before it.
+void BeginCountdown(Client& client, int roomNumber) {
+    LobbyProtocol::UPDATE_GAME_START_COUNT countdown;
+    countdown.RN = roomNumber;
+    client.Notify(countdown);
+    client.Request<LobbyProtocol::ANS_ROOM_LIST>(client.game, LobbyProtocol::REQ_ROOM_LIST());
+}
+
+void ReportCountdownEnd(Client& client, int roomNumber) {
+    LobbyProtocol::UPDATE_GAME_START countdownEnd;
+    countdownEnd.RN = roomNumber;
+    client.Notify(countdownEnd);
+}
+
+// Starts a match in each room, and waits until all have begun. The clients report at once that their
+// countdown is over. The servers accept that, because each client counts for itself.
 void StartMatches(LoadTest& test, const Clients& clients) {
     for (std::size_t i = 0; i < clients.size(); ++i) {
-        Client& client = *clients[i];
         const int roomNumber = static_cast<int>(i) / kRoomSize + 1;
         const bool isFirstInRoom = i % kRoomSize == 0;
-        if (isFirstInRoom) {
-            LobbyProtocol::UPDATE_GAME_START_COUNT countdown;
-            countdown.RN = roomNumber;
-            client.Notify(countdown);
-            // The answer shows that the servers have begun the countdown.
-            client.Request<LobbyProtocol::ANS_ROOM_LIST>(client.game, LobbyProtocol::REQ_ROOM_LIST());
-        }
-        LobbyProtocol::UPDATE_GAME_START countdownEnd;
-        countdownEnd.RN = roomNumber;
-        client.Notify(countdownEnd);
+        if (isFirstInRoom) BeginCountdown(*clients[i], roomNumber);
+        ReportCountdownEnd(*clients[i], roomNumber);
     }
     test.WaitUntil([&] { return std::ranges::all_of(clients, &Client::isPlaying); });
     for (const auto& client : clients) client->Notify(GameProtocol::UPDATE_LOADING_END());
@@ -235,19 +263,23 @@ void StartMatches(LoadTest& test, const Clients& clients) {
 // All clients send their positions, evenly distributed over the time. Prints the memory every ten seconds.
 void SendMoves(LoadTest& test, const Clients& clients, double seconds, pid_t serverProcess) {
     constexpr double kPrintInterval = 10;  // seconds
-    const double start = Now();
+    const double start = SecondsSinceStart();
     const double interval = kMoveInterval / static_cast<double>(clients.size());
     double nextPrint = start + kPrintInterval;
     long sentMoves = 0;  // moves sent by all clients, which take turns
-    while (Now() < start + seconds) {
-        while (start + static_cast<double>(sentMoves) * interval <= Now()) {  // the next one is due
+    const auto isNextMoveDue = [&] {
+        return start + static_cast<double>(sentMoves) * interval <= SecondsSinceStart();
+    };
+    while (SecondsSinceStart() < start + seconds) {
+        while (isNextMoveDue()) {
             clients[static_cast<std::size_t>(sentMoves) % clients.size()]->SendMove();
             ++sentMoves;
         }
-        test.world.RunFrame(Now());  // receives the positions of the others
-        if (Now() < nextPrint) continue;
+        test.world.RunFrame(SecondsSinceStart());  // receives the positions of the others
+        if (SecondsSinceStart() < nextPrint) continue;
         nextPrint += kPrintInterval;
-        std::printf("  %3.0f s: %ld MB\n", Now() - start, MeasureProcess(serverProcess).kilobytes / 1024);
+        std::printf("  %3.0f s: %ld MB\n", SecondsSinceStart() - start,
+                    MeasureProcess(serverProcess).kilobytes / 1024);
     }
 }
 
@@ -275,23 +307,31 @@ void PrintMessageStatistics(LoadTest& test, const Clients& clients) {
     std::printf("delay: half of them %.1f ms or less, 99 of 100 %.1f ms or less\n", delay(0.5), delay(0.99));
 }
 
+// Creates the players, who sign in one after the other.
+Clients SignInPlayers(LoadTest& test, int playerCount) {
+    Clients clients;
+    for (int i = 0; i < playerCount; ++i) clients.push_back(std::make_unique<Client>(test, i));
+    std::printf("%d players are in the lobby after %.1f s\n", playerCount, SecondsSinceStart());
+    return clients;
+}
+
 // Lets the players sign in and play, and prints the results.
 void RunLoadTest(const std::string& address, pid_t serverProcess, int playerCount, double seconds) {
     LoadTest test;
     test.hubUrl = address + "hub";
-    Clients clients;
-    for (int i = 0; i < playerCount; ++i) clients.push_back(std::make_unique<Client>(test, i));
-    std::printf("%d players are in the lobby after %.1f s\n", playerCount, Now());
+    const Clients clients = SignInPlayers(test, playerCount);
     FillRooms(clients);
     StartMatches(test, clients);
 
-    const double start = Now();
+    const double start = SecondsSinceStart();
     const ProcessUsage before = MeasureProcess(serverProcess);
     SendMoves(test, clients, seconds, serverProcess);
     const ProcessUsage after = MeasureProcess(serverProcess);
-    const double duration = Now() - start;
-    const double lastArrival = Now() + 1;  // the last messages are still on their way
-    test.WaitUntil([&] { return Now() > lastArrival; });
+    const double duration = SecondsSinceStart() - start;
+
+    constexpr double kDeliveryTime = 1;  // seconds until the last messages have arrived
+    const double waitEnd = SecondsSinceStart() + kDeliveryTime;
+    test.WaitUntil([&] { return SecondsSinceStart() > waitEnd; });
     PrintMessageStatistics(test, clients);
     std::printf("the servers used %.0f %% of one processor core, and %ld MB before, %ld MB after\n",
                 100 * (after.cpuSeconds - before.cpuSeconds) / duration, before.kilobytes / 1024,
@@ -308,17 +348,31 @@ void RunLoadTest(const std::string& address, pid_t serverProcess, int playerCoun
     for (;;) pause();
 }
 
-// Starts a process for the servers. They write their address into the pipe. RunServers() never returns, so
-// that only the load test's own process goes on behind this function.
-pid_t StartServerProcess(const fs::path& folder, int addressPipe) {
+struct ServerProcess {
+    pid_t id;
+    int addressPipe;  // to read the servers' address from
+};
+
+// Starts a process for the servers. RunServers() never returns, so that only the load test's own process
+// goes on behind this function. Returns null if the system has no pipe left.
+std::optional<ServerProcess> StartServerProcess(const fs::path& folder) {
+    int pipeEnds[2];  // to read from and to write to
+    if (pipe(pipeEnds) != 0) return std::nullopt;
     const pid_t process = fork();
     const bool isNewProcess = process == 0;
-    if (isNewProcess) RunServers(folder, addressPipe);
-    return process;
+    if (isNewProcess) RunServers(folder, pipeEnds[1]);
+    return ServerProcess{.id = process, .addressPipe = pipeEnds[0]};
+}
+
+// Waits until the servers have written their address into the pipe.
+std::string ReadAddress(int addressPipe) {
+    char address[64] = {};
+    if (read(addressPipe, address, sizeof address) < 0) throw std::runtime_error("the servers didn't start");
+    return address;
 }
 
 // The only table that the servers need here: a game mode whose matches don't end during the measurement.
-void WriteTables(const fs::path& folder) {
+void WriteGameData(const fs::path& folder) {
     fs::create_directories(folder / "files");
     std::ofstream(folder / "host.json")
         << R"({"ModeInfoTable":[{"ModeType":0,"DefaultOptionTime":"3600","DefaultOptionGoal":"9"}]})";
@@ -326,34 +380,32 @@ void WriteTables(const fs::path& folder) {
 
 }  // namespace
 
-// The servers run in a process of their own, so that their time and memory can be measured.
+// Measures the load of the servers while many simulated players play. The servers run in a process of their
+// own, so that their time and memory can be measured.
 int main(int argc, char** argv) {
     const int playerCount = argc > 1 ? std::atoi(argv[1]) : 200;
     const double seconds = argc > 2 ? std::atof(argv[2]) : 60;
-    const bool isOneAlone = playerCount % kRoomSize == 1;  // the last room would have a single player
-    if (playerCount < 2 || isOneAlone || seconds <= 0) {
+    // A single player in the last room would have nobody to send positions to.
+    const bool hasLastRoomOnePlayer = playerCount % kRoomSize == 1;
+    if (playerCount < 2 || hasLastRoomOnePlayer || seconds <= 0) {
         std::fprintf(stderr,
-                     "load_host [PLAYERS] [SECONDS]: rooms hold %d players, and nobody may be alone\n",
+                     "load_test [PLAYERS] [SECONDS]: rooms hold %d players, and nobody may be alone\n",
                      kRoomSize);
         return 2;
     }
-    const fs::path folder = fs::temp_directory_path() / ("load_host" + std::to_string(getpid()));
-    WriteTables(folder);
-    int addressPipe[2];  // the ends to read from and to write to
-    if (pipe(addressPipe) != 0) return 1;
-    const pid_t serverProcess = StartServerProcess(folder, addressPipe[1]);
+    const fs::path folder = fs::temp_directory_path() / ("load_test" + std::to_string(getpid()));
+    WriteGameData(folder);
+    const auto serverProcess = StartServerProcess(folder);
+    if (!serverProcess) return 1;
     int result = 0;
     try {
-        char address[64] = {};
-        if (read(addressPipe[0], address, sizeof address) < 0)
-            throw std::runtime_error("the servers didn't start");
-        RunLoadTest(address, serverProcess, playerCount, seconds);
+        RunLoadTest(ReadAddress(serverProcess->addressPipe), serverProcess->id, playerCount, seconds);
     } catch (const std::exception& error) {
         std::fprintf(stderr, "%s\n", error.what());
         result = 1;
     }
-    kill(serverProcess, SIGKILL);
-    waitpid(serverProcess, nullptr, 0);
+    kill(serverProcess->id, SIGKILL);
+    waitpid(serverProcess->id, nullptr, 0);
     fs::remove_all(folder);
     return result;
 }

@@ -1,4 +1,4 @@
-// Prints how fair maps are, and draws what players see on them: judge_map CONTENT PICTURES MAP...
+// Prints how fair maps are, and draws what players see on them: analyse_map CONTENT PICTURES MAP...
 //
 // PICTURES is a folder for a picture of each map from above. The redder a position is, the more other
 // positions see it.
@@ -53,10 +53,10 @@ void DrawVisibility(maps::MapPicture picture, const maps::MapReport& report,
 // Examines one map after the other. Each map is examined with a fresh state of the process, because otherwise
 // the game's global objects would still refer to the previous map.
 int main(int argc, char** argv) {
-    if (argc < 4) return std::fprintf(stderr, "judge_map CONTENT PICTURES MAP...\n"), 2;
+    if (argc < 4) return std::fprintf(stderr, "analyse_map CONTENT PICTURES MAP...\n"), 2;
     try {
         const std::filesystem::path pictureFolder = argv[2];
-        const std::filesystem::path packed = PackContentBesideProgram(argv[1]);
+        const std::filesystem::path packed = PackContentForTools(argv[1]);
         for (int i = 3; i < argc; ++i) {
             const std::string map = argv[i];
             const maps::MapReport report = maps::AnalyseMap(packed, map);

@@ -1,6 +1,7 @@
-// Prints how many hours players have to play for what the shop sells, and compares the weapons:
+// Prints what players earn and how many hours they play for each level, mission and offer of the shop, and
+// compares the weapons:
 //
-//     judge_goods CONTENT
+//     analyse_balance CONTENT
 #include <cstdio>
 
 #include "app/balance_analyser.h"
@@ -65,7 +66,7 @@ void PrintOffers(const BalanceAnalyser& analyser) {
 
 // Returns how many hours players have to play to own a weapon for good. Returns "yours" for weapons that
 // everybody has from the start, and "-" for those that the shop doesn't sell for good.
-std::string HoursForWeapon(const BalanceAnalyser& analyser, const balance::Weapon& weapon) {
+std::string HoursToEarn(const BalanceAnalyser& analyser, const balance::Weapon& weapon) {
     if (weapon.isStarterWeapon) return "yours";
     std::string hours = "-";
     for (const auto& offer : analyser.tables.shop.Infos.Info) {
@@ -89,12 +90,13 @@ void PrintWeaponHeading(BalanceAnalyser::Armour armour) {
 // slots.
 void PrintWeapons(const BalanceAnalyser& analyser, BalanceAnalyser::Armour armour) {
     PrintWeaponHeading(armour);
-    int slot = -1;
+    int lastBagSlot = -1;
     for (const auto& weapon : analyser.CompareWeapons(armour)) {
-        if (weapon.row->TargetSlot != slot) std::printf("\n");
-        slot = weapon.row->TargetSlot;
+        const int bagSlot = weapon.row->TargetSlot;
+        if (bagSlot != lastBagSlot) std::printf("\n");
+        lastBagSlot = bagSlot;
         std::printf("%-28s %6s", analyser.EnglishText(weapon.item->NameStringID).c_str(),
-                    HoursForWeapon(analyser, weapon).c_str());
+                    HoursToEarn(analyser, weapon).c_str());
         for (const double seconds : weapon.killTimes) std::printf(" %6.2f", seconds);
         std::printf(" %6.1f %5d %5.0f %5.0f %4.0f%%\n", weapon.reloadTime, weapon.killsPerMagazine,
                     weapon.effectiveRange, weapon.headDamage, 100 * (1 - weapon.row->MoveSpeedPenalty));
@@ -106,9 +108,9 @@ void PrintWeapons(const BalanceAnalyser& analyser, BalanceAnalyser::Armour armou
 // Packs the content, and prints one table after the other. Weapons are compared twice, because a vest changes
 // how much damage they do.
 int main(int argc, char** argv) {
-    if (argc < 2) return std::fprintf(stderr, "judge_goods CONTENT\n"), 2;
+    if (argc < 2) return std::fprintf(stderr, "analyse_balance CONTENT\n"), 2;
     try {
-        const BalanceAnalyser analyser(PackContentBesideProgram(argv[1]));
+        const BalanceAnalyser analyser(PackContentForTools(argv[1]));
         PrintIncome(analyser);
         PrintLevels(analyser);
         PrintMissions(analyser);
