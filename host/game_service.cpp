@@ -371,13 +371,13 @@ bool GameService::IsPartyInLobby(const Player& player) const {
 bool GameService::IsOpenForQuickJoin(const Player& player, const Room& room) const {
     constexpr int kMaxUnsuccessfulWaits = 2;
     const bool isFull = room.PlayerCount() >= room.MaxPlayers();
-    if (room.phase != Room::Phase::Waiting || room.HasPassword() || isFull || &room == player.room ||
-        IsLockedOutForLeaving(player, room))
-        return false;
+    const bool isOpen = room.phase == Room::Phase::Waiting && !room.HasPassword() && !isFull;
+    if (!isOpen || &room == player.room || IsLockedOutForLeaving(player, room)) return false;
     const auto waits = room.vainVisits.find(player.account.id);
     if (waits == room.vainVisits.end() || waits->second < kMaxUnsuccessfulWaits) return true;
     const int playersOutside = realm_.players.CountInLobby() - static_cast<int>(room.seats.size());
-    return playersOutside <= 1 ||
+    const bool isNobodyElseOutside = playersOutside <= 1;  // only this player
+    return isNobodyElseOutside ||
            realm_.friends.StateOf(player.account.id, room.master->account.id) == Friends::State::Friend;
 }
 
@@ -408,7 +408,8 @@ Room* GameService::FindRoomForQuickJoin(const Player& player) {
     return best;
 }
 
-// Leads the player to a room with others. If there is none now, SearchOrTrain() decides what he does.
+// The player has pressed the button for a quick join, which leads him to a room with others. While he waits
+// for one, the server repeats this call. If there is no room, CreateRoomWaitOrTrain() decides what he does.
 ANS_QUICK_JOIN GameService::QuickJoin(Player& player, const REQ_QUICK_JOIN&) {
     constexpr double kSearchTime = 1.5;  // seconds
     const double now = realm_.timers.Now();
@@ -421,7 +422,7 @@ ANS_QUICK_JOIN GameService::QuickJoin(Player& player, const REQ_QUICK_JOIN&) {
         // The player is in that room already if he waits there to join the running match.
         if (openRoom != player.room) EnterRoom(player, *openRoom);
     } else {
-        SearchOrTrain(player, /*isSearchOver=*/now >= search->second);
+        CreateRoomWaitOrTrain(player, /*isSearchOver=*/now >= search->second);
     }
     ANS_QUICK_JOIN answer;
     answer.RI = player.room->UpdateInfo();          // the room
@@ -434,7 +435,7 @@ ANS_QUICK_JOIN GameService::QuickJoin(Player& player, const REQ_QUICK_JOIN&) {
 // friends often press the button at the same time. Then he gets a room if others wait while they train
 // against bots, or trains himself if there is nobody. Throws unless he gets a room: the exception makes the
 // server repeat the client's call, or makes the client start a training match.
-void GameService::SearchOrTrain(Player& player, bool isSearchOver) {
+void GameService::CreateRoomWaitOrTrain(Player& player, bool isSearchOver) {
     const double now = realm_.timers.Now();
     const bool hasParty = IsPartyInLobby(player);
     const bool willOthersCome = hasParty || IsAnyoneWaiting(quickJoinDeadlines_, now, &player);
@@ -484,7 +485,7 @@ void GameService::RemoveFromRoom(Player& player, bool canReturn) {
     const double timeInRoom = realm_.timers.Now() - room.SeatOf(player)->joinedAt;
     const bool wasMaster = room.master == &player;
     room.Remove(player);
-    // A quick join shall not lead the player again and again to a room where no match starts.
+    // Otherwise quick joins could lead the player again and again to a room where no match starts.
     if (!canReturn) CountUnsuccessfulWait(player, room, timeInRoom);
     if (room.seats.empty()) return RemoveEmptyRoom(room);
     if (room.phase == Room::Phase::Countdown) {

@@ -88,7 +88,7 @@ private:
     lobby::RoomSimpleInfo ListedRoom(const Player& player, Room& room, bool canReturn) const;
     bool IsOpenForQuickJoin(const Player& player, const Room& room) const;
     Room* FindRoomForQuickJoin(const Player& player);
-    void SearchOrTrain(Player& player, bool isSearchOver);
+    void CreateRoomWaitOrTrain(Player& player, bool isSearchOver);
     void EndQuickJoinSearch(Player& player);
     void CreateRoomForQuickJoin(Player& player, bool hasParty);
     void RememberParty(Player& player, const Room& room) const;

@@ -297,9 +297,9 @@ std::vector<Item> LobbyService::SpareStarterItems(std::int64_t account, const Ba
     return items;
 }
 
-// Fills the weapon slots of the player's bags (sets of equipment) that have become empty since `before`, because
-// an item has expired, and all empty knife slots. Uses starter items that are in no bag. Otherwise the player
-// could be without a weapon in the next match.
+// Fills the weapon slots of the player's bags (sets of equipment) that have become empty since `before`,
+// because an item has expired, and all empty knife slots. Uses starter items that are in no bag. Otherwise
+// the player could be without a weapon in the next match.
 void LobbyService::FillEmptySlots(std::int64_t account, const Bags& before) {
     const Bags bags = realm_.accounts.LoadBags(account);
     std::vector<Item> spareItems = SpareStarterItems(account, bags);
@@ -402,8 +402,8 @@ bool LobbyService::EquipAndStartTime(std::int64_t account, const BagPackEvent& e
     return true;
 }
 
-// Whether the player's character, or an item in his active bag (the equipment for his next match), is a premium
-// one. Such a player is called a VIP, and other players see that.
+// Whether the player's character, or an item in his active bag (the equipment for his next match), is a
+// premium one. Such a player is called a VIP, and other players see that.
 bool LobbyService::WearsPremiumItem(const Player& player) {
     const Account& account = player.account;
     const auto activeBag = realm_.accounts.LoadBags(account.id).at(account.bag);
