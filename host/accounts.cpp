@@ -92,11 +92,11 @@ std::vector<std::string> PlayerKeysIn(const fs::path& file) {
     std::vector<std::string> keys;
     if (!fs::exists(file) || fs::is_empty(file)) return keys;
     Database database(file);
-    database.Check();
-    bool hasAccounts = false;
+    database.CheckIntegrity();
+    bool hasAccountTable = false;
     database.Run("SELECT 1 FROM sqlite_schema WHERE name = 'account'", {},
-                 [&](const Database::Row&) { hasAccounts = true; });
-    if (hasAccounts)
+                 [&](const Database::Row&) { hasAccountTable = true; });
+    if (hasAccountTable)
         database.Run("SELECT key FROM account ORDER BY key", {},
                      [&](const Database::Row& row) { keys.push_back(row.Text(0)); });
     return keys;
@@ -154,6 +154,17 @@ Item ReadItem(const Database::Row& row) {
             .count = static_cast<int>(row.Number(2)),
             .hours = static_cast<int>(row.Number(3)),
             .expiresAt = row.Number(4)};
+}
+
+// Earlier versions of the game stored shorter lists in an account, because they had fewer currencies and
+// statistics. Adds zeros, so that every index of the present version is valid.
+void ExtendStoredLists(Account& account) {
+    const Account newAccount;
+    const auto extend = [](auto& list, std::size_t size) { list.resize(std::max(list.size(), size)); };
+    extend(account.counts, kCounterCount);                   // gold, experience and the like
+    extend(account.baseLog, newAccount.baseLog.size());      // statistics
+    extend(account.weaponLog, newAccount.weaponLog.size());  // hits and shots
+    account.readMail.resize(newAccount.readMail.size());     // one entry for each mail box
 }
 
 // Describes a mail for a client. Despite its name, a MailBox message is a single mail. Reads the columns uid,
@@ -265,8 +276,9 @@ void Accounts::BackUpIfDue() {
     playersAtLastBackUp_ = players;
 }
 
-// If the old backup has players whom the database doesn't know, it belongs to another database. It is
-// renamed, so that the new backup doesn't overwrite it.
+// To be called before a new backup replaces the old one. If somebody has put another database file in place
+// of the one that the old backup belongs to, that backup may be the only copy of its players. It is renamed
+// then, so that it isn't overwritten. Such a backup contains players whom the present database doesn't have.
 void Accounts::KeepBackupOfOtherDatabase(const fs::path& backup) {
     std::vector<std::string> ownKeys;
     database_.Run("SELECT key FROM account ORDER BY key", {},
@@ -286,6 +298,7 @@ void Accounts::BackUp() {
     fs::remove(unfinished, ignored);
     try {
         database_.Run("VACUUM INTO ?", {std::string_view(unfinished.native())});
+        // The backup contains the secret keys of all players: other users of this machine can't read it.
         fs::permissions(unfinished, fs::perms::owner_read | fs::perms::owner_write);
         KeepBackupOfOtherDatabase(backup);  // the next line would overwrite it
         fs::rename(unfinished, backup);
@@ -309,11 +322,12 @@ void Accounts::ReplaceFormerItems() {
 
 // ---- accounts ----
 
-// Reads the account that `sql` selects with the columns id, key, name and state. Returns null if there is
-// none, or if its state is damaged. The state is a JSON text with everything that has no column of its own.
-std::optional<Account> Accounts::LoadAccount(std::string_view sql, const Database::Value& value) {
+// Reads the account that an SQL query selects with the columns id, key, name and state. `sqlParameter` is the
+// value for the "?" in the query. Returns null if there is no such account, or if its state is damaged. The
+// state is a JSON text with everything that has no column of its own.
+std::optional<Account> Accounts::LoadAccount(std::string_view sql, const Database::Value& sqlParameter) {
     std::optional<Account> account;
-    database_.Run(sql, {value}, [&](const Database::Row& row) {
+    database_.Run(sql, {sqlParameter}, [&](const Database::Row& row) {
         const std::string name = row.Text(2), json = row.Text(3);
         try {
             account = FromJson<Account>(json);
@@ -323,13 +337,7 @@ std::optional<Account> Accounts::LoadAccount(std::string_view sql, const Databas
         account->id = row.Number(0);
         account->key = row.Text(1);
         account->name = name;
-        // Earlier versions of the game stored shorter lists.
-        const auto extend = [](auto& list, std::size_t size) { list.resize(std::max(list.size(), size)); };
-        extend(account->counts, kCounterCount);
-        extend(account->baseLog, Account().baseLog.size());
-        extend(account->weaponLog, Account().weaponLog.size());
-        // One uid for each mail box.
-        account->readMail.resize(Account().readMail.size());
+        ExtendStoredLists(*account);
     });
     return account;
 }
@@ -380,15 +388,23 @@ Account Accounts::Create(std::string_view device, std::string_view address, std:
     database_.Run("INSERT INTO account (key, device, address, password) VALUES (?, ?, ?, ?)",
                   {account.key, nullIfEmpty(device), nullIfEmpty(address), nullIfEmpty(passwordHash)});
     account.id = database_.LastInsertId();
-    account.counts = StarterCounts();
-    // The server pays a training match for no more than the time since the last one. For the first match,
-    // that is the time since the account was created.
-    account.trained = now;
+    account.counts = StarterCounts();  // gold and the like
+    // Players are paid for the time since their last training match. For the first one, that is the time
+    // since the account was created.
+    std::int64_t& lastTrainingEnd = account.trained;
+    lastTrainingEnd = now;
     AddStarterItems(account);
     Save(account);
-    for (const Mail& mail : kWelcomeMails)
-        if (tables_.ItemType(mail.gift.item)) SendMail(account.id, mail, now);
+    SendWelcomeMails(account.id, now);
     return account;
+}
+
+// Sends a new player some gifts. A gift that this version of the game doesn't have is left out.
+void Accounts::SendWelcomeMails(std::int64_t account, std::int64_t now) {
+    for (const Mail& mail : kWelcomeMails) {
+        const bool hasGameItem = tables_.ItemType(mail.gift.item).has_value();
+        if (hasGameItem) SendMail(account, mail, now);
+    }
 }
 
 std::optional<Account> Accounts::CreateForDevice(const std::string& device) {
@@ -441,7 +457,8 @@ void Accounts::KeepFormerName(const Account& account) {
 }
 
 // Renames a player, unless the name is taken. The old name stays reserved for a while, so that friends still
-// find the player, and nobody can pose as him.
+// find the player, and nobody can pose as him. The columns `plain_name` contain names in lower case, because
+// players find each other without regard to upper and lower case.
 bool Accounts::TryRename(Account& account, const std::string& name) {
     if (IsNameTaken(name, account.id)) return false;
     const std::string lowerNewName = ToLower(name), lowerOldName = ToLower(account.name);
@@ -637,16 +654,19 @@ void Accounts::SendMail(std::int64_t account, const Mail& mail, std::int64_t now
 }
 
 // Returns one page of a mail box: the mails that came before the one with `beforeUid`, or the first page if
-// that is 0. Each page is sorted, the newest mail first. If not all mails fit on the first page, those whose
-// item the player hasn't taken have priority, so that newer mails never push them off. Expired mails aren't
-// listed. They are only deleted when new mails need the space.
+// that is 0. Each page is sorted, the newest mail first. Expired mails aren't listed.
+//
+// If not all mails fit on the first page, those whose item the player hasn't taken have priority, so that he
+// never loses an item because of newer mails. Mails without an item can then be missing on all pages, because
+// the next page begins after the oldest mail of the first one.
 std::vector<MailBox> Accounts::ListMails(std::int64_t account, int box, std::int64_t now,
                                          std::int64_t beforeUid) {
-    constexpr std::string_view kFirstPage =
+    // The two queries differ only in their order.
+    constexpr std::string_view kUntakenItemsFirst =
         "SELECT uid, sender, title, text, sent, item, count, hours, taken FROM mail"
         " WHERE account = ?1 AND box = ?2 AND uid < ?3 AND sent >= ?4"
         " ORDER BY item != 0 AND taken = 0 DESC, uid DESC LIMIT ?5";
-    constexpr std::string_view kLaterPage =
+    constexpr std::string_view kNewestFirst =
         "SELECT uid, sender, title, text, sent, item, count, hours, taken FROM mail"
         " WHERE account = ?1 AND box = ?2 AND uid < ?3 AND sent >= ?4"
         " ORDER BY uid DESC LIMIT ?5";
@@ -655,8 +675,8 @@ std::vector<MailBox> Accounts::ListMails(std::int64_t account, int box, std::int
     const std::int64_t oldestDate = now - kMailLifetime;
     std::vector<MailBox> mails;
     std::size_t textLength = 0;
-    database_.Run(isFirstPage ? kFirstPage : kLaterPage, {account, box, endUid, oldestDate, kMailsPerPage},
-                  [&](const Database::Row& row) {
+    database_.Run(isFirstPage ? kUntakenItemsFirst : kNewestFirst,
+                  {account, box, endUid, oldestDate, kMailsPerPage}, [&](const Database::Row& row) {
                       const std::string title = row.Text(2), text = row.Text(3);
                       textLength += title.size() + text.size();
                       const bool isPageFull = textLength > kMaxTextPerPage && !mails.empty();

@@ -58,15 +58,15 @@ struct Account {
     std::vector<std::uint8_t> state{0};  // flags of the client, for example for pages that it has shown
     std::vector<int> baseLog = std::vector<int>(24);    // statistics: see kMatchesWon and those after it
     std::vector<int> weaponLog = std::vector<int>(15);  // hits and shots, by class of weapon
-    std::vector<AttendanceProgress> attended;                     // attendance events
+    std::vector<AttendanceProgress> attended;           // attendance events
     // For each kind of random box, how many the player has opened since he last got a rare item from one.
     std::vector<QivServerCommon::LobbyProtocol::RandomboxStackInfo> boxes;
     std::vector<QivServerCommon::LobbyProtocol::PackageInfo> packages;         // with rewards still to come
     std::vector<QivServerCommon::LobbyProtocol::PurchasedPackageInfo> bought;  // purchases per package group
     std::vector<QivServerCommon::BaseProtocol::MissionData> missions;          // active and finished ones
-    std::int64_t missionDay = 0;       // the date of the last renewal of missions: see Realm::LocalDayNumber()
-    int rewardedLevel = 1;             // the highest level whose reward the player has
-    std::int64_t greeted = 0;          // the date on which the daily rewards were last shown
+    std::int64_t missionDay = 0;  // the date of the last renewal of missions: see Realm::LocalDayNumber()
+    int rewardedLevel = 1;        // the highest level whose reward the player has
+    std::int64_t greeted = 0;     // the date on which the daily rewards were last shown
     std::vector<std::string> coupons;  // used codes
     std::int64_t trained = 0;          // end of the last match against bots, in seconds since 1970
     std::vector<std::string> devices;  // ids of devices that have used the password, the latest last
@@ -211,9 +211,10 @@ private:
     void BackUp();
     void KeepBackupOfOtherDatabase(const std::filesystem::path& backup);
     void ReplaceFormerItems();
-    std::optional<Account> LoadAccount(std::string_view sql, const Database::Value& value);
+    std::optional<Account> LoadAccount(std::string_view sql, const Database::Value& sqlParameter);
     Account Create(std::string_view device, std::string_view address, std::string_view passwordHash);
     void AddStarterItems(Account& account);
+    void SendWelcomeMails(std::int64_t account, std::int64_t now);
     void KeepFormerName(const Account& account);
     void DeleteOldestMails(std::int64_t account, int box);
     bool CanReceiveNote(const Account& receiver, const std::string& sender, std::int64_t now);

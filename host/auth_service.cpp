@@ -78,6 +78,14 @@ std::vector<GuessLimit> GuessLimitsFor(const Connection& connection, const Accou
             GuessLimit{kMachineGuesses, "password from " + connection.address}};
 }
 
+// Adds to an answer what the client has to show when it enters the lobby.
+template <class Answer>
+void AddCredentials(Answer& answer, const Player& player) {
+    answer.UKey = player.account.key;  // identifies the player
+    answer.XjToken = player.token;     // proves that the client has signed in
+    answer.XjExpire = kTokenLifetime;  // seconds
+}
+
 void CheckDeviceId(const std::string& device) {
     if (IsBlank(device) || device.size() > kMaxInputLength) throw Refusal{eRtn_Req_Not_Exist_UDID};
 }
@@ -177,8 +185,9 @@ ANS_SET_NICK AuthService::SetNameByProviderId(Connection&, const REQ_SET_NICK& r
     return {};
 }
 
-// Signs a guest in, and gives the client two keys: one to enter the lobby, which other clients get from
-// Enter(), and one to come back from the lobby to the list of channels without signing in again.
+// Signs a guest in by the id that an external provider has given him. The answer contains the keys for the
+// next steps: one to enter the lobby, and one to return from there to the list of channels. A guest without a
+// nickname is refused with a result code that makes the client ask for one.
 ANS_LOGIN_AUTH AuthService::SignInByProviderId(Connection& connection, const REQ_LOGIN_AUTH& request) {
     const std::string& providerId = request.UUID;
     Account account = FindGuest(providerId);
@@ -187,59 +196,63 @@ ANS_LOGIN_AUTH AuthService::SignInByProviderId(Connection& connection, const REQ
     player->lobbyKey = RandomSecret();
     player->returnKey = RandomSecret();
     ANS_LOGIN_AUTH answer;
-    answer.UKey = player->account.key;
+    answer.UKey = player->account.key;  // identifies the player
     answer.NN = player->account.name;   // nickname
-    answer.SKey = player->returnKey;    // for ReturnFromChannel()
     answer.HashKey = player->lobbyKey;  // needed to enter the lobby
+    answer.SKey = player->returnKey;    // needed to return from the lobby: see ReturnFromChannel()
     return answer;
 }
 
 // ---- accounts with an email address and a password ----
 
-// Runs slow work with a password on another thread, and returns its result. That takes two calls: the first
-// one throws, which ends the handler of the client's request. When the result is there, the handler runs
-// again from its start, and the second call returns the result. Only the first one counts for the limit.
-std::string AuthService::HashInBackground(Connection& connection, std::function<std::string()> work) {
-    const bool hasResult = connection.backgroundResult.has_value();
-    if (!hasResult && !realm_.rateLimiter.TryConsume(kPasswordWork, "passwords of " + connection.address))
+// Runs slow work with a password on another thread, and returns its result. If there is no result yet, this
+// throws an exception, which interrupts the client's call. When the work is done, the hub server runs the
+// same call again from its start, and this returns the result. Therefore callers must not change anything
+// before.
+std::string AuthService::RunInBackgroundOrRetry(Connection& connection, std::function<std::string()> work) {
+    const bool isFirstRun = !connection.backgroundResult.has_value();
+    const std::string limitKey = "passwords of " + connection.address;
+    if (isFirstRun && !realm_.rateLimiter.TryConsume(kPasswordWork, limitKey))
         throw Refusal{eRtn_DB_Too_Many_Request};
     return connection.RunInBackground(std::move(work));
 }
 
-// Returns false if the password is wrong, or if there were too many wrong ones. This runs twice for each
-// password, because HashInBackground() throws the first time: what stands before it must not change anything.
+// Compares a password with that of an account. Interrupts the client's call: see RunInBackgroundOrRetry().
+bool AuthService::IsPasswordCorrect(Connection& connection, const std::string& email,
+                                    const std::string& password) {
+    static constexpr const char *kCorrect = "correct", *kWrong = "wrong";  // background work returns a text
+    const auto verify = [password, hash = realm_.accounts.PasswordHashOf(email)] {
+        return std::string(VerifyPassword(password, hash) ? kCorrect : kWrong);
+    };
+    return RunInBackgroundOrRetry(connection, verify) == kCorrect;
+}
+
+// Returns false if the password is wrong, or if there were too many wrong ones for this account.
 bool AuthService::CheckPassword(Connection& connection, const Account& account, const REQ_XJ_AUTH& request) {
+    const std::string &password = request.PW, &email = request.Email;
     RateLimiter& rateLimiter = realm_.rateLimiter;
     const std::vector<GuessLimit> limits = GuessLimitsFor(connection, account);
     for (const GuessLimit& limit : limits)
         if (!rateLimiter.IsAllowed(limit.rate, limit.key)) return false;
-    const std::string &password = request.PW, &email = request.Email;
     if (password.size() > kMaxInputLength) return false;
-
-    // Background work can only return a text.
-    static constexpr const char *kCorrect = "correct", *kWrong = "wrong";
-    const auto verify = [password, hash = realm_.accounts.PasswordHashOf(email)] {
-        return std::string(VerifyPassword(password, hash) ? kCorrect : kWrong);
-    };
-    const bool isCorrect = HashInBackground(connection, verify) == kCorrect;
-    if (isCorrect) return true;
+    if (IsPasswordCorrect(connection, email, password)) return true;
     for (const GuessLimit& limit : limits) rateLimiter.Consume(limit.rate, limit.key);
     return false;
 }
 
-// Signs a player in. The answer says whether the email address is unknown or the password wrong.
+// Signs a player in by email address and password. The answer says which of them is wrong. The player's
+// device is remembered, so that he can still sign in from it while others guess his password.
 ANS_XJ_AUTH AuthService::SignInByEmail(Connection& connection, const REQ_XJ_AUTH& request) {
+    const std::string& email = request.Email;
     ANS_XJ_AUTH answer;
-    auto account = realm_.accounts.FindByEmail(request.Email);
+    auto account = realm_.accounts.FindByEmail(email);
     if (!account || !CheckPassword(connection, *account, request)) {
         answer.RS = eRtn_Velmarsh_Error;  // result code: the reason is in XjCode
         answer.XjCode = account ? INVALID_EMAIL_OR_PASSWORD : NOT_EXIST_USER;
         return answer;
     }
     const PlayerPtr player = SignInAndRememberDevice(connection, std::move(*account));
-    answer.UKey = player->account.key;
-    answer.XjToken = player->token;
-    answer.XjExpire = kTokenLifetime;
+    AddCredentials(answer, *player);
     return answer;
 }
 
@@ -271,23 +284,22 @@ void AuthService::CheckNewAccount(const std::string& email, const std::string& p
     if (realm_.accounts.IsNameTaken(name)) throw Refusal{eRtn_DB_NickName_is_Duplicate};
 }
 
-// Creates an account with an email address, a password and a nickname, and signs the player in. This runs
-// twice, because HashInBackground() throws the first time. Therefore the limit for new accounts is consumed
-// only after it has returned.
+// Creates an account with an email address, a password and a nickname, and signs the player in. The password
+// is hashed in the background, which interrupts this function and runs it a second time. Therefore the new
+// account counts for its limit only after that.
 ANS_XJ_REGISTER AuthService::Register(Connection& connection, const REQ_XJ_REGISTER& request) {
     const std::string &email = request.Email, &password = request.PW, &name = request.NN;
     CheckNewAccount(email, password, name);
     const std::string limitKey = "new accounts from " + connection.address;
     if (!realm_.rateLimiter.IsAllowed(kNewAccounts, limitKey)) throw Refusal{eRtn_DB_Too_Many_Request};
-    const std::string hash = HashInBackground(connection, [password] { return HashPassword(password); });
+    const std::string hash =
+        RunInBackgroundOrRetry(connection, [password] { return HashPassword(password); });
     realm_.rateLimiter.Consume(kNewAccounts, limitKey);
     // CheckNewAccount() has made sure that the address is free.
     Account account = realm_.accounts.CreateForEmail(email, hash, name).value();
     const PlayerPtr player = SignInAndRememberDevice(connection, std::move(account));
     ANS_XJ_REGISTER answer;
-    answer.UKey = player->account.key;
-    answer.XjToken = player->token;
-    answer.XjExpire = kTokenLifetime;
+    AddCredentials(answer, *player);
     return answer;
 }
 
@@ -365,16 +377,19 @@ ANS_GAME_CHANNEL_LIST AuthService::ListChannels(Player& player, const REQ_GAME_C
     return answer;
 }
 
-// A channel is a lobby, and players choose one after signing in. A player who has left his channel comes back
-// to the list of channels on a new connection. He needn't sign in again, but this works only once, and for a
-// limited time. The player's key is a secret, too: it is enough for clients that never got a return key.
+// Players choose a channel, which is a lobby, after they have signed in. When a player leaves his channel,
+// the client opens a new connection, and calls this to get back to the list of channels without signing in
+// again. That works once for each visit, and for a limited time. The client shows the player's secret key. If
+// it got a return key from SignInByProviderId(), it shows that, too.
 ANS_CHANNEL_MOVER_ENTRY AuthService::ReturnFromChannel(Connection& connection,
                                                        const REQ_CHANNEL_MOVER_ENTRY& request) {
     const std::string& playerKey = request.UKey;
     const std::string& returnKey = request.SKey;  // empty if the client has none
     const PlayerPtr player = realm_.players.FindByKey(playerKey);
-    if (!player || player->returnDeadline <= realm_.timers.Now()) throw Refusal{eRtn_User_Invalid_Session};
-    if (!returnKey.empty() && returnKey != player->returnKey) throw Refusal{eRtn_User_Invalid_Session};
+    const bool isInTime = player && realm_.timers.Now() < player->returnDeadline;
+    if (!isInTime) throw Refusal{eRtn_User_Invalid_Session};
+    const bool isKeyWrong = !returnKey.empty() && returnKey != player->returnKey;
+    if (isKeyWrong) throw Refusal{eRtn_User_Invalid_Session};
     player->returnDeadline = 0;
     player->returnKey = RandomSecret();
     player->lobbyKey = RandomSecret();

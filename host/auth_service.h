@@ -46,7 +46,8 @@ private:
 
     Account FindGuest(const std::string& device);
     Account CreateGuestAccount(const Connection& connection, const std::string& device);
-    std::string HashInBackground(Connection& connection, std::function<std::string()> work);
+    std::string RunInBackgroundOrRetry(Connection& connection, std::function<std::string()> work);
+    bool IsPasswordCorrect(Connection& connection, const std::string& email, const std::string& password);
     bool CheckPassword(Connection& connection, const Account& account, const auth::REQ_XJ_AUTH& request);
     void CheckNewAccount(const std::string& email, const std::string& password, const std::string& name);
     PlayerPtr SignInAndRememberDevice(Connection& connection, Account account);

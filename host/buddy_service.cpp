@@ -13,10 +13,12 @@ namespace host {
 namespace {
 
 constexpr int kMaxFriends = 100;
-constexpr std::size_t kRecommendations = 10, kMaxRequests = 50;
+constexpr std::size_t kMaxRecommendations = 10, kMaxRequests = 50;
 // Limits spam, because every friend request is shown to a player who may not know the sender.
 constexpr RateLimit kRequestLimit{.burst = 20, .interval = 10};
 constexpr double kUpdateInterval = 1;  // seconds
+// The state of players who were in the same match lately. They have a list of their own.
+constexpr eBuddyState kInLastMatch = Temp;
 
 }  // namespace
 
@@ -35,23 +37,23 @@ ANS_LOGIN BuddyService::LogIn(Connection& connection, const REQ_LOGIN& request) 
     return {};
 }
 
-// Lists all players for whom this one has a state: friends, blocked and recommended players and so on. Adds
-// new recommendations if there are none left.
+// Lists the player's buddies: all players who are in one of his lists, which are those of friends, blocked
+// players, recommended players and so on. Recommends new players if there are none left.
 ANS_BUDDY_LIST BuddyService::ListBuddies(Player& player, const REQ_BUDDY_LIST&) {
-    std::vector<QivBuddyInfo> players;
+    std::vector<QivBuddyInfo> buddies;
     bool hasRecommendations = false;
-    for (const auto& [other, state] : realm_.friends.RelationsFrom(player.account.id)) {
-        const auto info = InfoOf(other, state);
+    for (const auto& [buddy, state] : realm_.friends.RelationsFrom(player.account.id)) {
+        const auto info = InfoOf(buddy, state);
         if (!info) continue;
-        players.push_back(*info);
+        buddies.push_back(*info);
         if (state == eBuddyState::Recommend) hasRecommendations = true;
     }
     if (!hasRecommendations) {
-        const std::vector<QivBuddyInfo> recommended = RefreshRecommendations(player, {}).bi;
-        players.insert(players.end(), recommended.begin(), recommended.end());
+        const std::vector<QivBuddyInfo> recommended = ReplaceRecommendations(player);
+        buddies.insert(buddies.end(), recommended.begin(), recommended.end());
     }
     ANS_BUDDY_LIST answer;
-    answer.bi = std::move(players);  // the players in all lists
+    answer.bi = std::move(buddies);  // the players in all lists
     return answer;
 }
 
@@ -96,38 +98,48 @@ ANS_BUDDY_PROFILE_INFO BuddyService::Profile(Player& player, const REQ_BUDDY_PRO
     return answer;
 }
 
-// Prefers random players who are online, and adds random others if there are too few.
+// Chooses random players who can be recommended to this one as friends. Players who are online come first,
+// because they can answer a friend request at once. If there are too few of them, others are added.
 std::vector<std::int64_t> BuddyService::ChooseRecommendations(std::int64_t account) {
-    auto online = realm_.players.All();
-    std::ranges::rotate(online, online.begin() + random_.NextInt(0, static_cast<int>(online.size())));
     std::vector<std::int64_t> chosen;
+    auto online = realm_.players.All();  // contains at least this player
+    // Begins at a random player, so that the recommendations change.
+    std::ranges::rotate(online, online.begin() + random_.NextInt(0, static_cast<int>(online.size())));
     for (const PlayerPtr& other : online) {
-        if (chosen.size() >= kRecommendations) break;
-        if (other->isInLobby && realm_.friends.CanRecommend(account, other->account.id))
+        if (chosen.size() >= kMaxRecommendations) break;
+        const bool hasFinishedSignIn = other->isInLobby;  // stays true while he is in a room or match
+        if (hasFinishedSignIn && realm_.friends.CanRecommend(account, other->account.id))
             chosen.push_back(other->account.id);
     }
-    for (const std::int64_t other : realm_.friends.RandomStrangers(account, kRecommendations)) {
-        if (chosen.size() >= kRecommendations) break;
-        if (std::ranges::count(chosen, other) == 0) chosen.push_back(other);
+    for (const std::int64_t other : realm_.friends.RandomStrangers(account, kMaxRecommendations)) {
+        if (chosen.size() >= kMaxRecommendations) break;
+        const bool isChosen = std::ranges::count(chosen, other) > 0;
+        if (!isChosen) chosen.push_back(other);
     }
     return chosen;
 }
 
-// Replaces the players who are recommended to this one as friends. They are stored, because he can send
-// friend requests to all of them at once later: see RequestAllRecommended().
-ANS_REFRESH_RECOMMEND_FRIEND BuddyService::RefreshRecommendations(Player& player,
-                                                                  const REQ_REFRESH_RECOMMEND_FRIEND&) {
+// Recommends other players to this one as friends, instead of those who were recommended before. They are
+// stored, because the player can later send friend requests to all of them: see RequestAllRecommended().
+std::vector<QivBuddyInfo> BuddyService::ReplaceRecommendations(Player& player) {
     const std::int64_t account = player.account.id;
-    ANS_REFRESH_RECOMMEND_FRIEND answer;
+    std::vector<QivBuddyInfo> recommended;
     realm_.TryChangeAccount(player, "can't save recommended friends", [&] {
         realm_.friends.RemoveAllWithState(account, eBuddyState::Recommend);
         for (const std::int64_t other : ChooseRecommendations(account)) {
             const auto info = InfoOf(other, eBuddyState::Recommend);
             if (!info) continue;
             realm_.friends.SetState(account, other, eBuddyState::Recommend);
-            answer.bi.push_back(*info);  // the recommended players
+            recommended.push_back(*info);
         }
     });
+    return recommended;
+}
+
+ANS_REFRESH_RECOMMEND_FRIEND BuddyService::RefreshRecommendations(Player& player,
+                                                                  const REQ_REFRESH_RECOMMEND_FRIEND&) {
+    ANS_REFRESH_RECOMMEND_FRIEND answer;
+    answer.bi = ReplaceRecommendations(player);  // the recommended players
     return answer;
 }
 
@@ -152,31 +164,42 @@ void BuddyService::BecomeFriends(std::int64_t account, std::int64_t other) {
     AddFriendToMissions(other);
 }
 
+bool BuddyService::IsFriendListFull(std::int64_t account) {
+    return realm_.friends.Count(account, Friend) >= kMaxFriends;
+}
+
 // Asks another player to become a friend, and returns a result code. If the other player has already asked
-// this one, both become friends at once. If the other player has blocked this one, the result is the same as
-// for a full list, so that the block stays secret.
+// this one, both become friends at once.
 int BuddyService::RequestFriendship(const Player& player, std::int64_t other) {
-    Friends& friends = realm_.friends;
     const std::int64_t account = player.account.id;
-    const eBuddyState stateInOwnList = friends.StateOf(account, other);     // the other player's state
-    const eBuddyState stateInOthersList = friends.StateOf(other, account);  // this player's state
-    if (stateInOwnList == Friend) return eRtn_DB_Already_Exists_Friend;
-    if (friends.Count(account, Friend) >= kMaxFriends) return eRtn_My_Buddy_Max;
-    const bool isOthersListFull = friends.Count(other, Friend) >= kMaxFriends;
+    // A friend request is stored in the list of the player who has received it.
+    const eBuddyState stateInOwnList = realm_.friends.StateOf(account, other);
     const bool wasAskedByOther = stateInOwnList == Request;
-    if (wasAskedByOther && !isOthersListFull) {
+    if (stateInOwnList == Friend) return eRtn_DB_Already_Exists_Friend;
+    if (IsFriendListFull(account)) return eRtn_My_Buddy_Max;
+    if (wasAskedByOther && !IsFriendListFull(other)) {
         BecomeFriends(account, other);
         return eRtn_Success;
     }
     // A player who sends a request no longer blocks the other one, even if the request then fails.
-    friends.SetState(account, other, None);
-    const bool hasAskedBefore = stateInOthersList == Request, isBlocked = stateInOthersList == BlockList;
+    realm_.friends.SetState(account, other, None);
+    return StoreRequest(player, other);
+}
+
+// Adds a friend request of this player to the other player's list, and returns a result code. If the other
+// player has blocked this one, the code is the same as for a full list, so that the block stays secret.
+int BuddyService::StoreRequest(const Player& player, std::int64_t receiver) {
+    const std::int64_t sender = player.account.id;
+    const eBuddyState senderState = realm_.friends.StateOf(receiver, sender);  // in the receiver's list
+    const bool hasAskedBefore = senderState == Request, isBlocked = senderState == BlockList;
     if (hasAskedBefore) return eRtn_Success;
-    if (isBlocked || isOthersListFull) return eRtn_DB_Max_Request_Buddy;
-    if (!realm_.TryConsumeSendLimit(player, kRequestLimit, "friend requests", std::to_string(other)))
-        return eRtn_DB_Too_Many_Request;
-    DropOneRequestIfFull(other);
-    SetAndNotify(other, account, Request);
+    if (isBlocked || IsFriendListFull(receiver)) return eRtn_DB_Max_Request_Buddy;
+    const std::string receiverKey = std::to_string(receiver);
+    const bool isWithinLimit =
+        realm_.TryConsumeSendLimit(player, kRequestLimit, "friend requests", receiverKey);
+    if (!isWithinLimit) return eRtn_DB_Too_Many_Request;
+    DropOneRequestIfFull(receiver);
+    SetAndNotify(receiver, sender, Request);
     return eRtn_Success;
 }
 
@@ -222,8 +245,8 @@ ANS_PROCESS_BUDDY_REQUEST BuddyService::AnswerRequest(Player& player,
         realm_.friends.SetState(account, other, None);  // the request is stored only in this player's list
         return {};
     }
-    if (realm_.friends.Count(account, Friend) >= kMaxFriends) throw Refusal{eRtn_My_Buddy_Max};
-    if (realm_.friends.Count(other, Friend) >= kMaxFriends) throw Refusal{eRtn_DB_Max_Request_Buddy};
+    if (IsFriendListFull(account)) throw Refusal{eRtn_My_Buddy_Max};
+    if (IsFriendListFull(other)) throw Refusal{eRtn_DB_Max_Request_Buddy};
     BecomeFriends(account, other);
     return {};
 }
@@ -315,18 +338,18 @@ void BuddyService::HandleStateChange(Player& player) {
                                 [&] { RememberMatchPlayers(player); });
 }
 
-// Sends a player's state to his friends, and to those who were in a match with him lately (Temp).
+// Sends a player's state to his friends, and to those who were in a match with him lately.
 void BuddyService::SendState(const Player& player, eUserState state) {
     SYNC_CHANGE_USER_STATE push;
     push.NN = player.account.name;  // nickname
     push.US = state;                // online, in a room or playing
     for (const auto& [other, relation] : realm_.friends.RelationsTo(player.account.id)) {
         const PlayerPtr receiver = realm_.players.FindById(other);
-        if (receiver && (relation == Friend || relation == Temp)) receiver->Send(Hub::Buddy, push);
+        if (receiver && (relation == Friend || relation == kInLastMatch)) receiver->Send(Hub::Buddy, push);
     }
 }
 
-// Empties the list of players from the last match (Temp) when a player starts another one. Each match has a
+// Empties the list of players from the last match when a player starts another one. Each match has a
 // new Room::matchId. If it is the same as before, the player has only reconnected, and keeps the list, which
 // contains players who have left since.
 void BuddyService::ForgetLastMatchPlayers(Player& player) {
@@ -336,26 +359,35 @@ void BuddyService::ForgetLastMatchPlayers(Player& player) {
     const bool isNewMatch = match != lastMatch;
     lastMatch = match;
     if (!isNewMatch) return;
-    realm_.friends.RemoveAllWithState(account, Temp);
+    realm_.friends.RemoveAllWithState(account, kInLastMatch);
     player.Send(Hub::Buddy, SYNC_DELETE_ALL_TEMP_BUDDY());
 }
 
-// Players of the same match can find each other afterwards, in a list (Temp) that lasts until their next
-// match. This runs when a player starts to play.
+// Adds another player to a player's list of those from his last match, unless he is in one of the player's
+// other lists, for example as a friend.
+void BuddyService::AddMatchPlayer(std::int64_t listOwner, std::int64_t other) {
+    const eBuddyState state = realm_.friends.StateOf(listOwner, other);
+    const bool isInOtherList = state != None && state != eBuddyState::Recommend;
+    if (!isInOtherList) SetAndNotify(listOwner, other, kInLastMatch);
+}
+
+// Whether RememberMatchPlayers() has run for a player since he started to play. HandleStateChange() calls it
+// when it has sent the new state.
+bool BuddyService::HasMatchPlayerList(std::int64_t account) {
+    return sentStates_[account] == eUserState::Playing;
+}
+
+// Players of the same match can find each other afterwards, in a list that lasts until their next match. This
+// makes the list of a player who starts to play.
 void BuddyService::RememberMatchPlayers(Player& player) {
     const std::int64_t account = player.account.id;
-    const auto addToList = [this](std::int64_t listOwner, std::int64_t other) {
-        const eBuddyState state = realm_.friends.StateOf(listOwner, other);
-        if (state == None || state == eBuddyState::Recommend) SetAndNotify(listOwner, other, Temp);
-    };
     ForgetLastMatchPlayers(player);
     for (const Seat& seat : player.room->seats) {
         const std::int64_t other = seat.player->account.id;
         if (other == account) continue;
-        addToList(account, other);
+        AddMatchPlayer(account, other);
         // If this player has joined late, the others made their lists without him.
-        const bool hasList = sentStates_[other] == eUserState::Playing;
-        if (hasList) addToList(other, account);
+        if (HasMatchPlayerList(other)) AddMatchPlayer(other, account);
     }
 }
 

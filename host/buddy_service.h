@@ -35,7 +35,10 @@ private:
 
     std::int64_t FindOther(const Player& player, const std::string& name);
     std::vector<std::int64_t> ChooseRecommendations(std::int64_t account);
+    std::vector<buddy::QivBuddyInfo> ReplaceRecommendations(Player& player);
+    bool IsFriendListFull(std::int64_t account);
     int RequestFriendship(const Player& player, std::int64_t other);
+    int StoreRequest(const Player& player, std::int64_t receiver);
     void DropOneRequestIfFull(std::int64_t account);
     void AddFriendToMissions(std::int64_t account);
     void BecomeFriends(std::int64_t account, std::int64_t other);
@@ -52,11 +55,14 @@ private:
     void HandleStateChange(Player& player);
     void SendState(const Player& player, buddy::eUserState state);
     void ForgetLastMatchPlayers(Player& player);
+    void AddMatchPlayer(std::int64_t listOwner, std::int64_t other);
+    bool HasMatchPlayerList(std::int64_t account);
     void RememberMatchPlayers(Player& player);
 
     Realm& realm_;
     engine::Random random_;
-    // The state and level of each account that its friends were told last, so that only changes are sent.
+    // By account: the state and level of that player which were last sent to others, so that only changes are
+    // sent.
     std::unordered_map<std::int64_t, buddy::eUserState> sentStates_;
     std::unordered_map<std::int64_t, int> sentLevels_;
     std::unordered_map<std::int64_t, int> lastMatches_;  // Room::matchId of each account's last match

@@ -14,6 +14,7 @@ namespace {
 
 // UPDATE_USER_CHAT::CT. Only the server itself sends system messages.
 enum ChatType : int { kLobbyChat, kRoomChat, kTeamChat, kClanChat, kWhisper, kSystemMessage };
+bool CanPlayersSend(int chatType) { return chatType < kSystemMessage; }
 
 constexpr std::size_t kMaxLength = 50;  // UTF-16 units
 // Clients limit themselves to the same rate. The server allows a few messages more at once, because a slow
@@ -114,16 +115,17 @@ std::string ChatService::RecipientKey(const Player& sender, const UPDATE_USER_CH
     return std::to_string(chatType) + " " + std::to_string(number);
 }
 
-// Sends a chat message to all receivers but the sender, whose client has shown it already, and players who
-// have blocked him.
+// Sends a player's chat message to its receivers. Left out are players who have blocked the sender, and the
+// sender himself, whose client has shown the message already.
 void ChatService::Say(Player& player, const UPDATE_USER_CHAT& message) {
     const std::string &text = message._msg, &receiverName = message.UN;
     const int chatType = message.CT;
-    const bool canPlayersSend = chatType <= kWhisper;
-    if (!canPlayersSend || IsBlank(text) || Utf16Length(text) > kMaxLength) return;
-    if (!realm_.TryConsumeSendLimit(player, kMessageLimit, "chat messages", RecipientKey(player, message)))
-        return SendSystemMessage(player, kTooManyMessages, kSecondsUntilNextMessage);
-    const auto receivers = ReceiversOf(player, message);
+    if (!CanPlayersSend(chatType) || IsBlank(text) || Utf16Length(text) > kMaxLength) return;
+    const std::string recipientKey = RecipientKey(player, message);
+    const bool isWithinLimit =
+        realm_.TryConsumeSendLimit(player, kMessageLimit, "chat messages", recipientKey);
+    if (!isWithinLimit) return SendSystemMessage(player, kTooManyMessages, kSecondsUntilNextMessage);
+    const std::vector<PlayerPtr> receivers = ReceiversOf(player, message);
     if (chatType == kWhisper && receivers.empty()) {
         const bool receiverExists = realm_.accounts.FindIdByName(receiverName).has_value();
         return SendSystemMessage(player, receiverExists ? kPlayerIsOffline : kUnknownPlayer);
@@ -131,7 +133,7 @@ void ChatService::Say(Player& player, const UPDATE_USER_CHAT& message) {
 
     const auto blockedBy = PlayersWhoBlocked(player.account.id, realm_.friends);
     SYNC_USER_CHAT push;
-    push.CT = message.CT;           // type of chat
+    push.CT = chatType;             // type of chat
     push.NN = player.account.name;  // sender
     push._msg = text;
     for (const PlayerPtr& receiver : receivers)

@@ -42,6 +42,8 @@ bool IsValidName(const std::string& name) {
     return length >= kMinNameLength && length <= kMaxNameLength;
 }
 
+bool IsJoinType(int value) { return value <= kOnApproval; }  // the field of the message has no sign
+
 bool IsClanFull(const ClanInfo& clan) {
     const int members = clan.MC, maxMembers = clan.MMC;
     return members >= maxMembers;
@@ -110,23 +112,26 @@ void ClanService::CheckIsInNoClan(const Player& player) {
     if (membership && membership->IsMember()) throw Refusal{eRtn_Clan_Another_Join};
 }
 
-// Founds a clan, with the player as its leader. The name, the description and the emblem are checked, because
-// all players can see them.
-ANS_CLAN_CREATE ClanService::Create(Player& player, const REQ_CLAN_CREATE& request) {
-    CheckIsInNoClan(player);
+// Throws if a new clan can't have this name, description, emblem or type. All players can see the texts.
+void ClanService::CheckNewClan(const REQ_CLAN_CREATE& request) {
     const std::string &name = request.CN, &description = request.DSC;
-    const std::size_t descriptionLength = Utf16Length(description);
     const int joinType = request.JT;
-    const bool hasValidName = IsValidName(name) && !realm_.tables.IsForbiddenName(name);
-    const bool hasValidDescription =
-        descriptionLength >= kMinDescriptionLength && descriptionLength <= kMaxDescriptionLength;
     const ClanMarkInfo& emblem = request.MI;
     const int symbol = emblem.M, background = emblem.BG, frame = emblem.F;
+    const std::size_t descriptionLength = Utf16Length(description);
+    const bool isNameValid = IsValidName(name) && !realm_.tables.IsForbiddenName(name);
+    const bool isDescriptionValid =
+        descriptionLength >= kMinDescriptionLength && descriptionLength <= kMaxDescriptionLength;
     const bool hasEmblem = symbol && background && frame;
-    if (!hasValidName || !hasValidDescription || !hasEmblem || joinType > kOnApproval)
+    if (!isNameValid || !isDescriptionValid || !hasEmblem || !IsJoinType(joinType))
         throw Refusal{eRtn_NameInvalid};
     if (realm_.clans.IsNameTaken(name)) throw Refusal{eRtn_Clan_Name_Already_Use};
+}
 
+// Founds a clan, with the player as its leader.
+ANS_CLAN_CREATE ClanService::Create(Player& player, const REQ_CLAN_CREATE& request) {
+    CheckIsInNoClan(player);
+    CheckNewClan(request);
     ANS_CLAN_CREATE answer;
     realm_.accounts.Transaction([&] {
         const std::int64_t now = realm_.UnixTime();
@@ -146,8 +151,9 @@ ANS_CLAN_JOIN ClanService::Join(Player& player, const REQ_CLAN_JOIN& request) {
     if (!clan) throw Refusal{eRtn_DB_Clan_Dont_Exist};
     CheckIsInNoClan(player);
     if (IsClanFull(*clan)) throw Refusal{eRtn_DB_Clan_User_Max};
-    if (!realm_.TryConsumeSendLimit(player, kApplicationLimit, "clan applications", ClanKey(clanId)))
-        throw Refusal{eRtn_DB_Too_Many_Request};
+    const bool isWithinLimit =
+        realm_.TryConsumeSendLimit(player, kApplicationLimit, "clan applications", ClanKey(clanId));
+    if (!isWithinLimit) throw Refusal{eRtn_DB_Too_Many_Request};
 
     const std::string& clanName = clan->CN;
     const int joinType = clan->JT;
@@ -156,14 +162,14 @@ ANS_CLAN_JOIN ClanService::Join(Player& player, const REQ_CLAN_JOIN& request) {
     if (isOpen)
         realm_.clans.Add(player.account.id, clanId, kMember, realm_.UnixTime());
     else
-        Apply(player, clanId, clanName);
+        AddApplicant(player, clanId, clanName);
     ANS_CLAN_JOIN answer;
     answer.JT = clan->JT;  // whether the player has joined, or waits for approval
     return answer;
 }
 
 // Adds the player to those who wait for the clan's approval, and tells its leader and subleaders by mail.
-void ClanService::Apply(const Player& player, std::int64_t clan, const std::string& clanName) {
+void ClanService::AddApplicant(const Player& player, std::int64_t clan, const std::string& clanName) {
     RejectOneIfFull(clan, clanName);
     realm_.clans.Add(player.account.id, clan, kWaiting, realm_.UnixTime());
     for (const ClanMembership& member : realm_.clans.MembersOf(clan))
@@ -259,9 +265,10 @@ std::optional<clan::ClanMember> ClanService::ToMessage(const Player& viewer, con
     const auto account = realm_.accounts.FindById(member.account);
     if (!account) return std::nullopt;
     clan::ClanMember message;
-    message.Idx = member.number;                            // orders the members
-    message.UKey = Player::KeyShownTo(viewer, member.account);  // the member's key; only he sees the secret one
-    message.NN = account->name;                             // nickname
+    message.Idx = member.joinNumber;  // orders the members
+    message.UKey =
+        Player::KeyShownTo(viewer, member.account);  // the member's key; only he sees the secret one
+    message.NN = account->name;                      // nickname
     const int experience = account->Counter(eFixedItem::Exp);
     message.P = experience;                            // points
     message.TE = experience;                           // total experience
@@ -272,16 +279,17 @@ std::optional<clan::ClanMember> ClanService::ToMessage(const Player& viewer, con
     return message;
 }
 
-// Returns the next page of the members or applicants, after those that the client has got.
+// Returns the next page of the clan's members or applicants, after those that the client has got. They are
+// listed in the order in which they have joined or applied.
 ANS_CLAN_MEMBER_LIST ClanService::ListMembers(Player& player, const REQ_CLAN_MEMBER_LIST& request) {
     const bool listsApplicants = request.T == kListApplicants;  // type of list
-    const std::int64_t lastNumber = request.LI;                 // the last member that the client has got
+    const std::int64_t lastJoinNumber = request.LI;             // of the last member that the client has got
     const ClanMembership ownMembership = RequireMembership(player, listsApplicants ? kSubLeader : kMember);
     const auto members = listsApplicants ? realm_.clans.ApplicantsOf(ownMembership.clan)
                                          : realm_.clans.MembersOf(ownMembership.clan);
     std::vector<clan::ClanMember> page;
     for (const ClanMembership& member : members) {
-        if (member.number <= lastNumber || page.size() >= kMembersPerPage) continue;
+        if (member.joinNumber <= lastJoinNumber || page.size() >= kMembersPerPage) continue;
         if (const auto message = ToMessage(player, member)) page.push_back(*message);
     }
     ANS_CLAN_MEMBER_LIST answer;

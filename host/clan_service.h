@@ -35,7 +35,8 @@ private:
                                                    const clan::REQ_CLAN_CHANGE_MEMBER_GRADE& request);
 
     void CheckIsInNoClan(const Player& player);
-    void Apply(const Player& player, std::int64_t clan, const std::string& clanName);
+    void CheckNewClan(const clan::REQ_CLAN_CREATE& request);
+    void AddApplicant(const Player& player, std::int64_t clan, const std::string& clanName);
     void RejectOneIfFull(std::int64_t clan, const std::string& clanName);
     void CheckSubLeaderLimit(std::int64_t clan);
     std::string ClanNameOf(const ClanMembership& member);

@@ -52,7 +52,7 @@ constexpr std::string_view kCreateRankings[] = {
 
 // Reads the columns number, account, clan, grade, since and seen, and the number of matches.
 ClanMembership ReadMembership(const Database::Row& row) {
-    return {.number = row.Number(0),
+    return {.joinNumber = row.Number(0),
             .account = row.Number(1),
             .clan = row.Number(2),
             .grade = static_cast<int>(row.Number(3)),
@@ -80,27 +80,44 @@ Clans::Clans(Database& database) : database_(database) {
     for (const auto statement : kCreateRankings) database_.Run(statement);
 }
 
-// Reads rows of the view `shown_clan`, which contains everything that clients show of a clan. `value` is the
-// parameter of the SQL query.
-std::vector<ClanInfo> Clans::ReadClans(std::string_view sql, const Database::Value& value) {
+// Runs an SQL query that selects all columns of the view `shown_clan`, which contains what clients show of a
+// clan. `sqlParameter` is the value for the "?" in the query.
+std::vector<ClanInfo> Clans::ReadClans(std::string_view sql, const Database::Value& sqlParameter) {
+    // The first columns of the view, in their order.
+    enum Column : int {
+        Id,
+        Name,
+        Description,
+        JoinType,
+        Symbol,
+        Background,
+        Frame,
+        FoundedAt,
+        MemberCount,
+        LeaderName,
+        WonMatches,
+        LostMatches,
+        Points,
+        Rank
+    };
     std::vector<ClanInfo> clans;
-    database_.Run(sql, {value}, [&](const Database::Row& row) {
-        const auto number = [&](int column) { return static_cast<int>(row.Number(column)); };
-        const auto byte = [&](int column) { return static_cast<std::uint8_t>(row.Number(column)); };
-        const int won = number(10), lost = number(11), points = number(12), rank = number(13);
+    database_.Run(sql, {sqlParameter}, [&](const Database::Row& row) {
+        const auto number = [&](Column column) { return static_cast<int>(row.Number(column)); };
+        const auto byte = [&](Column column) { return static_cast<std::uint8_t>(row.Number(column)); };
+        const int won = number(WonMatches), lost = number(LostMatches), points = number(Points);
         ClanInfo& clan = clans.emplace_back();
-        clan.CU = ClanKey(row.Number(0));                            // key
-        clan.CN = row.Text(1);                                       // name
-        clan.DSC = row.Text(2);                                      // description
-        clan.JT = byte(3);                                           // whether applicants need approval
-        clan.MI = {byte(4), byte(5), byte(6)};                       // emblem: symbol, background, frame
-        clan.DD = FormatDay(row.Number(7));                          // day on which it was founded
-        clan.MC = number(8);                                         // number of members
-        clan.MN = row.Text(9);                                       // the leader's name
-        clan.MMC = kMaxMembers;                                      // number of members that fit
-        clan.CCR = {.CC = won + lost, .WC = won, .LC = lost};        // matches: all, won, lost
-        clan.CP = points;                                            // points
-        clan.CR = rank;                                              // rank among all clans
+        clan.CU = ClanKey(row.Number(Id));
+        clan.CN = row.Text(Name);
+        clan.DSC = row.Text(Description);
+        clan.JT = byte(JoinType);                                 // whether applicants need approval
+        clan.MI = {byte(Symbol), byte(Background), byte(Frame)};  // emblem
+        clan.DD = FormatDay(row.Number(FoundedAt));
+        clan.MC = number(MemberCount);
+        clan.MMC = kMaxMembers;
+        clan.MN = row.Text(LeaderName);
+        clan.CCR = {.CC = won + lost, .WC = won, .LC = lost};  // matches: all, won, lost
+        clan.CP = points;
+        clan.CR = number(Rank);                                      // among all clans
         clan.L = std::min(1 + points / kPointsPerLevel, kMaxLevel);  // level
     });
     return clans;

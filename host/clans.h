@@ -14,7 +14,7 @@ enum ClanGrade : int { kWaiting = -1, kMember = 0, kSubLeader = 10, kLeader = 25
 
 // A member of a clan, or an applicant.
 struct ClanMembership {
-    std::int64_t number = 0;  // grows with each new member of any clan
+    std::int64_t joinNumber = 0;  // grows with each new member of any clan, and sorts them
     std::int64_t account = 0, clan = 0;
     int grade = kWaiting;
     std::int64_t since = 0, lastSeen = 0;  // seconds since 1970
@@ -50,7 +50,7 @@ public:
     void Delete(std::int64_t clan);     // with all memberships
 
 private:
-    std::vector<Info> ReadClans(std::string_view sql, const Database::Value& value);
+    std::vector<Info> ReadClans(std::string_view sql, const Database::Value& sqlParameter);
     std::vector<ClanMembership> ReadMemberships(std::int64_t clan, bool areApplicants);
 
     Database& database_;

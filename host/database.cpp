@@ -61,7 +61,7 @@ Database::Database(const std::filesystem::path& file) {
 
 Database::~Database() { Close(); }
 
-void Database::Check() {
+void Database::CheckIntegrity() {
     Run("PRAGMA quick_check(1)", {}, [](const Row& row) {
         if (row.Text(0) != "ok") throw DamagedData("accounts database is damaged: " + row.Text(0));
     });
@@ -104,8 +104,11 @@ void Database::Run(std::string_view sql, std::initializer_list<Value> values,
 std::int64_t Database::LastInsertId() const { return sqlite3_last_insert_rowid(handle_); }
 int Database::ChangedRows() const { return sqlite3_changes(handle_); }
 
-// Writes all changes that `work` makes, or none if it throws. Transactions can be nested: only the outermost
-// one begins, commits and rolls back a transaction of SQLite, and the inner ones are a part of it.
+// Writes all changes that `work` makes to the file, or none if it throws. Then runs the actions that have
+// waited for that: see AfterCommit().
+//
+// Inside another transaction, `work` becomes a part of that one. If it throws there, the outer transaction
+// has to fail, too, and must not catch the exception: the changes of `work` can't be undone separately.
 void Database::Transaction(const std::function<void()>& work) {
     if (isInTransaction_) return work();
     Run("BEGIN");
@@ -115,20 +118,22 @@ void Database::Transaction(const std::function<void()>& work) {
         Run("COMMIT");
     } catch (...) {
         isInTransaction_ = false;
-        afterCommit_.clear();
-        if (!sqlite3_get_autocommit(handle_)) Run("ROLLBACK");
+        actionsAfterCommit_.clear();
+        // After some errors, for example if the disk is full, SQLite has already rolled back by itself.
+        const bool isStillOpen = sqlite3_get_autocommit(handle_) == 0;
+        if (isStillOpen) Run("ROLLBACK");
         throw;
     }
     isInTransaction_ = false;
     // The list is emptied before the actions run, because an action may start another transaction, which
     // would run them again.
-    const auto actions = std::exchange(afterCommit_, {});
+    const auto actions = std::exchange(actionsAfterCommit_, {});
     for (const auto& action : actions) action();
 }
 
 void Database::AfterCommit(std::function<void()> action) {
     if (isInTransaction_)
-        afterCommit_.push_back(std::move(action));
+        actionsAfterCommit_.push_back(std::move(action));
     else
         action();
 }

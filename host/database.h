@@ -38,7 +38,7 @@ public:
     explicit Database(const std::filesystem::path& file);  // throws if another program uses the file
     ~Database();
     Database(const Database&) = delete;
-    void Check();  // throws DamagedData if any part of the file is damaged
+    void CheckIntegrity();  // throws DamagedData if any part of the file is damaged
 
     // `sql` must be a string constant, because the cache of prepared statements refers to it. It has a "?"
     // for each of the values. `onRow` must not run the same statement again.
@@ -62,7 +62,7 @@ private:
     sqlite3* handle_ = nullptr;
     std::unordered_map<std::string_view, sqlite3_stmt*> statements_;  // prepared ones, by their text
     bool isInTransaction_ = false;
-    std::vector<std::function<void()>> afterCommit_;
+    std::vector<std::function<void()>> actionsAfterCommit_;  // see AfterCommit()
 };
 
 }  // namespace host

@@ -41,27 +41,34 @@ bool Friends::CanRecommend(std::int64_t account, std::int64_t other) {
     return account != other && StateOf(account, other) == State::None && !hasAskedOrIsBlocked;
 }
 
-// Returns random players who can be recommended as friends. Searches from a random account on, and then
-// from the first account up to there. That way, only as many accounts are read as are needed.
+// Returns random players who can be recommended to this one as friends. Searches from a random account on,
+// and then from the first account up to there. That way, only as many accounts are read as are needed.
 std::vector<std::int64_t> Friends::RandomStrangers(std::int64_t account, int maxCount) {
     std::int64_t lastId = 0;
     database_.Run("SELECT MAX(id) FROM account", {},
                   [&](const Database::Row& row) { lastId = row.Number(0); });
     const std::int64_t start = random_.NextInt(0, static_cast<int>(lastId) + 1);
+    std::vector<std::int64_t> strangers = FindStrangers(account, start, lastId + 1, maxCount);
+    const int missingCount = maxCount - static_cast<int>(strangers.size());
+    const std::vector<std::int64_t> others = FindStrangers(account, 0, start, missingCount);
+    strangers.insert(strangers.end(), others.begin(), others.end());
+    return strangers;
+}
+
+// Returns players with an id from `firstId` to below `endId` who can be recommended to `account`. Leaves out
+// new players who haven't chosen a name yet, players for whom `account` has a state, for example its friends,
+// and players who have blocked `account` or got a friend request from it.
+std::vector<std::int64_t> Friends::FindStrangers(std::int64_t account, std::int64_t firstId,
+                                                 std::int64_t endId, int maxCount) {
+    const auto request = std::int64_t(State::Request), blocked = std::int64_t(State::BlockList);
     std::vector<std::int64_t> strangers;
-    // Leaves out players in this account's lists, those it has asked, and those who have blocked it.
-    const auto addFromRange = [&](std::int64_t firstId, std::int64_t endId) {
-        const std::int64_t missing = maxCount - static_cast<std::int64_t>(strangers.size());
-        database_.Run(
-            "SELECT id FROM account WHERE id >= ?1 AND id < ?2 AND name IS NOT NULL AND id != ?3"
-            " AND id NOT IN (SELECT other FROM friend WHERE account = ?3)"
-            " AND id NOT IN (SELECT account FROM friend WHERE other = ?3 AND state IN (?4, ?5))"
-            " ORDER BY id LIMIT ?6",
-            {firstId, endId, account, std::int64_t(State::Request), std::int64_t(State::BlockList), missing},
-            [&](const Database::Row& row) { strangers.push_back(row.Number(0)); });
-    };
-    addFromRange(start, lastId + 1);
-    addFromRange(0, start);
+    database_.Run(
+        "SELECT id FROM account WHERE id >= ?1 AND id < ?2 AND name IS NOT NULL AND id != ?3"
+        " AND id NOT IN (SELECT other FROM friend WHERE account = ?3)"
+        " AND id NOT IN (SELECT account FROM friend WHERE other = ?3 AND state IN (?4, ?5))"
+        " ORDER BY id LIMIT ?6",
+        {firstId, endId, account, request, blocked, std::int64_t{maxCount}},
+        [&](const Database::Row& row) { strangers.push_back(row.Number(0)); });
     return strangers;
 }
 

@@ -39,6 +39,8 @@ public:
 
 private:
     std::vector<Relation> ReadRelations(std::string_view sql, std::int64_t account);
+    std::vector<std::int64_t> FindStrangers(std::int64_t account, std::int64_t firstId, std::int64_t endId,
+                                            int maxCount);
 
     Database& database_;
     engine::Random random_;

@@ -49,12 +49,18 @@ constexpr RateLimit kPasswordsByPlayer{.burst = 10, .interval = 10};
 constexpr RateLimit kPasswordsForRoom{.burst = 50, .interval = 5};
 
 // Clients know these reasons for the end of a countdown.
-enum CancelReason : int { kCancelledByMaster = 0, kPlayerLeft = 1, kTooFewPlayers = 3 };
+enum CancelReason : int {
+    kCancelledByMaster = 0,
+    kCountdownTimeout = 0,  // the same, because clients show no message for it
+    kPlayerLeft = 1,
+    kTooFewPlayers = 3
+};
 
-// The tables list what players can choose as a map, goal or time. The first choice is the default.
-int DefaultChoice(const std::string& choices, int valueIfEmpty) {
+// The tables list what players can choose as a map, goal or time. The first choice is the default. Returns 0
+// if there is none.
+int DefaultChoice(const std::string& choices) {
     const auto numbers = DataUtil::SplitValueBy(choices);
-    return numbers.empty() ? valueIfEmpty : numbers.front();
+    return numbers.empty() ? 0 : numbers.front();
 }
 
 // Returns null if the player isn't in a room whose match has started.
@@ -70,7 +76,7 @@ Fighter* FighterOf(const Player& player) {
 void BroadcastDeparture(const Room& room, const Player& leaver) {
     room.BroadcastPerViewer([&](const Player& viewer) {
         SYNC_LEAVE_WAITING_ROOM push;
-        push.RN = room.Number();                 // room number
+        push.RN = room.Number();                     // room number
         push.UKey = leaver.KeyShownTo(viewer);       // the leaver's key
         push.RMU = room.master->KeyShownTo(viewer);  // the master's key
         return push;
@@ -96,8 +102,9 @@ SYNC_GAME_START StartMessageFor(const Player& viewer, const Room& room,
     start.MI = room.MapId();  // map
     start.eMI = room.Mode();  // game mode
     start.UED = loadouts;     // what each player wears and carries
+    // The loadouts have the same order as the seats.
     for (std::size_t i = 0; i < loadouts.size(); ++i)
-        start.UED[i].UKey = room.seats[i].player->KeyShownTo(viewer);  // loadouts and seats have the same order
+        start.UED[i].UKey = room.seats[i].player->KeyShownTo(viewer);  // key of the player
     return start;
 }
 
@@ -125,22 +132,22 @@ bool IsAnyoneWaiting(const Map& deadlines, double now, const Player* except = nu
 GameService::GameService(Realm& realm, Methods& methods) : realm_(realm) {
     methods.Add(Hub::Game, *this, &GameService::ListRooms, &GameService::CreateRoom, &GameService::JoinRoom,
                 &GameService::QuickJoin, &GameService::LeaveRoom, &GameService::ChangeRules,
-                &GameService::ChangePassword, &GameService::ChangePermission, &GameService::ChangeTeam,
+                &GameService::ChangeRoomPassword, &GameService::ChangePermission, &GameService::ChangeTeam,
                 &GameService::BroadcastVipState, &GameService::StartCountdown, &GameService::CancelCountdown,
                 &GameService::FinishCountdown, &GameService::LogIn, &GameService::UseSupplyItem,
                 &GameService::EndTraining, &GameService::StartLateJoin, &GameService::FinishLateJoin,
                 &GameService::EnterMatch, &GameService::LeaveMatch);
-    AddMatchHandlers(methods, &Match::FinishLoading, &Match::Move, &Match::ChangePose, &Match::PlayAnimation,
-                     &Match::ChangeZoom, &Match::StartReload, &Match::FinishReload, &Match::ChangeWeapon,
-                     &Match::Fire, &Match::AttackWithKnife, &Match::ThrowGrenade, &Match::HitWithGrenade,
-                     &Match::FireLauncher, &Match::ExplodeProjectile, &Match::FallToDeath,
-                     &Match::SendRadioMessage, &Match::DropWeapon, &Match::PickUpWeapon, &Match::BreakObject,
-                     &Match::SwitchObject, &BombMatch::StartPlanting, &BombMatch::CancelPlanting,
-                     &BombMatch::FinishPlanting, &BombMatch::StartDefusing, &BombMatch::CancelDefusing,
-                     &BombMatch::FinishDefusing, &BombMatch::DropBomb, &BombMatch::PickUpBomb,
-                     &BombMatch::DiscoverBomb, &RaidMatch::MoveMonster, &RaidMatch::ChangeMonsterState,
-                     &RaidMatch::HandleMonsterAttack, &RaidMatch::HitMonsters, &RaidMatch::TakeSupply,
-                     &RaidMatch::HandleRevivalDecision, &RaidMatch::HandleClientFrame, &RaidMatch::HandlePong);
+    AddMatchHandlers(
+        methods, &Match::FinishLoading, &Match::Move, &Match::ChangePose, &Match::PlayAnimation,
+        &Match::ChangeZoom, &Match::StartReload, &Match::FinishReload, &Match::ChangeWeapon, &Match::Fire,
+        &Match::AttackWithKnife, &Match::ThrowGrenade, &Match::HitWithGrenade, &Match::FireLauncher,
+        &Match::ExplodeProjectile, &Match::FallToDeath, &Match::SendRadioMessage, &Match::DropWeapon,
+        &Match::PickUpWeapon, &Match::BreakObject, &Match::SwitchObject, &BombMatch::StartPlanting,
+        &BombMatch::CancelPlanting, &BombMatch::FinishPlanting, &BombMatch::StartDefusing,
+        &BombMatch::CancelDefusing, &BombMatch::FinishDefusing, &BombMatch::DropBomb, &BombMatch::PickUpBomb,
+        &BombMatch::DiscoverBomb, &RaidMatch::MoveMonster, &RaidMatch::ChangeMonsterState,
+        &RaidMatch::HandleMonsterAttack, &RaidMatch::HitMonsters, &RaidMatch::TakeSupply,
+        &RaidMatch::HandleRevivalDecision, &RaidMatch::HandleClientFrame, &RaidMatch::HandlePong);
     realm_.players.onLeft = [this](Player& player) {
         quickJoinDeadlines_.erase(&player);
         waitsInTrainingUntil_.erase(&player);
@@ -150,42 +157,60 @@ GameService::GameService(Realm& realm, Methods& methods) : realm_(realm) {
 
 // ---- the list of rooms ----
 
-// A player who found nobody trains against bots, and waits for others meanwhile. His client shows that it is
-// still there by asking for the list of rooms.
-void GameService::ProlongWaitingInTraining(Player& player) {
+// A player who has found nobody with a quick join trains against bots, and meanwhile waits for others. His
+// client goes on asking for the list of rooms, which shows that he is still there. This is called each time.
+void GameService::KeepWaitingDuringTraining(Player& player) {
     const auto waiting = waitsInTrainingUntil_.find(&player);
     if (waiting != waitsInTrainingUntil_.end()) waiting->second = realm_.timers.Now() + kMaxTrainingSilence;
 }
 
+// Describes a room for the list, and how this player can join it. `canReturn` says that the player was
+// disconnected from the room's match.
+RoomSimpleInfo GameService::ListedRoom(const Player& player, Room& room, bool canReturn) const {
+    RoomSimpleInfo listed;
+    listed.Set(room.UpdateInfo());
+    std::uint8_t& canJoinRunningMatch = listed.AI;
+    std::uint8_t& needsPassword = listed.HasPW;
+    canJoinRunningMatch = canReturn || AllowsLateJoin(room);
+    if (canReturn) needsPassword = false;
+    if (canReturn)
+        listed.GST = CanRejoin;  // how the player can join
+    else if (IsOpenForQuickJoin(player, room))
+        listed.GST = CanQuickJoin;
+    return listed;
+}
+
 // Lists all rooms, and how this player can join each of them. Clients ask for the list regularly.
 ANS_ROOM_LIST GameService::ListRooms(Player& player, const REQ_ROOM_LIST&) {
-    ProlongWaitingInTraining(player);
-    ANS_ROOM_LIST answer;
+    KeepWaitingDuringTraining(player);
+    std::vector<RoomSimpleInfo> listedRooms;
     const Room* const roomToReturnTo = RoomToReturnTo(player);
     for (auto& [number, room] : rooms_) {
         const bool canReturn = &room == roomToReturnTo;
         // An empty room only exists for the disconnected players of its match.
         if (room.seats.empty() && !canReturn) continue;
-        const QivRoomInfo& info = room.UpdateInfo();
-        RoomSimpleInfo& listed = answer.RIL.emplace_back();  // the list of rooms
-        listed.Set(info);
-        listed.AI = AllowsLateJoin(room);  // whether the running match can be joined
-        if (IsOpenForQuickJoin(player, room)) listed.GST = CanQuickJoin;  // how the player can join
-        if (canReturn) {
-            // The player sees the room now, and can return at any moment: his team goes on waiting for him.
-            room.match->ExtendReturnTime(player);
-            listed.GST = CanRejoin;  // how the player can join
-            listed.AI = 1;           // whether the running match can be joined
-            listed.HasPW = 0;        // clients would ask for the password
-        }
+        listedRooms.push_back(ListedRoom(player, room, canReturn));
+        // The player sees the room now, and can return at any moment: his team goes on waiting for him.
+        if (canReturn) room.match->ExtendReturnTime(player);
     }
-    answer.RC = static_cast<int>(answer.RIL.size());  // number of rooms
+    ANS_ROOM_LIST answer;
+    answer.RC = static_cast<int>(listedRooms.size());  // number of rooms
+    answer.RIL = std::move(listedRooms);               // the rooms
     return answer;
 }
 
 // ---- creating rooms ----
 
-// Creates a room with the player as its master, and with the mode, map and rules of his last match.
+// Chooses the mode, map and rules of the player's last match for his new room, or the default ones if he
+// hasn't played yet.
+void GameService::ChooseFirstRules(const Player& player, QivRoomInfo& info) const {
+    if (!player.lastGame) return SetMode(info, ModeIndex_TeamDeath);
+    SetMode(info, player.lastGame->mode);
+    info.MI = player.lastGame->map;    // map
+    info.RO = player.lastGame->rules;  // goal, time and other options
+}
+
+// Creates a room with the player as its master.
 ANS_MAKE_ROOM GameService::CreateRoom(Player& player, const REQ_MAKE_ROOM& request) {
     const std::string& password = request.PW;
     const bool wantsObservers = request.AO != 0;
@@ -194,19 +219,17 @@ ANS_MAKE_ROOM GameService::CreateRoom(Player& player, const REQ_MAKE_ROOM& reque
     RemoveFromRoom(player);
     waitsInTrainingUntil_.erase(&player);
     GiveUpReturningToMatches(player);
+
     const int number = FreeRoomNumber();
     Room& room = rooms_[number];
-    room.wantsObservers = wantsObservers;
     QivRoomInfo& info = room.info;
     info = NewRoomInfo(number, password);
-    SetMode(info, ModeIndex_TeamDeath);
-    if (player.lastGame) {
-        SetMode(info, player.lastGame->mode);
-        info.MI = player.lastGame->map;    // map
-        info.RO = player.lastGame->rules;  // goal, time and other options
-    }
+    ChooseFirstRules(player, info);
+    // The room remembers the master's wish, because he can choose a mode that allows observers later.
+    room.wantsObservers = wantsObservers;
     const auto* mode = realm_.tables.FindMode(room.Mode());
-    info.AO = room.wantsObservers && mode && mode->CanObserver;  // whether observers are allowed
+    const bool allowsObservers = wantsObservers && mode && mode->CanObserver;
+    info.AO = allowsObservers;
     constexpr int kFirstTeam = 0;
     room.Add(player, kFirstTeam, realm_.timers.Now());
 
@@ -230,12 +253,14 @@ void GameService::SetMode(QivRoomInfo& info, int mode) const {
     maxPlayers = mode == ModeIndex_AIRaid ? kMaxRaidPlayers : GameDefine::MAX_GAME_ROOM_USER_COUNT;
     const auto* modeInfo = realm_.tables.FindMode(mode);
     if (!modeInfo) return;
-    info.MI = DefaultChoice(modeInfo->MapList, 0);  // map
-    const int goal = DefaultChoice(modeInfo->DefaultOptionGoal, 0);
+    info.MI = DefaultChoice(modeInfo->MapList);  // map
+    // A match is won by a number of kills or of rounds. Each mode uses only one of them, so that the table
+    // has a single goal for both.
+    const int goal = DefaultChoice(modeInfo->DefaultOptionGoal);
     auto& rules = info.RO;
-    rules.GK = goal;                                           // kills to win
-    rules.GRW = static_cast<std::int16_t>(goal);               // rounds to win
-    rules.GT = DefaultChoice(modeInfo->DefaultOptionTime, 0);  // seconds
+    rules.GK = goal;                                        // kills to win
+    rules.GRW = static_cast<std::int16_t>(goal);            // rounds to win
+    rules.GT = DefaultChoice(modeInfo->DefaultOptionTime);  // seconds
 }
 
 // ---- joining rooms ----
@@ -262,13 +287,14 @@ ANS_JOIN_ROOM GameService::JoinRoom(Player& player, const REQ_JOIN_ROOM& request
     if (found == rooms_.end()) throw Refusal{eRtn_JoinRoom_EmptyRoom};
     Room& room = found->second;
     const bool isReturning = RoomToReturnTo(player) == &room;
+    // A room without players is only kept for those who were disconnected from its match.
     if (room.seats.empty() && !isReturning) throw Refusal{eRtn_JoinRoom_EmptyRoom};
     if (player.room == &room) throw Refusal{eRtn_JoinRoom_Already_Join_User};
     if (room.phase == Room::Phase::Countdown || IsLockedOutForLeaving(player, room))
         throw Refusal{eRtn_JoinRoom_Already_Started};
     if (!isReturning) {
         if (room.phase == Room::Phase::Playing) CheckLateJoin(player, room);
-        if (room.HasPassword()) CheckPassword(player, room, password);
+        if (room.HasPassword()) CheckRoomPassword(player, room, password);
         if (!room.TeamWithSpace()) throw Refusal{eRtn_JoinRoom_ROOM_FULL};
     }
     EnterRoom(player, room);
@@ -304,7 +330,7 @@ bool GameService::IsLockedOutForLeaving(const Player& player, const Room& room) 
 }
 
 // Throws if the password is wrong, or after too many wrong ones by this player or for this room.
-void GameService::CheckPassword(const Player& player, const Room& room, const std::string& password) {
+void GameService::CheckRoomPassword(const Player& player, const Room& room, const std::string& password) {
     RateLimiter& rateLimiter = realm_.rateLimiter;
     const std::string playerKey = "wrong room passwords of " + player.account.key;
     const std::string roomKey = "wrong passwords for the room of " + room.master->account.key;
@@ -319,52 +345,52 @@ void GameService::CheckPassword(const Player& player, const Room& room, const st
 
 // ---- quick join ----
 
-// Players who have played together are a group for a short time: if they press the button for a quick join in
+// Players who have played together are a party for a short time: if they press the button for a quick join in
 // that time, they get into the same room again.
-void GameService::RememberGroup(Player& player, const Room& room) const {
-    constexpr double kGroupDuration = 120;  // seconds
+void GameService::RememberParty(Player& player, const Room& room) const {
+    constexpr double kPartyDuration = 120;  // seconds
     player.lastMatchId = room.matchId;
-    player.groupExpiresAt = realm_.timers.Now() + kGroupDuration;
+    player.groupExpiresAt = realm_.timers.Now() + kPartyDuration;
 }
 
-bool GameService::AreInSameGroup(const Player& player, const Player& other) const {
+bool GameService::AreInSameParty(const Player& player, const Player& other) const {
     return &player != &other && player.lastMatchId > 0 && player.lastMatchId == other.lastMatchId &&
            realm_.timers.Now() < player.groupExpiresAt;
 }
 
-// Whether somebody who has just played with the player is in the lobby now, and can join him.
-bool GameService::IsGroupInLobby(const Player& player) const {
+// Whether somebody of the player's party is in the lobby now, and can join him.
+bool GameService::IsPartyInLobby(const Player& player) const {
     const auto players = realm_.players.All();
     return std::ranges::any_of(players, [&](const PlayerPtr& other) {
-        return other->isInLobby && !other->room && AreInSameGroup(player, *other);
+        return other->isInLobby && !other->room && AreInSameParty(player, *other);
     });
 }
 
 // Whether a quick join can lead the player to this room. A player who has waited there in vain several times
 // isn't sent there again, unless the master is his friend or all other players in the lobby are in this room.
 bool GameService::IsOpenForQuickJoin(const Player& player, const Room& room) const {
-    constexpr int kMaxVainVisits = 2;
+    constexpr int kMaxUnsuccessfulWaits = 2;
     const bool isFull = room.PlayerCount() >= room.MaxPlayers();
-    if (room.phase != Room::Phase::Waiting || room.HasPassword() || isFull || &room == player.room ||
-        IsLockedOutForLeaving(player, room))
-        return false;
-    const auto visits = room.vainVisits.find(player.account.id);
-    if (visits == room.vainVisits.end() || visits->second < kMaxVainVisits) return true;
+    const bool isOpen = room.phase == Room::Phase::Waiting && !room.HasPassword() && !isFull;
+    if (!isOpen || &room == player.room || IsLockedOutForLeaving(player, room)) return false;
+    const auto waits = room.vainVisits.find(player.account.id);
+    if (waits == room.vainVisits.end() || waits->second < kMaxUnsuccessfulWaits) return true;
     const int playersOutside = realm_.players.CountInLobby() - static_cast<int>(room.seats.size());
-    return playersOutside <= 1 ||
+    const bool isNobodyElseOutside = playersOutside <= 1;  // only this player
+    return isNobodyElseOutside ||
            realm_.friends.StateOf(player.account.id, room.master->account.id) == Friends::State::Friend;
 }
 
 // Returns the room of the match that the player was disconnected from, or the best open room, or null. Better
-// are, in this order, rooms that he hasn't left before, rooms whose master is online, rooms with friends, and
-// rooms with many players.
+// are, in this order, rooms that he hasn't left before, rooms whose master is online, rooms with friends or
+// players of his last match, and rooms with many players.
 Room* GameService::FindRoomForQuickJoin(const Player& player) {
     if (Room* const room = RoomToReturnTo(player)) return room;
     std::set<std::int64_t> friends;
     for (const auto& [account, state] : realm_.friends.RelationsFrom(player.account.id))
         if (state == Friends::State::Friend) friends.insert(account);
-    const auto isFriend = [&](const Seat& seat) {
-        return AreInSameGroup(player, *seat.player) || friends.contains(seat.player->account.id);
+    const auto isFriendOrInParty = [&](const Seat& seat) {
+        return friends.contains(seat.player->account.id) || AreInSameParty(player, *seat.player);
     };
 
     Room* best = nullptr;
@@ -373,7 +399,7 @@ Room* GameService::FindRoomForQuickJoin(const Player& player) {
         if (!IsOpenForQuickJoin(player, room)) continue;
         const bool hasNeverLeft = !room.vainVisits.contains(player.account.id);
         const bool isMasterOnline = !room.master->IsDisconnected(realm_.timers.Now());
-        const bool hasFriends = std::ranges::any_of(room.seats, isFriend);
+        const bool hasFriends = std::ranges::any_of(room.seats, isFriendOrInParty);
         const std::tuple rating{hasNeverLeft, isMasterOnline, hasFriends, room.PlayerCount()};
         if (best && rating <= bestRating) continue;
         best = &room;
@@ -382,49 +408,60 @@ Room* GameService::FindRoomForQuickJoin(const Player& player) {
     return best;
 }
 
-// Leads the player to a room with others. If there is none, he waits a moment, because friends often press
-// the button at the same time. If other players search, too, or his group is in the lobby, he gets a new
-// room, where they will find him. Otherwise his client starts a training match, until somebody else searches.
+// The player has pressed the button for a quick join, which leads him to a room with others. While he waits
+// for one, the server repeats this call. If there is no room, CreateRoomWaitOrTrain() decides what he does.
 ANS_QUICK_JOIN GameService::QuickJoin(Player& player, const REQ_QUICK_JOIN&) {
     constexpr double kSearchTime = 1.5;  // seconds
     const double now = realm_.timers.Now();
     const auto [search, isNewSearch] = quickJoinDeadlines_.try_emplace(&player, now + kSearchTime);
-    const bool isSearchOver = now >= search->second;
     if (isNewSearch) realm_.missions.AddProgress(player, {{eMissionConditionType::eQuickPlay}});
 
-    Room* room = FindRoomForQuickJoin(player);
-    const bool hasGroup = IsGroupInLobby(player);
-    const bool willOthersCome = hasGroup || IsAnyoneWaiting(quickJoinDeadlines_, now, &player);
-    if (!room && !willOthersCome && !isSearchOver) throw RetryLater();  // the server repeats this call soon
-    quickJoinDeadlines_.erase(&player);
-    waitsInTrainingUntil_.erase(&player);
-
-    if (!room) {
-        const bool isAlone = !willOthersCome && !IsAnyoneWaiting(waitsInTrainingUntil_, now);
-        if (isAlone) {
-            waitsInTrainingUntil_[&player] = now + kMaxTrainingSilence;
-            throw Refusal{eRtn_Room_User_Go_To_Training};
-        }
-        room = &CreateRoomForQuickJoin(player, hasGroup);
-    } else if (room != player.room) {  // he is in that room already if he waits to join its running match
-        EnterRoom(player, *room);
+    Room* const openRoom = FindRoomForQuickJoin(player);
+    if (openRoom) {
+        EndQuickJoinSearch(player);
+        // The player is in that room already if he waits there to join the running match.
+        if (openRoom != player.room) EnterRoom(player, *openRoom);
+    } else {
+        CreateRoomWaitOrTrain(player, /*isSearchOver=*/now >= search->second);
     }
     ANS_QUICK_JOIN answer;
-    answer.RI = room->UpdateInfo();          // the room
-    answer.UL = room->UserInfosFor(player);  // the players in it
+    answer.RI = player.room->UpdateInfo();          // the room
+    answer.UL = player.room->UserInfosFor(player);  // the players in it
     return answer;
 }
 
-// Creates a room for a player who searches for others. A group plays by the rules of its last match again,
-// strangers by the default rules.
-Room& GameService::CreateRoomForQuickJoin(Player& player, bool hasGroup) {
-    CreateRoom(player, {});
-    Room& room = *player.room;
-    if (!hasGroup) {
-        room.info.RO = {};  // goal, time and other options
-        SetMode(room.info, ModeIndex_TeamDeath);
+// Decides what a player does who has found no room with a quick join. If others search, too, or his party is
+// in the lobby, he gets a new room, where they will find him. Otherwise he first waits a moment, because
+// friends often press the button at the same time. Then he gets a room if others wait while they train
+// against bots, or trains himself if there is nobody. Throws unless he gets a room: the exception makes the
+// server repeat the client's call, or makes the client start a training match.
+void GameService::CreateRoomWaitOrTrain(Player& player, bool isSearchOver) {
+    const double now = realm_.timers.Now();
+    const bool hasParty = IsPartyInLobby(player);
+    const bool willOthersCome = hasParty || IsAnyoneWaiting(quickJoinDeadlines_, now, &player);
+    if (!willOthersCome && !isSearchOver) throw RetryLater();
+    EndQuickJoinSearch(player);
+    const bool isAlone = !willOthersCome && !IsAnyoneWaiting(waitsInTrainingUntil_, now);
+    if (isAlone) {
+        waitsInTrainingUntil_[&player] = now + kMaxTrainingSilence;
+        throw Refusal{eRtn_Room_User_Go_To_Training};
     }
-    return room;
+    CreateRoomForQuickJoin(player, hasParty);
+}
+
+void GameService::EndQuickJoinSearch(Player& player) {
+    quickJoinDeadlines_.erase(&player);
+    waitsInTrainingUntil_.erase(&player);
+}
+
+// Creates a room for a player who searches for others. A party plays by the rules of its last match again,
+// strangers by the default rules.
+void GameService::CreateRoomForQuickJoin(Player& player, bool hasParty) {
+    CreateRoom(player, {});  // with the rules of the player's last match
+    if (hasParty) return;
+    QivRoomInfo& info = player.room->info;
+    info.RO = {};  // goal, time and other options
+    SetMode(info, ModeIndex_TeamDeath);
 }
 
 // ---- leaving rooms ----
@@ -442,15 +479,17 @@ void GameService::RemoveFromRoom(Player& player, bool canReturn) {
     if (!player.room) return;
     Room& room = *player.room;
     if (room.match) {
-        RememberGroup(player, room);
+        RememberParty(player, room);
         room.match->Leave(player, canReturn);
     }
     const double timeInRoom = realm_.timers.Now() - room.SeatOf(player)->joinedAt;
     const bool wasMaster = room.master == &player;
     room.Remove(player);
-    if (!canReturn) CountVainVisit(player, room, timeInRoom);
+    // Otherwise quick joins could lead the player again and again to a room where no match starts.
+    if (!canReturn) CountUnsuccessfulWait(player, room, timeInRoom);
     if (room.seats.empty()) return RemoveEmptyRoom(room);
     if (room.phase == Room::Phase::Countdown) {
+        // Otherwise the player could come back and stop the next countdown, too.
         LockOutForLeaving(player, room);
         StopCountdown(room, kPlayerLeft);
     }
@@ -461,10 +500,10 @@ void GameService::RemoveFromRoom(Player& player, bool canReturn) {
 // Counts how often a player has left a room after waiting in vain for the master to start the match: see
 // IsOpenForQuickJoin(). If he leaves after a short time, the master isn't blamed. The entry exists even if it
 // stays 0, because FindRoomForQuickJoin() prefers rooms that the player has never left.
-void GameService::CountVainVisit(const Player& player, Room& room, double timeInRoom) {
+void GameService::CountUnsuccessfulWait(const Player& player, Room& room, double timeInRoom) {
     constexpr double kMinWaitingTime = 8;  // seconds
-    int& vainVisits = room.vainVisits[player.account.id];
-    if (timeInRoom > kMinWaitingTime) ++vainVisits;
+    int& unsuccessfulWaits = room.vainVisits[player.account.id];
+    if (timeInRoom > kMinWaitingTime) ++unsuccessfulWaits;
 }
 
 // Removes a room that all players have left. If its match waits for disconnected players, the room stays
@@ -538,19 +577,20 @@ void GameService::UpdateObserverPermission(Player& master, Room& room) const {
 ANS_CHANGE_WAITING_ROOM_INFO GameService::ChangeRules(Player& player,
                                                       const REQ_CHANGE_WAITING_ROOM_INFO& request) {
     Room& room = RequireEditableRoom(player, request.RN);  // room number
-    const int newMode = request.eMI;
+    const int newMode = request.eMI, newMap = request.MI;
     if (!AreRulesValid(request)) throw Refusal{eRtn_FailRuleDontfind};
     CheckModeChange(room, newMode);
     const bool wasRaid = room.IsRaid();
 
-    QivRoomInfo& info = room.info;
-    SetMode(info, newMode);
-    info.MI = request.MI;  // map
-    info.RO = request.RO;  // goal, time and other options
-    info.RO.TB = false;    // only training matches have this option
+    SetMode(room.info, newMode);  // also changes how many players fit into the room
+    room.info.MI = newMap;
+    room.info.RO = request.RO;  // goal, time and other options
+    room.info.RO.TB = false;    // marks a training match, which has no room on the server
     UpdateObserverPermission(player, room);
     room.Broadcast(room.RulesMessage(), &player);
-    if (room.IsRaid() != wasRaid) DistributeTeams(room);
+    // A raid has one team, and all other modes have two.
+    const bool hasOtherTeams = room.IsRaid() != wasRaid;
+    if (hasOtherTeams) DistributeTeams(room);
     return {};
 }
 
@@ -566,7 +606,7 @@ void GameService::DistributeTeams(Room& room) {
 
 // The master sets, changes or removes the room's password. The clients of the other players in the room are
 // told the new one.
-ANS_CHANGE_WAITING_ROOM_PASSWORD GameService::ChangePassword(
+ANS_CHANGE_WAITING_ROOM_PASSWORD GameService::ChangeRoomPassword(
     Player& player, const REQ_CHANGE_WAITING_ROOM_PASSWORD& request) {
     Room& room = RequireEditableRoom(player, request.RN);  // room number
     const std::string& password = request.PW;
@@ -607,10 +647,11 @@ ANS_CHANGE_ROOM_ALLOW_TYPE GameService::ChangePermission(Player& player,
     const int roomNumber = request.RN;
     const std::uint8_t permission = request.RAT;
     const bool isAllowed = request.AF != 0;
+    const bool isForObservers = permission == Observer, isForLateJoin = permission == Intrusion;
     Room& room = RequireEditableRoom(player, roomNumber);
-    if (permission == Observer)
+    if (isForObservers)
         SetObserversAllowed(room, isAllowed);
-    else if (permission == Intrusion)
+    else if (isForLateJoin)
         SetLateJoinAllowed(room, isAllowed);
     else
         throw Refusal{eRtn_Req_Invalid_Message};
@@ -640,7 +681,7 @@ void GameService::BroadcastVipState(Player& player, const UPDATE_ROOM_USER_VIP_S
     const auto createPush = [&](const Player& viewer) {
         SYNC_ROOM_USER_VIP_STATE push;
         push.UKey = player.KeyShownTo(viewer);  // the player's key
-        push.VIP = player.isVip;            // wears a premium item
+        push.VIP = player.isVip;                // wears a premium item
         return push;
     };
     player.room->BroadcastPerViewer(createPush, &player);
@@ -662,10 +703,9 @@ void GameService::StartCountdown(Player& player, const UPDATE_GAME_START_COUNT& 
     }
     room.phase = Room::Phase::Countdown;
     for (Seat& seat : room.seats) seat.isCountdownOver = false;
-    // If no client reports the end of its countdown, the players get back to the waiting room. Clients show
-    // no message for this reason.
+    // If no client reports the end of its countdown, the players get back to the waiting room.
     room.countdownTimer =
-        realm_.timers.After(kMaxCountdown, [this, &room] { StopCountdown(room, kCancelledByMaster); });
+        realm_.timers.After(kMaxCountdown, [this, &room] { StopCountdown(room, kCountdownTimeout); });
     room.Broadcast(SYNC_GAME_START_GAME_COUNT());
 }
 
@@ -705,7 +745,7 @@ void GameService::StartMatch(Room& room) {
     realm_.timers.Cancel(*room.countdownTimer);
     room.countdownTimer.reset();
     room.phase = Room::Phase::Playing;
-    room.matchId = ++lastGroupId_;
+    room.matchId = ++lastMatchId_;
     for (const Seat& seat : room.seats) seat.player->lastGame = {room.Mode(), room.MapId(), room.info.RO};
     room.info.S = eRoom_Playing;  // state
     room.match = Match::Create(room, realm_, [this, &room] { CloseRoom(room); });
@@ -764,24 +804,29 @@ void GameService::CheckLateJoin(const Player& player, const Room& room) const {
     if (const int error = room.match->JoinError(player)) throw Refusal{error};
 }
 
-// The first step of joining a running match: the player's client gets what it has to load. It reports the end
-// of loading to FinishLateJoin(), and until then, the match keeps a place for a player who returns. The
-// protocol calls a late join an intrusion.
+// Tells the other players in the room that this player is going to join their match.
+void GameService::BroadcastLateJoin(const Player& player, const Room& room) {
+    const auto createPush = [&](const Player& viewer) {
+        game::SYNC_INTRUSION_START push;
+        push.RN = room.Number();                // room number
+        push.UKey = player.KeyShownTo(viewer);  // the player's key: others mustn't get the secret one
+        return push;
+    };
+    room.BroadcastPerViewer(createPush, &player);
+}
+
+// The first step of joining a running match: the player's client gets what it has to load. When that is done,
+// it calls FinishLateJoin(). The protocol calls a late join an intrusion.
 game::ANS_INTRUSION_START GameService::StartLateJoin(Player& player, const game::REQ_INTRUSION_START&) {
     if (!player.room || !player.room->match) throw Refusal{eRtn_User_Game_Not_Found};
     Room& room = *player.room;
     if (const int error = room.match->JoinError(player)) throw Refusal{error};
     room.SeatOf(player)->canJoinMatchUntil = realm_.timers.Now() + kMaxLoadingTime;
+    // If the player was disconnected from this match, it keeps his place while he loads.
     room.match->ExtendReturnTime(player);
     game::ANS_INTRUSION_START answer;
     answer.PLIL = room.match->LoadingInfoFor(player);  // what to load
-    const auto createPush = [&](const Player& viewer) {
-        game::SYNC_INTRUSION_START push;
-        push.RN = room.Number();            // room number
-        push.UKey = player.KeyShownTo(viewer);  // the player's key
-        return push;
-    };
-    room.BroadcastPerViewer(createPush, &player);
+    BroadcastLateJoin(player, room);
     return answer;
 }
 
@@ -862,7 +907,7 @@ void GameService::CloseRoom(Room& room) {
     exit.RN = room.Number();  // room number
     exit.RLT = kMatchIsOver;  // reason
     for (const Seat& seat : room.seats) {
-        RememberGroup(*seat.player, room);
+        RememberParty(*seat.player, room);
         if (!room.match->Find(*seat.player)) seat.player->Send(Hub::Game, exit);
         seat.player->room = nullptr;
     }
@@ -876,8 +921,8 @@ void GameService::CloseRoom(Room& room) {
 std::int64_t GameService::PlausibleTrainingTime(const Player& player, std::int64_t reportedTime) const {
     constexpr std::int64_t kDefaultTime = 300;  // seconds
     constexpr std::int64_t kClockTolerance = 2;
-    // `trained` is the end of the last training match.
-    const std::int64_t sinceLastTraining = realm_.UnixTime() - player.account.trained;
+    const std::int64_t lastTrainingEnd = player.account.trained;
+    const std::int64_t sinceLastTraining = realm_.UnixTime() - lastTrainingEnd;
     const bool wasClockSetBack = sinceLastTraining < -kClockTolerance;
     const std::int64_t maxTime =
         wasClockSetBack ? kDefaultTime : std::max<std::int64_t>(sinceLastTraining, 0);
@@ -910,14 +955,14 @@ game::ANS_TRAINING_GAME_END GameService::EndTraining(Player& player,
                                                      const game::REQ_TRAINING_GAME_END& request) {
     constexpr std::int64_t kMinMatchTime = 30;  // seconds; shorter ones don't count for missions
     const std::int64_t duration = PlausibleTrainingTime(player, request.PlayTime);
-    player.hasNewTraining = duration >= kMinMatchTime;  // see Missions::OnTrainingReported()
+    player.hasNewTraining = duration >= kMinMatchTime;  // Missions::OnTrainingReported() counts it
     game::ANS_TRAINING_GAME_END answer;
     answer.Kill = std::clamp(request.Kill, 0, MaxTrainingKills(duration));
     answer.Death = std::max(request.Death, 0);
-    const int gain = TrainingExperience(static_cast<double>(duration), answer.Kill);
+    const int baseExperience = TrainingExperience(static_cast<double>(duration), answer.Kill);
     const Bonus bonus(realm_.LocalTime());
-    answer.GainExp = bonus.Apply(Bonus::kExperience, gain);
-    answer.GainGold = bonus.Apply(Bonus::kGold, gain * Bonus::kGoldPerExperience);
+    answer.GainExp = bonus.Apply(Bonus::kExperience, baseExperience);
+    answer.GainGold = bonus.Apply(Bonus::kGold, baseExperience * Bonus::kGoldPerExperience);
 
     const int previousLevel = realm_.tables.LevelForExperience(player.Experience());
     PayTraining(player, answer.GainExp, answer.GainGold);

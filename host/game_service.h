@@ -33,7 +33,7 @@ private:
     // ---- messages: the room's rules and teams ----
     lobby::ANS_CHANGE_WAITING_ROOM_INFO ChangeRules(Player& player,
                                                     const lobby::REQ_CHANGE_WAITING_ROOM_INFO& request);
-    lobby::ANS_CHANGE_WAITING_ROOM_PASSWORD ChangePassword(
+    lobby::ANS_CHANGE_WAITING_ROOM_PASSWORD ChangeRoomPassword(
         Player& player, const lobby::REQ_CHANGE_WAITING_ROOM_PASSWORD& request);
     lobby::ANS_CHANGE_ROOM_ALLOW_TYPE ChangePermission(Player& player,
                                                        const lobby::REQ_CHANGE_ROOM_ALLOW_TYPE& request);
@@ -66,12 +66,12 @@ private:
     Room& RequireEditableRoom(const Player& player, int number) const;  // throws if he can't change its rules
     Room& EnterRoom(Player& player, Room& room);
     void RemoveFromRoom(Player& player, bool canReturn = false);
-    static void CountVainVisit(const Player& player, Room& room, double timeInRoom);
+    static void CountUnsuccessfulWait(const Player& player, Room& room, double timeInRoom);
     void RemoveEmptyRoom(Room& room);
     int FreeRoomNumber() const;  // throws if there are too many rooms
     void LockOutForLeaving(const Player& player, Room& room);
     bool IsLockedOutForLeaving(const Player& player, const Room& room) const;
-    void CheckPassword(const Player& player, const Room& room, const std::string& password);
+    void CheckRoomPassword(const Player& player, const Room& room, const std::string& password);
     bool AllowsLateJoin(const Room& room) const;
     void CheckLateJoin(const Player& player, const Room& room) const;
     void SetMode(lobby::QivRoomInfo& info, int mode) const;      // with its default rules
@@ -81,17 +81,22 @@ private:
     void CheckModeChange(const Room& room, int newMode) const;
     void UpdateObserverPermission(Player& master, Room& room) const;
     static void DistributeTeams(Room& room);
+    void ChooseFirstRules(const Player& player, lobby::QivRoomInfo& info) const;
 
     // ---- quick join ----
-    void ProlongWaitingInTraining(Player& player);
+    void KeepWaitingDuringTraining(Player& player);
+    lobby::RoomSimpleInfo ListedRoom(const Player& player, Room& room, bool canReturn) const;
     bool IsOpenForQuickJoin(const Player& player, const Room& room) const;
     Room* FindRoomForQuickJoin(const Player& player);
-    Room& CreateRoomForQuickJoin(Player& player, bool hasGroup);
-    void RememberGroup(Player& player, const Room& room) const;
-    bool AreInSameGroup(const Player& player, const Player& other) const;
-    bool IsGroupInLobby(const Player& player) const;
+    void CreateRoomWaitOrTrain(Player& player, bool isSearchOver);
+    void EndQuickJoinSearch(Player& player);
+    void CreateRoomForQuickJoin(Player& player, bool hasParty);
+    void RememberParty(Player& player, const Room& room) const;
+    bool AreInSameParty(const Player& player, const Player& other) const;
+    bool IsPartyInLobby(const Player& player) const;
 
     // ---- matches ----
+    static void BroadcastLateJoin(const Player& player, const Room& room);
     void StopCountdown(Room& room, int reason);
     void StartMatch(Room& room);
     void CloseRoom(Room& room);                  // after its match
@@ -105,7 +110,7 @@ private:
 
     Realm& realm_;
     std::map<int, Room> rooms_;  // by number
-    int lastGroupId_ = 0;
+    int lastMatchId_ = 0;        // see Room::matchId
     // When each player's search for others ends, on the timers' clock.
     std::map<const Player*, double> quickJoinDeadlines_;
     // Players who have found nobody, and train against bots. They wait for others until this time.

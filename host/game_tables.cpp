@@ -19,26 +19,37 @@ bool IsBeforeVowel(const std::u16string& letters, std::size_t index) {
     return std::u16string_view(u"AEOU").find(letters[index + 1]) != std::u16string_view::npos;
 }
 
-// Treats each X as a word boundary, so that "xXsystemXx" contains "system" as a word.
+// Treats each X as a word boundary, because players decorate their names with it: "xXsystemXx" contains the
+// forbidden word "system".
 void MarkWordBoundariesAtX(TextFilter::SearchedText& text) {
     for (std::size_t i = 0; i < text.letters.size(); ++i)
         if (text.letters[i] == u'X') text.isWordBoundary[i] = text.isWordBoundary[i + 1] = true;
+}
+
+// Letters and digits that look like another letter. Names are compared in upper case.
+constexpr struct {
+    std::u16string_view lookalikes;
+    char16_t letter;
+} kLookalikes[] = {{u"4ÀÁÂÃÄÅ", u'A'}, {u"8", u'B'},    {u"Ç", u'C'},       {u"3ÈÉÊË", u'E'},
+                   {u"1ÌÍÎÏ", u'I'},   {u"Ñ", u'N'},    {u"0ÒÓÔÕÖØ", u'O'}, {u"5", u'S'},
+                   {u"7", u'T'},       {u"ÙÚÛÜ", u'U'}, {u"Ý", u'Y'}};
+
+char16_t ReplaceLookalike(char16_t character) {
+    for (const auto& [lookalikes, letter] : kLookalikes)
+        if (lookalikes.find(character) != lookalikes.npos) return letter;
+    return character;
 }
 
 // Replaces letters that look alike by the same letter, so that "5YSTEM", "sýstém" and "system" are equal. I
 // becomes L, but not before a vowel, because harmless names like "Vlado" would otherwise count as the
 // forbidden word "viado".
 TextFilter::SearchedText NormaliseLookalikes(const std::string& name) {
-    constexpr std::u16string_view kOriginals = u"0134578IÀÁÂÃÄÅÇÈÉÊËÌÍÎÏÑÒÓÔÕÖØÙÚÛÜÝ",
-                                  kReplacements = u"OIEASTBIAAAAAACEEEEIIIINOOOOOOUUUUY";
-    static_assert(kOriginals.size() == kReplacements.size());
     TextFilter::SearchedText text(name);
     MarkWordBoundariesAtX(text);
     // Backwards, because IsBeforeVowel() needs the next letter after its replacement: a 4 counts as an A.
     for (std::size_t i = text.letters.size(); i-- > 0;) {
         char16_t& letter = text.letters[i];
-        const std::size_t index = kOriginals.find(letter);
-        if (index != kOriginals.npos) letter = kReplacements[index];
+        letter = ReplaceLookalike(letter);
         if (letter == u'I' && !IsBeforeVowel(text.letters, i)) letter = u'L';
     }
     return text;

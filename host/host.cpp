@@ -43,8 +43,8 @@ std::string Configuration(const Files& files, const std::string& address) {
 }  // namespace
 
 struct Host::Impl {
-    // Loads the files that clients download, adds the configuration that tells them the server's address, and
-    // starts to listen.
+    // Starts the servers: loads the files that clients download, adds the configuration that tells clients
+    // the servers' address, creates the hubs, which handle the clients' calls, and starts to listen.
     explicit Impl(HostSettings settings)
         : files(ReadFiles(settings.packedContent / "files")),
           listener(settings.port),
@@ -55,8 +55,9 @@ struct Host::Impl {
         // Clients can cause errors again and again. Repeated lines are limited, so that they don't fill the
         // disk.
         const Log log = [this, writeLine = std::move(settings.log)](const std::string& line) {
-            constexpr RateLimit kSameLine{.burst = 10, .interval = 60};
-            if (logLimiter.TryConsume(kSameLine, line)) writeLine(line);
+            constexpr RateLimit kRepeatedLineLimit{.burst = 10, .interval = 60};
+            const bool isWithinLimit = logLimiter.TryConsume(kRepeatedLineLimit, line);
+            if (isWithinLimit) writeLine(line);
         };
         hubs.emplace(settings.packedContent, settings.dataFolder, address + "hub", timers, log);
         listener.Start(files, *hubs, timers, settings.limits, log);
@@ -82,7 +83,7 @@ void Host::SetFrozen(bool isFrozen) {
     impl_->hubs->isFrozen = isFrozen;
     impl_->hubs->isFrozen.notify_all();
 }
-void Host::SetDateOffset(double ahead) { impl_->listener.dateOffset = ahead; }
+void Host::SetDateOffset(double ahead) { impl_->listener.testDateOffset = ahead; }
 const std::string& Host::Address() const { return impl_->address; }
 
 }  // namespace host

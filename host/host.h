@@ -1,6 +1,6 @@
 // The game's servers on this machine. They run as long as this object exists.
 //
-//     host::Host host({.packed = build / "content", .data = home / "host"});
+//     host::Host host({.packedContent = build / "content", .dataFolder = home / "host"});
 //     client.Start(host.Address());  // "http://127.0.0.1:41234/", the hubs are under "hub"
 #pragma once
 
@@ -13,9 +13,10 @@
 namespace host {
 
 struct HostSettings {
-    std::filesystem::path packedContent;  // packed content: files/ is served to clients, host.json has the rules
-    std::filesystem::path dataFolder;    // the accounts database; the folder is created if it doesn't exist
-    unsigned short port = 0;       // 0: any free port
+    std::filesystem::path
+        packedContent;                 // packed content: files/ is served to clients, host.json has the rules
+    std::filesystem::path dataFolder;  // the accounts database; the folder is created if it doesn't exist
+    unsigned short port = 0;           // 0: any free port
     Limits limits = {};
     Log log = {};  // null: prints to the standard error output
 };

@@ -43,11 +43,12 @@ NegotiateResponse MakeNegotiateResponse(const std::string& path, const std::stri
     NegotiateResponse response;
     response.Url = path;
     response.ConnectionToken = token;
-    response.ConnectionId = RandomToken();
+    response.ConnectionId = RandomToken();  // the protocol demands an id, but nothing uses it
     response.KeepAliveTimeout = limits.connectionTimeout;
     response.DisconnectTimeout = limits.reconnectTimeout;
     // After a reconnect, the client may send calls again whose answer it hasn't received: none runs twice.
     response.TakesCallsAgain = true;
+    // For an unknown version, the answer keeps its default one.
     const bool isKnownVersion = std::ranges::count(kProtocolVersions, protocolVersion) > 0;
     if (isKnownVersion) response.ProtocolVersion = protocolVersion;
     return response;
@@ -91,15 +92,14 @@ public:
         lastReceived = server.timers_.Now();
     }
 
-    // Sends a message that isn't an answer. If a call is running, the message waits for its end, unless it is
-    // BeforeAnswer.
+    // Sends a message that isn't an answer. If a call is running, the message waits for the call's answer,
+    // unless it is BeforeAnswer. Unreliable messages are dropped while the client reads slowly.
     void Push(std::string_view hub, std::string_view method, std::string_view text,
               Delivery delivery) override {
         const bool isUnreliable = delivery == Delivery::Unreliable;
-        // Unreliable messages leave most of the buffer to the reliable ones: a full buffer ends the
-        // connection.
-        const std::size_t maxUnsentBytes = server_.limits_.maxUnsentBytes / 4;
-        const bool isSlow = !socket || buffer_.QueuedBytes() > maxUnsentBytes;
+        // Unreliable messages use only a quarter of the buffer, because a full one ends the connection.
+        const std::size_t maxBytesBeforeUnreliable = server_.limits_.maxUnsentBytes / 4;
+        const bool isSlow = !socket || buffer_.QueuedBytes() > maxBytesBeforeUnreliable;
         if (isUnreliable && isSlow) return;
         Message message{.json = PushToJson(hub, method, text), .isUnreliable = isUnreliable};
         if (isInCall_ && delivery != Delivery::BeforeAnswer)
@@ -124,13 +124,14 @@ public:
     // ---- calls ----
 
     // A handler can run several times, until it answers: see RunInBackground() and RetryLater.
-    void BeginCall() { isInCall_ = true; }
-    void InterruptCall() {
+    void BeginHandler() { isInCall_ = true; }
+    // Sends the messages that the handler has created.
+    void EndHandler() {
         isInCall_ = false;
         for (auto& push : std::exchange(pushesAfterAnswer_, {})) Send(std::move(push));
     }
-    // Sends the answer of a call, and after it the messages that its handler has sent meanwhile.
-    void EndCall(std::string_view id, const std::optional<std::string>& result) {
+    // Sends the answer of a call, and after it the other messages that its handler has created.
+    void AnswerCallAndEndHandler(std::string_view id, const std::optional<std::string>& result) {
         // In the protocol, I is the id of the call, and R its result.
         std::string json = "\"I\":";
         WriteJsonString(id, json);
@@ -139,7 +140,7 @@ public:
             WriteJsonString(*result, json);
         }
         Send({.json = std::move(json), .isAnswer = true, .answeredCall = ReadNumber(id)});
-        InterruptCall();
+        EndHandler();
     }
 
     // Registers a call, and returns whether it is new. A client repeats a call if its socket broke before the
@@ -273,9 +274,9 @@ HubServer::ClientPtr HubServer::FindClient(const UrlQuery& query) const {
     return client == clients_.end() ? nullptr : client->second;
 }
 
-// The protocol opens a connection in three steps: "negotiate" creates it, then comes the WebSocket, see
-// Serve(), and then "start".
-HttpResponse HubServer::Answer(const std::string& endpoint, const UrlQuery& query) {
+// Handles a request that isn't for a WebSocket. The protocol opens a connection in three steps: "negotiate"
+// creates it, then comes the WebSocket, see ServeWebSocket(), and then "start".
+HttpResponse HubServer::HandleRequest(const std::string& endpoint, const UrlQuery& query) {
     if (endpoint == "negotiate") return Negotiate(query);
     if (endpoint == "ping") return {.status = 200, .body = "{\"Response\":\"pong\"}"};
     const ClientPtr client = FindClient(query);
@@ -305,15 +306,16 @@ HttpResponse HubServer::Negotiate(UrlQuery query) {
     client->query = std::move(query);
     if (!handler_.Accepts(*client)) return {.status = 403};
     clients_[client->token] = client;
-    RemoveUnopenedClients(client);
+    LimitUnopenedClients(client);
 
     const NegotiateResponse response = MakeNegotiateResponse(path_, client->token, version, limits_);
     return {.status = 200, .body = ToJson(response)};
 }
 
-// Limits the connections that clients have negotiated, but not opened. Removes the oldest ones if there are
-// too many, and later the new one if its client doesn't open it in time.
-void HubServer::RemoveUnopenedClients(const ClientPtr& newClient) {
+// Limits the connections that clients have negotiated, but not opened, because they would fill the memory. To
+// be called for each new one. If there are too many, the oldest are removed. The new one is removed later if
+// its client doesn't open it in time.
+void HubServer::LimitUnopenedClients(const ClientPtr& newClient) {
     unopened_.push_back(newClient);
     while (unopened_.size() > kMaxUnopened) {
         const ClientPtr oldest = unopened_.front().lock();
@@ -326,7 +328,7 @@ void HubServer::RemoveUnopenedClients(const ClientPtr& newClient) {
     });
 }
 
-bool HubServer::CanServe(const std::string& endpoint, const UrlQuery& query) const {
+bool HubServer::CanServeWebSocket(const std::string& endpoint, const UrlQuery& query) const {
     const ClientPtr client = FindClient(query);
     if (!client || client->isClosed) return false;
     return endpoint == (client->wasOpened ? "reconnect" : "connect");
@@ -334,18 +336,24 @@ bool HubServer::CanServe(const std::string& endpoint, const UrlQuery& query) con
 
 // ---- sockets ----
 
-// Upgrades an HTTP connection to a WebSocket, and handles its messages until it breaks or the client opens a
-// newer one. That can happen at any co_await: the client's newest socket number tells.
-Task<> HubServer::Serve(std::shared_ptr<HttpServerConnection> connection, UrlQuery query) {
+// Prepares a reconnected client for its new socket. If the messages that it has missed are no longer in the
+// buffer, removes it and returns false. `lastReceivedMessage` is the last one that it has got.
+bool HubServer::TryResume(const ClientPtr& client, std::uint64_t lastReceivedMessage) {
+    if (client->Resume(lastReceivedMessage)) return true;
+    log_("a broken connection came back too late to go on without a gap");
+    Remove(client);
+    return false;
+}
+
+// Upgrades an HTTP connection to a WebSocket, and handles its messages until it breaks. If the client opens a
+// newer socket meanwhile, that one takes over: the client's newest socket number tells which one is in use.
+Task<> HubServer::ServeWebSocket(std::shared_ptr<HttpServerConnection> connection, UrlQuery query) {
     const ClientPtr client = clients_.at(query.at("connectionToken"));
     const bool isReconnect = client->wasOpened;
     client->wasOpened = true;
     client->address = connection->ClientAddress();
     const int socketNumber = ++client->newestSocketNumber;
-    if (isReconnect && !client->Resume(ReadNumber(query["messageId"]))) {
-        log_("a broken connection came back too late to go on without a gap");
-        co_return Remove(client);
-    }
+    if (isReconnect && !TryResume(client, ReadNumber(query["messageId"]))) co_return;
     try {
         const Milliseconds idleTimeout(static_cast<int>(limits_.connectionTimeout * 1000));
         const auto socket =
@@ -353,6 +361,7 @@ Task<> HubServer::Serve(std::shared_ptr<HttpServerConnection> connection, UrlQue
                                                      .idleTimeout = idleTimeout,
                                                      .sendsPings = true,
                                                      .maxMessageSize = limits_.maxMessageSize});
+        // The client may have opened a newer socket during the upgrade.
         const bool isNewestSocket = socketNumber == client->newestSocketNumber;
         if (isNewestSocket) co_await ReadMessages(client, socket);
     } catch (const WebSocket::MessageTooLong&) {
@@ -385,14 +394,17 @@ Task<> HubServer::ReadMessages(ClientPtr client, std::shared_ptr<WebSocket> sock
     }
     client->UseSocket(socket);
 
-    // A call from the socket before may still be running. The calls on this socket wait, so that they run in
-    // their order.
+    // After a reconnect, a call that came through the socket before may still be running. The next calls have
+    // to wait for its end, because a client's calls run one after the other.
     while (client->isHandlingMessage) co_await Pause(kPollInterval);
+
     while (client->socket == socket) {
         const std::string_view text = co_await socket->Read();
         // If the client uses a newer socket by now, it sends this message there again.
-        const bool isInUse = !client->isClosed && client->socket == socket;
-        if (isInUse) co_await HandleMessage(client, text);
+        const bool isSocketInUse = client->socket == socket;
+        // A closed connection keeps its socket until the client has been told the reason. What the client
+        // sends until then is ignored.
+        if (isSocketInUse && !client->isClosed) co_await HandleMessage(client, text);
     }
 }
 
@@ -416,15 +428,25 @@ double HubServer::DelayForRateLimit(ClientConnection& client) {
     return delay;
 }
 
+namespace {
+// Marks that a client's message is being handled, as long as this object exists. The client's next message
+// waits until then, so that calls run in their order.
+class HandlingMessageScope {
+public:
+    explicit HandlingMessageScope(ClientConnection& client) : client_(client) {
+        client_.isHandlingMessage = true;
+    }
+    ~HandlingMessageScope() { client_.isHandlingMessage = false; }
+    HandlingMessageScope(const HandlingMessageScope&) = delete;
+
+private:
+    ClientConnection& client_;
+};
+}  // namespace
+
 // Runs the call that a client's message contains. If the client sends too many of them, the call has to wait.
 Task<> HubServer::HandleMessage(ClientPtr client, std::string_view text) {
-    // Keeps the client's next message waiting until this one is handled, so that calls run in their order.
-    struct Guard {
-        explicit Guard(ClientConnection& client) : client(client) { client.isHandlingMessage = true; }
-        ~Guard() { client.isHandlingMessage = false; }
-        ClientConnection& client;
-    };
-    const Guard guard(*client);
+    const HandlingMessageScope scope(*client);
     HubCall call;
     try {
         call = HubCall::Parse(text);
@@ -436,7 +458,10 @@ Task<> HubServer::HandleMessage(ClientPtr client, std::string_view text) {
     // delay.
     const bool isNewCall = client->RegisterCall(call.id);
     const double delay = DelayForRateLimit(*client);
+    // The delay is in seconds of the servers' clock, which runs faster in tests.
     if (delay > 0) co_await Pause(Milliseconds(int(delay * 1000 / limits_.timeScale)));
+    // A repeated call counts for the limit, too, but doesn't run again: its first run has sent the answer, or
+    // will.
     if (isNewCall) co_await RunCall(client, std::move(call));
 }
 
@@ -456,23 +481,24 @@ Task<> HubServer::RunCall(ClientPtr client, HubCall call) {
     }
 }
 
-// Runs the handler of a call once. It answers, or throws because it has to run again: RetryLater or
-// NeedsBackgroundWork. Then the messages that it has sent so far go out without an answer.
+// Runs the handler of a call once, and sends its answer. If the handler throws RetryLater or
+// NeedsBackgroundWork, there is no answer yet, and RunCall() runs it again.
 HubServer::CallResult HubServer::TryCall(ClientConnection& client, const HubCall& call) {
     const std::string_view argument = call.arguments.empty() ? "" : std::string_view(call.arguments[0]);
     CallResult result;
-    client.BeginCall();
+    client.BeginHandler();
     try {
         const auto answer = handler_.Call(client, ToLower(call.hub), call.method, argument);
-        client.backgroundResult.reset();
-        client.EndCall(call.id, answer);
+        client.backgroundResult.reset();  // it was for this call only, even if the handler hasn't used it
+        client.AnswerCallAndEndHandler(call.id, answer);
         result.isAnswered = true;
         return result;
-    } catch (NeedsBackgroundWork& request) {
-        result.backgroundWork = std::move(request.work);
+    } catch (NeedsBackgroundWork& interruption) {
+        result.backgroundWork = std::move(interruption.work);
     } catch (const RetryLater&) {
+        // Without an answer and background work, the result makes RunCall() try again a little later.
     }
-    client.InterruptCall();
+    client.EndHandler();
     return result;
 }
 

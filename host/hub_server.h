@@ -39,23 +39,25 @@ public:
     ~HubServer();
 
     // `endpoint` is the last part of the URL's path: "negotiate", "start", "abort" or "ping".
-    engine::HttpResponse Answer(const std::string& endpoint, const engine::UrlQuery& query);
+    engine::HttpResponse HandleRequest(const std::string& endpoint, const engine::UrlQuery& query);
 
-    // Whether this is a valid request for a WebSocket, which Serve() can handle.
-    bool CanServe(const std::string& endpoint, const engine::UrlQuery& query) const;
-    engine::Task<> Serve(std::shared_ptr<engine::HttpServerConnection> connection, engine::UrlQuery query);
+    // Whether this is a valid request for a WebSocket, which ServeWebSocket() can handle.
+    bool CanServeWebSocket(const std::string& endpoint, const engine::UrlQuery& query) const;
+    engine::Task<> ServeWebSocket(std::shared_ptr<engine::HttpServerConnection> connection,
+                                  engine::UrlQuery query);
 
 private:
     friend class ClientConnection;
     using ClientPtr = std::shared_ptr<ClientConnection>;
 
     engine::HttpResponse Negotiate(engine::UrlQuery query);
-    void RemoveUnopenedClients(const ClientPtr& newClient);
+    void LimitUnopenedClients(const ClientPtr& newClient);
     ClientPtr FindClient(const engine::UrlQuery& query) const;
     void SendKeepAlives();
     void Remove(ClientPtr client);
 
     engine::Task<> ReadMessages(ClientPtr client, std::shared_ptr<engine::WebSocket> socket);
+    bool TryResume(const ClientPtr& client, std::uint64_t lastReceivedMessage);
     void OnSocketClosed(const ClientPtr& client, int socketNumber);
 
     // If a call wasn't answered, its handler has to run again: after this work, or a little later without

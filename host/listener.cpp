@@ -18,6 +18,7 @@ using SteadyClock = std::chrono::steady_clock;
 namespace {
 
 constexpr std::string_view kHubPath = "/hub/";
+enum HttpStatus : int { kOk = 200, kPartialContent = 206, kNotFound = 404, kMethodNotAllowed = 405 };
 constexpr Milliseconds kTickInterval{20};
 constexpr Milliseconds kTimeout{30'000};  // for reading a request, and for sending one chunk
 constexpr std::size_t kMaxIdle = 1000;    // connections that have sent no request yet
@@ -111,20 +112,20 @@ struct Listener::Impl {
     Impl(unsigned short port, const std::string& certificate)
         : httpListener(io, port, certificate, kTimeout) {}
 
-    // Advances the servers' timers, and keeps their calendar in step with the machine's clock. The time in
-    // which the machine was suspended counts for the calendar, but not for the timers: no client could be
-    // answered then, and all of them would time out.
-    Task<> RunTimers(Timers* timers, double timeScale, const std::atomic<double>* dateOffset) {
+    // Advances the servers' timers and their date. While the machine is suspended, the timers stand still: no
+    // client could be answered then, and all of them would time out. Their date goes on. Tests can move the
+    // date by `testDateOffset` seconds, and speed up the timers by `timeScale`.
+    Task<> RunTimers(Timers* timers, double timeScale, const std::atomic<double>* testDateOffset) {
         using SystemClock = std::chrono::system_clock;
         const auto startDate = SystemClock::now();
         RunningTime runningTime;
         for (;;) {
             co_await Pause(kTickInterval);
-            const RunningTime::Seconds running = runningTime.Update();
+            const RunningTime::Seconds running = runningTime.Update();  // without suspended time
             const RunningTime::Seconds sinceStartDate = SystemClock::now() - startDate;
-            // Realm::UnixTime() adds this to the timers' clock. With another timeScale than 1, the calendar
-            // runs faster or slower, too.
-            timers->calendarOffset = (sinceStartDate - running).count() + *dateOffset;
+            const double suspendedTime = (sinceStartDate - running).count();
+            // Realm::UnixTime() adds this to the timers' clock.
+            timers->calendarOffset = suspendedTime + *testDateOffset;
             try {
                 timers->Advance(running.count() * timeScale);
             } catch (const std::exception& error) {  // the other timers run in the next tick
@@ -138,7 +139,7 @@ struct Listener::Impl {
     Task<> AcceptConnections() {
         for (;;) {
             try {
-                asio::co_spawn(io, Serve(co_await httpListener.Accept()), asio::detached);
+                asio::co_spawn(io, HandleRequests(co_await httpListener.Accept()), asio::detached);
                 continue;
             } catch (const std::exception& error) {
                 log("can't accept a connection: " + ErrorText(error));
@@ -172,38 +173,40 @@ struct Listener::Impl {
         co_return request;
     }
 
-    // Answers the requests of a connection one after the other. If a request opens a WebSocket, the hubs take
-    // over the connection.
-    Task<> Serve(ConnectionPtr connection) {
+    // Answers the requests of a connection one after the other: sends files, and leaves the requests below
+    // "/hub/" to the hub server, to which clients send their calls. A client first negotiates with it by
+    // normal requests. Then it opens a WebSocket, and the hub server takes over the connection.
+    Task<> HandleRequests(ConnectionPtr connection) {
         while (const auto request = co_await ReadRequest(connection)) {
             const std::string path = UnescapeUrl(request->target.substr(0, request->target.find('?')));
             const bool isForHub = path.starts_with(kHubPath);
             const std::string hubEndpoint = isForHub ? path.substr(kHubPath.size()) : "";
             const UrlQuery query = ParseQuery(request->target);
             if (request->isWebSocketUpgrade) {
-                if (isForHub && hubs->CanServe(hubEndpoint, query))
-                    co_return co_await hubs->Serve(connection, query);
-                co_return co_await Answer(connection, *request, 404, "");
+                if (isForHub && hubServer->CanServeWebSocket(hubEndpoint, query))
+                    co_return co_await hubServer->ServeWebSocket(connection, query);
+                co_return co_await SendResponse(connection, *request, kNotFound, "");
             }
             if (isForHub) {
-                const auto answer = hubs->Answer(hubEndpoint, query);
-                co_await Answer(connection, *request, answer.status, answer.body);
+                const HttpResponse response = hubServer->HandleRequest(hubEndpoint, query);
+                co_await SendResponse(connection, *request, response.status, response.body);
             } else {
-                co_await AnswerWithFile(connection, *request, path);
+                co_await SendFile(connection, *request, path);
             }
             if (!request->keepsAlive) co_return;
         }
     }
 
-    // ---- answers ----
+    // ---- responses ----
 
     // Sends a file. Errors have an empty body, because clients could take any text for the file.
-    Task<> AnswerWithFile(ConnectionPtr connection, Request request, std::string path) {
+    Task<> SendFile(ConnectionPtr connection, Request request, std::string path) {
         const bool canRead = request.method == "GET" || request.method == "HEAD";
-        if (!canRead) co_return co_await Answer(connection, std::move(request), 405, "");
+        if (!canRead) co_return co_await SendResponse(connection, std::move(request), kMethodNotAllowed, "");
         const auto file = files->find(path.empty() ? path : path.substr(1));
-        if (file == files->end()) co_return co_await Answer(connection, std::move(request), 404, "");
-        co_await Answer(connection, std::move(request), 200, file->second, EtagOf(*file));
+        if (file == files->end())
+            co_return co_await SendResponse(connection, std::move(request), kNotFound, "");
+        co_await SendResponse(connection, std::move(request), kOk, file->second, EtagOf(*file));
     }
 
     const std::string& EtagOf(const Files::value_type& file) {
@@ -212,17 +215,19 @@ struct Listener::Impl {
         return etag;
     }
 
-    // Sends an answer to a request. The body is sent in chunks, so that the timeout of a slow client is for
-    // each of them, and not for the whole file. The first chunk follows the header, and is empty if there is
-    // no body. Tests of slow networks can set a latency and a bandwidth.
-    Task<> Answer(ConnectionPtr connection, Request request, int status, std::string_view body,
-                  std::string etag = "") {
-        constexpr int kPartialContent = 206;
-        const std::size_t start = etag.empty() ? 0 : StartOfRange(request, body.size(), etag);
-        std::string header = ResponseHeader(request, start > 0 ? kPartialContent : status, body, start, etag);
-        body.remove_prefix(start);
+    // Sends the response to a request. For a file, `etag` identifies its content: with it, a client can
+    // resume a broken download, and then gets only the rest of the file.
+    //
+    // The body is sent in chunks, so that the timeout of a slow client is for each of them, and not for the
+    // whole file. The first chunk follows the header, and is empty if there is no body.
+    Task<> SendResponse(ConnectionPtr connection, Request request, int status, std::string_view body,
+                        std::string etag = "") {
+        const std::size_t firstByte = etag.empty() ? 0 : StartOfRange(request, body.size(), etag);
+        if (firstByte > 0) status = kPartialContent;
+        std::string header = ResponseHeader(request, status, body, firstByte, etag);
+        body.remove_prefix(firstByte);
         if (request.method == "HEAD") body = {};
-        if (latency > latency.zero()) co_await Pause(latency);
+        if (latency > latency.zero()) co_await Pause(latency);  // tests simulate a slow network
         do {
             const auto chunk = body.substr(0, kChunkSize);
             co_await connection->Send(header, chunk);
@@ -232,13 +237,13 @@ struct Listener::Impl {
         } while (!body.empty());
     }
 
-    // Waits as long as a slow line to the internet, which all clients share, would take for these bytes.
+    // Waits as long as a slow internet connection, which all clients share, would take for these bytes.
     Task<> SimulateBandwidth(std::size_t bytes) {
         if (bytesPerSecond <= 0) co_return;
         const std::chrono::duration<double> time(static_cast<double>(bytes) / bytesPerSecond);
-        lineFreeAt = std::max(lineFreeAt, SteadyClock::now()) +
-                     std::chrono::duration_cast<SteadyClock::duration>(time);
-        co_await Pause(std::chrono::ceil<Milliseconds>(lineFreeAt - SteadyClock::now()));
+        simulatedSendingEndsAt = std::max(simulatedSendingEndsAt, SteadyClock::now()) +
+                                 std::chrono::duration_cast<SteadyClock::duration>(time);
+        co_await Pause(std::chrono::ceil<Milliseconds>(simulatedSendingEndsAt - SteadyClock::now()));
     }
 
     IdleList idle;  // connections without a request, the oldest first
@@ -246,13 +251,13 @@ struct Listener::Impl {
     engine::HttpListener httpListener;
     const Files* files = nullptr;
     std::map<std::string, std::string> etags;  // by file name; filled when a file is requested
-    std::unique_ptr<HubServer> hubs;
+    std::unique_ptr<HubServer> hubServer;
     Log log;
     std::thread thread;
 
     // Tests simulate a slow network: see Limits.
     double bytesPerSecond = 0;  // 0: no limit
-    SteadyClock::time_point lineFreeAt;
+    SteadyClock::time_point simulatedSendingEndsAt;
     Milliseconds latency{};
 };
 
@@ -269,15 +274,16 @@ Listener::~Listener() {
 unsigned short Listener::Port() const { return impl_->httpListener.Port(); }
 std::string Listener::Address() const { return impl_->httpListener.Address(); }
 
-// Starts the thread that accepts connections, answers requests and runs the timers.
+// Starts the thread that accepts connections, answers requests and runs the timers. Some of the limits are
+// only for tests, which simulate a slow network or speed up the timers.
 void Listener::Start(const Files& files, HubHandler& handler, Timers& timers, const Limits& limits, Log log) {
     const std::string hubPath(kHubPath.substr(0, kHubPath.size() - 1));  // without the "/" at its end
     impl_->files = &files;
     impl_->log = log;
     impl_->bytesPerSecond = limits.fileBytesPerSecond;
     impl_->latency = Milliseconds(static_cast<int>(limits.latency * 1000));
-    impl_->hubs = std::make_unique<HubServer>(hubPath, handler, timers, limits, std::move(log));
-    asio::co_spawn(impl_->io, impl_->RunTimers(&timers, limits.timeScale, &dateOffset), asio::detached);
+    impl_->hubServer = std::make_unique<HubServer>(hubPath, handler, timers, limits, std::move(log));
+    asio::co_spawn(impl_->io, impl_->RunTimers(&timers, limits.timeScale, &testDateOffset), asio::detached);
     asio::co_spawn(impl_->io, impl_->AcceptConnections(), asio::detached);
     impl_->thread = std::thread([io = &impl_->io] { io->run(); });
 }

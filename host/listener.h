@@ -27,8 +27,9 @@ public:
     explicit Listener(unsigned short port, const std::string& certificate = "");
     ~Listener();
     unsigned short Port() const;
-    std::string Address() const;         // "127.0.0.1:8400"
-    std::atomic<double> dateOffset = 0;  // seconds that the servers' date is ahead of the machine's
+    std::string Address() const;  // "127.0.0.1:8400"
+    // How many seconds the servers' date is ahead of the machine's. Tests change it to see other days.
+    std::atomic<double> testDateOffset = 0;
 
     // The first three arguments must outlive the listener.
     void Start(const Files& files, HubHandler& handler, Timers& timers, const Limits& limits, Log log);

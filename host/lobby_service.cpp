@@ -23,7 +23,7 @@ constexpr std::uint8_t kHasSeenWelcomeGift = 1 << 0;
 constexpr std::uint8_t kHasPartnerReward = 1 << 2;  // makes clients call Shop::RewardPartner
 constexpr std::size_t kMaxFlagBytes = 64;
 
-// What the lobby's first page opens by itself: ANS_USER_BLOB_DATA::BPB.
+// The popups of the lobby, as bits in ANS_USER_BLOB_DATA::BPB.
 constexpr int kOpenAttendance = 1 << 0, kOpenLevelRewards = 1 << 1, kOpenDailyPackage = 1 << 3;
 
 constexpr std::size_t kMaxBagEvents = 100;   // in one request
@@ -59,10 +59,10 @@ Gift GiftIn(const MailBox& mail) {
 // answer.
 LobbyService::LobbyService(Realm& realm, Methods& methods) : realm_(realm) {
     methods.Add(Hub::Lobby, *this, &LobbyService::Enter, &LobbyService::Leave, &LobbyService::ServerTime,
-                &LobbyService::GetFlagsAndOpeningPages, &LobbyService::SetClientFlag, &LobbyService::Profile,
+                &LobbyService::GetFlagsAndPopups, &LobbyService::SetClientFlag, &LobbyService::Profile,
                 &LobbyService::SaveOptions, &LobbyService::SetLanguage, &LobbyService::StarterItems,
                 &LobbyService::UpdateNewItemFlags, &LobbyService::ChangeBags, &LobbyService::ChooseBag,
-                &LobbyService::ChooseCharacter, &LobbyService::DeleteExpired, &LobbyService::ListMails,
+                &LobbyService::ChooseCharacter, &LobbyService::DeleteExpiredItems, &LobbyService::ListMails,
                 &LobbyService::ListNotes, &LobbyService::TakeItem, &LobbyService::DeleteMails,
                 &LobbyService::SendNote);
     methods.AddAs(Hub::Lobby, *this, "ANS_INVENTORY_NEW_ITEM", &LobbyService::NewItems);
@@ -83,6 +83,16 @@ PlayerPtr LobbyService::FindSignedIn(const REQ_XJ_LOBBY_ENTER& request) {
     return player;
 }
 
+// Removes what has expired since the player's last visit. Corrects what has expired wrongly, because the
+// machine's clock was wrong for a while. Mails whose item the player hasn't taken are renewed, so that he
+// never loses it.
+void LobbyService::UpdateExpiredItemsAndMails(Player& player) {
+    ReturnWronglyExpiredItems(player);
+    RemoveExpiredItems(player);
+    realm_.accounts.RenewExpiredMails(player.account, realm_.UnixTime());
+    realm_.accounts.RecordVisit(player.account, realm_.UnixTime());
+}
+
 // Lets a player who has signed in enter the lobby, and answers with all his data. What has changed since the
 // last visit is updated first, so that the answer is correct.
 ANS_XJ_LOBBY_ENTER LobbyService::Enter(Connection& connection, const REQ_XJ_LOBBY_ENTER& request) {
@@ -90,26 +100,23 @@ ANS_XJ_LOBBY_ENTER LobbyService::Enter(Connection& connection, const REQ_XJ_LOBB
     Player& player = *signedIn;
     realm_.players.SetConnection(connection, Hub::Lobby, signedIn);
     player.isInLobby = true;
-    realm_.TryChangeAccount(player, "can't remove a player's expired items", [&] {
-        ReturnWronglyExpiredItems(player);
-        RemoveExpired(player);
-        realm_.accounts.RenewExpiredMails(player.account, realm_.UnixTime());
-        realm_.accounts.RecordVisit(player.account, realm_.UnixTime());
-    });
+    realm_.TryChangeAccount(player, "can't remove a player's expired items",
+                            [&] { UpdateExpiredItemsAndMails(player); });
 
     ANS_XJ_LOBBY_ENTER answer = DescribePlayer(player);
-    player.isVip = WearsPremium(player);
-    answer.VIP = player.isVip;              // wears a premium item
-    realm_.missions.RenewAndListMissions(player, answer);  // renews the missions, and adds them to the answer
+    player.isVip = WearsPremiumItem(player);
+    answer.VIP = player.isVip;
+    realm_.missions.RenewAndListMissions(player, answer);  // in the answer
     // Mails are checked after the missions were renewed, because that can send a mail with rewards of
     // yesterday's missions.
     const bool hasNewMail = realm_.accounts.HasUnreadMail(player.account);
-    answer.GI.INM = hasNewMail;  // whether there is new mail
+    answer.GI.INM = hasNewMail;
     realm_.announcements.OnPlayerEntered(player);
     return answer;
 }
 
-// Returns the player's statistics, options, items and bags, and the events of today and tomorrow.
+// Returns the player's statistics, options, items and bags, and the events of today and tomorrow. A bag is a
+// set of weapons and armour. Players have several, and choose one for a match.
 ANS_XJ_LOBBY_ENTER LobbyService::DescribePlayer(const Player& player) {
     const Account& account = player.account;
     const auto clan = realm_.clans.ClanOfMember(account.id);
@@ -118,7 +125,7 @@ ANS_XJ_LOBBY_ENTER LobbyService::DescribePlayer(const Player& player) {
     answer.NN = account.name;                                      // nickname
     answer.GI = GameInfoOf(account, clanKey);                      // statistics, active bag and character
     answer.OD = account.options;                                   // game options
-    answer.GD = account.counts;                                    // counts of gold, experience and the like
+    answer.GD = account.counts;                                    // gold, experience and the like
     answer.IL = ToMessage(realm_.accounts.LoadItems(account.id));  // items
     answer.BPL = realm_.accounts.LoadBags(account.id);             // contents of the bags
     answer.ES = Bonus(realm_.LocalTime()).events;                  // events of today and tomorrow
@@ -150,29 +157,36 @@ bool LobbyService::HasDailyPackage(const Account& account) const {
     });
 }
 
-// Returns the flags that the client has stored on the server, and the pages that it has to open by itself.
-// The daily rewards (the attendance page) open once a day, but not on the first visit, because new players
-// should get to a match soon. The account remembers the day.
-ANS_USER_BLOB_DATA LobbyService::GetFlagsAndOpeningPages(Player& player, const REQ_USER_BLOB_DATA&) {
-    Account& account = player.account;
-    const std::int64_t today = realm_.LocalDayNumber();
-    const bool isFirstVisit = (account.state.front() & kHasSeenWelcomeGift) == 0;
-    const std::int64_t lastOpenedOn = account.greeted;  // the day on which the daily rewards opened last
-    const bool opensAttendance = !isFirstVisit && lastOpenedOn != today;
-    const bool hasNewLevel = account.rewardedLevel < realm_.tables.LevelForExperience(player.Experience());
+// Returns which popups the client has to show in the lobby, as a bit for each of them.
+int LobbyService::PopupsFor(const Player& player, bool showsAttendance) const {
+    const int level = realm_.tables.LevelForExperience(player.Experience());
+    const bool hasLevelReward = player.account.rewardedLevel < level;
+    int popups = 0;
+    if (showsAttendance) popups |= kOpenAttendance;
+    if (hasLevelReward) popups |= kOpenLevelRewards;
+    if (HasDailyPackage(player.account)) popups |= kOpenDailyPackage;
+    return popups;
+}
 
-    auto flags = account.state;          // those that the client has set: see SetClientFlag()
-    flags.front() |= kHasPartnerReward;  // clients can always ask for it: Shop::RewardPartner decides
-    int openedPages = 0;
-    if (opensAttendance) openedPages |= kOpenAttendance;
-    if (hasNewLevel) openedPages |= kOpenLevelRewards;
-    if (HasDailyPackage(account)) openedPages |= kOpenDailyPackage;
+// Returns the flags that the client has stored on the server, and the popups that it has to show now. The
+// popup with the daily rewards (attendance) is shown once a day, but not on the first visit, because new
+// players should get to a match soon.
+ANS_USER_BLOB_DATA LobbyService::GetFlagsAndPopups(Player& player, const REQ_USER_BLOB_DATA&) {
+    std::vector<std::uint8_t> clientFlags = player.account.state;
+    const bool isFirstVisit = (clientFlags.front() & kHasSeenWelcomeGift) == 0;
+    // A reward for players whose SIM card is from a partner company. The server doesn't know the card:
+    // because of the flag, the client looks at it, and then calls Shop::RewardPartner().
+    clientFlags.front() |= kHasPartnerReward;
+
+    std::int64_t& attendanceShownOn = player.account.greeted;  // a day
+    const std::int64_t today = realm_.LocalDayNumber();
+    const bool showsAttendance = !isFirstVisit && attendanceShownOn != today;
     ANS_USER_BLOB_DATA answer;
-    answer.BSB = std::move(flags);                          // flags
-    answer.BPB = {static_cast<std::uint8_t>(openedPages)};  // pages that open by themselves
-    if (opensAttendance)
+    answer.BSB = std::move(clientFlags);
+    answer.BPB = {static_cast<std::uint8_t>(PopupsFor(player, showsAttendance))};
+    if (showsAttendance)
         realm_.TryChangeAccount(player, "can't save that a player has seen the daily rewards",
-                                [&] { account.greeted = today; });
+                                [&] { attendanceShownOn = today; });
     return answer;
 }
 
@@ -184,13 +198,13 @@ ANS_CHANGE_USER_BLOB_DATA LobbyService::SetClientFlag(Player& player,
     const std::size_t byte = flag / 8;
     const int bit = flag % 8;
     if (byte >= kMaxFlagBytes) throw Refusal{eRtn_Unknown_Event_Blob_Type};
+    std::vector<std::uint8_t>& clientFlags = player.account.state;
     realm_.ChangeAccount(player, [&] {
-        std::vector<std::uint8_t>& flags = player.account.state;
-        if (flags.size() <= byte) flags.resize(byte + 1);
-        flags[byte] |= 1 << bit;
+        if (clientFlags.size() <= byte) clientFlags.resize(byte + 1);
+        clientFlags[byte] |= 1 << bit;
     });
     ANS_CHANGE_USER_BLOB_DATA answer;
-    answer.BSB = player.account.state;  // all flags
+    answer.BSB = clientFlags;  // all of them
     return answer;
 }
 
@@ -233,9 +247,9 @@ void LobbyService::ArchiveItemAndSendMail(Player& player, const Item& item) {
                              .text = text_id::kItemExpired});
 }
 
-// If an item seems to have expired before the last visit, its date is wrong, because that visit would have
-// removed it: the machine's clock was behind when the item's time started. The time starts anew.
-void LobbyService::RestartTimeIfDateIsWrong(const Account& account, Item& item, std::int64_t now) {
+// The machine's clock may have been behind when the time of a limited item started. Then the item seems to
+// have expired even before the player's last visit, which would have removed it. Its time starts anew.
+void LobbyService::RestartExpiryAfterClockError(const Account& account, Item& item, std::int64_t now) {
     const std::int64_t lastVisit = account.latest;
     const bool hasWrongDate = item.HasExpired(now) && item.expiresAt < lastVisit && lastVisit <= now;
     if (!hasWrongDate) return;
@@ -254,15 +268,15 @@ void LobbyService::ReplaceExpiredCharacter(Account& account) {
     account.character = firstCharacter;
 }
 
-// Removes expired items, and returns their uids. Makes sure that the player still has a character, and a
-// weapon in each slot that had one. The caller saves the account.
-std::vector<std::int64_t> LobbyService::RemoveExpired(Player& player) {
+// Removes the player's expired items, and returns their uids. Makes sure that he still has a character, and a
+// weapon in each slot of his bags (sets of equipment) that had one. The caller saves the account.
+std::vector<std::int64_t> LobbyService::RemoveExpiredItems(Player& player) {
     std::vector<std::int64_t> removed;
     Account& account = player.account;
     const std::int64_t now = realm_.UnixTime();
     const Bags bagsBefore = realm_.accounts.LoadBags(account.id);
     for (Item& item : realm_.accounts.LoadItems(account.id)) {
-        RestartTimeIfDateIsWrong(account, item, now);
+        RestartExpiryAfterClockError(account, item, now);
         if (!item.HasExpired(now)) continue;
         ArchiveItemAndSendMail(player, item);
         removed.push_back(item.uid);
@@ -283,31 +297,33 @@ std::vector<Item> LobbyService::SpareStarterItems(std::int64_t account, const Ba
     return items;
 }
 
-// Puts starter items that are in no bag into the weapon slots that have become empty since `before`, and a
-// knife into each empty knife slot. Otherwise the player could be without a weapon in the next match.
+// Fills the weapon slots of the player's bags (sets of equipment) that have become empty since `before`,
+// because an item has expired, and all empty knife slots. Uses starter items that are in no bag. Otherwise
+// the player could be without a weapon in the next match.
 void LobbyService::FillEmptySlots(std::int64_t account, const Bags& before) {
     const Bags bags = realm_.accounts.LoadBags(account);
     std::vector<Item> spareItems = SpareStarterItems(account, bags);
-    for (int bag = 0; bag < kBagCount; ++bag)
+    for (int bag = 0; bag < kBagCount; ++bag) {
+        const std::vector<std::int64_t>&itemsBySlot = bags[bag].UID, &itemsBefore = before[bag].UID;
         for (int slot = 0; slot < kWeaponSlotCount; ++slot) {
-            // UID contains the items by slot.
-            const std::int64_t itemUid = bags[bag].UID[slot], uidBefore = before[bag].UID[slot];
-            const bool isEmpty = itemUid == 0, wasEmpty = uidBefore == 0;
-            const bool needsItem = eEquipSlot{slot} == eEquipSlot::WEAPONSLOT_MELEE || !wasEmpty;
-            if (!isEmpty || !needsItem) continue;
+            const bool isEmpty = itemsBySlot[slot] == 0, wasEmpty = itemsBefore[slot] == 0;
+            const bool isForKnife = eEquipSlot{slot} == eEquipSlot::WEAPONSLOT_MELEE;
+            const bool needsItem = isEmpty && (isForKnife || !wasEmpty);
+            if (!needsItem) continue;
             const auto fitting = std::ranges::find_if(
                 spareItems, [&](const Item& item) { return realm_.tables.FitsSlot(item.id, slot); });
             if (fitting == spareItems.end()) continue;
             realm_.accounts.Equip(account, bag, slot, fitting->uid);
             spareItems.erase(fitting);
         }
+    }
 }
 
 // A client calls this when the time of an item runs out. The answer tells what has changed.
-ANS_DELETE_EXPIRE_ITEM LobbyService::DeleteExpired(Player& player, const REQ_DELETE_EXPIRE_ITEM&) {
+ANS_DELETE_EXPIRE_ITEM LobbyService::DeleteExpiredItems(Player& player, const REQ_DELETE_EXPIRE_ITEM&) {
     const std::int64_t characterBefore = player.account.character;
     ANS_DELETE_EXPIRE_ITEM answer;
-    realm_.ChangeAccount(player, [&] { answer.ItemUID = RemoveExpired(player); });
+    realm_.ChangeAccount(player, [&] { answer.ItemUID = RemoveExpiredItems(player); });
     const bool hasRemovedItems = !answer.ItemUID.empty();
     if (hasRemovedItems) answer.BPL = realm_.accounts.LoadBags(player.account.id);  // contents of the bags
     const std::int64_t character = player.account.character;
@@ -348,29 +364,29 @@ void LobbyService::UpdateNewItemFlags(Player& player, const UPDATE_INVENTORY_NEW
     realm_.accounts.UpdateNewItemFlags(player.account.id, update.NewItemList);
 }
 
-// The player has changed what is in his bags, from which he chooses one for a match. Makes all changes of the
-// request, or none if one of them isn't valid. Answers with the items whose time has started, because they
-// were equipped for the first time.
+// Changes what is in the player's bags, which are sets of equipment for matches. Makes all changes of the
+// request, or none if one of them isn't valid. The answer contains limited items that were equipped for the
+// first time, because their time runs from now on.
 ANS_BAGPACK_EVENT LobbyService::ChangeBags(Player& player, const REQ_BAGPACK_EVENT& request) {
-    const std::vector<BagPackEvent>& events = request.EL;
-    if (events.size() > kMaxBagEvents) throw Refusal{eRtn_Fail_BagpackEventInvalid};
+    const std::vector<BagPackEvent>& changes = request.EL;
+    if (changes.size() > kMaxBagEvents) throw Refusal{eRtn_Fail_BagpackEventInvalid};
     const std::int64_t account = player.account.id;
     std::vector<Item> newlyStartedItems;
     realm_.accounts.Transaction([&] {
-        for (const BagPackEvent& event : events) {
-            auto item = realm_.accounts.FindItem(account, event.uid);
-            if (!item || event.bagpackIndex < 0 || event.bagpackIndex >= kBagCount)
-                throw Refusal{eRtn_Fail_BagpackEventInvalid};
-            if (!event.equip)
+        for (const BagPackEvent& change : changes) {
+            auto item = realm_.accounts.FindItem(account, change.uid);
+            const bool isBag = change.bagpackIndex >= 0 && change.bagpackIndex < kBagCount;
+            if (!item || !isBag) throw Refusal{eRtn_Fail_BagpackEventInvalid};
+            if (!change.equip)
                 realm_.accounts.Unequip(account, item->uid);
-            else if (EquipAndStartTime(account, event, *item))
+            else if (EquipAndStartTime(account, change, *item))
                 newlyStartedItems.push_back(*item);
         }
     });
-    AddBagMissionProgress(player, events);
-    UpdateVipState(player);
+    AddBagMissionProgress(player, changes);
+    UpdateVipState(player);  // a premium item in the active bag makes the player a VIP
     ANS_BAGPACK_EVENT answer;
-    answer.II = ToMessage(newlyStartedItems);  // items whose time runs from now on
+    answer.II = ToMessage(newlyStartedItems);
     return answer;
 }
 
@@ -386,9 +402,9 @@ bool LobbyService::EquipAndStartTime(std::int64_t account, const BagPackEvent& e
     return true;
 }
 
-// Whether the player's character, or an item in his active bag, is a premium one. Such a player is called a
-// VIP, and other players see that.
-bool LobbyService::WearsPremium(const Player& player) {
+// Whether the player's character, or an item in his active bag (the equipment for his next match), is a
+// premium one. Such a player is called a VIP, and other players see that.
+bool LobbyService::WearsPremiumItem(const Player& player) {
     const Account& account = player.account;
     const auto activeBag = realm_.accounts.LoadBags(account.id).at(account.bag);
     return std::ranges::any_of(realm_.accounts.LoadItems(account.id), [&](const Item& item) {
@@ -402,7 +418,7 @@ bool LobbyService::WearsPremium(const Player& player) {
 // make him a VIP. Tells the client if that is different now. The client then tells the other players in his
 // room.
 void LobbyService::UpdateVipState(Player& player) {
-    const bool isVip = WearsPremium(player);
+    const bool isVip = WearsPremiumItem(player);
     if (player.isVip == isVip) return;
     player.isVip = isVip;
     SYNC_VIP_STATE push;
@@ -410,15 +426,17 @@ void LobbyService::UpdateVipState(Player& player) {
     player.Send(Hub::Lobby, push);
 }
 
-// Adds progress to missions that ask to equip armour, or to put a main weapon into every bag.
+// Adds progress to missions that ask the player to equip armour, or to put a main weapon into each of his
+// bags (sets of equipment).
 void LobbyService::AddBagMissionProgress(Player& player, const std::vector<BagPackEvent>& events) {
     // The slots after those for weapons are for armour.
     const auto equipsArmour = [](const BagPackEvent& event) {
         return event.equip && event.slotIndex >= kWeaponSlotCount;
     };
     const auto hasMainWeapon = [](const auto& bag) {
+        const std::vector<std::int64_t>& itemsBySlot = bag.UID;
         for (int slot = 0; slot < kWeaponSlotCount; ++slot)
-            if (IsMainWeaponSlot(eEquipSlot{slot}) && bag.UID[slot] != 0) return true;  // item in that slot
+            if (IsMainWeaponSlot(eEquipSlot{slot}) && itemsBySlot[slot] != 0) return true;
         return false;
     };
     std::vector<MissionEvent> missionEvents;
@@ -446,7 +464,7 @@ ANS_CHANGE_CHARACTER LobbyService::ChooseCharacter(Player& player, const REQ_CHA
         player.account.character = item->uid;
         realm_.accounts.StartExpiry(*item, realm_.UnixTime());
     });
-    UpdateVipState(player);
+    UpdateVipState(player);  // a premium character makes the player a VIP
     ANS_CHANGE_CHARACTER answer;
     answer.activeCharacter = item->ToMessage(realm_.UnixTime());
     return answer;
@@ -480,9 +498,13 @@ ANS_MAILBOX_LIST LobbyService::ListMails(Player& player, const REQ_MAILBOX_LIST&
     std::vector<MailBox> mails =
         realm_.accounts.ListMails(player.account.id, box, realm_.UnixTime(), oldestUid);
     ANS_MAILBOX_LIST answer;
-    answer.NB = realm_.accounts.UnreadBoxes(player.account);  // boxes with unread mails
-    RememberListedMails(player, box, mails, isFirstPage);
-    if (isFirstPage && !mails.empty()) MarkBoxAsRead(player, box, mails.front().UID);  // number of the mail
+    // The client marks boxes with unread mails, also this one. Therefore it only counts as read afterwards.
+    answer.NB = realm_.accounts.UnreadBoxes(player.account);
+    RememberListedMails(player, box, mails, isFirstPage);  // for DeleteMails()
+    if (isFirstPage && !mails.empty()) {
+        const int newestUid = mails.front().UID;
+        MarkBoxAsRead(player, box, newestUid);
+    }
     for (MailBox& mail : mails) {
         ReplaceItemIfOwned(player, mail);
         std::string &sender = mail.SN, &title = mail.TT, &description = mail.DES;
@@ -499,11 +521,14 @@ ANS_NOTEBOX_LIST LobbyService::ListNotes(Player& player, const REQ_NOTEBOX_LIST&
     const bool isFirstPage = oldestUid <= 0;
     std::vector<NoteBox> notes = realm_.accounts.ListNotes(player.account.id, realm_.UnixTime(), oldestUid);
     ANS_NOTEBOX_LIST answer;
-    answer.NB = realm_.accounts.UnreadBoxes(player.account);  // boxes with unread mails
-    RememberListedMails(player, kNotes, notes, isFirstPage);
-    if (isFirstPage && !notes.empty())
-        MarkBoxAsRead(player, kNotes, notes.front().UID);  // number of the note
-    answer.ML = std::move(notes);                          // the notes
+    // The client marks boxes with unread mails, also this one. Therefore it only counts as read afterwards.
+    answer.NB = realm_.accounts.UnreadBoxes(player.account);
+    RememberListedMails(player, kNotes, notes, isFirstPage);  // for DeleteMails()
+    if (isFirstPage && !notes.empty()) {
+        const int newestUid = notes.front().UID;
+        MarkBoxAsRead(player, kNotes, newestUid);
+    }
+    answer.ML = std::move(notes);  // the notes
     return answer;
 }
 
@@ -541,10 +566,11 @@ ANS_TAKE_MAILBOX LobbyService::TakeItem(Player& player, const REQ_TAKE_MAILBOX& 
     answer.ERT = mail->ERT;  // seconds until the mail expires
     realm_.ChangeAccount(player, [&] {
         realm_.accounts.MarkMailTaken(account, *mail);
+        // The player gets either an item, or more of a currency like gold.
         const auto granted = realm_.GrantGift(player, GiftIn(*mail));
-        if (granted.item) answer.II = granted.item->ToMessage(realm_.UnixTime());  // the item
-        answer.GI = std::max(granted.currency, 0);  // index of the changed counter, for gold and the like
-        answer.C = granted.newBalance;               // how many the player has now
+        if (granted.item) answer.II = granted.item->ToMessage(realm_.UnixTime());
+        answer.GI = std::max(granted.currency, 0);  // index of the currency
+        answer.C = granted.newBalance;              // how much the player has of it now
     });
     return answer;
 }
@@ -560,8 +586,9 @@ ANS_DELETE_MAILBOX LobbyService::DeleteMails(Player& player, const REQ_DELETE_MA
     return answer;
 }
 
-// Sends a note to another player. If the receiver has blocked the sender, there is no error, so that the
-// sender doesn't notice it.
+// Sends a note, which is a text that one player writes to another. Notes are kept in one of the receiver's
+// mail boxes. If the receiver has blocked the sender, there is no error, so that the sender doesn't notice
+// it.
 ANS_SEND_NOTE LobbyService::SendNote(Player& player, const REQ_SEND_NOTE& request) {
     const std::string &receiverName = request.SN, &text = request.DES;
     const auto receiverId = realm_.accounts.FindIdByName(receiverName);
@@ -570,12 +597,12 @@ ANS_SEND_NOTE LobbyService::SendNote(Player& player, const REQ_SEND_NOTE& reques
     if (receiver->id == player.account.id) throw Refusal{eRtn_NoteBox_Dont_Send_Me};
     if (IsBlank(text) || Utf16Length(text) > kMaxNoteLength) throw Refusal{eRtn_NoteBox_Msg_OverFlow};
     if (realm_.friends.HasBlocked(receiver->id, player.account.id)) return {};
-    if (!realm_.TryConsumeSendLimit(player, kNoteLimit, "notes", receiver->key))
-        throw Refusal{eRtn_DB_Too_Many_Request};
+    const bool isWithinLimit = realm_.TryConsumeSendLimit(player, kNoteLimit, "notes", receiver->key);
+    if (!isWithinLimit) throw Refusal{eRtn_DB_Too_Many_Request};
     const bool isSent = realm_.accounts.SendNote(*receiver, player.account.name, text, realm_.UnixTime());
     if (!isSent) throw Refusal{eRtn_DB_Too_Many_Request};  // the receiver has too many unread notes
     if (const PlayerPtr online = realm_.players.FindById(receiver->id))
-        online->Send(Hub::Lobby, SYNC_NEW_MAIL());
+        online->Send(Hub::Lobby, SYNC_NEW_MAIL());  // also announces notes
     return {};
 }
 

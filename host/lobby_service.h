@@ -21,8 +21,7 @@ private:
     lobby::ANS_CHANNEL_LEAVE Leave(Player& player, const lobby::REQ_CHANNEL_LEAVE& request);
     lobby::ANS_SERVER_TIME ServerTime(Player& player, const lobby::REQ_SERVER_TIME& request);
     lobby::ANS_BASE CheckLatency(Player& player, const lobby::REQ_SERVER_TIME& request);
-    lobby::ANS_USER_BLOB_DATA GetFlagsAndOpeningPages(Player& player,
-                                                      const lobby::REQ_USER_BLOB_DATA& request);
+    lobby::ANS_USER_BLOB_DATA GetFlagsAndPopups(Player& player, const lobby::REQ_USER_BLOB_DATA& request);
     lobby::ANS_CHANGE_USER_BLOB_DATA SetClientFlag(Player& player,
                                                    const lobby::REQ_CHANGE_USER_BLOB_DATA& request);
     lobby::ANS_USER_PROFILE Profile(Player& player, const lobby::REQ_USER_PROFILE& request);
@@ -37,7 +36,8 @@ private:
     lobby::ANS_BAGPACK_EVENT ChangeBags(Player& player, const lobby::REQ_BAGPACK_EVENT& request);
     void ChooseBag(Player& player, const lobby::UPDATE_CHANGE_BAGPACK& update);
     lobby::ANS_CHANGE_CHARACTER ChooseCharacter(Player& player, const lobby::REQ_CHANGE_CHARACTER& request);
-    lobby::ANS_DELETE_EXPIRE_ITEM DeleteExpired(Player& player, const lobby::REQ_DELETE_EXPIRE_ITEM& request);
+    lobby::ANS_DELETE_EXPIRE_ITEM DeleteExpiredItems(Player& player,
+                                                     const lobby::REQ_DELETE_EXPIRE_ITEM& request);
 
     // ---- mails and notes ----
     lobby::ANS_MAILBOX_LIST ListMails(Player& player, const lobby::REQ_MAILBOX_LIST& request);
@@ -50,15 +50,17 @@ private:
     PlayerPtr FindSignedIn(const lobby::REQ_XJ_LOBBY_ENTER& request);
     lobby::ANS_XJ_LOBBY_ENTER DescribePlayer(const Player& player);
     bool HasDailyPackage(const Account& account) const;
+    int PopupsFor(const Player& player, bool showsAttendance) const;
+    void UpdateExpiredItemsAndMails(Player& player);
     void ReturnWronglyExpiredItems(Player& player);
     void ReplaceExpiredCharacter(Account& account);
-    std::vector<std::int64_t> RemoveExpired(Player& player);
+    std::vector<std::int64_t> RemoveExpiredItems(Player& player);
     void ArchiveItemAndSendMail(Player& player, const Item& item);
-    void RestartTimeIfDateIsWrong(const Account& account, Item& item, std::int64_t now);
+    void RestartExpiryAfterClockError(const Account& account, Item& item, std::int64_t now);
     std::vector<Item> SpareStarterItems(std::int64_t account, const Bags& bags);
     void FillEmptySlots(std::int64_t account, const Bags& before);
     bool EquipAndStartTime(std::int64_t account, const lobby::BagPackEvent& event, Item& item);
-    bool WearsPremium(const Player& player);
+    bool WearsPremiumItem(const Player& player);
     void UpdateVipState(Player& player);
     void AddBagMissionProgress(Player& player, const std::vector<lobby::BagPackEvent>& events);
     std::vector<lobby::InventoryItem> ToMessage(const std::vector<Item>& items) const;
