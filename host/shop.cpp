@@ -467,8 +467,8 @@ ANS_ATTENDANCE_EVENT_LIST Shop::StartAndListEvents(Player& player, const REQ_ATT
         for (const Event& event : allEvents) {
             if (!IsRunning(event)) continue;
             const AttendanceProgress& progress = ContinueOrStart(player, event);
-            runningEvents.push_back(
-                {.EventID = event.EventID, .CurAttendanceTurn = CurrentDay(progress, event)});
+            const int currentDay = CurrentDay(progress, event);
+            runningEvents.push_back({.EventID = event.EventID, .CurAttendanceTurn = currentDay});
             const std::vector<int>& claimedDaysOfEvent = progress.turns;
             for (const int day : claimedDaysOfEvent)
                 claimedDays.push_back({.EventID = event.EventID, .AttendanceTurn = day});

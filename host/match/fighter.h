@@ -142,8 +142,8 @@ struct Fighter : PlayerMovement {
     void FinishReload(const WeaponData& activeWeapon);
     // The time of the weapon's last shot, which can still be to come.
     double LastShotTime(int item, const WeaponData& weapon) const;
-    // Returns the seconds until a reported attack takes effect, or null if it must be ignored. The attack
-    // doesn't happen before `shooterVisibleAt`, when the other players see the attacker at his current position.
+    // Returns the seconds until a reported attack takes effect, or null if it must be ignored. That isn't
+    // before `shooterVisibleAt`, when the other players see the attacker at his current position.
     std::optional<double> ReserveAttackTime(int item, const WeaponData& weapon, int magazineSize,
                                             double shooterVisibleAt, double now);
 

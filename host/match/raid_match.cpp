@@ -1011,19 +1011,24 @@ bool RaidMatch::DamageMonster(Fighter& attacker, int monsterId, int weapon, cons
     return isStageCleared;
 }
 
-// Counts the kill, and places the box that the monster leaves behind.
-void RaidMatch::KillMonster(Fighter& attacker, int monsterId, Monster& monster) {
+// Places the box that a dead monster leaves behind, and returns the box's position, or 0 if there is none.
+glm::vec3 RaidMatch::PlaceDroppedBox(const Monster& monster) {
+    const auto found = boxes_.find(monster.droppedBox);
+    if (found == boxes_.end()) return glm::vec3(0);
+    Box& box = found->second;
+    box.position = PositionOf(monster);
+    box.isFull = true;
+    return box.position;
+}
+
+// Shows the monster's death on all clients, with the box that it leaves behind, and counts the kill.
+void RaidMatch::KillMonster(Fighter& attacker, int monsterId, const Monster& monster) {
     ++stageKills_;
     SYNC_MONSTER_DIE death;
     death.UID = monsterId;                   // id of the monster
     death.DropItemUID = monster.droppedBox;  // id of the box that it leaves behind
+    death.DP = PlaceDroppedBox(monster);     // where the box lies
     death.MDC = stageKills_;                 // monsters killed in this stage
-    const auto box = boxes_.find(monster.droppedBox);
-    if (box != boxes_.end()) {
-        box->second.position = PositionOf(monster);
-        box->second.isFull = true;
-        death.DP = box->second.position;  // where the box lies
-    }
     Broadcast(death);
 
     ++attacker.kills;
@@ -1037,28 +1042,34 @@ void RaidMatch::KillMonster(Fighter& attacker, int monsterId, Monster& monster) 
 
 // ---- boxes ----
 
-// A player takes a supply out of a box. Each supply either heals him or refills his ammunition, at once: see
-// BoxSupplies().
+// Heals the player, or refills his ammunition. Returns the value that clients show: his new health, or how
+// much was refilled.
+int RaidMatch::ApplySupply(const Supply& supply, Fighter& fighter) {
+    const auto effect = ItemFuncType{supply.FuncType};
+    const int amount = supply.FuncValue;
+    if (effect == ItemFuncType::AllAmmoRefill) fighter.RefillAmmo();
+    if (effect != ItemFuncType::HealPlayer_Absolute) return amount;
+    fighter.health = std::min(fighter.health + amount, kFullHealth);
+    return fighter.health;
+}
+
+// A player takes a supply out of a box, which heals him or refills his ammunition at once. A box of the map
+// is full again some time later.
 void RaidMatch::TakeSupply(Fighter& fighter, const UPDATE_STAGE_GET_ITEM& report) {
     const int boxId = report.UID;
     const auto found = boxes_.find(boxId);
     const bool isAvailable = phase_ == Phase::Playing && found != boxes_.end() && found->second.isFull;
-    if (!isAvailable || !fighter.isAlive ||
-        glm::distance(found->second.position, fighter.position) > kItemReach)
-        return RejectPickUp(fighter, boxId);
+    if (!isAvailable || !fighter.isAlive) return RejectPickUp(fighter, boxId);
+    const bool isTooFar = glm::distance(found->second.position, fighter.position) > kItemReach;
+    if (isTooFar) return RejectPickUp(fighter, boxId);
 
     Box& box = found->second;  // stays valid, because boxes are never removed
     box.isFull = false;
-    const auto effect = ItemFuncType{box.supply->FuncType};
-    const int amount = box.supply->FuncValue;  // how much the supply heals or refills
-    const bool heals = effect == ItemFuncType::HealPlayer_Absolute;
-    if (heals) fighter.health = std::min(fighter.health + amount, kFullHealth);
-    if (effect == ItemFuncType::AllAmmoRefill) fighter.RefillAmmo();
     SYNC_STAGE_GET_ITEM push;
     push.UID = boxId;                                    // id of the box
     push.CI = static_cast<std::int16_t>(fighter.index);  // player
     push.FT = box.supply->FuncType;                      // effect
-    push.TV = heals ? fighter.health : amount;           // the new health, or how much it refills
+    push.TV = ApplySupply(*box.supply, fighter);         // the new health, or how much it refills
     Broadcast(push);
     RefillBoxLater(boxId, fighter, [&box] { box.isFull = true; });
 }

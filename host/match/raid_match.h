@@ -152,13 +152,15 @@ private:
     // Both return whether the stage has ended with this hit.
     bool DamageMonsterByExplosion(Fighter& thrower, int monsterId);
     bool DamageMonster(Fighter& attacker, int monsterId, int weapon, const MonsterHit& hit);
-    void KillMonster(Fighter& attacker, int monsterId, Monster& monster);
+    glm::vec3 PlaceDroppedBox(const Monster& monster);
+    void KillMonster(Fighter& attacker, int monsterId, const Monster& monster);
 
     int TotalKills() const {
         return score_[0];
     }  // monsters killed in all stages, which clients show as the score
 
     // ---- boxes ----
+    static int ApplySupply(const Supply& supply, Fighter& fighter);
     bool IsBoxOfMap(int box) const;  // not one that a monster has left
     bool IsBoxFull(int box) const;
     void RefillBoxLater(int box, Fighter& finder, std::function<void()> refill);
