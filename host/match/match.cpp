@@ -205,9 +205,9 @@ void Match::RepeatTimeLeft() {
 // Returns the seconds until the end of the round. They are rounded up, because clients never move the end of
 // the round to a later time: a single value that is too small would stay.
 int Match::TimeLeft() const {
-    constexpr double kRounding = 0.001;
+    constexpr double kRoundingError = 0.001;
     if (phase_ != Phase::Playing) return RoundDuration();
-    return static_cast<int>(std::ceil(phaseEndsAt_ - Now() - kRounding));
+    return static_cast<int>(std::ceil(phaseEndsAt_ - Now() - kRoundingError));
 }
 
 void Match::BroadcastTimeLeft() {
