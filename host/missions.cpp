@@ -40,7 +40,7 @@ const Missions::MissionDefinition* Missions::DefinitionOf(const Mission& mission
     return realm_.tables.missions.GetItem(mission.ID);
 }
 
-bool Missions::IsOver(const Mission& mission, std::int64_t lastRenewal) const {
+bool Missions::HasExpired(const Mission& mission, std::int64_t lastRenewal) const {
     const MissionDefinition* definition = DefinitionOf(mission);
     return !definition ||
            PeriodOf(definition->Class, lastRenewal) != PeriodOf(definition->Class, realm_.LocalDayNumber());
@@ -51,7 +51,7 @@ bool Missions::IsUnclaimed(const Mission& mission, std::int64_t lastRenewal) con
     const MissionDefinition* definition = DefinitionOf(mission);
     const bool isClaimed = mission.IC;
     const int progress = mission.V;
-    return definition && !isClaimed && progress >= definition->Value && IsOver(mission, lastRenewal);
+    return definition && !isClaimed && progress >= definition->Value && HasExpired(mission, lastRenewal);
 }
 
 // Whether the mission is given to all players automatically on that day. Groups of daily missions alternate
@@ -71,22 +71,22 @@ bool Missions::IsAvailable(const MissionDefinition& definition, std::int64_t day
 
 // Replaces the missions that are over since the last renewal, and returns the new ones. The caller saves the
 // account.
-std::vector<MissionData> Missions::Renew(Player& player) {
+std::vector<MissionData> Missions::ReplaceExpiredMissions(Player& player) {
     Account& account = player.account;
     const std::int64_t lastRenewal = std::exchange(account.missionDay, realm_.LocalDayNumber());
-    CountUnclaimedMissions(player, lastRenewal);  // first, because this can complete further missions
+    CountUnclaimedAsCompleted(player, lastRenewal);  // first, because this can complete further missions
     MailUnclaimedRewards(player, lastRenewal);
-    std::erase_if(account.missions, [&](const Mission& mission) { return IsOver(mission, lastRenewal); });
+    std::erase_if(account.missions, [&](const Mission& mission) { return HasExpired(mission, lastRenewal); });
     return AddNewMissions(account.missions);
 }
 
 // Some missions ask to complete other missions. Those count when their reward is claimed, or here, if the
 // player hasn't claimed it in time.
-void Missions::CountUnclaimedMissions(Player& player, std::int64_t lastRenewal) {
+void Missions::CountUnclaimedAsCompleted(Player& player, std::int64_t lastRenewal) {
     auto& missions = player.account.missions;
     const auto isUnclaimed = [&](const Mission& mission) { return IsUnclaimed(mission, lastRenewal); };
-    const auto unclaimed = static_cast<int>(std::ranges::count_if(missions, isUnclaimed));
-    if (unclaimed == 0) return;
+    const auto unclaimedCount = static_cast<int>(std::ranges::count_if(missions, isUnclaimed));
+    if (unclaimedCount == 0) return;
 
     SYNC_MISSION_DATA update;
     for (Mission& mission : missions) {
@@ -96,10 +96,11 @@ void Missions::CountUnclaimedMissions(Player& player, std::int64_t lastRenewal) 
         const bool isClaimed = mission.IC;
         int& progress = mission.V;
         if (!asksForMissions || isClaimed || progress >= definition->Value) continue;
-        progress = std::min(progress + unclaimed, definition->Value);
-        // A mission that is over counts, too, because this can complete it, so that its reward is sent by
-        // mail. But the client doesn't show it any more.
-        if (!IsOver(mission, lastRenewal)) update.MD.push_back(mission);  // changed missions
+        progress = std::min(progress + unclaimedCount, definition->Value);
+        // Expired missions make progress, too, because that can complete them, and their reward is sent by
+        // mail. But the client doesn't show them any more.
+        const bool hasExpired = HasExpired(mission, lastRenewal);
+        if (!hasExpired) update.MD.push_back(mission);  // changed missions
     }
     if (!update.MD.empty()) realm_.SendAfterCommit(player, update);
 }
@@ -151,7 +152,7 @@ void Missions::RenewForOnlinePlayers() {
         SYNC_NEW_MISSION_DATA push;
         std::vector<Mission>& newMissions = push.MD;
         const bool isSaved = realm_.TryChangeAccount(*player, "can't save new daily missions",
-                                                     [&] { newMissions = Renew(*player); });
+                                                     [&] { newMissions = ReplaceExpiredMissions(*player); });
         if (!isSaved) return;
         if (!newMissions.empty()) player->Send(Hub::Lobby, push);
     }
@@ -162,7 +163,7 @@ void Missions::RenewForOnlinePlayers() {
 void Missions::RenewAndListMissions(Player& player, ANS_XJ_LOBBY_ENTER& answer) {
     std::vector<Mission>& activeMissions = answer.MD;
     auto& finishedMissionIds = answer.CSM;
-    realm_.TryChangeAccount(player, "can't save new missions", [&] { Renew(player); });
+    realm_.TryChangeAccount(player, "can't save new missions", [&] { ReplaceExpiredMissions(player); });
     for (const Mission& mission : player.account.missions) {
         const MissionDefinition* definition = DefinitionOf(mission);
         if (!definition) continue;
@@ -180,28 +181,28 @@ void Missions::RenewAndListMissions(Player& player, ANS_XJ_LOBBY_ENTER& answer) 
 // Adds each event to all missions that ask for it, and tells the client the new progress. In a mission's
 // definition, `Condition` and `Data1` say what it asks for, and `Value` how often.
 void Missions::AddProgress(Player& player, const std::vector<MissionEvent>& events) {
-    auto missions = player.account.missions;
+    auto changedMissions = player.account.missions;  // a copy, which replaces the account's missions below
     SYNC_MISSION_DATA update;
-    for (Mission& mission : missions) {
+    for (Mission& mission : changedMissions) {
         const MissionDefinition* definition = DefinitionOf(mission);
         if (!definition) continue;  // a player who is offline can still have a mission that was removed
-        int& savedProgress = mission.V;
-        int progress = savedProgress;
-        const int askedCondition = definition->Condition, askedDetail = definition->Data1;
+        const int requiredCondition = definition->Condition, requiredDetail = definition->Data1;
+        int& missionProgress = mission.V;
+        int newProgress = missionProgress;
         for (const MissionEvent& event : events)
-            if (static_cast<int>(event.condition) == askedCondition && event.detail == askedDetail)
-                progress += event.count;
-        progress = std::min(progress, definition->Value);
+            if (static_cast<int>(event.condition) == requiredCondition && event.detail == requiredDetail)
+                newProgress += event.count;
+        newProgress = std::min(newProgress, definition->Value);
         const bool isRewarded = mission.IC;
-        if (isRewarded || progress <= savedProgress) continue;
-        savedProgress = progress;
+        if (isRewarded || newProgress <= missionProgress) continue;
+        missionProgress = newProgress;
         update.MD.push_back(mission);  // changed missions
     }
     if (update.MD.empty()) return;
     // If this can't be saved, only the progress is lost: the purchase or match that has caused it isn't
     // undone.
     const bool isSaved = realm_.TryChangeAccount(player, "can't save the progress of missions",
-                                                 [&] { player.account.missions = missions; });
+                                                 [&] { player.account.missions = changedMissions; });
     if (isSaved) player.Send(Hub::Lobby, update);
 }
 
@@ -245,10 +246,12 @@ ANS_MISSION_REWARD Missions::ClaimReward(Player& player, const REQ_MISSION_REWAR
     realm_.ChangeAccount(player, [&] {
         mission->IC = true;  // claimed
         const auto granted = realm_.GrantGift(player, {definition->RewardItem, definition->RewardValue});
-        answer.GI = granted.currency;  // index of the changed counter
+        answer.GI = granted.currency;   // index of the changed counter
         answer.C = granted.newBalance;  // how much of it the player has now
         if (next) missions.push_back({.ID = next->ID});
     });
+    // Some missions ask to complete missions. This comes after the change above, because it is saved
+    // separately.
     AddProgress(player,
                 {{eMissionConditionType::eMission, eMissionConditionDetailType::eCompleteMissionCount}});
     // Searches anew, because `mission` is invalid after push_back().

@@ -30,32 +30,32 @@ void Player::Send(Hub hub, std::string_view push, std::string_view json, Connect
 // Ends the session of a player who has signed in again. The old client is told, and leaves the lobby. If the
 // player has signed in again on the same connection, it gets no message, because it belongs to the new
 // session now.
-void Players::EndReplacedSession(Player& old, const Connection& newAuth) {
+void Players::EndReplacedSession(Player& old, const Connection& newConnection) {
     old.isReplaced = true;
-    const bool isSameConnection = old.connections[int(Hub::Auth)] == &newAuth;
+    const bool isSameConnection = old.connections[int(Hub::Auth)] == &newConnection;
     if (!isSameConnection) old.Send(Hub::Auth, QivServerCommon::AuthProtocol::SYNC_DUPLICATE_AUTH());
     old.Send(Hub::Lobby, QivServerCommon::LobbyProtocol::SYNC_DUPLICATE_LOGIN());
     LeaveLobby(old);
 }
 
 // Starts a session, and ends an older one of the same player.
-PlayerPtr Players::SignIn(Connection& auth, Account account) {
+PlayerPtr Players::SignIn(Connection& connection, Account account) {
     const auto player = std::make_shared<Player>(std::move(account));
     player->token = RandomSecret();  // his client has to show it in the lobby
-    player->address = auth.address;
-    const auto language = auth.query.find("lang");
-    if (language != auth.query.end()) player->language = language->second;
+    player->address = connection.address;
+    const auto language = connection.query.find("lang");
+    if (language != connection.query.end()) player->language = language->second;
 
-    byId_[player->account.id] = player;
-    const PlayerPtr old = std::exchange(byKey_[player->account.key], player);
-    if (old) EndReplacedSession(*old, auth);
-    SetConnection(auth, Hub::Auth, player);
+    byAccountId_[player->account.id] = player;
+    const PlayerPtr old = std::exchange(byAccountKey_[player->account.key], player);
+    if (old) EndReplacedSession(*old, connection);
+    SetConnection(connection, Hub::Auth, player);
     return player;
 }
 
 PlayerPtr Players::FindByKey(const std::string& key) const {
-    const auto found = byKey_.find(key);
-    return found == byKey_.end() ? nullptr : found->second;
+    const auto found = byAccountKey_.find(key);
+    return found == byAccountKey_.end() ? nullptr : found->second;
 }
 
 PlayerPtr Players::FindInLobby(const std::string& key, const std::string& name) const {
@@ -64,19 +64,19 @@ PlayerPtr Players::FindInLobby(const std::string& key, const std::string& name) 
 }
 
 PlayerPtr Players::FindById(std::int64_t account) const {
-    const auto found = byId_.find(account);
-    return found == byId_.end() ? nullptr : found->second;
+    const auto found = byAccountId_.find(account);
+    return found == byAccountId_.end() ? nullptr : found->second;
 }
 
 std::vector<PlayerPtr> Players::All() const {
     std::vector<PlayerPtr> players;
-    for (const auto& [key, player] : byKey_) players.push_back(player);
+    for (const auto& [key, player] : byAccountKey_) players.push_back(player);
     return players;
 }
 
 int Players::CountInLobby() const {
     return static_cast<int>(
-        std::ranges::count_if(byKey_, [](const auto& entry) { return entry.second->isInLobby; }));
+        std::ranges::count_if(byAccountKey_, [](const auto& entry) { return entry.second->isInLobby; }));
 }
 
 // Makes this the player's connection to the hub, and closes an older one.
@@ -116,8 +116,8 @@ void Players::EndSessionLater(const PlayerPtr& player) {
         const bool isSignedIn = gone && FindByKey(gone->account.key) == gone;
         if (!isSignedIn || !HasNoConnection(*gone)) return;
         LeaveLobby(*gone);
-        byKey_.erase(gone->account.key);
-        byId_.erase(gone->account.id);
+        byAccountKey_.erase(gone->account.key);
+        byAccountId_.erase(gone->account.id);
     });
 }
 

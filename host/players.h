@@ -79,7 +79,7 @@ public:
     };
     std::optional<Game> lastGame;  // what the player has played last, to find a similar room
     // Players who have played a match together can find each other's rooms again for a while.
-    int lastMatchId = 0;            // the same for all players of that match
+    int lastMatchId = 0;        // the same for all players of that match
     double groupExpiresAt = 0;  // until when they can find each other's rooms, on the servers' clock
     Room* room = nullptr;
 
@@ -92,7 +92,7 @@ public:
     explicit Players(Timers& timers) : timers_(timers) {}
 
     // Creates a session. If the player is signed in elsewhere, that session ends.
-    PlayerPtr SignIn(Connection& auth, Account account);
+    PlayerPtr SignIn(Connection& connection, Account account);
     PlayerPtr FindByKey(const std::string& key) const;  // null if the player isn't signed in
     PlayerPtr FindInLobby(const std::string& key, const std::string& name) const;
     PlayerPtr FindById(std::int64_t account) const;
@@ -107,12 +107,12 @@ public:
     std::function<void(Player&)> onRenamed = [](Player&) {};
 
 private:
-    void EndReplacedSession(Player& old, const Connection& newAuth);
+    void EndReplacedSession(Player& old, const Connection& newConnection);
     void EndSessionLater(const PlayerPtr& player);
 
     Timers& timers_;
-    std::unordered_map<std::string, PlayerPtr> byKey_;
-    std::unordered_map<std::int64_t, PlayerPtr> byId_;  // the same players
+    std::unordered_map<std::string, PlayerPtr> byAccountKey_;
+    std::unordered_map<std::int64_t, PlayerPtr> byAccountId_;  // the same players
 };
 
 std::string RandomSecret();

@@ -150,26 +150,28 @@ void Realm::SendMail(Player& player, const Accounts::Mail& mail) {
 
 // ---- limits for messages and requests between players ----
 
-// Counts a message or request to another player, and returns false if it is one too many. All new players
-// behind one IP address also share two limits, because otherwise players could get around their own limit by
-// creating many accounts. The first shared limit is for messages to the same recipient. The second is for all
-// messages, and higher, so that many honest players in one place, for example a school, aren't blocked.
+// Counts a message or request to another player, and returns false if it is one too many. New players have
+// their own limit, too, but also share others: see TryConsumeNewPlayerLimits().
 bool Realm::TryConsumeSendLimit(const Player& player, const RateLimit& limit, const std::string& action,
                                 const std::string& recipient) {
-    constexpr double kPlayersPerAddress = 10;
-    const auto tryConsume = [&](const RateLimit& senderLimit, const std::string& sender) {
-        return rateLimiter.TryConsume(senderLimit, action + " by " + sender);
-    };
-    if (!tryConsume(limit, player.account.key)) return false;
-    if (player.account.HasPlayed()) return true;
+    const bool isWithinOwnLimit = rateLimiter.TryConsume(limit, action + " by " + player.account.key);
+    if (!isWithinOwnLimit) return false;
+    return player.account.HasPlayed() || TryConsumeNewPlayerLimits(player.address, limit, action, recipient);
+}
 
-    const std::string newPlayers = "new players from " + player.address;
-    const bool canSendToRecipient = tryConsume(limit, newPlayers + " to " + recipient);
+// Counts a message for all new players behind one IP address together, because otherwise players could get
+// around their own limit by creating many accounts. The first shared limit is for messages to the same
+// recipient. The second is for all messages, and higher, so that many honest players in one place, for
+// example a school, aren't blocked.
+bool Realm::TryConsumeNewPlayerLimits(const std::string& address, const RateLimit& limit,
+                                      const std::string& action, const std::string& recipient) {
+    constexpr double kLimitFactor = 10;  // the second limit allows as much as ten players could send
+    const std::string senders = action + " by new players from " + address;
+    const bool canSendToRecipient = rateLimiter.TryConsume(limit, senders + " to " + recipient);
     if (!canSendToRecipient) return false;
-    // As many messages as that many players could send with a limit of their own.
-    const RateLimit limitForAllRecipients{.burst = limit.burst * kPlayersPerAddress,
-                                          .interval = limit.interval / kPlayersPerAddress};
-    return tryConsume(limitForAllRecipients, newPlayers);
+    const RateLimit limitForAllRecipients{.burst = limit.burst * kLimitFactor,
+                                          .interval = limit.interval / kLimitFactor};
+    return rateLimiter.TryConsume(limitForAllRecipients, senders);
 }
 
 }  // namespace host

@@ -12,6 +12,7 @@
 
 namespace host {
 
+inline constexpr eFixedItem kGoldCounter = eFixedItem::Point1;  // index of the gold in Account::counts
 inline constexpr int kUnlimitedHours = -1;  // Gift::hours and Item::hours of an item that lasts forever
 
 struct Realm {
@@ -29,8 +30,8 @@ struct Realm {
     Announcements announcements{*this};
 
     std::int64_t UnixTime() const;
-    engine::Date LocalTime() const;  // the date and time of the local time zone
-    std::int64_t LocalDayNumber() const;      // the local date as a number of days, which grows by 1 at midnight
+    engine::Date LocalTime() const;       // the date and time of the local time zone
+    std::int64_t LocalDayNumber() const;  // the local date as a number of days, which grows by 1 at midnight
 
     QivServerCommon::BaseProtocol::USER_PROFILE ProfileOf(const Account& account);
 
@@ -54,8 +55,8 @@ struct Realm {
     // What a player was given. Gold and the like are counters of the account, other items are in its
     // inventory.
     struct Granted {
-        Gift gift;         // can differ from what was meant: see ReplaceDuplicate()
-        int currency = -1;  // for gold and the like: index into Account::counts; -1 for other items
+        Gift gift;           // can differ from what was meant: see ReplaceDuplicate()
+        int currency = -1;   // for gold and the like: index into Account::counts; -1 for other items
         int newBalance = 0;  // the counter's new value
         std::optional<Item> item;
     };
@@ -88,6 +89,8 @@ struct Realm {
     }
 
 private:
+    bool TryConsumeNewPlayerLimits(const std::string& address, const RateLimit& limit,
+                                   const std::string& action, const std::string& recipient);
     Item GivePieces(Player& player, const Gift& gift);
 };
 

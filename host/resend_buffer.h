@@ -23,8 +23,8 @@ public:
         std::string json;
         bool isUnreliable = false;
         bool isAnswer = false;
-        std::uint64_t answeredCall = 0;    // the call that it answers
-        std::uint64_t number = 0;  // set by Add()
+        std::uint64_t answeredCall = 0;  // the call that it answers
+        std::uint64_t number = 0;        // set by Add()
 
         std::size_t Size() const { return json.size() + sizeof(Message); }
     };
@@ -42,22 +42,24 @@ public:
     // ---- calls of the client ----
 
     enum class CallState { New, Known, AnswerLost };
-    CallState OnCall(std::uint64_t call);
+    CallState OnCall(std::uint64_t callNumber);
     void ForgetCall(std::uint64_t call);  // for a call that was not run: the client will repeat it
 
 private:
+    const Message& MoveToFrame();
     std::string Frame(const std::string& contents) const;
 
     std::deque<Message> queued_;
-    std::deque<Message> inFrame_;  // in the frame that is being sent
-    std::deque<Message> sent_;     // kept for a reconnect
+    std::deque<Message> messagesInFrame_;  // in the frame that is being sent
+    std::deque<Message> sent_;             // kept for a reconnect
     std::size_t queuedBytes_ = 0, sentBytes_ = 0;
     std::uint64_t lastMessageNumber_ = 0;  // the number of the newest message
-    // The newest messages that are no longer in sent_: the number of the message, or for an answer, its call.
-    std::uint64_t lastDroppedPushNumber_ = 0, lastDroppedAnswerCall_ = 0;
-    std::uint64_t lastCall_ = 0;
-    // The values of lastCall_ and lastDroppedAnswerCall_ at the last reconnect.
-    std::uint64_t lastCallBeforeReconnect_ = 0, lastDroppedAnswerCallBeforeReconnect_ = 0;
+    // The newest messages that are no longer in sent_. Answers are remembered by the number of their call.
+    std::uint64_t lastDroppedPushNumber_ = 0, lastCallWithDroppedAnswer_ = 0;
+    std::uint64_t lastCall_ = 0;  // the highest number of a call that has arrived
+    // The values of lastCall_ and lastCallWithDroppedAnswer_ at the last reconnect, for calls that are
+    // repeated.
+    std::uint64_t lastCallBeforeReconnect_ = 0, lastCallWithLostAnswer_ = 0;
 };
 
 }  // namespace host

@@ -48,9 +48,9 @@ void Room::ChangeTeam(Seat& seat, int team) {
     UpdatePlayerCounts();
     BroadcastPerViewer([&](const Player& viewer) {
         SYNC_CHANGE_TEAM change;
-        change.RN = Number();                         // room number
-        change.TI = static_cast<std::uint8_t>(team);  // the new team
-        change.UKey = seat.player->KeyShownTo(viewer);    // the player's key
+        change.RN = Number();                           // room number
+        change.TI = static_cast<std::uint8_t>(team);    // the new team
+        change.UKey = seat.player->KeyShownTo(viewer);  // the player's key
         return change;
     });
 }
@@ -114,7 +114,7 @@ SYNC_CHANGE_WAITING_ROOM_INFO Room::RulesMessage() const {
 }
 
 // Tells the clients in the room the player's name, team, level and state.
-void Room::BroadcastUserInfo(const Player& player, const Player* except) {
+void Room::BroadcastUserInfo(const Player& player, const Player* excluded) {
     const Seat& seat = *SeatOf(player);
     const auto createPush = [&](const Player& viewer) {
         SYNC_WATING_ROOM_USER_INFO push;
@@ -122,7 +122,7 @@ void Room::BroadcastUserInfo(const Player& player, const Player* except) {
         push.RUI = {UserInfoFor(viewer, seat)};  // players
         return push;
     };
-    BroadcastPerViewer(createPush, except);
+    BroadcastPerViewer(createPush, excluded);
 }
 
 // What clients show of a player in the list of the room. `viewer` is the player whose client gets it.
@@ -131,7 +131,7 @@ RoomUserInfo Room::UserInfoFor(const Player& viewer, const Seat& seat) const {
     const bool isPlaying = match && match->Find(player);
     RoomUserInfo user;
     user.TI = static_cast<std::uint8_t>(seat.team);       // team
-    user.UKey = player.KeyShownTo(viewer);                    // the player's key
+    user.UKey = player.KeyShownTo(viewer);                // the player's key
     user.SI = seat.number;                                // seat number
     user.ST = isPlaying ? eRoom_Playing : eRoom_Waiting;  // state
     user.RM = &player == master;                          // whether he is the master

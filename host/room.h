@@ -90,22 +90,22 @@ public:
     QivServerCommon::LobbyProtocol::RoomUserInfo UserInfoFor(const Player& viewer, const Seat& seat) const;
     std::vector<QivServerCommon::LobbyProtocol::RoomUserInfo> UserInfosFor(const Player& viewer) const;
 
-    // Sends a message to all players of the room but `except`.
+    // Sends a message to all players of the room but `excluded`.
     template <engine::HasFields Push>
-    void Broadcast(const Push& push, const Player* except = nullptr) {
+    void Broadcast(const Push& push, const Player* excluded = nullptr) {
         const std::string json = engine::ToJson(push);
         for (const Seat& seat : seats)
-            if (seat.player.get() != except) seat.player->Send(Hub::Game, Push::Fields().name, json);
+            if (seat.player.get() != excluded) seat.player->Send(Hub::Game, Push::Fields().name, json);
     }
     // Sends a message that contains a player's key, which is different for himself and for others.
     // `createPush(viewer)` returns the message for one player.
     template <class CreatePush>
-    void BroadcastPerViewer(const CreatePush& createPush, const Player* except = nullptr) const {
+    void BroadcastPerViewer(const CreatePush& createPush, const Player* excluded = nullptr) const {
         for (const Seat& seat : seats)
-            if (seat.player.get() != except) seat.player->Send(Hub::Game, createPush(*seat.player));
+            if (seat.player.get() != excluded) seat.player->Send(Hub::Game, createPush(*seat.player));
     }
     // Sends what clients know about `player`, for example after he has joined or has changed his name.
-    void BroadcastUserInfo(const Player& player, const Player* except = nullptr);
+    void BroadcastUserInfo(const Player& player, const Player* excluded = nullptr);
 
 private:
     void UpdatePlayerCounts();

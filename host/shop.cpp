@@ -15,14 +15,15 @@ namespace {
 
 constexpr int kTotalProbability = 100'000;   // the sum for everything that a box can contain
 constexpr std::size_t kMonthlyRewards = 30;  // rewards of a monthly package
-constexpr int kCalendarEvent = 1;            // EventDataTable::Info::EventType: see Shop::CurrentDay()
+constexpr int kLevelRewards = 0;   // REQ_REFERRAL_REWARD::ReferralType, the only type that is supported
+constexpr int kCalendarEvent = 1;  // EventDataTable::Info::EventType: see Shop::CurrentDay()
 // The value of REQ_CHECK_ATTENDANCE_EVENT::ReqType that asks for today's reward. Any other value asks to buy
 // the reward of a missed day.
 constexpr int kAttendToday = 1;
 constexpr RateLimit kCouponLimit{.burst = 10, .interval = 30};  // keeps players from guessing codes
 
-// Messages contain dates as ticks.
-std::int64_t ToTicks(std::int64_t unixTime) { return Date::FromUnixTime(unixTime).ticks; }
+// Messages contain dates as ticks: see engine::Date.
+std::int64_t UnixTimeToTicks(std::int64_t unixTime) { return Date::FromUnixTime(unixTime).ticks; }
 
 // Converts the hours that an item lasts. For one that lasts forever, tables have 0.
 int HoursOrForever(int hours) { return hours > 0 ? hours : kUnlimitedHours; }
@@ -107,7 +108,7 @@ int Shop::Pay(Player& player, int currencyItem, int price) {
     if (counter < 0 || price < 0) throw Refusal{eRtn_ShopItem_Unknown_PriceType};
     int& balance = player.account.counts[counter];
     if (balance < price) {
-        if (eFixedItem{counter} == eFixedItem::Point1) throw Refusal{eRtn_DB_ShopItem_Not_Enough_Gold};
+        if (eFixedItem{counter} == kGoldCounter) throw Refusal{eRtn_DB_ShopItem_Not_Enough_Gold};
         if (eFixedItem{counter} == eFixedItem::Point2) throw Refusal{eRtn_ShopItem_Not_Enough_Cash};
         throw Refusal{eRtn_ShopItem_Not_Enough_Goods};
     }
@@ -117,7 +118,7 @@ int Shop::Pay(Player& player, int currencyItem, int price) {
 
 // Some missions ask to spend gold. `currency` is an index into Account::counts, as Pay() returns it.
 void Shop::ReportSpendingToMissions(Player& player, int currency, int price) {
-    const bool isGold = eFixedItem{currency} == eFixedItem::Point1;
+    const bool isGold = eFixedItem{currency} == kGoldCounter;
     if (!isGold) return;
     realm_.missions.AddProgress(
         player, {{eMissionConditionType::eUsingMoney, eMissionConditionDetailType::eGoldPoint, price}});
@@ -126,17 +127,17 @@ void Shop::ReportSpendingToMissions(Player& player, int currency, int price) {
 // Some missions ask to buy any item, a character, or a weapon for a certain slot.
 void Shop::ReportPurchaseToMissions(Player& player, int item) {
     using enum eMissionConditionDetailType;
-    constexpr eMissionConditionDetailType kMissionDetailBySlot[] = {eMainWeapon, eMainWeapon, eSubWeapon,
-                                                                    eMeleeWeapon, eThrowWeapon};
     constexpr auto kPurchase = eMissionConditionType::eItemIncrease;
+    constexpr std::pair<eEquipSlot, eMissionConditionDetailType> kWeaponDetails[] = {
+        {eEquipSlot::WEAPONSLOT_MAIN_1, eMainWeapon},  // the second main slot takes the same weapons
+        {eEquipSlot::WEAPONSLOT_PISTOL, eSubWeapon},
+        {eEquipSlot::WEAPONSLOT_MELEE, eMeleeWeapon},
+        {eEquipSlot::WEAPONSLOT_THROWN, eThrowWeapon}};
     std::vector<MissionEvent> events{{kPurchase, eAllItem}};
     if (realm_.tables.ItemType(item) == eItemCode::character) events.push_back({kPurchase, eCharacter});
-    for (int slot = 0; slot < kWeaponSlotCount; ++slot) {
-        // The second main slot takes the same weapons as the first one.
-        const bool isSecondMainSlot = eEquipSlot{slot} == eEquipSlot::WEAPONSLOT_MAIN_2;
-        if (!isSecondMainSlot && realm_.tables.FitsSlot(item, slot))
-            events.push_back({kPurchase, kMissionDetailBySlot[slot]});
-    }
+    for (const auto& [slot, missionDetail] : kWeaponDetails)
+        if (realm_.tables.FitsSlot(item, static_cast<int>(slot)))
+            events.push_back({kPurchase, missionDetail});
     realm_.missions.AddProgress(player, events);
 }
 
@@ -144,19 +145,18 @@ void Shop::ReportPurchaseToMissions(Player& player, int item) {
 // messages, so that only a single item is added to the answer.
 void Shop::DeliverPurchase(Player& player, const Offer& offer, eItemCode itemType, ANS_BUY_ITEM& answer) {
     const int item = offer.GetItemCode, count = std::max(offer.GetItemCount + offer.BonusGetItemCount, 1);
-    const int boxOrPackageId = realm_.tables.items.GetItem(item)->LinkID;
-    if (itemType == eItemCode::RandomBox) return OpenBoxes(player, boxOrPackageId, count);
+    const int contentId = realm_.tables.items.GetItem(item)->LinkID;  // row of the table of boxes or packages
+    if (itemType == eItemCode::RandomBox) return OpenBoxes(player, contentId, count);
     if (itemType == eItemCode::Package) {
-        const auto* package = realm_.tables.packages.GetItem(boxOrPackageId);
+        const auto* package = realm_.tables.packages.GetItem(contentId);
         if (!package) throw Refusal{eRtn_Not_Found_Package_Table_Info};
-        return AddPackage(player, *package);
+        return AddPackage(player, *package);  // always a single one
     }
     const auto granted =
         realm_.GrantGift(player, {.item = item, .count = count, .hours = HoursOrForever(offer.Hour)});
-    const int boughtCurrency = granted.currency, newBalance = granted.newBalance;
     if (granted.item) answer.ii = granted.item->ToMessage(realm_.UnixTime());  // the bought item
-    answer.PGI = boughtCurrency;  // index of the changed counter for gold and the like; -1 for other items
-    answer.PC = newBalance;
+    answer.PGI = granted.currency;   // which currency was bought, for example gold; -1 for other items
+    answer.PC = granted.newBalance;  // how much of that currency the player has now
 }
 
 // Sells an item, a box or a package of the shop. The price is taken and the purchase delivered in one change
@@ -180,7 +180,9 @@ ANS_BUY_ITEM Shop::Buy(Player& player, const REQ_BUY_ITEM& request) {
         DeliverPurchase(player, offer, *itemType, answer);
     });
     ReportSpendingToMissions(player, currency, offer.Price);
-    const bool isInInventory = answer.ii.UID != 0;  // whether there is a bought item
+    // Missions to buy items don't count boxes, packages and gold, which don't get into the inventory
+    // themselves.
+    const bool isInInventory = answer.ii.UID != 0;
     if (isInInventory) ReportPurchaseToMissions(player, item);
     return answer;
 }
@@ -209,32 +211,37 @@ ANS_ITEM_PERIOD_EXTENTION Shop::ExtendRental(Player& player, const REQ_ITEM_PERI
 // ---- boxes with random contents ----
 
 // Draws one of the things that a box can contain. Each row owns a range of the random number that is as long
-// as its probability. After a number of boxes without a rare thing (FixCount), a rare one is guaranteed, and
-// replaces the one that was drawn.
-const Shop::BoxRow& Shop::DrawFromBox(const std::vector<const BoxRow*>& rows, int drawsSinceRare) {
-    const BoxRow* drawn = rows.back();
+// as its probability.
+const Shop::BoxRow& Shop::DrawRandomRow(const std::vector<const BoxRow*>& rows) {
     int remaining = random_.NextInt(0, kTotalProbability);
     for (const BoxRow* row : rows) {
         remaining -= row->Probability;
-        if (remaining >= 0) continue;
-        drawn = row;
-        break;
+        if (remaining < 0) return *row;
     }
-    for (const BoxRow* row : rows) {
-        const bool isGuaranteed = row->Rare > 0 && row->FixCount > 0 && drawsSinceRare >= row->FixCount;
-        if (isGuaranteed) drawn = row;
-    }
-    return *drawn;
+    return *rows.back();
+}
+
+// Returns the rare thing that the player gets for certain after so many boxes without one (FixCount), or
+// null. If there are several, it is the last one of the table.
+const Shop::BoxRow* Shop::FindGuaranteedRow(const std::vector<const BoxRow*>& rows, int drawsSinceRare) {
+    const BoxRow* guaranteed = nullptr;
+    for (const BoxRow* row : rows)
+        if (row->Rare > 0 && row->FixCount > 0 && drawsSinceRare >= row->FixCount) guaranteed = row;
+    return guaranteed;
 }
 
 // Opens one box: gives the player what is in it, and adds that to the message for his client.
+// `drawsSinceRare` counts the boxes since the last rare thing, because a rare one is guaranteed after a
+// number of them.
 void Shop::OpenBox(Player& player, const std::vector<const BoxRow*>& rows, int& drawsSinceRare,
                    SYNC_OPEN_RANDOMBOX& openedBoxes) {
     std::vector<int>& wonCounts = openedBoxes.GD;
     auto& inventoryItems = openedBoxes.IL;
     auto& shownItems = openedBoxes.SIL;  // one for each box
     ++drawsSinceRare;
-    const BoxRow& drawn = DrawFromBox(rows, drawsSinceRare);
+    const BoxRow& randomRow = DrawRandomRow(rows);
+    const BoxRow* const guaranteedRow = FindGuaranteedRow(rows, drawsSinceRare);
+    const BoxRow& drawn = guaranteedRow ? *guaranteedRow : randomRow;
     if (drawn.Rare > 0) drawsSinceRare = 0;
 
     const auto* reward = realm_.tables.rewards.GetItem(drawn.RewardID);
@@ -246,7 +253,7 @@ void Shop::OpenBox(Player& player, const std::vector<const BoxRow*>& rows, int& 
     if (granted.item)
         inventoryItems.push_back(granted.item->ToMessage(realm_.UnixTime()));
     else
-        wonCounts[granted.currency] += gift.count;
+        wonCounts[granted.currency] += gift.count;  // gold and other currencies
     shownItems.push_back(ShownContent(drawn, gift));
 }
 
@@ -271,7 +278,7 @@ ANS_PACKAGE_INFO Shop::Packages(Player& player, const REQ_PACKAGE_INFO&) {
     ANS_PACKAGE_INFO answer;
     answer.PC = player.account.bought;     // all packages that were bought
     answer.ICP = player.account.packages;  // packages with rewards to claim
-    answer.LPT = ToTicks(0);               // the date of the last payment: never
+    answer.LPT = UnixTimeToTicks(0);       // the date of the last payment: never
     return answer;
 }
 
@@ -281,8 +288,8 @@ void Shop::MailPackageItems(Player& player, int package) {
     const auto items = table.GetItemCodes(package), hours = table.GetItemHours(package),
                counts = table.GetItemCounts(package);
     for (std::size_t i = 0; i < items.size(); ++i) {
-        const bool isColumnUsed = realm_.tables.ItemType(items[i]).has_value();
-        if (!isColumnUsed) continue;
+        const bool isValidItem = realm_.tables.ItemType(items[i]).has_value();
+        if (!isValidItem) continue;                // a column that this package doesn't use
         const int count = std::max(counts[i], 1);  // the table can have 0 for a single item
         realm_.SendMail(player,
                         {.sender = text_id::kShopSender,
@@ -313,16 +320,17 @@ void Shop::AddRewardPackage(Player& player, const Package& package, bool isMonth
     auto& packages = player.account.packages;
     if (std::ranges::count(packages, group, &PackageInfo::GID) > 0)
         throw Refusal{eRtn_Restricted_Package_By_IncompleteReward};
-    SYNC_PACKAGE_REWARD push;
-    PackageInfo& newPackage = push.PI;
-    newPackage.GID = group;      // package group
-    newPackage.LD = ToTicks(0);  // date of the last reward: never
+    PackageInfo newPackage;
+    newPackage.GID = group;              // package group
+    newPackage.LD = UnixTimeToTicks(0);  // date of the last reward: never
     if (isMonthly) {
         MailPackageItems(player, package.ID);
-        newPackage.LD = ToTicks(realm_.UnixTime());  // date of the last reward: now
-        newPackage.LSL = {1};                        // the days whose reward was claimed
+        newPackage.LD = UnixTimeToTicks(realm_.UnixTime());  // date of the last reward: now
+        newPackage.LSL = {1};                                // the days whose reward was claimed
     }
     packages.push_back(newPackage);
+    SYNC_PACKAGE_REWARD push;
+    push.PI = newPackage;
     realm_.SendAfterCommit(player, push);
 }
 
@@ -352,10 +360,17 @@ int Shop::LevelClaimError(const Player& player, const PackageInfo& package, cons
 PackageInfo Shop::GivePackageReward(Player& player, PackageInfo& package, const Package& reward, int newClaim,
                                     std::size_t rewardCount) {
     MailPackageItems(player, reward.ID);
-    AddClaim(package, newClaim, rewardCount, ToTicks(realm_.UnixTime()));
+    AddClaim(package, newClaim, rewardCount, UnixTimeToTicks(realm_.UnixTime()));
     PackageInfo shownPackage = package;
     shownPackage.LSL = {newClaim};  // the client adds it to the claims that it knows
     return shownPackage;
+}
+
+// Gives the player the next daily reward of a monthly package.
+PackageInfo Shop::GiveDailyReward(Player& player, PackageInfo& package, const Package& reward) {
+    const std::vector<int>& claimedDays = package.LSL;
+    const int nextDay = static_cast<int>(claimedDays.size()) + 1;
+    return GivePackageReward(player, package, reward, nextDay, kMonthlyRewards);
 }
 
 // The player claims a reward of a package: the one for a level that he has reached, or today's of a monthly
@@ -363,36 +378,33 @@ PackageInfo Shop::GivePackageReward(Player& player, PackageInfo& package, const 
 ANS_PACKAGE_REWARD Shop::ClaimPackageReward(Player& player, const REQ_PACKAGE_REWARD& request) {
     const int group = request.GID;
     const int level = request.LV;  // -1 for today's reward
-    auto& packages = player.account.packages;
-    const auto package = std::ranges::find(packages, group, &PackageInfo::GID);
+    auto& ownedPackages = player.account.packages;
+    const auto ownedPackage = std::ranges::find(ownedPackages, group, &PackageInfo::GID);
     ANS_PACKAGE_REWARD answer;
     PackageInfo& shownPackage = answer.PI;
     shownPackage.GID = group;  // package group
-    if (package == packages.end()) {
+    if (ownedPackage == ownedPackages.end()) {
         shownPackage.IC = true;  // a package is removed when all its rewards were claimed
         answer.RS = eRtn_Not_Found_Incomplete_Package_Info;  // result code
         return answer;
     }
-    shownPackage.IC = package->IC;  // whether all rewards were claimed
-    shownPackage.LD = package->LD;  // date of the last reward
+    shownPackage.IC = ownedPackage->IC;  // whether all rewards were claimed
+    shownPackage.LD = ownedPackage->LD;  // date of the last reward
 
     const auto rewards = realm_.tables.packages.GetPackagesByPackageGroup(group);
     const Package* const reward = FindPackageReward(rewards, level);
     const bool isMonthly =
         !rewards.empty() && rewards.front()->PackType == static_cast<int>(PackageType::MonthlyPackage);
-    const int error =
-        isMonthly ? DailyClaimError(*package, reward) : LevelClaimError(player, *package, reward, level);
+    const int error = isMonthly ? DailyClaimError(*ownedPackage, reward)
+                                : LevelClaimError(player, *ownedPackage, reward, level);
     answer.RS = error;  // result code
     if (error != 0) return answer;
 
-    const std::vector<int>& earlierClaims = package->LSL;  // days or levels
-    const int nextDay = static_cast<int>(earlierClaims.size()) + 1;
-    const int newClaim = isMonthly ? nextDay : level;
-    const std::size_t rewardCount = isMonthly ? kMonthlyRewards : rewards.size();
     realm_.ChangeAccount(player, [&] {
-        shownPackage = GivePackageReward(player, *package, *reward, newClaim, rewardCount);
-        const bool isComplete = package->IC;
-        if (isComplete) packages.erase(package);
+        shownPackage = isMonthly ? GiveDailyReward(player, *ownedPackage, *reward)
+                                 : GivePackageReward(player, *ownedPackage, *reward, level, rewards.size());
+        const bool isComplete = ownedPackage->IC;
+        if (isComplete) ownedPackages.erase(ownedPackage);
     });
     return answer;
 }
@@ -416,14 +428,15 @@ bool Shop::IsFinished(const AttendanceProgress& progress, const Event& event) co
         const bool hasWrongDate = daysSinceStart < 0;  // the clock was ahead when the event began
         return hasWrongDate || daysSinceStart >= days;
     }
-    const std::vector<int>& rewardedDays = progress.turns;
-    return std::ssize(rewardedDays) >= days && progress.last != today;
+    const std::vector<int>& claimedDays = progress.turns;
+    return std::ssize(claimedDays) >= days && progress.last != today;
 }
 
 // Returns the player's progress in an event. Starts the event in his account if it is new to him, and starts
 // it anew if he has finished it. The caller saves the account.
 AttendanceProgress& Shop::ContinueOrStart(Player& player, const Event& event) const {
-    const AttendanceProgress newProgress{.event = event.EventID, .since = realm_.LocalDayNumber(), .last = 0, .turns = {}};
+    const AttendanceProgress newProgress{
+        .event = event.EventID, .since = realm_.LocalDayNumber(), .last = 0, .turns = {}};
     auto& allProgress = player.account.attended;
     auto found = std::ranges::find(allProgress, event.EventID, &AttendanceProgress::event);
     if (found == allProgress.end()) found = allProgress.insert(found, newProgress);
@@ -449,16 +462,16 @@ ANS_ATTENDANCE_EVENT_LIST Shop::StartAndListEvents(Player& player, const REQ_ATT
     const std::vector<Event>& allEvents = realm_.tables.events.Infos.Info;
     ANS_ATTENDANCE_EVENT_LIST answer;
     auto& runningEvents = answer.al;
-    auto& rewardedDays = answer.cal;
+    auto& claimedDays = answer.cal;  // of all these events
     realm_.TryChangeAccount(player, "can't save the start of an attendance event", [&] {
         for (const Event& event : allEvents) {
             if (!IsRunning(event)) continue;
             const AttendanceProgress& progress = ContinueOrStart(player, event);
-            runningEvents.push_back(
-                {.EventID = event.EventID, .CurAttendanceTurn = CurrentDay(progress, event)});
-            const std::vector<int>& daysOfPlayer = progress.turns;  // the days whose reward the player has
-            for (const int day : daysOfPlayer)
-                rewardedDays.push_back({.EventID = event.EventID, .AttendanceTurn = day});
+            const int currentDay = CurrentDay(progress, event);
+            runningEvents.push_back({.EventID = event.EventID, .CurAttendanceTurn = currentDay});
+            const std::vector<int>& claimedDaysOfEvent = progress.turns;
+            for (const int day : claimedDaysOfEvent)
+                claimedDays.push_back({.EventID = event.EventID, .AttendanceTurn = day});
         }
     });
     return answer;
@@ -466,8 +479,8 @@ ANS_ATTENDANCE_EVENT_LIST Shop::StartAndListEvents(Player& player, const REQ_ATT
 
 // Returns the event's reward for a day. Throws if the player has it already, or if it is neither today's nor
 // that of a missed day.
-const Shop::AttendanceReward& Shop::FindAttendanceReward(const AttendanceProgress& progress, const Event& event,
-                                                         int day, bool isToday) const {
+const Shop::AttendanceReward& Shop::FindAttendanceReward(const AttendanceProgress& progress,
+                                                         const Event& event, int day, bool isToday) const {
     if (std::ranges::count(progress.turns, day) > 0) throw Refusal{eRtn_User_Attendance_Already_Exist};
     const int currentDay = CurrentDay(progress, event);
     const bool isValidDay = isToday ? day == currentDay : day < currentDay;
@@ -477,24 +490,28 @@ const Shop::AttendanceReward& Shop::FindAttendanceReward(const AttendanceProgres
     return **found;
 }
 
+// Takes the price for the reward of a missed day. The table calls that an extra attendance.
+void Shop::PayForMissedDay(Player& player, const AttendanceReward& reward,
+                           ANS_CHECK_ATTENDANCE_EVENT& answer) {
+    const int currency = Pay(player, reward.exteraattendaceItemID, reward.exteraattendacePrice);
+    answer.GI = currency;
+    answer.C = player.account.counts[currency];  // what is left of it
+}
+
 // Sends the reward for today by mail, or that for a missed day, which the player has to pay for.
 ANS_CHECK_ATTENDANCE_EVENT Shop::ClaimAttendanceReward(Player& player,
                                                        const REQ_CHECK_ATTENDANCE_EVENT& request) {
     const auto* event = realm_.tables.events.GetItem(request.EventID);
     if (!event || !IsRunning(*event)) throw Refusal{eRtn_User_Attendance_Event_is_End};
-    const int day = request.AttendanceTurn;
+    const int day = request.AttendanceTurn;  // counted from 0
     const bool isToday = request.ReqType == kAttendToday;
     ANS_CHECK_ATTENDANCE_EVENT answer;
     realm_.ChangeAccount(player, [&] {
         AttendanceProgress& progress = ContinueOrStart(player, *event);
         const AttendanceReward& reward = FindAttendanceReward(progress, *event, day, isToday);
-        if (!isToday) {
-            // `exteraattendaceItemID` is the currency, and the price is that of a missed day.
-            const int currency = Pay(player, reward.exteraattendaceItemID, reward.exteraattendacePrice);
-            answer.GI = currency;
-            answer.C = player.account.counts[currency];  // what is left of it
-        }
-        progress.turns.push_back(day);  // the days whose reward the player has
+        if (!isToday) PayForMissedDay(player, reward, answer);
+        std::vector<int>& claimedDays = progress.turns;
+        claimedDays.push_back(day);
         if (isToday) progress.last = realm_.LocalDayNumber();
         realm_.SendMail(player,
                         {.title = text_id::WithArgument(text_id::kAttendanceTitle, std::to_string(day + 1)),
@@ -518,8 +535,7 @@ ANS_CHECK_ATTENDANCE_EVENT Shop::ClaimAttendanceReward(Player& player,
 ANS_REFERRAL_REWARD Shop::MailLevelUpRewards(Player& player, const REQ_REFERRAL_REWARD& request) {
     ANS_REFERRAL_REWARD answer;
     answer.ReferralType = request.ReferralType;
-    const bool isForLevels = request.ReferralType == 0;  // the local servers have no other type
-    if (!isForLevels) return answer;
+    if (request.ReferralType != kLevelRewards) return answer;
     realm_.ChangeAccount(player, [&] {
         const int reachedLevel = realm_.tables.LevelForExperience(player.Experience());
         int& rewardedLevel = player.account.rewardedLevel;

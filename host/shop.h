@@ -49,13 +49,15 @@ private:
     void OpenBoxes(Player& player, int box, int count);
     void OpenBox(Player& player, const std::vector<const BoxRow*>& rows, int& drawsSinceRare,
                  lobby::SYNC_OPEN_RANDOMBOX& openedBoxes);
-    const BoxRow& DrawFromBox(const std::vector<const BoxRow*>& rows, int drawsSinceRare);
+    const BoxRow& DrawRandomRow(const std::vector<const BoxRow*>& rows);
+    static const BoxRow* FindGuaranteedRow(const std::vector<const BoxRow*>& rows, int drawsSinceRare);
 
     void MailPackageItems(Player& player, int package);
     void AddPackage(Player& player, const Package& package);
     void AddRewardPackage(Player& player, const Package& package, bool isMonthly);
     lobby::PackageInfo GivePackageReward(Player& player, lobby::PackageInfo& package, const Package& reward,
                                          int newClaim, std::size_t rewardCount);
+    lobby::PackageInfo GiveDailyReward(Player& player, lobby::PackageInfo& package, const Package& reward);
     int DailyClaimError(const lobby::PackageInfo& package, const Package* reward) const;
     int LevelClaimError(const Player& player, const lobby::PackageInfo& package, const Package* reward,
                         int level) const;
@@ -64,8 +66,10 @@ private:
     bool IsFinished(const AttendanceProgress& progress, const Event& event) const;
     AttendanceProgress& ContinueOrStart(Player& player, const Event& event) const;
     int CurrentDay(const AttendanceProgress& progress, const Event& event) const;
-    const AttendanceReward& FindAttendanceReward(const AttendanceProgress& progress, const Event& event, int day,
-                                                 bool isToday) const;
+    void PayForMissedDay(Player& player, const AttendanceReward& reward,
+                         lobby::ANS_CHECK_ATTENDANCE_EVENT& answer);
+    const AttendanceReward& FindAttendanceReward(const AttendanceProgress& progress, const Event& event,
+                                                 int day, bool isToday) const;
 
     Realm& realm_;
     engine::Random random_;

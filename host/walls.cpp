@@ -125,10 +125,10 @@ bool Walls::IsRayClear(NearbyBoxes& boxes, const glm::vec3& from, const glm::vec
     return false;
 }
 
-// Whether any part of a player's body can be seen from one of the eyes. These are the eyes of one player,
-// standing and crouching, or a single point, so that one horizontal direction is enough for all of them.
-// Casts rays to a grid of points on the body, because a player can be hit on an arm or a foot beside a
-// corner, and through a gap that is hardly wider than a bullet.
+// Whether any part of a player's body can be seen from one of the eyes. Casts rays to a grid of points on
+// the body, because a player can be hit on an arm or a foot beside a corner, and through a gap that is
+// hardly wider than a bullet. The grid is at right angles to the line of sight. All eyes are above the same
+// point, so that they share one grid. `boxes` is sorted anew by IsRayClear().
 bool Walls::IsBodyVisible(NearbyBoxes& boxes, std::span<const glm::vec3> eyes, const glm::vec3& feet) {
     constexpr float kColumns[] = {0, 0.5f, -0.5f, 1, -1};  // fractions of the half width
     constexpr float kRowHeight = 0.5f;
@@ -169,9 +169,9 @@ std::vector<glm::vec3> Walls::ProjectilePath(int map, const QivData::Trajectory&
 }
 
 // Whether an explosion hurts a player. Walls protect him if they cover his head and his chest.
-bool Walls::BlastReaches(int map, const glm::vec3& explosion, const glm::vec3& player,
+bool Walls::BlastReaches(int map, const glm::vec3& explosionPosition, const glm::vec3& player,
                          bool isCrouching) const {
-    const glm::vec3 start = explosion + glm::vec3(0, 0.2f, 0);  // just above the ground
+    const glm::vec3 start = explosionPosition + glm::vec3(0, 0.2f, 0);  // just above the ground
     const auto heights = QivData::DamageRules::HeadAndChestHeights(isCrouching);
     return std::ranges::any_of(heights, [&](float height) {
         const glm::vec3 bodyPoint = player + glm::vec3(0, height, 0);

@@ -39,7 +39,8 @@ public:
     // Whether a player at that position would be inside a wall, where nobody could hit him.
     bool IsInsideWall(int map, const glm::vec3& position) const;
     // Whether an explosion on the ground reaches the head or chest of a player.
-    bool BlastReaches(int map, const glm::vec3& explosion, const glm::vec3& player, bool isCrouching) const;
+    bool BlastReaches(int map, const glm::vec3& explosionPosition, const glm::vec3& player,
+                      bool isCrouching) const;
 
 private:
     struct OrientedBox {

@@ -34,7 +34,7 @@ int BombMatch::SpawnPointKindFor(const Fighter& fighter) const {
 }
 
 // Forgets the bomb of the last round, and gives a new one to a random attacker, who has to plant it.
-void BombMatch::DistributeItems() {
+void BombMatch::PlaceRoundItems() {
     isPlanted_ = isDiscovered_ = false;
     bombPosition_.reset();
     bombActionStartedAt_.clear();
@@ -111,7 +111,7 @@ void BombMatch::SendBombState(const Fighter& joiner) const {
 void BombMatch::OnDeathOrLeave(Fighter& fighter) {
     if (fighter.index == carrier_) {
         UPDATE_DROP_C4_POS report;
-        report.Pos = FallStartingAt(fighter.position);
+        report.Pos = FallingFrom(fighter.position);
         DropBomb(fighter, report);
     }
     if (isPlanted_) CancelDefusing(fighter, {});
@@ -145,22 +145,26 @@ void BombMatch::CancelPlanting(Fighter& planter, const UPDATE_CANCEL_SETUP_C4&) 
     if (planter.index == carrier_) bombActionStartedAt_.erase(planter.index);
 }
 
-// Plants the bomb, if the attacker has worked on it for long enough at a bomb site. From then on, the round's
-// timer runs until the explosion, which the defenders have to prevent.
+// Handles the report that an attacker has planted the bomb. The bomb is only planted if he has worked on it
+// for long enough at a bomb site. A report that comes too early is handled again later: see
+// TryFinishBombAction().
 void BombMatch::FinishPlanting(Fighter& planter, const UPDATE_FINISH_SETUP_C4& report) {
     if (phase_ != Phase::Playing || planter.index != carrier_ || !planter.isAlive || isPlanted_) return;
     const glm::vec3 position = report.Pos;
     if (glm::distance(position, planter.position) > kMaxDistanceToBomb || !IsBombSite(position)) return;
-    const auto retry = [this, report](Fighter& fighter) { FinishPlanting(fighter, report); };
-    const bool hasFinished = TryFinishBombAction(planter, kPlantTime, retry);
-    if (!hasFinished) return;
+    const auto finishLater = [this, report](Fighter& fighter) { FinishPlanting(fighter, report); };
+    const bool hasFinished = TryFinishBombAction(planter, kPlantTime, finishLater);
+    if (hasFinished) PlantBomb(planter, report);
+}
 
+// Plants the bomb on all clients. From then on, the round's timer runs until the explosion, which the
+// defenders have to prevent.
+void BombMatch::PlantBomb(Fighter& planter, const UPDATE_FINISH_SETUP_C4& report) {
     isPlanted_ = true;
     site_ = std::clamp(report.SI, 1, 2);  // bomb site A or B
     carrier_ = kNobody;
-    bombPosition_ = position;
-    ++planter.stats[kBombsPlanted];
-    CountBombAction(planter);
+    bombPosition_ = report.Pos;
+    CountBombAction(planter, kBombsPlanted);
     SYNC_FINISH_SETUP_C4 push;
     push.CI = static_cast<std::int16_t>(planter.index);  // player
     push.SI = site_;                                     // bomb site
@@ -210,15 +214,16 @@ void BombMatch::CancelDefusing(Fighter& defuser, const UPDATE_CANCEL_DEFUSE_C4&)
     if (wasDefusing) Broadcast(SYNC_CANCEL_DEFUSE_C4());
 }
 
-// Defuses the bomb, if the player has worked on it for long enough. That wins the round for the defenders.
+// Handles the report that a defender has defused the bomb, which wins the round for his team. He must have
+// worked on the bomb for long enough. A report that comes too early is handled again later: see
+// TryFinishBombAction().
 void BombMatch::FinishDefusing(Fighter& defuser, const UPDATE_FINISH_DEFUSE_C4& report) {
     if (phase_ != Phase::Playing || !isPlanted_ || !defuser.isAlive) return;
     if (glm::distance(*bombPosition_, defuser.position) > kMaxDistanceToBomb) return;
-    const auto retry = [this, report](Fighter& fighter) { FinishDefusing(fighter, report); };
-    const bool hasFinished = TryFinishBombAction(defuser, kDefuseTime, retry);
+    const auto finishLater = [this, report](Fighter& fighter) { FinishDefusing(fighter, report); };
+    const bool hasFinished = TryFinishBombAction(defuser, kDefuseTime, finishLater);
     if (!hasFinished) return;
-    ++defuser.stats[kBombsDefused];
-    CountBombAction(defuser);
+    CountBombAction(defuser, kBombsDefused);
     SYNC_FINISH_DEFUSE_C4 push;
     push.CI = static_cast<std::int16_t>(defuser.index);  // player
     push.SI = report.SI;                                 // bomb site
@@ -227,36 +232,40 @@ void BombMatch::FinishDefusing(Fighter& defuser, const UPDATE_FINISH_DEFUSE_C4& 
     EndRound(DefendingTeam(), kWonByElimination);  // the protocol has no value for a defused bomb
 }
 
-void BombMatch::CountBombAction(Fighter& fighter) {
+// Counts a planted or defused bomb for the account's statistics and for the fighter's score in this match.
+void BombMatch::CountBombAction(Fighter& fighter, StatisticIndex statistic) {
+    ++fighter.stats[statistic];
     ++fighter.bombActions;
-    BroadcastCounter(fighter, Score, fighter.Score());
+    BroadcastStat(fighter, Score, fighter.Score());
 }
 
-// Ends the fighter's planting or defusing, and returns true, if he has worked for long enough without going
-// away. If the network has delayed the message about his start, the one about the end seems to come too
-// early. Then this returns false, and `retry` handles the message again when the time is over.
-bool BombMatch::TryFinishBombAction(const Fighter& fighter, double duration, FighterAction retry) {
-    constexpr double kRounding = 0.001;
-    const auto bombAction = bombActionStartedAt_.find(fighter.index);
-    if (bombAction == bombActionStartedAt_.end()) return false;
-    const double startedAt = bombAction->second;
-    const double secondsLeft = std::max(startedAt, fighter.stationarySince) + duration - Now();
-    if (secondsLeft <= kRounding) {
-        bombActionStartedAt_.erase(bombAction);
-        return true;
+// Ends the fighter's planting or defusing, and returns true, if he has worked on the bomb for `duration`
+// seconds. If the network has delayed the message about his start, the one about the end comes too early.
+// Then this returns false, and calls `finishLater` when the time is over.
+bool BombMatch::TryFinishBombAction(const Fighter& fighter, double duration, FighterAction finishLater) {
+    constexpr double kRoundingError = 0.001;  // seconds; without it, finishLater() could be too early again
+    const auto startTime = bombActionStartedAt_.find(fighter.index);
+    if (startTime == bombActionStartedAt_.end()) return false;
+    const double startedAt = startTime->second;
+    // A player who moves away from the bomb has to start anew.
+    const double workingSince = std::max(startedAt, fighter.stationarySince);
+    const double secondsLeft = workingSince + duration - Now();
+    if (secondsLeft > kRoundingError) {
+        RunIfStillWorking(fighter, secondsLeft, startedAt, std::move(finishLater));
+        return false;
     }
-    RetryIfStillWorking(fighter, secondsLeft, startedAt, std::move(retry));
-    return false;
+    bombActionStartedAt_.erase(startTime);
+    return true;
 }
 
-// Calls `retry` after some seconds, unless the fighter has stopped planting or defusing, or has started anew,
-// by then. `startedAt` is the time when he started.
-void BombMatch::RetryIfStillWorking(const Fighter& fighter, double delay, double startedAt,
-                                    FighterAction retry) {
-    ScheduleInRound(delay, fighter, [this, startedAt, retry = std::move(retry)](Fighter& current) {
-        const auto bombAction = bombActionStartedAt_.find(current.index);
-        const bool isSameAction = bombAction != bombActionStartedAt_.end() && bombAction->second == startedAt;
-        if (isSameAction) retry(current);
+// Runs an action after some seconds, unless the fighter has stopped planting or defusing, or has started
+// anew, by then. `startedAt` is the time when he started.
+void BombMatch::RunIfStillWorking(const Fighter& fighter, double delay, double startedAt,
+                                  FighterAction action) {
+    ScheduleInRound(delay, fighter, [this, startedAt, action = std::move(action)](Fighter& current) {
+        const auto startTime = bombActionStartedAt_.find(current.index);
+        const bool isSameStart = startTime != bombActionStartedAt_.end() && startTime->second == startedAt;
+        if (isSameStart) action(current);
     });
 }
 
@@ -271,7 +280,7 @@ void BombMatch::DropBomb(Fighter& carrier, const UPDATE_DROP_C4_POS& report) {
     const bool isPositionValid = glm::distance(glm::vec3(report.Pos.vP), carrier.position) <= kItemReach;
     SYNC_DROP_C4_POS push;
     push.CI = static_cast<std::int16_t>(carrier.index);  // player
-    push.Pos = isPositionValid ? report.Pos : FallStartingAt(carrier.position);
+    push.Pos = isPositionValid ? report.Pos : FallingFrom(carrier.position);
     bombPosition_ = push.Pos.vP;
     Broadcast(push);
 }

@@ -24,7 +24,7 @@ public:
 
 private:
     int SpawnPointKindFor(const Fighter& fighter) const override;
-    void DistributeItems() override;
+    void PlaceRoundItems() override;
     int BombCarrier() const override { return carrier_; }
     void OnDeathOrLeave(Fighter& fighter) override;
     void OnLateJoin(const Fighter& joiner) override;
@@ -42,11 +42,12 @@ private:
     void SendBombState(const Fighter& joiner) const;
     void GiveBombTo(const Fighter& fighter);
     void Explode();
-    void CountBombAction(Fighter& fighter);
+    void PlantBomb(Fighter& planter, const game::UPDATE_FINISH_SETUP_C4& report);
+    void CountBombAction(Fighter& fighter, StatisticIndex statistic);
     // Ends the fighter's planting or defusing, and returns true, if it has lasted long enough. If his report
-    // has come too early, returns false, and calls `retry` later.
-    bool TryFinishBombAction(const Fighter& fighter, double duration, FighterAction retry);
-    void RetryIfStillWorking(const Fighter& fighter, double delay, double startedAt, FighterAction retry);
+    // has come too early, returns false, and calls `finishLater` when the time is over.
+    bool TryFinishBombAction(const Fighter& fighter, double duration, FighterAction finishLater);
+    void RunIfStillWorking(const Fighter& fighter, double delay, double startedAt, FighterAction action);
 
     int carrier_ = kNobody;
     bool isPlanted_ = false;

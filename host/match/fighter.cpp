@@ -100,28 +100,27 @@ bool Fighter::ConsumeRound(int item, const WeaponData& weapon) {
 
 // Counts the weapon as reloaded if enough time has passed since its last shot, because the messages about a
 // reload can be lost with the connection. If the magazine is empty, the next shot has to wait for a reload.
-WeaponState& Fighter::ReloadIfDue(int item, const WeaponData& weapon, int magazineSize, double now) {
-    WeaponState& state = weaponStates[item];
+void Fighter::ReloadIfDue(WeaponState& state, const WeaponData& weapon, int magazineSize, double now) {
     const double reloadedAt = state.nextShotAt + MinReloadTime(weapon);
     if (now >= reloadedAt) state.shotsSinceReload = 0;
     const bool isMagazineEmpty = state.shotsSinceReload >= magazineSize;
     if (isMagazineEmpty) state = {.nextShotAt = reloadedAt, .shotsSinceReload = 0, .reloadStartedAt = 0};
-    return state;
 }
 
 // Returns the seconds until a reported shot is fired, and reserves that time. After a network delay, many
 // shots arrive together. They are fired one after the other, as fast as the weapon can shoot and be reloaded,
-// and ignored if that takes too long. `visibleAt` is when enemies see the shooter at the position that he
-// shoots from.
+// and ignored if that takes too long. No shot is fired before `shooterVisibleAt`, when the enemies see the
+// shooter at his new position, because otherwise an invisible player could hit them.
 std::optional<double> Fighter::ReserveAttackTime(int item, const WeaponData& weapon, int magazineSize,
-                                                 double visibleAt, double now) {
+                                                 double shooterVisibleAt, double now) {
     constexpr double kWeaponChangeTime = 0.25, kMaxDelay = 5;  // seconds
-    WeaponState& state = ReloadIfDue(item, weapon, magazineSize, now);
-    if (lastFiredWeapon != item)
-        state.nextShotAt = std::max(state.nextShotAt, lastShotAt + kWeaponChangeTime);
-    lastFiredWeapon = item;
+    WeaponState& state = weaponStates[item];
+    ReloadIfDue(state, weapon, magazineSize, now);
+    const bool hasChangedWeapon = lastUsedWeapon != item;
+    if (hasChangedWeapon) state.nextShotAt = std::max(state.nextShotAt, lastShotAt + kWeaponChangeTime);
+    lastUsedWeapon = item;
 
-    const double delay = std::max({state.nextShotAt - now, visibleAt - now, 0.0});
+    const double delay = std::max({state.nextShotAt - now, shooterVisibleAt - now, 0.0});
     if (delay > kMaxDelay) return std::nullopt;
     lastShotAt = now + delay;
     state.nextShotAt = lastShotAt + MinShotInterval(weapon);
@@ -152,22 +151,27 @@ void Fighter::FinishReload(const WeaponData& activeWeapon) {
 
 // ---- projectiles ----
 
-// Creates a grenade, with the area in which its client may report the explosion. A grenade bounces off walls,
-// so that it can explode anywhere in front of the player, up to the longest throw, and a little behind him.
-// That is a circle around the centre of the longest throw.
-void Fighter::ThrowGrenade(int item, const WeaponData& weapon, const glm::vec3& velocity, double now) {
+// Returns the horizontal offset from the thrower to the farthest point where the grenade can land. A reported
+// velocity that is higher than that of a normal throw doesn't get the grenade any farther.
+glm::vec3 Fighter::LongestThrow(const glm::vec3& velocity) {
     constexpr float kThrowSpeed = QivServerCommon::GameProtocol::UPDATE_THROW_GRENADE::kThrowForce;
-    constexpr float kMaxThrow = 135, kMaxRoll = 15;
-    constexpr float kMaxHeight = 1000;  // a grenade can fall from any height
+    constexpr float kMaxDistance = 135;
     constexpr glm::vec3 kHorizontal{1, 0, 1};
-    // A reported velocity that is higher than that of a normal throw doesn't get the grenade any farther.
-    const glm::vec3 halfThrow =
-        velocity * kHorizontal * (kMaxThrow / 2 / std::max(glm::length(velocity), kThrowSpeed));
-    const glm::vec3 centre = position + halfThrow;
-    const float radius = glm::length(halfThrow) + kMaxRoll;
+    return velocity * kHorizontal * (kMaxDistance / std::max(glm::length(velocity), kThrowSpeed));
+}
+
+// Creates a grenade, with the area in which its client may report the explosion. A grenade bounces off
+// walls, so that it can explode anywhere in front of the player, up to the longest throw, and a little
+// behind him. That is a circle around the centre of the longest throw.
+void Fighter::ThrowGrenade(int item, const WeaponData& weapon, const glm::vec3& velocity, double now) {
+    constexpr float kMaxRoll = 15;      // how far a grenade rolls after it has landed
+    constexpr float kMaxHeight = 1000;  // a grenade can fall from any height
+    const glm::vec3 halfThrow = LongestThrow(velocity) / 2.0f;
+    const glm::vec3 areaCentre = position + halfThrow;
+    const float areaRadius = glm::length(halfThrow) + kMaxRoll;
     AddProjectile({.item = item,
-                   .path = {centre},
-                   .tolerance = {radius, kMaxHeight, radius},
+                   .path = {areaCentre},
+                   .tolerance = {areaRadius, kMaxHeight, areaRadius},
                    .explodesAt = now + kGrenadeFuse},
                   weapon, now);
 }
@@ -204,51 +208,48 @@ bool Projectile::CanExplodeAt(const glm::vec3& position, double now, float extra
 // Returns the projectile that has damaged the victim by an explosion at that position, or null. Each
 // projectile explodes at one position, and damages everybody once. A projectile that is known to have
 // exploded there is preferred to one whose explosion wasn't reported yet.
-Projectile* Fighter::FindExplodedProjectile(int item, const glm::vec3& explosion, int victim, double now) {
+Projectile* Fighter::FindExplodedProjectile(int item, const glm::vec3& explosionPosition, int victim,
+                                            double now) {
     constexpr float kTolerance = 0.1f;
-    Projectile* firstUnexploded = nullptr;
+    Projectile* firstUnreported = nullptr;
     for (Projectile& projectile : projectiles) {
-        if (projectile.item != item || projectile.damagedVictims.contains(victim) ||
-            !projectile.CanExplodeAt(explosion, now))
-            continue;
-        if (!projectile.explosion) {
-            if (!firstUnexploded) firstUnexploded = &projectile;
-        } else if (glm::distance(*projectile.explosion, explosion) <= kTolerance) {
+        const bool canDamageVictim = projectile.item == item && !projectile.damagedVictims.contains(victim) &&
+                                     projectile.CanExplodeAt(explosionPosition, now);
+        if (!canDamageVictim) continue;
+        const auto& reportedPosition = projectile.explosionPosition;
+        if (reportedPosition && glm::distance(*reportedPosition, explosionPosition) <= kTolerance)
             return &projectile;
-        }
+        if (!reportedPosition && !firstUnreported) firstUnreported = &projectile;
     }
-    return firstUnexploded;
+    return firstUnreported;
 }
 
-// Marks the victim as damaged by the projectile that has exploded at that position, so that the same
+// Records that the projectile which has exploded at that position has damaged the victim, so that the same
 // explosion can't damage him twice. Returns false if there is no such projectile.
-bool Fighter::TryMarkExplosionVictim(int item, const glm::vec3& explosion, int victim, double now) {
-    Projectile* const projectile = FindExplodedProjectile(item, explosion, victim, now);
+bool Fighter::TryRecordExplosionVictim(int item, const glm::vec3& explosionPosition, int victim, double now) {
+    Projectile* const projectile = FindExplodedProjectile(item, explosionPosition, victim, now);
     if (!projectile) return false;
-    projectile->explosion = explosion;
+    projectile->explosionPosition = explosionPosition;
     projectile->damagedVictims.insert(victim);
     return true;
 }
 
-Projectile* Fighter::FindUnshownExplosion(int item, const glm::vec3& explosion, double now) {
+Projectile* Fighter::FindProjectileToExplode(int item, const glm::vec3& explosionPosition, double now) {
     const auto projectile = std::ranges::find_if(projectiles, [&](const Projectile& candidate) {
         return candidate.item == item && !candidate.isExplosionShown &&
-               candidate.CanExplodeAt(explosion, now);
+               candidate.CanExplodeAt(explosionPosition, now);
     });
     return projectile == projectiles.end() ? nullptr : &*projectile;
 }
 
-// Finds a projectile that can have damaged a victim who is now at that position, and marks the victim as
-// damaged by it. Reports about monsters don't contain the position of the explosion, so that the victim's own
-// position is used. Returns null if there is no such projectile.
-const Projectile* Fighter::FindExplosionAndMarkVictim(const glm::vec3& victimPosition, int victim,
-                                                      double now) {
+// Returns a projectile that has exploded near the victim and hasn't damaged him yet, or null. Reports about
+// monsters don't contain the position of the explosion, so that the victim's own position is used.
+Projectile* Fighter::FindProjectileExplodedNear(const glm::vec3& victimPosition, int victim, double now) {
     constexpr float kTolerance = 45;  // the blast radius, and how far a monster may have walked meanwhile
-    for (Projectile& projectile : projectiles) {
-        if (!projectile.CanExplodeAt(victimPosition, now, kTolerance)) continue;
-        const bool isNewVictim = projectile.damagedVictims.insert(victim).second;
-        if (isNewVictim) return &projectile;
-    }
+    for (Projectile& projectile : projectiles)
+        if (projectile.CanExplodeAt(victimPosition, now, kTolerance) &&
+            !projectile.damagedVictims.contains(victim))
+            return &projectile;
     return nullptr;
 }
 

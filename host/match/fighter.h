@@ -48,8 +48,8 @@ struct Projectile {
     // Players and monsters whose damage was reported too early. They are damaged when the projectile
     // explodes.
     std::set<int> awaitedVictims = {};
-    std::optional<glm::vec3> explosion = {};  // the reported position; null before the first report
-    bool isExplosionShown = false;            // whether the other clients have been told
+    std::optional<glm::vec3> explosionPosition = {};  // null until the client reports the explosion
+    bool isExplosionShown = false;                    // whether the other clients have been told
 
     bool IsFuseBurning(double now) const { return explodesAt - now > 0.001; }
     bool CanExplodeAt(const glm::vec3& position, double now, float extraTolerance = 0) const;
@@ -89,7 +89,7 @@ struct Fighter : PlayerMovement {
     std::map<int, int> ammo;                  // all rounds of each weapon, including those in its magazine
     std::map<int, int> magazineAmmo;          // rounds in the magazine, by weapon
     std::map<int, WeaponState> weaponStates;  // by weapon
-    int lastFiredWeapon = 0;
+    int lastUsedWeapon = 0;
     double lastShotAt = 0;
     std::vector<Projectile> projectiles;
 
@@ -142,30 +142,31 @@ struct Fighter : PlayerMovement {
     void FinishReload(const WeaponData& activeWeapon);
     // The time of the weapon's last shot, which can still be to come.
     double LastShotTime(int item, const WeaponData& weapon) const;
-    // Returns the seconds until a reported attack takes effect, or null if it must be ignored. `visibleAt` is
-    // when the other players see the attacker at his current position. The attack doesn't happen before that.
+    // Returns the seconds until a reported attack takes effect, or null if it must be ignored. That isn't
+    // before `shooterVisibleAt`, when the other players see the attacker at his current position.
     std::optional<double> ReserveAttackTime(int item, const WeaponData& weapon, int magazineSize,
-                                            double visibleAt, double now);
+                                            double shooterVisibleAt, double now);
 
     // ---- functions for projectiles; `victim` is a fighter's index or a monster's number ----
     void ThrowGrenade(int item, const WeaponData& weapon, const glm::vec3& velocity, double now);
     void LaunchProjectile(int item, const WeaponData& weapon, std::vector<glm::vec3> path, double now);
-    // Finds a projectile that can have exploded at `explosion` and hasn't damaged this victim yet, and marks
-    // the victim as damaged by it. Returns false if there is none.
-    bool TryMarkExplosionVictim(int item, const glm::vec3& explosion, int victim, double now);
-    // Finds a projectile that can have damaged a victim at `victimPosition`, and marks the victim as damaged
-    // by it. For reports that don't contain the position of the explosion. Returns null if there is none.
-    const Projectile* FindExplosionAndMarkVictim(const glm::vec3& victimPosition, int victim, double now);
-    // Finds a projectile that can have exploded at `explosion`, and whose explosion the other clients haven't
-    // shown yet. Returns null if there is none.
-    Projectile* FindUnshownExplosion(int item, const glm::vec3& explosion, double now);
+    // Finds a projectile that can have exploded at that position and hasn't damaged this victim yet, and
+    // records the victim as damaged by it. Returns false if there is none.
+    bool TryRecordExplosionVictim(int item, const glm::vec3& explosionPosition, int victim, double now);
+    // Returns a projectile that can have exploded near the victim and hasn't damaged him yet, or null. For
+    // reports that don't contain the position of the explosion.
+    Projectile* FindProjectileExplodedNear(const glm::vec3& victimPosition, int victim, double now);
+    // Returns a projectile that can explode at that position, and whose explosion the other clients haven't
+    // shown yet, or null.
+    Projectile* FindProjectileToExplode(int item, const glm::vec3& explosionPosition, double now);
     // Delays the victim's damage until the next projectile explodes. Returns the seconds until then, or null
     // if no fuse is burning.
     std::optional<double> AwaitExplosion(int victim, double now);
 
 private:
-    WeaponState& ReloadIfDue(int item, const WeaponData& weapon, int magazineSize, double now);
-    Projectile* FindExplodedProjectile(int item, const glm::vec3& explosion, int victim, double now);
+    static void ReloadIfDue(WeaponState& state, const WeaponData& weapon, int magazineSize, double now);
+    static glm::vec3 LongestThrow(const glm::vec3& velocity);
+    Projectile* FindExplodedProjectile(int item, const glm::vec3& explosionPosition, int victim, double now);
     void AddProjectile(Projectile projectile, const WeaponData& weapon, double now);
 };
 

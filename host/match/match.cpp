@@ -56,7 +56,7 @@ float4 HorizontalRotation(float degrees) {
 }  // namespace
 
 // Returns the position of a dropped object, which clients let fall from there to the ground.
-InGamePos FallStartingAt(const glm::vec3& position) {
+InGamePos FallingFrom(const glm::vec3& position) {
     InGamePos falling;
     falling.vP = position;
     falling.vVel = glm::vec3(0, -1, 0);
@@ -138,9 +138,9 @@ void Match::StartRound() {
     if (round_ == 1) startedAt_ = Now();
     BroadcastScores();
     droppedWeapons_.clear();
-    nextDropNumber_ = 1;
+    nextDropId_ = 1;
     RespawnAll();
-    DistributeItems();
+    PlaceRoundItems();
 
     SYNC_ROUND_START_READY ready;
     ready.waitingTime = static_cast<std::int16_t>(kPreparationTime);
@@ -205,9 +205,9 @@ void Match::RepeatTimeLeft() {
 // Returns the seconds until the end of the round. They are rounded up, because clients never move the end of
 // the round to a later time: a single value that is too small would stay.
 int Match::TimeLeft() const {
-    constexpr double kRounding = 0.001;
+    constexpr double kRoundingError = 0.001;
     if (phase_ != Phase::Playing) return RoundDuration();
-    return static_cast<int>(std::ceil(phaseEndsAt_ - Now() - kRounding));
+    return static_cast<int>(std::ceil(phaseEndsAt_ - Now() - kRoundingError));
 }
 
 void Match::BroadcastTimeLeft() {
@@ -312,24 +312,24 @@ void Match::EndRound(int winningTeam, int endType) {
 
 // ---- the end of the match ----
 
-double Match::Duration() const { return round_ > 0 ? Now() - startedAt_ : 0; }
+double Match::Duration() const { return HasStarted() ? Now() - startedAt_ : 0; }
 
 // Collects what the players' rewards and records depend on. Game modes override some of these values, for
-// example the reward of the losers. The results add each player whose record they change to
-// accountsWithSavedResult_, so that no record contains the match twice.
+// example the reward of the losers. The results change accountsWithSavedResult_: they add each player whose
+// record contains the match now, so that none contains it twice.
 MatchResults Match::CreateResults() {
     const auto hasScored = [](const auto& fighter) { return fighter->Score() > 0; };
     return {realm_,
             {.mode = room_.Mode(),
-             .hasStarted = round_ > 0,
+             .hasStarted = HasStarted(),
              .duration = Duration(),
              .hasNoOpponents = hasNoOpponents_,
-             .hasAnybodyScored = hasLeaverScored_ || std::ranges::any_of(fighters_, hasScored),
+             .hasAnybodyScored = hasScorerLeft_ || std::ranges::any_of(fighters_, hasScored),
              .loserRewardFraction = LoserRewardFraction(),
-             .scorePerExperience = ScorePerExperience(),
+             .scorePerExperiencePoint = ScorePerExperiencePoint(),
              .victoryStatistics = VictoryStatistics(),
              .prizesFor = [this](const Fighter& fighter, bool hasWon) { return PrizesFor(fighter, hasWon); },
-             .accountsWithSavedResult = accountsWithSavedResult_}};
+             .accountsWithSavedResult = &accountsWithSavedResult_}};
 }
 
 // Sends the list of results to all clients, also to those of observers. This message ends the match on the
@@ -342,6 +342,14 @@ void Match::SendResults(const MatchResults& results, int winner) {
         end.teamBScore = score_[1];
         fighter->player->Send(Hub::Game, end);
     }
+}
+
+// Tells the players if the match isn't in their records, because their opponents have left early.
+void Match::NotifyIfUnrecorded(const MatchResults& results, const std::vector<Fighter*>& contestants) {
+    constexpr const char* kNotRecordedText = "#110742";  // number of a text in the player's language
+    if (!HasStarted() || results.IsRecorded()) return;
+    for (const Fighter* fighter : contestants)
+        realm_.announcements.SendNotice(*fighter->player, kNotRecordedText);
 }
 
 // Ends the match: rewards all players, sends them the results, and counts the match for their missions.
@@ -361,12 +369,7 @@ void Match::EndMatch(int winner) {
     MatchResults results = CreateResults();
     for (Fighter* fighter : contestants) results.Reward(*fighter, outcomeOf(*fighter));
     SendResults(results, winner);
-    // If the opponents have left early, the match isn't in the players' records, and they are told so.
-    if (round_ > 0 && !results.IsRecorded()) {
-        constexpr const char* kNotRecordedText = "#110742";  // number of a text in the player's language
-        for (const Fighter* fighter : contestants)
-            realm_.announcements.SendNotice(*fighter->player, kNotRecordedText);
-    }
+    NotifyIfUnrecorded(results, contestants);
     for (const Fighter* fighter : contestants)
         results.CountForMissions(*fighter->player, *fighter, outcomeOf(*fighter));
     for (const auto& [account, fighter] : disconnected_)
@@ -409,18 +412,19 @@ void Match::RetryMove(Fighter& fighter, const UPDATE_VELOCITY_ROTATION& report, 
     });
 }
 
-// Moves the fighter to the position that his client reports, if he can have reached it in the time, and shows
-// that on the other clients. They may show the movement later, because they keep a player who has just shot
-// at the place of the shot for a moment.
+// Handles the position that a fighter's client reports. If the fighter can have got there in the time, he is
+// moved, and the other clients are told. Otherwise the same position is tried again later. The other clients
+// get the movement with a delay if they still show the fighter at the place of his last shot.
 void Match::Move(Fighter& fighter, const UPDATE_VELOCITY_ROTATION& report) {
     if (!IsValidPosition(report.vPos)) return;
+    const int updateNumber = ++fighter.positionUpdates;  // lets RetryMove() notice a newer position
     const glm::vec3 oldPosition = fighter.position;
     const auto isPathClear = [&](const glm::vec3& from, const glm::vec3& to) {
         return realm_.tables.walls.IsPathClear(MapId(), from, to);
     };
-    const int updateNumber = ++fighter.positionUpdates;
-    const auto delay = fighter.TryMoveTo(report.vPos, fighter.NetworkDelay(), Now(), isPathClear);
-    const bool isRejected = !delay;
+    const std::optional<double> secondsUntilVisible =
+        fighter.TryMoveTo(report.vPos, fighter.NetworkDelay(), Now(), isPathClear);
+    const bool isRejected = !secondsUntilVisible;
     if (isRejected) return RetryMove(fighter, report, updateNumber);
 
     const bool wasMoving = fighter.isMoving || fighter.position != oldPosition;
@@ -429,7 +433,7 @@ void Match::Move(Fighter& fighter, const UPDATE_VELOCITY_ROTATION& report) {
     // The position where a player stops has to arrive, because he may stay there.
     const bool stops = wasMoving && !fighter.isMoving;
     const auto delivery = stops ? Connection::Delivery::Reliable : Connection::Delivery::Unreliable;
-    BroadcastMovement(fighter, report, *delay, delivery);
+    BroadcastMovement(fighter, report, *secondsUntilVisible, delivery);
 }
 
 void Match::ChangePose(Fighter& fighter, const UPDATE_PLAYER_POS_STATE& report) {

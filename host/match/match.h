@@ -20,7 +20,7 @@
 namespace host {
 
 // Returns the flight data, for clients, of an item that falls straight down from `position`.
-game::InGamePos FallStartingAt(const glm::vec3& position);
+game::InGamePos FallingFrom(const glm::vec3& position);
 
 class MatchResults;
 
@@ -44,8 +44,9 @@ public:
     int HealthOf(int index) { return FindByIndex(index) ? FindByIndex(index)->health : 0; }
 
     // ---- joining and leaving ----
-    // Removes a player who leaves on purpose, or who has lost his connection and may return.
-    void Leave(Player& player, bool hasLostConnection = false);
+    // Removes a player from the match. `isInvoluntary` says that he may return, because he has lost his
+    // connection or was too slow to load the map.
+    void Leave(Player& player, bool isInvoluntary = false);
     // The team of a disconnected player. Null if the player wasn't disconnected from this match, or if there
     // is no space left in it.
     std::optional<int> TeamToReturnTo(const Player& player) const;
@@ -103,16 +104,17 @@ protected:
 
     // ---- differences between game modes ----
     virtual void StartMatch() { StartRound(); }
-    virtual void SendPlayerList(const Fighter& newcomer);
+    virtual void SendPlayerList(const Fighter& receiver);
     virtual bool AreEnemies(const Fighter& a, const Fighter& b) const { return a.team != b.team; }
     virtual bool IsWeaponAllowed(const WeaponData& weapon) const;
     virtual int SpawnPointKindFor(const Fighter& fighter) const { return fighter.team; }
     virtual int RoundDuration() const { return MatchTime(); }  // seconds
     // Puts the bomb, or the weapons of the map, into the new round. Called after all players have spawned.
-    virtual void DistributeItems() {}
+    virtual void PlaceRoundItems() {}
     virtual int BombCarrier() const { return kNobody; }
-    virtual void OnDeathOrLeave(Fighter&) {}
-    virtual void OnLeft(int /*index*/) {}
+    virtual void OnDeathOrLeave(Fighter&) {}         // drops the bomb
+    virtual void OnFighterRemoved(int /*index*/) {}  // lets another player take over the monsters of a raid
+    // Sends the joiner the state of the bomb, or schedules his respawn.
     virtual void OnLateJoin(const Fighter& /*joiner*/) {}
     virtual void BroadcastDisconnect(const Fighter& fighter) { BroadcastPlayerLeft(fighter); }
     // Whether a round goes on, and can be lost, while a whole team is disconnected. Otherwise it is paused.
@@ -121,6 +123,8 @@ protected:
     virtual void Equip(Fighter& fighter);  // called when a player joins or returns
     virtual void DealDamage(Fighter& victim, Fighter& attacker, double damage, int weapon, int hitBox);
     virtual void DieWithoutKiller(Fighter& victim);
+    // Counts the kill for the team's score, and decides what follows: the end of the round or match, or a
+    // respawn.
     virtual void OnKill(Fighter& /*victim*/, Fighter& /*attacker*/) { CheckForWinner(); }
     virtual void CheckForWinner() {}
     virtual void SwapSidesAtHalfTime() {}  // called after each round
@@ -134,7 +138,7 @@ protected:
 
     // ---- rewards, by game mode ----
     // The score that is worth one point of experience.
-    virtual int ScorePerExperience() const { return kScorePerExperience; }
+    virtual int ScorePerExperiencePoint() const { return kScorePerExperience; }
     virtual double LoserRewardFraction() const { return 0; }  // 1: as much as the winners
     // The indices into Account::baseLog that count victories in this game mode. Index + 1 counts the defeats.
     // Empty for matches that aren't against other players.
@@ -143,11 +147,11 @@ protected:
 
     // ---- messages to clients ----
     template <engine::HasFields Push>
-    void Broadcast(const Push& push, const Player* except = nullptr,
+    void Broadcast(const Push& push, const Player* excluded = nullptr,
                    Connection::Delivery delivery = Connection::Delivery::Reliable) {
         const std::string json = engine::ToJson(push);
         for (const auto& fighter : fighters_)
-            if (fighter->player != except)
+            if (fighter->player != excluded)
                 fighter->player->Send(Hub::Game, Push::Fields().name, json, delivery);
     }
     // Sends a message about a fighter to all others. `fill` sets the message's fields, except for the
@@ -179,7 +183,8 @@ protected:
     int LeadingTeam() const;  // kNobody in a draw
     void EndRound(int winningTeam, int endType);
     void EndMatch(int winner);  // a team; in a death match, a fighter's index
-    double Duration() const;    // seconds since the first round started
+    bool HasStarted() const { return round_ > 0; }
+    double Duration() const;  // seconds since the first round started
 
     // ---- fighters ----
     Fighter* FindByIndex(int index) const;
@@ -198,7 +203,8 @@ protected:
     std::vector<EquipWeaponInfo> StartingWeapons(const Fighter& fighter) const;
     void GiveStartingWeapons(Fighter& fighter);
     void SelectWeaponSlot(Fighter& fighter, int slot);
-    static game::ANS_GET_DROP_ITEM PickedUpWeapon(const EquipWeaponInfo& weapon, int magazine, int reserve);
+    static game::ANS_GET_DROP_ITEM WeaponDescription(const EquipWeaponInfo& weapon, int magazine,
+                                                     int reserve);
 
     // ---- attacks ----
     // When an attack takes effect. After a network delay, many attacks are reported at once, and take effect
@@ -209,10 +215,10 @@ protected:
     };
     bool CanSee(const Fighter& attacker, const Fighter& victim) const;
     // Uses up a round of ammunition, and returns the weapon's data. Null if the fighter can't use it now.
-    const WeaponData* TryUseWeapon(Fighter& fighter, int item);
+    const WeaponData* TryConsumeRound(Fighter& fighter, int item);
     std::optional<AttackTiming> ReserveAttackTime(Fighter& attacker, int item);  // null: ignore the attack
     void RunAtAttackTime(AttackTiming timing, Fighter& attacker, FighterAction action);
-    void RunAtNextExplosion(Fighter& thrower, int victim, FighterAction action);
+    void RunAtNextExplosionOf(Fighter& attacker, int victim, FighterAction action);
     bool IsValidShot(const game::UPDATE_FIRE& report) const;
     void BroadcastShot(Fighter& shooter, const game::UPDATE_FIRE& report);
     static void CountHits(Fighter& attacker, int weaponClass, std::size_t hits, std::size_t attacks);
@@ -220,7 +226,7 @@ protected:
     // Takes the damage off the victim's armour and health, and returns what his health has lost.
     int ReduceHealth(Fighter& victim, int hitBox, double damage,
                      QivData::DamageRules::AttackKind kind = QivData::DamageRules::AttackKind::Bullet) const;
-    void BroadcastCounter(const Fighter& fighter, game::eUserReplicationInfoType counter, int value);
+    void BroadcastStat(const Fighter& fighter, game::eUserReplicationInfoType stat, int value);
 
     Realm& realm_;
     Room& room_;
@@ -237,14 +243,16 @@ protected:
     double startedAt_ = 0;    // when the first round started
     double phaseEndsAt_ = 0;  // when the round starts or ends
     int pausedTimeLeft_ = 0;  // seconds that were left of the round when the match was paused
-    std::map<int, DroppedWeapon> droppedWeapons_;  // by number
-    int nextDropNumber_ = 1;
-    std::set<int> brokenObjects_, switchedObjects_;  // numbers of the map's objects
+    std::map<int, DroppedWeapon> droppedWeapons_;  // by the id that messages contain
+    int nextDropId_ = 1;
+    std::set<int> brokenObjects_;  // numbers of the map's objects
+    std::set<int> activeObjects_;  // those that are switched on
 
 private:
     void Initialise(std::function<void()> onEnd);
     MatchResults CreateResults();
     void SendResults(const MatchResults& results, int winner);
+    void NotifyIfUnrecorded(const MatchResults& results, const std::vector<Fighter*>& contestants);
     void RetryMove(Fighter& fighter, const game::UPDATE_VELOCITY_ROTATION& report, int updateNumber);
     void BroadcastMovement(Fighter& fighter, const game::UPDATE_VELOCITY_ROTATION& report, double delay,
                            Connection::Delivery delivery);
@@ -265,9 +273,18 @@ private:
     void AnnounceJoiner(const Fighter& joiner);
     void StartWhenAllHaveLoaded();
     void RemoveSlowLoaders(double deadline);
+    void RemoveFromLoading(const std::vector<Player*>& loadingPlayers);
+    enum class LeaveResult {
+        KeepFighter,  // until the player returns, or is rewarded at the end of the match
+        Defeat,       // the player has lost
+        Nothing
+    };
+    LeaveResult ResultOfLeaving(const Fighter& fighter, bool mayReturn) const;
+    static bool MayReturn(const Fighter& fighter);
     void RemoveFighter(Fighter& fighter, bool mayReturn);
     void KeepForReturnOrReward(std::unique_ptr<Fighter> fighter);
     void AwaitReturn(Fighter& disconnected);
+    void ResumeSoon();
     void ResumePausedMatch();
     enum class NextStep { GoOn, Pause, End };
     NextStep NextStepWithoutOpponents() const;
@@ -291,15 +308,18 @@ private:
     void EnsureWeaponOfClass(int weaponClass, std::vector<int>& itemsBySlot) const;
     bool CanFireFrom(const Fighter& shooter, const glm::vec3& position) const;
     std::vector<std::int16_t> OnlyPresentFighters(const std::vector<std::int16_t>& indices) const;
-    void DamageByExplosion(Fighter& attacker, int item, const glm::vec3& explosion, int victimIndex);
+    void DamageByExplosion(Fighter& attacker, int item, const glm::vec3& explosionPosition, int victimIndex);
     const QivData::CostumeTable::Info* ArmourAt(const Fighter& fighter, eEquipSlot slot) const;
+    QivData::DamageRules::AttackKind AttackKindOf(int weapon) const;
     void Kill(Fighter& victim, Fighter& attacker, int weapon, int hitBox);
-    game::DropItem DropWeaponOfDead(const Fighter& victim);
+    game::DropItem DropWeaponOnDeath(const Fighter& victim);
     void CountKill(Fighter& attacker, int weapon, int hitBox);
     void CountAssist(Fighter& assister);
     void CountSpecialKills(Fighter& attacker, int hitBox);
     Fighter* FindAssister(const Fighter& victim, const Fighter& attacker) const;
-    void AddDroppedWeapon(int number, DroppedWeapon weapon);
+    static game::SYNC_DROP_ITEM DropMessage(const Fighter& fighter, const game::UPDATE_DROP_ITEM& report,
+                                            int dropId, int item);
+    void AddDroppedWeapon(int dropId, DroppedWeapon weapon);
     static DroppedAmmo DivideAmmo(const game::UPDATE_DROP_ITEM& report, const EquipWeaponInfo& weapon,
                                   int rounds);
     bool CanPickUp(const Fighter& fighter, const DroppedWeapon& weapon, int slot) const;
@@ -309,7 +329,7 @@ private:
     std::shared_ptr<bool> lifetime_ =
         std::make_shared<bool>(true);                 // delayed actions hold weak pointers to it
     bool hasFirstKill_ = false;                       // the first kill of the match has been counted
-    bool hasLeaverScored_ = false;                    // a player who has left had a score
+    bool hasScorerLeft_ = false;                      // a player who has left had a score
     bool hasNoOpponents_ = false;                     // all players of one side have left
     std::set<std::int64_t> accountsWithSavedResult_;  // accounts whose records contain this match
     std::size_t nextSpawnPoint_[5] = {};              // by SpawnPointKind

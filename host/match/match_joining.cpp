@@ -27,22 +27,23 @@ int Match::ChooseIndex(int team, const Fighter* returning) const {
     return index;
 }
 
-// Takes the player's fighter from before a disconnect, with its counters. Returns null if there is none. If
-// the player only observes now, the fighter stays with the disconnected ones, and he is rewarded for it
-// later.
+// Takes the player's fighter from before a disconnect, with its score and statistics. Returns null if there
+// is none. If the player only observes now, the fighter stays with the disconnected ones, and he is rewarded
+// for it later.
 std::unique_ptr<Fighter> Match::TakeDisconnectedFighter(const Player& player, int newTeam) {
     if (newTeam == kObserverTeam) return nullptr;
     auto disconnected = disconnected_.extract(player.account.id);
     return disconnected ? std::move(disconnected.mapped()) : nullptr;
 }
 
-// Adds a player to the match, with an index by which messages identify him. After a disconnect, he gets his
-// old counters back.
+// Adds a player to the match, with an index by which messages identify him. A player who returns after a
+// disconnect gets his old fighter back, with its score and statistics.
 Fighter& Match::AddFighter(Player& player, int team) {
-    std::unique_ptr<Fighter> newFighter = TakeDisconnectedFighter(player, team);
-    const int index = ChooseIndex(team, newFighter.get());
-    if (!newFighter) newFighter = std::make_unique<Fighter>();
-    Fighter& fighter = *fighters_.emplace_back(std::move(newFighter));
+    std::unique_ptr<Fighter> returningFighter = TakeDisconnectedFighter(player, team);
+    const int index = ChooseIndex(team, returningFighter.get());  // the old one if it is free
+    const bool hasReturned = returningFighter != nullptr;
+    fighters_.push_back(hasReturned ? std::move(returningFighter) : std::make_unique<Fighter>());
+    Fighter& fighter = *fighters_.back();
     fighter.index = index;
     fighter.player = &player;
     fighter.team = team;
@@ -68,12 +69,13 @@ void Match::EnterWorld(Fighter& fighter, const UPDATE_ENTER_WORLD&) {
     SendPlayerList(fighter);
 }
 
-// Tells a player's client who he is, and who else takes part, so that it can create their characters.
-void Match::SendPlayerList(const Fighter& newcomer) {
-    Player& viewer = *newcomer.player;
+// Sends the list of all players to one client, so that it can create their characters. The list contains the
+// client's own player, too, and a message before it says which one he is.
+void Match::SendPlayerList(const Fighter& receiver) {
+    Player& viewer = *receiver.player;
     SYNC_ENTER_MY_INFO self;
-    self.charIndex = static_cast<std::int16_t>(newcomer.index);
-    self.team = static_cast<std::uint8_t>(newcomer.team);
+    self.charIndex = static_cast<std::int16_t>(receiver.index);
+    self.team = static_cast<std::uint8_t>(receiver.team);
     self.nickName = viewer.account.name;
     viewer.Send(Hub::Game, self);
     for (const auto& fighter : fighters_) {
@@ -101,7 +103,8 @@ void Match::StartWhenAllHaveLoaded() {
 }
 
 // Called every second while players load. At the deadline, those who haven't finished are removed. If all of
-// them have lost their connection, they are removed earlier, but not before they could reconnect.
+// them have lost their connection and others wait for them, they are removed earlier, but not before they
+// could reconnect.
 void Match::RemoveSlowLoaders(double deadline) {
     constexpr double kInterval = 1;
     constexpr double kReconnectTime = 8;  // clients try it every two seconds
@@ -115,13 +118,17 @@ void Match::RemoveSlowLoaders(double deadline) {
     };
     const bool areOthersWaiting = loadingPlayers.size() < fighters_.size();
     const bool areAllDisconnected = std::ranges::all_of(loadingPlayers, isDisconnected);
-    if (Now() >= deadline || (areOthersWaiting && areAllDisconnected)) {
-        for (Player* player : loadingPlayers) {
-            player->Send(Hub::Game, SYNC_FORCED_EXIT_WORLD());
-            Leave(*player, /*hasLostConnection=*/true);  // also if he hasn't, so that he may return
-        }
+    if (Now() >= deadline || (areOthersWaiting && areAllDisconnected)) RemoveFromLoading(loadingPlayers);
+    Schedule(kInterval, [this, deadline] { RemoveSlowLoaders(deadline); });  // does nothing after the start
+}
+
+// Removes players who haven't loaded the map in time. They may return, as after a lost connection. When the
+// last of them is removed, the match starts without them.
+void Match::RemoveFromLoading(const std::vector<Player*>& loadingPlayers) {
+    for (Player* player : loadingPlayers) {
+        player->Send(Hub::Game, SYNC_FORCED_EXIT_WORLD());
+        Leave(*player, /*isInvoluntary=*/true);
     }
-    Schedule(kInterval, [this, deadline] { RemoveSlowLoaders(deadline); });
 }
 
 // ---- leaving, and losing the connection ----
@@ -132,50 +139,59 @@ void Match::BroadcastPlayerLeft(const Fighter& fighter) {
     Broadcast(out, fighter.player);
 }
 
+// Whether the player's fighter is kept after a lost connection, so that he can return. Observers have no
+// score to return to. After too many disconnects, leaving counts as done on purpose, because otherwise a
+// player could keep the others waiting again and again.
+bool Match::MayReturn(const Fighter& fighter) {
+    constexpr int kMaxDisconnects = 3;
+    return !fighter.IsObserver() && fighter.disconnects <= kMaxDisconnects;
+}
+
 // Removes a player from the match. If he has lost his connection, the others wait for him, and his fighter is
 // kept until he returns. A player who leaves on purpose loses, unless the match is decided already.
-void Match::Leave(Player& player, bool hasLostConnection) {
+void Match::Leave(Player& player, bool isInvoluntary) {
     Fighter* const fighter = Find(player);
-    if (!fighter) {
-        // The player has no fighter because he had lost his connection before.
-        const bool leavesOnPurpose = !hasLostConnection;
-        if (leavesOnPurpose) GiveUpReturning(player);
-        return;
-    }
-    const bool isObserver = fighter->IsObserver();
-    hasLeaverScored_ = hasLeaverScored_ || fighter->Score() > 0;
-    OnDeathOrLeave(*fighter);
+    const bool wasDisconnected = !fighter;  // his fighter was removed when he lost his connection
+    if (wasDisconnected && !isInvoluntary) GiveUpReturning(player);
+    if (wasDisconnected) return;
 
-    constexpr int kMaxDisconnects = 3;  // otherwise a player could keep the others waiting again and again
-    if (hasLostConnection && !isObserver) ++fighter->disconnects;
-    const bool mayReturn = hasLostConnection && !isObserver && fighter->disconnects <= kMaxDisconnects;
+    hasScorerLeft_ = hasScorerLeft_ || fighter->Score() > 0;
+    OnDeathOrLeave(*fighter);
+    if (isInvoluntary && !fighter->IsObserver()) ++fighter->disconnects;
+    const bool mayReturn = isInvoluntary && MayReturn(*fighter);
     if (mayReturn)
         BroadcastDisconnect(*fighter);
     else
         BroadcastPlayerLeft(*fighter);
     RemoveFighter(*fighter, mayReturn);
     if (phase_ == Phase::Loading) return StartWhenAllHaveLoaded();
-    if (!EndOrPauseWithoutOpponents()) CheckForWinner();
+    const bool hasStopped = EndOrPauseWithoutOpponents();
+    if (!hasStopped) CheckForWinner();
 }
 
-// Takes a fighter out of the match. If his player may return, or is rewarded at the end, the fighter is kept.
-// Otherwise the player has lost, unless the match is over or his opponents had left before: then nothing is
-// recorded. Observers neither win nor lose.
+// Decides what leaving the match means for a player.
+Match::LeaveResult Match::ResultOfLeaving(const Fighter& fighter, bool mayReturn) const {
+    if (mayReturn) return LeaveResult::KeepFighter;
+    if (fighter.IsObserver()) return LeaveResult::Nothing;  // observers neither win nor lose
+    // Once the match is decided, a player who leaves is rewarded at its end, like one who is disconnected.
+    if (isDecided_) return LeaveResult::KeepFighter;
+    const bool canLose = !hasNoOpponents_ && phase_ != Phase::Over;
+    return canLose ? LeaveResult::Defeat : LeaveResult::Nothing;
+}
+
+// Takes a fighter out of the match, and keeps him for later or records his defeat: see ResultOfLeaving().
 void Match::RemoveFighter(Fighter& fighter, bool mayReturn) {
     const int index = fighter.index;
-    // Once the match is decided, a player who leaves is rewarded at its end, like one who is disconnected.
-    const bool isRewardedLater = isDecided_ && !fighter.IsObserver();
-    const bool hasLost = !hasNoOpponents_ && phase_ != Phase::Over && !fighter.IsObserver();
+    const LeaveResult result = ResultOfLeaving(fighter, mayReturn);
     const auto entry = std::ranges::find(fighters_, &fighter, &std::unique_ptr<Fighter>::get);
-    if (mayReturn || isRewardedLater)
-        KeepForReturnOrReward(std::move(*entry));
-    else if (hasLost)
-        CreateResults().RecordDefeat(*fighter.player, fighter);
+    if (result == LeaveResult::KeepFighter) KeepForReturnOrReward(std::move(*entry));
+    if (result == LeaveResult::Defeat) CreateResults().RecordDefeat(*fighter.player, fighter);
     fighters_.erase(entry);
-    OnLeft(index);
+    OnFighterRemoved(index);
 }
 
-// Keeps the fighter, with all his counters, until his player returns, or is rewarded at the end of the match.
+// Keeps the fighter, with his score and statistics, until his player returns, or is rewarded at the end of
+// the match.
 void Match::KeepForReturnOrReward(std::unique_ptr<Fighter> fighter) {
     const std::int64_t account = fighter->player->account.id;
     fighter->isAlive = false;
@@ -251,7 +267,7 @@ void Match::GiveUpReturning(Player& player) {
     entry->second->hasGivenUp = true;
     if (!couldReturn) return;
     const auto removed = disconnected_.extract(entry);
-    if (round_ > 0) CreateResults().RewardDisconnected(removed.key(), *removed.mapped(), Outcome::Lost);
+    if (HasStarted()) CreateResults().RewardDisconnected(removed.key(), *removed.mapped(), Outcome::Lost);
     EndOrPauseWithoutOpponents();
 }
 
@@ -350,18 +366,18 @@ GameSnapshotInfo Match::MatchSnapshot() const {
     snapshot.TS = attackingTeam_ == 1;                                             // whether team B attacks
     snapshot.PH = phase_;                                                          // phase of the match
     snapshot.LT = std::max(static_cast<int>(std::lround(phaseEndsAt_ - now)), 0);  // seconds left
-    for (const auto& [number, weapon] : droppedWeapons_) {
+    for (const auto& [dropId, weapon] : droppedWeapons_) {
         const int secondsLeft = std::max(static_cast<int>(weapon.disappearsAt - now), 0);
         // Clients know the positions of weapons at spawn points themselves.
         const glm::vec3 position = weapon.position.value_or(glm::vec3(0));
-        const DropItem droppedItem{.GUID = number,     // the number by which messages identify it
+        const DropItem droppedItem{.GUID = dropId,     // the id by which messages identify it
                                    .ID = weapon.item,  // item id
                                    .RM = secondsLeft,  // until it disappears
-                                   .pos = FallStartingAt(position)};
+                                   .pos = FallingFrom(position)};
         snapshot.DI.push_back(droppedItem);  // items on the ground
     }
-    snapshot.BO.assign(brokenObjects_.begin(), brokenObjects_.end());      // broken objects of the map
-    snapshot.UO.assign(switchedObjects_.begin(), switchedObjects_.end());  // switched objects of the map
+    snapshot.BO.assign(brokenObjects_.begin(), brokenObjects_.end());  // numbers of broken objects
+    snapshot.UO.assign(activeObjects_.begin(), activeObjects_.end());  // those that are switched on
     return snapshot;
 }
 
@@ -389,7 +405,7 @@ int Match::ItemInHand(const Fighter& fighter) const {
 // messages about his changes. `viewer` is the player who gets it.
 PlayerSnapshotInfo Match::SnapshotOf(const Fighter& fighter, const Player& viewer) const {
     PlayerSnapshotInfo snapshot;
-    snapshot.UKey = fighter.player->KeyShownTo(viewer);          // the player's key
+    snapshot.UKey = fighter.player->KeyShownTo(viewer);      // the player's key
     snapshot.NN = fighter.player->account.name;              // nickname
     snapshot.T = static_cast<std::uint8_t>(fighter.team);    // team
     snapshot.TE = fighter.player->Experience();              // total experience
@@ -403,8 +419,8 @@ PlayerSnapshotInfo Match::SnapshotOf(const Fighter& fighter, const Player& viewe
     snapshot.RT = GameDefine::TD_RespawnTime;                // milliseconds
     snapshot.vPos = fighter.position;
     snapshot.rot = fighter.rotation;
-    snapshot.state = static_cast<std::int16_t>(fighter.pose);
-    snapshot.AP = static_cast<std::uint8_t>(fighter.armour);  // armour
+    snapshot.state = static_cast<std::int16_t>(fighter.pose);  // standing, crouching and the like
+    snapshot.AP = static_cast<std::uint8_t>(fighter.armour);   // armour
     return snapshot;
 }
 
@@ -425,6 +441,7 @@ ANS_INTRUSION_LOADING_END Match::Join(Player& player, int team) {
     if (const int error = JoinError(player)) throw Refusal{error};
     if (Find(player)) throw Refusal{eRtn_JoinRoom_Already_Join_User};
     Fighter& joiner = AddFighter(player, team);
+    // The answer shows the joiner before his spawn. His client gets the message about the spawn after it.
     ANS_INTRUSION_LOADING_END answer;
     answer.GSI = MatchSnapshot();  // state of the match
     for (const auto& fighter : fighters_) answer.PSIL.push_back(SnapshotOf(*fighter, player));  // the players
@@ -434,11 +451,15 @@ ANS_INTRUSION_LOADING_END Match::Join(Player& player, int team) {
     SYNC_ROUND_TIME time;
     time.roundTime = TimeLeft();
     player.Send(Hub::Game, time);
-    constexpr double kTimeToSeeOthers = 2;  // seconds
-    // The joiner can be the opponent that a paused match has waited for.
     const bool isPaused = phase_ == Phase::Waiting;
-    if (isPaused) Schedule(kTimeToSeeOthers, [this] { ResumePausedMatch(); });
+    if (isPaused) ResumeSoon();
     return answer;
+}
+
+// Lets a paused match go on if the player who has just joined is the opponent that it has waited for.
+void Match::ResumeSoon() {
+    constexpr double kTimeToSeeOthers = 2;  // seconds
+    Schedule(kTimeToSeeOthers, [this] { ResumePausedMatch(); });
 }
 
 // Restarts the round of a paused match if it has opponents again.

@@ -42,25 +42,26 @@ int MatchResults::ExperienceFor(const Fighter& fighter, Outcome outcome) const {
     const double playTime = PlayTime(fighter);
     const double rewardFraction =
         RewardFraction(fighter, outcome) * playTime / std::max(match_.duration, 1.0);
-    return MatchExperience(playTime, rewardFraction, score / match_.scorePerExperience);
+    return MatchExperience(playTime, rewardFraction, score / match_.scorePerExperiencePoint);
 }
 
 // The player's line in the list of results. Experience and gold include the bonus of running events.
-UserGameResult MatchResults::ResultOf(const Player& player, const Fighter& fighter, Outcome outcome) const {
-    UserGameResult summary;
+UserGameResult MatchResults::ListEntryFor(const Player& player, const Fighter& fighter,
+                                          Outcome outcome) const {
+    UserGameResult listEntry;
     const auto clan = realm_.clans.ClanOfMember(player.account.id);
-    summary.nn = player.account.name;                     // nickname
-    if (clan) summary.CN = clan->CN;                      // clan name
-    summary.T = static_cast<std::uint8_t>(fighter.team);  // team
-    summary.K = fighter.kills;                            // kills
-    summary.D = fighter.deaths;                           // deaths
-    summary.A = fighter.assists;                          // assists
-    summary.S = fighter.Score();                          // score
-    summary.IV = player.isVip;                            // wears a premium item
+    listEntry.nn = player.account.name;                     // nickname
+    if (clan) listEntry.CN = clan->CN;                      // clan name
+    listEntry.T = static_cast<std::uint8_t>(fighter.team);  // team
+    listEntry.K = fighter.kills;                            // kills
+    listEntry.D = fighter.deaths;                           // deaths
+    listEntry.A = fighter.assists;                          // assists
+    listEntry.S = fighter.Score();                          // score
+    listEntry.IV = player.isVip;                            // wears a premium item
     const int experience = ExperienceFor(fighter, outcome);
-    summary.GE = bonus_.Apply(Bonus::kExperience, experience);                        // earned experience
-    summary.GG = bonus_.Apply(Bonus::kGold, experience * Bonus::kGoldPerExperience);  // earned gold
-    return summary;
+    listEntry.GE = bonus_.Apply(Bonus::kExperience, experience);                        // earned experience
+    listEntry.GG = bonus_.Apply(Bonus::kGold, experience * Bonus::kGoldPerExperience);  // earned gold
+    return listEntry;
 }
 
 // Prizes are for players who have taken part in at least half of the match.
@@ -87,12 +88,12 @@ void MatchResults::Reward(Fighter& fighter, Outcome outcome) {
     constexpr const char* kSaveErrorText = "#110738";  // number of a text in the player's language
     Player& player = *fighter.player;
     const int previousLevel = realm_.tables.LevelForExperience(player.Experience());
-    PlayerResult& result = playerResults_.emplace_back(&player, ResultOf(player, fighter, outcome));
-    int &earnedExperience = result.summary.GE, &earnedGold = result.summary.GG;
+    PlayerResult& result = playerResults_.emplace_back(&player, ListEntryFor(player, fighter, outcome));
+    int &earnedExperience = result.listEntry.GE, &earnedGold = result.listEntry.GG;
     const bool isSaved = TryChangeAccount(player, [&] {
         GivePrizes(player, PrizesFor(fighter, outcome), result);
         player.account.Counter(eFixedItem::Exp) += earnedExperience;
-        player.account.Counter(eFixedItem::Point1) += earnedGold;  // Point1 is the gold
+        player.account.Counter(kGoldCounter) += earnedGold;
         AddToRecord(player, fighter, outcome);
     });
     if (!isSaved) {
@@ -100,7 +101,7 @@ void MatchResults::Reward(Fighter& fighter, Outcome outcome) {
         earnedExperience = earnedGold = 0;
         realm_.announcements.SendNotice(player, kSaveErrorText);
     }
-    SetAccountTotals(result.summary, player, previousLevel);
+    SetTotalExperienceAndGold(result.listEntry, player, previousLevel);
 }
 
 // Returns the player if he is online. Otherwise creates one for his account, so that it can be changed.
@@ -119,9 +120,10 @@ void MatchResults::RewardDisconnected(std::int64_t accountId, Fighter& fighter, 
     const PlayerPtr player = FindOrLoadPlayer(accountId);
     if (!player) return;
 
-    UserGameResult summary = ResultOf(*player, fighter, outcome);
-    const int earnedExperience = summary.GE, earnedGold = summary.GG;
+    UserGameResult listEntry = ListEntryFor(*player, fighter, outcome);
+    const int earnedExperience = listEntry.GE, earnedGold = listEntry.GG;
     const int previousLevel = realm_.tables.LevelForExperience(player->Experience());
+    // If the account can't be saved, it keeps its old experience, which the lobby then shows.
     TryChangeAccount(*player, [&] {
         std::vector<Gift> gifts = PrizesFor(fighter, outcome);
         if (earnedGold > 0) gifts.push_back({kGoldItemId, earnedGold});
@@ -131,16 +133,16 @@ void MatchResults::RewardDisconnected(std::int64_t accountId, Fighter& fighter, 
         AddToRecord(*player, fighter, outcome);
     });
     CountForMissions(*player, fighter, outcome);
-    ShowTotalsInLobby(*player, summary, previousLevel);
+    ShowRewardInLobby(*player, listEntry, previousLevel);
 }
 
 // Shows the player's new level at once if he is in the lobby now. The game hub can't be used for that,
 // because the message would end the match that he may be playing now.
-void MatchResults::ShowTotalsInLobby(Player& player, UserGameResult& summary, int previousLevel) const {
-    summary.ukey = player.account.key;
-    SetAccountTotals(summary, player, previousLevel);
+void MatchResults::ShowRewardInLobby(Player& player, UserGameResult& listEntry, int previousLevel) const {
+    listEntry.ukey = player.account.key;
+    SetTotalExperienceAndGold(listEntry, player, previousLevel);
     SYNC_GAME_END end;
-    end.ugrl = {summary};  // list of results
+    end.ugrl = {listEntry};  // list of results
     player.Send(Hub::Lobby, end);
 }
 
@@ -156,11 +158,12 @@ bool MatchResults::TryChangeAccount(Player& player, const std::function<void()>&
 
 // Fills in the account's new totals of experience and gold, and whether the player has reached a new level.
 // If the account couldn't be saved, these are the old totals.
-void MatchResults::SetAccountTotals(UserGameResult& summary, const Player& player, int previousLevel) const {
-    summary.TE = player.Experience();                         // total experience
-    summary.TG = player.account.Counter(eFixedItem::Point1);  // total gold
+void MatchResults::SetTotalExperienceAndGold(UserGameResult& listEntry, const Player& player,
+                                             int previousLevel) const {
+    listEntry.TE = player.Experience();                   // total experience
+    listEntry.TG = player.account.Counter(kGoldCounter);  // total gold
     const bool hasNewLevel = realm_.tables.LevelForExperience(player.Experience()) > previousLevel;
-    summary.ISLVUP = hasNewLevel;
+    listEntry.ISLVUP = hasNewLevel;
 }
 
 // Creates the message that ends the match for a player: it contains the results of all players, but only his
@@ -169,8 +172,8 @@ SYNC_GAME_END MatchResults::MessageFor(const Player& viewer) const {
     SYNC_GAME_END end;
     end.ES = bonus_.events;  // current events, which give a bonus
     for (const PlayerResult& result : playerResults_) {
-        UserGameResult& summary = end.ugrl.emplace_back(result.summary);  // results of all players
-        summary.ukey = result.player->KeyShownTo(viewer);
+        UserGameResult& listEntry = end.ugrl.emplace_back(result.listEntry);  // results of all players
+        listEntry.ukey = result.player->KeyShownTo(viewer);
         if (result.player != &viewer) continue;
         end.nrl = result.prizes;        // prizes that the player has won
         end.cil = result.changedItems;  // the prizes as they are in the inventory now
@@ -184,25 +187,32 @@ SYNC_GAME_END MatchResults::MessageFor(const Player& viewer) const {
 // so that they never contradict each other. Raids aren't recorded, because there are no statistics for their
 // victories.
 void MatchResults::AddToRecord(Player& player, const Fighter& fighter, Outcome outcome) const {
-    if (!IsRecorded() || match_.victoryStatistics.empty()) return;
-    std::vector<int> changes = fighter.stats;
-    changes[kKills] = fighter.kills;
-    changes[kDeaths] = fighter.deaths;
-    changes[kAssists] = fighter.assists;
-    changes[kMinutesPlayed] = MinutesPlayed(fighter);
+    const bool isRaid = match_.victoryStatistics.empty();
+    if (!IsRecorded() || isRaid) return;
+    std::vector<int> statistics = fighter.stats;
+    statistics[kKills] = fighter.kills;
+    statistics[kDeaths] = fighter.deaths;
+    statistics[kAssists] = fighter.assists;
+    statistics[kMinutesPlayed] = MinutesPlayed(fighter);
+    CountOutcome(player.account.id, outcome, statistics);
 
-    // A player who had given up, and has joined the same match again, has a defeat in his record already.
-    // Only the outcome at the end counts, so that the defeat is taken back.
-    const bool hasDefeat = !match_.accountsWithSavedResult.insert(player.account.id).second;
+    Account& account = player.account;
+    std::ranges::transform(account.baseLog, statistics, account.baseLog.begin(), std::plus());
+    std::ranges::transform(account.weaponLog, fighter.attackStats, account.weaponLog.begin(), std::plus());
+}
+
+// Counts the victory or defeat. A player who had given up, and has joined the same match again, has a defeat
+// in his record already. Only the outcome at the end counts, so that the defeat is taken back. His kills
+// stay, because he has joined again with a new fighter, who starts without any.
+void MatchResults::CountOutcome(std::int64_t accountId, Outcome outcome, std::vector<int>& statistics) const {
+    const bool hasDefeat = match_.accountsWithSavedResult->contains(accountId);
+    match_.accountsWithSavedResult->insert(accountId);
     for (const int victoryStatistic : match_.victoryStatistics) {
         const int defeatStatistic = victoryStatistic + 1;  // see StatisticIndex
-        if (outcome == Outcome::Won) ++changes[victoryStatistic];
-        if (outcome == Outcome::Lost) ++changes[defeatStatistic];
-        if (hasDefeat) --changes[defeatStatistic];
+        if (outcome == Outcome::Won) ++statistics[victoryStatistic];
+        if (outcome == Outcome::Lost) ++statistics[defeatStatistic];
+        if (hasDefeat) --statistics[defeatStatistic];
     }
-    Account& account = player.account;
-    std::ranges::transform(account.baseLog, changes, account.baseLog.begin(), std::plus());
-    std::ranges::transform(account.weaponLog, fighter.attackStats, account.weaponLog.begin(), std::plus());
 }
 
 // Reports everything that missions can ask for: kills of several kinds, the time played, and the outcome.
@@ -211,7 +221,8 @@ void MatchResults::CountForMissions(Player& player, const Fighter& fighter, Outc
     using enum eMissionConditionDetailType;
     if (!match_.hasStarted || !IsRecorded()) return;
     const std::vector<int>& stats = fighter.stats;
-    // Missions ask for killed players. In a raid, the kills are monsters.
+    // Missions ask for killed players. In a raid, the kills are monsters. The kills by weapon and the like
+    // don't contain monsters anyway.
     const int killedPlayers = match_.mode == ModeIndex_AIRaid ? 0 : fighter.kills;
     const auto killsWith = [&](eEquipSlot slot) { return fighter.killsBySlot[static_cast<int>(slot)]; };
     std::vector<MissionEvent> events{{eKillCount, eTotalKill, killedPlayers},
@@ -235,14 +246,15 @@ std::vector<MissionEvent> MatchResults::MissionEventsByMode(const Fighter& fight
     const bool hasWon = outcome == Outcome::Won;
     const bool isRaid = match_.mode == ModeIndex_AIRaid;
     std::vector<MissionEvent> events;
+    constexpr int kAnyModeAgainstPlayers = static_cast<int>(eAllGame);
     std::vector<int> modes{match_.mode};
-    if (!isRaid) modes.push_back(static_cast<int>(eAllGame));
+    if (!isRaid) modes.push_back(kAnyModeAgainstPlayers);
     for (const int mode : modes) {
         events.push_back({eMatchGame, mode});
         if (outcome != Outcome::Draw) events.push_back({hasWon ? eMatchWin : eLoseCount, mode});
         if (hasWon && fighter.deaths == 0) events.push_back({eNoDeathWin, mode});
     }
-    if (isRaid && hasWon) events.push_back({eAIRaidProceed, eNormalGame});
+    if (isRaid && hasWon) events.push_back({eAIRaidProceed, eNormalGame});  // for missions to win a raid
     return events;
 }
 

@@ -23,11 +23,12 @@ public:
         // False: nobody has fought, and the match pays nothing. Otherwise friends could earn rewards by only
         // waiting together.
         bool hasAnybodyScored = false;
-        double loserRewardFraction = 0;  // 1: as much as for a victory
-        int scorePerExperience = kScorePerExperience;
-        std::vector<int> victoryStatistics;  // see Match::VictoryStatistics()
+        double loserRewardFraction = 0;                     // 1: as much as for a victory
+        int scorePerExperiencePoint = kScorePerExperience;  // the score that earns one point of experience
+        std::vector<int> victoryStatistics;                 // see Match::VictoryStatistics()
         std::function<std::vector<Gift>(const Fighter&, bool hasWon)> prizesFor;
-        std::set<std::int64_t>& accountsWithSavedResult;  // accounts whose records contain this match
+        // Accounts whose records contain this match. The results add those that they save.
+        std::set<std::int64_t>* accountsWithSavedResult = nullptr;
     };
 
     MatchResults(Realm& realm, MatchInfo match)
@@ -47,7 +48,7 @@ private:
     using Items = std::vector<QivServerCommon::LobbyProtocol::InventoryItem>;
     struct PlayerResult {
         const Player* player = nullptr;
-        game::UserGameResult summary;  // the player's line in the list of results
+        game::UserGameResult listEntry;  // the player's line in the list of results
         Items prizes;
         Items changedItems;  // the player's items that the prizes have added or extended
     };
@@ -56,15 +57,17 @@ private:
     int MinutesPlayed(const Fighter& fighter) const;
     double RewardFraction(const Fighter& fighter, Outcome outcome) const;
     int ExperienceFor(const Fighter& fighter, Outcome outcome) const;
-    game::UserGameResult ResultOf(const Player& player, const Fighter& fighter, Outcome outcome) const;
+    game::UserGameResult ListEntryFor(const Player& player, const Fighter& fighter, Outcome outcome) const;
     std::vector<Gift> PrizesFor(const Fighter& fighter, Outcome outcome) const;
     PlayerPtr FindOrLoadPlayer(std::int64_t accountId) const;
     bool TryChangeAccount(Player& player, const std::function<void()>& change) const;
     void GivePrizes(Player& player, const std::vector<Gift>& prizes, PlayerResult& result) const;
-    void ShowTotalsInLobby(Player& player, game::UserGameResult& summary, int previousLevel) const;
+    void ShowRewardInLobby(Player& player, game::UserGameResult& listEntry, int previousLevel) const;
     std::vector<MissionEvent> MissionEventsByMode(const Fighter& fighter, Outcome outcome) const;
     void AddToRecord(Player& player, const Fighter& fighter, Outcome outcome) const;
-    void SetAccountTotals(game::UserGameResult& summary, const Player& player, int previousLevel) const;
+    void CountOutcome(std::int64_t accountId, Outcome outcome, std::vector<int>& statistics) const;
+    void SetTotalExperienceAndGold(game::UserGameResult& listEntry, const Player& player,
+                                   int previousLevel) const;
 
     Realm& realm_;
     const MatchInfo match_;

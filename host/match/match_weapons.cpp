@@ -33,31 +33,46 @@ void RememberAttacker(Fighter& victim, const Fighter& attacker) {
     victim.lastAttacker = account;
 }
 
+// Creates the message that tells clients who was killed by whom. `assister` is null if nobody has helped the
+// killer, who is sent as his own assister then.
+SYNC_DIE KillMessage(const Fighter& victim, const Fighter& attacker, const Fighter* assister, int weapon,
+                     int hitBox) {
+    SYNC_DIE death;
+    death.charIndex = static_cast<std::int16_t>(victim.index);
+    death.killerIndex = static_cast<std::int16_t>(attacker.index);
+    death.assistCharIndex = static_cast<std::int16_t>(assister ? assister->index : attacker.index);
+    death.killWeaponIndex = weapon;                     // item id
+    death.hitNode = static_cast<std::int16_t>(hitBox);  // part of the body
+    return death;
+}
+
 }  // namespace
 
 // ---- loadouts ----
 
-// Returns the player's character and the items of the bag that he has chosen. An item whose time has run out
-// is replaced by a starter item of the same kind, which every player has.
+// Returns the player's character and the items of the bag that he has chosen, which is one of his saved
+// loadouts. An item whose time has run out is replaced by a starter item of the same kind, which every
+// player has. If the room allows only one class of weapons, the player gets one of that class.
 UserEquipData Match::LoadoutOf(const Player& player) const {
     const Account& account = player.account;
     const auto ownedItems = realm_.accounts.LoadItems(account.id);
     const std::vector<std::int64_t> uidsBySlot = realm_.accounts.LoadBags(account.id).at(account.bag).UID;
-    const auto isCharacter = [&](int item) { return realm_.tables.ItemType(item) == eItemCode::character; };
-
     UserEquipData loadout;
     int& character = loadout.CID;
     std::vector<int>& itemsBySlot = loadout.BID;
+
+    const auto isCharacter = [&](int item) { return realm_.tables.ItemType(item) == eItemCode::character; };
+    const auto itemForSlot = [&](int slot, const Item& chosenItem) {
+        const auto canReplace = [&](int starter) {
+            const bool isInLoadout = std::ranges::count(itemsBySlot, starter) > 0;
+            return realm_.tables.FitsSlot(starter, slot) && !isInLoadout;
+        };
+        return ItemOrStarter(chosenItem, ownedItems, canReplace);
+    };
     for (const Item& item : ownedItems) {
         if (item.uid == account.character) character = ItemOrStarter(item, ownedItems, isCharacter);
-        for (int slot = 0; slot < kSlotsPerBag; ++slot) {
-            if (uidsBySlot[slot] != item.uid) continue;
-            const auto canReplace = [&](int starter) {
-                const bool isInLoadout = std::ranges::count(itemsBySlot, starter) > 0;
-                return realm_.tables.FitsSlot(starter, slot) && !isInLoadout;
-            };
-            itemsBySlot[slot] = ItemOrStarter(item, ownedItems, canReplace);
-        }
+        for (int slot = 0; slot < kSlotsPerBag; ++slot)
+            if (uidsBySlot[slot] == item.uid) itemsBySlot[slot] = itemForSlot(slot, item);
     }
     if (const auto weaponClass = AllowedWeaponClass()) EnsureWeaponOfClass(*weaponClass, itemsBySlot);
     return loadout;
@@ -180,7 +195,7 @@ Fighter* Match::FindEnemy(const Fighter& attacker, int index) const {
 }
 
 // Uses up a round, and returns the weapon's data, or null if the fighter can't attack with it now.
-const WeaponData* Match::TryUseWeapon(Fighter& fighter, int item) {
+const WeaponData* Match::TryConsumeRound(Fighter& fighter, int item) {
     if (phase_ != Phase::Playing) return nullptr;
     const WeaponData* weapon = FindWeaponData(item);
     return weapon && fighter.ConsumeRound(item, *weapon) ? weapon : nullptr;
@@ -193,13 +208,13 @@ std::optional<Match::AttackTiming> Match::ReserveAttackTime(Fighter& attacker, i
     // In a raid, there are only monsters, which can be hit even if nobody sees the attacker yet.
     const bool hasEnemies =
         std::ranges::any_of(fighters_, [&](const auto& other) { return AreEnemies(*other, attacker); });
-    const double visibleAt = hasEnemies ? attacker.interpolatedPosition.ArrivalTime() : 0;
+    const double shooterVisibleAt = hasEnemies ? attacker.interpolatedPosition.ArrivalTime() : 0;
     const int magazineSize = realm_.tables.StartingAmmo(item).magazine;
     const auto delay =
-        attacker.ReserveAttackTime(item, *FindWeaponData(item), magazineSize, visibleAt, Now());
+        attacker.ReserveAttackTime(item, *FindWeaponData(item), magazineSize, shooterVisibleAt, Now());
     if (!delay) return std::nullopt;
     if (hasEnemies) attacker.interpolatedPosition.StayForShot(Now() + *delay, Now());
-    return AttackTiming{.delay = *delay, .isAttackerVisible = visibleAt <= Now()};
+    return AttackTiming{.delay = *delay, .isAttackerVisible = shooterVisibleAt <= Now()};
 }
 
 // Runs an action when a delayed attack takes effect. An attacker who is killed before that still attacks,
@@ -213,11 +228,11 @@ void Match::RunAtAttackTime(AttackTiming timing, Fighter& attacker, FighterActio
     });
 }
 
-// Runs an action when the thrower's next grenade explodes, for damage that was reported too early. Does
-// nothing if no grenade is in the air that can damage the victim.
-void Match::RunAtNextExplosion(Fighter& thrower, int victim, FighterAction action) {
-    const auto delay = thrower.AwaitExplosion(victim, Now());
-    if (delay) ScheduleInRound(*delay, thrower, std::move(action));
+// Runs an action when the attacker's next projectile explodes, for damage that was reported too early. Does
+// nothing if no projectile is in the air that can damage the victim.
+void Match::RunAtNextExplosionOf(Fighter& attacker, int victim, FighterAction action) {
+    const auto secondsUntilExplosion = attacker.AwaitExplosion(victim, Now());
+    if (secondsUntilExplosion) ScheduleInRound(*secondsUntilExplosion, attacker, std::move(action));
 }
 
 bool Match::IsValidShot(const UPDATE_FIRE& report) const {
@@ -228,10 +243,12 @@ bool Match::IsValidShot(const UPDATE_FIRE& report) const {
 // ---- guns and knives ----
 
 // Handles a shot. The client reports whom each bullet has hit, and the server checks it at once, while it
-// knows the positions that the shooter has seen. The damage can follow later: see AttackTiming.
+// knows the positions that the shooter has seen. Shots that arrive together after a network delay are fired
+// one after the other, so that the damage can follow a little later.
 void Match::Fire(Fighter& shooter, const UPDATE_FIRE& report) {
+    if (!IsValidShot(report)) return;
     const int item = report.weaponIndex;  // as in all reports of attacks, this is the weapon's item id
-    const WeaponData* weapon = IsValidShot(report) ? TryUseWeapon(shooter, item) : nullptr;
+    const WeaponData* weapon = TryConsumeRound(shooter, item);
     if (!weapon) return;
     const auto timing = ReserveAttackTime(shooter, item);
     if (!timing) return;
@@ -266,27 +283,28 @@ std::vector<Match::BulletHit> Match::FindValidHits(const Fighter& shooter, const
 }
 
 // Handles a melee attack. The client reports whom it has hit, if anybody, and the server checks that at once.
-// The damage can follow later: see AttackTiming. `attackType` says whether it was a slash or the heavy
-// attack: see kHeavyMeleeAttack.
+// Attacks that arrive together after a network delay take effect one after the other, so that the damage can
+// follow a little later. `attackType` says whether it was a slash or the heavy attack: see kHeavyMeleeAttack.
 void Match::AttackWithKnife(Fighter& attacker, const UPDATE_KNIFE_ATTACK& report) {
-    const int item = report.weaponIndex;
-    const WeaponData* weapon = TryUseWeapon(attacker, item);
+    const int knife = report.weaponIndex, victimIndex = report.hitCharIndex;
+    const WeaponData* weapon = TryConsumeRound(attacker, knife);
     if (!weapon || weapon->Class != WEAPON_CLASS_STRIKE) return;
-    const auto timing = ReserveAttackTime(attacker, item);
+    const auto timing = ReserveAttackTime(attacker, knife);
     if (!timing) return;
-    const Fighter* victim = FindEnemy(attacker, report.hitCharIndex);
+    const Fighter* reportedVictim = FindEnemy(attacker, victimIndex);
     const double range = weapon->MeleeRange(report.attackType) + kRangeTolerance;
-    const bool isHit =
-        victim && victim->RecentDistanceTo(attacker.position, Now()) <= range && CanSee(attacker, *victim);
+    const bool isHit = reportedVictim &&
+                       reportedVictim->RecentDistanceTo(attacker.position, Now()) <= range &&
+                       CanSee(attacker, *reportedVictim);
     const double damage = isHit ? weapon->MeleeDamage(report.attackType, report.hitNodeType) : 0;
-    RunAtAttackTime(*timing, attacker, [this, report, item, isHit, damage](Fighter& fighter) {
+    RunAtAttackTime(*timing, attacker, [this, report, knife, victimIndex, isHit, damage](Fighter& fighter) {
         BroadcastFrom<SYNC_KNIFE_ATTACK>(fighter, [&](auto& push) {
             push.attackType = report.attackType;
-            push.weaponIndex = item;
+            push.weaponIndex = knife;
         });
         CountHits(fighter, WEAPON_CLASS_STRIKE, isHit, 1);
-        Fighter* const hitFighter = isHit ? FindByIndex(report.hitCharIndex) : nullptr;
-        if (hitFighter) DealDamage(*hitFighter, fighter, damage, item, report.hitNodeType);
+        Fighter* const victim = isHit ? FindByIndex(victimIndex) : nullptr;  // null if he has left meanwhile
+        if (victim) DealDamage(*victim, fighter, damage, knife, report.hitNodeType);
     });
 }
 
@@ -305,8 +323,8 @@ void Match::ThrowGrenade(Fighter& thrower, const UPDATE_THROW_GRENADE& report) {
     const int item = report.weaponIndex;
     const WeaponData* weapon = FindWeaponData(item);
     if (!weapon || weapon->Class != WEAPON_CLASS_THROWN) return;
-    const bool hasGrenade = TryUseWeapon(thrower, item) != nullptr;
-    if (!hasGrenade || !CanFireFrom(thrower, report.shotPos)) return;
+    const bool wasGrenadeUsed = TryConsumeRound(thrower, item) != nullptr;
+    if (!wasGrenadeUsed || !CanFireFrom(thrower, report.shotPos)) return;
     thrower.ThrowGrenade(item, *weapon, report.shotVel, Now());
     ++thrower.attackStats[kThrownGrenades];
     SYNC_THROW_GRENADE push;
@@ -321,14 +339,17 @@ void Match::HitWithGrenade(Fighter& thrower, const UPDATE_HIT_GRENADE& report) {
     DamageByExplosion(thrower, report.weaponIndex, report.boomPos, report.hitCharIndex);
 }
 
-// Fires a launcher: creates its projectile, and shows the shot on the other clients, maybe a little later:
-// see AttackTiming. The client reports the explosion separately.
+// Fires a launcher: creates its projectile, and shows the shot on the other clients. Shots that arrive
+// together after a network delay are fired one after the other. The client reports the explosion separately.
 void Match::FireLauncher(Fighter& shooter, const UPDATE_FIRE_LAUNCHER& report) {
     const int item = report.WI;
     const glm::vec3 start = report.SP, target = report.DP;
     const WeaponData* weapon = FindWeaponData(item);
-    if (!weapon || weapon->Class != WEAPON_CLASS_LAUNCHER || !TryUseWeapon(shooter, item)) return;
+    if (!weapon || weapon->Class != WEAPON_CLASS_LAUNCHER) return;
+    const bool wasRoundUsed = TryConsumeRound(shooter, item) != nullptr;
+    if (!wasRoundUsed) return;
     const auto timing = ReserveAttackTime(shooter, item);
+    // The position is checked last, because the search for walls is slow.
     if (!timing || !CanFireFrom(shooter, start)) return;
     RunAtAttackTime(*timing, shooter, [this, item, start, target, weapon](Fighter& fighter) {
         const auto trajectory = weapon->TrajectoryTo(start, target);
@@ -352,53 +373,55 @@ std::vector<std::int16_t> Match::OnlyPresentFighters(const std::vector<std::int1
     return present;
 }
 
-// Shows the explosion of a launcher's projectile on the other clients, and damages the players whom it has
-// hit.
+// Handles the report that a launcher's projectile has exploded: shows the explosion on the other clients, and
+// damages the players whom it has hit.
 void Match::ExplodeProjectile(Fighter& shooter, const UPDATE_EXPLOSION_LAUNCHER& report) {
     const int item = report.WI;
-    const glm::vec3 explosion = report.EP;
+    const glm::vec3 explosionPosition = report.EP;
+    const std::vector<std::int16_t>& reportedVictims = report.CIL;
     const WeaponData* weapon = FindWeaponData(item);
     const bool wasFired = shooter.weaponStates.contains(item);
     if (!weapon || weapon->Class != WEAPON_CLASS_LAUNCHER || !wasFired) return;
 
-    // After a network delay, this report arrives together with the one about the shot, which may be scheduled
-    // for later.
-    const double delay = shooter.LastShotTime(item, *weapon) - Now();
-    if (delay > 0)
-        return ScheduleInRound(delay, shooter,
+    // After a network delay, this report arrives together with the one about the shot. If that shot is
+    // scheduled for later, the explosion has to wait for it.
+    const double secondsUntilShot = shooter.LastShotTime(item, *weapon) - Now();
+    if (secondsUntilShot > 0)
+        return ScheduleInRound(secondsUntilShot, shooter,
                                [this, report](Fighter& fighter) { ExplodeProjectile(fighter, report); });
 
-    Projectile* const projectile = shooter.FindUnshownExplosion(item, explosion, Now());
+    Projectile* const projectile = shooter.FindProjectileToExplode(item, explosionPosition, Now());
     if (!projectile) return;
     projectile->isExplosionShown = true;
-    const std::vector<std::int16_t>& reportedVictims = report.CIL;
+    const std::vector<std::int16_t> victims = OnlyPresentFighters(reportedVictims);
     SYNC_EXPLOSION_LAUNCHER push;
     push.CI = static_cast<std::int16_t>(shooter.index);  // the shooter
     push.EP = report.EP;                                 // position of the explosion
-    std::vector<std::int16_t>& victims = push.CIL;
-    victims = OnlyPresentFighters(reportedVictims);
+    push.CIL = victims;                                  // players whom it has hit
     Broadcast(push, shooter.player);
-    for (const int victim : victims) DamageByExplosion(shooter, item, explosion, victim);
+    for (const int victim : victims) DamageByExplosion(shooter, item, explosionPosition, victim);
 }
 
-// Damages a player whom an explosion has hit on the attacker's client. If the projectile can't have exploded
-// yet, this is called again at the time of the explosion. Each explosion damages a player once.
-void Match::DamageByExplosion(Fighter& attacker, int item, const glm::vec3& explosion, int victimIndex) {
+// Damages a player whom an explosion has hit on the attacker's client. Each explosion damages a player once.
+// If the report comes before the projectile can have exploded, it is handled again at the time of the
+// explosion.
+void Match::DamageByExplosion(Fighter& attacker, int item, const glm::vec3& explosionPosition,
+                              int victimIndex) {
     Fighter* const victim = FindByIndex(victimIndex);
     if (phase_ != Phase::Playing || !victim || victim->IsObserver()) return;
-    const bool hasExploded = attacker.TryMarkExplosionVictim(item, explosion, victimIndex, Now());
-    if (!hasExploded)
-        return RunAtNextExplosion(attacker, victimIndex, [=, this](Fighter& thrower) {
-            DamageByExplosion(thrower, item, explosion, victimIndex);
+    const bool isNewVictim = attacker.TryRecordExplosionVictim(item, explosionPosition, victimIndex, Now());
+    if (!isNewVictim)  // damaged already, or too early
+        return RunAtNextExplosionOf(attacker, victimIndex, [=, this](Fighter& thrower) {
+            DamageByExplosion(thrower, item, explosionPosition, victimIndex);
         });
 
     // Grenades aren't checked for walls, because they can lie half in the ground.
     const WeaponData& weapon = *FindWeaponData(item);
     if (weapon.Class == WEAPON_CLASS_LAUNCHER) {
         const auto victimPositions = victim->RecentPositions(attacker.NetworkDelay(), Now());
-        if (!realm_.tables.walls.HasLineOfSightFromPoint(MapId(), explosion, victimPositions)) return;
+        if (!realm_.tables.walls.HasLineOfSightFromPoint(MapId(), explosionPosition, victimPositions)) return;
     }
-    double damage = weapon.ExplosionDamage(victim->RecentDistanceTo(explosion, Now()));
+    double damage = weapon.ExplosionDamage(victim->RecentDistanceTo(explosionPosition, Now()));
     const bool isFriendlyFire = victim == &attacker || !AreEnemies(*victim, attacker);
     if (isFriendlyFire) damage *= DamageRules::FriendlyFireFactor(DamageRules::AttackKind::Explosion);
     DealDamage(*victim, attacker, damage, item, kBodyHitBox);
@@ -410,15 +433,20 @@ void Match::FallToDeath(Fighter& victim, const UPDATE_SUICIDE&) {
     if (phase_ == Phase::Playing && victim.isAlive) DieWithoutKiller(victim);
 }
 
-void Match::DieWithoutKiller(Fighter& victim) { Kill(victim, victim, 0, kBodyHitBox); }
+// Kills a player who has fallen. The protocol needs a killer for each death, so that the victim is his own.
+void Match::DieWithoutKiller(Fighter& victim) {
+    constexpr int kNoWeapon = 0;
+    Kill(victim, victim, kNoWeapon, kBodyHitBox);
+}
 
 // Returns the protective item that the fighter wears in that slot, or null. Armour is in the table of
 // costumes.
 const QivData::CostumeTable::Info* Match::ArmourAt(const Fighter& fighter, eEquipSlot slot) const {
     for (const int itemId : fighter.loadout.BID) {  // items by slot
         const auto* item = realm_.tables.items.GetItem(itemId);
-        const int costumeId = item ? item->LinkID : 0;
-        const auto* costume = item ? realm_.tables.costumes.GetItem(costumeId) : nullptr;
+        if (!item) continue;
+        const int costumeId = item->LinkID;
+        const auto* costume = realm_.tables.costumes.GetItem(costumeId);
         if (costume && eEquipSlot{costume->EquipSlot} == slot && DamageRules::AbsorbedFraction(*costume) > 0)
             return costume;
     }
@@ -441,16 +469,20 @@ int Match::ReduceHealth(Fighter& victim, int hitBox, double damage, DamageRules:
     return lostHealth;
 }
 
+// Returns whether the weapon hurts by bullets, blows or an explosion, because armour protects differently
+// against them. A weapon without a row in the weapon table can only be the bomb, which explodes.
+DamageRules::AttackKind Match::AttackKindOf(int weapon) const {
+    const WeaponData* weaponData = FindWeaponData(weapon);
+    const bool isBomb = !weaponData;
+    return isBomb ? DamageRules::AttackKind::Explosion : DamageRules::AttackKindOf(weaponData->Class);
+}
+
 // Damages a fighter, tells all clients, and kills him if no health is left. All attacks between players end
 // here, so that protection after a spawn, armour and assists are the same for each of them.
 void Match::DealDamage(Fighter& victim, Fighter& attacker, double damage, int weapon, int hitBox) {
     if (damage <= 0 || !victim.isAlive || Now() < victim.invulnerableUntil) return;
     RememberAttacker(victim, attacker);
-    // Only the bomb also works without a row in the weapon table.
-    const WeaponData* weaponData = FindWeaponData(weapon);
-    const auto kind =
-        weaponData ? DamageRules::AttackKindOf(weaponData->Class) : DamageRules::AttackKind::Explosion;
-    const int lostHealth = ReduceHealth(victim, hitBox, damage, kind);
+    const int lostHealth = ReduceHealth(victim, hitBox, damage, AttackKindOf(weapon));
     SYNC_DAMAGE push;
     push.victimCharIndex = static_cast<std::int16_t>(victim.index);
     push.attackerIndex = static_cast<std::int16_t>(attacker.index);
@@ -466,10 +498,10 @@ void Match::DealDamage(Fighter& victim, Fighter& attacker, double damage, int we
 // ---- kills ----
 
 // Tells all clients one of the numbers that they show of a fighter, for example his kills.
-void Match::BroadcastCounter(const Fighter& fighter, eUserReplicationInfoType counter, int value) {
+void Match::BroadcastStat(const Fighter& fighter, eUserReplicationInfoType stat, int value) {
     SYNC_USER_REPLICATION_INFO push;
     push.charIndex = static_cast<std::int16_t>(fighter.index);
-    push.type = static_cast<std::int16_t>(counter);
+    push.type = static_cast<std::int16_t>(stat);
     push.value = value;
     Broadcast(push);
 }
@@ -482,16 +514,9 @@ void Match::Kill(Fighter& victim, Fighter& attacker, int weapon, int hitBox) {
     victim.killStreak = 0;
     victim.health = 0;
     Fighter* const assister = isCounted ? FindAssister(victim, attacker) : nullptr;
-
-    SYNC_DIE push;
-    push.charIndex = static_cast<std::int16_t>(victim.index);
-    push.killerIndex = static_cast<std::int16_t>(attacker.index);
-    push.killWeaponIndex = weapon;                     // item id
-    push.hitNode = static_cast<std::int16_t>(hitBox);  // part of the body
-    // If nobody has helped the killer, he is sent as his own assister.
-    push.assistCharIndex = static_cast<std::int16_t>(assister ? assister->index : attacker.index);
-    push.dp = DropWeaponOfDead(victim);  // the weapon that he drops
-    Broadcast(push);
+    SYNC_DIE death = KillMessage(victim, attacker, assister, weapon, hitBox);
+    death.dp = DropWeaponOnDeath(victim);  // the weapon that he drops
+    Broadcast(death);
     OnDeathOrLeave(victim);
     if (!isCounted) return;
 
@@ -499,34 +524,34 @@ void Match::Kill(Fighter& victim, Fighter& attacker, int weapon, int hitBox) {
     const bool isEnemyKilled = &victim != &attacker && AreEnemies(victim, attacker);
     if (isEnemyKilled) CountKill(attacker, weapon, hitBox);
     if (assister) CountAssist(*assister);
-    if (isEnemyKilled) BroadcastCounter(attacker, Score, attacker.Score());
-    BroadcastCounter(victim, Death, victim.deaths);
+    if (isEnemyKilled) BroadcastStat(attacker, Score, attacker.Score());
+    BroadcastStat(victim, Death, victim.deaths);
     OnKill(victim, attacker);
 }
 
 // Drops the weapon in the first filled slot of a dead player, unless that is a knife or a grenade. Clients
-// expect a number even if no weapon is dropped. Without an item id (ID), the result means that nothing was
-// dropped.
-DropItem Match::DropWeaponOfDead(const Fighter& victim) {
+// expect an id for the drop even if no weapon is dropped. Without an item id (ID), the result means that
+// nothing was dropped.
+DropItem Match::DropWeaponOnDeath(const Fighter& victim) {
     DropItem drop;
-    const int number = nextDropNumber_++;
-    drop.GUID = number;            // the number by which messages identify the dropped weapon
+    const int dropId = nextDropId_++;
+    drop.GUID = dropId;            // the id by which messages identify the dropped weapon
     drop.RM = kDroppedWeaponTime;  // seconds until it disappears
-    drop.pos = FallStartingAt(victim.position);
+    drop.pos = FallingFrom(victim.position);
     if (victim.weapons.empty()) return drop;
     const EquipWeaponInfo& first = victim.weapons.front();
     const int slot = first.ES, item = first.WID, magazine = first.MG, reserve = first.CMA;
     if (!IsGunSlot(eEquipSlot{slot})) return drop;
     drop.ID = item;  // item id
-    AddDroppedWeapon(number,
+    AddDroppedWeapon(dropId,
                      {.item = item, .magazine = magazine, .reserve = reserve, .position = victim.position});
     return drop;
 }
 
 void Match::CountAssist(Fighter& assister) {
     ++assister.assists;
-    BroadcastCounter(assister, Assist, assister.assists);
-    BroadcastCounter(assister, Score, assister.Score());
+    BroadcastStat(assister, Assist, assister.assists);
+    BroadcastStat(assister, Score, assister.Score());
 }
 
 // Counts a killed enemy for the score, the account's record and missions.
@@ -537,7 +562,7 @@ void Match::CountKill(Fighter& attacker, int weapon, int hitBox) {
     if (weaponData && weaponData->TargetSlot >= 0 && weaponData->TargetSlot < kWeaponSlotCount)
         ++attacker.killsBySlot[static_cast<std::size_t>(weaponData->TargetSlot)];
     CountSpecialKills(attacker, hitBox);
-    BroadcastCounter(attacker, eUserReplicationInfoType::Kill, attacker.kills);
+    BroadcastStat(attacker, eUserReplicationInfoType::Kill, attacker.kills);
 }
 
 // Counts head shots, double kills and the like for the account's record and for missions.
@@ -609,8 +634,7 @@ void Match::SwitchObject(Fighter& fighter, const UPDATE_USE_OBJECT& report) {
     if (object < 0 || object >= kMaxMapObjects) return;
     if (!realm_.rateLimiter.TryConsume(kLimit, "switched objects of " + fighter.player->account.key)) return;
     // Nothing has changed if the object is in the reported state already.
-    const bool hasChanged =
-        isOn ? switchedObjects_.insert(object).second : switchedObjects_.erase(object) > 0;
+    const bool hasChanged = isOn ? activeObjects_.insert(object).second : activeObjects_.erase(object) > 0;
     if (!hasChanged) return;
     SYNC_USE_OBJECT push;
     push.ON = object;       // the object's number
@@ -621,15 +645,15 @@ void Match::SwitchObject(Fighter& fighter, const UPDATE_USE_OBJECT& report) {
 // ---- dropped weapons ----
 
 // Lets a weapon lie on the ground for some time, so that players can pick it up.
-void Match::AddDroppedWeapon(int number, DroppedWeapon weapon) {
+void Match::AddDroppedWeapon(int dropId, DroppedWeapon weapon) {
     constexpr double kFallTime = 3;  // seconds; clients start counting when the weapon has come to rest
     weapon.disappearsAt = Now() + kDroppedWeaponTime;
-    droppedWeapons_[number] = weapon;
-    ScheduleInRound(kDroppedWeaponTime + kFallTime, [this, number] {
-        const bool wasPickedUp = droppedWeapons_.erase(number) == 0;
+    droppedWeapons_[dropId] = weapon;
+    ScheduleInRound(kDroppedWeaponTime + kFallTime, [this, dropId] {
+        const bool wasPickedUp = droppedWeapons_.erase(dropId) == 0;
         if (wasPickedUp) return;
         SYNC_REMOVE_DROP_ITEM removed;  // clients with slow frames would show it for longer
-        removed.GUID = number;          // number of the dropped weapon
+        removed.GUID = dropId;          // id of the dropped weapon
         Broadcast(removed);
     });
 }
@@ -645,28 +669,35 @@ Match::DroppedAmmo Match::DivideAmmo(const UPDATE_DROP_ITEM& report, const Equip
     return {.magazine = magazine, .reserve = reserve};
 }
 
-// Puts a weapon on the ground, with its ammunition, while the fighter changes to another one. All clients get
-// a number for it, by which players can pick it up. They let the weapon fall from the reported position. The
-// server keeps the fighter's own position, to check who is near enough to pick the weapon up.
-void Match::DropWeapon(Fighter& fighter, const UPDATE_DROP_ITEM& report) {
+// Returns the message that shows a dropped weapon on all clients, and which weapon the fighter has in hand
+// now. Clients let the weapon fall from the reported position, unless that is too far from the fighter.
+SYNC_DROP_ITEM Match::DropMessage(const Fighter& fighter, const UPDATE_DROP_ITEM& report, int dropId,
+                                  int item) {
     const int droppedSlot = report.SI, newSlot = report.NEWSI;
-    const auto weapon = std::ranges::find(fighter.weapons, droppedSlot, &EquipWeaponInfo::ES);
-    if (!fighter.isAlive || !fighter.hasConfirmedSpawn || weapon == fighter.weapons.end()) return;
-    const int item = weapon->WID;
-    const bool isPositionValid = glm::distance(glm::vec3(report.pos.vP), fighter.position) <= kItemReach;
-    const auto [magazine, reserve] = DivideAmmo(report, *weapon, fighter.ammo[item]);
     const EquipWeaponInfo* newWeapon = fighter.WeaponInSlot(newSlot);
+    const bool isPositionValid = glm::distance(glm::vec3(report.pos.vP), fighter.position) <= kItemReach;
     SYNC_DROP_ITEM push;
     push.charIndex = static_cast<std::int16_t>(fighter.index);
     push.WID = newWeapon ? newWeapon->WID : 0;  // the weapon in hand now
     push.NEWSI = newSlot;                       // slot of the weapon in hand now
     push.dropWSI = droppedSlot;
-    const int number = nextDropNumber_++;
-    push.dp = {.GUID = number,            // number of the dropped weapon
+    push.dp = {.GUID = dropId,            // id of the dropped weapon
                .ID = item,                // item id
                .RM = kDroppedWeaponTime,  // seconds until it disappears
-               .pos = isPositionValid ? report.pos : FallStartingAt(fighter.position)};
-    AddDroppedWeapon(number,
+               .pos = isPositionValid ? report.pos : FallingFrom(fighter.position)};
+    return push;
+}
+
+// Puts a weapon on the ground, with its ammunition, while the fighter changes to another one. The server
+// keeps the fighter's own position for the weapon, to check later who is near enough to pick it up.
+void Match::DropWeapon(Fighter& fighter, const UPDATE_DROP_ITEM& report) {
+    const int droppedSlot = report.SI, newSlot = report.NEWSI;
+    const auto weapon = std::ranges::find(fighter.weapons, droppedSlot, &EquipWeaponInfo::ES);
+    if (!fighter.isAlive || !fighter.hasConfirmedSpawn || weapon == fighter.weapons.end()) return;
+    const int item = weapon->WID, dropId = nextDropId_++;
+    const auto [magazine, reserve] = DivideAmmo(report, *weapon, fighter.ammo[item]);
+    const SYNC_DROP_ITEM push = DropMessage(fighter, report, dropId, item);
+    AddDroppedWeapon(dropId,
                      {.item = item, .magazine = magazine, .reserve = reserve, .position = fighter.position});
     fighter.ammo[item] -= magazine + reserve;
     fighter.weapons.erase(weapon);
@@ -674,8 +705,8 @@ void Match::DropWeapon(Fighter& fighter, const UPDATE_DROP_ITEM& report) {
     Broadcast(push);
 }
 
-// Tells a client which weapon its player has got, and how many rounds there are for it.
-ANS_GET_DROP_ITEM Match::PickedUpWeapon(const EquipWeaponInfo& weapon, int magazine, int reserve) {
+// Describes a weapon that a player has got, with its rounds, for his client.
+ANS_GET_DROP_ITEM Match::WeaponDescription(const EquipWeaponInfo& weapon, int magazine, int reserve) {
     ANS_GET_DROP_ITEM message;
     message.ID = weapon.WID;  // item id
     message.WS = weapon.ES;   // slot for it
@@ -705,10 +736,10 @@ void Match::TakeAmmo(Fighter& fighter, const DroppedWeapon& weapon) {
 // Puts a weapon from the ground into a slot of the fighter, and removes it from all clients. If it is gone
 // already, only this client is told again, because it still shows the weapon.
 ANS_GET_DROP_ITEM Match::PickUpWeapon(Fighter& fighter, const REQ_GET_DROP_ITEM& request) {
-    const int number = request.GUID, slot = request.WS;
+    const int dropId = request.GUID, slot = request.WS;
     SYNC_REMOVE_DROP_ITEM removed;
-    removed.GUID = number;  // number of the dropped weapon
-    const auto found = droppedWeapons_.find(number);
+    removed.GUID = dropId;  // id of the dropped weapon
+    const auto found = droppedWeapons_.find(dropId);
     if (found == droppedWeapons_.end()) {
         fighter.player->Send(Hub::Game, removed);
         throw Refusal{eRtn_User_Weapon_Not_Enable};
@@ -718,15 +749,16 @@ ANS_GET_DROP_ITEM Match::PickUpWeapon(Fighter& fighter, const REQ_GET_DROP_ITEM&
 
     droppedWeapons_.erase(found);
     TakeAmmo(fighter, dropped);
-    // EquipWeaponInfo contains the size of the magazine and the reserve. The rounds are in Fighter::ammo.
+    // This contains only the sizes of a full magazine and reserve. TakeAmmo() has added the rounds that are
+    // left.
     const EquipWeaponInfo weapon = FullyLoadedWeapon(slot, dropped.item);
     fighter.SetWeapon(weapon);
     Broadcast(removed);
-    const bool takesInHand = request.ISCW;
-    if (takesInHand) SelectWeaponSlot(fighter, slot);
-    ANS_GET_DROP_ITEM answer = PickedUpWeapon(weapon, dropped.magazine, dropped.reserve);
-    answer.GUID = number;       // number of the dropped weapon
-    answer.ISCW = takesInHand;  // whether it is in hand now
+    const bool isEquippedNow = request.ISCW;
+    if (isEquippedNow) SelectWeaponSlot(fighter, slot);
+    ANS_GET_DROP_ITEM answer = WeaponDescription(weapon, dropped.magazine, dropped.reserve);
+    answer.GUID = dropId;         // id of the dropped weapon
+    answer.ISCW = isEquippedNow;  // whether it is in hand now
     return answer;
 }
 

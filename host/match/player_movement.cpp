@@ -47,7 +47,8 @@ void PlayerMovement::UpdateTravelTimeBudget(double networkDelay, double now) {
 }
 
 // Moves the player if he can have run to the target since his last position, or was allowed to teleport
-// there. Returns false if neither is possible.
+// there. Returns false if neither is possible. After a teleport, the time that he could have run before is
+// lost, because otherwise he could run on with it from the new position.
 bool PlayerMovement::TryTravelTo(const glm::vec3& target, double now) {
     const double travelTime = MinTravelTime(position, target);
     const bool canHaveRun = travelTime <= travelTimeBudget_;
@@ -57,7 +58,7 @@ bool PlayerMovement::TryTravelTo(const glm::vec3& target, double now) {
         return false;
     }
     rejectedSince_.reset();
-    if (canHaveTeleported) teleportTarget_.reset();
+    if (canHaveTeleported) teleportTarget_.reset();  // he is there now, so that he needs no teleport any more
     travelTimeBudget_ = canHaveRun ? travelTimeBudget_ - travelTime : 0;
     position = target;
     return true;

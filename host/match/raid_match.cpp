@@ -148,11 +148,11 @@ void RaidMatch::AddStage(const MapTool::DataV2::StageData& data, const StageSetu
 // The boxes of the first stage contain guns, and cost all of a player's points. Later ones contain supplies.
 void RaidMatch::AddBoxAt(const MapTool::SpawnPointData& point, Stage& stage, const StageSetup& setup) {
     const bool isFirstStage = stage.data->_stageNumber == 0;
-    std::vector<int>& boxesOfMap = stage.info.sbil;
+    std::vector<int>& boxesOfStage = stage.info.sbil;
     if (isFirstStage && !setup.guns.empty())
-        boxesOfMap.push_back(AddGunBox(point._index, SpawnPosition(point), stage, setup));
+        boxesOfStage.push_back(AddGunBox(point._index, SpawnPosition(point), stage, setup));
     else if (!setup.supplies.empty())
-        boxesOfMap.push_back(AddSupplyBox(point._index, SpawnPosition(point), stage, setup));
+        boxesOfStage.push_back(AddSupplyBox(point._index, SpawnPosition(point), stage, setup));
 }
 
 // Adds a box with supplies to the stage, and returns its id. A box that a monster leaves behind has
@@ -180,35 +180,41 @@ int RaidMatch::AddGunBox(int spawnPoint, const glm::vec3& position, Stage& stage
     return boxId;
 }
 
+// Returns the health that a monster starts with in a room of this difficulty. The boss can't be left out like
+// other monsters. If only a fraction of the monsters appears, the boss has only that fraction of its health.
+int RaidMatch::FullHealthOf(const MonsterData& data, const StageSetup& setup) {
+    const double bossFactor = data.isBoss ? setup.monsterFraction : 1;
+    return static_cast<int>(data.HP * setup.monsterHealthFactor * bossFactor);
+}
+
 // Sets up a monster for the room's difficulty. Every few monsters, one leaves a box with supplies behind.
 void RaidMatch::AddMonster(const MonsterData& data, const MapTool::SpawnPointData& point, Stage& stage,
                            const StageSetup& setup) {
     constexpr std::size_t kMonstersPerBox = 3;  // every third monster leaves a box behind
     const int monsterId = nextId_++;
-    // The boss can't be left out like other monsters. If only a fraction of the monsters appears, the boss
-    // has only that fraction of its health instead.
-    const double bossFactor = data.isBoss ? setup.monsterFraction : 1;
-    const int health = static_cast<int>(data.HP * setup.monsterHealthFactor * bossFactor);
+    const int health = FullHealthOf(data, setup);
     const int damage = static_cast<int>(data.Damage * setup.monsterDamageFactor);
-    stage.info.mil.push_back({.UID = monsterId,                               // id of the monster
+    std::vector<int>& monstersAtStart = stage.info.sml;  // those that are there when the stage begins
+    stage.info.mil.push_back({.UID = monsterId,          // id of the monster
                               .ID = static_cast<std::uint8_t>(data.ID),       // kind of monster
                               .RP = static_cast<std::int16_t>(point._index),  // spawn point
                               .HP = health});                                 // health
-    stage.info.sml.push_back(monsterId);  // monsters that are there when the stage begins
+    monstersAtStart.push_back(monsterId);
     Monster& monster = stage.monsters[monsterId];
     monster = {.data = &data,
                .health = health,
                .damage = damage,
-               .start = SpawnPosition(point),
-               .destination = SpawnPosition(point)};
-    if (stage.monsters.size() % kMonstersPerBox == 0 && !setup.supplies.empty())
-        monster.droppedBox = AddSupplyBox(kNoSpawnPoint, /*position=*/{}, stage, setup);
-    SetTargetMonster(monsterId, data, health, stage);
+               .walkStart = SpawnPosition(point),
+               .walkEnd = SpawnPosition(point)};
+    const bool leavesBox = stage.monsters.size() % kMonstersPerBox == 0 && !setup.supplies.empty();
+    constexpr glm::vec3 kUnknownPosition{};  // KillMonster() places the box where the monster dies
+    if (leavesBox) monster.droppedBox = AddSupplyBox(kNoSpawnPoint, kUnknownPosition, stage, setup);
+    ShowHealthIfTarget(monsterId, data, health, stage);
 }
 
 // Some stages end when a certain kind of monster is killed. If this monster is of that kind, clients show its
 // health.
-void RaidMatch::SetTargetMonster(int monsterId, const MonsterData& data, int health, Stage& stage) {
+void RaidMatch::ShowHealthIfTarget(int monsterId, const MonsterData& data, int health, Stage& stage) {
     for (const auto& condition : stage.data->_stageClearCondList) {
         const eStageClearCondition kind = condition._scc;
         const int targetKind = condition._vbscc, monsterKind = data.ID;
@@ -229,11 +235,12 @@ void RaidMatch::SendPreloadInfo() {
 SYNC_STAGE_LIST_INFO RaidMatch::StageListFor(const Player& viewer) {
     SYNC_STAGE_LIST_INFO list;
     for (const Stage& stage : stages_) list.SI.push_back(stage.info);  // the stages
-    list.hostIndex = monsterHostIndex_;
+    list.hostIndex = monsterHostIndex_;  // the player whose client moves the monsters
     ForEachRaider([&](std::int64_t accountId, const Fighter& fighter) {
+        // The name comes from the database, because a disconnected fighter has no Player.
         const auto account = realm_.accounts.FindById(accountId);
         const std::string name = account ? account->name : "";
-        list.ul.push_back({.UKey = Player::KeyShownTo(viewer, accountId),       // the player's key
+        list.ul.push_back({.UKey = Player::KeyShownTo(viewer, accountId),   // the player's key
                            .CI = static_cast<std::int16_t>(fighter.index),  // index in the match
                            .equipWeaponInfos = StartingWeapons(fighter),
                            .NN = name});  // nickname
@@ -297,24 +304,22 @@ double RaidMatch::LoserRewardFraction() const {
     return static_cast<double>(stageIndex_) / static_cast<double>(stages_.size());
 }
 
-// Returns the fighter's rank in the list of results, from 1: the smallest RankingKey is the best, and among
-// equal players the one who comes first in the match. The list doesn't contain disconnected players. A
-// disconnected player is ranked among all, because otherwise several could close their games and all be the
-// first.
+// Returns the fighter's rank in the list of results, from 1. Among equal players, the one who comes first in
+// the match is better. The list doesn't contain disconnected players, so that the others are only ranked
+// among each other. A disconnected player is ranked among all, because otherwise several could close their
+// games and all be the first.
 int RaidMatch::RankOf(const Fighter& fighter) const {
-    std::vector<const Fighter*> rankedFighters;
-    for (const auto& other : fighters_) rankedFighters.push_back(other.get());
-    const bool isDisconnected = std::ranges::count(rankedFighters, &fighter) == 0;
+    std::vector<const Fighter*> ranking;  // the best first
+    const auto addToRanking = [&](const Fighter& other) {
+        const auto firstWorse =
+            std::ranges::upper_bound(ranking, other.RankingKey(), std::less(), &Fighter::RankingKey);
+        ranking.insert(firstWorse, &other);
+    };
+    for (const auto& other : fighters_) addToRanking(*other);
+    const bool isDisconnected = std::ranges::count(ranking, &fighter) == 0;
     if (isDisconnected)
-        for (const auto& [account, other] : disconnected_) rankedFighters.push_back(other.get());
-
-    const auto key = fighter.RankingKey();
-    const auto self = std::ranges::find(rankedFighters, &fighter);
-    const auto betterFighters = std::ranges::count_if(
-        rankedFighters, [&](const Fighter* other) { return other->RankingKey() < key; });
-    const auto equalFightersBefore = std::count_if(
-        rankedFighters.begin(), self, [&](const Fighter* other) { return other->RankingKey() == key; });
-    return static_cast<int>(1 + betterFighters + equalFightersBefore);
+        for (const auto& [account, other] : disconnected_) addToRanking(*other);
+    return 1 + static_cast<int>(std::ranges::find(ranking, &fighter) - ranking.begin());
 }
 
 // The table of prizes has a row for each map, difficulty and place in the list of results.
@@ -350,8 +355,9 @@ double RaidMatch::StageTime() const { return (fighters_.empty() ? emptySince_ : 
 // survival stage (outTime), the players win if one of them is alive at that time. In a stage with a time
 // limit (limitTime), they lose if they haven't cleared it by then.
 void RaidMatch::CheckTimeConditions() {
-    constexpr double kRounding = 0.01;
-    if (fighters_.empty()) return;  // the time stands still until ResumeStageClock()
+    constexpr double kRoundingError = 0.01;        // seconds
+    const bool isClockPaused = fighters_.empty();  // until ResumeStageClock()
+    if (isClockPaused) return;
     for (const auto& condition : CurrentStage().data->_stageClearCondList) {
         const eStageClearCondition kind = condition._scc;
         const bool isSurvivalStage = kind == eStageClearCondition::outTime;
@@ -359,7 +365,9 @@ void RaidMatch::CheckTimeConditions() {
         if (!isSurvivalStage && !hasTimeLimit) continue;
         const int duration = condition._vbscc;  // seconds
         const double timeLeft = duration - StageTime();
-        if (timeLeft < kRounding) return isSurvivalStage ? EndSurvivalStage() : EndMatch(kMonstersWin);
+        const bool isTimeUp = timeLeft < kRoundingError;
+        if (isTimeUp) return isSurvivalStage ? EndSurvivalStage() : EndMatch(kMonstersWin);
+        // Each condition has its own timer, which a later one doesn't stop.
         SetRoundTimer(timeLeft, [this] { CheckTimeConditions(); });
     }
 }
@@ -440,7 +448,7 @@ void RaidMatch::HealAfterStage(Fighter& fighter) {
     const bool isDead = fighter.health == 0;
     if (isDead) return;
     fighter.health = kFullHealth;
-    if (fighter.isAlive) BroadcastCounter(fighter, eUserReplicationInfoType::Health, fighter.health);
+    if (fighter.isAlive) BroadcastStat(fighter, eUserReplicationInfoType::Health, fighter.health);
 }
 
 // Where clients place their player at the beginning of the current stage.
@@ -473,7 +481,7 @@ void RaidMatch::SetMonsterHost(const Fighter& fighter) {
     Broadcast(change);
 }
 
-void RaidMatch::OnLeft(int index) {
+void RaidMatch::OnFighterRemoved(int index) {
     if (fighters_.empty())
         emptySince_ = Now();
     else if (index == monsterHostIndex_)
@@ -509,21 +517,22 @@ RaidMatch::Monster* RaidMatch::FindLivingMonster(int monsterId) {
 
 // Returns where a monster is now, between the two positions of its last report.
 glm::vec3 RaidMatch::PositionOf(const Monster& monster) const {
-    const float pathLength = glm::distance(monster.start, monster.destination);
+    const float pathLength = glm::distance(monster.walkStart, monster.walkEnd);
     const double speed = monster.data->MoveSpeed * (monster.isWhirling ? MonsterData::kWhirlSpeedFactor : 1);
     const float walked = static_cast<float>((Now() - monster.walkStartedAt) * speed);
-    if (walked >= pathLength) return monster.destination;
-    return monster.start + (monster.destination - monster.start) * (walked / pathLength);
+    if (walked >= pathLength) return monster.walkEnd;
+    return monster.walkStart + (monster.walkEnd - monster.walkStart) * (walked / pathLength);
 }
 
-// Moves a monster on all clients. The monster host gets the message, too, because his client moves the
-// monster only when it arrives.
+// Handles a monster's new walk. Only the monster host may report it: that is the player whose client moves
+// the monsters for everybody. He gets the message, too, because his client moves the monster only when it
+// arrives.
 void RaidMatch::MoveMonster(Fighter& sender, const UPDATE_MONSTER_VELOCITY_ROTATION& report) {
     const int monsterId = report.UID;
     Monster* const monster = FindLivingMonster(monsterId);
     if (!monster || sender.index != monsterHostIndex_) return;
-    monster->start = report.vFromPos;
-    monster->destination = report.vToPos;
+    monster->walkStart = report.vFromPos;
+    monster->walkEnd = report.vToPos;
     monster->walkStartedAt = Now();
     SYNC_MONSTER_VELOCITY_ROTATION push;
     push.UID = monsterId;  // id of the monster
@@ -549,19 +558,20 @@ void RaidMatch::ChangeMonsterState(Fighter& sender, const UPDATE_MONSTER_CHANGE_
 // later. So the damage is delayed by the time that messages take to the victim's client and back: a player
 // who has stepped back on his own screen by then isn't hurt.
 void RaidMatch::HandleMonsterAttack(Fighter& sender, const UPDATE_MONSTER_ATTACK_PLAYER& report) {
-    // In seconds. Subtracted, because the monster host's client waits a moment before it reports most hits.
+    // In seconds. The monster host's client waits for so long before it reports most hits.
     constexpr double kReportDelay = 0.1;
     constexpr double kMaxDelay = 0.5;
     const int monsterId = report.UID, victimIndex = report.VI;
     const Monster* monster = FindLivingMonster(monsterId);
     Fighter* const victim = FindByIndex(victimIndex);
     if (!monster || !victim || sender.index != monsterHostIndex_) return;
-    const bool isMonsterHost = victim == &sender;
-    // A negative delay has no effect: see ScheduleIfAlive().
-    const double delay = isMonsterHost ? 0 : std::min(victim->roundTripTime - kReportDelay, kMaxDelay);
-    ScheduleIfAlive(delay, *victim, [this, monsterId, position = PositionOf(*monster)](Fighter& fighter) {
-        TryHurtPlayer(monsterId, position, fighter);
-    });
+    const bool isVictimMonsterHost = victim == &sender;  // he has seen the attack without any delay
+    const double timeToDodge =
+        isVictimMonsterHost ? 0 : std::clamp(victim->roundTripTime - kReportDelay, 0.0, kMaxDelay);
+    ScheduleIfAlive(timeToDodge, *victim,
+                    [this, monsterId, position = PositionOf(*monster)](Fighter& fighter) {
+                        TryDamagePlayer(monsterId, position, fighter);
+                    });
 }
 
 // Whether no wall is between a monster and its victim. Monsters can reach up to a victim who stands higher.
@@ -572,8 +582,9 @@ bool RaidMatch::CanReach(const glm::vec3& monster, const glm::vec3& victim) cons
 
 // Damages a player whom a monster has hit on the monster host's client, if the monster could reach him and
 // may attack him again already.
-void RaidMatch::TryHurtPlayer(int monsterId, const glm::vec3& monsterPosition, Fighter& victim) {
-    constexpr double kIntervalTolerance = 0.7;  // the network can bring two attacks closer together
+void RaidMatch::TryDamagePlayer(int monsterId, const glm::vec3& monsterPosition, Fighter& victim) {
+    // A fraction of the normal interval, because the network can bring two attacks closer together.
+    constexpr double kMinIntervalFraction = 0.7;
     Monster* const monster = FindLivingMonster(monsterId);
     if (!monster || !victim.isAlive || Now() < victim.invulnerableUntil) return;
     double& nextAttackAt = monster->nextAttackAt[victim.index];
@@ -583,12 +594,12 @@ void RaidMatch::TryHurtPlayer(int monsterId, const glm::vec3& monsterPosition, F
     if (Now() < nextAttackAt || isTooFar || !CanReach(monsterPosition, victim.position)) return;
     const double normalInterval = monster->data->Attack_rate;  // seconds between two attacks
     const double interval = monster->isWhirling ? MonsterData::kWhirlInterval : normalInterval;
-    nextAttackAt = Now() + interval * kIntervalTolerance;
-    HurtPlayer(monsterId, monster->damage, victim);
+    nextAttackAt = Now() + interval * kMinIntervalFraction;
+    DamagePlayer(monsterId, monster->damage, victim);
 }
 
 // Shows a monster's attack on all clients, and takes the damage off the victim's armour and health.
-void RaidMatch::HurtPlayer(int monsterId, int monsterDamage, Fighter& victim) {
+void RaidMatch::DamagePlayer(int monsterId, int monsterDamage, Fighter& victim) {
     SYNC_MONSTER_ATTACK_PLAYER attack;
     attack.UID = monsterId;                               // id of the monster
     attack.VI = static_cast<std::int16_t>(victim.index);  // index of the victim
@@ -602,7 +613,7 @@ void RaidMatch::HurtPlayer(int monsterId, int monsterDamage, Fighter& victim) {
     damage.health = static_cast<std::int16_t>(victim.health);
     damage.AC = static_cast<std::uint8_t>(victim.armour);  // armour that is left
     Broadcast(damage);
-    BroadcastCounter(victim, eUserReplicationInfoType::Health, victim.health);
+    BroadcastStat(victim, eUserReplicationInfoType::Health, victim.health);
     if (victim.health == 0) DieWithoutKiller(victim);
 }
 
@@ -615,7 +626,7 @@ void RaidMatch::DieWithoutKiller(Fighter& victim) {
     ++victim.deaths;
     OfferRevival(victim);
     Broadcast(DeathMessage(victim));
-    BroadcastCounter(victim, Death, victim.deaths);
+    BroadcastStat(victim, Death, victim.deaths);
     CheckForWinner();
 }
 
@@ -659,7 +670,7 @@ SYNC_DIE RaidMatch::DeathMessage(const Fighter& fighter) {
     SYNC_DIE push;
     push.charIndex = push.killerIndex = push.assistCharIndex = static_cast<std::int16_t>(fighter.index);
     push.hitNode = kBodyHitBox;
-    push.dp.pos = FallStartingAt(fighter.position);
+    push.dp.pos = FallingFrom(fighter.position);
     push.RDW = kRevivalDecisionTime;  // seconds to decide
     return push;
 }
@@ -676,7 +687,7 @@ ANS_PLAYER_REVIVAL RaidMatch::HandleRevivalDecision(Fighter& fighter, const REQ_
     if (decision == kPaysCoin && canBeRevived) {
         realm_.ChangeAccount(player, [&] { --coins; });
         SpawnAtStageStart(fighter);  // restores his health, armour and weapons
-        Revive(fighter);             // moves him to a safe position, and shows him on all clients
+        Revive(fighter);             // moves him on if monsters are near, and shows him on all clients
     } else if (decision == kDeclines) {
         fighter.revivalDeadline = 0;
         CheckForWinner();
@@ -687,47 +698,56 @@ ANS_PLAYER_REVIVAL RaidMatch::HandleRevivalDecision(Fighter& fighter, const REQ_
     return answer;
 }
 
-// Lets a dead or returning player play on. He is placed where he is safe, and protected for some seconds,
-// because monsters could kill him again at once. `except` doesn't get the messages.
-void RaidMatch::Revive(Fighter& fighter, const Player* except) {
+// Lets a dead or returning player play on with the health that he has now. He is placed where he is safe,
+// and protected for some seconds, because monsters could kill him again at once. `excluded` doesn't get the
+// messages.
+void RaidMatch::Revive(Fighter& fighter, const Player* excluded) {
     fighter.isAlive = true;
     fighter.invulnerableUntil = Now() + kProtectionAfterRevival;
     fighter.Teleport(RevivalPosition(fighter), Now());
     SYNC_PLAYER_REVIVAL revival;  // lets the others read that the player is back
     revival.UT = kPaysCoin;       // also after a disconnect, because clients ignore all other values
     revival.CI = static_cast<std::int16_t>(fighter.index);  // player
-    Broadcast(revival, except);
+    Broadcast(revival, excluded);
     SYNC_RESPAWN respawn;  // places the player
     respawn.charIndex = static_cast<std::int16_t>(fighter.index);
     respawn.vPos = fighter.position;
     respawn.superModeTime = kProtectionAfterRevival;  // seconds without damage
-    Broadcast(respawn, except);
+    Broadcast(respawn, excluded);
 }
 
-// Returns the distance to the nearest living monster, or 0 if another player stands in the way.
-float RaidMatch::DistanceToDanger(const glm::vec3& position, const Fighter& fighter) const {
-    constexpr float kPlayerSpace = 3, kMaxDistance = 600;
-    for (const auto& other : fighters_)
-        if (other.get() != &fighter && other->isAlive &&
-            glm::distance(position, other->position) < kPlayerSpace)
-            return 0;
+// Whether another living player stands so near that there is no space for the fighter.
+bool RaidMatch::IsOccupied(const glm::vec3& position, const Fighter& fighter) const {
+    constexpr float kPlayerSpace = 3;
+    return std::ranges::any_of(fighters_, [&](const auto& other) {
+        return other.get() != &fighter && other->isAlive &&
+               glm::distance(position, other->position) < kPlayerSpace;
+    });
+}
+
+float RaidMatch::DistanceToNearestMonster(const glm::vec3& position) const {
+    constexpr float kMaxDistance = 600;
     float nearest = kMaxDistance;
     for (const auto& [monsterId, monster] : CurrentStage().monsters)
         if (monster.health > 0) nearest = std::min(nearest, glm::distance(position, PositionOf(monster)));
     return nearest;
 }
 
-// Returns a safe position for a revived player: where he has died, if that is far enough from all monsters.
+// Returns a safe position for a revived player: where he is, if that is far enough from all monsters.
 // Otherwise the first spawn point that is far enough from them, or, if there is none, the one farthest from
-// them.
+// them. Positions where another player stands are avoided.
 glm::vec3 RaidMatch::RevivalPosition(const Fighter& fighter) const {
     constexpr float kSafeDistance = 60;  // monsters need some seconds for it
+    const auto monsterDistance = [&](const glm::vec3& position) {
+        return IsOccupied(position, fighter) ? 0 : DistanceToNearestMonster(position);
+    };
     glm::vec3 best = fighter.position;
-    float bestDistance = DistanceToDanger(best, fighter);
+    float bestDistance = monsterDistance(best);
     for (const auto& point : CurrentStage().data->_spawnPointDataList) {
         if (bestDistance >= kSafeDistance) break;
-        if (point._type == eSpawnType::staticItem) continue;
-        const float distance = DistanceToDanger(SpawnPosition(point), fighter);
+        const bool isForBox = point._type == eSpawnType::staticItem;  // not for players or monsters
+        if (isForBox) continue;
+        const float distance = monsterDistance(SpawnPosition(point));
         if (distance <= bestDistance) continue;
         best = SpawnPosition(point);
         bestDistance = distance;
@@ -778,7 +798,7 @@ ANS_INTRUSION_LOADING_END RaidMatch::Join(Player& player, int team) {
     Fighter& fighter = AddFighter(player, team);
     if (wasPaused) ResumeStageClock();
     const bool hasMonsterHost = FindByIndex(monsterHostIndex_) != nullptr;
-    if (!hasMonsterHost) SetMonsterHost(fighter);
+    if (!hasMonsterHost) SetMonsterHost(fighter);  // his client moves the monsters from now on
     ReviveOrOfferRevival(fighter);
     ShowOpenedBoxes(player);
     ANS_INTRUSION_LOADING_END answer;
@@ -810,7 +830,8 @@ void RaidMatch::AddReturningPlayerState(Fighter& fighter, RaidSnapshotInfo& snap
     for (const EquipWeaponInfo& weapon : fighter.weapons) {
         const int item = weapon.WID, rounds = fighter.ammo[item];
         const int magazine = std::min(fighter.magazineAmmo[item], rounds);
-        snapshot.WL.push_back(PickedUpWeapon(weapon, magazine, rounds - magazine));  // the player's weapons
+        const int reserve = rounds - magazine;
+        snapshot.WL.push_back(WeaponDescription(weapon, magazine, reserve));  // the player's weapons
     }
 }
 
@@ -824,7 +845,7 @@ void RaidMatch::ReviveOrOfferRevival(Fighter& fighter) {
         return Schedule(kTimeToSeeRaid, [this] { CheckForWinner(); });
     }
     Revive(fighter, fighter.player);
-    BroadcastCounter(fighter, eUserReplicationInfoType::Health, fighter.health);
+    BroadcastStat(fighter, eUserReplicationInfoType::Health, fighter.health);
 }
 
 // The current state of a player, for the client of a player who returns to the raid. `fighter` can be that
@@ -852,7 +873,7 @@ MonsterSnapshotInfo RaidMatch::MonsterSnapshot(int monsterId, const Monster& mon
     snapshot.HP = monster.health;                    // health
     snapshot.S = static_cast<std::int16_t>(action);  // what it does
     snapshot.vPos = PositionOf(monster);
-    snapshot.vToPos = monster.destination;
+    snapshot.vToPos = monster.walkEnd;
     return snapshot;
 }
 
@@ -863,17 +884,17 @@ RaidSnapshotInfo RaidMatch::RaidSnapshot() const {
     RaidSnapshotInfo snapshot;
     snapshot.SID = stage.info.ID;                 // stage
     snapshot.ST = static_cast<int>(StageTime());  // seconds since the stage began
-    snapshot.HI = monsterHostIndex_;              // index of the monster host
+    snapshot.HI = monsterHostIndex_;              // the player whose client moves the monsters
     snapshot.SK = stageKills_;                    // kills in this stage
-    snapshot.TK = score_[0];                      // kills in all stages: see TotalKills()
+    snapshot.TK = TotalKills();                   // kills in all stages
     std::vector<RaiderSnapshotInfo>& players = snapshot.RL;
     ForEachRaider([&](std::int64_t, const Fighter& fighter) { players.push_back(RaiderSnapshot(fighter)); });
     std::vector<MonsterSnapshotInfo>& livingMonsters = snapshot.ML;
     for (const auto& [monsterId, monster] : stage.monsters)
         if (monster.health > 0) livingMonsters.push_back(MonsterSnapshot(monsterId, monster));
-    const std::vector<int>& boxesOfMap = stage.info.sbil;
+    const std::vector<int>& boxesOfStage = stage.info.sbil;
     std::vector<int>& fullBoxes = snapshot.BL;
-    for (const int box : boxesOfMap)
+    for (const int box : boxesOfStage)
         if (IsBoxFull(box)) fullBoxes.push_back(box);
     return snapshot;
 }
@@ -885,31 +906,42 @@ void RaidMatch::Fire(Fighter& shooter, const UPDATE_FIRE& report) {
     if (IsValidShot(report) && shooter.isAlive) BroadcastShot(shooter, report);
 }
 
-// Handles a shot or a melee attack that has hit monsters. The report contains a monster's id for each pellet
-// that has hit one. For a grenade, the weapon is 0. The damage can follow later: see AttackTiming.
+// Handles the report that a player's attack has hit monsters.
 void RaidMatch::HitMonsters(Fighter& attacker, const UPDATE_PLAYER_ATTACK_MONSTER& report) {
+    constexpr int kExplosion = 0;  // clients report explosions without a weapon
+    if (phase_ != Phase::Playing) return;
+    const std::vector<std::int16_t>& hitMonsters = report.ml;
+    if (report.weaponIndex == kExplosion)
+        DamageMonstersByExplosion(attacker, hitMonsters);
+    else
+        DamageMonstersByWeapon(attacker, report);
+}
+
+// Damages the monsters that an explosion has hit, unless the stage ends before all of them are damaged.
+void RaidMatch::DamageMonstersByExplosion(Fighter& thrower, const std::vector<std::int16_t>& hitMonsters) {
+    for (const std::int16_t monsterId : hitMonsters) {
+        const bool hasStageEnded = DamageMonsterByExplosion(thrower, monsterId);
+        if (hasStageEnded) return;
+    }
+}
+
+// Damages the monsters that a shot or a melee attack has hit. The report contains a monster's id for each
+// pellet that has hit one. Attacks that arrive together after a network delay take effect one after the
+// other, so that the damage can follow a little later.
+void RaidMatch::DamageMonstersByWeapon(Fighter& attacker, const UPDATE_PLAYER_ATTACK_MONSTER& report) {
     const int item = report.weaponIndex;
     const std::vector<std::int16_t>& hitMonsters = report.ml;
-    if (phase_ != Phase::Playing) return;
-    const bool isGrenade = item == 0;
-    if (isGrenade) {
-        for (const std::int16_t monsterId : hitMonsters) {
-            const bool hasStageEnded = DamageByGrenade(attacker, monsterId);
-            if (hasStageEnded) return;
-        }
-        return;
-    }
     const WeaponData* weapon = FindWeaponData(item);
     if (!weapon) return;
     const int pelletsPerShot = std::max(weapon->ShotsPerAmmo, 1);
     if (std::ssize(hitMonsters) > pelletsPerShot) return;
-    const bool canAttack = TryUseWeapon(attacker, item) != nullptr;
-    if (!canAttack) return;
+    const bool wasRoundUsed = TryConsumeRound(attacker, item) != nullptr;
+    if (!wasRoundUsed) return;
     const auto timing = ReserveAttackTime(attacker, item);
     if (!timing) return;
-    const MonsterHits hits = SumUpHits(attacker, *weapon, report);
-    RunAtAttackTime(*timing, attacker, [this, hits, item](Fighter& fighter) {
-        for (const auto& [monsterId, hit] : hits) {
+    const std::map<int, MonsterHit> hitsByMonster = FindMonsterHits(attacker, *weapon, report);
+    RunAtAttackTime(*timing, attacker, [this, hitsByMonster, item](Fighter& fighter) {
+        for (const auto& [monsterId, hit] : hitsByMonster) {
             const bool hasStageEnded = DamageMonster(fighter, monsterId, item, hit);
             if (hasStageEnded) return;
         }
@@ -917,14 +949,16 @@ void RaidMatch::HitMonsters(Fighter& attacker, const UPDATE_PLAYER_ATTACK_MONSTE
 }
 
 // Adds up the damage of all pellets for each monster that is in range, so that clients get one message for
-// each monster, and not for each pellet of a shotgun.
-RaidMatch::MonsterHits RaidMatch::SumUpHits(const Fighter& attacker, const WeaponData& weapon,
-                                            const UPDATE_PLAYER_ATTACK_MONSTER& report) {
-    constexpr float kRangeTolerance = 20;  // the server estimates positions from the monster host's reports
+// each monster, and not for each pellet of a shotgun. Returns the sums by the monster's id.
+std::map<int, RaidMatch::MonsterHit> RaidMatch::FindMonsterHits(const Fighter& attacker,
+                                                                const WeaponData& weapon,
+                                                                const UPDATE_PLAYER_ATTACK_MONSTER& report) {
+    constexpr float kRangeTolerance = 20;  // the server estimates positions from the monsters' reported walks
     const std::vector<std::int16_t>& hitMonsters = report.ml;
-    MonsterHits hits;
+    std::map<int, MonsterHit> hitsByMonster;
     for (std::size_t i = 0; i < hitMonsters.size(); ++i) {
-        const Monster* monster = FindLivingMonster(hitMonsters[i]);
+        const int monsterId = hitMonsters[i];
+        const Monster* monster = FindLivingMonster(monsterId);
         if (!monster) continue;
         const float distance = glm::distance(attacker.position, PositionOf(*monster));
         if (distance > weapon.Range + kRangeTolerance) continue;
@@ -932,96 +966,110 @@ RaidMatch::MonsterHits RaidMatch::SumUpHits(const Fighter& attacker, const Weapo
         const bool isMelee = weapon.Class == WEAPON_CLASS_STRIKE;
         const double damage = isMelee ? weapon.MeleeDamage(attacker.lastMeleeAttack, hitBox)
                                       : weapon.BulletDamage(distance, hitBox);
-        SYNC_MONSTER_DAMAGE& hit = hits[hitMonsters[i]];
-        hit.MD = static_cast<std::int16_t>(hit.MD + damage);   // damage of all pellets so far
-        hit.hbt.push_back(static_cast<std::uint8_t>(hitBox));  // hit boxes
+        MonsterHit& hit = hitsByMonster[monsterId];
+        hit.damage = static_cast<std::int16_t>(hit.damage + damage);
+        hit.hitBoxes.push_back(static_cast<std::uint8_t>(hitBox));
     }
-    return hits;
+    return hitsByMonster;
 }
 
-// Damages a monster that an explosion has hit on the thrower's client. If no grenade can have exploded there
-// yet, this is called again at the next explosion. Returns whether the stage has ended.
-bool RaidMatch::DamageByGrenade(Fighter& thrower, int monsterId) {
+// Damages a monster that an explosion has hit on the thrower's client, and returns whether that has ended the
+// stage. If no projectile can have exploded yet, the damage follows at the next explosion.
+bool RaidMatch::DamageMonsterByExplosion(Fighter& thrower, int monsterId) {
     const Monster* monster = FindLivingMonster(monsterId);
     if (!monster) return false;
-    const Projectile* grenade = thrower.FindExplosionAndMarkVictim(PositionOf(*monster), monsterId, Now());
-    if (!grenade) {
-        RunAtNextExplosion(thrower, monsterId,
-                           [this, monsterId](Fighter& fighter) { DamageByGrenade(fighter, monsterId); });
+    Projectile* const projectile = thrower.FindProjectileExplodedNear(PositionOf(*monster), monsterId, Now());
+    if (!projectile) {
+        RunAtNextExplosionOf(thrower, monsterId, [this, monsterId](Fighter& fighter) {
+            DamageMonsterByExplosion(fighter, monsterId);
+        });
         return false;
     }
-    SYNC_MONSTER_DAMAGE hit;
-    hit.MD = static_cast<std::int16_t>(FindWeaponData(grenade->item)->AmmoDamage);  // damage
-    hit.hbt = {kBodyHitBox};                                                        // hit boxes
-    return DamageMonster(thrower, monsterId, grenade->item, hit);
+    projectile->damagedVictims.insert(monsterId);  // the same explosion can't damage it twice
+    const int damage = FindWeaponData(projectile->item)->AmmoDamage;
+    return DamageMonster(thrower, monsterId, projectile->item,
+                         {.damage = static_cast<std::int16_t>(damage), .hitBoxes = {kBodyHitBox}});
 }
 
-// Damages a monster, and tells all clients. Ends the stage if this kill was the last one that it needed, and
-// returns whether it has ended. `hit` contains the damage and the hit boxes. The other fields are set here.
-bool RaidMatch::DamageMonster(Fighter& attacker, int monsterId, int weapon, SYNC_MONSTER_DAMAGE hit) {
+// Damages a monster, and tells all clients. Returns whether the monster's death has ended the stage.
+bool RaidMatch::DamageMonster(Fighter& attacker, int monsterId, int weapon, const MonsterHit& hit) {
     Monster* const monster = FindLivingMonster(monsterId);
     if (!monster) return false;
-    const int damage = hit.MD;
-    monster->health = std::max(monster->health - damage, 0);
-    hit.UID = static_cast<std::int16_t>(monsterId);      // id of the monster
-    hit.AI = static_cast<std::int16_t>(attacker.index);  // index of the attacker
-    hit.MH = monster->health;                            // the monster's remaining health
-    hit.WID = weapon;                                    // item id of the weapon
-    Broadcast(hit);
+    monster->health = std::max(monster->health - hit.damage, 0);
+    SYNC_MONSTER_DAMAGE push;
+    push.UID = static_cast<std::int16_t>(monsterId);      // id of the monster
+    push.AI = static_cast<std::int16_t>(attacker.index);  // index of the attacker
+    push.MD = hit.damage;                                 // damage
+    push.MH = monster->health;                            // the monster's remaining health
+    push.WID = weapon;                                    // item id of the weapon
+    push.hbt = hit.hitBoxes;                              // where each pellet has hit
+    Broadcast(push);
     if (monster->health > 0) return false;
     KillMonster(attacker, monsterId, *monster);
-    if (!IsStageCleared(monsterId)) return false;
-    EndStage();
-    return true;
+    const bool isStageCleared = IsStageCleared(monsterId);
+    if (isStageCleared) EndStage();
+    return isStageCleared;
 }
 
-// Counts the kill, and places the box that the monster leaves behind.
-void RaidMatch::KillMonster(Fighter& attacker, int monsterId, Monster& monster) {
+// Places the box that a dead monster leaves behind, and returns the box's position, or 0 if there is none.
+glm::vec3 RaidMatch::PlaceDroppedBox(const Monster& monster) {
+    const auto found = boxes_.find(monster.droppedBox);
+    if (found == boxes_.end()) return glm::vec3(0);
+    Box& box = found->second;
+    box.position = PositionOf(monster);
+    box.isFull = true;
+    return box.position;
+}
+
+// Shows the monster's death on all clients, with the box that it leaves behind, and counts the kill.
+void RaidMatch::KillMonster(Fighter& attacker, int monsterId, const Monster& monster) {
     ++stageKills_;
     SYNC_MONSTER_DIE death;
     death.UID = monsterId;                   // id of the monster
     death.DropItemUID = monster.droppedBox;  // id of the box that it leaves behind
+    death.DP = PlaceDroppedBox(monster);     // where the box lies
     death.MDC = stageKills_;                 // monsters killed in this stage
-    const auto box = boxes_.find(monster.droppedBox);
-    if (box != boxes_.end()) {
-        box->second.position = PositionOf(monster);
-        box->second.isFull = true;
-        death.DP = box->second.position;  // where the box lies
-    }
     Broadcast(death);
 
     ++attacker.kills;
-    BroadcastCounter(attacker, eUserReplicationInfoType::Kill, attacker.kills);
-    BroadcastCounter(attacker, Score, attacker.Score());
-    ++TotalKills();
-    SYNC_GAME_REPLICATION_INFO push;
-    push.value1 = TotalKills();
-    Broadcast(push);
+    BroadcastStat(attacker, eUserReplicationInfoType::Kill, attacker.kills);
+    BroadcastStat(attacker, Score, attacker.Score());
+    ++score_[0];  // see TotalKills()
+    SYNC_GAME_REPLICATION_INFO newScore;
+    newScore.value1 = TotalKills();
+    Broadcast(newScore);
 }
 
 // ---- boxes ----
 
-// A player takes a supply out of a box. It heals him or refills his ammunition at once.
+// Heals the player, or refills his ammunition. Returns the value that clients show: his new health, or how
+// much was refilled.
+int RaidMatch::ApplySupply(const Supply& supply, Fighter& fighter) {
+    const auto effect = ItemFuncType{supply.FuncType};
+    const int amount = supply.FuncValue;
+    if (effect == ItemFuncType::AllAmmoRefill) fighter.RefillAmmo();
+    if (effect != ItemFuncType::HealPlayer_Absolute) return amount;
+    fighter.health = std::min(fighter.health + amount, kFullHealth);
+    return fighter.health;
+}
+
+// A player takes a supply out of a box, which heals him or refills his ammunition at once. A box of the map
+// is full again some time later.
 void RaidMatch::TakeSupply(Fighter& fighter, const UPDATE_STAGE_GET_ITEM& report) {
     const int boxId = report.UID;
     const auto found = boxes_.find(boxId);
     const bool isAvailable = phase_ == Phase::Playing && found != boxes_.end() && found->second.isFull;
-    if (!isAvailable || !fighter.isAlive ||
-        glm::distance(found->second.position, fighter.position) > kItemReach)
-        return RejectPickUp(fighter, boxId);
+    if (!isAvailable || !fighter.isAlive) return RejectPickUp(fighter, boxId);
+    const bool isTooFar = glm::distance(found->second.position, fighter.position) > kItemReach;
+    if (isTooFar) return RejectPickUp(fighter, boxId);
 
-    Box& box = found->second;
+    Box& box = found->second;  // stays valid, because boxes are never removed
     box.isFull = false;
-    const auto effect = ItemFuncType{box.supply->FuncType};
-    const int amount = box.supply->FuncValue;  // how much the supply heals or refills
-    const bool heals = effect == ItemFuncType::HealPlayer_Absolute;
-    if (heals) fighter.health = std::min(fighter.health + amount, kFullHealth);
-    if (effect == ItemFuncType::AllAmmoRefill) fighter.RefillAmmo();
     SYNC_STAGE_GET_ITEM push;
     push.UID = boxId;                                    // id of the box
     push.CI = static_cast<std::int16_t>(fighter.index);  // player
     push.FT = box.supply->FuncType;                      // effect
-    push.TV = heals ? fighter.health : amount;           // the new health, or how much it refills
+    push.TV = ApplySupply(*box.supply, fighter);         // the new health, or how much it refills
     Broadcast(push);
     RefillBoxLater(boxId, fighter, [&box] { box.isFull = true; });
 }

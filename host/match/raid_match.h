@@ -39,7 +39,7 @@ private:
     struct Monster {
         const MonsterData* data = nullptr;
         int health = 0, damage = 0;
-        glm::vec3 start{}, destination{};  // the monster's current walk
+        glm::vec3 walkStart{}, walkEnd{};  // the monster's current walk, in a straight line
         double walkStartedAt = 0;
         int droppedBox = 0;                    // the id of the box that it leaves behind; 0: none
         std::map<int, double> nextAttackAt{};  // by the victim's index
@@ -67,7 +67,7 @@ private:
     // ---- what this mode does differently ----
     void StartMatch() override;
     void SendPlayerList(const Fighter&) override {}  // clients get it with the list of stages
-    void OnLeft(int index) override;
+    void OnFighterRemoved(int index) override;
     bool CanReviveWithItem() const override { return false; }
     void BroadcastDisconnect(const Fighter& fighter) override;
     void Equip(Fighter& fighter) override;
@@ -77,7 +77,7 @@ private:
     bool EndsSoon() const override { return true; }
     std::optional<int> WinnerWithoutOpponents() const override;
     std::vector<int> VictoryStatistics() const override { return {}; }
-    int ScorePerExperience() const override { return kRaidScorePerExperience; }
+    int ScorePerExperiencePoint() const override { return kRaidScorePerExperience; }
     double LoserRewardFraction() const override;
     std::vector<Gift> PrizesFor(const Fighter& fighter, bool hasWon) const override;
     int RankOf(const Fighter& fighter) const;
@@ -92,7 +92,8 @@ private:
     int AddGunBox(int spawnPoint, const glm::vec3& position, Stage& stage, const StageSetup& setup);
     void AddMonster(const MonsterData& data, const MapTool::SpawnPointData& point, Stage& stage,
                     const StageSetup& setup);
-    static void SetTargetMonster(int monsterId, const MonsterData& data, int health, Stage& stage);
+    static int FullHealthOf(const MonsterData& data, const StageSetup& setup);
+    static void ShowHealthIfTarget(int monsterId, const MonsterData& data, int health, Stage& stage);
     const Stage& CurrentStage() const { return stages_[stageIndex_]; }
     void StartStage();
     void EndStage();
@@ -128,27 +129,38 @@ private:
     void OfferRevival(Fighter& fighter);
     void RepeatRevivalTime(const Fighter& fighter);
     double SendRevivalTime(const Fighter& fighter) const;  // returns the seconds that are left to decide
-    void Revive(Fighter& fighter, const Player* except = nullptr);  // `except` gets no message
-    float DistanceToDanger(const glm::vec3& position, const Fighter& fighter) const;
+    void Revive(Fighter& fighter, const Player* excluded = nullptr);  // `excluded` gets no message
+    bool IsOccupied(const glm::vec3& position, const Fighter& fighter) const;
+    float DistanceToNearestMonster(const glm::vec3& position) const;
     glm::vec3 RevivalPosition(const Fighter& fighter) const;
 
     // ---- monsters ----
     Monster* FindLivingMonster(int monsterId);  // in the current stage; null if it is dead
     glm::vec3 PositionOf(const Monster& monster) const;
     bool CanReach(const glm::vec3& monster, const glm::vec3& victim) const;
-    void TryHurtPlayer(int monsterId, const glm::vec3& monsterPosition, Fighter& victim);
-    void HurtPlayer(int monsterId, int monsterDamage, Fighter& victim);
-    using MonsterHits = std::map<int, game::SYNC_MONSTER_DAMAGE>;  // by the monster's id
-    MonsterHits SumUpHits(const Fighter& attacker, const WeaponData& weapon,
-                          const game::UPDATE_PLAYER_ATTACK_MONSTER& report);
+    void TryDamagePlayer(int monsterId, const glm::vec3& monsterPosition, Fighter& victim);
+    void DamagePlayer(int monsterId, int monsterDamage, Fighter& victim);
+    // What one attack does to a monster.
+    struct MonsterHit {
+        std::int16_t damage = 0;             // of all pellets
+        std::vector<std::uint8_t> hitBoxes;  // where each pellet has hit
+    };
+    std::map<int, MonsterHit> FindMonsterHits(const Fighter& attacker, const WeaponData& weapon,
+                                              const game::UPDATE_PLAYER_ATTACK_MONSTER& report);
+    void DamageMonstersByWeapon(Fighter& attacker, const game::UPDATE_PLAYER_ATTACK_MONSTER& report);
+    void DamageMonstersByExplosion(Fighter& thrower, const std::vector<std::int16_t>& hitMonsters);
     // Both return whether the stage has ended with this hit.
-    bool DamageByGrenade(Fighter& thrower, int monsterId);
-    bool DamageMonster(Fighter& attacker, int monsterId, int weapon, game::SYNC_MONSTER_DAMAGE hit);
-    void KillMonster(Fighter& attacker, int monsterId, Monster& monster);
+    bool DamageMonsterByExplosion(Fighter& thrower, int monsterId);
+    bool DamageMonster(Fighter& attacker, int monsterId, int weapon, const MonsterHit& hit);
+    glm::vec3 PlaceDroppedBox(const Monster& monster);
+    void KillMonster(Fighter& attacker, int monsterId, const Monster& monster);
 
-    int& TotalKills() { return score_[0]; }  // monsters killed in all stages, which clients show as the score
+    int TotalKills() const {
+        return score_[0];
+    }  // monsters killed in all stages, which clients show as the score
 
     // ---- boxes ----
+    static int ApplySupply(const Supply& supply, Fighter& fighter);
     bool IsBoxOfMap(int box) const;  // not one that a monster has left
     bool IsBoxFull(int box) const;
     void RefillBoxLater(int box, Fighter& finder, std::function<void()> refill);

@@ -27,20 +27,23 @@ void RoundMatch::CheckForWinner() {
 
 // Places the map's weapons. The table of weapon spawns says which weapon lies at each of the map's spawn
 // points.
-void EliminationMatch::DistributeItems() {
-    constexpr int kMaxWeapons = 40;  // columns of the table
+void EliminationMatch::PlaceRoundItems() {
+    constexpr int kMaxWeapons = 40;  // the table has a column for each
     const auto* map = realm_.tables.maps.GetItem(MapId());
     if (!map) return;
     const auto& spawnPoints = realm_.tables.SpawnPoints(MapId(), kWeaponSpawn);
-    // Clients number these weapons by spawn point, so that an empty one uses up a number, too.
-    for (int i = 0; i < kMaxWeapons; ++i, ++nextDropNumber_) {
-        const int item = realm_.tables.weaponSpawns.GetInfo(map->WeaponSpawnNum, i + 1);
+    // Clients number these weapons by spawn point, so that an empty one has an id, too.
+    const int firstDropId = nextDropId_;
+    nextDropId_ += kMaxWeapons;
+    for (int i = 0; i < kMaxWeapons; ++i) {
+        const int column = i + 1;  // the table counts from 1
+        const int item = realm_.tables.weaponSpawns.GetInfo(map->WeaponSpawnNum, column);
         if (item == 0 || !FindWeaponData(item)) continue;
         // Without a known spawn point, only clients know where the weapon lies, and players can still pick it
         // up.
         std::optional<glm::vec3> position;
         if (i < std::ssize(spawnPoints)) position = spawnPoints[i].Position();
-        droppedWeapons_[nextDropNumber_] = FullyLoadedDrop(item, position);
+        droppedWeapons_[firstDropId + i] = FullyLoadedDrop(item, position);
     }
 }
 

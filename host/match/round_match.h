@@ -31,7 +31,7 @@ private:
     bool IsWeaponAllowed(const WeaponData& weapon) const override {
         return weapon.Class == WEAPON_CLASS_STRIKE;
     }
-    void DistributeItems() override;
+    void PlaceRoundItems() override;
     void OnTimeUp() override;
     std::vector<int> VictoryStatistics() const override { return {kMatchesWon, kEliminationMatchesWon}; }
 };
