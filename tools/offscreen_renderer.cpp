@@ -33,8 +33,7 @@ std::vector<glm::vec3> FindVisibleVertices(SceneObject& scene) {
     };
     scene.VisitTree([&](SceneObject& object) {
         if (object.IsActive()) addMeshesOf(object);
-        constexpr bool kStop = false;  // visits all objects
-        return kStop;
+        return false;  // goes on until all objects have been visited
     });
     return vertices;
 }
@@ -226,8 +225,8 @@ void CheckScreenshotSize(const std::string& file, const JsonNode& source, const 
 
 }  // namespace
 
-// Reads the settings that a source has, and keeps the defaults of the others. The values are clamped, so that
-// the camera works with any of them.
+// Reads the settings that a source has, and keeps the defaults of the others. Numbers outside their
+// sensible range are clamped.
 PhotoSettings PhotoSettings::Read(const std::string& file, const JsonNode& source) {
     PhotoSettings settings;
     // Returns no numbers if the key is missing.

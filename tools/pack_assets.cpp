@@ -196,6 +196,7 @@ private:
         const JsonNode* children = object.Find("children");
         const bool isSingleChild = children && children->kind != JsonNode::Kind::List;  // without a list
         if (isSingleChild) object["children"] = JsonNode::MakeList({*children}, children->line);
+        // Sources leave out the size of a minimap, because it follows from the minimap's screenshot.
         if (object.Find("MinimapPlane")) SetMinimapSize(object["MinimapPlane"]);
         // The colliders come before the mesh, because they are made from the same shapes, which the mesh
         // replaces.

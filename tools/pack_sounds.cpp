@@ -101,7 +101,7 @@ std::string MakeSingleSound(ContentBuilder& builder, const SoundRecipe& recipe) 
 }
 
 // Makes a sound from each recipe, on several threads because that takes long. The results have the recipes'
-// order. The threads can share the cache, because BuildCached() locks it.
+// order. BuildCached() allows several threads, because each sound has its own key.
 std::vector<MadeSound> MakeAllSounds(ContentBuilder& builder, const std::vector<SoundRecipe>& recipes) {
     std::vector<MadeSound> sounds(recipes.size());
     std::atomic<std::size_t> nextSound = 0;

@@ -162,14 +162,19 @@ void CheckDatesAndNumberLists(const std::string& column, const std::string& text
         throw JsonError(column + ": write whole numbers with commas between them, like 1,4");
 }
 
-// Reads a row as clients do. Returns an error message, or "" if clients can read the row.
+// Reads a row as clients do, and throws a JsonError if they couldn't. Clients ignore unknown columns, but here
+// these are errors, too, because they are probably misspelt.
+void ReadRowStrictly(const Table& table, const JsonNode& row) {
+    ReferenceResolver readOptions;  // also decides what happens to unknown columns
+    readOptions.onUnknownKey = [](std::string_view) { throw JsonError("the table has no such column"); };
+    const ReferenceResolver::Scope useReadOptions(readOptions);  // until the end of this function
+    table.rowType.read(row.ToJson());
+}
+
+// Returns an error message, or "" if clients can read the row.
 std::string FindRowError(const Table& table, const JsonNode& row) {
-    // Clients ignore unknown columns. Here they are errors, because they are probably misspelt.
-    ReferenceResolver strictResolver;
-    strictResolver.onUnknownKey = [](std::string_view) { throw JsonError("the table has no such column"); };
-    const ReferenceResolver::Scope strictParsing(strictResolver);  // until the end of this function
     try {
-        table.rowType.read(row.ToJson());
+        ReadRowStrictly(table, row);
         for (const auto& [column, value] : row.members) CheckDatesAndNumberLists(column, value.text);
         return "";
     } catch (const JsonError& error) {
@@ -868,6 +873,27 @@ void PackLegalTexts(ContentBuilder& builder) {
         builder.AddDownload(file.name, ReadFile(file.path));
 }
 
+// Checks a table, and adds it as a download if clients need it. Returns its JSON.
+std::string PackTable(ContentBuilder& builder, const Table& table, std::vector<Row>& rows,
+                      const TextPacker& texts, const std::set<std::string>& itemIds) {
+    CheckKeys(builder, table, rows);
+    if (!table.isSingleObject)  // otherwise there are no columns to check and sort
+        for (Row& row : rows) {
+            CheckReferences(builder, table.name, row, texts, itemIds);
+            SortColumns(table, row);
+        }
+    std::string json = TableToJson(builder, table, rows);
+    if (table.downloadName) builder.AddDownload(table.downloadName, EncryptTable(json));
+    return json;
+}
+
+// Returns the JSON of an object. Each text has the JSON of one or more of its members.
+std::string MakeJsonObject(const std::vector<std::string>& members) {
+    std::string json;
+    for (const std::string& member : members) json += (json.empty() ? "" : ",\n") + member;
+    return "{" + json + "}";
+}
+
 }  // namespace
 
 // Checks and packs everything that clients and servers read as tables. The servers get all tables as plain
@@ -883,22 +909,14 @@ void PackTables(ContentBuilder& builder) {
     CheckAllItemLinks(builder, rows);
 
     const std::set<std::string> itemIds = FindIds(rows["ItemInfoTable"]);
-    std::string serverTables = texts.WriteTables();  // members of a JSON object
+    std::vector<std::string> serverTables{texts.WriteTables()};
     for (const Table& table : kTables) {
-        std::vector<Row>& tableRows = rows[table.name];
-        CheckKeys(builder, table, tableRows);
-        if (!table.isSingleObject)  // otherwise there are no columns to check and sort
-            for (Row& row : tableRows) {
-                CheckReferences(builder, table.name, row, texts, itemIds);
-                SortColumns(table, row);
-            }
-        const std::string tableJson = TableToJson(builder, table, tableRows);
-        if (table.downloadName) builder.AddDownload(table.downloadName, EncryptTable(tableJson));
-        serverTables += ",\n\"" + std::string(table.name) + "\":" + tableJson;
+        const std::string json = PackTable(builder, table, rows[table.name], texts, itemIds);
+        serverTables.push_back("\"" + std::string(table.name) + "\":" + json);
     }
-    serverTables +=
-        ",\n" + CheckMapsAndMakeServerTables(builder, rows["MapInfoTable"], rows["ModeInfoTable"]);
-    builder.AddLocalFile("host.json", "{" + serverTables + "}");
+    serverTables.push_back(
+        CheckMapsAndMakeServerTables(builder, rows["MapInfoTable"], rows["ModeInfoTable"]));
+    builder.AddLocalFile("host.json", MakeJsonObject(serverTables));
 
     PackLegalTexts(builder);
 }
