@@ -123,23 +123,38 @@ std::array<int, 4> NineSliceBorder(const RoundedPanel& panel) {
     return {edge, edge, edge, static_cast<int>(lowerEdge) * kPixelsPerUnit};
 }
 
-// Draws the background of buttons and panels, or only one part of it: its outline, the strip at its edge, or
-// a cover that gives round corners to the picture below it.
-void DrawPanel(const JsonNode& source, AtlasImage& image) {
-    const auto number = [&](const char* key) { return static_cast<float>(source.Number(key)); };
-    const RoundedPanel panel{.cornerRadius = number("radius"), .edgeStripHeight = number("lip")};
-    const float outlineWidth = number("ring");
-    const bool isCornerCover = source.Find("outside"), isOnlyEdgeStrip = source.Find("mark");
+enum class PanelPart { Background, Outline, EdgeStrip, CornerCover };
 
+// Returns which part of a panel an image shows. Without one of these keys, it is the whole background.
+PanelPart ReadPanelPart(const JsonNode& source) {
+    if (source.Find("outside")) return PanelPart::CornerCover;
+    if (source.Number("ring") > 0) return PanelPart::Outline;
+    if (source.Find("mark")) return PanelPart::EdgeStrip;
+    return PanelPart::Background;
+}
+
+// Draws the background of a button or panel, or only one part of it, so that layouts can give each part a
+// colour of its own.
+void DrawPanel(const JsonNode& source, AtlasImage& image) {
+    const auto cornerRadius = static_cast<float>(source.Number("radius"));
+    const auto edgeStripHeight = static_cast<float>(source.Number("lip"));
+    const auto outlineWidth = static_cast<float>(source.Number("ring"));
+    const RoundedPanel panel{.cornerRadius = cornerRadius, .edgeStripHeight = edgeStripHeight};
     VectorCanvas canvas(glm::ivec2(static_cast<int>(panel.Size())), kPixelsPerUnit);
-    if (isCornerCover)
-        DrawCornerCover(panel, canvas);
-    else if (outlineWidth > 0)
-        DrawPanelOutline(panel, outlineWidth, canvas);
-    else if (isOnlyEdgeStrip)
-        DrawEdgeStrip(panel, canvas);
-    else
-        DrawFilledPanel(panel, canvas);
+    switch (ReadPanelPart(source)) {
+        case PanelPart::Background:
+            DrawFilledPanel(panel, canvas);
+            break;
+        case PanelPart::Outline:
+            DrawPanelOutline(panel, outlineWidth, canvas);
+            break;
+        case PanelPart::EdgeStrip:
+            DrawEdgeStrip(panel, canvas);
+            break;
+        case PanelPart::CornerCover:
+            DrawCornerCover(panel, canvas);
+            break;
+    }
     image.texture = canvas.ToTexture();
     image.border = NineSliceBorder(panel);
 }

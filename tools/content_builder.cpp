@@ -65,40 +65,46 @@ ContentBuilder::ContentBuilder(fs::path content, fs::path out)
 
 namespace {
 
-// Returns the files of a folder and the folders in it, in the order of their names.
+// Returns all files below a folder that have an extension, in the order of their names.
 std::vector<ContentBuilder::SourceFile> FindSourceFiles(const fs::path& content, const std::string& folder,
                                                         const std::string& extension) {
     std::vector<ContentBuilder::SourceFile> files;
     std::error_code ignored;  // the folder may be missing
     for (const auto& entry : fs::recursive_directory_iterator(content / folder, ignored))
         if (entry.is_regular_file() && entry.path().extension() == extension) {
-            const std::string name = entry.path().lexically_relative(content);
-            files.push_back(
-                {.name = name, .virtualPath = name, .stem = entry.path().stem(), .path = entry.path()});
+            const std::string contentPath = entry.path().lexically_relative(content);
+            files.push_back({.name = contentPath,
+                             .contentPath = contentPath,
+                             .stem = entry.path().stem(),
+                             .path = entry.path()});
         }
     std::ranges::sort(files, {}, &ContentBuilder::SourceFile::name);
     return files;
 }
 
-// Returns the generated sources that would be in a folder if they were files.
+// Returns the generated sources that belong to a folder. They exist only in memory: from a weapon's file, the
+// packer generates layouts, sounds, texts and rows of tables, as if somebody had written a file for each of
+// these folders.
 std::vector<ContentBuilder::SourceFile> SelectGeneratedSources(const std::vector<GeneratedSource>& sources,
                                                                const std::string& folder,
                                                                const std::string& extension) {
     std::vector<ContentBuilder::SourceFile> selected;
-    for (const auto& [file, virtualPath, root] : sources)
-        if (virtualPath.starts_with(folder + "/") && virtualPath.ends_with(extension))
-            selected.push_back({.name = file,
-                                .virtualPath = virtualPath,
-                                .stem = fs::path(virtualPath).stem(),
+    for (const auto& [weaponFile, contentPath, json] : sources) {
+        const bool isInFolder = contentPath.starts_with(folder + "/");
+        if (isInFolder && contentPath.ends_with(extension))
+            selected.push_back({.name = weaponFile,
+                                .contentPath = contentPath,
+                                .stem = fs::path(contentPath).stem(),
                                 .path = {},
-                                .generated = &root});
+                                .generated = &json});
+    }
     return selected;
 }
 
 }  // namespace
 
 std::string LayoutName(const ContentBuilder::SourceFile& file) {
-    return fs::path(file.virtualPath).lexically_relative("layouts").replace_extension("");
+    return fs::path(file.contentPath).lexically_relative("layouts").replace_extension("");
 }
 
 JsonNode ContentBuilder::SourceFile::Read() const {
@@ -140,14 +146,17 @@ void ContentBuilder::ReportMissing(const std::string& file, int line, const std:
 // ---- cache ----
 
 // Returns the result for a key from the cache, or makes and caches it, because much of what the packer makes
-// takes long. The key is a text that contains everything that the result depends on. Each result is a file
-// that begins with the hash of the rest, because a power cut may have left half a file.
+// takes long. The key is a text that contains everything that the result depends on, except the packer's own
+// code. Each result is a file that begins with the hash of the rest, because a power cut may have left half a
+// file.
 std::string ContentBuilder::BuildCached(const std::string& cacheKey,
                                         const std::function<std::string()>& make) {
     constexpr std::size_t kHashSize = 32;
     // Change this text whenever the format of the cached files changes, so that no old files are used.
     constexpr const char* kFormatVersion = "hash, then what was made ";
-    const std::string fileName = HashHex(kFormatVersion + std::string(kGeneratorHash) + cacheKey);
+    // The hash of the packer's code is part of the name, so that results are made again when the code changes.
+    const std::string packerCodeHash = kGeneratorHash;
+    const std::string fileName = HashHex(kFormatVersion + packerCodeHash + cacheKey);
     {
         const std::lock_guard lock(cacheMutex_);
         usedCacheFiles_.insert(fileName);  // RemoveOldFiles() keeps these files
@@ -169,8 +178,8 @@ std::string ContentBuilder::BuildCached(const std::string& cacheKey,
 // Adds an asset to a bundle. Throws if its name is taken. Clients find the assets in the asset table by their
 // names alone, so these names have to be unique. An asset that isn't in the table, like a mesh, may be in
 // several bundles, but only once in each.
-void ContentBuilder::Add(const std::string& bundle, PackedAsset asset) {
-    const std::string& name = asset.asset.name;
+void ContentBuilder::Add(const std::string& bundle, Asset asset) {
+    const std::string& name = asset.name;
     const auto [existing, isNew] = bundleOfAsset_.emplace(ToLower(name), bundle);
     const std::string& existingBundle = existing->second;
     const bool mayExistTwice = !asset.isInAssetTable && existingBundle != bundle;
@@ -186,20 +195,18 @@ bool ContentBuilder::HasAsset(const std::string& name) const {
 
 // Returns the assets with these names, and all assets that they refer to, directly or through others. Names
 // without an asset are skipped.
-std::vector<ContentBuilder::PackedAsset> ContentBuilder::FindWithDependencies(
-    std::set<std::string> names) const {
-    std::vector<PackedAsset> result;
+std::vector<ContentBuilder::Asset> ContentBuilder::FindWithDependencies(std::set<std::string> names) const {
+    std::vector<Asset> result;
     std::set<std::string> pending = std::move(names), visited;
     while (!pending.empty()) {
         const std::string name = ToLower(pending.extract(pending.begin()).value());
-        const auto bundle = bundleOfAsset_.find(name);
-        if (bundle == bundleOfAsset_.end()) continue;
+        if (!bundleOfAsset_.contains(name)) continue;
         const bool isNew = visited.insert(name).second;
         if (!isNew) continue;
-        const auto asset = std::ranges::find(bundles_.at(bundle->second), name, [](const PackedAsset& other) {
-            return ToLower(other.asset.name);
-        });
-        pending.insert(asset->possibleReferences.begin(), asset->possibleReferences.end());
+        const std::vector<Asset>& assetsOfBundle = bundles_.at(bundleOfAsset_.at(name));
+        const auto asset =
+            std::ranges::find(assetsOfBundle, name, [](const Asset& other) { return ToLower(other.name); });
+        pending.insert(asset->mentionedNames.begin(), asset->mentionedNames.end());
         result.push_back(*asset);
     }
     return result;
@@ -210,16 +217,16 @@ std::vector<ContentBuilder::PackedAsset> ContentBuilder::FindWithDependencies(
 // The built-in screens are shown before anything has been downloaded, so the built-in bundle gets copies of
 // all assets that they need.
 void ContentBuilder::AddBuiltInDependencies() {
-    std::vector<PackedAsset>& builtIn = bundles_[kBuiltInBundle];
+    std::vector<Asset>& builtIn = bundles_[kBuiltInBundle];
     // The program uses these itself: the default atlas, font and sounds of buttons.
     std::set<std::string> needed{"atlas_ver2", "dynamicfonttype2", "ui_click", "ui_back", "ui_error"};
     std::set<std::string> existing;
-    for (const PackedAsset& asset : builtIn) {
-        existing.insert(ToLower(asset.asset.name));
-        needed.insert(asset.possibleReferences.begin(), asset.possibleReferences.end());
+    for (const Asset& asset : builtIn) {
+        existing.insert(ToLower(asset.name));
+        needed.insert(asset.mentionedNames.begin(), asset.mentionedNames.end());
     }
-    for (PackedAsset& asset : FindWithDependencies(std::move(needed))) {
-        const bool isNew = existing.insert(ToLower(asset.asset.name)).second;
+    for (Asset& asset : FindWithDependencies(std::move(needed))) {
+        const bool isNew = existing.insert(ToLower(asset.name)).second;
         if (isNew) builtIn.push_back(std::move(asset));
     }
 }
@@ -228,8 +235,8 @@ void ContentBuilder::AddBuiltInDependencies() {
 // The built-in bundle isn't among them, because it is always loaded.
 std::vector<std::string> ContentBuilder::RequiredBundles(const std::string& bundle) const {
     std::set<std::string> required;
-    for (const PackedAsset& asset : bundles_.at(bundle))
-        for (const std::string& name : asset.possibleReferences) {
+    for (const Asset& asset : bundles_.at(bundle))
+        for (const std::string& name : asset.mentionedNames) {
             const auto found = bundleOfAsset_.find(ToLower(name));
             if (found != bundleOfAsset_.end()) required.insert(found->second);
         }
@@ -238,19 +245,19 @@ std::vector<std::string> ContentBuilder::RequiredBundles(const std::string& bund
     return {required.begin(), required.end()};
 }
 
-// Writes each bundle, and the lists by which clients find bundles. The built-in bundle isn't in these lists,
-// because it is part of the program.
-void ContentBuilder::WriteBundles() {
+// Makes a file of each bundle, and adds the two files by which clients find and load bundles. WriteFiles()
+// writes all of them.
+void ContentBuilder::PackBundles() {
     AddBuiltInDependencies();
     for (const auto& [bundle, assets] : bundles_) {
-        std::vector<Bundle::PackedAsset> stored;
-        for (const PackedAsset& asset : assets) stored.push_back(asset.asset);
-        std::string bytes = Bundle::Write(stored, Bundle::Compression::Deflate);
-        if (bundle == kBuiltInBundle)
+        const std::vector<Bundle::PackedAsset> storedAssets(assets.begin(), assets.end());
+        std::string bytes = Bundle::Write(storedAssets, Bundle::Compression::Deflate);
+        if (bundle == kBuiltInBundle)  // it comes with the program, so clients don't download it
             AddLocalFile(kBuiltInFile, std::move(bytes));
         else
             AddDownload(bundle, std::move(bytes));
     }
+    // Both leave out the built-in bundle, because it is part of the program.
     AddAssetTable();
     AddManifest();
 }
@@ -263,9 +270,8 @@ void ContentBuilder::AddAssetTable() {
     for (const auto& [bundle, assets] : bundles_) {
         if (bundle == kBuiltInBundle) continue;
         const std::string hash = Bundle::ReadHash(downloads_.at(bundle));
-        for (const PackedAsset& asset : assets)
-            if (asset.isInAssetTable)
-                rows += (rows.empty() ? "\n" : ",\n") + AssetRow(asset.asset, bundle, hash);
+        for (const Asset& asset : assets)
+            if (asset.isInAssetTable) rows += (rows.empty() ? "\n" : ",\n") + AssetRow(asset, bundle, hash);
     }
     AddDownload(kAssetTableFile, EncryptTable("[" + rows + "\n]"));
 }
@@ -358,14 +364,14 @@ void ContentBuilder::RemoveOldFiles() const {
 
 // Collects all texts in a source that may be names of other assets. The keys "name", "tag" and "text" never
 // hold such a name.
-void CollectPossibleReferences(const JsonNode& source, std::set<std::string>& references) {
+void CollectMentionedNames(const JsonNode& source, std::set<std::string>& names) {
     if (source.kind == JsonNode::Kind::Text) {
         const bool hasPrefix = source.text.starts_with('@');  // "@name" is a reference to a template
-        references.insert(hasPrefix ? source.text.substr(1) : source.text);
+        names.insert(hasPrefix ? source.text.substr(1) : source.text);
     }
-    for (const JsonNode& item : source.items) CollectPossibleReferences(item, references);
+    for (const JsonNode& item : source.items) CollectMentionedNames(item, names);
     for (const auto& [key, value] : source.members)
-        if (key != "name" && key != "tag" && key != "text") CollectPossibleReferences(value, references);
+        if (key != "name" && key != "tag" && key != "text") CollectMentionedNames(value, names);
 }
 
 }  // namespace tools

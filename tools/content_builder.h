@@ -29,15 +29,15 @@ public:
     struct SourceFile {
         std::string name;  // the path of this file or of the weapon's file in content/, for error messages
         // The path in content/. A generated source has the path that it would have if it were a file.
-        std::string virtualPath;
-        std::string stem;  // the file name of `virtualPath` without its extension
+        std::string contentPath;
+        std::string stem;  // the file name in `contentPath` without its extension
         std::filesystem::path path;
         const JsonNode* generated = nullptr;  // null for files
 
         JsonNode Read() const;
     };
 
-    // Returns the sources of a folder and the folders in it. Generated sources come first, then files in the
+    // Returns all sources below a folder. Generated sources come first, then files in the
     // order of their names.
     std::vector<SourceFile> FindSources(const std::string& folder, const std::string& extension) const;
 
@@ -59,20 +59,19 @@ public:
 
     // ---- assets ----
 
-    // An asset, with what only the packer has to know about it.
-    struct PackedAsset {
-        engine::Bundle::PackedAsset asset;  // what the bundle stores: name, kind and bytes
-        std::string file;                   // the source, for error messages
-        // Texts in the source that may be names of other assets, so that these can be loaded with this one.
-        std::set<std::string> possibleReferences = {};
+    // An asset as a bundle stores it (name, kind and bytes), with what only the packer needs to know.
+    struct Asset : engine::Bundle::PackedAsset {
+        std::string file;  // the source, for error messages
+        // All texts in the source that may be names of other assets. Those assets are loaded with this one.
+        std::set<std::string> mentionedNames = {};
         bool isInAssetTable = true;  // clients can load the asset by its name alone
     };
-    void Add(const std::string& bundle, PackedAsset asset);
+    void Add(const std::string& bundle, Asset asset);
     bool HasAsset(const std::string& name) const;
     bool HasBundle(const std::string& name) const { return bundles_.contains(name); }
 
     // Returns the assets with these names, and all assets that they refer to.
-    std::vector<PackedAsset> FindWithDependencies(std::set<std::string> names) const;
+    std::vector<Asset> FindWithDependencies(std::set<std::string> names) const;
 
     struct TextReference {
         std::string file;
@@ -88,8 +87,8 @@ public:
     void AddDownload(const std::string& name, std::string bytes) { downloads_[name] = std::move(bytes); }
     void AddLocalFile(const std::string& name, std::string bytes) { localFiles_[name] = std::move(bytes); }
 
-    // Turns the assets into bundles, and adds the lists by which clients find them.
-    void WriteBundles();
+    // Turns the assets into bundles, and adds the lists by which clients find them. WriteFiles() writes them.
+    void PackBundles();
     // Loads all assets as clients do, and reports what the game would log.
     void CheckBundles();
     // Writes the files that have changed, and removes old ones. Does nothing if there are errors.
@@ -105,7 +104,7 @@ private:
     void ReportLogMessage(const std::string& message);
     void RemoveOldFiles() const;
 
-    std::map<std::string, std::vector<PackedAsset>> bundles_;
+    std::map<std::string, std::vector<Asset>> bundles_;
     std::map<std::string, std::string> bundleOfAsset_;           // by the asset's name in lower case
     std::map<std::string, std::string> downloads_, localFiles_;  // bytes by name
     std::set<std::string> usedCacheFiles_, reportedMissing_;
@@ -113,16 +112,17 @@ private:
     std::mutex cacheMutex_;  // protects usedCacheFiles_
 };
 
-// Hashes of the code that makes assets from sources (kGeneratorHash), and of the code that renders photos
-// (kRendererHash). The build generates them, so that cached assets are made again when that code changes.
+// Hashes of the code that makes assets from sources (kGeneratorHash), and of the code that renders
+// screenshots (kRendererHash). The build generates them, so that cached assets are made again when that code
+// changes.
 extern const char* const kGeneratorHash;
 extern const char* const kRendererHash;
 
 // Returns the name by which other layouts include the layout in a source, like "parts/button".
 std::string LayoutName(const ContentBuilder::SourceFile& file);
 
-// Adds all texts in a source that may be names of assets or layouts.
-void CollectPossibleReferences(const JsonNode& source, std::set<std::string>& references);
+// Adds all texts in a source that may be names of assets or layouts to `names`.
+void CollectMentionedNames(const JsonNode& source, std::set<std::string>& names);
 
 // Returns a table as clients download it: encrypted, and encoded as text.
 std::string EncryptTable(const std::string& json);

@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <charconv>
+#include <optional>
 
 #include "engine/core/fields.h"
 #include "engine/core/files.h"
@@ -48,17 +49,18 @@ private:
     JsonNode ParseValue(int depth) {
         constexpr int kMaxDepth = 200;
         if (depth > kMaxDepth) Fail("too many lists and objects inside each other");
+        const int childDepth = depth + 1;
         SkipWhitespace();
         JsonNode value;
         value.line = line_;
         switch (Current()) {
             case '{':
                 value.kind = JsonNode::Kind::Object;
-                ParseItems('}', [&] { ParseMember(value, depth); });
+                ParseItems('}', [&] { ParseMember(value, childDepth); });
                 break;
             case '[':
                 value.kind = JsonNode::Kind::List;
-                ParseItems(']', [&] { value.items.push_back(ParseValue(depth + 1)); });
+                ParseItems(']', [&] { value.items.push_back(ParseValue(childDepth)); });
                 break;
             case '"':
                 value.kind = JsonNode::Kind::Text;
@@ -91,12 +93,14 @@ private:
         }
     }
 
-    void ParseMember(JsonNode& object, int depth) {
+    // Parses a key and its value, and adds them to the object. `valueDepth` is the value's depth.
+    void ParseMember(JsonNode& object, int valueDepth) {
         std::string key = ParseString();
-        const bool mayRepeat = duplicateKeys_ == DuplicateKeys::Keep && depth == 0;
+        const bool isInOutermostObject = valueDepth == 1;
+        const bool mayRepeat = duplicateKeys_ == DuplicateKeys::Keep && isInOutermostObject;
         if (object.Find(key) && !mayRepeat) Fail("this object has the key \"" + key + "\" twice");
         Expect(':');
-        JsonNode value = ParseValue(depth + 1);
+        JsonNode value = ParseValue(valueDepth);
         object.members.push_back({std::move(key), std::move(value)});
     }
 
@@ -148,9 +152,10 @@ private:
         Fail("the quotation mark at the end of a text is missing");
     }
 
-    // Parses what follows a backslash: one of a few letters, or "u" with four hexadecimal digits. Characters
-    // beyond U+FFFF can't be written in this way, because they would need two such codes: sources contain
-    // them directly. Ends on the last character of the code, after which ParseString() goes on.
+    // Parses an escape sequence like \n or \u00e9, and appends the character that it stands for. Characters
+    // beyond U+FFFF can't be escaped, because they would need two sequences: sources contain them directly.
+    // Begins on the backslash and ends on the sequence's last character, because ParseString() then moves on
+    // by one.
     void ParseEscape(std::string& text) {
         constexpr std::string_view kLetters = "\"\\/bfnrt", kCharacters = "\"\\/\b\f\n\r\t";
         ++position_;
@@ -159,15 +164,23 @@ private:
             text += kCharacters[index];
             return;
         }
-        unsigned code = 0;
-        const char* digits = text_.data() + position_ + 1;
-        // All four characters have to be digits, so the number ends right after them.
-        const bool isCode = letter == 'u' && position_ + 4 < text_.size() &&
-                            std::from_chars(digits, digits + 4, code, 16).ptr == digits + 4;
-        if (!isCode) Fail("\\" + std::string(1, letter) + " has no meaning; write \\\\ for a backslash");
-        position_ += 4;
-        engine::AppendCodePoint(text, code);
+        const auto codePoint = letter == 'u' ? ReadHexDigits(position_ + 1) : std::nullopt;
+        if (!codePoint) Fail("\\" + std::string(1, letter) + " has no meaning; write \\\\ for a backslash");
+        position_ += kHexDigits;
+        engine::AppendCodePoint(text, *codePoint);
     }
+
+    // Returns the number that four hexadecimal digits stand for, or null if there aren't four digits.
+    std::optional<unsigned> ReadHexDigits(std::size_t start) const {
+        if (start + kHexDigits > text_.size()) return std::nullopt;
+        const char *begin = text_.data() + start, *end = begin + kHexDigits;
+        unsigned number = 0;
+        const char* endOfNumber = std::from_chars(begin, end, number, 16).ptr;
+        if (endOfNumber != end) return std::nullopt;
+        return number;
+    }
+
+    static constexpr std::size_t kHexDigits = 4;  // in an escape sequence like \u00e9
 
     const std::string& file_;
     std::string_view text_;
@@ -177,19 +190,19 @@ private:
     const DuplicateKeys duplicateKeys_;
 };
 
-// Appends "a,b,c" to the text. `write` appends one of the values.
+// Appends values with commas between them. `appendValue` appends a single one.
 template <class Values, class Function>
-void WriteSeparated(const Values& values, std::string& out, Function&& write) {
+void AppendWithCommas(const Values& values, std::string& out, Function&& appendValue) {
     bool isFirst = true;
     for (const auto& value : values) {
         if (!isFirst) out += ',';
         isFirst = false;
-        write(value);
+        appendValue(value);
     }
 }
 
 // Appends a value and everything in it as JSON.
-void Write(const JsonNode& node, std::string& out) {
+void AppendJson(const JsonNode& node, std::string& out) {
     switch (node.kind) {
         case JsonNode::Kind::Null:
             out += "null";
@@ -199,19 +212,19 @@ void Write(const JsonNode& node, std::string& out) {
             out += node.text;
             break;
         case JsonNode::Kind::Text:
-            engine::WriteJsonString(node.text, out);
+            engine::WriteJsonString(node.text, out);  // with quotation marks and escape sequences
             break;
         case JsonNode::Kind::List:
             out += '[';
-            WriteSeparated(node.items, out, [&](const JsonNode& item) { Write(item, out); });
+            AppendWithCommas(node.items, out, [&](const JsonNode& item) { AppendJson(item, out); });
             out += ']';
             break;
         case JsonNode::Kind::Object:
             out += '{';
-            WriteSeparated(node.members, out, [&](const JsonNode::Member& member) {
+            AppendWithCommas(node.members, out, [&](const JsonNode::Member& member) {
                 engine::WriteJsonString(member.key, out);
                 out += ':';
-                Write(member.value, out);
+                AppendJson(member.value, out);
             });
             out += '}';
             break;
@@ -308,7 +321,7 @@ std::vector<double> JsonNode::Numbers() const {
 
 std::string JsonNode::ToJson() const {
     std::string out;
-    Write(*this, out);
+    AppendJson(*this, out);
     return out;
 }
 

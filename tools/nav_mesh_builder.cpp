@@ -23,19 +23,23 @@ struct Triangles {
     std::vector<std::uint32_t> indices;
 };
 
-// Adds the faces of a slice of a box, because AddBox() divides high boxes. The slice's bottom and top are
-// given as fractions of the box's height. The vertices of each triangle are clockwise as seen from outside.
+// Adds the six faces of a horizontal slice of a box. AddBox() divides high boxes into slices, because the
+// navigation mesh would otherwise have a floor inside them. The slice's bottom and top are given as fractions
+// of the box's height. The vertices of each triangle are clockwise as seen from outside.
 void AddSlice(const BoxCollider& box, float bottom, float top, Triangles& triangles) {
-    // The four corners of each face. In a corner's index, bits 0, 1 and 2 are set if the corner is at the
-    // upper end of the x, y or z axis. So corner 3 has the largest x and y, and the smallest z.
+    // The four corners of each face: first the two faces at the ends of the z axis, then those of y and x. In
+    // a corner's index, bits 0, 1 and 2 are set if the corner is at the upper end of the x, y or z axis. So
+    // corner 3 has the largest x and y, and the smallest z.
     static constexpr int kFaces[6][4] = {{0, 1, 3, 2}, {4, 6, 7, 5}, {0, 4, 5, 1},
                                          {2, 3, 7, 6}, {0, 2, 6, 4}, {1, 5, 7, 3}};
+    const Pose& boxPose = box.Owner().Global();
     const auto firstVertex = static_cast<std::uint32_t>(triangles.vertices.size());
     for (int corner = 0; corner < 8; ++corner) {
         const float height = corner & 2 ? top : bottom;
-        const glm::vec3 relative(corner & 1 ? 1 : -1, 2 * height - 1, corner & 4 ? 1 : -1);  // from -1 to 1
-        const glm::vec3 position = box.centre + box.size / 2.0f * relative;
-        triangles.vertices.push_back(box.Owner().Global().FromLocal(position));
+        // From -1 to 1 on each axis, for a box of any size.
+        const glm::vec3 cornerInUnitBox(corner & 1 ? 1 : -1, 2 * height - 1, corner & 4 ? 1 : -1);
+        const glm::vec3 localPosition = box.centre + box.size / 2.0f * cornerInUnitBox;
+        triangles.vertices.push_back(boxPose.FromLocal(localPosition));
     }
     constexpr int kTwoTriangles[] = {0, 2, 1, 0, 3, 2};  // indices in a face's list of corners
     for (const auto& face : kFaces)

@@ -21,18 +21,19 @@ namespace {
 // Returns the vertices of everything visible, in the world's space.
 std::vector<glm::vec3> FindVisibleVertices(SceneObject& scene) {
     std::vector<glm::vec3> vertices;
-    const auto add = [&](const std::shared_ptr<Mesh>& mesh, const SceneObject& object) {
+    const auto addMesh = [&](const std::shared_ptr<Mesh>& mesh, const SceneObject& object) {
         if (!mesh) return;
-        const Pose& pose = object.Global();
-        for (const auto& vertex : mesh->vertices) vertices.push_back(pose.FromLocal(vertex.position));
+        const Pose& objectPose = object.Global();
+        for (const auto& vertex : mesh->vertices) vertices.push_back(objectPose.FromLocal(vertex.position));
     };
-    constexpr bool kVisitNext = false;  // VisitTree() goes on until its function returns true
-    scene.VisitTree([&](SceneObject& object) {
-        if (!object.IsActive()) return kVisitNext;
-        if (const auto renderer = object.Get<MeshRenderer>()) add(renderer->mesh, object);
+    const auto addMeshesOf = [&](const SceneObject& object) {
+        if (const auto renderer = object.Get<MeshRenderer>()) addMesh(renderer->mesh, object);
         if (const auto renderer = object.Get<SkinnedRenderer>())
-            for (const auto& part : renderer->parts) add(part.mesh, part.bone ? *part.bone : object);
-        return kVisitNext;
+            for (const auto& part : renderer->parts) addMesh(part.mesh, part.bone ? *part.bone : object);
+    };
+    scene.VisitTree([&](SceneObject& object) {
+        if (object.IsActive()) addMeshesOf(object);
+        return false;  // goes on until all objects have been visited
     });
     return vertices;
 }
@@ -44,7 +45,7 @@ struct ProjectedBounds {
     float nearestDepth;  // depth of the vertex that is closest to the camera
 };
 
-// Returns the rectangle of the image that the vertices take up. FitIntoView() moves the camera until this
+// Returns the rectangle of the image that the vertices take up. FrameModels() moves the camera until this
 // rectangle is at the image's centre and fills it.
 ProjectedBounds FindProjectedBounds(const std::vector<glm::vec3>& vertices, const Pose& camera) {
     constexpr float kFarAway = 1e9f, kMinDepth = 1e-3f;
@@ -65,14 +66,31 @@ Aabb BoundsOf(const std::vector<glm::vec3>& vertices) {
     return bounds;
 }
 
-// Returns a pose for the camera from which all vertices fit into the image, so that photos of large and small
-// models look alike. The camera starts far away. Each step moves it sideways, to bring the models to the
-// image's centre, and forwards, until they fill the image. As both change the perspective, it takes several
-// steps.
-Pose FitIntoView(const PhotoSettings& settings, const glm::quat& rotation,
+// Returns how far the camera has to move along its own axes: sideways until the models are at the image's
+// centre, and forwards or backwards until they fill the image. `fullHalfSize` is half the width and height
+// that they should have, measured like ProjectedBounds.
+glm::vec3 FindFramingOffset(const Pose& camera, const std::vector<glm::vec3>& vertices,
+                            const glm::vec3& modelCentre, const glm::vec2& fullHalfSize) {
+    const auto [min, max, nearestDepth] = FindProjectedBounds(vertices, camera);
+    const glm::vec2 centre = (min + max) / 2.0f, halfSize = (max - min) / 2.0f;
+    const float sizeRatio = std::max(halfSize.x / fullHalfSize.x, halfSize.y / fullHalfSize.y);
+    const float depth = camera.ToLocal(modelCentre).z;
+    // Things look half as large from twice the distance, so the models have the right size at the depth
+    // `depth * sizeRatio`. But the camera must not move into them.
+    const float maxForward = nearestDepth * 0.9f;
+    const float forward = std::min(depth * (1 - sizeRatio), maxForward);
+    // `centre` is measured at a depth of one unit, so at the models' depth it is `depth` times as far.
+    const glm::vec2 sideways = centre * depth;
+    return {sideways, forward};
+}
+
+// Returns a pose for the camera from which the models with these vertices fill the image, so that screenshots
+// of large and small models look alike. The camera starts far away. Each movement changes the perspective, so
+// it takes several steps until the models fit.
+Pose FrameModels(const PhotoSettings& settings, const glm::quat& rotation,
                  const std::vector<glm::vec3>& vertices) {
-    // The largest distance from the image's centre, for a vertex one unit in front of the camera.
-    const float maxY = std::tan(glm::radians(settings.fieldOfView) / 2) * settings.fill;
+    // The largest distances from the image's centre, for a vertex one unit in front of the camera.
+    const float maxY = std::tan(glm::radians(settings.fieldOfView) / 2) * settings.filledFraction;
     const float maxX = maxY * static_cast<float>(settings.size.x) / static_cast<float>(settings.size.y);
     Pose camera;
     camera.rotation = rotation;
@@ -81,17 +99,8 @@ Pose FitIntoView(const PhotoSettings& settings, const glm::quat& rotation,
     constexpr float kStartDistance = 4;  // times the size of the models
     constexpr int kSteps = 8;
     camera.position = bounds.Centre() - camera.Forward() * glm::length(bounds.Size()) * kStartDistance;
-    for (int step = 0; step < kSteps; ++step) {
-        const auto [min, max, nearestDepth] = FindProjectedBounds(vertices, camera);
-        const glm::vec2 centre = (min + max) / 2.0f, halfSize = (max - min) / 2.0f;
-        const float excess = std::max(halfSize.x / maxX, halfSize.y / maxY);  // above 1 if they don't fit
-        const float depth = camera.ToLocal(bounds.Centre()).z;
-        // Things look half as large from twice the distance, so the models fill the image at the depth
-        // `depth * excess`. But the camera must not move into them.
-        const float forward = std::min(depth * (1 - excess), nearestDepth * 0.9f);
-        // `centre` is measured at a depth of one unit, so at the models' depth it is `depth` times as far.
-        camera.position += rotation * glm::vec3(centre * depth, forward);
-    }
+    for (int step = 0; step < kSteps; ++step)
+        camera.position += rotation * FindFramingOffset(camera, vertices, bounds.Centre(), {maxX, maxY});
     return camera;
 }
 
@@ -116,17 +125,18 @@ float RowOpacity(const PhotoSettings& settings, int row) {
     return glm::smoothstep(0.0f, settings.fadeHeight, height);
 }
 
-// Makes the photo from the rendered image. Reduces the image if it was rendered larger, which smooths its
-// edges. If the settings ask for it, fills the models' silhouette with a single colour, and fades out the
-// lower edge.
-std::shared_ptr<Texture> FinishPhoto(const Texture& image, const PhotoSettings& settings, int scale) {
+// Makes the screenshot from the rendered image, which is `supersampling` times as wide and high. Averaging
+// its pixels smooths the edges. If the settings ask for it, fills the models' silhouette with a single
+// colour, and fades out the lower edge.
+std::shared_ptr<Texture> PostProcessScreenshot(const Texture& image, const PhotoSettings& settings,
+                                               int supersampling) {
     const glm::ivec2 size = settings.size;
     std::vector<std::uint8_t> pixels;
     pixels.reserve(static_cast<std::size_t>(size.x * size.y) * 4);
     for (int y = 0; y < size.y; ++y) {
         const float opacity = RowOpacity(settings, y);
         for (int x = 0; x < size.x; ++x) {
-            glm::vec4 pixel = AveragePixels(image, glm::ivec2(x, y) * scale, scale);
+            glm::vec4 pixel = AveragePixels(image, glm::ivec2(x, y) * supersampling, supersampling);
             if (const auto& colour = settings.silhouetteColour)
                 pixel = {glm::vec3(colour->r, colour->g, colour->b) * 255.0f, pixel.a};
             pixel.a *= opacity;
@@ -140,12 +150,12 @@ std::shared_ptr<Texture> FinishPhoto(const Texture& image, const PhotoSettings& 
     return texture;
 }
 
-// Sets the global screen size and quality for a photo, and restores them afterwards.
+// Sets the global screen size and quality for a screenshot, and restores them afterwards.
 class RenderSettingsScope {
 public:
     explicit RenderSettingsScope(const glm::ivec2& size) {
         Screen::Instance().size = size;
-        Quality::Instance().lodDistanceScale = 1e3f;  // photos show all details, however far away
+        Quality::Instance().lodDistanceScale = 1e3f;  // screenshots show all details, however far away
     }
     ~RenderSettingsScope() {
         Screen::Instance().size = screenSize_;
@@ -160,7 +170,8 @@ private:
 
 constexpr double kShortFrameTime = 0.02;  // seconds
 
-// Lets a scene run until its animations have got as far as the photo needs. Returns the time on its clock.
+// Lets a scene run until its animations have got as far as the screenshot needs. Returns the time on its
+// clock.
 double RunAnimations(World& world, double seconds) {
     constexpr double kAnimationFrame = 0.05;  // seconds
     double time = kShortFrameTime;
@@ -176,20 +187,20 @@ double RunAnimations(World& world, double seconds) {
 Pose ChooseCameraPose(const PhotoSettings& settings, SceneObject& scene) {
     const glm::quat rotation = FromEuler({settings.cameraAngles, 0});
     if (settings.cameraPosition) return Pose{*settings.cameraPosition, rotation, glm::vec3(1)};
-    return FitIntoView(settings, rotation, FindVisibleVertices(scene));
+    return FrameModels(settings, rotation, FindVisibleVertices(scene));
 }
 
-Ref<Camera> AddPhotoCamera(const PhotoSettings& settings, const Pose& pose) {
+Ref<Camera> AddScreenshotCamera(const PhotoSettings& settings, const Pose& pose) {
     const auto camera = Create("camera")->Add<Camera>();
     camera->Owner().SetLocal(pose);
     camera->fieldOfView = settings.fieldOfView;
     camera->background = {0, 0, 0, 0};  // transparent
-    camera->farPlane = 2000;            // units, so that whole maps can be photographed
+    camera->farPlane = 2000;            // units, so that whole maps can be shown
     return camera;
 }
 
 // Adds a light to the current world. It shines from behind the camera, from above and from one side, so that
-// all models are lit alike in their photos.
+// all models are lit alike in their screenshots.
 void AddSun(const glm::quat& cameraRotation) {
     const auto sun = Create("sun");
     sun->SetLocalRotation(cameraRotation * FromEuler({38, 32, 0}));
@@ -205,7 +216,7 @@ std::optional<Colour> ReadSilhouetteColour(const std::string& file, const JsonNo
     return colour;
 }
 
-void CheckPhotoSize(const std::string& file, const JsonNode& source, const glm::ivec2& size) {
+void CheckScreenshotSize(const std::string& file, const JsonNode& source, const glm::ivec2& size) {
     constexpr int kMaxSize = 4096;  // pixels
     if (std::min(size.x, size.y) < 1 || std::max(size.x, size.y) > kMaxSize)
         throw SourceError(file, source.line,
@@ -214,9 +225,11 @@ void CheckPhotoSize(const std::string& file, const JsonNode& source, const glm::
 
 }  // namespace
 
-// Reads the settings that a source has, and keeps the defaults of the others.
+// Reads the settings that a source has, and keeps the defaults of the others. Numbers outside their
+// sensible range are clamped.
 PhotoSettings PhotoSettings::Read(const std::string& file, const JsonNode& source) {
     PhotoSettings settings;
+    // Returns no numbers if the key is missing.
     const auto readNumbers = [&](const char* key, std::size_t count) {
         const JsonNode* value = source.Find(key);
         const auto numbers = value ? value->Numbers() : std::vector<double>();
@@ -234,11 +247,11 @@ PhotoSettings PhotoSettings::Read(const std::string& file, const JsonNode& sourc
     if (const auto position = readNumbers("eye", 3); !position.empty())
         settings.cameraPosition = {position[0], position[1], position[2]};
     settings.fieldOfView = readClamped("lens", settings.fieldOfView, 1, 150);
-    settings.fill = readClamped("fill", settings.fill, 0.05, 10);
+    settings.filledFraction = readClamped("fill", settings.filledFraction, 0.05, 10);
     settings.fadeHeight = readClamped("fades", settings.fadeHeight, 0, 1);
     settings.animationSeconds = std::clamp(source.Number("seconds"), 0.0, 10.0);
     settings.silhouetteColour = ReadSilhouetteColour(file, source);
-    CheckPhotoSize(file, source, settings.size);
+    CheckScreenshotSize(file, source, settings.size);
     return settings;
 }
 
@@ -249,11 +262,25 @@ Window& OffscreenRenderer::OpenWindow(const glm::ivec2& size) {
     return *window_;
 }
 
-// Loads a scene, lets it run as long as the settings say, and takes a photo of it.
+namespace {
+
+// Renders the current world from a camera pose. `time` is the time on the world's clock.
+std::shared_ptr<Texture> CaptureImage(World& world, Window& window, const PhotoSettings& settings,
+                                      const Pose& cameraPose, const glm::ivec2& imageSize, double time) {
+    const RenderSettingsScope settingsScope(imageSize);
+    const auto camera = AddScreenshotCamera(settings, cameraPose);
+    if (!world.Find<Light>()) AddSun(cameraPose.rotation);
+    world.RunFrame(time + kShortFrameTime);  // a frame makes the camera and the sun take effect
+    return window.Capture(*camera);
+}
+
+}  // namespace
+
+// Loads a scene, lets it run as long as the settings say, and takes a screenshot of it.
 std::shared_ptr<Texture> OffscreenRenderer::Render(const PhotoSettings& settings,
                                                    const std::string& sceneBytes) {
     std::string errors;
-    // Becomes the current world, to which the objects of the scene, the camera and the sun are added.
+    // Becomes the current world, to which all new objects are added: the scene's, the camera and the sun.
     World world([&](const std::string& line) {
         // The game's own layers and components don't exist in the packer.
         if (!line.ends_with("no such layer") && !line.ends_with("no such component")) errors += line + "\n";
@@ -265,17 +292,12 @@ std::shared_ptr<Texture> OffscreenRenderer::Render(const PhotoSettings& settings
     const Pose cameraPose = ChooseCameraPose(settings, world.Scene());
     // Small images are rendered twice as large, for smooth edges.
     constexpr int kLargeWidth = 640;  // pixels
-    const int scale = settings.size.x > kLargeWidth ? 1 : 2;
-    const glm::ivec2 renderSize = settings.size * scale;
-    Window& window = OpenWindow(renderSize);
-    const RenderSettingsScope settingsScope(renderSize);
-
-    const auto camera = AddPhotoCamera(settings, cameraPose);
-    if (!world.Find<Light>()) AddSun(cameraPose.rotation);
-    world.RunFrame(time + kShortFrameTime);  // a frame makes the camera and the sun take effect
-    const auto image = window.Capture(*camera);
-    const bool isFinished = scale == 1 && !settings.silhouetteColour && settings.fadeHeight <= 0;
-    return isFinished ? image : FinishPhoto(*image, settings, scale);
+    const int supersampling = settings.size.x > kLargeWidth ? 1 : 2;
+    const glm::ivec2 imageSize = settings.size * supersampling;
+    const auto image = CaptureImage(world, OpenWindow(imageSize), settings, cameraPose, imageSize, time);
+    const bool needsPostProcessing =
+        supersampling != 1 || settings.silhouetteColour || settings.fadeHeight > 0;
+    return needsPostProcessing ? PostProcessScreenshot(*image, settings, supersampling) : image;
 }
 
 }  // namespace tools

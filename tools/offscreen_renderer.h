@@ -16,11 +16,11 @@ struct PhotoSettings {
     glm::ivec2 size{280, 168};                // "size": pixels
     glm::vec2 cameraAngles{12, 220};          // "turn": degrees down, and around the vertical axis
     float fieldOfView = 20;                   // "lens": degrees from top to bottom
-    float fill = 0.9f;                        // "fill": fraction of the image that the models take
+    float filledFraction = 0.9f;              // "fill": fraction of the image that the models take up
     std::optional<glm::vec3> cameraPosition;  // "eye"; without it, the camera moves until all models fit
     std::optional<engine::Colour> silhouetteColour;  // "tint": shows only a silhouette in this colour
     float fadeHeight = 0;         // "fades": fraction of the image, from below, that fades out
-    double animationSeconds = 0;  // "seconds" that the models move before the photo is taken
+    double animationSeconds = 0;  // "seconds" that the models move before the screenshot is taken
 
     // Throws a SourceError for values that make no sense.
     static PhotoSettings Read(const std::string& file, const JsonNode& source);
@@ -35,7 +35,7 @@ public:
 private:
     engine::Window& OpenWindow(const glm::ivec2& size);
 
-    std::unique_ptr<engine::Window> window_;  // created for the first photo, and resized for the others
+    std::unique_ptr<engine::Window> window_;  // created for the first screenshot, and resized for the others
 };
 
 }  // namespace tools

@@ -20,7 +20,7 @@ constexpr const char *kSucceeded = "#succeeded", *kFailed = "#failed";
 
 // Returns the next line from a socket or pipe, or null if no whole line has arrived yet. Doesn't wait.
 // `buffer` keeps the text after that line for the next call. Sets `isClosed` when no more lines will come.
-std::optional<std::string> ReadLine(int input, std::string& buffer, bool& isClosed) {
+std::optional<std::string> ReadLineIfAvailable(int input, std::string& buffer, bool& isClosed) {
     pollfd readable{input, POLLIN, 0};
     char chunk[4096];
     while (buffer.find('\n') == std::string::npos && poll(&readable, 1, 0) > 0) {
@@ -86,17 +86,17 @@ bool OtherPlayer::End() {
     return false;
 }
 
-// Sends a step of the tour, in which the game plays by itself, to the process of the other player, and waits
-// for the answer. Passes on everything else that the process prints. While it waits, `onWait` runs this
-// player's game frame by frame.
+// Lets the other player's process play a step of the tour, which is an automatic playthrough of the game.
+// Returns whether the step has succeeded. Until the process answers, `onWait` runs this player's game frame
+// by frame, and `print` gets everything else that the process prints.
 bool OtherPlayer::PlayStep(const std::string& step, const std::function<void()>& onWait,
-                       const std::function<void(const std::string& line)>& print) {
+                           const std::function<void(const std::string& line)>& print) {
     const std::string line = step + "\n";
     if (send(socket_, line.data(), line.size(), MSG_NOSIGNAL) != static_cast<ssize_t>(line.size()))
         return false;
     bool isClosed = false;
     while (!isClosed) {
-        while (const auto answer = ReadLine(socket_, buffer_, isClosed)) {
+        while (const auto answer = ReadLineIfAvailable(socket_, buffer_, isClosed)) {
             if (*answer == kSucceeded) return true;
             if (*answer == kFailed) return false;
             print(*answer);
@@ -108,13 +108,13 @@ bool OtherPlayer::PlayStep(const std::string& step, const std::function<void()>&
 }
 
 // Runs in the other player's process, and plays the steps of the tour that are for this player. Answers each
-// step with its result, because Play() waits for that.
+// step with its result, because PlayStep() waits for that.
 void OtherPlayer::PlayStepsFromInput(const std::function<bool(const std::string& step)>& play,
                                      const std::function<void()>& onWait) {
     std::string buffer;
     bool isClosed = false;
     while (!isClosed) {
-        while (const auto step = ReadLine(STDIN_FILENO, buffer, isClosed)) {
+        while (const auto step = ReadLineIfAvailable(STDIN_FILENO, buffer, isClosed)) {
             std::printf("%s\n", play(*step) ? kSucceeded : kFailed);
             std::fflush(stdout);
         }

@@ -15,7 +15,7 @@ namespace tools {
 namespace {
 
 // Returns a text that changes when the file is written: its path, size and date.
-std::string DescribeFileVersion(const fs::path& file) {
+std::string PathSizeAndDate(const fs::path& file) {
     std::error_code ignored;  // a missing file is described by impossible numbers
     const auto size = fs::file_size(file, ignored);
     const auto written = fs::last_write_time(file, ignored).time_since_epoch().count();
@@ -28,14 +28,14 @@ std::string DescribeFileVersion(const fs::path& file) {
 std::string HashOfSourcesAndResults(const fs::path& content, const fs::path& out) {
     std::error_code ignored;
     const fs::path program = fs::read_symlink("/proc/self/exe", ignored);
-    std::vector<std::string> files{DescribeFileVersion(program), DescribeFileVersion(out / "host.json"),
-                                   DescribeFileVersion(out / "builtin.bundle")};
+    std::vector<std::string> fileVersions{PathSizeAndDate(program), PathSizeAndDate(out / "host.json"),
+                                          PathSizeAndDate(out / "builtin.bundle")};
     for (const fs::path& folder : {content, out / "files"})
         for (const auto& entry : fs::recursive_directory_iterator(folder, ignored))
-            if (entry.is_regular_file(ignored)) files.push_back(DescribeFileVersion(entry.path()));
-    std::sort(files.begin(), files.end());
+            if (entry.is_regular_file(ignored)) fileVersions.push_back(PathSizeAndDate(entry.path()));
+    std::sort(fileVersions.begin(), fileVersions.end());
     std::string all;
-    for (const std::string& file : files) all += file;
+    for (const std::string& version : fileVersions) all += version;
     return engine::HashHex(all);
 }
 
@@ -69,7 +69,7 @@ PackReport Pack(const fs::path& content, const fs::path& out) {
     if (engine::ReadFile(hashFile) == HashOfSourcesAndResults(content, out)) return {};
 
     ContentBuilder builder(content, out);
-    builder.ReadWeapons();
+    builder.ReadWeapons();  // first, because it generates sources for the sounds, layouts and tables below
     PackFonts(builder);
     PackTextures(builder);
     PackAtlases(builder);
@@ -78,7 +78,7 @@ PackReport Pack(const fs::path& content, const fs::path& out) {
     PackAnimations(builder);
     PackLayouts(builder);
     PackTables(builder);  // last, because tables refer to all other assets
-    builder.WriteBundles();
+    builder.PackBundles();
     builder.CheckBundles();
     builder.WriteFiles();
 

@@ -21,13 +21,15 @@ namespace tools {
 
 namespace {
 
-// Returns the folder that decides which bundle gets a source, like "hud" for "pictures/hud/icon.png". Files
-// that are directly in a folder like "pictures" belong to the default one.
-std::string BundleFolder(const ContentBuilder::SourceFile& file, const std::string& defaultFolder) {
-    const fs::path path = file.virtualPath;
+// Returns the subfolder that a source is in, like "hud" for "pictures/hud/icon.png", or the default for a
+// source that isn't in one, like "pictures/icon.png". Most assets go into the bundle with this name.
+std::string SubfolderOr(const ContentBuilder::SourceFile& file, const std::string& defaultFolder) {
+    const fs::path path = file.contentPath;
     const fs::path folder = path.parent_path().lexically_relative(*path.begin());
     return folder == "." ? defaultFolder : folder.generic_string();
 }
+
+constexpr const char* kUiBundle = "ui_core";  // for layouts without a subfolder, and for icons
 
 // ---- layouts ----
 
@@ -44,63 +46,73 @@ void SetDefaultMaterial(JsonNode& renderer) {
         renderer["materials"] = JsonNode::MakeList({JsonNode::MakeText("paint")});
 }
 
-// Packs layouts, the meshes that they describe, and photos of them.
+// Packs layouts, the meshes that they describe, and screenshots of them.
 class LayoutPacker {
 public:
     explicit LayoutPacker(ContentBuilder& builder) : builder_(builder) {
         const JsonNode tokens = ParseSource("tokens.json", ReadFile(builder.content / "tokens.json"));
         for (const auto& file : builder.FindSources("shapes", ".json"))
-            builder.CollectErrors(file.name, [&] { shapes_.Add(file.name, file.Read()); });
+            builder.CollectErrors(file.name, [&] { shapeGroups_.Add(file.name, file.Read()); });
         for (const auto& file : builder.FindSources("photos", ".json"))
-            builder.CollectErrors(file.name, [&] { ReadPhotos(file); });
+            builder.CollectErrors(file.name, [&] { ReadScreenshots(file); });
         for (const auto& file : builder.FindSources("layouts", ".json"))
             builder.CollectErrors(file.name, [&] { ReadLayout(file, tokens); });
     }
 
-    // Packs a layout as a scene, which the game opens as a whole, or as a template, of which it makes copies.
-    // Layouts that others only include aren't packed, because they are already part of those.
+    // Packs a layout as a scene, which the game opens as a whole, or as a template, of which the game makes
+    // copies. The layout's folder decides that.
     void Pack(const ContentBuilder::SourceFile& file) {
-        const std::string name = LayoutName(file), folder = BundleFolder(file, "ui_core");
-        const bool isOnlyIncluded = folder.starts_with("parts") || folder == "look";
-        const auto layout = layouts_.find(name);
-        const bool couldBeRead = layout != layouts_.end();  // otherwise its errors have been reported already
-        if (isOnlyIncluded || !couldBeRead) return;
-        CheckIncludes(file.name, layout->second);
+        const std::string name = LayoutName(file), folder = SubfolderOr(file, kUiBundle);
+        if (IsOnlyIncluded(folder)) return;
+        const auto found = layouts_.find(name);
+        const bool couldBeRead = found != layouts_.end();  // otherwise its errors have been reported already
+        if (!couldBeRead) return;
+        const Layout& layout = found->second;
+        CheckIncludes(file.name, layout);
 
-        const bool isScene = folder == "scenes" || folder == "builtin/scenes";
-        const std::string bytes = WriteTemplate(name);
-        ContentBuilder::PackedAsset asset{{file.stem, isScene ? "scene" : "template", bytes}, file.name};
-        CollectReferencesOfLayout(name, asset.possibleReferences);
+        const bool isScene = IsSceneFolder(folder);
+        const std::string bytes = SerialiseLayout(name, layout);
+        ContentBuilder::Asset asset{{file.stem, isScene ? "scene" : "template", bytes}, file.name};
+        CollectNames(layout, asset.mentionedNames);
         if (isScene) PackNavMesh(file, asset);
-        const std::string bundle = ChooseBundle(file, folder, isScene);
+        const std::string bundle = ChooseBundle(file, folder);
         builder_.Add(bundle, std::move(asset));
     }
 
-    void PackPhotos() {
-        for (const Photo& photo : photos_)
-            builder_.CollectErrors(photo.file, [&] {
-                builder_.Add("textures", {{photo.name, "texture", RenderPhoto(photo)}, photo.file});
+    void PackScreenshots() {
+        for (const Screenshot& screenshot : screenshots_)
+            builder_.CollectErrors(screenshot.file, [&] {
+                builder_.Add("textures",
+                             {{screenshot.name, "texture", RenderScreenshot(screenshot)}, screenshot.file});
             });
     }
 
 private:
     struct Layout {
         std::string json;
-        std::set<std::string> possibleReferences;  // texts in it that may be names of assets or layouts
-        std::vector<JsonNode> includes;            // names of other layouts
+        std::set<std::string> mentionedNames;  // texts in it that may be names of assets or layouts
+        std::vector<JsonNode> includes;        // names of other layouts
     };
-    struct Photo {
+    struct Screenshot {
         std::string file, name;
         JsonNode source;
     };
 
+    // Layouts in these folders aren't packed, because they are already part of the layouts that include them.
+    static bool IsOnlyIncluded(const std::string& folder) {
+        return folder.starts_with("parts") || folder == "look";
+    }
+
+    static bool IsSceneFolder(const std::string& folder) {
+        return folder == "scenes" || folder == "builtin/scenes";
+    }
+
     // Each scene has a bundle of its own, which is called like the scene. Other layouts are in the bundle
     // that is called like their folder.
-    static std::string ChooseBundle(const ContentBuilder::SourceFile& file, const std::string& folder,
-                                    bool isScene) {
+    static std::string ChooseBundle(const ContentBuilder::SourceFile& file, const std::string& folder) {
         const bool isBuiltIn = folder.starts_with("builtin");
         if (isBuiltIn) return "builtin";
-        return isScene ? file.stem : folder;
+        return IsSceneFolder(folder) ? file.stem : folder;
     }
 
     void CheckIncludes(const std::string& file, const Layout& layout) const {
@@ -114,12 +126,12 @@ private:
     void ReadLayout(const ContentBuilder::SourceFile& file, const JsonNode& tokens) {
         JsonNode source = file.Read();
         ReplaceTokens(file.name, source, tokens);
-        ExpandShapes(file.name, source);
+        ConvertObjects(file.name, source);
         Layout& layout = layouts_[LayoutName(file)];
         CheckIcons(file.name, source);
         CollectIncludesAndTextIds(file.name, source, layout.includes);
         layout.json = source.ToJson();
-        CollectPossibleReferences(source, layout.possibleReferences);
+        CollectMentionedNames(source, layout.mentionedNames);
     }
 
     // Reports icons that a layout shows, but that are in no atlas.
@@ -145,48 +157,56 @@ private:
         }
     }
 
-    // Reads a file with photos. Each has a name and PhotoSettings, for which the file can have defaults:
+    // Reads a file with screenshots. Each has a name and PhotoSettings, for which the file can have defaults:
     //
     //     { "usual": { "size": [280, 168] },
     //       "pictures": {
     //         "lobby_rifle": "gv_rifle",                             shows the layout models/gv_rifle
     //         "lobby_cap": { "show": { … }, "turn": [14, 205] } } }  shows these objects, with own settings
-    void ReadPhotos(const ContentBuilder::SourceFile& file) {
+    void ReadScreenshots(const ContentBuilder::SourceFile& file) {
         const JsonNode source = file.Read();
-        const JsonNode *photos = source.Find("pictures"), *defaultSettings = source.Find("usual");
-        if (!photos) throw SourceError(file.name, 1, "a file with photos needs \"pictures\"");
-        for (const auto& [name, description] : photos->members) {
-            JsonNode photo;
+        const JsonNode *screenshots = source.Find("pictures"), *defaultSettings = source.Find("usual");
+        if (!screenshots) throw SourceError(file.name, 1, "a file with photos needs \"pictures\"");
+        for (const auto& [name, description] : screenshots->members) {
+            JsonNode screenshot;
             if (description.kind == JsonNode::Kind::Object)
-                photo = description;
+                screenshot = description;
             else
-                photo["show"] = description;
-            photo.AddMissingMembers(defaultSettings);
-            photos_.push_back({file.name, name, std::move(photo)});
+                screenshot["show"] = description;
+            screenshot.AddMissingMembers(defaultSettings);
+            screenshots_.push_back({file.name, name, std::move(screenshot)});
         }
     }
 
     // ---- meshes from shapes ----
 
-    // Replaces descriptions of shapes by meshes and colliders, because the game only knows these, and
-    // completes minimaps. Does so in an object, in its children, and in the changes that it makes to an
-    // included layout.
-    void ExpandShapes(const std::string& file, JsonNode& object) {
-        const JsonNode* children = object.Find("children");
-        if (children && children->kind != JsonNode::Kind::List)  // a single child needs no list
-            object["children"] = JsonNode::MakeList({*children}, children->line);
-        if (object.Find("MinimapPlane")) SetMinimapSize(object["MinimapPlane"]);
-        if (object.Find("solid")) AddColliders(file, object);  // first, because it needs the "shapes", too
-        if (object.Find("shapes")) ReplaceShapesByMesh(file, object);
-        if (object.Find("SkinnedRenderer")) ReplaceFigureByMeshes(file, object["SkinnedRenderer"]);
+    // Converts an object and its children into what the game can read. An object that includes another layout
+    // can change objects in it, and these changes are converted, too.
+    void ConvertObjects(const std::string& file, JsonNode& object) {
+        ConvertObject(file, object);
         if (object.Find("children"))
-            for (JsonNode& child : object["children"].items) ExpandShapes(file, child);
+            for (JsonNode& child : object["children"].items) ConvertObjects(file, child);
         if (object.Find("change"))
-            for (auto& [path, changedObject] : object["change"].members) ExpandShapes(file, changedObject);
+            for (auto& [path, changedObject] : object["change"].members) ConvertObjects(file, changedObject);
+    }
+
+    // Replaces what only sources can contain, like shapes, by what the game can read, like meshes and
+    // colliders.
+    void ConvertObject(const std::string& file, JsonNode& object) {
+        const JsonNode* children = object.Find("children");
+        const bool isSingleChild = children && children->kind != JsonNode::Kind::List;  // without a list
+        if (isSingleChild) object["children"] = JsonNode::MakeList({*children}, children->line);
+        // Sources leave out the size of a minimap, because it follows from the minimap's screenshot.
+        if (object.Find("MinimapPlane")) SetMinimapSize(object["MinimapPlane"]);
+        // The colliders come before the mesh, because they are made from the same shapes, which the mesh
+        // replaces.
+        if (object.Find("solid")) AddColliders(file, object);
+        if (object.Find("shapes")) ReplaceShapesByMesh(file, object);
+        if (object.Find("SkinnedRenderer")) ReplaceCharacterModelByMeshes(file, object["SkinnedRenderer"]);
     }
 
     void ReplaceShapesByMesh(const std::string& file, JsonNode& object) {
-        JsonNode mesh = PackMesh(file, *object.Find("shapes"), kNoPalette);
+        JsonNode mesh = PackMeshAndGetName(file, *object.Find("shapes"), kNoPalette);
         JsonNode& renderer = object["MeshRenderer"];
         renderer["mesh"] = std::move(mesh);
         SetDefaultMaterial(renderer);
@@ -196,15 +216,15 @@ private:
     // Replaces the key "figure" of a SkinnedRenderer, which names a character's model, by a mesh for each
     // bone. The key "colours" is a palette: it gives the colours for the names that the model's shapes use.
     // So characters with the same model can differ in their clothes.
-    void ReplaceFigureByMeshes(const std::string& file, JsonNode& renderer) {
-        const JsonNode* figure = renderer.Find("figure");
-        if (!figure) return;
+    void ReplaceCharacterModelByMeshes(const std::string& file, JsonNode& renderer) {
+        const JsonNode* characterModel = renderer.Find("figure");
+        if (!characterModel) return;
         const JsonNode* palette = renderer.Find("colours");
         std::vector<JsonNode> parts;
-        for (const auto& [bone, shapes] : shapes_.ShapesByBone(file, *figure)) {
+        for (const auto& [bone, shapes] : shapeGroups_.ShapesByBone(file, *characterModel)) {
             JsonNode& part = parts.emplace_back();
             part["bone"] = JsonNode::MakeText(bone);
-            part["mesh"] = PackMesh(file, shapes, palette);
+            part["mesh"] = PackMeshAndGetName(file, shapes, palette);
         }
         renderer.Remove("figure");
         renderer.Remove("colours");
@@ -212,13 +232,13 @@ private:
         SetDefaultMaterial(renderer);
     }
 
-    // Makes a mesh from shapes, and returns its name. Equal shapes share one mesh, so that the renderer can
-    // draw them together.
-    JsonNode PackMesh(const std::string& file, const JsonNode& shapes, const JsonNode* palette) {
-        const std::string bytes = MakeMesh(shapes_.Expand(file, shapes, palette)).Write();
+    // Packs a mesh that is made from shapes, and returns its name. Equal shapes share one mesh, so that the
+    // renderer can draw them together.
+    JsonNode PackMeshAndGetName(const std::string& file, const JsonNode& shapes, const JsonNode* palette) {
+        const std::string bytes = MakeMesh(shapeGroups_.Expand(file, shapes, palette)).Write();
         const std::string name = "mesh " + HashHex(bytes);
         if (!builder_.HasAsset(name)) {
-            ContentBuilder::PackedAsset mesh{{name, "mesh", bytes}, file};
+            ContentBuilder::Asset mesh{{name, "mesh", bytes}, file};
             mesh.isInAssetTable = false;
             builder_.Add("models", std::move(mesh));
         }
@@ -227,43 +247,46 @@ private:
 
     // Replaces the key "solid" of an object by colliders for its shapes. The colliders that stop players and
     // those that stop shots are on different layers, because shots pass through gaps that are too small for
-    // players. "solid" names the surface's material, which decides how a hit sounds.
+    // players. "solid" names the material of the object's surface, which decides how a hit sounds.
     void AddColliders(const std::string& file, JsonNode& object) {
-        const JsonNode surface = object["solid"];
+        constexpr const char *kPlayerLayer = "Character_Collider", *kShotLayer = "WorldModel";
+        const JsonNode surfaceMaterial = object["solid"];
         object.Remove("solid");
         JsonNode& children = object["children"];
         children.kind = JsonNode::Kind::List;
         const JsonNode* shapes = object.Find("shapes");
-        if (!shapes) throw SourceError(file, surface.line, "an object with \"solid\" needs \"shapes\", too");
+        if (!shapes)
+            throw SourceError(file, surfaceMaterial.line, "an object with \"solid\" needs \"shapes\", too");
         using enum ShapeGroups::Purpose;
-        for (const Shape& shape : shapes_.Expand(file, *shapes, kNoPalette, BodyCollisions))
-            children.items.push_back(MakeCollider(shape, "Character_Collider", kNoSurface));
-        for (const Shape& shape : shapes_.Expand(file, *shapes, kNoPalette, ShotCollisions))
-            children.items.push_back(MakeCollider(shape, "WorldModel", &surface));
+        for (const Shape& shape : shapeGroups_.Expand(file, *shapes, kNoPalette, BodyCollisions))
+            children.items.push_back(MakeCollider(shape, kPlayerLayer, kNoSurfaceMaterial));
+        for (const Shape& shape : shapeGroups_.Expand(file, *shapes, kNoPalette, ShotCollisions))
+            children.items.push_back(MakeCollider(shape, kShotLayer, &surfaceMaterial));
     }
 
-    // Returns an object with a box collider around a shape. `surface` names the material, and may be null.
-    static JsonNode MakeCollider(const Shape& shape, const char* layer, const JsonNode* surface) {
+    // Returns an object with a box collider around a shape. `surfaceMaterial` may be null.
+    static JsonNode MakeCollider(const Shape& shape, const char* layer, const JsonNode* surfaceMaterial) {
         JsonNode object;
         object["name"] = JsonNode::MakeText("solid");
         object["position"] = ToJsonList(shape.pose.position);
         object["rotation"] = ToJsonList(ToEuler(shape.pose.rotation));
         object["layer"] = JsonNode::MakeText(layer);
-        if (surface) object["tag"] = *surface;
+        if (surfaceMaterial) object["tag"] = *surfaceMaterial;
         JsonNode& collider = object["BoxCollider"];
         collider["size"] = ToJsonList(2.0f * shape.HalfExtents() * shape.pose.scale);
         collider["isStatic"] = JsonNode::MakeBool(true);
         return object;
     }
 
-    // Sets the size of the ground that a minimap's texture shows. The texture is a photo of the map from
-    // above, so the size follows from the camera of that photo.
+    // Sets the size of the ground that a minimap's texture shows. The texture is a screenshot of the map from
+    // above, so the size follows from the camera of that screenshot.
     void SetMinimapSize(JsonNode& plane) const {
-        const auto photo = std::ranges::find(photos_, plane.Text("texture"), &Photo::name);
-        if (photo == photos_.end()) return;
-        const PhotoSettings settings = PhotoSettings::Read(photo->file, photo->source);
+        const auto screenshot = std::ranges::find(screenshots_, plane.Text("texture"), &Screenshot::name);
+        if (screenshot == screenshots_.end()) return;
+        const PhotoSettings settings = PhotoSettings::Read(screenshot->file, screenshot->source);
         if (!settings.cameraPosition)
-            throw SourceError(photo->file, photo->source.line, "the photo of a minimap needs an \"eye\"");
+            throw SourceError(screenshot->file, screenshot->source.line,
+                              "the photo of a minimap needs an \"eye\"");
         // The camera looks straight down, so its height and its angle say how much of the ground it shows.
         const float depth = 2 * settings.cameraPosition->y * std::tan(glm::radians(settings.fieldOfView) / 2);
         const float width = depth * static_cast<float>(settings.size.x) / static_cast<float>(settings.size.y);
@@ -272,80 +295,81 @@ private:
 
     // ---- writing ----
 
-    std::string WriteTemplate(const std::string& name) const {
-        return Template::Write(name, [&](const std::string& included) -> std::optional<std::string> {
-            const auto layout = layouts_.find(included);
-            return layout == layouts_.end() ? std::nullopt : std::optional(layout->second.json);
+    // Returns a layout, with all layouts that it includes, in the format of bundles.
+    std::string SerialiseLayout(const std::string& name, const Layout& layout) const {
+        return Template::Write(name, [&](const std::string& wanted) -> std::optional<std::string> {
+            if (wanted == name) return layout.json;
+            const auto included = layouts_.find(wanted);
+            return included == layouts_.end() ? std::nullopt : std::optional(included->second.json);
         });
     }
 
     // Adds the texts of a layout, and of all layouts that it includes, that may be names of assets.
-    void CollectReferencesOfLayout(const std::string& name, std::set<std::string>& references) const {
-        const auto layout = layouts_.find(name);
-        if (layout == layouts_.end()) return;
-        for (const std::string& reference : layout->second.possibleReferences) {
-            const bool isNew = references.insert(reference).second;
-            if (isNew) CollectReferencesOfLayout(reference, references);
+    void CollectNames(const Layout& layout, std::set<std::string>& names) const {
+        for (const std::string& name : layout.mentionedNames) {
+            const bool isNew = names.insert(name).second;
+            const auto included = layouts_.find(name);
+            if (isNew && included != layouts_.end()) CollectNames(included->second, names);
         }
     }
 
-    // Adds a navigation mesh to a map if its NavGround component refers to one. For the map "yard", this
-    // asset has to be called "yard_ground".
-    void PackNavMesh(const ContentBuilder::SourceFile& file, const ContentBuilder::PackedAsset& scene) {
-        const std::string name = file.stem + "_ground";
-        const std::string& sceneBytes = scene.asset.bytes;
-        const bool isWanted = scene.possibleReferences.contains(name);
-        if (!isWanted) return;
-        // Change this number whenever BuildNavMesh() changes, so that the cached meshes are made again.
-        constexpr const char* kVersion = "ground 2";
-        const std::string navMesh =
-            builder_.BuildCached(kVersion + sceneBytes, [&] { return BuildNavMesh(sceneBytes); });
-        ContentBuilder::PackedAsset asset{{name, "ground", navMesh}, file.name};
-        asset.isInAssetTable = false;
-        builder_.Add(file.stem, std::move(asset));
+    // Packs the navigation mesh of a map, if the map's NavGround component refers to one. For the map "yard",
+    // this asset has to be called "yard_ground".
+    void PackNavMesh(const ContentBuilder::SourceFile& file, const ContentBuilder::Asset& scene) {
+        const std::string navMeshName = file.stem + "_ground";
+        const std::string& sceneBytes = scene.bytes;
+        const bool hasNavMesh = scene.mentionedNames.contains(navMeshName);
+        if (!hasNavMesh) return;
+        // Raise the number in this text whenever BuildNavMesh() changes, so that cached meshes are made
+        // again.
+        constexpr const char* kNavMeshVersion = "ground 2";
+        const std::string bytes =
+            builder_.BuildCached(kNavMeshVersion + sceneBytes, [&] { return BuildNavMesh(sceneBytes); });
+        ContentBuilder::Asset navMesh{{navMeshName, "ground", bytes}, file.name};
+        navMesh.isInAssetTable = false;  // clients only load it as a part of the map's scene
+        const std::string& sceneBundle = file.stem;
+        builder_.Add(sceneBundle, std::move(navMesh));
     }
 
-    // Returns a layout with what a photo shows: a model by its name, or objects that the photo's source
-    // describes.
-    Layout MakePhotoLayout(const Photo& photo) {
-        const JsonNode* shown = photo.source.Find("show");
+    // Returns a layout with what a screenshot shows: a model by its name, or objects that the screenshot's
+    // source describes.
+    Layout MakeScreenshotLayout(const Screenshot& screenshot) {
+        const JsonNode* shown = screenshot.source.Find("show");
         JsonNode content = shown ? *shown : JsonNode();
         if (content.kind == JsonNode::Kind::Text) {
             JsonNode model;
             model["include"] = JsonNode::MakeText("models/" + content.text, content.line);
             content = std::move(model);
         }
-        ExpandShapes(photo.file, content);
+        ConvertObjects(screenshot.file, content);
         JsonNode scene;
         scene["children"] = JsonNode::MakeList({content});
         Layout layout;
         layout.json = scene.ToJson();
-        CollectPossibleReferences(scene, layout.possibleReferences);
+        CollectMentionedNames(scene, layout.mentionedNames);
         return layout;
     }
 
     // Returns a bundle with all assets that a layout needs.
-    std::string BundleDependencies(const std::string& layoutName) const {
+    std::string BundleDependencies(const Layout& layout) const {
         std::set<std::string> names;
-        CollectReferencesOfLayout(layoutName, names);
-        std::vector<Bundle::PackedAsset> assets;
-        for (const auto& needed : builder_.FindWithDependencies(std::move(names)))
-            assets.push_back(needed.asset);
-        return Bundle::Write(assets);
+        CollectNames(layout, names);
+        const auto assets = builder_.FindWithDependencies(std::move(names));
+        return Bundle::Write({assets.begin(), assets.end()});
     }
 
-    // Returns a photo as a PNG file. Photos are cached, because rendering takes long. The cache's key
-    // contains all that a photo shows, so that it is only taken again when something in it has changed.
-    std::string RenderPhoto(const Photo& photo) {
-        constexpr const char* kPhotoLayout = "photo";  // replaces the layout of the last photo
-        const PhotoSettings settings = PhotoSettings::Read(photo.file, photo.source);
-        layouts_[kPhotoLayout] = MakePhotoLayout(photo);
-        const std::string bundleBytes = BundleDependencies(kPhotoLayout);
-        const std::string sceneBytes = WriteTemplate(kPhotoLayout);
+    // Returns a screenshot as a PNG file. Screenshots are cached, because rendering takes long. The cache's
+    // key contains all that a screenshot shows, so that it is only taken again when something in it has
+    // changed.
+    std::string RenderScreenshot(const Screenshot& screenshot) {
+        const PhotoSettings settings = PhotoSettings::Read(screenshot.file, screenshot.source);
+        const Layout layout = MakeScreenshotLayout(screenshot);
+        const std::string bundleBytes = BundleDependencies(layout);
+        const std::string sceneBytes = SerialiseLayout("photo", layout);
         const std::string cacheKey =
-            kRendererHash + photo.source.ToJson() + sceneBytes + Bundle::ReadHash(bundleBytes);
+            kRendererHash + screenshot.source.ToJson() + sceneBytes + Bundle::ReadHash(bundleBytes);
         return builder_.BuildCached(cacheKey, [&] {
-            // The scene finds its assets in all bundles that are open while it is rendered.
+            // The scene finds its assets in all open bundles, so this one stays open until it is rendered.
             const auto openBundle = Bundle::Open("photo", bundleBytes);
             if (!renderer_) renderer_ = std::make_unique<OffscreenRenderer>();
             return renderer_->Render(settings, sceneBytes)->ToPng();
@@ -353,13 +377,13 @@ private:
     }
 
     static constexpr const JsonNode* kNoPalette = nullptr;  // for shapes that don't name their colours
-    static constexpr const JsonNode* kNoSurface = nullptr;
+    static constexpr const JsonNode* kNoSurfaceMaterial = nullptr;
 
     ContentBuilder& builder_;
-    ShapeGroups shapes_;
-    std::vector<Photo> photos_;
+    ShapeGroups shapeGroups_;
+    std::vector<Screenshot> screenshots_;
     std::map<std::string, Layout> layouts_;        // by name
-    std::unique_ptr<OffscreenRenderer> renderer_;  // null until there is a photo that isn't cached
+    std::unique_ptr<OffscreenRenderer> renderer_;  // null until there is a screenshot that isn't cached
 };
 
 }  // namespace
@@ -368,7 +392,7 @@ void PackLayouts(ContentBuilder& builder) {
     LayoutPacker packer(builder);
     for (const auto& file : builder.FindSources("layouts", ".json"))
         builder.CollectErrors(file.name, [&] { packer.Pack(file); });
-    packer.PackPhotos();
+    packer.PackScreenshots();
 }
 
 // ---- textures and atlases ----
@@ -380,15 +404,17 @@ void PackTextures(ContentBuilder& builder) {
         builder.CollectErrors(file.name, [&] {
             std::string png = ReadFile(file.path);
             if (!Texture::FromPng(png)) throw std::runtime_error("this is no valid PNG file");
-            builder.Add(BundleFolder(file, "textures"), {{file.stem, "texture", std::move(png)}, file.name});
+            const std::string bundle = SubfolderOr(file, "textures");
+            builder.Add(bundle, {{file.stem, "texture", std::move(png)}, file.name});
         });
     for (const auto& file : builder.FindSources("pictures", ".json"))
         builder.CollectErrors(file.name, [&] {
             const JsonNode source = file.Read();
-            for (const auto& [name, image] : source.members) {
-                const auto draw = [&image = image] { return DrawVectorImage(image)->ToPng(); };
-                std::string png = builder.BuildCached("picture " + image.ToJson(), draw);
-                builder.Add(BundleFolder(file, "textures"), {{name, "texture", std::move(png)}, file.name});
+            const std::string bundle = SubfolderOr(file, "textures");
+            for (const auto& [name, description] : source.members) {
+                const auto draw = [&json = description] { return DrawVectorImage(json)->ToPng(); };
+                std::string png = builder.BuildCached("picture " + description.ToJson(), draw);
+                builder.Add(bundle, {{name, "texture", std::move(png)}, file.name});
             }
         });
 }
@@ -405,24 +431,28 @@ std::string DrawAndWriteAtlas(const std::string& name, const std::vector<AtlasSo
     return writer.bytes;
 }
 
+// Makes the names of an atlas's icons known, because PackLayouts() reports icons that don't exist.
+void RegisterIcons(ContentBuilder& builder, const std::vector<AtlasSource>& sources) {
+    for (const AtlasSource& source : sources)
+        for (const auto& [icon, image] : source.images.members) builder.icons.insert(icon);
+}
+
 // Draws all icons of an atlas into one texture, and packs it with a template that says where each icon is.
-// Layouts can use these icons from then on.
 void PackAtlas(ContentBuilder& builder, const fs::path& folder) {
     const std::string name = folder.filename(), file = "atlas/" + name;
     const auto sources = ReadAtlas(folder);
-    for (const AtlasSource& source : sources)
-        for (const auto& [icon, image] : source.images.members) builder.icons.insert(icon);
+    RegisterIcons(builder, sources);
 
     std::string cacheKey = name;  // followed by the descriptions of all icons
     for (const AtlasSource& source : sources) cacheKey += source.images.ToJson();
     const std::string cached =
         builder.BuildCached(cacheKey, [&] { return DrawAndWriteAtlas(name, sources); });
     ByteReader reader(cached);
-    const std::string texture(reader.ReadString()), layout(reader.ReadString());
-    builder.Add("ui_core", {{name + "_picture", "texture", texture}, file});
-    ContentBuilder::PackedAsset atlasTemplate{{name, "template", layout}, file};
-    atlasTemplate.possibleReferences = {name + "_material"};
-    builder.Add("ui_core", std::move(atlasTemplate));
+    const std::string textureBytes(reader.ReadString()), templateBytes(reader.ReadString());
+    builder.Add(kUiBundle, {{name + "_picture", "texture", textureBytes}, file});
+    ContentBuilder::Asset atlasTemplate{{name, "template", templateBytes}, file};
+    atlasTemplate.mentionedNames = {name + "_material"};  // draws the texture; see content/materials
+    builder.Add(kUiBundle, std::move(atlasTemplate));
 }
 
 }  // namespace
@@ -461,14 +491,22 @@ void PackMaterials(ContentBuilder& builder) {
             const JsonNode source = file.Read();
             for (const auto& [name, material] : source.members) {
                 CheckMaterial(file.name, name, material);
-                ContentBuilder::PackedAsset asset{{name, "material", material.ToJson()}, file.name};
-                CollectPossibleReferences(material, asset.possibleReferences);
+                ContentBuilder::Asset asset{{name, "material", material.ToJson()}, file.name};
+                CollectMentionedNames(material, asset.mentionedNames);
                 builder.Add(file.stem, std::move(asset));
             }
         });
 }
 
 namespace {
+
+// Adds the parent's clips to those of a set, except clips that the set has itself.
+void AddMissingClips(const JsonNode& parentClips, JsonNode& clips) {
+    for (const JsonNode& clip : parentClips.items) {
+        const auto hasSameName = [&](const JsonNode& own) { return own.Text("name") == clip.Text("name"); };
+        if (std::ranges::none_of(clips.items, hasSameName)) clips.items.push_back(clip);
+    }
+}
 
 // Completes a set of clips whose key "of" names another set, like
 // { "of": "pv_basecontroller", "clips": [ … ] }. Adds all poses and clips of that other set that this one
@@ -480,18 +518,13 @@ void InheritClips(const ContentBuilder& builder, const ContentBuilder::SourceFil
     if (!fs::exists(parentFile))
         throw SourceError(file.name, parentName->line, "there is no animation \"" + parentName->text + '"');
     JsonNode parent = ParseSource(parentName->text, ReadFile(parentFile));
-    InheritClips(builder, file, parent);
+    InheritClips(builder, file, parent);  // the parent can have a parent of its own
     set.Remove("of");
     const JsonNode* poses = parent.Find("poses");
     if (poses && !poses->members.empty()) set["poses"].AddMissingMembers(poses);
     JsonNode& clips = set["clips"];
     clips.kind = JsonNode::Kind::List;
-    const JsonNode* parentClips = parent.Find("clips");
-    if (!parentClips) return;
-    for (const JsonNode& clip : parentClips->items) {
-        const auto hasSameName = [&](const JsonNode& own) { return own.Text("name") == clip.Text("name"); };
-        if (std::ranges::none_of(clips.items, hasSameName)) clips.items.push_back(clip);
-    }
+    if (const JsonNode* parentClips = parent.Find("clips")) AddMissingClips(*parentClips, clips);
 }
 
 // Returns which kind of animation a source describes: a state machine (controller), a set of clips, or an
@@ -521,11 +554,11 @@ void PackAnimations(ContentBuilder& builder) {
             JsonNode source = file.Read();
             InheritClips(builder, file, source);
             const std::string kind = AnimationKind(source);
-            ContentBuilder::PackedAsset asset{{file.stem, kind, source.ToJson()}, file.name};
-            const std::string& json = asset.asset.bytes;
-            CheckAnimation(file.name, kind, json);
-            CollectPossibleReferences(source, asset.possibleReferences);
-            builder.Add(BundleFolder(file, "anim"), std::move(asset));
+            ContentBuilder::Asset asset{{file.stem, kind, source.ToJson()}, file.name};
+            CheckAnimation(file.name, kind, asset.bytes);
+            CollectMentionedNames(source, asset.mentionedNames);
+            const std::string bundle = SubfolderOr(file, "anim");
+            builder.Add(bundle, std::move(asset));
         });
 }
 

@@ -79,10 +79,10 @@ void AddRecipes(const ContentBuilder::SourceFile& file, const JsonNode& source,
     const JsonNode* fileSounds = source.Find("sounds");
     std::vector<JsonNode> sounds = fileSounds ? fileSounds->items : std::vector<JsonNode>();
     AddSpokenLines(source, sounds);
-    const JsonNode* fileInstruments = source.Find("instruments");
+    const JsonNode* instruments = source.Find("instruments");
+    const JsonNode fileInstruments = instruments ? *instruments : JsonNode::MakeList({});
     for (JsonNode& sound : sounds) {
-        const JsonNode usedInstruments = FindUsedInstruments(
-            sound, fileInstruments ? *fileInstruments : instrumentsOfAllFiles, instrumentsOfAllFiles);
+        const JsonNode usedInstruments = FindUsedInstruments(sound, fileInstruments, instrumentsOfAllFiles);
         for (const JsonNode& name : sound["names"].items)
             recipes.push_back(
                 {file.name, file.stem, name, DescribeSingleSound(sound, name, usedInstruments)});
@@ -94,17 +94,21 @@ struct MadeSound {
     std::string error;  // empty if the sound could be made
 };
 
+// Returns the bytes of the only sound that a recipe describes, from the cache if it has been made before.
+std::string MakeSingleSound(ContentBuilder& builder, const SoundRecipe& recipe) {
+    return builder.BuildCached(recipe.description,
+                               [&] { return MakeSounds(recipe.description).at(0)->Write(); });
+}
+
 // Makes a sound from each recipe, on several threads because that takes long. The results have the recipes'
-// order.
+// order. BuildCached() allows several threads, because each sound has its own key.
 std::vector<MadeSound> MakeAllSounds(ContentBuilder& builder, const std::vector<SoundRecipe>& recipes) {
     std::vector<MadeSound> sounds(recipes.size());
     std::atomic<std::size_t> nextSound = 0;
     const auto runWorker = [&] {  // on each thread: makes the next sound until there is none left
         for (std::size_t i = nextSound++; i < recipes.size(); i = nextSound++) {
-            const std::string& description = recipes[i].description;
             try {
-                sounds[i].bytes =
-                    builder.BuildCached(description, [&] { return MakeSounds(description).at(0)->Write(); });
+                sounds[i].bytes = MakeSingleSound(builder, recipes[i]);
             } catch (const std::exception& error) {
                 sounds[i].error = error.what();
             }
@@ -119,8 +123,9 @@ std::vector<MadeSound> MakeAllSounds(ContentBuilder& builder, const std::vector<
 
 }  // namespace
 
-// Returns a recipe for each name of each sound: the JSON from which the synthesiser makes this one sound.
-// Sounds can use the instruments of all files, so these are collected first.
+// Returns the recipes of all sounds. A sound with several names, like footsteps, has a recipe for each name,
+// because it is made in as many variants. Sounds can use the instruments of all files, so these are collected
+// first.
 std::vector<SoundRecipe> ReadSoundRecipes(ContentBuilder& builder) {
     const auto files = builder.FindSources("sounds", ".json");
     std::vector<JsonNode> sources(files.size());

@@ -1,4 +1,4 @@
-// Packs tables, texts and agreements, and what the servers need to know about maps.
+// Packs tables, texts and the terms of service, and what the servers need to know about maps.
 #include <algorithm>
 #include <array>
 #include <charconv>
@@ -38,10 +38,10 @@ constexpr RowType RowTypeOf{&Row::Fields, [](std::string_view json) { FromJson<R
 
 struct Table {
     const char* name;
-    const char* file;  // the name under which clients download it; null if only the servers use it
-    const char* key;   // the column whose value is unique in each row; null if there is none
+    const char* downloadName;  // the file name that clients ask for; null if only the servers use the table
+    const char* key;           // the column whose value is unique in each row; null if there is none
     RowType rowType;
-    bool isObject = false;  // the table is a single object instead of a list of rows
+    bool isSingleObject = false;  // the table is a single object instead of a list of rows
 };
 
 constexpr Table kTables[] = {
@@ -104,11 +104,12 @@ void ReportOnce(ContentBuilder& builder, const std::string& message) {
     if (!isKnown) errors.push_back(message);
 }
 
-// Calls `locateError` for each child of a node, while the row has only this one of the children. So if the
-// row has an error then, it is in this child. Returns whether a child had an error.
+// Tests each child of a node alone: takes all others out of the row, and calls `locateError`. If the row
+// still has an error then, this child causes it. At the end, the node has all its children again. Returns
+// whether a child had an error.
 template <class Children>
-bool LocateErrorsInChildren(Children& children,
-                            const std::function<bool(typename Children::value_type&)>& locateError) {
+bool TestChildrenOneByOne(Children& children,
+                          const std::function<bool(typename Children::value_type&)>& locateError) {
     bool hasError = false;
     const Children allChildren = std::exchange(children, {});
     for (const auto& child : allChildren) {
@@ -123,20 +124,27 @@ bool LocateErrorsInChildren(Children& children,
 // the row itself or a value in it.
 //
 // `findError` reads the row that contains the node. It returns an error message or "", but doesn't know where
-// in the row the error is. So this function leaves only one of the node's values in the row at a time: if
-// there is still an error, that value causes it.
+// in the row the error is. To find the wrong column of { "ID": 7, "Price": "x" }, this function tests the
+// rows { "ID": 7 } and { "Price": "x" }.
 bool LocateErrors(ContentBuilder& builder, const std::string& file, JsonNode& node,
                   const std::function<std::string()>& findError) {
     const std::string error = findError();
     if (error.empty()) return false;
-    const bool isInItem = LocateErrorsInChildren(
+    const bool isInItem = TestChildrenOneByOne(
         node.items, [&](JsonNode& item) { return LocateErrors(builder, file, item, findError); });
-    const bool isInMember = LocateErrorsInChildren(node.members, [&](JsonNode::Member& member) {
+    const bool isInMember = TestChildrenOneByOne(node.members, [&](JsonNode::Member& member) {
         return LocateErrors(builder, file, member.value, findError);
     });
     const bool isReported = isInItem || isInMember;  // with the line of the item or member
     if (!isReported) ReportOnce(builder, SourceError(file, node.line, error).what());
     return true;
+}
+
+// Returns whether clients can read all entries of a list like "1,4".
+bool IsNumberList(const std::string& list) {
+    const std::size_t entryCount = DataUtil::StringToList(list).size();
+    const std::size_t numberCount = DataUtil::SplitValueBy(list).size();  // leaves out what is no number
+    return numberCount == entryCount;
 }
 
 // Checks columns whose texts are dates or lists of numbers. Clients skip those that they can't parse, without
@@ -150,34 +158,37 @@ void CheckDatesAndNumberLists(const std::string& column, const std::string& text
     if (text.empty()) return;
     if (kDates.contains(column) && !ParseDateTime(text))
         throw JsonError(column + ": write the date and time like 2020-01-31 23:59:59");
-    const auto isNumberList = [](const std::string& list) {
-        const std::size_t entryCount = DataUtil::StringToList(list).size();
-        const std::size_t numberCount = DataUtil::SplitValueBy(list).size();  // leaves out other entries
-        return numberCount == entryCount;
-    };
-    if (kNumberLists.contains(column) && !isNumberList(text))
+    if (kNumberLists.contains(column) && !IsNumberList(text))
         throw JsonError(column + ": write whole numbers with commas between them, like 1,4");
 }
 
-// Reads a row as clients do, and reports errors. Clients reject a whole table if they can't read one of its
+// Reads a row as clients do, and throws a JsonError if they couldn't. Clients ignore unknown columns, but here
+// these are errors, too, because they are probably misspelt.
+void ReadRowStrictly(const Table& table, const JsonNode& row) {
+    ReferenceResolver readOptions;  // also decides what happens to unknown columns
+    readOptions.onUnknownKey = [](std::string_view) { throw JsonError("the table has no such column"); };
+    const ReferenceResolver::Scope useReadOptions(readOptions);  // until the end of this function
+    table.rowType.read(row.ToJson());
+}
+
+// Returns an error message, or "" if clients can read the row.
+std::string FindRowError(const Table& table, const JsonNode& row) {
+    try {
+        ReadRowStrictly(table, row);
+        for (const auto& [column, value] : row.members) CheckDatesAndNumberLists(column, value.text);
+        return "";
+    } catch (const JsonError& error) {
+        return std::string(table.name) + ": " + error.what();
+    }
+}
+
+// Reports all errors in a row, with their lines. Clients reject a whole table if they can't read one of its
 // rows, and don't start without it.
 void CheckRow(ContentBuilder& builder, const Table& table, Row row) {
     const bool canInherit = table.key != nullptr;
     if (canInherit) row.value.Remove("like");  // not a column, see InheritColumns()
-    // Clients ignore unknown columns. Here they are errors, because they are probably misspelt.
-    ReferenceResolver strictResolver;
-    strictResolver.onUnknownKey = [](std::string_view) { throw JsonError("the table has no such column"); };
-    const ReferenceResolver::Scope strictParsing(strictResolver);  // until the end of this function
-    LocateErrors(builder, row.file, row.value, [&]() -> std::string {
-        try {
-            table.rowType.read(row.value.ToJson());
-            for (const auto& [column, value] : row.value.members)
-                CheckDatesAndNumberLists(column, value.text);
-            return "";
-        } catch (const JsonError& error) {
-            return std::string(table.name) + ": " + error.what();
-        }
-    });
+    // LocateErrors() takes columns out of the row and puts them back, and checks what is left each time.
+    LocateErrors(builder, row.file, row.value, [&] { return FindRowError(table, row.value); });
 }
 
 // ---- reading rows ----
@@ -203,9 +214,9 @@ void InheritColumns(const Table& table, const std::vector<Row>& earlierRows, Row
     }
 }
 
-// A row of a source can stand for several rows that differ only in their keys, like { "ID": [7, 8], … }.
-// Returns a row for each of these keys. Returns any other row alone.
-std::vector<Row> ExpandKeys(const Table& table, const Row& row) {
+// A row of a source can have several keys, like { "ID": [7, 8], "Price": 100 }, so that equal items are
+// described only once. Returns a row for each key. Returns a row with a single key as it is.
+std::vector<Row> MakeRowForEachKey(const Table& table, const Row& row) {
     const JsonNode* keys = table.key ? row.value.Find(table.key) : nullptr;
     if (!keys || keys->kind != JsonNode::Kind::List) return {row};
     std::vector<Row> rows;
@@ -219,11 +230,12 @@ std::vector<Row> ExpandKeys(const Table& table, const Row& row) {
 // Appends the rows that a file has for a table to those from earlier files.
 void AppendRows(ContentBuilder& builder, const std::string& file, const Table& table, JsonNode source,
                 std::vector<Row>& rows) {
-    if (source.kind != JsonNode::Kind::List) source = JsonNode::MakeList({source}, source.line);
+    const bool isSingleRow = source.kind != JsonNode::Kind::List;  // a single row needs no list around it
+    if (isSingleRow) source = JsonNode::MakeList({source}, source.line);
     for (JsonNode& item : source.items) {
         if (item.kind != JsonNode::Kind::Object)
             throw SourceError(file, item.line, "a row has to be an object, in curly brackets");
-        std::vector<Row> newRows = ExpandKeys(table, {file, std::move(item)});
+        std::vector<Row> newRows = MakeRowForEachKey(table, {file, std::move(item)});
         for (Row& row : newRows) {
             CheckRow(builder, table, row);  // before it inherits columns, which have been checked already
             InheritColumns(table, rows, row);
@@ -316,6 +328,18 @@ double RateRecoil(const JsonNode& gun) {
     return 100 - (isSingleFire ? kSingleFireWeight : kAutomaticWeight) * recoil;
 }
 
+// The classes of guns come before the thrown weapons, except launchers.
+bool IsGun(int weaponClass) {
+    return weaponClass < WEAPON_CLASS_THROWN || weaponClass == WEAPON_CLASS_LAUNCHER;
+}
+
+// Rates how fast a weapon attacks. A gun with 1000 shots a minute is rated 100, and so is a knife with 100
+// stabs a minute.
+double RateSpeed(const JsonNode& weapon, int weaponClass) {
+    const int attacksPerPoint = IsGun(weaponClass) ? 10 : 1;
+    return weapon.Number("ShotsPerMinute") / attacksPerPoint;
+}
+
 // Fills the columns "Status_…" with the ratings from 0 to 100 that players see on a weapon's card. A quality
 // that a weapon lacks, like the recoil of a knife, is rated 0.
 void AddRatings(JsonNode& weapon) {
@@ -323,11 +347,9 @@ void AddRatings(JsonNode& weapon) {
         weapon[column] = JsonNode::MakeNumber(std::round(std::clamp(rating, 0.0, 100.0)), weapon.line);
     };
     const auto weaponClass = static_cast<int>(weapon.Number("Class"));
-    // The classes of guns come before the thrown weapons, except launchers.
-    const bool isGun = weaponClass < WEAPON_CLASS_THROWN || weaponClass == WEAPON_CLASS_LAUNCHER;
+    const bool isGun = IsGun(weaponClass);
     setRating("Status_Damage", RateDamage(weapon, weaponClass));
-    const int shotsPerPoint = isGun ? 10 : 1;  // a gun with 1000 shots a minute is rated 100
-    setRating("Status_Speed", weapon.Number("ShotsPerMinute") / shotsPerPoint);
+    setRating("Status_Speed", RateSpeed(weapon, weaponClass));
     setRating("Status_Accuracy", isGun ? RateAccuracy(weapon) : 0);
     setRating("Status_Recoil", isGun ? RateRecoil(weapon) : 0);
 }
@@ -409,7 +431,8 @@ private:
         }
     }
 
-    // Adds a text to the table of each language. Throws a SourceError if clients couldn't read its row.
+    // Adds a text to the table of each language. If another text has the same id, ReportDuplicates() reports
+    // that at the end: only then are all ids known, so that it can suggest a free one.
     void AddText(const std::string& file, const std::string& id, const JsonNode& text) {
         if (id.empty() || id.find_first_not_of("0123456789") != id.npos)
             throw SourceError(file, text.line, "the id of a text has to be a number, and not \"" + id + '"');
@@ -419,23 +442,25 @@ private:
             return;
         }
         for (std::size_t i = 0; i < kLanguages.size(); ++i) {
-            const std::string translation = Translation(text, kLanguages[i].code);
-            if (IsBlank(translation)) throw SourceError(file, text.line, "text " + id + " is empty");
-            const std::string row = TextRow(id, translation);
-            try {
-                FromJson<StringInfoTable::Info>(row);  // as clients do
-            } catch (const JsonError& error) {
-                throw SourceError(file, text.line, "text " + id + ": " + error.what());
-            }
+            const std::string row = MakeTextRow(file, id, text, kLanguages[i].code);
             rowsByLanguage_[i] += (rowsByLanguage_[i].empty() ? "" : ",\n") + row;
         }
     }
 
-    // Returns a row of the table StringInfoTable.
-    static std::string TextRow(const std::string& id, const std::string& translation) {
+    // Returns a text's row in a language's table. Throws a SourceError if clients couldn't read the row.
+    static std::string MakeTextRow(const std::string& file, const std::string& id, const JsonNode& text,
+                                   const char* language) {
+        const std::string translation = Translation(text, language);
+        if (IsBlank(translation)) throw SourceError(file, text.line, "text " + id + " is empty");
         std::string row = "{\"Index\":" + id + ",\"Value\":";
         WriteJsonString(translation, row);
-        return row + '}';
+        row += '}';
+        try {
+            FromJson<StringInfoTable::Info>(row);  // as clients do
+        } catch (const JsonError& error) {
+            throw SourceError(file, text.line, "text " + id + ": " + error.what());
+        }
+        return row;
     }
 
     void ReportMissingTranslations(const std::string& file, const std::string& id, const JsonNode& text) {
@@ -556,6 +581,13 @@ const JsonNode* FindWithComponent(const JsonNode& layout, const char* component)
     return FindObject(layout, [&](const JsonNode& object) { return object.Find(component) != nullptr; });
 }
 
+// Returns the component QivWorld, which holds a map's settings, like the names of its spawn points. Returns
+// null if the map has none.
+const JsonNode* FindMapSettings(const JsonNode& layout) {
+    const JsonNode* object = FindWithComponent(layout, "QivWorld");
+    return object ? object->Find("QivWorld") : nullptr;
+}
+
 bool IsPlayedOn(const Row& mode, int mapId) {
     const std::string maps = "," + mode.value.Text("MapList") + ",";  // like ",4,5,"
     return maps.find("," + std::to_string(mapId) + ",") != std::string::npos;
@@ -566,25 +598,25 @@ bool HasMode(const std::vector<Row>& modes, int mode, int mapId) {
         modes, [&](const Row& row) { return row.value.Number("ID") == mode && IsPlayedOn(row, mapId); });
 }
 
-// Reports things that a map lacks. Matches can begin without them, but don't go well. The component QivWorld
-// names the spawn points: those of both teams, and those for matches without teams ("DM").
+// Reports things that a map lacks, like spawn points for both teams and for matches without teams ("DM").
+// Matches can begin without them, but don't go well.
 void ReportMissingObjects(ContentBuilder& builder, const std::vector<Row>& modes, int mapId,
                           const ContentBuilder::SourceFile& file, const JsonNode& layout) {
     const auto report = [&](const std::string& name, const std::string& consequence) {
         builder.ReportMissing(file.name, 1, file.stem + " has no " + name + ": " + consequence);
     };
     const auto hasComponent = [&](const char* name) { return FindWithComponent(layout, name) != nullptr; };
-    const JsonNode* world = FindWithComponent(layout, "QivWorld");
-    const JsonNode* settings = world ? world->Find("QivWorld") : nullptr;
+    const JsonNode* mapSettings = FindMapSettings(layout);
     for (const char* spawnPoints : {"StartPointTeamA", "StartPointTeamB", "DMStartPos"})
-        if (!settings || !settings->Find(spawnPoints)) report(spawnPoints, "all players start at its centre");
-    const JsonNode* botSettings = settings ? settings->Find("aiBot") : nullptr;
+        if (!mapSettings || !mapSettings->Find(spawnPoints))
+            report(spawnPoints, "all players start at its centre");
+    const JsonNode* botTargets = mapSettings ? mapSettings->Find("aiBot") : nullptr;
     if (HasMode(modes, kBotMode, mapId))
         for (const char* targets : {"RedMoveStartTarget", "BlueMoveStartTarget"})
-            if (!botSettings || !botSettings->Find(targets)) report(targets, "bots stay where they start");
+            if (!botTargets || !botTargets->Find(targets)) report(targets, "bots stay where they start");
     if (!hasComponent("NavGround")) report("NavGround", "bots can't walk");
     if (!hasComponent("MinimapPlane")) report("MinimapPlane", "players have no minimap");
-    if (!FindObjectByName(layout, "DeadZone"))
+    if (!FindObjectByName(layout, "DeadZone"))  // kills players below the map
         report("DeadZone", "players who fall off the map fall forever");
 }
 
@@ -636,10 +668,11 @@ public:
 
 private:
     // The keys of the component QivWorld that list spawn points. In the table StartPoints, the column "Team"
-    // has the index of the key in this array, or kWeaponTeam for a point where a weapon lies.
+    // has the index of the key in this array, or kWeaponGroup for a point where a weapon lies.
     static constexpr const char* kSpawnPointKeys[] = {"StartPointTeamA", "StartPointTeamB", "DMStartPos",
                                                       "AttackStartPos", "DefenceStartPos"};
-    static constexpr int kTeamCount = static_cast<int>(std::size(kSpawnPointKeys)), kWeaponTeam = kTeamCount;
+    static constexpr int kPlayerGroupCount = static_cast<int>(std::size(kSpawnPointKeys));
+    static constexpr int kWeaponGroup = kPlayerGroupCount;
 
     static void AddRow(std::string& table, const std::string& row) {
         if (!table.empty()) table += ",\n";
@@ -648,29 +681,30 @@ private:
 
     // Adds the position and direction of an object to the table StartPoints, and returns the position. Such
     // objects have no parents that move them, so their local positions are also their positions on the map.
-    glm::vec3 AddSpawnPoint(int mapId, int team, const JsonNode& object) {
+    glm::vec3 AddSpawnPoint(int mapId, int group, const JsonNode& object) {
         const auto position = object.Find("position")->Numbers();
         const JsonNode* rotation = object.Find("rotation");
         const double direction = rotation ? rotation->Numbers().at(1) : 0.0;  // around the vertical axis
         AddRow(spawnPoints_, Format(R"({"Map":{0},"Team":{1},"X":{2},"Y":{3},"Z":{4},"Turn":{5}})", mapId,
-                                    team, position.at(0), position.at(1), position.at(2), direction));
+                                    group, position.at(0), position.at(1), position.at(2), direction));
         return {position.at(0), position.at(1), position.at(2)};
     }
 
-    // Adds the points where players spawn, for each team and mode. Returns their positions.
+    // Adds the points where players spawn, and returns their positions. There is a group of points for each
+    // team, for attackers and defenders, and for matches without teams.
     std::vector<glm::vec3> AddSpawnPoints(int mapId, const std::string& file, const JsonNode& layout) {
         std::vector<glm::vec3> positions;
-        const JsonNode* world = FindWithComponent(layout, "QivWorld");
-        if (!world) return positions;
-        for (int team = 0; team < kTeamCount; ++team) {
-            const JsonNode* names = world->Find("QivWorld")->Find(kSpawnPointKeys[team]);
+        const JsonNode* mapSettings = FindMapSettings(layout);
+        if (!mapSettings) return positions;
+        for (int group = 0; group < kPlayerGroupCount; ++group) {
+            const JsonNode* names = mapSettings->Find(kSpawnPointKeys[group]);
             if (!names) continue;
             for (const JsonNode& name : names->items) {
                 const JsonNode* object = FindObjectByName(layout, name.text);
                 if (!object || !object->Find("position"))
                     throw SourceError(file, name.line,
                                       "there is no object \"" + name.text + "\" with a position to start at");
-                positions.push_back(AddSpawnPoint(mapId, team, *object));
+                positions.push_back(AddSpawnPoint(mapId, group, *object));
             }
         }
         return positions;
@@ -680,7 +714,7 @@ private:
         const JsonNode* spawns = FindWithComponent(layout, "WeaponSpawns");
         if (!spawns) return;
         for (const JsonNode& point : spawns->Find("children")->items)
-            AddSpawnPoint(mapId, kWeaponTeam, point);
+            AddSpawnPoint(mapId, kWeaponGroup, point);
     }
 
     // Returns the walls in a scene as rows of the table Walls.
@@ -697,9 +731,9 @@ private:
     // while.
     void AddWalls(int mapId, const std::string& scene) {
         constexpr int kFindWallsVersion = 5;  // raise this whenever FindWalls() changes
-        for (const ContentBuilder::PackedAsset& needed : builder_.FindWithDependencies({scene})) {
-            if (needed.asset.kind != "scene") continue;  // a mesh or the like
-            const std::string& sceneBytes = needed.asset.bytes;
+        for (const ContentBuilder::Asset& needed : builder_.FindWithDependencies({scene})) {
+            if (needed.kind != "scene") continue;  // a mesh or the like
+            const std::string& sceneBytes = needed.bytes;
             const std::string cacheKey = Format("walls {0} {1} ", kFindWallsVersion, mapId) + sceneBytes;
             const std::string rows =
                 builder_.BuildCached(cacheKey, [&] { return WallRows(mapId, sceneBytes); });
@@ -716,8 +750,8 @@ private:
     // Adds the bounds of everything that players can reach from a spawn point. The map's navigation mesh says
     // where they can walk. For the map "yard", it is called "yard_ground".
     void AddReachableArea(int mapId, const std::string& scene, const glm::vec3& start) {
-        for (const ContentBuilder::PackedAsset& ground : builder_.FindWithDependencies({scene + "_ground"})) {
-            const std::string& navMesh = ground.asset.bytes;
+        for (const ContentBuilder::Asset& ground : builder_.FindWithDependencies({scene + "_ground"})) {
+            const std::string& navMesh = ground.bytes;
             const std::string cacheKey =
                 Format("{0}reach {1} {2} {3} ", mapId, start.x, start.y, start.z) + navMesh;
             AddRow(areas_, builder_.BuildCached(cacheKey, [&] {
@@ -754,8 +788,8 @@ std::optional<ContentBuilder::SourceFile> FindMapFile(const ContentBuilder& buil
 
 // Checks the layout of each map in MapInfoTable, and returns the tables that the servers need about them, as
 // members of a JSON object.
-std::string CheckAndDescribeMaps(ContentBuilder& builder, const std::vector<Row>& maps,
-                                 const std::vector<Row>& modes) {
+std::string CheckMapsAndMakeServerTables(ContentBuilder& builder, const std::vector<Row>& maps,
+                                         const std::vector<Row>& modes) {
     ServerMapTables tables(builder);
     for (const Row& row : maps) {
         const std::string layoutName = row.value.Text("MapData");
@@ -789,20 +823,17 @@ void AddDerivedColumns(RowsByTable& rows) {
     for (Row& weapon : rows["WeaponProperties"]) AddRatings(weapon.value);
 }
 
-// Returns a table's JSON. Most tables are lists of rows. A table with `isObject` is a single object, so only
-// one file may describe it.
-std::string TableToJson(ContentBuilder& builder, const Table& table, std::vector<Row>& rows) {
-    if (table.isObject) {
+// Returns a table's JSON. Most tables are lists of rows. A table with `isSingleObject` is a single object, so
+// only one file may describe it.
+std::string TableToJson(ContentBuilder& builder, const Table& table, const std::vector<Row>& rows) {
+    if (table.isSingleObject) {
         if (rows.size() > 1)
             builder.report.errors.push_back(rows[1].file + ": " + table.name + " is already in " +
                                             rows[0].file);
         return rows.empty() ? "{}" : rows[0].value.ToJson();
     }
     std::string json;
-    for (Row& row : rows) {
-        SortColumns(table, row);
-        json += (json.empty() ? "" : ",\n") + row.value.ToJson();
-    }
+    for (const Row& row : rows) json += (json.empty() ? "" : ",\n") + row.value.ToJson();
     return "[" + json + "]";
 }
 
@@ -837,9 +868,30 @@ void CheckAllItemLinks(ContentBuilder& builder, RowsByTable& rows) {
 }
 
 // Packs the terms of service and the privacy policy, which clients download as they are.
-void PackAgreements(ContentBuilder& builder) {
+void PackLegalTexts(ContentBuilder& builder) {
     for (const auto& file : builder.FindSources("agreements", ".txt"))
         builder.AddDownload(file.name, ReadFile(file.path));
+}
+
+// Checks a table, and adds it as a download if clients need it. Returns its JSON.
+std::string PackTable(ContentBuilder& builder, const Table& table, std::vector<Row>& rows,
+                      const TextPacker& texts, const std::set<std::string>& itemIds) {
+    CheckKeys(builder, table, rows);
+    if (!table.isSingleObject)  // otherwise there are no columns to check and sort
+        for (Row& row : rows) {
+            CheckReferences(builder, table.name, row, texts, itemIds);
+            SortColumns(table, row);
+        }
+    std::string json = TableToJson(builder, table, rows);
+    if (table.downloadName) builder.AddDownload(table.downloadName, EncryptTable(json));
+    return json;
+}
+
+// Returns the JSON of an object. Each text has the JSON of one or more of its members.
+std::string MakeJsonObject(const std::vector<std::string>& members) {
+    std::string json;
+    for (const std::string& member : members) json += (json.empty() ? "" : ",\n") + member;
+    return "{" + json + "}";
 }
 
 }  // namespace
@@ -857,20 +909,16 @@ void PackTables(ContentBuilder& builder) {
     CheckAllItemLinks(builder, rows);
 
     const std::set<std::string> itemIds = FindIds(rows["ItemInfoTable"]);
-    std::string hostJson = texts.WriteTables();  // members of the JSON object in host.json
+    std::vector<std::string> serverTables{texts.WriteTables()};
     for (const Table& table : kTables) {
-        std::vector<Row>& tableRows = rows[table.name];
-        CheckKeys(builder, table, tableRows);
-        if (!table.isObject)
-            for (const Row& row : tableRows) CheckReferences(builder, table.name, row, texts, itemIds);
-        const std::string tableJson = TableToJson(builder, table, tableRows);
-        if (table.file) builder.AddDownload(table.file, EncryptTable(tableJson));
-        hostJson += ",\n\"" + std::string(table.name) + "\":" + tableJson;
+        const std::string json = PackTable(builder, table, rows[table.name], texts, itemIds);
+        serverTables.push_back("\"" + std::string(table.name) + "\":" + json);
     }
-    hostJson += ",\n" + CheckAndDescribeMaps(builder, rows["MapInfoTable"], rows["ModeInfoTable"]);
-    builder.AddLocalFile("host.json", "{" + hostJson + "}");
+    serverTables.push_back(
+        CheckMapsAndMakeServerTables(builder, rows["MapInfoTable"], rows["ModeInfoTable"]));
+    builder.AddLocalFile("host.json", MakeJsonObject(serverTables));
 
-    PackAgreements(builder);
+    PackLegalTexts(builder);
 }
 
 }  // namespace tools

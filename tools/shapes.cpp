@@ -20,6 +20,16 @@ struct ShapeGroups::Inherited {
     Pose pose{};
     Colour colour{0.6f, 0.6f, 0.6f, 1};  // for shapes without a colour
     int depth = 0;                       // number of groups around the shapes
+
+    // Returns what the shapes in a group take over, except for the pose. `reference` is the description that
+    // refers to the group, and `groupColour` is its colour.
+    Inherited ForGroup(const JsonNode& reference, const Colour& groupColour) const {
+        Inherited inner = *this;
+        ++inner.depth;
+        inner.colour = groupColour;
+        if (const JsonNode* newPalette = reference.Find("colours")) inner.palette = newPalette;
+        return inner;
+    }
 };
 
 namespace {
@@ -53,8 +63,15 @@ std::optional<Colour> ReadColour(const std::string& file, const JsonNode& source
     return parsed;
 }
 
+// Returns the rotation whose y axis has the direction `up`, and whose z axis points as far towards `forward`
+// as possible.
+glm::quat LookRotation(const glm::vec3& up, const glm::vec3& forward) {
+    const glm::vec3 right = Normalised(glm::cross(up, forward));
+    return glm::quat_cast(glm::mat3(right, up, glm::cross(right, up)));
+}
+
 // Reads a limb, like an arm: a box between two points. The box's y axis goes from one point to the other. Its
-// z axis, along which its depth is measured, points to the front of the figure.
+// z axis, along which its depth is measured, points to the front of the character.
 void ReadLimb(const std::string& file, const JsonNode& source, const JsonNode& limb, Shape& shape) {
     const auto numbers = limb.Numbers();
     if (numbers.size() != 8)
@@ -65,16 +82,14 @@ void ReadLimb(const std::string& file, const JsonNode& source, const JsonNode& l
     constexpr float kDefaultBevel = 0.25f;  // rounder than other boxes
     if (!source.Find("bevel")) shape.bevel = kDefaultBevel;
     shape.pose.position = (from + to) / 2.0f;
-    // The z axis points as far to the front as possible. `front` is a little off, because the cross product
-    // would be 0 for a limb that points exactly to the front.
-    const glm::vec3 front(0, 0.01f, 1);
-    const glm::vec3 y = Normalised(to - from), x = Normalised(glm::cross(y, front));
-    shape.pose.rotation = glm::quat_cast(glm::mat3(x, y, glm::cross(x, y)));
+    // Not exactly (0, 0, 1), because a limb that points to the front would then have no defined rotation.
+    const glm::vec3 nearlyFront(0, 0.01f, 1);
+    shape.pose.rotation = LookRotation(Normalised(to - from), nearlyFront);
 }
 
-// Reads what kind of shape a source describes, and how large it is. A limb gets its rotation and the position
-// of its centre, too.
-void ReadKindAndSize(const std::string& file, const JsonNode& source, Shape& shape) {
+// Reads what kind of shape a source describes, and how large it is. A limb is given by its two ends, so they
+// also decide its position and rotation.
+void ReadGeometry(const std::string& file, const JsonNode& source, Shape& shape) {
     if (const JsonNode* box = source.Find("box")) {
         shape.size = ReadVector(file, box, {1, 1, 1});
     } else if (const JsonNode* tube = source.Find("tube")) {
@@ -88,26 +103,25 @@ void ReadKindAndSize(const std::string& file, const JsonNode& source, Shape& sha
     }
 }
 
-// Reads a shape without what it takes over from the groups around it. Its pose is relative to the group. If
-// the source refers to a group, only the pose is used.
+// Reads a shape in the space of the group that contains it.
 Shape ReadShape(const std::string& file, const JsonNode& source, const Colour& colour) {
     Shape shape;
     shape.colour = colour;
     shape.bevel = static_cast<float>(source.Number("bevel", 0.12));
-    shape.taper = static_cast<float>(source.Number("taper", 1));
+    shape.bottomScale = static_cast<float>(source.Number("taper", 1));
     shape.sides = static_cast<int>(std::clamp(source.Number("sides", 10), 3.0, 64.0));
     const glm::vec3 angles = ReadVector(file, source.Find("turn"), {0, 0, 0});  // degrees
     const glm::vec3 scale = ReadVector(file, source.Find("size"), {1, 1, 1});
     shape.pose.rotation = FromEuler(angles);
     shape.pose.scale = scale;
-    ReadKindAndSize(file, source, shape);
+    ReadGeometry(file, source, shape);  // replaces the rotation of a limb, and sets its position
     const glm::vec3 offset = ReadVector(file, source.Find("at"), {0, 0, 0});
-    shape.pose.position += offset;  // a limb already has a position
+    shape.pose.position += offset;  // moves a limb, and places any other shape
     return shape;
 }
 
-// Returns the poses of a shape and its copies, which form a row. "times" is the number of poses, and "step"
-// the offset from each to the next one.
+// Returns the poses of a shape and its copies, which form a row. With "times": 3 and "step": [2, 0, 0], these
+// are three poses, each two units from the next one.
 std::vector<Pose> ReadPosesOfCopies(const std::string& file, const JsonNode& source, const Pose& firstPose) {
     const glm::vec3 offset = ReadVector(file, source.Find("step"), {0, 0, 0});
     const int count = static_cast<int>(std::clamp(source.Number("times", 1), 0.0, 1000.0));
@@ -195,29 +209,28 @@ void ShapeGroups::ExpandInto(std::vector<Shape>& result, const std::string& file
         return;
     }
     Shape shape = ReadShape(file, source, *colour);
-    for (const Pose& pose : ReadPosesOfCopies(file, source, shape.pose)) {
-        shape.pose = inherited.pose.FromLocal(pose);
+    const Pose& groupPose = inherited.pose;
+    for (const Pose& poseInGroup : ReadPosesOfCopies(file, source, shape.pose)) {
+        shape.pose = groupPose.FromLocal(poseInGroup);
         result.push_back(shape);
     }
 }
 
-// Appends the simple shapes of a group that a description refers to, for each copy of the group. They take
-// over the description's pose, colour and palette.
+// Appends the simple shapes of the group that a description refers to. If the description asks for several
+// copies of the group, its shapes are appended once for each copy.
 void ShapeGroups::ExpandGroup(std::vector<Shape>& result, const std::string& file, const JsonNode& source,
                               const Colour& colour, const Inherited& inherited) const {
     const Group& group = FindGroup(file, source);
-    Inherited fromSource = inherited;
-    ++fromSource.depth;
-    fromSource.colour = colour;
-    if (const JsonNode* palette = source.Find("colours")) fromSource.palette = palette;
-    const Pose firstPose = ReadShape(file, source, colour).pose;
-    for (const Pose& pose : ReadPosesOfCopies(file, source, firstPose)) {
-        const JsonNode* shapes = FindShapes(group, inherited.purpose);
-        if (!shapes)
-            throw SourceError(file, source.line,
-                              "the shape \"" + source.Text("shape") + "\" has no \"shapes\"");
-        fromSource.pose = inherited.pose.FromLocal(pose);
-        ExpandInto(result, group.file, *shapes, fromSource);
+    const Pose firstPose = ReadShape(file, source, colour).pose;  // the rest of it is for simple shapes
+    const std::vector<Pose> copies = ReadPosesOfCopies(file, source, firstPose);
+    if (copies.empty()) return;
+    const JsonNode* shapes = FindShapes(group, inherited.purpose);
+    if (!shapes)
+        throw SourceError(file, source.line, "the shape \"" + source.Text("shape") + "\" has no \"shapes\"");
+    Inherited inheritedFromGroup = inherited.ForGroup(source, colour);
+    for (const Pose& copy : copies) {
+        inheritedFromGroup.pose = inherited.pose.FromLocal(copy);
+        ExpandInto(result, group.file, *shapes, inheritedFromGroup);
     }
 }
 
@@ -254,8 +267,8 @@ public:
     // Faces inside these boxes are left out, because nobody sees them.
     std::vector<Mesh::Occluder> hidingBoxes;
 
-    // Call this before the faces of a shape are added.
-    void Begin(const Shape& shape, LevelOfDetail detail) {
+    // Sets the shape to which the next faces belong: it gives them their pose and colour.
+    void SetShape(const Shape& shape, LevelOfDetail detail) {
         triangles_ = detail == LevelOfDetail::Low ? &mesh.lowDetailIndices : &mesh.indices;
         shape_ = &shape;
         colour_ = PackColour(shape.colour);
@@ -333,41 +346,56 @@ bool IsGroundMarking(const Shape& shape) {
     return shape.kind == Shape::Kind::Box && shape.size.y <= kMaxHeight && up.y > 0.999f;
 }
 
-// Stores in each vertex of a painted line, in place of texture coordinates, the offset from the vertex to the
-// line's centre. The renderer needs it to widen the line from afar, where thinner lines would break into
-// dashes.
-void StoreOffsetsToCentre(MeshBuilder& builder, std::size_t firstVertex, const Shape& line, int widthAxis) {
+// Stores in each vertex of a painted line, in place of texture coordinates, the offset to the line that runs
+// along its middle. The renderer moves the vertices away from that line to widen it from afar, where thinner
+// lines would break into dashes.
+void StoreOffsetsToCentreLine(MeshBuilder& builder, std::size_t firstVertex, const Shape& line,
+                              int widthAxis) {
     for (std::size_t i = firstVertex; i < builder.mesh.vertices.size(); ++i) {
         Mesh::Vertex& vertex = builder.mesh.vertices[i];
-        glm::vec3 centre = line.pose.ToLocal(vertex.position);
-        centre[widthAxis] = 0;
-        const glm::vec3 offset = line.pose.FromLocal(centre) - vertex.position;
+        glm::vec3 pointOnCentreLine = line.pose.ToLocal(vertex.position);
+        pointOnCentreLine[widthAxis] = 0;
+        const glm::vec3 offset = line.pose.FromLocal(pointOnCentreLine) - vertex.position;
         vertex.uv = {offset.x, offset.z};
     }
 }
 
-// Adds a marking on the ground, of which only the upper side is drawn. Long lines are divided into pieces,
-// because the renderer computes the light, and how much it widens the line from afar, only at the ends of
-// each piece.
-void AddGroundMarking(MeshBuilder& builder, const Shape& shape) {
-    constexpr float kMaxLineWidth = 0.3f, kMaxPieceLength = 3;
-    constexpr int kAxisX = 0, kAxisZ = 2;
-    const glm::vec3 half = shape.size / 2.0f;
-    const bool isLongerInX = half.x > half.z;
-    const int lengthAxis = isLongerInX ? kAxisX : kAxisZ, widthAxis = isLongerInX ? kAxisZ : kAxisX;
-    const bool isLine = half[widthAxis] * 2 <= kMaxLineWidth && half[lengthAxis] > half[widthAxis] * 2;
-    const int pieces = isLine ? static_cast<int>(half[lengthAxis] * 2 / kMaxPieceLength) + 1 : 1;
+// Adds a horizontal rectangle between two opposite corners, at the height of the upper one.
+void AddHorizontalRectangle(MeshBuilder& builder, const glm::vec3& min, const glm::vec3& max) {
+    builder.AddFace(
+        {{min.x, max.y, min.z}, {min.x, max.y, max.z}, {max.x, max.y, max.z}, {max.x, max.y, min.z}});
+}
+
+// Adds a painted line in pieces, because the renderer computes the light, and how much it widens the line
+// from afar, only at the ends of each piece.
+void AddPaintedLine(MeshBuilder& builder, const Shape& line, int lengthAxis, int widthAxis) {
+    constexpr float kMaxPieceLength = 3;
+    const glm::vec3 half = line.size / 2.0f;
+    const std::size_t firstVertex = builder.mesh.vertices.size();
+    const int pieces = static_cast<int>(line.size[lengthAxis] / kMaxPieceLength) + 1;
     for (int i = 0; i < pieces; ++i) {
         const float begin = static_cast<float>(i) / static_cast<float>(pieces);  // fractions of the length
         const float end = static_cast<float>(i + 1) / static_cast<float>(pieces);
         glm::vec3 min = -half, max = half;  // two opposite corners of the piece
         min[lengthAxis] = half[lengthAxis] * (2.0f * begin - 1);
         max[lengthAxis] = half[lengthAxis] * (2.0f * end - 1);
-        const std::size_t firstVertex = builder.mesh.vertices.size();
-        builder.AddFace(
-            {{min.x, half.y, min.z}, {min.x, half.y, max.z}, {max.x, half.y, max.z}, {max.x, half.y, min.z}});
-        if (isLine) StoreOffsetsToCentre(builder, firstVertex, shape, widthAxis);
+        AddHorizontalRectangle(builder, min, max);
     }
+    StoreOffsetsToCentreLine(builder, firstVertex, line, widthAxis);
+}
+
+// Adds a marking on the ground, of which only the upper side is drawn: a line, or a wider area.
+void AddGroundMarking(MeshBuilder& builder, const Shape& shape) {
+    constexpr float kMaxLineWidth = 0.3f;
+    constexpr int kAxisX = 0, kAxisZ = 2;
+    const bool isLongerInX = shape.size.x > shape.size.z;
+    const int lengthAxis = isLongerInX ? kAxisX : kAxisZ, widthAxis = isLongerInX ? kAxisZ : kAxisX;
+    const float length = shape.size[lengthAxis], width = shape.size[widthAxis];
+    const bool isLine = width <= kMaxLineWidth && length > 2 * width;
+    if (isLine)
+        AddPaintedLine(builder, shape, lengthAxis, widthAxis);
+    else
+        AddHorizontalRectangle(builder, -shape.size / 2.0f, shape.size / 2.0f);
 }
 
 // Returns the width of a box's bevelled edges. A long wall gets 0, because very narrow bevels would break
@@ -383,7 +411,7 @@ float BevelWidth(const Shape& shape) {
 // three vertices, one on each of the sides that meet there.
 struct BevelledBox {
     glm::vec3 half;
-    float bevel, taper;
+    float bevel, bottomScale;
 
     // Returns the vertex of a corner that is on the side perpendicular to `sideAxis`.
     glm::vec3 VertexOnSide(const glm::ivec3& corner, int sideAxis) const {
@@ -391,8 +419,8 @@ struct BevelledBox {
         for (int i = 0; i < 3; ++i)
             position[i] = static_cast<float>(corner[i]) * (half[i] - (i == sideAxis ? 0 : bevel));
         if (position.y < 0) {
-            position.x *= taper;
-            position.z *= taper;
+            position.x *= bottomScale;
+            position.z *= bottomScale;
         }
         return position;
     }
@@ -437,7 +465,7 @@ void AddCornerTriangles(MeshBuilder& builder, const BevelledBox& box) {
 }
 
 void AddBox(MeshBuilder& builder, const Shape& shape) {
-    const BevelledBox box{shape.size / 2.0f, BevelWidth(shape), shape.taper};
+    const BevelledBox box{shape.size / 2.0f, BevelWidth(shape), shape.bottomScale};
     const bool isBevelled = box.bevel > 0;
     for (int axis = 0; axis < 3; ++axis)
         for (const int sign : {-1, 1}) {
@@ -481,16 +509,23 @@ void AddBall(MeshBuilder& builder, const Shape& shape) {
 
 // ---- meshes for a distance ----
 
+// Returns half the size of a box's horizontal cross-section at a height, which is 0 at the box's centre. All
+// cross-sections in the lower half have the size of the lower end, which can be narrower than the upper one.
+glm::vec2 HalfCrossSection(const Shape& box, float y) {
+    const float scale = y < 0 ? box.bottomScale : 1;
+    return {box.size.x / 2.0f * scale, box.size.z / 2.0f * scale};
+}
+
 // Adds a box that is higher than wide. From afar only its upright edges are bevelled.
 void AddLowDetailPillar(MeshBuilder& builder, const Shape& shape) {
-    const glm::vec3 half = shape.size / 2.0f;
-    const float bevel = BevelWidth(shape);
-    const auto octagon = [&](float y) {
-        const float taper = y < 0 ? shape.taper : 1, x = half.x * taper, z = half.z * taper;
+    const float halfHeight = shape.size.y / 2.0f, bevel = BevelWidth(shape);
+    const auto octagonAt = [&](float y) {
+        const glm::vec2 half = HalfCrossSection(shape, y);
+        const float x = half.x, z = half.y;
         return Polygon{{bevel - x, y, -z}, {x - bevel, y, -z}, {x, y, bevel - z},  {x, y, z - bevel},
                        {x - bevel, y, z},  {bevel - x, y, z},  {-x, y, z - bevel}, {-x, y, bevel - z}};
     };
-    const Polygon bottom = octagon(-half.y), top = octagon(half.y);
+    const Polygon bottom = octagonAt(-halfHeight), top = octagonAt(halfHeight);
     builder.AddFace(bottom);
     builder.AddFace(top);
     builder.AddFacesBetween({bottom, top});
@@ -500,26 +535,27 @@ void AddLowDetailPillar(MeshBuilder& builder, const Shape& shape) {
 // light changes most there. Its side has three rows of faces: the lower bevel, the upright part, and the
 // upper bevel.
 void AddLowDetailSlab(MeshBuilder& builder, const Shape& shape) {
-    const glm::vec3 half = shape.size / 2.0f;
-    const float bevel = BevelWidth(shape);
-    const float halfSideHeight = std::max(half.y - bevel, 0.0f);  // of the upright part between the bevels
-    const auto rectangle = [&](float inset, float y) {
-        const float taper = y < 0 ? shape.taper : 1, x = half.x * taper, z = half.z * taper;
+    const float halfHeight = shape.size.y / 2.0f, bevel = BevelWidth(shape);
+    const auto rectangleAt = [&](float y, float inset) {  // `inset` makes it smaller on each side
+        const glm::vec2 half = HalfCrossSection(shape, y);
+        const float x = half.x, z = half.y;
         return Polygon{{inset - x, y, inset - z},
                        {x - inset, y, inset - z},
                        {x - inset, y, z - inset},
                        {inset - x, y, z - inset}};
     };
-    const Polygon bottom = rectangle(bevel, -half.y), top = rectangle(bevel, half.y);
+    const Polygon bottom = rectangleAt(-halfHeight, bevel), top = rectangleAt(halfHeight, bevel);
     builder.AddFace(bottom);
     builder.AddFace(top);
     // If the upright part is lower than this fraction of the box, it is left out, and the bevels meet halfway
     // up.
-    constexpr float kMinSideFraction = 0.3f;
-    if (halfSideHeight < half.y * kMinSideFraction)
-        builder.AddFacesBetween({bottom, rectangle(0, 0), top});
+    constexpr float kMinUprightFraction = 0.3f;
+    const float halfUprightHeight = std::max(halfHeight - bevel, 0.0f);
+    if (halfUprightHeight < halfHeight * kMinUprightFraction)
+        builder.AddFacesBetween({bottom, rectangleAt(0, 0), top});
     else
-        builder.AddFacesBetween({bottom, rectangle(0, -halfSideHeight), rectangle(0, halfSideHeight), top});
+        builder.AddFacesBetween(
+            {bottom, rectangleAt(-halfUprightHeight, 0), rectangleAt(halfUprightHeight, 0), top});
 }
 
 // Returns a simpler shape to draw from afar, without bevels that are too small to be seen there. Boxes with
@@ -534,7 +570,7 @@ Shape ReduceDetail(Shape shape) {
 // ---- whole meshes ----
 
 void AddShape(MeshBuilder& builder, const Shape& shape) {
-    builder.Begin(shape, LevelOfDetail::Full);
+    builder.SetShape(shape, LevelOfDetail::Full);
     if (shape.kind == Shape::Kind::Tube)
         AddTube(builder, shape);
     else if (shape.kind == Shape::Kind::Ball)
@@ -548,7 +584,7 @@ void AddShape(MeshBuilder& builder, const Shape& shape) {
 // Adds a simpler version of a shape, which is drawn from afar.
 void AddLowDetailShape(MeshBuilder& builder, const Shape& fullShape) {
     const Shape shape = ReduceDetail(fullShape);
-    builder.Begin(shape, LevelOfDetail::Low);
+    builder.SetShape(shape, LevelOfDetail::Low);
     // Pillars and slabs keep only the bevels that are seen best.
     const bool isBevelledBox = shape.kind == Shape::Kind::Box && BevelWidth(shape) > 0;
     const bool isPillar = shape.size.y > std::max(shape.size.x, shape.size.z);
@@ -568,36 +604,43 @@ void AddLowDetailShape(MeshBuilder& builder, const Shape& fullShape) {
 
 // Returns whether a shape is inside another box, or sticks out of it only a little. Checks the eight corners
 // of the box around the shape.
-bool LiesOn(const Shape& shape, const Shape& box) {
-    // How far the shape may stick out. This is measured before the box is scaled, so that details may stick
-    // out further from an enlarged box.
-    constexpr float kMaxDistance = 0.07f;
-    const glm::vec3 half = shape.HalfExtents(), limit = box.HalfExtents() + kMaxDistance;
+bool IsNearlyInside(const Shape& shape, const Shape& box) {
+    constexpr float kMaxOverhang = 0.07f;  // how far the shape may stick out, before the box is scaled
+    const glm::vec3 half = shape.HalfExtents(), limit = box.HalfExtents() + kMaxOverhang;
     for (int corner = 0; corner < 8; ++corner) {
         // The three bits of a corner's number tell on which side of each axis it is.
         const glm::vec3 signs(corner & 1 ? 1 : -1, corner & 2 ? 1 : -1, corner & 4 ? 1 : -1);
-        const glm::vec3 offset = glm::abs(box.pose.ToLocal(shape.pose.FromLocal(half * signs)));
+        const glm::vec3 position = shape.pose.FromLocal(half * signs);
+        // ToLocal() also undoes the box's scale, so that the offset can be compared with the unscaled size.
+        const glm::vec3 offset = glm::abs(box.pose.ToLocal(position));
         if (offset.x > limit.x || offset.y > limit.y || offset.z > limit.z) return false;
     }
     return true;
+}
+
+glm::vec3 ScaledSize(const Shape& shape) { return shape.HalfExtents() * 2.0f * glm::abs(shape.pose.scale); }
+
+float BoxVolume(const glm::vec3& size) { return size.x * size.y * size.z; }
+
+float LargestFaceArea(const glm::vec3& size) {
+    const float shortestSide = std::min({size.x, size.y, size.z});
+    return BoxVolume(size) / shortestSide;  // the product of the two longer sides
 }
 
 // Returns whether a shape is a decoration: a small detail on a larger box, like a rib, a handle or a sign.
 // Decorations aren't drawn from afar. Large details of another colour are, because players would notice that
 // they are missing.
 bool IsDecoration(const Shape& shape, const std::vector<Shape>& all) {
-    constexpr float kMaxColouredArea = 0.03f;
     if (IsGroundMarking(shape)) return false;
-    const glm::vec3 size = shape.HalfExtents() * 2.0f * glm::abs(shape.pose.scale);
-    const float volume = size.x * size.y * size.z;
-    const float largestFaceArea = volume / std::min({size.x, size.y, size.z});  // the other two multiplied
+    constexpr float kMaxAreaInOtherColour = 0.03f;
+    const glm::vec3 size = ScaledSize(shape);
+    const bool isLarge = LargestFaceArea(size) > kMaxAreaInOtherColour;
     return std::ranges::any_of(all, [&](const Shape& other) {
         if (&other == &shape || other.kind != Shape::Kind::Box) return false;
-        const bool hasSameColour = other.colour == shape.colour;
-        if (!hasSameColour && largestFaceArea > kMaxColouredArea) return false;
-        const glm::vec3 otherSize = other.size * glm::abs(other.pose.scale);
-        const bool isLarger = otherSize.x * otherSize.y * otherSize.z > volume;
-        return isLarger && LiesOn(shape, other);
+        const bool isNoticeable = isLarge && other.colour != shape.colour;
+        const bool isOnLargerBox =
+            BoxVolume(ScaledSize(other)) > BoxVolume(size) && IsNearlyInside(shape, other);
+        return isOnLargerBox && !isNoticeable;
     });
 }
 
@@ -606,7 +649,7 @@ bool IsDecoration(const Shape& shape, const std::vector<Shape>& all) {
 std::vector<Mesh::Occluder> FindSolidBoxes(const std::vector<Shape>& shapes) {
     std::vector<Mesh::Occluder> boxes;
     for (const Shape& shape : shapes) {
-        if (shape.kind != Shape::Kind::Box || shape.taper != 1) continue;
+        if (shape.kind != Shape::Kind::Box || shape.bottomScale != 1) continue;
         constexpr float kInset = 0.67f;  // how much smaller it is on each side, as a fraction of the bevel
         const glm::vec3 half = (shape.size / 2.0f - BevelWidth(shape) * kInset) * glm::abs(shape.pose.scale);
         boxes.push_back({shape.pose.position, half, shape.pose.rotation});
@@ -638,8 +681,9 @@ void AddShapes(MeshBuilder& builder, const std::vector<Shape>& shapes,
 }  // namespace
 
 // Builds the mesh of an object, in full detail and in a simpler version for a distance. Decorations come last
-// in both lists of triangles, so that the renderer can leave them out from afar. Then the faces behind them
-// are visible, so faces of the body are only left out inside boxes of the body itself.
+// in both lists of triangles, so that the renderer can leave them out from afar. Faces that are hidden inside
+// boxes aren't added at all. Decorations don't hide faces of the body, because these would be missing when
+// the decorations aren't drawn.
 Mesh MakeMesh(const std::vector<Shape>& shapes) {
     std::vector<Shape> body, decorations;
     for (const Shape& shape : shapes) (IsDecoration(shape, shapes) ? decorations : body).push_back(shape);
@@ -655,6 +699,7 @@ Mesh MakeMesh(const std::vector<Shape>& shapes) {
     mesh.decorationIndexCount = static_cast<std::uint32_t>(mesh.indices.size() - bodyIndexCount);
 
     AddShapes(builder, body, bodyBoxes, LevelOfDetail::Low);
+    // Of distant objects, the renderer draws only this many indices: the body without its decorations.
     mesh.distantIndexCount = static_cast<std::uint32_t>(mesh.lowDetailIndices.size());
     AddShapes(builder, decorations, allBoxes, LevelOfDetail::Low);
     return std::move(mesh);

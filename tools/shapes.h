@@ -11,9 +11,10 @@
 //     { "shape": "crate" }
 //         the group of that name in content/shapes
 //
-// Each may have "at" (a position), "turn" (degrees), "size" (a scale), "colour", and "times" with "step" for
-// a row of copies. Shapes without a colour take that of the group around them. A colour without # is a name,
-// which "colours" of a group around it explains; where that says null the shape is left out.
+// Each may have "at" (a position), "turn" (degrees), "size" (a scale) and "colour". "times": 3 with
+// "step": [2, 0, 0] makes a row of three copies, each two units from the next. Shapes without a colour take
+// that of the group around them. A colour without # is a name, which "colours" of a group around it explains;
+// where that says null the shape is left out.
 //
 // A group lists its "shapes", and may have simpler "solids" for collisions. If it is "open", shots collide
 // with the visible shapes, so that they pass where a player sees through. A figure lists its shapes under
@@ -37,7 +38,7 @@ struct Shape {
     Kind kind = Kind::Box;
     glm::vec3 size{1, 1, 1};  // what it means depends on the kind: see above
     float bevel = 0.12f;      // width of a box's bevelled edges, as a fraction of its shortest side
-    float taper = 1;          // width of a box's lower end, as a fraction of the upper end's
+    float bottomScale = 1;    // "taper": width of a box's lower end, as a fraction of the upper end's
     int sides = 10;           // number of sides around a tube or ball
     engine::Colour colour;
     engine::Pose pose;
