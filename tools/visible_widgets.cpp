@@ -34,10 +34,10 @@ std::vector<VisibleWidget> FindVisibleWidgets() {
     return widgets;
 }
 
-// Returns whether `object` is `ancestor` or one of its descendants.
-bool IsSameOrDescendant(const SceneObject& object, const SceneObject* ancestor) {
+// Returns whether an object is the same as another one, or one of its descendants.
+bool IsSameOrInside(const SceneObject& object, const SceneObject& ancestor) {
     for (const SceneObject* current = &object; current; current = current->Parent().Get())
-        if (current == ancestor) return true;
+        if (current == &ancestor) return true;
     return false;
 }
 
@@ -65,6 +65,12 @@ Rect BoundsInPixels(const VisibleWidget& widget) {
     return Rect{toPixels(area.min), toPixels(area.max)}.Intersection(widget.clip);
 }
 
+glm::vec2 CentreInPixels(Widget& widget) {
+    widget.MeasureSize();  // Area() depends on the widget's anchors and content
+    const glm::vec2 centre = widget.Area().PointAt({0.5f, 0.5f});
+    return Screen::Instance().ToPixels(glm::vec2(widget.Owner().Global().FromLocal({centre, 0})));
+}
+
 // Returns the label of a visible text that isn't part of a button, or null.
 const Label* ReadableLabel(const VisibleWidget& widget) {
     const auto* label = dynamic_cast<const Label*>(widget.widget);
@@ -72,7 +78,8 @@ const Label* ReadableLabel(const VisibleWidget& widget) {
 }
 
 bool IsButton(const VisibleWidget& widget) {
-    return widget.touchArea && !widget.touchArea->onClick.IsEmpty() && Ui::current->AcceptsTouches(widget.touchArea);
+    return widget.touchArea && !widget.touchArea->onClick.IsEmpty() &&
+           Ui::current->AcceptsTouches(widget.touchArea);
 }
 
 // Returns whether a part of a widget lies where a phone's notch or rounded corners would hide it. Widgets
@@ -102,7 +109,7 @@ Ref<SceneObject> FindVisible(const std::string& name) {
     const auto widgets = FindVisibleWidgets();
     for (const auto& object : FindActiveObjects(name)) {
         const bool isVisible = std::ranges::any_of(widgets, [&](const VisibleWidget& widget) {
-            return IsSameOrDescendant(widget.widget->Owner(), object.Get());
+            return IsSameOrInside(widget.widget->Owner(), *object);
         });
         if (isVisible || !object->FindInDescendants<Widget>()) return object;
     }
@@ -117,7 +124,7 @@ bool IsTextVisible(const std::string& text, const std::string& parentName) {
         const auto* label = dynamic_cast<const Label*>(widget.widget);
         if (!label || label->text.find(text) == std::string::npos) return false;
         return parentName.empty() || std::ranges::any_of(parents, [&](const auto& parent) {
-                   return IsSameOrDescendant(label->Owner(), parent.Get());
+                   return IsSameOrInside(label->Owner(), *parent);
                });
     });
 }
@@ -128,21 +135,18 @@ std::string TextOf(const std::string& name) {
     return label ? label->text : "";
 }
 
-// Returns where a player would touch an object: its centre, if nothing covers it there. A touch can also
-// reach an object through the touch area of a parent, like a button around its label.
+// Returns where a player would touch an object: its centre in pixels, if nothing covers the object there. A
+// touch can also reach the object through the touch area of a parent, like a button around its label.
 std::optional<glm::vec2> FindTouchPoint(const std::string& name) {
     for (const auto& object : FindActiveObjects(name)) {
         const auto widget = object->FindInDescendants<Widget>(ObjectFilter::Active);
         if (!widget) continue;
-        widget->MeasureSize();  // Area() depends on its anchors and content
-        const glm::vec3 centre =
-            widget->Owner().Global().FromLocal({widget->Area().PointAt({0.5f, 0.5f}), 0});
-        const glm::vec2 pixels = Screen::Instance().ToPixels(glm::vec2(centre));
-        const auto area = Ui::current->TouchAreaAt(pixels);
-        if (!Ui::current->AcceptsTouches(area)) continue;
-        const bool touchesObject = IsSameOrDescendant(area->Owner(), object.Get());
-        const bool touchesParent = IsSameOrDescendant(*object, &area->Owner());
-        if (touchesObject || touchesParent) return pixels;
+        const glm::vec2 centre = CentreInPixels(*widget);
+        const auto touchedArea = Ui::current->TouchAreaAt(centre);
+        const bool isTouchable = Ui::current->AcceptsTouches(touchedArea);  // false if there is no area
+        if (!isTouchable) continue;
+        const SceneObject& touchedObject = touchedArea->Owner();
+        if (IsSameOrInside(touchedObject, *object) || IsSameOrInside(*object, touchedObject)) return centre;
     }
     return {};
 }
@@ -150,7 +154,8 @@ std::optional<glm::vec2> FindTouchPoint(const std::string& name) {
 std::vector<TouchableWidget> FindTouchableWidgets() {
     std::vector<TouchableWidget> result;
     for (const VisibleWidget& widget : FindVisibleWidgets())
-        if (widget.touchArea && Ui::current->AcceptsTouches(widget.touchArea) && !widget.TouchRect().IsEmpty())
+        if (widget.touchArea && Ui::current->AcceptsTouches(widget.touchArea) &&
+            !widget.TouchRect().IsEmpty())
             result.push_back({widget.touchArea, widget.TouchRect()});
     return result;
 }
@@ -168,8 +173,8 @@ std::string DescribeWidgetsOutsideSafeArea() {
     for (std::size_t i = 0; i < widgets.size(); ++i) {
         const VisibleWidget& widget = widgets[i];
         const Label* label = ReadableLabel(widget);
-        const bool isImportant = label || IsButton(widget);
-        if (!isImportant || !IsOutsideSafeArea(widget)) continue;
+        const bool isButtonOrText = label || IsButton(widget);
+        if (!isButtonOrText || !IsOutsideSafeArea(widget)) continue;
         if (IsCovered(widget, std::span(widgets).subspan(i + 1))) continue;
         list += "\n      " + widget.widget->Owner().Path();
         if (label) list += ": " + label->text;
