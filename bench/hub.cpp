@@ -31,42 +31,55 @@ struct EchoHandler : host::HubHandler {
     }
 };
 
-struct Caller : Object {
-    bool hasAnswer = false;
-    void OnAnswer(HubProxy&, const HubMessage&, const std::string&) { hasAnswer = true; }
+// A local server with a hub, which is its interface for remote calls over the SignalR protocol, and a client
+// that is connected to it.
+class ConnectedHub : public Object {
+public:
+    ConnectedHub() {
+        constexpr double kUnlimitedCalls = 1e9;  // per second
+        server_.Start(noFiles_, echoHandler_, timers_, {.callsPerSecond = kUnlimitedCalls},
+                      [](const std::string&) {});
+        const std::string url = "http://127.0.0.1:" + std::to_string(server_.Port()) + "/hub";
+        connection_ = std::make_unique<HubConnection>(url, std::vector<HubProxy*>{&hub_});
+        connection_->Open();
+        while (connection_->CurrentState() != HubConnection::State::Connected) RunFrame();
+    }
+    ~ConnectedHub() { connection_->Close(); }
+
+    // Sends a text to the server, and runs frames until the server has sent it back.
+    void CallServer() {
+        hasAnswer_ = false;
+        // Failures count as answers, too, because otherwise the loop would never end.
+        hub_.Call("Echo", {kText}, {this, &ConnectedHub::OnAnswer}, {this, &ConnectedHub::OnAnswer});
+        while (!hasAnswer_) RunFrame();
+    }
+
+private:
+    void OnAnswer(HubProxy&, const HubMessage&, const std::string&) { hasAnswer_ = true; }
+
+    void RunFrame() {
+        // Many frames pass until an answer comes, so the world's clock has to move slowly, or it would run
+        // ahead.
+        constexpr double kFrameSeconds = 1e-6;
+        time_ += kFrameSeconds;
+        world_.RunFrame(time_);
+    }
+
+    World world_{[](const std::string& line) { std::fprintf(stderr, "%s\n", line.c_str()); }};
+    double time_ = 0;
+    EchoHandler echoHandler_;
+    host::Timers timers_;
+    const host::Files noFiles_;
+    host::Listener server_{0};  // chooses a free port
+    HubProxy hub_{"LobbyHub"};
+    std::unique_ptr<HubConnection> connection_;
+    bool hasAnswer_ = false;
 };
 
-// Measures a remote call to a local server, until the answer has come. Calls and answers use the SignalR
-// protocol, and are handled in the client's frames.
+// Measures a remote call to a local server, until its answer has come.
 void MeasureHubCall(benchmark::State& state) {
-    // Many frames pass until an answer comes, so the game's clock has to move slowly, or it would run ahead.
-    constexpr double kFrameSeconds = 1e-6;
-    constexpr double kUnlimitedCalls = 1e9;  // per second
-    World world([](const std::string& line) { std::fprintf(stderr, "%s\n", line.c_str()); });
-    double time = 0;
-    const auto runFrame = [&] {
-        time += kFrameSeconds;
-        world.RunFrame(time);
-    };
-    EchoHandler echoHandler;
-    host::Timers timers;
-    const host::Files noFiles;
-    host::Listener server(0);  // chooses a free port
-    server.Start(noFiles, echoHandler, timers, {.callsPerSecond = kUnlimitedCalls},
-                 [](const std::string&) {});
-    HubProxy hub("LobbyHub");
-    HubConnection connection("http://127.0.0.1:" + std::to_string(server.Port()) + "/hub", {&hub});
-    connection.Open();
-    while (connection.CurrentState() != HubConnection::State::Connected) runFrame();
-
-    Caller caller;
-    for (auto _ : state) {
-        caller.hasAnswer = false;
-        // Failures count as answers, too, because otherwise the loop would never end.
-        hub.Call("Repeat", {kText}, {&caller, &Caller::OnAnswer}, {&caller, &Caller::OnAnswer});
-        while (!caller.hasAnswer) runFrame();
-    }
-    connection.Close();
+    ConnectedHub hub;
+    for (auto _ : state) hub.CallServer();
 }
 BENCHMARK(MeasureHubCall)->Name("hub call")->UseRealTime()->Unit(benchmark::kMicrosecond);
 

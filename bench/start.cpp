@@ -49,10 +49,12 @@ struct TestServers {
     }
 };
 
-// &TestServers::local or &TestServers::distant. The measurements below have this as their template parameter.
-using ServerChoice = std::unique_ptr<host::Host> TestServers::*;
+enum class Server { Local, Distant };
 
-std::string UrlOf(ServerChoice server) { return (TestServers::Instance().*server)->Address(); }
+std::string UrlOf(Server server) {
+    const TestServers& servers = TestServers::Instance();
+    return (server == Server::Local ? servers.local : servers.distant)->Address();
+}
 
 // Stores the choice of region and language, because a new player would have to make it before the login.
 void WritePlayerSettings(const fs::path& playerFolder) {
@@ -60,7 +62,7 @@ void WritePlayerSettings(const fs::path& playerFolder) {
 }
 
 // Starts the game, and returns the seconds until the login scene appears.
-double SecondsToLogin(ServerChoice server) {
+double SecondsToLogin(Server server) {
     TestServers& servers = TestServers::Instance();
     WritePlayerSettings(servers.playerFolder);
     GameSession session(servers.packed, servers.playerFolder, UrlOf(server), Window::Headless);
@@ -72,18 +74,15 @@ double SecondsToLogin(ServerChoice server) {
     return std::chrono::duration<double>(std::chrono::steady_clock::now() - begin).count();
 }
 
-template <ServerChoice server>
+template <Server server>
 void ColdStart(benchmark::State& state) {
     for (auto _ : state) {
         fs::remove_all(TestServers::Instance().playerFolder);
         state.SetIterationTime(SecondsToLogin(server));
     }
 }
-BENCHMARK(ColdStart<&TestServers::distant>)
-    ->Name("cold start")
-    ->Unit(benchmark::kMillisecond)
-    ->UseManualTime();
-BENCHMARK(ColdStart<&TestServers::local>)
+BENCHMARK(ColdStart<Server::Distant>)->Name("cold start")->Unit(benchmark::kMillisecond)->UseManualTime();
+BENCHMARK(ColdStart<Server::Local>)
     ->Name("cold start, local server")
     ->Unit(benchmark::kMillisecond)
     ->UseManualTime();
@@ -105,24 +104,24 @@ void DownloadAllFiles(const std::string& serverUrl, const std::vector<std::strin
 
 // Measures how long a client needs to download all files, if it does nothing else. No cold start can be
 // faster.
-template <ServerChoice server>
+template <Server server>
 void DownloadFiles(benchmark::State& state) {
     const TestServers& servers = TestServers::Instance();
     for (auto _ : state) DownloadAllFiles(UrlOf(server), servers.files);
     ProcessState::ResetAll();  // closes the connections, so that the next measurement opens new ones
 }
-BENCHMARK(DownloadFiles<&TestServers::distant>)
+BENCHMARK(DownloadFiles<Server::Distant>)
     ->Name("cold start, download only")
     ->Unit(benchmark::kMillisecond)
     ->UseRealTime();
-BENCHMARK(DownloadFiles<&TestServers::local>)
+BENCHMARK(DownloadFiles<Server::Local>)
     ->Name("cold start, local server, download only")
     ->Unit(benchmark::kMillisecond)
     ->UseRealTime();
 
 void WarmStart(benchmark::State& state) {
-    SecondsToLogin(&TestServers::local);  // downloads everything
-    for (auto _ : state) state.SetIterationTime(SecondsToLogin(&TestServers::local));
+    SecondsToLogin(Server::Local);  // downloads everything
+    for (auto _ : state) state.SetIterationTime(SecondsToLogin(Server::Local));
 }
 BENCHMARK(WarmStart)->Name("warm start")->Unit(benchmark::kMillisecond)->UseManualTime();
 

@@ -10,8 +10,9 @@ namespace tools {
 
 namespace {
 
-constexpr int kFirstItemId = 1000000000;  // the item's id is this plus the weapon's
-constexpr int kFirstTextId = 320000;      // each weapon has two texts
+constexpr int kFirstItemId = 1000000000;    // the item's id is this plus the weapon's
+constexpr int kFirstTextId = 320000;        // each weapon has two texts
+constexpr const char* kParentKey = "like";  // names the weapon or row from which missing values are taken
 
 struct Weapon {
     std::string name, file;
@@ -110,18 +111,17 @@ private:
         JsonNode row;
         row.line = itemId.line;
         row["ID"] = JsonNode::MakeInteger(weapon_.Id(), itemId.line);
-        row["like"] = itemId;
+        row[kParentKey] = itemId;
         return row;
     }
 
-    // Returns the row of WeaponProperties. If the weapon has a parent, the row only says that it is "like"
-    // the parent's, and the packer copies the missing columns from there. Otherwise they come from the
-    // defaults.
+    // Returns the row of WeaponProperties. If the weapon has a parent, the row names the parent's row, from
+    // which the packer copies the missing columns. Otherwise they come from the defaults.
     JsonNode WeaponRow() const {
         JsonNode row = FindOrEmpty("properties");
         row.line = line_;
         row["ID"] = JsonNode::MakeInteger(weapon_.Id(), Find("itemId")->line);
-        // The icons and models that the packer makes from the weapon's description.
+        // The packer makes these icons and models from the weapon's file.
         for (const auto& [column, prefix] : {std::pair("HudIcon", "hud_"), std::pair("KillLogIcon", "kill_"),
                                              std::pair("PVWeaponModel", "pv_"),   // in the player's own hands
                                              std::pair("GVWeaponModel", "gv_")})  // as other players see it
@@ -130,7 +130,7 @@ private:
         if (IsDualWielded())
             row["GVDualWeaponModel"] = AssetName("gv_");  // the same model, once in each hand
         if (parent_)
-            row["like"] = JsonNode::MakeInteger(parent_->Id(), Find("like")->line);
+            row[kParentKey] = JsonNode::MakeInteger(parent_->Id(), Find(kParentKey)->line);
         else
             row.AddMissingMembers(defaults_.Find("properties"));
         return row;
@@ -172,8 +172,8 @@ private:
             if (const JsonNode* names = sound.Find("names"))
                 for (const JsonNode& name : names->items) rows.push_back(SoundRow(name.text));
         if (const JsonNode* gunSound = Find("gunSound")) {
-            // Heavy guns are heard farther.
-            const double shotDistance = 200 + 200 * gunSound->Number("weight", 0.5);
+            const double heaviness = gunSound->Number("weight", 0.5);
+            const double shotDistance = 200 + 200 * heaviness;  // heavy guns are heard farther
             rows.push_back(
                 GunSoundRow("fire_", {.volume = 1, .fullVolumeDistance = 2.5, .maxDistance = shotDistance}));
             rows.push_back(
@@ -372,14 +372,14 @@ private:
     // Returns the sound of a shot in the synthesiser's format. It has three names, because the synthesiser
     // makes a variant for each, and the game picks one of them at random.
     JsonNode ShotSound(const JsonNode& gunSound) const {
-        const float weight = static_cast<float>(gunSound.Number("weight", 0.5));
+        const float heaviness = static_cast<float>(gunSound.Number("weight", 0.5));
         JsonNode sound;
         sound["names"] = JsonNode::MakeList(
             {SoundName("fire_"), SoundName("fire_", "_2"), SoundName("fire_", "_3")}, line_);
         // Heavier guns are louder, and their shots echo for longer.
-        sound["level"] = JsonNode::MakeNumber(gunSound.Number("level", -12.5 + 2 * weight));  // decibels
+        sound["level"] = JsonNode::MakeNumber(gunSound.Number("level", -12.5 + 2 * heaviness));  // decibels
         sound["reverbVolume"] = JsonNode::MakeNumber(0.12);
-        sound["reverbSeconds"] = JsonNode::MakeNumber(0.5 + weight);
+        sound["reverbSeconds"] = JsonNode::MakeNumber(0.5 + heaviness);
         sound["echoDelays"] =  // seconds after which the shot comes back from distant walls
             JsonNode::MakeList({JsonNode::MakeNumber(0.085), JsonNode::MakeNumber(0.19)});
         // The weapon's file can add layers and music, and replace the echoes.
@@ -450,7 +450,7 @@ void ReportMissingKeys(const Weapon& weapon, const WeaponReport& callbacks) {
         reportIfMissing(key);
         ReportMissingLanguages(weapon, key, callbacks);
     }
-    const bool hasParent = weapon.json.Find("like") != nullptr;
+    const bool hasParent = weapon.json.Find(kParentKey) != nullptr;
     if (!hasParent) reportIfMissing("model");
 }
 
@@ -495,7 +495,7 @@ std::vector<Weapon> ReadWeaponFiles(const fs::path& content, JsonNode& defaults,
 
 // Returns the weapon that this one is "like", or null if it isn't in the list.
 const Weapon* FindParent(const std::vector<Weapon>& weapons, const Weapon& weapon) {
-    const auto parent = std::ranges::find(weapons, weapon.json.Text("like"), &Weapon::name);
+    const auto parent = std::ranges::find(weapons, weapon.json.Text(kParentKey), &Weapon::name);
     return parent == weapons.end() ? nullptr : &*parent;
 }
 
@@ -509,7 +509,7 @@ SortedWeapons SortByParents(std::vector<Weapon> weapons) {
     std::vector<Weapon> sorted;
     for (;;) {
         const auto next = std::ranges::find_if(weapons, [&](const Weapon& weapon) {
-            return weapon.json.Text("like").empty() || FindParent(sorted, weapon);
+            return weapon.json.Text(kParentKey).empty() || FindParent(sorted, weapon);
         });
         if (next == weapons.end()) return {std::move(sorted), std::move(weapons)};
         sorted.push_back(std::move(*next));
@@ -520,7 +520,7 @@ SortedWeapons SortByParents(std::vector<Weapon> weapons) {
 // Throws a SourceError if a weapon has an unknown key, because that is probably misspelt and would be
 // ignored.
 void RejectUnknownWeaponKeys(const Weapon& weapon) {
-    weapon.json.RejectUnknownKeys({"itemId", "like", "name", "description", "model", "properties", "item",
+    weapon.json.RejectUnknownKeys({"itemId", kParentKey, "name", "description", "model", "properties", "item",
                                    "offers", "gunSound", "sounds"},
                                   weapon.file);
     if (const JsonNode* model = weapon.json.Find("model"))
@@ -533,7 +533,7 @@ void RejectUnknownWeaponKeys(const Weapon& weapon) {
 void ReportOrphans(const std::vector<Weapon>& orphans, const WeaponReport& callbacks) {
     for (const Weapon& orphan : orphans)
         RunAndReportErrors(callbacks, orphan.file, [&] {
-            const JsonNode& parent = *orphan.json.Find("like");
+            const JsonNode& parent = *orphan.json.Find(kParentKey);
             throw SourceError(orphan.file, parent.line,
                               "there is no weapon \"" + parent.text + "\" to be like");
         });
