@@ -4,7 +4,6 @@
 #include <array>
 #include <charconv>
 #include <cmath>
-#include <tuple>
 
 #include "tools/speech.h"
 #include "tools/strict_json.h"
@@ -463,31 +462,41 @@ private:
     float stringFraction_ = 0;     // from 0 to 1, how far the playback is on its way to the next sample
 };
 
-// Limits the numbers of a layer to ranges in which the synthesiser neither hangs nor divides by zero. The
-// units are those of the members.
+struct LayerLimits {
+    float Layer::* member;
+    float min, max;
+};
+
+// Limits the numbers of a layer to ranges in which the synthesiser neither hangs nor divides by zero.
 Layer ClampValues(Layer layer) {
     constexpr float kMaxHertz = 15000;
-    const std::tuple<float Layer::*, float, float> ranges[] = {{&Layer::delay, 0, kMaxSeconds},
-                                                               {&Layer::volume, 0, 100},
-                                                               {&Layer::attack, 0.0002f, 60},
-                                                               {&Layer::decay, 0.001f, kMaxSeconds},
-                                                               {&Layer::sustain, 0, 1},
-                                                               {&Layer::startHertz, 0, kMaxHertz},
-                                                               {&Layer::endHertz, 0, kMaxHertz},
-                                                               {&Layer::glide, 0.001f, 60},
-                                                               {&Layer::pitchRatio, 0.01f, 64},
-                                                               {&Layer::lowPassGlide, 0.001f, 60},
-                                                               {&Layer::fmDepth, 0, 100},
-                                                               {&Layer::fmRatio, 0, 100},
-                                                               {&Layer::fmDecay, 0.001f, kMaxSeconds},
-                                                               {&Layer::vibratoDepth, 0, 24},
-                                                               {&Layer::vibratoRate, 0, 100},
-                                                               {&Layer::distortion, 0, 100},
-                                                               {&Layer::repetitionInterval, 0, kMaxSeconds},
-                                                               {&Layer::variation, 0, 0.9f},
-                                                               {&Layer::detune, -24, 24},
-                                                               {&Layer::resonance, 0.1f, 50}};
-    for (const auto& [field, min, max] : ranges) layer.*field = std::clamp(layer.*field, min, max);
+    constexpr LayerLimits kLimits[] = {
+        // seconds
+        {&Layer::delay, 0, kMaxSeconds},
+        {&Layer::attack, 0.0002f, 60},
+        {&Layer::decay, 0.001f, kMaxSeconds},
+        {&Layer::glide, 0.001f, 60},
+        {&Layer::lowPassGlide, 0.001f, 60},
+        {&Layer::fmDecay, 0.001f, kMaxSeconds},
+        {&Layer::repetitionInterval, 0, kMaxSeconds},
+        // hertz
+        {&Layer::startHertz, 0, kMaxHertz},
+        {&Layer::endHertz, 0, kMaxHertz},
+        {&Layer::vibratoRate, 0, 100},
+        // semitones
+        {&Layer::vibratoDepth, 0, 24},
+        {&Layer::detune, -24, 24},
+        // factors
+        {&Layer::volume, 0, 100},
+        {&Layer::sustain, 0, 1},
+        {&Layer::pitchRatio, 0.01f, 64},
+        {&Layer::fmDepth, 0, 100},
+        {&Layer::fmRatio, 0, 100},
+        {&Layer::distortion, 0, 100},
+        {&Layer::variation, 0, 0.9f},
+        {&Layer::resonance, 0.1f, 50},
+    };
+    for (const auto& [member, min, max] : kLimits) layer.*member = std::clamp(layer.*member, min, max);
     return layer;
 }
 
@@ -799,6 +808,7 @@ std::vector<Layer> ShotLayers(Shot shot) {
     shot.weight = std::clamp(shot.weight, 0.05f, 1.5f);
     shot.blastHertz = std::clamp(shot.blastHertz, 100.0f, 6000.0f);
     shot.blastSeconds = std::clamp(shot.blastSeconds, 0.01f, 2.0f);
+    // The blast has a second, higher tone, which makes it brighter.
     std::vector<Layer> layers{CrackLayer(shot),
                               BlastLayer(shot),
                               BlastToneLayer(shot, {.pitchRatio = 1, .volume = 2.2f}),
@@ -833,8 +843,8 @@ void PlayShot(const Shot& shot, RandomNumbers& random, StereoBuffer& mix) {
 // echo comes from farther away, so it is softer and duller than the one before.
 void AddEchoes(StereoBuffer& mix, const std::vector<float>& delays) {
     constexpr float kVolumeFactor = 0.65f, kHertzFactor = 0.7f;  // from one echo to the next
-    const StereoBuffer original = mix;
     constexpr float kResonance = 0.6f;
+    const StereoBuffer original = mix;
     float volume = 0.3f, lowPassHertz = 2400;  // of the first echo
     for (const float delay : delays) {
         const auto offset = static_cast<std::size_t>(std::clamp(delay, 0.0f, 5.0f) * kSampleRate);
@@ -859,7 +869,7 @@ struct DelayLine {
     float output = 0;            // the last sample that came out, without high frequencies
     float feedback = 0;          // how much of a sound is left after one round through the line
 
-    // Sets `output` to the oldest sample.
+    // Sets `output` to the oldest sample, and softens its high frequencies.
     void Read() {
         constexpr float kBrightness = 0.55f;  // 1: no high frequencies are lost
         output += kBrightness * (samples[position] - output);
@@ -923,8 +933,8 @@ void AddReverb(StereoBuffer& mix, float volume, float seconds) {
         }
         for (DelayLine& line : lines) {
             // Mixes the lines without changing their total energy, by a Householder matrix.
-            const float feedback = line.output - 2 * outputSum / kDelayLines;
-            line.Write(input + feedback * line.feedback);
+            const float mixedOutput = line.output - 2 * outputSum / kDelayLines;
+            line.Write(input + mixedOutput * line.feedback);
         }
         const StereoSample reverb = MixToStereo(lines);
         mix.left[i] += volume * reverb.left;

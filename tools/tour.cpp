@@ -162,8 +162,8 @@ std::vector<TourStep> ReadSteps(const std::filesystem::path& file) {
 
 // ---- frames and sounds ----
 
-// Runs a frame of the game that plays by itself. Measures how long the main thread works, because slow frames
-// are reported.
+// Runs a frame of the game, and records its sounds. Measures how long the main thread works, because slow
+// frames are reported.
 void Tour::Frame() {
     Program& current = program();
     const double begin = ReadClock(CLOCK_MONOTONIC), busyBefore = ReadClock(CLOCK_THREAD_CPUTIME_ID);
@@ -177,11 +177,10 @@ void Tour::Frame() {
 // Records the sounds that the game has played since the last call, because a step of the tour can wait until
 // a certain sound is heard.
 void Tour::RecordSounds(Program& current) {
-    // Seconds. Limits the length if the game's clock has jumped, as after a restart, when it begins at 0
-    // again.
-    constexpr double kMaxRecording = 1;
+    // The game's clock can jump, because a restart sets it to 0.
+    constexpr double kMaxSeconds = 1;
     const double time = current.world.clock.realTime;
-    const double elapsed = std::clamp(time - recordedUntil_, 0.0, kMaxRecording);
+    const double elapsed = std::clamp(time - recordedUntil_, 0.0, kMaxSeconds);
     recordedUntil_ = time;
     std::ranges::copy(current.sound.Record(elapsed), std::back_inserter(recordedSound_));
     std::ranges::move(current.sound.startedSounds, std::back_inserter(startedSounds_));
@@ -204,13 +203,14 @@ void Tour::RunFrames(double seconds) {
     while (World::current->clock.realTime < end);
 }
 
-// Returns true if the sound has started and the recording isn't silent.
+// Returns whether a sound has started in this step. `sound` is its name or the beginning of the name. If the
+// recording is silent, the sound hasn't been heard.
 bool Tour::HasHeard(const std::string& sound) const {
-    constexpr int kSilence = 30;  // the loudest sample of a silent recording, of 32767
+    constexpr int kMaxSilentSample = 30;  // of 32767
     const bool hasStarted =
         std::ranges::any_of(startedSounds_, [&](const auto& name) { return name.starts_with(sound); });
-    return hasStarted &&
-           std::ranges::any_of(recordedSound_, [](int sample) { return std::abs(sample) > kSilence; });
+    return hasStarted && std::ranges::any_of(recordedSound_,
+                                             [](int sample) { return std::abs(sample) > kMaxSilentSample; });
 }
 
 std::string Tour::DescribeStartedSounds() const {
@@ -252,36 +252,38 @@ bool Tour::WaitForResults(const TourStep& step, const std::string& oldText) {
     return WaitForObjects(step) && WaitForTexts(step, oldText) && WaitForConditionAndSound(step);
 }
 
-// Waits until one object has appeared and another one has disappeared. The step may name both, one or none.
+// Waits until one object has appeared and another one has disappeared. A step can expect both, one or none.
 bool Tour::WaitForObjects(const TourStep& step) {
     const std::string &newObject = step.objectToAppear, &oldObject = step.objectToDisappear;
-    const bool hasAppeared = newObject.empty() || Wait(step.timeout, Quote(newObject) + " to appear",
-                                                       [&] { return IsVisible(newObject); });
-    if (!hasAppeared) return false;
-    return oldObject.empty() ||
-           Wait(step.timeout, Quote(oldObject) + " to disappear", [&] { return !IsVisible(oldObject); });
+    if (!newObject.empty()) {
+        const auto hasAppeared = [&] { return IsVisible(newObject); };
+        if (!Wait(step.timeout, Quote(newObject) + " to appear", hasAppeared)) return false;
+    }
+    if (oldObject.empty()) return true;
+    const auto hasDisappeared = [&] { return !IsVisible(oldObject); };
+    return Wait(step.timeout, Quote(oldObject) + " to disappear", hasDisappeared);
 }
 
-// Waits until a text has appeared, and the text of a label has changed. The step may expect both, one or
-// none.
+// Waits until a text has appeared, and the text of a label isn't `oldText` any more. A step can expect both,
+// one or none.
 bool Tour::WaitForTexts(const TourStep& step, const std::string& oldText) {
     const std::string &newText = step.textToAppear, &label = step.labelToChange;
-    const bool hasAppeared = newText.empty() || Wait(step.timeout, "the text " + Quote(newText),
-                                                     [&] { return IsTextVisible(newText, step.textObject); });
-    if (!hasAppeared) return false;
+    if (!newText.empty()) {
+        const auto hasAppeared = [&] { return IsTextVisible(newText, step.textObject); };
+        if (!Wait(step.timeout, "the text " + Quote(newText), hasAppeared)) return false;
+    }
+    if (label.empty()) return true;
     const auto hasChanged = [&] { return IsVisible(label) && TextOf(label) != oldText; };
-    return label.empty() ||
-           Wait(step.timeout, "the text " + Quote(oldText) + " of " + Quote(label) + " to change",
+    return Wait(step.timeout, "the text " + Quote(oldText) + " of " + Quote(label) + " to change",
                 hasChanged);
 }
 
-// Waits until the program meets a condition, and a sound is heard. The step may expect both, one or none.
+// Waits until the program meets a condition, and a sound is heard. A step can expect both, one or none.
 bool Tour::WaitForConditionAndSound(const TourStep& step) {
     const std::string &condition = step.conditionToMeet, &sound = step.soundToHear;
-    const bool isConditionMet =
-        condition.empty() || Wait(step.timeout, condition, [&] { return conditions.at(condition)(); });
-    if (!isConditionMet) return false;
-    return sound.empty() || Wait(step.timeout, "the sound " + Quote(sound), [&] { return HasHeard(sound); });
+    if (!condition.empty() && !Wait(step.timeout, condition, conditions.at(condition))) return false;
+    if (sound.empty()) return true;
+    return Wait(step.timeout, "the sound " + Quote(sound), [&] { return HasHeard(sound); });
 }
 
 // Closes `objectToDisappear`, like a popup or a cut scene, by touching its buttons until it has disappeared.
