@@ -76,8 +76,10 @@ public:
 
     // Runs a frame of the world, in which the camera looks from the next viewpoint in one of two directions.
     void MoveCamerasAndRunFrame() {
+        constexpr float kSecondDirection = 50;  // degrees from the first one
         const Viewpoint& viewpoint = viewpoints_[frame_ / 2 % viewpoints_.size()];
-        const float direction = viewpoint.direction + (frame_ % 2 ? 50.0f : 0.0f);
+        const bool looksInSecondDirection = frame_ % 2 == 1;
+        const float direction = viewpoint.direction + (looksInSecondDirection ? kSecondDirection : 0.0f);
         for (const auto& camera : {worldCamera_, viewModelCamera_}) {
             camera->Owner().SetPosition(viewpoint.position);
             camera->Owner().SetRotation(FromEuler({2, direction, 0}));
@@ -116,25 +118,28 @@ private:
     // Uses points where players start, at the height of their eyes, and points that maps define for cameras.
     void FindViewpoints() {
         constexpr float kEyeHeight = 3.5f;
-        const auto add = [&](const char* name, float height) {
-            const auto point = world.Find(name);
+        const auto addViewpoint = [&](const char* objectName, float height) {
+            const auto point = world.Find(objectName);
             if (!point) return;
             const Pose& pose = point->Global();
             viewpoints_.push_back({pose.position + glm::vec3(0, height, 0), ToEuler(pose.rotation).y});
         };
         for (const char* startPoint : {"d0", "d2", "d4", "d6", "d9", "d11", "a0", "a3"})
-            add(startPoint, kEyeHeight);
-        for (const char* camera : {"eye 2a", "eye 3a", "eye 4a", "eye 4c"}) add(camera, 0);
+            addViewpoint(startPoint, kEyeHeight);
+        for (const char* camera : {"eye 2a", "eye 3a", "eye 4a", "eye 4c"}) addViewpoint(camera, 0);
     }
 
     // Puts characters in front of the viewpoints, at different distances.
     void AddCharacters() {
         for (int i = 0; i < kCharacterCount; ++i) {
             const Viewpoint& viewpoint = viewpoints_[static_cast<std::size_t>(i) % viewpoints_.size()];
-            const float direction = viewpoint.direction + 12.0f * static_cast<float>(i % 3 - 1);
-            const glm::vec3 offset = FromEuler({0, direction, 0}) * glm::vec3(0, 0, 9 + i % 4 * 3);
+            const float degreesFromCentre = 12.0f * static_cast<float>(i % 3 - 1);  // of the view
+            const float distance = static_cast<float>(9 + i % 4 * 3);
+            const glm::quat direction = FromEuler({0, viewpoint.direction + degreesFromCentre, 0});
+            const glm::vec3 position = viewpoint.position + direction * glm::vec3(0, 0, distance);
             const auto character = FindAsset<Template>(i % 2 ? "gv_char_a" : "gv_char_b")->Copy();
-            character->SetPosition({viewpoint.position.x + offset.x, 0.05f, viewpoint.position.z + offset.z});
+            constexpr float kGroundHeight = 0.05f;
+            character->SetPosition({position.x, kGroundHeight, position.z});
         }
     }
 
