@@ -45,7 +45,8 @@ std::vector<TableText> ReadAllTables() {
     ServiceManager::Instance().localizing.SetLocalizingType(eLocalizing::en);  // chooses the file with texts
     std::vector<TableText> tables;
     for (const auto& file : BundlePatcher::StartupFiles()) {
-        if (!file.IsEncrypt) continue;
+        const bool isTable = file.IsEncrypt;  // other files aren't encrypted
+        if (!isTable) continue;
         std::string text = engine::ReadFile(packed / "files" / file.FileName).value();
         Utils::AES::Decrypt(text);
         tables.push_back({file, std::move(text)});
@@ -79,7 +80,8 @@ void ParseJsonOnly(benchmark::State& state) {
 BENCHMARK(ParseJsonOnly)->Name("parse all tables/baseline")->Unit(benchmark::kMicrosecond);
 
 constexpr int kRows = 10'000, kLookups = 1000;
-constexpr int kIdStep = 7;  // between two lookups, so that they aren't all at the beginning of the table
+// The ids of successive lookups are this far apart, so that they aren't all at the beginning of the table.
+constexpr int kIdStep = 7;
 
 // Returns a table in JSON.
 std::string JoinRows(const std::vector<std::string>& rows) {
@@ -135,33 +137,31 @@ std::string AssetRow(const std::string& bundleName, const std::string& hash) {
            hash + R"("})";
 }
 
-// Downloads bundles that depend on each other, from a mock server.
-class BundleDownload {
+// A mock server with bundles that depend on each other, and a client that downloads them.
+class MockBundleServer {
 public:
-    // Prepares a mock server with so many small bundles, and the tables by which the client finds them.
-    explicit BundleDownload(int bundleCount) {
+    // Creates so many small bundles, and the tables by which the client finds them.
+    explicit MockBundleServer(int bundleCount) {
         engine::Application::Instance().dataFolder = folder_;
         auto manifest = std::make_shared<engine::Manifest>();
-        std::vector<std::string> rows;
+        std::vector<std::string> assetRows;
         for (int i = 0; i < bundleCount; ++i) {
             const std::string name = "b" + std::to_string(i);
             manifest->directDependencies[name] = DependenciesOf(i);
             files_[name] = engine::Bundle::Write({{"asset " + name, "text", name}});
-            rows.push_back(AssetRow(name, engine::Bundle::ReadHash(files_[name])));
+            assetRows.push_back(AssetRow(name, engine::Bundle::ReadHash(files_[name])));
         }
-        GameData::SetDataInfoTable(JoinRows(rows));
+        GameData::SetDataInfoTable(JoinRows(assetRows));  // the table of assets
         AssetBundles::AssetBundleManager::SetManifest(manifest);
-        engine::Http::SetMockServer([this](const engine::HttpRequest& request) {
-            const std::string name = request.url.substr(0, request.url.find('?'));
-            return engine::HttpResponse{.status = 200, .body = files_.at(name)};
-        });
+        engine::Http::SetMockServer([this](const engine::HttpRequest& request) { return Answer(request); });
     }
-    ~BundleDownload() {
+    ~MockBundleServer() {
         engine::ProcessState::ResetAll();
         fs::remove_all(folder_);
     }
 
-    void Run() {
+    // Lets the client download all bundles, and returns when it has them.
+    void DownloadAll() {
         Define::CreateQivDataLoader(eDataLoaderType::Predownload);
         auto& loader = *Define::QivDataLoader();
         loader.PreLoadBundle();
@@ -170,6 +170,13 @@ public:
     }
 
 private:
+    // Sends the bundle that the client asks for. No server has been configured, so the URL is only the
+    // bundle's name and a query.
+    engine::HttpResponse Answer(const engine::HttpRequest& request) const {
+        const std::string bundleName = request.url.substr(0, request.url.find('?'));
+        return {.status = 200, .body = files_.at(bundleName)};
+    }
+
     const fs::path folder_ = fs::temp_directory_path() / "queue-for-measurements";
     engine::World world_{[](const std::string& line) { std::fprintf(stderr, "%s\n", line.c_str()); }};
     std::map<std::string, std::string> files_;  // bytes by name
@@ -181,11 +188,11 @@ void DownloadBundles(benchmark::State& state) {
     for (auto _ : state)
         for (int i = 0; i < repetitions; ++i) {
             state.PauseTiming();
-            auto download = std::make_unique<BundleDownload>(bundleCount);
+            auto server = std::make_unique<MockBundleServer>(bundleCount);
             state.ResumeTiming();
-            download->Run();
+            server->DownloadAll();
             state.PauseTiming();
-            download.reset();
+            server.reset();
             state.ResumeTiming();
         }
 }

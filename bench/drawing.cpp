@@ -16,8 +16,8 @@ using namespace engine;
 
 namespace {
 
-constexpr int kBoxes = 500, kCharacters = 16, kPartsPerCharacter = 25;
-constexpr int kParts = kCharacters * kPartsPerCharacter;
+constexpr int kBoxCount = 500, kCharacterCount = 16, kPartsPerBody = 25;
+constexpr int kBodyPartCount = kCharacterCount * kPartsPerBody;
 
 struct GridPosition {
     float x;    // from the centre of the row
@@ -51,8 +51,8 @@ struct TestScene {
         tools::Shape boxShape, partShape;
         boxShape.kind = partShape.kind = tools::Shape::Kind::Box;
         partShape.size = {0.15f, 0.25f, 0.15f};
-        box = std::make_shared<Mesh>(tools::MakeMesh({boxShape}));
-        part = std::make_shared<Mesh>(tools::MakeMesh({partShape}));
+        boxMesh = std::make_shared<Mesh>(tools::MakeMesh({boxShape}));
+        bodyPartMesh = std::make_shared<Mesh>(tools::MakeMesh({partShape}));
         Screen::Instance().size = window.Size();
         Screen::Instance().samples = 0;
         light = Create("sun")->Add<Light>();
@@ -66,21 +66,21 @@ struct TestScene {
     // The window is tiny, so that filling pixels takes no time.
     Window window{{64, 36}, Window::Headless};
     World world{[](const std::string& line) { std::fprintf(stderr, "%s\n", line.c_str()); }};
-    std::shared_ptr<Mesh> box, part;
+    std::shared_ptr<Mesh> boxMesh, bodyPartMesh;
     Ref<Light> light;
     Ref<Camera> camera;
 };
 
 // Adds a character whose parts each have a bone, and returns the bones.
-std::vector<Ref<SceneObject>> AddCharacter(const glm::vec3& position, const std::shared_ptr<Mesh>& part) {
+std::vector<Ref<SceneObject>> AddCharacter(const glm::vec3& position, const std::shared_ptr<Mesh>& partMesh) {
     const auto character = Create("character");
     character->SetLocalPosition(position);
     const auto renderer = character->Add<SkinnedRenderer>();
     std::vector<Ref<SceneObject>> bones;
-    for (int i = 0; i < kPartsPerCharacter; ++i) {
+    for (int i = 0; i < kPartsPerBody; ++i) {
         const auto bone = Create("bone", character);
         bone->SetLocalPosition(PartPosition(i));
-        renderer->parts.push_back({.mesh = part, .bone = bone});
+        renderer->parts.push_back({.mesh = partMesh, .bone = bone});
         bones.push_back(bone);
     }
     return bones;
@@ -89,14 +89,14 @@ std::vector<Ref<SceneObject>> AddCharacter(const glm::vec3& position, const std:
 // Draws boxes and characters as the game does. All bones turn in each frame.
 void DrawSceneObjects(benchmark::State& state) {
     TestScene scene;
-    for (int i = 0; i < kBoxes; ++i) {
+    for (int i = 0; i < kBoxCount; ++i) {
         const auto object = Create("box");
         object->SetLocalPosition(BoxPosition(i));
-        object->Add<MeshRenderer>()->mesh = scene.box;
+        object->Add<MeshRenderer>()->mesh = scene.boxMesh;
     }
     std::vector<Ref<SceneObject>> bones;
-    for (int i = 0; i < kCharacters; ++i)
-        std::ranges::move(AddCharacter(CharacterPosition(i), scene.part), std::back_inserter(bones));
+    for (int i = 0; i < kCharacterCount; ++i)
+        std::ranges::move(AddCharacter(CharacterPosition(i), scene.bodyPartMesh), std::back_inserter(bones));
     float degrees = 0;
     for (auto _ : state) {
         const glm::quat rotation = AxisAngle({0, 1, 0}, ++degrees);
@@ -119,22 +119,22 @@ std::array<glm::vec4, 3> TransformRows(const glm::vec3& position, const glm::qua
 // Sets the transforms of all boxes, and then those of all parts of characters. Only the parts are rotated.
 void PlaceInstances(const glm::quat& partRotation, std::vector<DrawList::Instance>& instances) {
     constexpr glm::quat kNoRotation{1, 0, 0, 0};
-    instances.resize(kBoxes + kParts);
-    for (int i = 0; i < kBoxes; ++i)
+    instances.resize(kBoxCount + kBodyPartCount);
+    for (int i = 0; i < kBoxCount; ++i)
         instances[static_cast<std::size_t>(i)].meshToWorld = TransformRows(BoxPosition(i), kNoRotation);
-    for (int i = 0; i < kParts; ++i) {
-        const glm::vec3 position =
-            CharacterPosition(i / kPartsPerCharacter) + PartPosition(i % kPartsPerCharacter);
-        instances[static_cast<std::size_t>(kBoxes + i)].meshToWorld = TransformRows(position, partRotation);
+    for (int i = 0; i < kBodyPartCount; ++i) {
+        const glm::vec3 position = CharacterPosition(i / kPartsPerBody) + PartPosition(i % kPartsPerBody);
+        instances[static_cast<std::size_t>(kBoxCount + i)].meshToWorld =
+            TransformRows(position, partRotation);
     }
 }
 
-// Draws the meshes of DrawSceneObjects() without scene objects, for comparison, by filling the renderer's
-// list directly.
+// Draws the same boxes and characters as DrawSceneObjects(), but fills the renderer's list of meshes
+// directly. The difference between the two is what scene objects cost.
 void DrawWithoutSceneObjects(benchmark::State& state) {
     TestScene scene;
     GpuResources resources;
-    Painter painter(resources);
+    Painter renderer(resources);
     const RenderTarget target(scene.window.Size(), 0);
     DrawList drawList;
     drawList.Collect(*scene.camera);  // finds only the camera and the light
@@ -143,12 +143,15 @@ void DrawWithoutSceneObjects(benchmark::State& state) {
         const glm::quat rotation = AxisAngle({0, 1, 0}, ++degrees);
         auto& instances = drawList.opaque.instances;
         PlaceInstances(rotation, instances);
-        drawList.opaque.draws = {
-            {.drawable = {.mesh = scene.box, .texture = nullptr}, .firstInstance = 0, .instanceCount = kBoxes},
-            {.drawable = {.mesh = scene.part, .texture = nullptr}, .firstInstance = kBoxes, .instanceCount = kParts}};
+        drawList.opaque.draws = {{.drawable = {.mesh = scene.boxMesh, .texture = nullptr},
+                                  .firstInstance = 0,
+                                  .instanceCount = kBoxCount},
+                                 {.drawable = {.mesh = scene.bodyPartMesh, .texture = nullptr},
+                                  .firstInstance = kBoxCount,
+                                  .instanceCount = kBodyPartCount}};
         drawList.shadowCasters.draws = drawList.opaque.draws;
         drawList.shadowCasters.instances = instances;
-        painter.Draw(drawList, target);
+        renderer.Draw(drawList, target);
         glFinish();
     }
 }

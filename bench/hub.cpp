@@ -31,47 +31,64 @@ struct EchoHandler : host::HubHandler {
     }
 };
 
-struct Caller : Object {
-    bool hasAnswer = false;
-    void OnAnswer(HubProxy&, const HubMessage&, const std::string&) { hasAnswer = true; }
+// A local server with a hub, which is its interface for remote calls over the SignalR protocol, and a client
+// that is connected to it.
+class ConnectedHub : public Object {
+public:
+    ConnectedHub() {
+        constexpr double kUnlimitedCalls = 1e9;  // per second
+        server_.Start(noFiles_, echoHandler_, timers_, {.callsPerSecond = kUnlimitedCalls},
+                      [](const std::string&) {});
+        const std::string url = "http://127.0.0.1:" + std::to_string(server_.Port()) + "/hub";
+        connection_ = std::make_unique<HubConnection>(url, std::vector<HubProxy*>{&hub_});
+        connection_->Open();
+        while (connection_->CurrentState() != HubConnection::State::Connected) RunFrame();
+    }
+    ~ConnectedHub() { connection_->Close(); }
+
+    // Sends a text to the server, and runs frames until the server has sent it back.
+    void CallServer() {
+        hasAnswer_ = false;
+        // Failures count as answers, too, because otherwise the loop would never end.
+        hub_.Call("Echo", {kText}, {this, &ConnectedHub::OnAnswer}, {this, &ConnectedHub::OnAnswer});
+        while (!hasAnswer_) RunFrame();
+    }
+
+private:
+    void OnAnswer(HubProxy&, const HubMessage&, const std::string&) { hasAnswer_ = true; }
+
+    void RunFrame() {
+        // Many frames pass until an answer comes, so the world's clock has to move slowly, or it would run
+        // ahead.
+        constexpr double kFrameSeconds = 1e-6;
+        time_ += kFrameSeconds;
+        world_.RunFrame(time_);
+    }
+
+    World world_{[](const std::string& line) { std::fprintf(stderr, "%s\n", line.c_str()); }};
+    double time_ = 0;
+    EchoHandler echoHandler_;
+    host::Timers timers_;
+    const host::Files noFiles_;
+    host::Listener server_{0};  // chooses a free port
+    HubProxy hub_{"LobbyHub"};
+    std::unique_ptr<HubConnection> connection_;
+    bool hasAnswer_ = false;
 };
 
-// Calls a method of a local server, and runs frames until the answer has come.
-void CallHub(benchmark::State& state) {
-    constexpr double kFrameSeconds = 1e-6;   // there are many frames until an answer comes
-    constexpr double kUnlimitedCalls = 1e9;  // per second
-    World world([](const std::string& line) { std::fprintf(stderr, "%s\n", line.c_str()); });
-    double time = 0;
-    const auto runFrame = [&] {
-        time += kFrameSeconds;
-        world.RunFrame(time);
-    };
-    EchoHandler handler;
-    host::Timers timers;
-    const host::Files files;
-    host::Listener server(0);
-    server.Start(files, handler, timers, {.callsPerSecond = kUnlimitedCalls}, [](const std::string&) {});
-    HubProxy hub("LobbyHub");
-    HubConnection connection("http://127.0.0.1:" + std::to_string(server.Port()) + "/hub", {&hub});
-    connection.Open();
-    while (connection.CurrentState() != HubConnection::State::Connected) runFrame();
-    Caller caller;
-    for (auto _ : state) {
-        caller.hasAnswer = false;
-        // Failures count as answers, too, because otherwise the loop would never end.
-        hub.Call("Repeat", {kText}, {&caller, &Caller::OnAnswer}, {&caller, &Caller::OnAnswer});
-        while (!caller.hasAnswer) runFrame();
-    }
-    connection.Close();
+// Measures a remote call to a local server, until its answer has come.
+void MeasureHubCall(benchmark::State& state) {
+    ConnectedHub hub;
+    for (auto _ : state) hub.CallServer();
 }
-BENCHMARK(CallHub)->Name("hub call")->UseRealTime()->Unit(benchmark::kMicrosecond);
+BENCHMARK(MeasureHubCall)->Name("hub call")->UseRealTime()->Unit(benchmark::kMicrosecond);
 
 namespace asio = boost::asio;
 namespace beast = boost::beast;
-using Socket = beast::websocket::stream<asio::ip::tcp::socket>;
+using WebSocket = beast::websocket::stream<asio::ip::tcp::socket>;
 
 // Sends back every text that comes, until the connection ends.
-asio::awaitable<void> EchoForever(Socket& socket) {
+asio::awaitable<void> EchoForever(WebSocket& socket) {
     co_await socket.async_accept(asio::use_awaitable);
     for (beast::flat_buffer buffer;; buffer.clear()) {
         co_await socket.async_read(buffer, asio::use_awaitable);
@@ -79,40 +96,62 @@ asio::awaitable<void> EchoForever(Socket& socket) {
     }
 }
 
-asio::awaitable<void> SendAndReceive(Socket& socket, std::atomic<bool>& hasAnswer) {
+asio::awaitable<void> SendAndReceive(WebSocket& socket, std::atomic<bool>& hasAnswer) {
     co_await socket.async_write(asio::buffer(kText), asio::use_awaitable);
     beast::flat_buffer buffer;
     co_await socket.async_read(buffer, asio::use_awaitable);
     hasAnswer = true;
 }
 
-// Sends a text over a plain WebSocket, and waits until it comes back. This is the baseline for CallHub().
-void CallWebSocket(benchmark::State& state) {
-    asio::io_context clientContext, serverContext;
-    asio::ip::tcp::acceptor acceptor(serverContext, {asio::ip::make_address("127.0.0.1"), 0});
-    Socket client(clientContext);
-    client.next_layer().connect(acceptor.local_endpoint());
-    Socket server(acceptor.accept());
-    for (Socket* socket : {&client, &server}) socket->next_layer().set_option(asio::ip::tcp::no_delay(true));
-    asio::co_spawn(serverContext, EchoForever(server), [](std::exception_ptr) {});
-    std::thread serverThread([&] { serverContext.run(); });
-    client.handshake("127.0.0.1", "/");
-    const auto work = asio::make_work_guard(clientContext);  // keeps the thread running between the calls
-    std::thread clientThread([&] { clientContext.run(); });
+// A client's and a server's WebSocket that are connected over this machine's loopback network. Each has a
+// thread of its own. The server sends back every text.
+class ConnectedWebSockets {
+public:
+    ConnectedWebSockets() {
+        asio::ip::tcp::acceptor acceptor(serverContext_, {asio::ip::make_address("127.0.0.1"), 0});
+        TcpSocket(client_).connect(acceptor.local_endpoint());
+        TcpSocket(server_) = acceptor.accept();
+        for (WebSocket* socket : {&client_, &server_})
+            TcpSocket(*socket).set_option(asio::ip::tcp::no_delay(true));
+        asio::co_spawn(serverContext_, EchoForever(server_), [](std::exception_ptr) {});
+        serverThread_ = std::thread([this] { serverContext_.run(); });
+        client_.handshake("127.0.0.1", "/");
+        clientThread_ = std::thread([this] { clientContext_.run(); });
+    }
+    ~ConnectedWebSockets() {
+        clientContext_.stop();
+        serverContext_.stop();
+        clientThread_.join();
+        serverThread_.join();
+    }
+    ConnectedWebSockets(const ConnectedWebSockets&) = delete;
 
-    std::atomic<bool> hasAnswer = false;
-    for (auto _ : state) {
-        hasAnswer = false;
-        asio::co_spawn(clientContext, SendAndReceive(client, hasAnswer), asio::detached);
-        while (!hasAnswer) {
+    // Sends a text, and waits until it has come back.
+    void CallServer() {
+        hasAnswer_ = false;
+        asio::co_spawn(clientContext_, SendAndReceive(client_, hasAnswer_), asio::detached);
+        while (!hasAnswer_) {
             // Waits without sleeping, because the time to wake up would be measured, too.
         }
     }
-    clientContext.stop();
-    serverContext.stop();
-    clientThread.join();
-    serverThread.join();
+
+private:
+    static asio::ip::tcp::socket& TcpSocket(WebSocket& socket) { return socket.next_layer(); }
+
+    asio::io_context clientContext_, serverContext_;
+    WebSocket client_{clientContext_}, server_{serverContext_};
+    // Keeps the client's thread running between the calls.
+    const asio::executor_work_guard<asio::io_context::executor_type> work_ =
+        asio::make_work_guard(clientContext_);
+    std::atomic<bool> hasAnswer_ = false;
+    std::thread clientThread_, serverThread_;
+};
+
+// Measures the same exchange of texts over a plain WebSocket, as the baseline for MeasureHubCall().
+void MeasureWebSocketCall(benchmark::State& state) {
+    ConnectedWebSockets sockets;
+    for (auto _ : state) sockets.CallServer();
 }
-BENCHMARK(CallWebSocket)->Name("hub call/baseline")->UseRealTime()->Unit(benchmark::kMicrosecond);
+BENCHMARK(MeasureWebSocketCall)->Name("hub call/baseline")->UseRealTime()->Unit(benchmark::kMicrosecond);
 
 }  // namespace

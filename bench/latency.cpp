@@ -14,7 +14,7 @@ using namespace engine;
 namespace {
 
 // Makes its widget wider when the mouse moves to the right, so that the widget shows when input has arrived.
-struct GrowsWithMouse : Component {
+struct ResizeOnMouseMove : Component {
     void OnFrame() override { Owner().Get<Widget>()->size.x += Controls::Instance().Axis("Mouse X"); }
 };
 
@@ -25,28 +25,32 @@ void PushMouseMotion() {
     SDL_PushEvent(&event);
 }
 
-// Measures the time from a mouse movement to the end of the frame in which a sprite reacts to it. Without
-// `movesMouse`, measures a single frame, for comparison.
+// Measures the time until the screen shows a mouse movement: from the movement to the end of the first frame
+// in which a sprite has reacted to it. With `movesMouse` = false, measures a frame without input, as the
+// baseline.
 template <bool movesMouse>
-void InputLatency(benchmark::State& state) {
+void MeasureFrame(benchmark::State& state) {
     {
         Program program({.size = {1280, 720}, .kind = Window::Headless});
         Application::Instance().frameRate = 60;
         const auto object = Create("sprite");
         const auto sprite = object->Add<Sprite>();
-        object->Add<GrowsWithMouse>();
+        object->Add<ResizeOnMouseMove>();
         program.RunFrame();
         for (auto _ : state) {
+            if (!movesMouse) {
+                program.RunFrame();
+                continue;
+            }
             const float oldWidth = sprite->size.x;
-            const auto hasReacted = [&] { return sprite->size.x != oldWidth; };
-            if (movesMouse) PushMouseMotion();
+            PushMouseMotion();
             do program.RunFrame();
-            while (movesMouse && !hasReacted());
+            while (sprite->size.x == oldWidth);
         }
     }
     ProcessState::ResetAll();  // the next measurement begins like a new process
 }
-BENCHMARK(InputLatency<true>)->Name("mouse to screen")->Unit(benchmark::kMillisecond)->UseRealTime();
-BENCHMARK(InputLatency<false>)->Name("frame without input")->Unit(benchmark::kMillisecond)->UseRealTime();
+BENCHMARK(MeasureFrame<true>)->Name("mouse to screen")->Unit(benchmark::kMillisecond)->UseRealTime();
+BENCHMARK(MeasureFrame<false>)->Name("frame without input")->Unit(benchmark::kMillisecond)->UseRealTime();
 
 }  // namespace

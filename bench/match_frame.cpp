@@ -30,20 +30,21 @@ namespace fs = std::filesystem;
 namespace {
 
 constexpr const char* kMaps[] = {"map_depot", "map_pier", "map_shipyard"};
-constexpr int kCharacters = 10;
+constexpr int kCharacterCount = 10;
 constexpr int kFramesToSettle = 8;  // until static geometry has been built
 
 // ---- the scene ----
 
-// Packs the content, and opens all bundles that clients could download. Only the first call does anything.
-const std::vector<std::shared_ptr<Bundle>>& OpenContent() {
+// Packs the content into a temporary folder, and opens all bundles that clients could download. Later calls
+// return the bundles of the first one.
+const std::vector<std::shared_ptr<Bundle>>& PackAndOpenBundles() {
     static const auto bundles = [] {
         const fs::path packed = fs::temp_directory_path() / "qiv-match-frame";
         tools::Pack("content", packed);
         std::vector<std::shared_ptr<Bundle>> open;
         for (const auto& file : fs::recursive_directory_iterator(packed / "files")) {
             const std::string name = file.path().lexically_relative(packed / "files");
-            const bool isManifest = name == "Android";
+            const bool isManifest = name == "Android";  // is named after the platform
             // Only bundles and the manifest have names without an extension.
             const bool isBundle = file.is_regular_file() && !file.path().has_extension() && !isManifest;
             if (isBundle) open.push_back(Bundle::OpenFile(name, file.path()));
@@ -56,7 +57,7 @@ const std::vector<std::shared_ptr<Bundle>>& OpenContent() {
 class MatchScene {
     // Has to be initialised before the window and the world, because the packer creates a window and a world
     // of its own, and only one of each can exist at a time.
-    const std::vector<std::shared_ptr<Bundle>>& content_ = OpenContent();
+    const std::vector<std::shared_ptr<Bundle>>& content_ = PackAndOpenBundles();
 
 public:
     // Loads a map into the window as the game does, and adds the characters and the player's hands.
@@ -74,10 +75,12 @@ public:
     }
 
     // Runs a frame of the world, in which the camera looks from the next viewpoint in one of two directions.
-    void Step() {
+    void MoveCamerasAndRunFrame() {
+        constexpr float kSecondDirection = 50;  // degrees from the first one
         const Viewpoint& viewpoint = viewpoints_[frame_ / 2 % viewpoints_.size()];
-        const float direction = viewpoint.direction + (frame_ % 2 ? 50.0f : 0.0f);
-        for (const auto& camera : {worldCamera_, handCamera_}) {
+        const bool looksInSecondDirection = frame_ % 2 == 1;
+        const float direction = viewpoint.direction + (looksInSecondDirection ? kSecondDirection : 0.0f);
+        for (const auto& camera : {worldCamera_, viewModelCamera_}) {
             camera->Owner().SetPosition(viewpoint.position);
             camera->Owner().SetRotation(FromEuler({2, direction, 0}));
         }
@@ -86,10 +89,10 @@ public:
     }
 
     void Draw() {
-        Step();
+        MoveCamerasAndRunFrame();
         window.Clear({0, 0, 0, 1});
         window.Draw(*worldCamera_);
-        window.Draw(*handCamera_);
+        window.Draw(*viewModelCamera_);
         window.Present();
         glFinish();
     }
@@ -115,53 +118,69 @@ private:
     // Uses points where players start, at the height of their eyes, and points that maps define for cameras.
     void FindViewpoints() {
         constexpr float kEyeHeight = 3.5f;
-        const auto add = [&](const char* name, float height) {
-            const auto point = world.Find(name);
+        const auto addViewpoint = [&](const char* objectName, float height) {
+            const auto point = world.Find(objectName);
             if (!point) return;
             const Pose& pose = point->Global();
             viewpoints_.push_back({pose.position + glm::vec3(0, height, 0), ToEuler(pose.rotation).y});
         };
         for (const char* startPoint : {"d0", "d2", "d4", "d6", "d9", "d11", "a0", "a3"})
-            add(startPoint, kEyeHeight);
-        for (const char* camera : {"eye 2a", "eye 3a", "eye 4a", "eye 4c"}) add(camera, 0);
+            addViewpoint(startPoint, kEyeHeight);
+        for (const char* camera : {"eye 2a", "eye 3a", "eye 4a", "eye 4c"}) addViewpoint(camera, 0);
     }
 
     // Puts characters in front of the viewpoints, at different distances.
     void AddCharacters() {
-        for (int i = 0; i < kCharacters; ++i) {
+        for (int i = 0; i < kCharacterCount; ++i) {
             const Viewpoint& viewpoint = viewpoints_[static_cast<std::size_t>(i) % viewpoints_.size()];
-            const float direction = viewpoint.direction + 12.0f * static_cast<float>(i % 3 - 1);
-            const glm::vec3 offset = FromEuler({0, direction, 0}) * glm::vec3(0, 0, 9 + i % 4 * 3);
+            const float degreesFromCentre = 12.0f * static_cast<float>(i % 3 - 1);  // of the view
+            const float distance = static_cast<float>(9 + i % 4 * 3);
+            const glm::quat direction = FromEuler({0, viewpoint.direction + degreesFromCentre, 0});
+            const glm::vec3 position = viewpoint.position + direction * glm::vec3(0, 0, distance);
             const auto character = FindAsset<Template>(i % 2 ? "gv_char_a" : "gv_char_b")->Copy();
-            character->SetPosition({viewpoint.position.x + offset.x, 0.05f, viewpoint.position.z + offset.z});
+            constexpr float kGroundHeight = 0.05f;
+            character->SetPosition({position.x, kGroundHeight, position.z});
         }
     }
 
-    // Adds a camera for the world, and one that draws the player's arms and rifle over it. Each draws only
-    // the objects on its layers: "PV" has what the player sees in first person, and "GVModel" the characters
-    // of other players.
+    // Adds a camera for the world, and one that draws the player's view model over it, which is the arms with
+    // the rifle. Each camera draws only the objects on its layers: "PV" has the view model, and "GVModel" the
+    // characters of other players.
     void AddCameras() {
+        AddWorldCamera();
+        AddViewModelCamera();
+        AddViewModel();
+    }
+
+    void AddWorldCamera() {
         worldCamera_ = Create("camera")->Add<Camera>();
         worldCamera_->order = 1;
         worldCamera_->nearPlane = 0.2f;
         worldCamera_->fieldOfView = 45;
         worldCamera_->layers = {"Default", "WorldModel", "Model", "Particle", "GVModel", "C4"};
-        handCamera_ = Create("hand")->Add<Camera>();
-        handCamera_->order = 2;
-        handCamera_->clear = Camera::Clear::Depth;
-        handCamera_->nearPlane = 0.01f;
-        handCamera_->fieldOfView = 40;
-        handCamera_->layers = {"PV", "Shell"};
+    }
+
+    void AddViewModelCamera() {
+        viewModelCamera_ = Create("hand")->Add<Camera>();
+        viewModelCamera_->order = 2;
+        viewModelCamera_->clear = Camera::Clear::Depth;
+        viewModelCamera_->nearPlane = 0.01f;
+        viewModelCamera_->fieldOfView = 40;
+        viewModelCamera_->layers = {"PV", "Shell"};
+    }
+
+    // Puts the player's arms and the rifle in front of the camera.
+    void AddViewModel() {
         const auto arms = FindAsset<Template>("pv_arms_a")->Copy();
         const auto rifle = FindAsset<Template>("pv_rifle")->Copy();
-        arms->SetParent(&handCamera_->Owner());
+        arms->SetParent(&viewModelCamera_->Owner());
         rifle->SetParent(arms->FindDescendant("weapon"));
         constexpr Pose kAtParent{};
         arms->SetLocal(kAtParent);
         rifle->SetLocal(kAtParent);
     }
 
-    Ref<Camera> worldCamera_, handCamera_;
+    Ref<Camera> worldCamera_, viewModelCamera_;
     std::vector<Viewpoint> viewpoints_;
     std::size_t frame_ = 0;
     double time_ = 0;
@@ -191,13 +210,13 @@ struct RecordedFrame {
     glm::mat4 worldToClip{1};
 };
 
-// Records the triangles that are visible from each viewpoint. DrawMatchUnlit(), the baseline of this
+// Records the triangles that are visible from each viewpoint. DrawMatchWithoutEffects(), the baseline of this
 // measurement, draws them without having to find out what is visible. The first frames are left out, because
 // the static geometry isn't complete yet.
 std::vector<RecordedFrame> RecordFrames(MatchScene& match, DrawList& drawList) {
     std::vector<RecordedFrame> frames;
     for (std::size_t i = 0; i < match.ViewCount() + kFramesToSettle; ++i) {
-        match.Step();
+        match.MoveCamerasAndRunFrame();
         drawList.Collect(match.WorldCamera());
         drawList.staticBatch.WaitForBuild();
         if (i >= kFramesToSettle)
@@ -255,18 +274,19 @@ void UploadBuffer(GLenum target, const std::vector<T>& values, GLenum usage) {
     glBufferData(target, static_cast<GLsizeiptr>(values.size() * sizeof(T)), values.data(), usage);
 }
 
-// Draws recorded frames with as little work as possible.
-class UnlitRenderer {
+// Draws recorded frames with plain OpenGL and as little work as possible: without light, shadows and effects.
+// The game's renderer is measured against this.
+class BaselineRenderer {
 public:
-    explicit UnlitRenderer(const StaticBatch& staticBatch) {
+    explicit BaselineRenderer(const StaticBatch& staticBatch) {
         UploadStaticGeometry(staticBatch);
         glBindVertexArray(mergedMeshes_.array);
         glBindBuffer(GL_ARRAY_BUFFER, mergedMeshes_.vertexBuffer);
         GpuResources::SetVertexAttributes();
         glGenVertexArrays(1, &singleMeshArray_);
     }
-    ~UnlitRenderer() { glBindVertexArray(0); }
-    UnlitRenderer(const UnlitRenderer&) = delete;
+    ~BaselineRenderer() { glBindVertexArray(0); }
+    BaselineRenderer(const BaselineRenderer&) = delete;
 
     // Draws a frame into the target, and waits until the driver has finished.
     void Draw(const RecordedFrame& frame, const RenderTarget& target) {
@@ -286,14 +306,14 @@ private:
     // Uploads the vertices of the static geometry, which are the same in all frames.
     void UploadStaticGeometry(const StaticBatch& staticBatch) {
         using Vertex = StaticBatch::Vertex;
-        constexpr GLuint kPosition = 0, kColour = 2;  // locations in kStaticVertexShader
+        constexpr GLuint kPosition = 0, kColour = 2;  // as in the layout(location = …) of kStaticVertexShader
         glBindVertexArray(staticGeometry_.array);
         glBindBuffer(GL_ARRAY_BUFFER, staticGeometry_.vertexBuffer);
         UploadBuffer(GL_ARRAY_BUFFER, staticBatch.Vertices(), GL_STATIC_DRAW);
         glEnableVertexAttribArray(kPosition);
         glEnableVertexAttribArray(kColour);
         glVertexAttribPointer(kPosition, 3, GL_FLOAT, GL_FALSE, sizeof(Vertex), nullptr);
-        // The baseline has no light, so any of a vertex's colours will do.
+        // Vertices have several colours, for different light. Here is no light, so any of them will do.
         glVertexAttribPointer(kColour, 4, GL_UNSIGNED_BYTE, GL_TRUE, sizeof(Vertex),
                               reinterpret_cast<const void*>(offsetof(Vertex, colourInShadow)));
     }
@@ -353,12 +373,12 @@ private:
 };
 
 // Draws the recorded triangles of a map again and again, as the baseline for DrawMatch().
-void DrawMatchUnlit(benchmark::State& state, const char* map) {
+void DrawMatchWithoutEffects(benchmark::State& state, const char* map) {
     {
         MatchScene match(map);
         DrawList drawList;
         const std::vector<RecordedFrame> frames = RecordFrames(match, drawList);
-        UnlitRenderer renderer(drawList.staticBatch);
+        BaselineRenderer renderer(drawList.staticBatch);
         const RenderTarget target(match.window.Size(), 0);
         std::size_t next = 0;
         for (auto _ : state) renderer.Draw(frames[next++ % frames.size()], target);
@@ -381,7 +401,8 @@ const bool isRegistered = [] {
             const std::string shortName = std::string(map).substr(std::strlen("map_"));
             const std::string name = "match frame, " + shortName + ", " + quality;
             Register(name, [=](benchmark::State& state) { DrawMatch(state, map, level); });
-            Register(name + "/baseline", [=](benchmark::State& state) { DrawMatchUnlit(state, map); });
+            Register(name + "/baseline",
+                     [=](benchmark::State& state) { DrawMatchWithoutEffects(state, map); });
         }
     return true;
 }();

@@ -59,12 +59,12 @@ std::vector<Ray> MakeRays() {
     return rays;
 }
 
-// The map in the engine's physics world.
-struct EngineMap {
+// A map of boxes in our engine.
+struct TestMap {
     World world{[](const std::string& line) { std::fprintf(stderr, "%s\n", line.c_str()); }};
     double time = 0;
 
-    EngineMap() {
+    TestMap() {
         for (const auto& [position, size, rotation] : MakeMap()) {
             const auto object = Create("box");
             object->layer = kLayer;
@@ -81,10 +81,11 @@ struct EngineMap {
     }
 };
 
-btVector3 ToBullet(const glm::vec3& v) { return {v.x, v.y, v.z}; }
+btVector3 ToBulletPhysics(const glm::vec3& v) { return {v.x, v.y, v.z}; }
 
-// The same map in Bullet's own world, for the baseline.
-struct BulletMap {
+// The map of TestMap in the Bullet physics library, without our engine. The engine's casts are measured
+// against casts in this map.
+struct BulletPhysicsMap {
     btDefaultCollisionConfiguration configuration;
     btCollisionDispatcher dispatcher{&configuration};
     btDbvtBroadphase broadphase;
@@ -92,14 +93,14 @@ struct BulletMap {
     std::vector<std::unique_ptr<btBoxShape>> shapes;
     std::vector<std::unique_ptr<btCollisionObject>> objects;
 
-    BulletMap() {
+    BulletPhysicsMap() {
         for (const auto& [position, size, rotation] : MakeMap()) {
-            shapes.push_back(std::make_unique<btBoxShape>(ToBullet(size / 2.0f)));
+            shapes.push_back(std::make_unique<btBoxShape>(ToBulletPhysics(size / 2.0f)));
             objects.push_back(std::make_unique<btCollisionObject>());
             btCollisionObject& object = *objects.back();
             object.setCollisionShape(shapes.back().get());
-            const btQuaternion bulletRotation(rotation.x, rotation.y, rotation.z, rotation.w);
-            object.setWorldTransform(btTransform(bulletRotation, ToBullet(position)));
+            const btQuaternion physicsRotation(rotation.x, rotation.y, rotation.z, rotation.w);
+            object.setWorldTransform(btTransform(physicsRotation, ToBulletPhysics(position)));
             world.addCollisionObject(&object);
         }
     }
@@ -107,30 +108,31 @@ struct BulletMap {
 
 // Measures a ray cast of the engine, which decides what a shot hits.
 void CastRays(benchmark::State& state) {
-    EngineMap map;
+    TestMap map;
     const auto rays = MakeRays();
-    std::size_t next = 0;
+    std::size_t rayIndex = 0;
     for (auto _ : state) {
-        const auto& [origin, direction] = rays[next++ % kRayCount];
+        const auto& [origin, direction] = rays[rayIndex++ % kRayCount];
         benchmark::DoNotOptimize(CastRay(origin, direction, 100, kLayerMask));
     }
 }
 BENCHMARK(CastRays)->Name("ray cast");
 
-// Casts the same rays with Bullet alone. The difference is what the engine adds.
-void CastRaysInBullet(benchmark::State& state) {
-    BulletMap map;
+// Casts the same rays as CastRays(), but directly with the Bullet physics library. The difference between the
+// two is the time that our engine adds.
+void CastRaysInBulletPhysics(benchmark::State& state) {
+    BulletPhysicsMap map;
     const auto rays = MakeRays();
-    std::size_t next = 0;
+    std::size_t rayIndex = 0;
     for (auto _ : state) {
-        const auto& [origin, direction] = rays[next++ % kRayCount];
-        const btVector3 start = ToBullet(origin), end = ToBullet(origin + direction * 100.0f);
+        const auto& [origin, direction] = rays[rayIndex++ % kRayCount];
+        const btVector3 start = ToBulletPhysics(origin), end = ToBulletPhysics(origin + direction * 100.0f);
         btCollisionWorld::ClosestRayResultCallback hit(start, end);
         map.world.rayTest(start, end, hit);
         benchmark::DoNotOptimize(hit);
     }
 }
-BENCHMARK(CastRaysInBullet)->Name("ray cast/baseline");
+BENCHMARK(CastRaysInBulletPhysics)->Name("ray cast/baseline");
 
 constexpr float kCapsuleRadius = 0.8f;
 constexpr float kCylinderHeight = 2;   // of the capsule without its round ends
@@ -138,11 +140,11 @@ constexpr float kCapsuleDistance = 5;  // how far each capsule is moved
 
 // Measures how long the engine needs to find out how far a body can move.
 void CastCapsules(benchmark::State& state) {
-    EngineMap map;
+    TestMap map;
     const auto rays = MakeRays();
-    std::size_t next = 0;
+    std::size_t rayIndex = 0;
     for (auto _ : state) {
-        const auto& [lowerCentre, direction] = rays[next++ % kRayCount];
+        const auto& [lowerCentre, direction] = rays[rayIndex++ % kRayCount];
         const glm::vec3 upperCentre = lowerCentre + glm::vec3(0, kCylinderHeight, 0);  // of the round ends
         benchmark::DoNotOptimize(
             CastCapsule(lowerCentre, upperCentre, kCapsuleRadius, direction, kCapsuleDistance, kLayerMask));
@@ -150,48 +152,65 @@ void CastCapsules(benchmark::State& state) {
 }
 BENCHMARK(CastCapsules)->Name("capsule cast");
 
-// Moves the capsules of CastCapsules() through Bullet's own world, as the baseline.
-void CastCapsulesInBullet(benchmark::State& state) {
-    BulletMap map;
+// Casts the same capsules as CastCapsules(), but directly with the Bullet physics library, as the baseline.
+void CastCapsulesInBulletPhysics(benchmark::State& state) {
+    BulletPhysicsMap map;
     const auto rays = MakeRays();
     const btCapsuleShape capsule(kCapsuleRadius, kCylinderHeight);
     const btQuaternion noRotation = btQuaternion::getIdentity();
-    std::size_t next = 0;
+    std::size_t rayIndex = 0;
     for (auto _ : state) {
-        const auto& [lowerCentre, direction] = rays[next++ % kRayCount];
+        const auto& [lowerCentre, direction] = rays[rayIndex++ % kRayCount];
         const glm::vec3 centre = lowerCentre + glm::vec3(0, kCylinderHeight / 2, 0);
-        const btVector3 start = ToBullet(centre), end = ToBullet(centre + direction * kCapsuleDistance);
+        const btVector3 start = ToBulletPhysics(centre),
+                        end = ToBulletPhysics(centre + direction * kCapsuleDistance);
         btCollisionWorld::ClosestConvexResultCallback hit(start, end);
         map.world.convexSweepTest(&capsule, btTransform(noRotation, start), btTransform(noRotation, end),
                                   hit);
         benchmark::DoNotOptimize(hit);
     }
 }
-BENCHMARK(CastCapsulesInBullet)->Name("capsule cast/baseline");
+BENCHMARK(CastCapsulesInBulletPhysics)->Name("capsule cast/baseline");
 
-// Moves players over the map, as in a match. For comparison: a whole frame may take 16.7 ms.
-void MovePlayers(benchmark::State& state) {
-    EngineMap map;
-    const auto walks = MakeRays();  // each has a start point and a direction to walk in
+using Walk = Ray;  // a start point and a direction to walk in
+
+// Adds players of the game's size at the start points of the walks.
+std::vector<Ref<CharacterController>> AddPlayers(const std::vector<Walk>& walks) {
     std::vector<Ref<CharacterController>> players;
     for (std::size_t i = 0; i < kPlayerCount; ++i) {
         const auto object = Create("player");
         object->SetPosition(walks[i].origin);
         const auto player = object->Add<CharacterController>();
-        player->centre = {0, 1.73f, 0};  // the size of the game's players
+        player->centre = {0, 1.73f, 0};
         player->height = 3.83f;
         player->radius = 0.8f;
         players.push_back(player);
     }
+    return players;
+}
+
+// Returns in which direction a player walks in a frame. Players change their direction again and again,
+// because otherwise all of them would soon have left the map or stand at a box.
+glm::vec3 WalkDirection(const std::vector<Walk>& walks, std::size_t player, std::size_t frame) {
+    constexpr std::size_t kFramesPerDirection = 50;
+    const glm::vec3& direction = walks[(player + frame / kFramesPerDirection) % walks.size()].direction;
+    return {direction.x, 0, direction.z};
+}
+
+// Measures a frame in which players walk over the map, as in a match. For comparison: a whole frame may take
+// 16.7 ms.
+void MovePlayers(benchmark::State& state) {
+    constexpr float kStepLength = 0.2f;
+    constexpr glm::vec3 kDownToGround{0, -0.5f, 0};
+    TestMap map;
+    const std::vector<Walk> walks = MakeRays();
+    const auto players = AddPlayers(walks);
     std::size_t frame = 0;
     for (auto _ : state) {
         ++frame;
-        constexpr std::size_t kFramesPerDirection = 50;
-        const std::size_t firstDirection = frame / kFramesPerDirection;
         for (std::size_t i = 0; i < players.size(); ++i) {
-            const glm::vec3& direction = walks[(i + firstDirection) % kRayCount].direction;
-            players[i]->Move(glm::vec3(direction.x, 0, direction.z) * 0.2f);  // a step forwards
-            players[i]->Move({0, -0.5f, 0});                                  // down to the ground
+            players[i]->Move(WalkDirection(walks, i, frame) * kStepLength);
+            players[i]->Move(kDownToGround);
         }
         map.RunFrame();
     }

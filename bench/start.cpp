@@ -25,16 +25,17 @@ namespace fs = std::filesystem;
 namespace {
 
 // Two servers with the same content.
-struct Servers {
+struct TestServers {
     const fs::path folder = fs::temp_directory_path() / "qiv-start";
-    const fs::path packed = folder / "packed", playerData = folder / "player";
+    const fs::path packed = folder / "packed", playerFolder = folder / "player";
     std::vector<std::string> files;  // names of everything that clients can download
     std::unique_ptr<host::Host> local, distant;
 
     // The distant server delivers files as slowly as a connection with 100 Mbit/s and a latency of 20 ms.
-    Servers() {
+    TestServers() {
         tools::Pack("content", packed);
-        local = std::make_unique<host::Host>(host::HostSettings{.packedContent = packed, .dataFolder = folder / "near"});
+        local = std::make_unique<host::Host>(
+            host::HostSettings{.packedContent = packed, .dataFolder = folder / "near"});
         distant = std::make_unique<host::Host>(
             host::HostSettings{.packedContent = packed,
                                .dataFolder = folder / "far",
@@ -42,79 +43,90 @@ struct Servers {
         for (const auto& file : fs::recursive_directory_iterator(packed / "files"))
             if (file.is_regular_file()) files.push_back(file.path().lexically_relative(packed / "files"));
     }
-    static Servers& Instance() {
-        static Servers servers;
+    static TestServers& Instance() {
+        static TestServers servers;
         return servers;
     }
 };
 
-using ServerMember = std::unique_ptr<host::Host> Servers::*;  // &Servers::local or &Servers::distant
+enum class Server { Local, Distant };
 
-std::string AddressOf(ServerMember server) { return (Servers::Instance().*server)->Address(); }
+std::string UrlOf(Server server) {
+    const TestServers& servers = TestServers::Instance();
+    return (server == Server::Local ? servers.local : servers.distant)->Address();
+}
 
-// Starts the game as a player who has chosen region and language before, and returns the time until the login
-// scene appears.
-double SecondsToLogin(ServerMember server) {
-    Servers& servers = Servers::Instance();
-    WriteFile(servers.playerData / "settings.json", R"({"USER_REGION":"US","USER_LOCALIZING":"2"})");
-    GameSession session(servers.packed, servers.playerData, AddressOf(server), Window::Headless);
+// Stores the choice of region and language, because a new player would have to make it before the login.
+void WritePlayerSettings(const fs::path& playerFolder) {
+    WriteFile(playerFolder / "settings.json", R"({"USER_REGION":"US","USER_LOCALIZING":"2"})");
+}
+
+// Starts the game, and returns the seconds until the login scene appears.
+double SecondsToLogin(Server server) {
+    TestServers& servers = TestServers::Instance();
+    WritePlayerSettings(servers.playerFolder);
+    GameSession session(servers.packed, servers.playerFolder, UrlOf(server), Window::Headless);
     const auto begin = std::chrono::steady_clock::now();
     while (!session.Program().world.Find<XJLoginScene>()) {
-        const bool continues = session.Program().RunFrame();
-        if (!continues) std::exit(1);  // the measurement was interrupted
+        const bool isRunning = session.Program().RunFrame();
+        if (!isRunning) std::exit(1);  // the measurement was interrupted
     }
     return std::chrono::duration<double>(std::chrono::steady_clock::now() - begin).count();
 }
 
-template <ServerMember server>
+template <Server server>
 void ColdStart(benchmark::State& state) {
     for (auto _ : state) {
-        fs::remove_all(Servers::Instance().playerData);
+        fs::remove_all(TestServers::Instance().playerFolder);
         state.SetIterationTime(SecondsToLogin(server));
     }
 }
-BENCHMARK(ColdStart<&Servers::distant>)->Name("cold start")->Unit(benchmark::kMillisecond)->UseManualTime();
-BENCHMARK(ColdStart<&Servers::local>)
+BENCHMARK(ColdStart<Server::Distant>)->Name("cold start")->Unit(benchmark::kMillisecond)->UseManualTime();
+BENCHMARK(ColdStart<Server::Local>)
     ->Name("cold start, local server")
     ->Unit(benchmark::kMillisecond)
     ->UseManualTime();
 
-// Measures how long it takes to download all files at once, without anything else. No cold start can be
-// faster. Frames run until the last file has come, because responses are handled in frames.
-template <ServerMember server>
-void DownloadFiles(benchmark::State& state) {
-    Servers& servers = Servers::Instance();
-    for (auto _ : state) {
-        World world([](const std::string&) {});
-        Object owner;
-        std::size_t finishedCount = 0;
-        for (const auto& file : servers.files)
-            Http::Get({.url = AddressOf(server) + file},
-                      {&owner, [&](const HttpResponse&) { ++finishedCount; }});
-        for (double time = 0; finishedCount < servers.files.size(); time += 0.001) {
-            std::this_thread::sleep_for(std::chrono::milliseconds(1));
-            world.RunFrame(time);
-        }
+// Downloads all files from a server at once, and waits until the last one has come. The world's frames call
+// the functions that handle the responses.
+void DownloadAllFiles(const std::string& serverUrl, const std::vector<std::string>& files) {
+    constexpr double kFrameSeconds = 0.001;
+    World world([](const std::string&) {});
+    Object callbackOwner;  // callbacks are only called as long as their owner exists
+    std::size_t finishedCount = 0;
+    for (const auto& file : files)
+        Http::Get({.url = serverUrl + file}, {&callbackOwner, [&](const HttpResponse&) { ++finishedCount; }});
+    for (double time = 0; finishedCount < files.size(); time += kFrameSeconds) {
+        std::this_thread::sleep_for(std::chrono::milliseconds(1));  // leaves the processor to the downloads
+        world.RunFrame(time);
     }
+}
+
+// Measures how long a client needs to download all files, if it does nothing else. No cold start can be
+// faster.
+template <Server server>
+void DownloadFiles(benchmark::State& state) {
+    const TestServers& servers = TestServers::Instance();
+    for (auto _ : state) DownloadAllFiles(UrlOf(server), servers.files);
     ProcessState::ResetAll();  // closes the connections, so that the next measurement opens new ones
 }
-BENCHMARK(DownloadFiles<&Servers::distant>)
+BENCHMARK(DownloadFiles<Server::Distant>)
     ->Name("cold start, download only")
     ->Unit(benchmark::kMillisecond)
     ->UseRealTime();
-BENCHMARK(DownloadFiles<&Servers::local>)
+BENCHMARK(DownloadFiles<Server::Local>)
     ->Name("cold start, local server, download only")
     ->Unit(benchmark::kMillisecond)
     ->UseRealTime();
 
 void WarmStart(benchmark::State& state) {
-    SecondsToLogin(&Servers::local);  // downloads everything
-    for (auto _ : state) state.SetIterationTime(SecondsToLogin(&Servers::local));
+    SecondsToLogin(Server::Local);  // downloads everything
+    for (auto _ : state) state.SetIterationTime(SecondsToLogin(Server::Local));
 }
 BENCHMARK(WarmStart)->Name("warm start")->Unit(benchmark::kMillisecond)->UseManualTime();
 
 void ReadFiles(benchmark::State& state) {
-    const Servers& servers = Servers::Instance();
+    const TestServers& servers = TestServers::Instance();
     for (auto _ : state)
         for (const auto& file : servers.files)
             benchmark::DoNotOptimize(ReadFile(servers.packed / "files" / file));

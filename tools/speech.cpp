@@ -23,19 +23,22 @@ struct ChildProcess {
 // has the id -1, and its pipe is empty.
 ChildProcess StartProcess(std::vector<std::string> command) {
     std::vector<char*> arguments;
-    for (std::string& word : command) arguments.push_back(word.data());
-    arguments.push_back(nullptr);
+    for (std::string& argument : command) arguments.push_back(argument.data());
+    arguments.push_back(nullptr);  // marks the end
 
-    int pipeEnds[2];  // for reading and for writing
+    int pipeEnds[2];
+    // Only the program's standard output stays connected to the pipe, because O_CLOEXEC closes all other
+    // copies.
     if (pipe2(pipeEnds, O_CLOEXEC) != 0) throw engine::JsonError("can't create a pipe to " + command[0]);
+    const int readEnd = pipeEnds[0], writeEnd = pipeEnds[1];
     posix_spawn_file_actions_t actions;
     posix_spawn_file_actions_init(&actions);
-    posix_spawn_file_actions_adddup2(&actions, pipeEnds[1], STDOUT_FILENO);
-    ChildProcess process{.output = pipeEnds[0]};
+    posix_spawn_file_actions_adddup2(&actions, writeEnd, STDOUT_FILENO);
+    ChildProcess process{.output = readEnd};
     const int error = posix_spawnp(&process.id, arguments[0], &actions, nullptr, arguments.data(), environ);
     if (error != 0) process.id = -1;
     posix_spawn_file_actions_destroy(&actions);
-    close(pipeEnds[1]);
+    close(writeEnd);  // otherwise, reading would never reach the end of the output
     return process;
 }
 
@@ -50,19 +53,20 @@ std::string ReadAll(int pipe) {
 }
 
 // Lets espeak-ng speak the text, and returns the WAV file. Each text gets a new process, because in the same
-// process, a text sounds different after other texts.
+// process, a text sounds different after other texts. A failure is a JsonError, like all errors in a sound's
+// description, because the reason is probably a voice that doesn't exist.
 std::string RunEspeak(const std::string& text, const Speaker& speaker) {
     const std::string wordsPerMinute = std::to_string(static_cast<int>(speaker.wordsPerMinute));
     const std::string pitch = std::to_string(static_cast<int>(speaker.pitch));
     const ChildProcess process = StartProcess(
         {"espeak-ng", "--stdout", "-v", speaker.voice, "-s", wordsPerMinute, "-p", pitch, "--", text});
-    const std::string wave = ReadAll(process.output);
+    const std::string wavFile = ReadAll(process.output);
     close(process.output);
     int status = 0;
     const bool hasSucceeded = process.id >= 0 && waitpid(process.id, &status, 0) == process.id && status == 0;
     if (!hasSucceeded)
         throw engine::JsonError("espeak-ng can't say \"" + text + "\" with the voice " + speaker.voice);
-    return wave;
+    return wavFile;
 }
 
 // Converts samples to another rate, with linear interpolation.
@@ -82,14 +86,14 @@ std::vector<float> Resample(const std::vector<std::int16_t>& source, std::uint32
 
 // Lets espeak-ng read the text, and converts its WAV file to the sample rate that the caller needs.
 std::vector<float> SynthesiseSpeech(const std::string& text, const Speaker& speaker, int sampleRate) {
-    constexpr std::size_t kWaveHeaderSize = 44, kRateOffset = 24;  // bytes
-    const std::string wave = RunEspeak(text, speaker);
-    if (wave.size() <= kWaveHeaderSize) throw engine::JsonError("espeak-ng is silent for \"" + text + "\"");
-    std::uint32_t waveRate;
-    std::memcpy(&waveRate, wave.data() + kRateOffset, sizeof waveRate);
-    std::vector<std::int16_t> waveSamples((wave.size() - kWaveHeaderSize) / 2);
-    std::memcpy(waveSamples.data(), wave.data() + kWaveHeaderSize, waveSamples.size() * 2);
-    return Resample(waveSamples, waveRate, sampleRate);
+    constexpr std::size_t kWavHeaderSize = 44, kRateOffset = 24;  // bytes
+    const std::string wavFile = RunEspeak(text, speaker);
+    if (wavFile.size() <= kWavHeaderSize) throw engine::JsonError("espeak-ng is silent for \"" + text + "\"");
+    std::uint32_t wavRate;
+    std::memcpy(&wavRate, wavFile.data() + kRateOffset, sizeof wavRate);
+    std::vector<std::int16_t> wavSamples((wavFile.size() - kWavHeaderSize) / 2);
+    std::memcpy(wavSamples.data(), wavFile.data() + kWavHeaderSize, wavSamples.size() * 2);
+    return Resample(wavSamples, wavRate, sampleRate);
 }
 
 }  // namespace tools

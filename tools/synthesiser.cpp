@@ -4,10 +4,9 @@
 #include <array>
 #include <charconv>
 #include <cmath>
-#include <tuple>
 
-#include "engine/core/ref_field.h"
 #include "tools/speech.h"
+#include "tools/strict_json.h"
 
 using namespace engine;
 
@@ -20,6 +19,7 @@ constexpr float kSampleDuration = 1.0f / kSampleRate;  // seconds
 constexpr float kMaxPhaseStep = 0.45f;  // oscillations per sample; from 0.5, a tone can't be represented
 constexpr float kTwoPi = 6.2831853f;
 constexpr float kMaxSeconds = 180;
+constexpr float kFlatResonance = 0.7f;  // with this, a filter amplifies none of the frequencies
 // The pitch of sounds without notes. It only matters to layers without a pitch of their own.
 constexpr float kDefaultHertz = 440;
 
@@ -205,7 +205,7 @@ struct Filter {
         float low, middle, high;
     };
     // Splits the signal's next sample into low, middle and high frequencies. The two states carry over what
-    // the filter needs from earlier samples.
+    // the filter needs from earlier samples, so each sample must be passed once and in order.
     Bands Split(float sample) {
         const float middle = scale * (state1 + frequency * (sample - state2));
         const float low = state2 + frequency * middle;
@@ -213,6 +213,8 @@ struct Filter {
         state2 = 2 * low - state2;
         return {low, middle, sample - damping * middle - low};
     }
+    float LowPass(float sample) { return Split(sample).low; }
+    float HighPass(float sample) { return Split(sample).high; }
 };
 
 // ---- one layer ----
@@ -233,10 +235,10 @@ constexpr std::array<float, 3> Formants(char vowel) {
     }
 }
 
-// Returns a correction that is added to a saw or square wave near its jump at phase 0, to round the jump. A
-// hard jump would contain frequencies that are too high for the sample rate, and would be heard as noise. The
-// polynomial is known as PolyBLEP.
-float RoundJump(float phase, float phaseStep) {
+// Returns what to add to a saw or square wave near its jump at phase 0, so that the jump becomes smooth. A
+// hard jump would be heard as noise (aliasing), because it contains frequencies that are too high for the
+// sample rate. The method is known as PolyBLEP.
+float PolyBlepCorrection(float phase, float phaseStep) {
     if (phase < phaseStep) {
         const float offset = phase / phaseStep;  // samples since the jump
         return offset + offset - offset * offset - 1;
@@ -260,21 +262,20 @@ public:
         if (layer.highPassHertz > 0) highPass_.Set(layer.highPassHertz, layer.resonance);
     }
 
-    // Computes the next sample, and returns false when the sound has faded away. Pitch and filters only
-    // change every few samples, to save time. The volume is interpolated in between, because steps would be
-    // heard.
+    // Computes the next sample, and returns false when the sound has faded away. Pitch, filters and volume
+    // are only computed once per control interval, to save time.
     bool NextSample(float& sample) {
-        if (sampleCount_ % kControlInterval == 0) {
-            const float time = static_cast<float>(sampleCount_) * kSampleDuration;
-            volume_ = sampleCount_ ? nextVolume_ : VolumeAt(time);
-            nextVolume_ = VolumeAt(time + kControlInterval * kSampleDuration);
-            if (volume_ < kSilence && time > layer_.attack) return false;
-            UpdateControls(time);
+        const bool isNewInterval = sampleIndex_ % kControlInterval == 0;
+        if (isNewInterval) {
+            const float time = static_cast<float>(sampleIndex_) * kSampleDuration;
+            UpdateVolume(time);
+            // During the attack, a layer is silent at first, too, but becomes louder.
+            const bool hasFaded = intervalStartVolume_ < kSilence && time > layer_.attack;
+            if (hasFaded) return false;
+            UpdatePitchAndFilters(time);
         }
-        const float fraction = static_cast<float>(sampleCount_ % kControlInterval) / kControlInterval;
-        const float volume = volume_ + (nextVolume_ - volume_) * fraction;
-        sample = ApplyFilters(NextWaveSample()) * volume;
-        ++sampleCount_;
+        sample = ApplyFilters(NextWaveSample()) * InterpolatedVolume();
+        ++sampleIndex_;
         return true;
     }
 
@@ -282,6 +283,20 @@ private:
     static constexpr int kControlInterval = 16;  // samples after which volume, pitch and filters are updated
     static constexpr float kSilence = 0.0007f;
     static constexpr float kDecayRate = 5;  // exp(-5) is 0.7 %, so a layer is silent when its decay ends
+
+    // Computes the volumes at the beginning and at the end of the control interval that starts now.
+    void UpdateVolume(float time) {
+        const bool isFirstInterval = sampleIndex_ == 0;
+        intervalStartVolume_ = isFirstInterval ? VolumeAt(time) : intervalEndVolume_;
+        intervalEndVolume_ = VolumeAt(time + kControlInterval * kSampleDuration);
+    }
+
+    // Returns the volume of the current sample. It changes evenly during a control interval, because steps
+    // would be heard.
+    float InterpolatedVolume() const {
+        const float fraction = static_cast<float>(sampleIndex_ % kControlInterval) / kControlInterval;
+        return intervalStartVolume_ + (intervalEndVolume_ - intervalStartVolume_) * fraction;
+    }
 
     // Returns the volume that the layer's attack, decay, sustain and release give at a time after the note's
     // start.
@@ -299,13 +314,13 @@ private:
         const float distortion = layer_.distortion;
         if (distortion > 0) wave = std::tanh(wave * (1 + distortion)) / std::tanh(1 + distortion);
         if (!layer_.vowels.empty()) wave = FormVowel(wave);
-        if (layer_.lowPassHertz > 0) wave = lowPass_.Split(wave).low;
-        if (layer_.highPassHertz > 0) wave = highPass_.Split(wave).high;
+        if (layer_.lowPassHertz > 0) wave = lowPass_.LowPass(wave);
+        if (layer_.highPassHertz > 0) wave = highPass_.HighPass(wave);
         return wave;
     }
 
-    // Updates what changes slowly: frequency modulation, pitch and filters.
-    void UpdateControls(float time) {
+    // Updates what changes slowly: the pitch, the strength of the frequency modulation, and the filters.
+    void UpdatePitchAndFilters(float time) {
         if (layer_.fmDepth > 0)
             currentFmDepth_ = layer_.fmDepth * std::exp(-kDecayRate * time / layer_.fmDecay);
         currentHertz_ = hertz_ * GlideFactor(time) * VibratoFactor(time);
@@ -357,30 +372,40 @@ private:
     // Returns the next sample of the bare wave, without filters and volume. The phase is the position within
     // an oscillation, from 0 to 1.
     float NextWaveSample() {
+        // A higher pitch than kMaxPhaseStep allows would be heard as a wrong, lower one.
         const float phaseStep = std::min(currentHertz_ * kSampleDuration, kMaxPhaseStep);
         phase_ = FractionalPart(phase_ + phaseStep);
         switch (layer_.wave) {
             case Layer::Wave::Noise:
                 return random_.Between(-1, 1);
             case Layer::Wave::Saw:
-                return 2 * phase_ - 1 - RoundJump(phase_, phaseStep);
-            case Layer::Wave::Square: {  // jumps up at phase 0, and down half an oscillation later
-                const float phaseOfJumpDown = phase_ < 0.5f ? phase_ + 0.5f : phase_ - 0.5f;
-                return (phase_ < 0.5f ? 1.0f : -1.0f) + RoundJump(phase_, phaseStep) -
-                       RoundJump(phaseOfJumpDown, phaseStep);
-            }
+                return 2 * phase_ - 1 - PolyBlepCorrection(phase_, phaseStep);
+            case Layer::Wave::Square:
+                return SquareSample(phaseStep);
             case Layer::Wave::Triangle:
                 return 4 * std::abs(phase_ - 0.5f) - 1;
             case Layer::Wave::String:
                 return NextStringSample(phaseStep);
-            case Layer::Wave::Speech: {
-                const auto index = static_cast<std::size_t>(sampleCount_);
-                return index < layer_.speech.size() ? layer_.speech[index] : 0;
-            }
+            case Layer::Wave::Speech:
+                return SpeechSample();
             case Layer::Wave::Sine:
-                break;
+            default:
+                return NextSineSample(phaseStep);
         }
-        return NextSineSample(phaseStep);
+    }
+
+    // Returns a sample of a square wave, which jumps up at phase 0, and down half an oscillation later.
+    float SquareSample(float phaseStep) const {
+        const bool isUpperHalf = phase_ < 0.5f;
+        const float phaseSinceJumpDown = isUpperHalf ? phase_ + 0.5f : phase_ - 0.5f;
+        return (isUpperHalf ? 1.0f : -1.0f) + PolyBlepCorrection(phase_, phaseStep) -
+               PolyBlepCorrection(phaseSinceJumpDown, phaseStep);
+    }
+
+    // Returns the current sample of the text that the layer speaks, or silence after the text.
+    float SpeechSample() const {
+        const auto index = static_cast<std::size_t>(sampleIndex_);
+        return index < layer_.speech.size() ? layer_.speech[index] : 0;
     }
 
     // Returns a sample of a sine wave. With frequency modulation, a second, unheard wave moves the phase back
@@ -425,10 +450,10 @@ private:
     const float hertz_;  // the pitch at the beginning
     float noteSeconds_;
     RandomNumbers& random_;
-    int sampleCount_ = 0;                // samples played
-    float volume_ = 0, nextVolume_ = 0;  // at the last control update, and at the next one
-    float currentHertz_ = 0;             // the pitch with glide and vibrato
-    float phase_ = 0;                    // position within an oscillation, from 0 to 1
+    int sampleIndex_ = 0;                                    // of the sample that is computed next
+    float intervalStartVolume_ = 0, intervalEndVolume_ = 0;  // of the current control interval
+    float currentHertz_ = 0;                                 // the pitch with glide and vibrato
+    float phase_ = 0;                                        // position within an oscillation, from 0 to 1
     float currentFmDepth_ = 0, modulatorPhase_ = 0;
     Filter lowPass_, highPass_;
     std::array<Filter, 3> formants_;
@@ -437,30 +462,41 @@ private:
     float stringFraction_ = 0;     // from 0 to 1, how far the playback is on its way to the next sample
 };
 
-// Limits the numbers of a source to ranges in which the synthesiser neither hangs nor divides by zero.
+struct LayerLimits {
+    float Layer::* member;
+    float min, max;
+};
+
+// Limits the numbers of a layer to ranges in which the synthesiser neither hangs nor divides by zero.
 Layer ClampValues(Layer layer) {
     constexpr float kMaxHertz = 15000;
-    const std::tuple<float Layer::*, float, float> ranges[] = {{&Layer::delay, 0, kMaxSeconds},
-                                                               {&Layer::volume, 0, 100},
-                                                               {&Layer::attack, 0.0002f, 60},
-                                                               {&Layer::decay, 0.001f, kMaxSeconds},
-                                                               {&Layer::sustain, 0, 1},
-                                                               {&Layer::startHertz, 0, kMaxHertz},
-                                                               {&Layer::endHertz, 0, kMaxHertz},
-                                                               {&Layer::glide, 0.001f, 60},
-                                                               {&Layer::pitchRatio, 0.01f, 64},
-                                                               {&Layer::lowPassGlide, 0.001f, 60},
-                                                               {&Layer::fmDepth, 0, 100},
-                                                               {&Layer::fmRatio, 0, 100},
-                                                               {&Layer::fmDecay, 0.001f, kMaxSeconds},
-                                                               {&Layer::vibratoDepth, 0, 24},
-                                                               {&Layer::vibratoRate, 0, 100},
-                                                               {&Layer::distortion, 0, 100},
-                                                               {&Layer::repetitionInterval, 0, kMaxSeconds},
-                                                               {&Layer::variation, 0, 0.9f},
-                                                               {&Layer::detune, -24, 24},
-                                                               {&Layer::resonance, 0.1f, 50}};
-    for (const auto& [field, min, max] : ranges) layer.*field = std::clamp(layer.*field, min, max);
+    constexpr LayerLimits kLimits[] = {
+        // seconds
+        {&Layer::delay, 0, kMaxSeconds},
+        {&Layer::attack, 0.0002f, 60},
+        {&Layer::decay, 0.001f, kMaxSeconds},
+        {&Layer::glide, 0.001f, 60},
+        {&Layer::lowPassGlide, 0.001f, 60},
+        {&Layer::fmDecay, 0.001f, kMaxSeconds},
+        {&Layer::repetitionInterval, 0, kMaxSeconds},
+        // hertz
+        {&Layer::startHertz, 0, kMaxHertz},
+        {&Layer::endHertz, 0, kMaxHertz},
+        {&Layer::vibratoRate, 0, 100},
+        // semitones
+        {&Layer::vibratoDepth, 0, 24},
+        {&Layer::detune, -24, 24},
+        // factors
+        {&Layer::volume, 0, 100},
+        {&Layer::sustain, 0, 1},
+        {&Layer::pitchRatio, 0.01f, 64},
+        {&Layer::fmDepth, 0, 100},
+        {&Layer::fmRatio, 0, 100},
+        {&Layer::distortion, 0, 100},
+        {&Layer::variation, 0, 0.9f},
+        {&Layer::resonance, 0.1f, 50},
+    };
+    for (const auto& [member, min, max] : kLimits) layer.*member = std::clamp(layer.*member, min, max);
     return layer;
 }
 
@@ -472,7 +508,7 @@ struct Note {
 };
 
 // Adds everything that a voice plays to the mix, until the voice is silent.
-void AddVoice(Voice voice, float start, float leftVolume, float rightVolume, StereoBuffer& mix) {
+void MixVoice(Voice voice, float start, float leftVolume, float rightVolume, StereoBuffer& mix) {
     constexpr std::size_t kGrowth = kSampleRate / 4;  // the buffer grows in large steps, not with each sample
     auto position = static_cast<std::size_t>(std::clamp(start, 0.0f, kMaxSeconds) * kSampleRate);
     float sample = 0;
@@ -492,7 +528,7 @@ float NoteLength(const Layer& layer, const Note& note) {
 
 // Plays a note with all unison voices of a layer at once. They sound like several instruments, because they
 // are slightly out of tune, and spread from left to right.
-void AddUnisonVoices(const Layer& layer, const Note& note, RandomNumbers& random, StereoBuffer& mix) {
+void PlayUnisonVoices(const Layer& layer, const Note& note, RandomNumbers& random, StereoBuffer& mix) {
     const int voiceCount = std::clamp(layer.unisonVoices, 1, 9);
     for (int i = 0; i < voiceCount; ++i) {
         const float side =  // from -1 for the first voice to 1 for the last
@@ -504,14 +540,14 @@ void AddUnisonVoices(const Layer& layer, const Note& note, RandomNumbers& random
         const float leftVolume = volume * std::min(1 - pan, 1.0f);
         const float rightVolume = volume * std::min(1 + pan, 1.0f);
         const float hertz = note.hertz * SemitonesToRatio(layer.detune / 2 * side);
-        AddVoice(Voice(layer, hertz, note.seconds, random), note.start, leftVolume, rightVolume, mix);
+        MixVoice(Voice(layer, hertz, note.seconds, random), note.start, leftVolume, rightVolume, mix);
     }
 }
 
 // Plays a note with one layer of an instrument, and repeats it as often as the layer says. Each repetition
 // differs a little at random, so that it sounds natural.
-void AddLayer(const Layer& source, const Note& note, RandomNumbers& random, StereoBuffer& mix) {
-    const Layer layer = ClampValues(source);
+void PlayLayer(const Layer& unclampedLayer, const Note& note, RandomNumbers& random, StereoBuffer& mix) {
+    const Layer layer = ClampValues(unclampedLayer);
     const auto randomFactor = [&] { return 1 + random.Between(-layer.variation, layer.variation); };
     const bool hasOwnPitch = layer.startHertz > 0;
     const float earliestStart = note.start + (layer.startsAtNoteEnd ? note.seconds : 0);
@@ -520,12 +556,13 @@ void AddLayer(const Layer& source, const Note& note, RandomNumbers& random, Ster
         const float delay = layer.delay * randomFactor();
         const float repetitionDelay =
             static_cast<float>(repetition) * layer.repetitionInterval * randomFactor();
-        Note played;
-        played.start = earliestStart + delay + repetitionDelay;
-        played.hertz = (hasOwnPitch ? layer.startHertz : note.hertz * layer.pitchRatio) * randomFactor();
-        played.seconds = NoteLength(layer, note);
-        played.volume = note.volume * layer.volume * randomFactor();
-        AddUnisonVoices(layer, played, random, mix);
+        Note repeatedNote;
+        repeatedNote.start = earliestStart + delay + repetitionDelay;
+        repeatedNote.hertz =
+            (hasOwnPitch ? layer.startHertz : note.hertz * layer.pitchRatio) * randomFactor();
+        repeatedNote.seconds = NoteLength(layer, note);
+        repeatedNote.volume = note.volume * layer.volume * randomFactor();
+        PlayUnisonVoices(layer, repeatedNote, random, mix);
     }
 }
 
@@ -567,8 +604,8 @@ std::vector<std::string_view> Split(std::string_view text, char separator) {
 
 // Reads a text aloud with those layers of an instrument that are voices. Its other layers, like the noise of
 // a radio, play a note that is as long as the text.
-void AddSpeech(const Part& part, std::vector<Layer> layers, float start, RandomNumbers& random,
-               StereoBuffer& mix) {
+void PlaySpeech(const Part& part, std::vector<Layer> layers, float start, RandomNumbers& random,
+                StereoBuffer& mix) {
     float seconds = 0;
     for (Layer& layer : layers) {
         if (layer.wave != Layer::Wave::Speech) continue;
@@ -576,31 +613,32 @@ void AddSpeech(const Part& part, std::vector<Layer> layers, float start, RandomN
         seconds = std::max(seconds, static_cast<float>(layer.speech.size()) * kSampleDuration);
     }
     for (const Layer& layer : layers)
-        AddLayer(layer, {.start = start, .seconds = seconds, .volume = part.volume}, random, mix);
+        PlayLayer(layer, {.start = start, .seconds = seconds, .volume = part.volume}, random, mix);
 }
 
-// A text like "C4:ao": the note, and the vowels to sing it with.
-struct SungNote {
+// A note's text like "C4:ao", divided into the pitch and the vowels to sing it with. Most notes have no
+// vowels.
+struct ParsedNote {
     std::string_view pitch, vowels;
 
-    explicit SungNote(std::string_view text) : pitch(text.substr(0, text.find(':'))) {
+    explicit ParsedNote(std::string_view text) : pitch(text.substr(0, text.find(':'))) {
         if (pitch.size() < text.size()) vowels = text.substr(pitch.size() + 1);
     }
 };
 
 // Plays notes like "C4+E4" at once. "-" is a rest. In a note like "C4:ao", the vowels after the colon replace
 // those of layers that sing.
-void AddChord(std::string_view chord, const Instrument& instrument, Note note, RandomNumbers& random,
-              StereoBuffer& mix) {
+void PlayChord(std::string_view chord, const Instrument& instrument, Note note, RandomNumbers& random,
+               StereoBuffer& mix) {
     for (const std::string_view text : Split(chord, '+')) {
         const bool isRest = text == "-";
         if (isRest) continue;
-        const SungNote sungNote(text);
+        const ParsedNote parsedNote(text);
         for (Layer layer : instrument.layers) {
             const bool isSinging = !layer.vowels.empty();
-            if (isSinging && !sungNote.vowels.empty()) layer.vowels = sungNote.vowels;
-            note.hertz = NoteToHertz(sungNote.pitch);
-            AddLayer(layer, note, random, mix);
+            if (isSinging && !parsedNote.vowels.empty()) layer.vowels = parsedNote.vowels;
+            note.hertz = NoteToHertz(parsedNote.pitch);
+            PlayLayer(layer, note, random, mix);
         }
     }
 }
@@ -616,33 +654,44 @@ float ReadChordLength(std::string_view chord, float previousLength) {
     return beats;
 }
 
-// Plays an instrument's notes. Each text in the part's `notes` looks like "C4/2 E4+G4 -": chords, and after a
-// slash the length in beats, which stays the same until another length is given, also in the next text.
-void AddNotes(const Part& part, const Instrument& instrument, float secondsPerBeat, RandomNumbers& random,
-              StereoBuffer& mix) {
+// Returns the chords of a part, like "C4/2", "E4+G4" and "-". Each text in the part's `notes` has several of
+// them, with spaces in between.
+std::vector<std::string_view> SplitIntoChords(const Part& part) {
+    std::vector<std::string_view> chords;
+    for (const std::string& text : part.notes)
+        std::ranges::copy(Split(text, ' '), std::back_inserter(chords));
+    return chords;
+}
+
+// Plays the chords of a part one after the other, as often as the part says. A chord without a length, which
+// stands after a slash, is as long as the chord before. That is also true for the first chord of a
+// repetition.
+void PlayNotes(const Part& part, const Instrument& instrument, float secondsPerBeat, RandomNumbers& random,
+               StereoBuffer& mix) {
+    const std::vector<std::string_view> chords = SplitIntoChords(part);
+    const int repetitions = std::clamp(part.repetitions, 1, 1000);
     float start = part.startBeat * secondsPerBeat, beats = 1;
-    for (int repetition = 0; repetition < std::clamp(part.repetitions, 1, 1000); ++repetition)
-        for (const std::string& chords : part.notes)
-            for (const std::string_view chord : Split(chords, ' ')) {
-                beats = ReadChordLength(chord, beats);
-                const float seconds = beats * secondsPerBeat;
-                const std::string_view notes = chord.substr(0, chord.find('/'));
-                AddChord(notes, instrument, {.start = start, .seconds = seconds, .volume = part.volume},
-                         random, mix);
-                start += seconds;
-                if (start > kMaxSeconds) throw JsonError("the music is too long");
-            }
+    for (int repetition = 0; repetition < repetitions; ++repetition)
+        for (const std::string_view chord : chords) {
+            beats = ReadChordLength(chord, beats);
+            const float seconds = beats * secondsPerBeat;
+            const std::string_view notes = chord.substr(0, chord.find('/'));
+            PlayChord(notes, instrument, {.start = start, .seconds = seconds, .volume = part.volume}, random,
+                      mix);
+            start += seconds;
+            if (start > kMaxSeconds) throw JsonError("the music is too long");
+        }
 }
 
 // Plays the notes of one instrument, or lets it speak.
-void AddPart(const Part& part, const std::vector<Instrument>& instruments, float secondsPerBeat,
-             RandomNumbers& random, StereoBuffer& mix) {
+void PlayPart(const Part& part, const std::vector<Instrument>& instruments, float secondsPerBeat,
+              RandomNumbers& random, StereoBuffer& mix) {
     const auto instrument = std::ranges::find(instruments, part.instrument, &Instrument::name);
     if (instrument == instruments.end()) throw JsonError("there is no instrument \"" + part.instrument + '"');
     if (part.say.empty())
-        AddNotes(part, *instrument, secondsPerBeat, random, mix);
+        PlayNotes(part, *instrument, secondsPerBeat, random, mix);
     else
-        AddSpeech(part, instrument->layers, part.startBeat * secondsPerBeat, random, mix);
+        PlaySpeech(part, instrument->layers, part.startBeat * secondsPerBeat, random, mix);
 }
 
 // ---- gunshots ----
@@ -669,29 +718,36 @@ Layer BlastLayer(const Shot& shot) {
             .distortion = 2};
 }
 
-// A narrow band of noise within the blast. Its pitch tells one gun from another. `ratio` is a factor of the
-// blast's pitch: higher bands are shorter.
-Layer BlastToneLayer(const Shot& shot, float ratio, float volume) {
+struct BlastTone {
+    float pitchRatio;  // factor of the blast's pitch
+    float volume;
+};
+
+// A narrow band of noise within the blast, which sounds like a tone. Players tell guns apart by its pitch.
+// Higher tones are shorter.
+Layer BlastToneLayer(const Shot& shot, const BlastTone& tone) {
+    const float hertz = shot.blastHertz * tone.pitchRatio;
     return {.wave = Layer::Wave::Noise,
-            .volume = volume,
+            .volume = tone.volume,
             .attack = 0.001f,
-            .decay = shot.blastSeconds / ratio * 1.2f,
-            .highPassHertz = shot.blastHertz * ratio,
-            .lowPassHertz = shot.blastHertz * ratio,
+            .decay = shot.blastSeconds / tone.pitchRatio * 1.2f,
+            .highPassHertz = hertz,
+            .lowPassHertz = hertz,
             .resonance = 2.3f,
             .distortion = 1};
 }
 
-// The pressure of a shot, which is felt more than heard: a falling deep tone. It is louder, deeper and longer
-// for heavy guns.
+// The pressure wave of a shot, which is felt more than heard: a falling deep tone. It is louder, deeper and
+// longer for heavy guns.
 Layer PressureLayer(const Shot& shot) {
+    const float heaviness = shot.weight;  // of the gun: 0.2 for a small pistol, 1 for the heaviest
     return {.wave = Layer::Wave::Sine,
-            .volume = 0.3f + 1.7f * shot.weight,
-            .decay = std::lerp(0.05f, 0.34f, shot.weight),
-            .startHertz = std::lerp(300.0f, 150.0f, shot.weight),
-            .endHertz = std::lerp(120.0f, 38.0f, shot.weight),
-            .glide = std::lerp(0.015f, 0.05f, shot.weight),
-            .distortion = 1 + shot.weight};
+            .volume = 0.3f + 1.7f * heaviness,
+            .decay = std::lerp(0.05f, 0.34f, heaviness),
+            .startHertz = std::lerp(300.0f, 150.0f, heaviness),
+            .endHertz = std::lerp(120.0f, 38.0f, heaviness),
+            .glide = std::lerp(0.015f, 0.05f, heaviness),
+            .distortion = 1 + heaviness};
 }
 
 // The echo that rolls away after a shot: a soft noise that begins a moment later and slowly becomes dull.
@@ -752,10 +808,11 @@ std::vector<Layer> ShotLayers(Shot shot) {
     shot.weight = std::clamp(shot.weight, 0.05f, 1.5f);
     shot.blastHertz = std::clamp(shot.blastHertz, 100.0f, 6000.0f);
     shot.blastSeconds = std::clamp(shot.blastSeconds, 0.01f, 2.0f);
+    // The blast has a second, higher tone, which makes it brighter.
     std::vector<Layer> layers{CrackLayer(shot),
                               BlastLayer(shot),
-                              BlastToneLayer(shot, 1, 2.2f),
-                              BlastToneLayer(shot, 2.7f, 1),
+                              BlastToneLayer(shot, {.pitchRatio = 1, .volume = 2.2f}),
+                              BlastToneLayer(shot, {.pitchRatio = 2.7f, .volume = 1}),
                               PressureLayer(shot),
                               RollingEchoLayer(shot)};
     if (shot.actionHertz > 0) AddActionLayers(shot, layers);
@@ -766,11 +823,18 @@ std::vector<Layer> ShotLayers(Shot shot) {
 
 // Limits loud parts to about the same volume, as a microphone beside a gun does, so that the blast is as loud
 // as the crack.
-void Compress(StereoBuffer& mix) {
+void CompressVolume(StereoBuffer& mix) {
     constexpr float kStrength = 4;
     const float peak = mix.Peak();
     for (auto* channel : {&mix.left, &mix.right})
         for (float& sample : *channel) sample = peak * std::tanh(kStrength * sample / peak);
+}
+
+// Plays a gunshot. `mix` has the sound's other layers already, and they are compressed together with the
+// shot.
+void PlayShot(const Shot& shot, RandomNumbers& random, StereoBuffer& mix) {
+    for (const Layer& layer : ShotLayers(shot)) PlayLayer(layer, {}, random, mix);
+    CompressVolume(mix);
 }
 
 // ---- echoes and volume ----
@@ -779,35 +843,39 @@ void Compress(StereoBuffer& mix) {
 // echo comes from farther away, so it is softer and duller than the one before.
 void AddEchoes(StereoBuffer& mix, const std::vector<float>& delays) {
     constexpr float kVolumeFactor = 0.65f, kHertzFactor = 0.7f;  // from one echo to the next
+    constexpr float kResonance = 0.6f;
     const StereoBuffer original = mix;
-    float volume = 0.3f, maxHertz = 2400;  // volume and highest frequency of the first echo
+    float volume = 0.3f, lowPassHertz = 2400;  // of the first echo
     for (const float delay : delays) {
         const auto offset = static_cast<std::size_t>(std::clamp(delay, 0.0f, 5.0f) * kSampleRate);
         mix.GrowTo(original.left.size() + offset);
         Filter left, right;
-        left.Set(maxHertz, 0.6f);
-        right.Set(maxHertz, 0.6f);
+        left.Set(lowPassHertz, kResonance);
+        right.Set(lowPassHertz, kResonance);
         for (std::size_t i = 0; i < original.left.size(); ++i) {
-            mix.left[offset + i] += volume * left.Split(original.left[i]).low;
-            mix.right[offset + i] += volume * right.Split(original.right[i]).low;
+            mix.left[offset + i] += volume * left.LowPass(original.left[i]);
+            mix.right[offset + i] += volume * right.LowPass(original.right[i]);
         }
         volume *= kVolumeFactor;
-        maxHertz *= kHertzFactor;
+        lowPassHertz *= kHertzFactor;
     }
 }
 
-// Gives back each sample after some time. In a reverb, that is the time in which sound crosses the room.
+// Delays a signal by the length of its buffer. In a reverb, that is the time in which sound crosses the room.
+// For each sample, call Read() first and then Write().
 struct DelayLine {
     std::vector<float> samples;  // a ring buffer
     std::size_t position = 0;    // index of the oldest sample, which comes out next
     float output = 0;            // the last sample that came out, without high frequencies
     float feedback = 0;          // how much of a sound is left after one round through the line
 
-    void ReadNext() {
+    // Sets `output` to the oldest sample, and softens its high frequencies.
+    void Read() {
         constexpr float kBrightness = 0.55f;  // 1: no high frequencies are lost
         output += kBrightness * (samples[position] - output);
     }
-    void ReplaceOldest(float sample) {
+    // Replaces the oldest sample by a new one.
+    void Write(float sample) {
         samples[position] = sample;
         ++position;
         if (position == samples.size()) position = 0;
@@ -830,32 +898,47 @@ std::array<DelayLine, kDelayLines> MakeDelayLines(float seconds) {
     return lines;
 }
 
+struct StereoSample {
+    float left = 0, right = 0;
+};
+
+// Mixes the outputs of the delay lines to a stereo signal. The even lines go to the left channel, and the odd
+// ones to the right.
+StereoSample MixToStereo(const std::array<DelayLine, kDelayLines>& lines) {
+    // Half of each channel's lines are inverted, so that what the lines have in common cancels out.
+    constexpr std::array<bool, kDelayLines> kIsInverted{false, false, true, true, false, false, true, true};
+    StereoSample mixed;
+    for (std::size_t i = 0; i < kDelayLines; ++i) {
+        const bool isRight = i % 2 == 1;
+        float& channel = isRight ? mixed.right : mixed.left;
+        channel += kIsInverted[i] ? -lines[i].output : lines[i].output;
+    }
+    return mixed;
+}
+
 // Adds the reverb of a room, with a feedback delay network: eight delay lines of different lengths feed back
 // into each other, and lose high frequencies each time.
 void AddReverb(StereoBuffer& mix, float volume, float seconds) {
+    constexpr float kBassHertz = 180;
     auto lines = MakeDelayLines(seconds);
     mix.GrowTo(mix.left.size() + static_cast<std::size_t>(seconds * kSampleRate));
-    Filter bassFilter;  // reverb of low frequencies sounds muddy
-    bassFilter.Set(180, 0.7f);
-    for (std::size_t sample = 0; sample < mix.left.size(); ++sample) {
-        const float input = bassFilter.Split((mix.left[sample] + mix.right[sample]) * 0.5f).high;
-        float sum = 0, left = 0, right = 0;
-        for (std::size_t i = 0; i < kDelayLines; ++i) {
-            lines[i].ReadNext();
-            const float output = lines[i].output;
-            sum += output;
-            float& channel = i % 2 ? right : left;
-            // Every second line of a channel is inverted, so that what the lines have in common cancels out.
-            const bool isInverted = i % 4 >= 2;
-            channel += isInverted ? -output : output;
+    Filter bassCut;  // removes the bass, because its reverb sounds muddy
+    bassCut.Set(kBassHertz, kFlatResonance);
+    for (std::size_t i = 0; i < mix.left.size(); ++i) {
+        const float input = bassCut.HighPass((mix.left[i] + mix.right[i]) * 0.5f);
+        float outputSum = 0;
+        for (DelayLine& line : lines) {
+            line.Read();
+            outputSum += line.output;
         }
         for (DelayLine& line : lines) {
             // Mixes the lines without changing their total energy, by a Householder matrix.
-            const float mixed = line.output - 2 * sum / kDelayLines;
-            line.ReplaceOldest(input + mixed * line.feedback);
+            const float mixedOutput = line.output - 2 * outputSum / kDelayLines;
+            line.Write(input + mixedOutput * line.feedback);
         }
-        mix.left[sample] += volume * left;
-        mix.right[sample] += volume * right;
+        const StereoSample reverb = MixToStereo(lines);
+        mix.left[i] += volume * reverb.left;
+        mix.right[i] += volume * reverb.right;
     }
 }
 
@@ -863,12 +946,13 @@ void AddReverb(StereoBuffer& mix, float volume, float seconds) {
 // length of that moment in samples. The lowest tones are left out, because people hardly hear them. The sum
 // moves along with the window: each new sample is added, and the one that the window leaves is subtracted.
 float PeakLoudness(const StereoBuffer& mix, std::size_t window) {
-    Filter bassFilter;
-    bassFilter.Set(200, 0.7f);
+    constexpr float kBassHertz = 200;
+    Filter bassCut;
+    bassCut.Set(kBassHertz, kFlatResonance);
     double sum = 0, highestSum = 0;
     std::vector<float> squares(mix.left.size());
     for (std::size_t i = 0; i < squares.size(); ++i) {
-        const float sample = bassFilter.Split((mix.left[i] + mix.right[i]) * 0.5f).high;
+        const float sample = bassCut.HighPass((mix.left[i] + mix.right[i]) * 0.5f);
         squares[i] = sample * sample;
         sum += squares[i];
         if (i >= window) sum -= squares[i - window];
@@ -975,14 +1059,12 @@ std::shared_ptr<Sound> MakeSound(const std::string& name, const SoundDescription
                                  const std::vector<Instrument>& instruments) {
     RandomNumbers random = SeedFromName(name);
     StereoBuffer mix;
-    for (const Layer& layer : description.layers) AddLayer(layer, {.seconds = layer.duration}, random, mix);
-    const bool hasGunshot = description.shot.weight > 0;
-    if (hasGunshot) {
-        for (const Layer& layer : ShotLayers(description.shot)) AddLayer(layer, {}, random, mix);
-        Compress(mix);
-    }
+    for (const Layer& layer : description.layers) PlayLayer(layer, {.seconds = layer.duration}, random, mix);
+    const bool hasGunshot = description.shot.weight > 0;  // without the key "shot", the weight is 0
+    if (hasGunshot) PlayShot(description.shot, random, mix);
+    const std::vector<Part>& musicParts = description.play;
     const float secondsPerBeat = 60 / std::clamp(description.tempo, 20.0f, 400.0f);
-    for (const Part& part : description.play) AddPart(part, instruments, secondsPerBeat, random, mix);
+    for (const Part& part : musicParts) PlayPart(part, instruments, secondsPerBeat, random, mix);
     AddEchoes(mix, description.echoDelays);
     if (description.reverbVolume > 0)
         AddReverb(mix, description.reverbVolume, std::clamp(description.reverbSeconds, 0.05f, 8.0f));
@@ -991,25 +1073,25 @@ std::shared_ptr<Sound> MakeSound(const std::string& name, const SoundDescription
                                    ToSamples(mix, description.stereo));
 }
 
-// Reads a description. Unknown keys are errors, because they are probably misspelt.
-SoundFile ReadSoundFile(std::string_view description) {
-    ReferenceResolver strict;
-    strict.onUnknownKey = [](std::string_view key) {
+// Parses the descriptions of instruments and sounds. An unknown key is an error, because it is probably
+// misspelt.
+SoundFile ParseSoundFile(std::string_view json) {
+    return FromJsonStrictly<SoundFile>(json, [](std::string_view key) {
         throw JsonError("unknown key \"" + std::string(key) + "\": check its spelling");
-    };
-    const ReferenceResolver::Scope use(strict);  // as long as this exists, FromJson() reports unknown keys
-    return FromJson<SoundFile>(description);
+    });
 }
 
 }  // namespace
 
-std::vector<std::shared_ptr<Sound>> MakeSounds(std::string_view description) {
-    const SoundFile file = ReadSoundFile(description);
+// Makes all sounds that the JSON describes. A description with several names gives a variant for each name,
+// so that a repeated sound differs a little each time.
+std::vector<std::shared_ptr<Sound>> MakeSounds(std::string_view json) {
+    const SoundFile file = ParseSoundFile(json);
     std::vector<std::shared_ptr<Sound>> sounds;
-    for (const SoundDescription& sound : file.sounds)
-        for (const std::string& name : sound.names) {
+    for (const SoundDescription& description : file.sounds)
+        for (const std::string& name : description.names) {
             try {
-                sounds.push_back(MakeSound(name, sound, file.instruments));
+                sounds.push_back(MakeSound(name, description, file.instruments));
             } catch (const JsonError& error) {
                 throw JsonError(name + ": " + error.what());
             }

@@ -7,7 +7,6 @@
 #include <cctype>
 #include <cstdio>
 #include <ctime>
-#include <optional>
 #include <regex>
 
 #include "engine/application/application.h"
@@ -18,6 +17,7 @@
 #include "engine/input/keys.h"
 #include "engine/render/camera.h"
 #include "engine/render/screen.h"
+#include "tools/strict_json.h"
 #include "tools/visible_widgets.h"
 
 using namespace engine;
@@ -39,6 +39,7 @@ struct TourFile {
 FIELDS(TourFile, void, steps)
 
 constexpr double kTapSeconds = 0.08;  // how long a finger or key stays down
+constexpr glm::vec2 kNoDrag{0, 0};    // for a touch that is only a tap
 // Frames in which the main thread works longer than this, not counting waiting, are reported as slow.
 constexpr double kSlowFrameSeconds = 0.03;
 
@@ -91,6 +92,17 @@ void PushKeyEvent(int key, bool isDown) {
     SDL_PushEvent(&event);
 }
 
+void PressAndRelease(int key) {
+    PushKeyEvent(key, true);
+    PushKeyEvent(key, false);
+}
+
+// Empties the selected text input, by pressing backspace more often than it has characters.
+void DeleteOldText() {
+    constexpr int kMaxLength = 64;  // characters
+    for (int i = 0; i < kMaxLength; ++i) PressAndRelease(SDLK_BACKSPACE);
+}
+
 void PushTextEvent(const std::string& character) {
     SDL_Event event{};
     event.type = SDL_TEXTINPUT;
@@ -133,25 +145,25 @@ std::string ToFileName(const std::string& description) {
 
 std::string Quote(const std::string& text) { return '"' + text + '"'; }
 
-// Reads a tour's file. Throws if a step has an unknown key, because a step whose expected result stands under
-// a misspelt key would expect nothing, and always succeed.
+bool IsVisible(const std::string& objectName) { return bool(FindVisible(objectName)); }
+
+// Reads the steps of a test script. Throws if a step has an unknown key, because a step whose expected result
+// stands under a misspelt key would expect nothing, and always succeed.
 std::vector<TourStep> ReadSteps(const std::filesystem::path& file) {
     const auto json = ReadFile(file);
     if (!json) throw std::runtime_error("can't read the tour " + file.string());
-    ReferenceResolver strict;
-    strict.onUnknownKey = [&](std::string_view key) {
+    const auto reportUnknownKey = [&](std::string_view key) {
         throw std::runtime_error(file.string() + ": unknown key \"" + std::string(key) + "\" in a step");
     };
-    const ReferenceResolver::Scope use(strict);  // as long as this exists, FromJson() reports unknown keys
-    return FromJson<TourFile>(*json).steps;
+    return FromJsonStrictly<TourFile>(*json, reportUnknownKey).steps;
 }
 
 }  // namespace
 
 // ---- frames and sounds ----
 
-// Runs a frame of the game that plays by itself. Measures how long the main thread works, because slow frames
-// are reported.
+// Runs a frame of the game, and records its sounds. Measures how long the main thread works, because slow
+// frames are reported.
 void Tour::Frame() {
     Program& current = program();
     const double begin = ReadClock(CLOCK_MONOTONIC), busyBefore = ReadClock(CLOCK_THREAD_CPUTIME_ID);
@@ -165,11 +177,10 @@ void Tour::Frame() {
 // Records the sounds that the game has played since the last call, because a step of the tour can wait until
 // a certain sound is heard.
 void Tour::RecordSounds(Program& current) {
-    // Seconds. Limits the length if the game's clock has jumped, as after a restart, when it begins at 0
-    // again.
-    constexpr double kMaxRecording = 1;
+    // The game's clock can jump, because a restart sets it to 0.
+    constexpr double kMaxSeconds = 1;
     const double time = current.world.clock.realTime;
-    const double elapsed = std::clamp(time - recordedUntil_, 0.0, kMaxRecording);
+    const double elapsed = std::clamp(time - recordedUntil_, 0.0, kMaxSeconds);
     recordedUntil_ = time;
     std::ranges::copy(current.sound.Record(elapsed), std::back_inserter(recordedSound_));
     std::ranges::move(current.sound.startedSounds, std::back_inserter(startedSounds_));
@@ -192,13 +203,14 @@ void Tour::RunFrames(double seconds) {
     while (World::current->clock.realTime < end);
 }
 
-// Returns true if the sound has started and the recording isn't silent.
+// Returns whether a sound has started in this step. `sound` is its name or the beginning of the name. If the
+// recording is silent, the sound hasn't been heard.
 bool Tour::HasHeard(const std::string& sound) const {
-    constexpr int kSilence = 30;  // the loudest sample of a silent recording, of 32767
+    constexpr int kMaxSilentSample = 30;  // of 32767
     const bool hasStarted =
         std::ranges::any_of(startedSounds_, [&](const auto& name) { return name.starts_with(sound); });
-    return hasStarted &&
-           std::ranges::any_of(recordedSound_, [](int sample) { return std::abs(sample) > kSilence; });
+    return hasStarted && std::ranges::any_of(recordedSound_,
+                                             [](int sample) { return std::abs(sample) > kMaxSilentSample; });
 }
 
 std::string Tour::DescribeStartedSounds() const {
@@ -230,65 +242,81 @@ bool Tour::Wait(double timeout, const std::string& description, const std::funct
     return true;
 }
 
-// Waits for everything that a step of the tour expects, one after the other, because the game needs some time
-// to react. `oldText` is the text that has to change. Returns false if one of the results doesn't come before
-// the step's timeout.
+// Waits for everything that a step of the test script expects, one after the other. `oldText` is the text
+// that `labelToChange` had before the step. Returns false if one of the results doesn't come before the
+// step's timeout.
 bool Tour::WaitForResults(const TourStep& step, const std::string& oldText) {
-    const auto isVisible = [](const std::string& name) { return bool(FindVisible(name)); };
-    const auto hasNewText = [&] {
-        return isVisible(step.labelToChange) && TextOf(step.labelToChange) != oldText;
-    };
-    // This comes first, because the buttons that it touches may cause the other results.
-    const bool hasClosed =
-        step.closeButtons.empty() || Wait(step.timeout, "a way to close " + Quote(step.objectToDisappear),
-                                          [&] { return TryToClose(step); });
-    if (!hasClosed) return false;
-
-    struct Result {
-        const std::string& name;  // empty: the step doesn't expect this
-        std::string description;
-        std::function<bool()> hasCome;
-    };
-    const Result results[] = {
-        {step.objectToAppear, Quote(step.objectToAppear) + " to appear",
-         [&] { return isVisible(step.objectToAppear); }},
-        {step.objectToDisappear, Quote(step.objectToDisappear) + " to disappear",
-         [&] { return !isVisible(step.objectToDisappear); }},
-        {step.textToAppear, "the text " + Quote(step.textToAppear),
-         [&] { return IsTextVisible(step.textToAppear, step.textObject); }},
-        {step.labelToChange, "the text " + Quote(oldText) + " of " + Quote(step.labelToChange) + " to change",
-         hasNewText},
-        {step.conditionToMeet, step.conditionToMeet, [&] { return conditions.at(step.conditionToMeet)(); }},
-        {step.soundToHear, "the sound " + Quote(step.soundToHear),
-         [&] { return HasHeard(step.soundToHear); }}};
-    return std::ranges::all_of(results, [&](const Result& result) {
-        return result.name.empty() || Wait(step.timeout, result.description, result.hasCome);
-    });
+    // Closing comes first, because the buttons that it touches may cause the other results.
+    const bool hasToClose = !step.closeButtons.empty();
+    if (hasToClose && !CloseObject(step)) return false;
+    return WaitForObjects(step) && WaitForTexts(step, oldText) && WaitForConditionAndSound(step);
 }
 
-// Makes one attempt to close `objectToDisappear`: touches the first visible one of the step's buttons, or
-// presses the key. Returns whether the object had disappeared before this attempt, so the next one notices
-// the success. A cut scene may only hide the object for a moment, so `objectToAppear` has to be there as
-// well.
-bool Tour::TryToClose(const TourStep& step) {
-    constexpr double kReactionSeconds = 0.5;  // before the next attempt
-    constexpr double kTouchTimeout = 1;       // seconds
-    const bool hasDisappeared = !FindVisible(step.objectToDisappear);
-    if (hasDisappeared) return step.objectToAppear.empty() || FindVisible(step.objectToAppear);
-    const auto button =
-        std::ranges::find_if(step.closeButtons, [](const auto& name) { return bool(FindVisible(name)); });
+// Waits until one object has appeared and another one has disappeared. A step can expect both, one or none.
+bool Tour::WaitForObjects(const TourStep& step) {
+    const std::string &newObject = step.objectToAppear, &oldObject = step.objectToDisappear;
+    if (!newObject.empty()) {
+        const auto hasAppeared = [&] { return IsVisible(newObject); };
+        if (!Wait(step.timeout, Quote(newObject) + " to appear", hasAppeared)) return false;
+    }
+    if (oldObject.empty()) return true;
+    const auto hasDisappeared = [&] { return !IsVisible(oldObject); };
+    return Wait(step.timeout, Quote(oldObject) + " to disappear", hasDisappeared);
+}
+
+// Waits until a text has appeared, and the text of a label isn't `oldText` any more. A step can expect both,
+// one or none.
+bool Tour::WaitForTexts(const TourStep& step, const std::string& oldText) {
+    const std::string &newText = step.textToAppear, &label = step.labelToChange;
+    if (!newText.empty()) {
+        const auto hasAppeared = [&] { return IsTextVisible(newText, step.textObject); };
+        if (!Wait(step.timeout, "the text " + Quote(newText), hasAppeared)) return false;
+    }
+    if (label.empty()) return true;
+    const auto hasChanged = [&] { return IsVisible(label) && TextOf(label) != oldText; };
+    return Wait(step.timeout, "the text " + Quote(oldText) + " of " + Quote(label) + " to change",
+                hasChanged);
+}
+
+// Waits until the program meets a condition, and a sound is heard. A step can expect both, one or none.
+bool Tour::WaitForConditionAndSound(const TourStep& step) {
+    const std::string &condition = step.conditionToMeet, &sound = step.soundToHear;
+    if (!condition.empty() && !Wait(step.timeout, condition, conditions.at(condition))) return false;
+    if (sound.empty()) return true;
+    return Wait(step.timeout, "the sound " + Quote(sound), [&] { return HasHeard(sound); });
+}
+
+// Closes `objectToDisappear`, like a popup or a cut scene, by touching its buttons until it has disappeared.
+// Fails after the step's timeout.
+bool Tour::CloseObject(const TourStep& step) {
+    const auto isClosedOrTryAgain = [&] {
+        if (IsVisible(step.objectToDisappear)) {
+            TouchCloseButton(step);
+            return false;
+        }
+        // A cut scene may only hide the object for a moment, so `objectToAppear` has to be there as well.
+        return step.objectToAppear.empty() || IsVisible(step.objectToAppear);
+    };
+    return Wait(step.timeout, "a way to close " + Quote(step.objectToDisappear), isClosedOrTryAgain);
+}
+
+// Touches the first of the step's close buttons that is visible, or presses the step's key if none is. Then
+// gives the game some time to react.
+void Tour::TouchCloseButton(const TourStep& step) {
+    constexpr double kReactionSeconds = 0.5;
+    constexpr double kTouchTimeout = 1;  // seconds
+    const auto button = std::ranges::find_if(step.closeButtons, IsVisible);
     if (button != step.closeButtons.end())
-        Touch(*button, {0, 0}, kTouchTimeout);
+        Touch(*button, kNoDrag, kTouchTimeout);
     else
         PressKey(step);
     RunFrames(kReactionSeconds);
-    return false;
 }
 
 // ---- actions ----
 
-// Fails if a step has an action or a condition that the program doesn't offer.
-bool Tour::CheckNames(const TourStep& step) {
+// Fails if a step names an action or a condition that the program doesn't offer.
+bool Tour::CheckActionAndCondition(const TourStep& step) {
     const std::string &action = step.action, &condition = step.conditionToMeet;
     if (!condition.empty() && !conditions.contains(condition))
         return Fail("the program has no condition " + Quote(condition));
@@ -297,16 +325,18 @@ bool Tour::CheckNames(const TourStep& step) {
     return true;
 }
 
-// Performs the actions of a step, like touches and typed texts, in the order of the step's fields. A step is
-// one entry of a tour, the script by which the game plays by itself. Returns false if an action fails.
+// Performs the actions of a step of the test script, like touches and typed texts, in the order of the step's
+// fields. Returns false if an action fails.
 bool Tour::PerformActions(const TourStep& step) {
     LiftFingers();  // the previous step may have left them on the screen
-    if (!CheckNames(step)) return false;
+    if (!CheckActionAndCondition(step)) return false;
     if (!step.action.empty()) actions.at(step.action)();
-    if (!step.textInput.empty() && !Touch(step.textInput, {0, 0}, step.timeout)) return false;
+
+    const std::string &inputToTap = step.textInput, &objectToTap = step.tap;
+    if (!inputToTap.empty() && !Touch(inputToTap, kNoDrag, step.timeout)) return false;
     TypeText(step);
-    if (!step.tap.empty() && !Touch(step.tap, step.drag, step.timeout)) return false;
-    const bool isKeyForClosing = !step.closeButtons.empty();  // TryToClose() presses it later
+    if (!objectToTap.empty() && !Touch(objectToTap, step.drag, step.timeout)) return false;
+    const bool isKeyForClosing = !step.closeButtons.empty();  // TouchCloseButton() presses it later
     if (step.key && !isKeyForClosing) PressKey(step);
     if (step.frameRate) Application::Instance().frameRate = step.frameRate;
 
@@ -340,24 +370,32 @@ bool Tour::WaitForCameraTurn(const glm::vec2& oldDirection, const glm::vec2& tur
     return Wait(kTurnTimeout, "the camera to turn", hasTurned);
 }
 
-// Touches an object in the game, and drags it. Before that, waits until the object doesn't move any more, as
-// a player would. Fails if that takes longer than the timeout.
-bool Tour::Touch(const std::string& name, const glm::vec2& drag, double timeout) {
-    std::optional<glm::vec2> point;
-    const auto isAtRest = [&] {
-        constexpr float kTolerance = 0.5f;  // pixels
-        const auto lastPoint = point;
+// Waits until an object can be touched and doesn't move any more, as a player would. Returns the point to
+// touch in pixels, or nothing after the timeout, which is in seconds.
+std::optional<glm::vec2> Tour::WaitForTouchPoint(const std::string& name, double timeout) {
+    constexpr float kTolerance = 0.5f;  // pixels
+    std::optional<glm::vec2> point, previousPoint;
+    const auto hasStopped = [&] {  // compares the object's points in two successive frames
+        previousPoint = point;
         point = FindTouchPoint(name);
-        return point && lastPoint && glm::distance(*point, *lastPoint) < kTolerance;
+        return point && previousPoint && glm::distance(*point, *previousPoint) < kTolerance;
     };
-    if (!Wait(timeout, "a chance to touch " + Quote(name), isAtRest)) return false;
-    PushMouseEvent(program(), SDL_MOUSEMOTION, *point);
+    const bool canBeTouched = Wait(timeout, "a chance to touch " + Quote(name), hasStopped);
+    return canBeTouched ? point : std::nullopt;
+}
+
+// Presses the mouse button on an object, drags the object by a distance in units of the layout, and releases
+// the button. Without a distance, this is a tap. Fails if the object can't be touched before the timeout.
+bool Tour::Touch(const std::string& name, const glm::vec2& drag, double timeout) {
+    const std::optional<glm::vec2> start = WaitForTouchPoint(name, timeout);
+    if (!start) return false;
+    PushMouseEvent(program(), SDL_MOUSEMOTION, *start);
     Frame();
-    PushMouseEvent(program(), SDL_MOUSEBUTTONDOWN, *point);
+    PushMouseEvent(program(), SDL_MOUSEBUTTONDOWN, *start);
     RunFrames(kTapSeconds);
-    const glm::vec2 distance = drag * Screen::Instance().PixelsPerUnit();
-    DragPointer(*point, distance);
-    PushMouseEvent(program(), SDL_MOUSEBUTTONUP, *point + distance);
+    const glm::vec2 dragInPixels = drag * Screen::Instance().PixelsPerUnit();
+    DragPointer(*start, dragInPixels);
+    PushMouseEvent(program(), SDL_MOUSEBUTTONUP, *start + dragInPixels);
     Frame();
     return true;
 }
@@ -373,9 +411,11 @@ void Tour::DragPointer(const glm::vec2& from, const glm::vec2& distance) {
     }
 }
 
-// Puts a step's fingers on the screen, one after another. Fails if one of the objects to touch doesn't appear
-// before the step's timeout.
+// Puts a step's fingers on the screen, one after another, because the first finger's touch can make the
+// buttons appear that the next fingers touch. Fails if one of the objects to touch doesn't appear before the
+// step's timeout.
 bool Tour::PutFingersDown(const TourStep& step) {
+    constexpr int kFramesToReact = 2;  // before the next finger
     for (const TourFinger& finger : step.fingers) {
         std::optional<glm::vec2> point;
         const auto findPoint = [&] {
@@ -385,8 +425,7 @@ bool Tour::PutFingersDown(const TourStep& step) {
         if (!Wait(step.timeout, "a chance to touch " + Quote(finger.object), findPoint)) return false;
         PushFingerEvent(program(), SDL_FINGERDOWN, fingers_.size(), *point);
         fingers_.push_back(*point);
-        Frame();
-        Frame();  // the first finger's touch can make the buttons appear that the next fingers touch
+        for (int frame = 0; frame < kFramesToReact; ++frame) Frame();
     }
     return true;
 }
@@ -417,14 +456,15 @@ void Tour::MoveMouse(const glm::vec2& distance) {
     const int eventCount = Application::Instance().frameRate / 10;
     glm::ivec2 sentDistance(0);  // the sum of all events so far; y points up
     for (int i = 1; i <= eventCount; ++i) {
-        const glm::ivec2 offset =
+        const glm::ivec2 distanceSoFar =
             glm::round(distance * static_cast<float>(i) / static_cast<float>(eventCount));
+        const glm::ivec2 movement = distanceSoFar - sentDistance;  // since the event before
         SDL_Event event{};
         event.type = SDL_MOUSEMOTION;
-        event.motion.xrel = offset.x - sentDistance.x;
-        event.motion.yrel = sentDistance.y - offset.y;
+        event.motion.xrel = movement.x;
+        event.motion.yrel = -movement.y;  // SDL's y points down
         SDL_PushEvent(&event);
-        sentDistance = offset;
+        sentDistance = distanceSoFar;
         Frame();
     }
 }
@@ -442,17 +482,16 @@ void Tour::PressKey(const TourStep& step) {
         PushKeyEvent(step.key, false);
 }
 
-// Types a text, character by character. Removes the old text first if the step says so.
+// Types the step's text, character by character. Before that, removes the old text if the step says so.
 void Tour::TypeText(const TourStep& step) {
-    constexpr int kMaxOldText = 64;  // characters
-    if (!step.clearOldText && step.textToType.empty()) return;
-    for (int i = 0; step.clearOldText && i < kMaxOldText; ++i) {
-        PushKeyEvent(SDLK_BACKSPACE, true);
-        PushKeyEvent(SDLK_BACKSPACE, false);
-    }
-    for (std::size_t position = 0; position < step.textToType.size();) {
+    const std::string& text = step.textToType;
+    if (!step.clearOldText && text.empty()) return;
+    if (step.clearOldText) DeleteOldText();
+    std::size_t position = 0;
+    while (position < text.size()) {
+        const auto codePoint = ReadCodePoint(text, position);  // moves `position` to the next character
         std::string character;
-        AppendCodePoint(character, ReadCodePoint(step.textToType, position));
+        AppendCodePoint(character, codePoint);
         PushTextEvent(character);
     }
     Frame();
@@ -504,23 +543,18 @@ bool Tour::PlayAsOtherPlayer(const TourStep& step) {
     wasOtherPlayersStep_ = true;
     TourStep theirStep = step;
     theirStep.player.clear();
-    theirStep.number = ++stepCount_;
+    theirStep.number = ++stepNumber_;
     return playAsOtherPlayer(step.player, ToJson(theirStep));
 }
 
-// Plays a step of a tour, in which the game plays by itself, and reports its result.
+// Plays a step of the test script, and reports its result. Returns whether the step has succeeded.
 bool Tour::Play(const TourStep& step) {
-    if (step.number) stepCount_ = step.number - 1;  // the step itself is counted when it's played
-    if (!step.player.empty()) return PlayAsOtherPlayer(step);
-    const bool isSkipped = !step.skipUnlessVisible.empty() && !FindVisible(step.skipUnlessVisible);
+    if (step.number) stepNumber_ = step.number - 1;  // the step itself is counted when it's played
+    const bool isOtherPlayersStep = !step.player.empty();
+    if (isOtherPlayersStep) return PlayAsOtherPlayer(step);
+    const bool isSkipped = !step.skipUnlessVisible.empty() && !IsVisible(step.skipUnlessVisible);
     if (isSkipped) return true;
-    ++stepCount_;
-    currentStep_ = Format("{0:00}", stepCount_) + " " + step.description;
-    longestFrame_ = 0;
-    // After another player's step, the recorded sounds stay, because this step may wait for one of them.
-    if (!wasOtherPlayersStep_) ForgetSounds();
-    wasOtherPlayersStep_ = false;
-
+    BeginStep(step.description);
     // Not the world's clock, because that starts again if the step restarts the game.
     const double begin = ReadClock(CLOCK_MONOTONIC);
     const std::string problems = PlayAndFindProblems(step);
@@ -528,15 +562,26 @@ bool Tour::Play(const TourStep& step) {
     return problems.empty();
 }
 
+// Counts a new step, and forgets what was measured and recorded in the step before.
+void Tour::BeginStep(const std::string& description) {
+    ++stepNumber_;
+    currentStep_ = Format("{0:00}", stepNumber_) + " " + description;
+    longestFrame_ = 0;
+    // After another player's step, the recorded sounds stay, because this step may wait for one of them.
+    if (!wasOtherPlayersStep_) ForgetSounds();
+    wasOtherPlayersStep_ = false;
+}
+
 // Performs the step's actions and waits for the results. Returns a line for everything that has gone wrong.
 // That includes errors in the log, and widgets that a phone's notch would hide.
 std::string Tour::PlayAndFindProblems(const TourStep& step) {
-    const std::string oldText = TextOf(step.labelToChange);
+    const std::string oldText = TextOf(step.labelToChange);  // of the label whose text the step has to change
     std::string problems;
-    if (PerformActions(step) && WaitForResults(step, oldText))
+    const bool hasSucceeded = PerformActions(step) && WaitForResults(step, oldText);
+    if (hasSucceeded)
         RunFrames(step.pause);
     else
-        problems += "\n    " + failure_;
+        problems += "\n    " + failure_;  // Fail() has stored the reason there
     const std::string errors = DescribeUnexpectedErrors(step.expectedErrors);
     const std::string unsafeWidgets = DescribeWidgetsOutsideSafeArea();
     if (!errors.empty()) problems += "\n    errors in the log:" + errors;
@@ -547,21 +592,22 @@ std::string Tour::PlayAndFindProblems(const TourStep& step) {
 // Prints the result of a step, and saves the screenshot and the sound. A step that has failed always gets a
 // screenshot.
 void Tour::Report(const TourStep& step, const std::string& problems, double seconds) {
-    const std::string number = Format("{0:00}", stepCount_);
-    const std::string slowFrame =
+    const std::string number = Format("{0:00}", stepNumber_);
+    const std::string slowFrameNote =
         longestFrame_ > kSlowFrameSeconds ? Format(", a frame of {0:F0} ms", longestFrame_ * 1000) : "";
     const bool hasFailed = !problems.empty();
-    if (!hasFailed && !step.screenshot) return print(number + "  " + step.description + slowFrame);
+    const bool needsScreenshot = hasFailed || step.screenshot;
+    if (!needsScreenshot) return print(number + "  " + step.description + slowFrameNote);
 
     const std::string name = number + "-" + ToFileName(step.description) + (hasFailed ? "-failed" : "");
-    const std::string screenshot = name + ".png";
+    const std::string screenshotFile = name + ".png";
     SaveRecordings(step, name);
     if (hasFailed)
-        print(number + "  FAILED: " + step.description + problems + "\n    screenshot: " + screenshot +
+        print(number + "  FAILED: " + step.description + problems + "\n    screenshot: " + screenshotFile +
               DescribeVisibleWidgets() + "\n    sounds:" + DescribeStartedSounds());
     else
-        print(
-            Format("{0}  {1}  ({2:F1} s{3}, {4})", number, step.description, seconds, slowFrame, screenshot));
+        print(Format("{0}  {1}  ({2:F1} s{3}, {4})", number, step.description, seconds, slowFrameNote,
+                     screenshotFile));
 }
 
 // Saves a screenshot, and the sounds of the step if it was about a sound.

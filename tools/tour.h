@@ -13,6 +13,7 @@
 #include <functional>
 #include <map>
 #include <mutex>
+#include <optional>
 #include <set>
 #include <string>
 
@@ -100,11 +101,17 @@ public:
 
 private:
     bool PlayAsOtherPlayer(const TourStep& step);
-    bool CheckNames(const TourStep& step);
+    bool CheckActionAndCondition(const TourStep& step);
     bool PerformActions(const TourStep& step);
     bool MoveFingersAndMouse(const TourStep& step);
     bool WaitForCameraTurn(const glm::vec2& oldDirection, const glm::vec2& turn);
     bool WaitForResults(const TourStep& step, const std::string& oldText);
+    bool WaitForObjects(const TourStep& step);
+    bool WaitForTexts(const TourStep& step, const std::string& oldText);
+    bool WaitForConditionAndSound(const TourStep& step);
+    bool CloseObject(const TourStep& step);
+    void TouchCloseButton(const TourStep& step);
+    void BeginStep(const std::string& description);
     std::string PlayAndFindProblems(const TourStep& step);
     std::string DescribeUnexpectedErrors(const std::vector<std::string>& expected);
     void Report(const TourStep& step, const std::string& problems, double seconds);
@@ -115,6 +122,7 @@ private:
     bool Wait(double timeout, const std::string& description, const std::function<bool()>& isFinished);
     bool Fail(const std::string& reason);
 
+    std::optional<glm::vec2> WaitForTouchPoint(const std::string& name, double timeout);
     bool Touch(const std::string& name, const glm::vec2& drag, double timeout);
     void DragPointer(const glm::vec2& from, const glm::vec2& distance);
     bool PutFingersDown(const TourStep& step);
@@ -123,7 +131,6 @@ private:
     void MoveMouse(const glm::vec2& distance);
     void PressKey(const TourStep& step);
     void TypeText(const TourStep& step);
-    bool TryToClose(const TourStep& step);
 
     bool HasHeard(const std::string& sound) const;
     std::string DescribeStartedSounds() const;
@@ -132,7 +139,7 @@ private:
     void RecordSounds(engine::Program& current);
 
     std::filesystem::path folder_;
-    int stepCount_ = 0;
+    int stepNumber_ = 0;       // of the current step
     std::string currentStep_;  // number and description
     std::string failure_;      // why an action or a wait has failed
     std::set<std::string> otherPlayers_;

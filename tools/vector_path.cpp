@@ -39,13 +39,18 @@ class PathReader {
 public:
     explicit PathReader(std::string_view text) : text_(text) {}
 
-    // Reads the whole path. In SVG, a command that is the same as the one before can be left out.
+    // Reads the whole path. In SVG, a command that is the same as the one before can be left out, so that
+    // only its numbers follow. "Z" has no numbers, and needs another command after it.
     std::vector<SubPath> Read() {
         char command = 0;
         SkipSeparators();
         while (position_ < text_.size()) {
-            if (std::isalpha(static_cast<unsigned char>(text_[position_]))) command = text_[position_++];
-            ExecuteCommand(command);
+            const bool hasNewCommand = std::isalpha(static_cast<unsigned char>(text_[position_]));
+            if (hasNewCommand) {
+                command = text_[position_];
+                ++position_;
+            }
+            ReadAndDraw(command);
             // Further points after a "move to" are lines.
             if (command == 'M') command = 'L';
             if (command == 'm') command = 'l';
@@ -103,13 +108,26 @@ private:
         CurveTo(pen_ + (control - pen_) * (2 / 3.0f), end + (control - end) * (2 / 3.0f), end);
     }
 
-    // Reads the numbers after an SVG command, and draws what the command demands. Commands in lower case have
-    // relative coordinates.
-    void ExecuteCommand(char command) {
-        const bool isRelative = std::islower(static_cast<unsigned char>(command));
-        const char previous = lastCommand_;
-        lastCommand_ = static_cast<char>(std::toupper(command));
-        switch (lastCommand_) {
+    // Closes the sub-path with a line to its start.
+    void ClosePath() {
+        subPaths_.back().isClosed = true;
+        pen_ = subPaths_.back().start;
+    }
+
+    // Returns the first control point for a curve that continues the previous one smoothly: the last control
+    // point of the previous curve, mirrored at the pen. After other commands, it is the pen itself.
+    glm::vec2 SmoothControl(char previousCommand) const {
+        const bool followsCurve = previousCommand == 'C' || previousCommand == 'S';
+        return followsCurve ? pen_ * 2.0f - lastControl_ : pen_;
+    }
+
+    // Reads the numbers after an SVG command, which move `position_` on, and draws what the command demands.
+    // Letters in lower case have relative coordinates.
+    void ReadAndDraw(char letter) {
+        const bool isRelative = std::islower(static_cast<unsigned char>(letter));
+        const char command = static_cast<char>(std::toupper(letter)), previousCommand = lastCommand_;
+        lastCommand_ = command;
+        switch (command) {
             case 'M':
                 return MoveTo(ReadPoint(isRelative));
             case 'L':
@@ -126,10 +144,8 @@ private:
                 const glm::vec2 control1 = ReadPoint(isRelative), control2 = ReadPoint(isRelative);
                 return CurveTo(control1, control2, ReadPoint(isRelative));
             }
-            case 'S': {  // continues the previous curve smoothly
-                const bool followsCurve = previous == 'C' || previous == 'S';
-                const glm::vec2 control1 = followsCurve ? pen_ * 2.0f - lastControl_ : pen_;
-                const glm::vec2 control2 = ReadPoint(isRelative);
+            case 'S': {  // a cubic Bézier curve that continues the previous one smoothly
+                const glm::vec2 control1 = SmoothControl(previousCommand), control2 = ReadPoint(isRelative);
                 return CurveTo(control1, control2, ReadPoint(isRelative));
             }
             case 'Q': {  // a quadratic Bézier curve
@@ -141,13 +157,11 @@ private:
                 const bool isLarge = ReadFlag(), isClockwise = ReadFlag();
                 return ArcTo({radiusX, radiusY}, rotation, isLarge, isClockwise, ReadPoint(isRelative));
             }
-            case 'Z':  // closes the sub-path with a line to its start
-                if (subPaths_.empty()) break;
-                subPaths_.back().isClosed = true;
-                pen_ = subPaths_.back().start;
-                return;
+            case 'Z':
+                if (subPaths_.empty()) break;  // an error: there is nothing to close
+                return ClosePath();
         }
-        throw std::runtime_error("a path can't have the command " + std::string(1, command));
+        throw std::runtime_error("a path can't have the command " + std::string(1, letter));
     }
 
     // Returns the centre of a circle with radius 1 on which an arc goes from `start` to the opposite point
@@ -173,22 +187,30 @@ private:
         return sweep;
     }
 
-    // An ellipse on which an arc of a path lies. Arcs are easier to compute on a circle of radius 1, so this
-    // converts between points of the path and "unit points", for which the ellipse is such a circle. The
-    // origin of the unit points is `origin` in the path.
+    // An ellipse on which an arc of a path lies. Arcs are easier to compute on a circle with the radius 1,
+    // the unit circle. So this converts between the path and coordinates in which the ellipse is the unit
+    // circle.
     struct Ellipse {
-        glm::vec2 origin;
+        glm::vec2 origin;        // the point of the path that has the coordinates (0, 0)
         glm::vec2 xAxis, yAxis;  // directions of the ellipse's axes in the path
         glm::vec2 radius;        // along these axes
 
-        glm::vec2 OffsetToUnit(const glm::vec2& offset) const {
+        // Converts an offset from the origin.
+        glm::vec2 ToCircle(const glm::vec2& offset) const {
             return glm::vec2(glm::dot(offset, xAxis), glm::dot(offset, yAxis)) / radius;
         }
-        glm::vec2 ToPath(const glm::vec2& unitPoint) const {
-            const glm::vec2 scaled = unitPoint * radius;
+        glm::vec2 ToPath(const glm::vec2& circlePoint) const {
+            const glm::vec2 scaled = circlePoint * radius;
             return origin + xAxis * scaled.x + yAxis * scaled.y;
         }
     };
+
+    // Returns by which factor an ellipse has to grow until an arc of it can reach from a point to the
+    // opposite one. SVG demands that too small ellipses are enlarged like this. `start` is the point in the
+    // coordinates in which the ellipse is the unit circle.
+    static float RequiredEnlargement(const glm::vec2& start) {
+        return std::sqrt(std::max(glm::dot(start, start), 1.0f));
+    }
 
     // Draws an arc of an ellipse whose x axis is rotated by so many degrees. An SVG path only says where the
     // arc ends, so the ellipse's centre has to be found first.
@@ -198,40 +220,47 @@ private:
         if (radius.x == 0 || radius.y == 0) return LineTo(end);
         const float rotation = degrees * std::numbers::pi_v<float> / 180;
         const glm::vec2 xAxis(std::cos(rotation), std::sin(rotation)), yAxis(-xAxis.y, xAxis.x);
-        // The origin is halfway between start and end, so the arc goes from a unit point to its opposite.
+        // The origin is halfway between start and end, so these are opposite points on the unit circle.
         Ellipse ellipse{(start + end) / 2.0f, xAxis, yAxis, radius};
-        const glm::vec2 givenUnitStart = ellipse.OffsetToUnit((start - end) / 2.0f);
-        // An ellipse that is too small to reach both points is enlarged until it does, as SVG demands.
-        const float enlargement = std::sqrt(std::max(glm::dot(givenUnitStart, givenUnitStart), 1.0f));
+        const glm::vec2 startBeforeEnlargement = ellipse.ToCircle((start - end) / 2.0f);
+        const float enlargement = RequiredEnlargement(startBeforeEnlargement);
         ellipse.radius *= enlargement;
-        const glm::vec2 unitStart = givenUnitStart / enlargement, unitEnd = -unitStart;
-        const glm::vec2 unitCentre = UnitArcCentre(unitStart, isLarge, isClockwise);
+        const glm::vec2 circleStart = startBeforeEnlargement / enlargement, circleEnd = -circleStart;
+        const glm::vec2 circleCentre = UnitArcCentre(circleStart, isLarge, isClockwise);
 
-        const float startAngle = std::atan2(unitStart.y - unitCentre.y, unitStart.x - unitCentre.x);
-        const float endAngle = std::atan2(unitEnd.y - unitCentre.y, unitEnd.x - unitCentre.x);
-        AddArcCurves(ellipse, unitCentre, startAngle, SweepAngle(startAngle, endAngle, isClockwise), end);
+        const float startAngle = std::atan2(circleStart.y - circleCentre.y, circleStart.x - circleCentre.x);
+        const float endAngle = std::atan2(circleEnd.y - circleCentre.y, circleEnd.x - circleCentre.x);
+        AddArcCurves(ellipse, circleCentre, startAngle, SweepAngle(startAngle, endAngle, isClockwise), end);
     }
 
     // Adds an arc as Bézier curves, each for a quarter of the ellipse or less. The angles and the centre are
-    // those of a circle with radius 1, which `ellipse` converts to the path. The last curve ends exactly at
-    // `end`.
-    void AddArcCurves(const Ellipse& ellipse, const glm::vec2& unitCentre, float startAngle, float sweep,
+    // those of the unit circle, which `ellipse` converts to the path. The last curve ends exactly at `end`.
+    void AddArcCurves(const Ellipse& ellipse, const glm::vec2& circleCentre, float startAngle, float sweep,
                       const glm::vec2& end) {
         constexpr float kQuarter = std::numbers::pi_v<float> / 2;
         constexpr float kTolerance = 1e-3f;  // in quarters, so that a rounding error doesn't add a curve
         const int count = std::max(1, static_cast<int>(std::ceil(std::abs(sweep) / kQuarter - kTolerance)));
-        const float step = sweep / static_cast<float>(count);
-        // With control points at this distance along the tangents, a Bézier curve comes closest to an arc.
-        const float controlLength = std::tan(step / 4) * 4 / 3;
+        const float curveSweep = sweep / static_cast<float>(count);
         for (int i = 0; i < count; ++i) {
-            const float from = startAngle + step * static_cast<float>(i), to = from + step;
-            const glm::vec2 first(std::cos(from), std::sin(from)), last(std::cos(to), std::sin(to));
-            const glm::vec2 firstTangent(-first.y, first.x), lastTangent(-last.y, last.x);
+            const float curveStartAngle = startAngle + curveSweep * static_cast<float>(i);
+            const Curve curve = ArcCurve(ellipse, circleCentre, curveStartAngle, curveSweep);
             const bool isLastCurve = i + 1 == count;
-            CurveTo(ellipse.ToPath(unitCentre + first + firstTangent * controlLength),
-                    ellipse.ToPath(unitCentre + last - lastTangent * controlLength),
-                    isLastCurve ? end : ellipse.ToPath(unitCentre + last));
+            CurveTo(curve.control1, curve.control2, isLastCurve ? end : curve.end);
         }
+    }
+
+    // Returns the Bézier curve that comes closest to an arc, which is a quarter of the ellipse or less. The
+    // curve leaves and reaches the arc's ends in the direction of the tangents there.
+    static Curve ArcCurve(const Ellipse& ellipse, const glm::vec2& circleCentre, float startAngle,
+                          float sweep) {
+        const float endAngle = startAngle + sweep;
+        const glm::vec2 startOffset(std::cos(startAngle), std::sin(startAngle));  // from the centre
+        const glm::vec2 endOffset(std::cos(endAngle), std::sin(endAngle));
+        const glm::vec2 startTangent(-startOffset.y, startOffset.x), endTangent(-endOffset.y, endOffset.x);
+        const float controlDistance = std::tan(sweep / 4) * 4 / 3;  // from the ends, along the tangents
+        return {.control1 = ellipse.ToPath(circleCentre + startOffset + startTangent * controlDistance),
+                .control2 = ellipse.ToPath(circleCentre + endOffset - endTangent * controlDistance),
+                .end = ellipse.ToPath(circleCentre + endOffset)};
     }
 
     std::string_view text_;
@@ -241,22 +270,24 @@ private:
     std::vector<SubPath> subPaths_;
 };
 
-// An outline in FreeType's format. FreeType fills the outlines of letters, and fills ours as well.
+// An outline in FreeType's format, with the memory for it. FreeType fills the outlines of letters, and fills
+// ours as well.
 class Outline {
 public:
-    FT_Outline outline{};
+    FT_Outline freeTypeOutline{};  // points to the vectors below
     std::vector<FT_Vector> points;
-    std::vector<std::decay_t<decltype(*outline.tags)>> tags;  // the types depend on FreeType's version
-    std::vector<std::decay_t<decltype(*outline.contours)>> contourEnds;
+    // The types of these elements depend on FreeType's version.
+    std::vector<std::decay_t<decltype(*freeTypeOutline.tags)>> tags;
+    std::vector<std::decay_t<decltype(*freeTypeOutline.contours)>> contourEnds;
 
-    // Lets FreeType's struct point to the vectors. To be called after they have changed their size, because
-    // that can move them in memory.
-    void PointToVectors() {
-        outline.points = points.data();
-        outline.tags = tags.data();
-        outline.contours = contourEnds.data();
-        outline.n_points = static_cast<short>(points.size());
-        outline.n_contours = static_cast<short>(contourEnds.size());
+    // Lets FreeType's struct point to the vectors. Has to be called after the vectors have changed their
+    // size, because that can move them in memory.
+    void UpdatePointers() {
+        freeTypeOutline.points = points.data();
+        freeTypeOutline.tags = tags.data();
+        freeTypeOutline.contours = contourEnds.data();
+        freeTypeOutline.n_points = static_cast<short>(points.size());
+        freeTypeOutline.n_contours = static_cast<short>(contourEnds.size());
     }
 };
 
@@ -279,7 +310,7 @@ struct FreeType {
 };
 
 // Converts points of a path to FreeType's units, which are 64ths of a pixel with y pointing up.
-struct ToFreeType {
+struct FreeTypeConverter {
     int pixelsPerUnit, height;
 
     FT_Vector operator()(const glm::vec2& point) const {
@@ -292,16 +323,17 @@ struct ToFreeType {
 
 // Passes a line to FreeType's stroker, which computes the outline around it, because FreeType can only draw
 // filled areas.
-void AddStroke(FT_Stroker stroker, const SubPath& subPath, const ToFreeType& convert) {
+void AddStroke(FT_Stroker stroker, const SubPath& subPath, const FreeTypeConverter& convert) {
     FT_Vector start = convert(subPath.start);
     const auto isAtStart = [&](const glm::vec2& point) {
         const FT_Vector converted = convert(point);
         return converted.x == start.x && converted.y == start.y;
     };
-    const auto hasLength = [&](const Curve& curve) {
+    const auto leavesStart = [&](const Curve& curve) {
         return !isAtStart(curve.end) || !isAtStart(curve.control2);
     };
-    if (std::ranges::none_of(subPath.curves, hasLength)) return;  // FreeType can't stroke a single point
+    const bool isSinglePoint = std::ranges::none_of(subPath.curves, leavesStart);
+    if (isSinglePoint) return;  // FreeType can't stroke it
     FT_Stroker_BeginSubPath(stroker, &start, !subPath.isClosed);
     for (const Curve& curve : subPath.curves) {
         FT_Vector control1 = convert(curve.control1), control2 = convert(curve.control2),
@@ -314,51 +346,58 @@ void AddStroke(FT_Stroker stroker, const SubPath& subPath, const ToFreeType& con
     FT_Stroker_EndSubPath(stroker);
 }
 
-// Returns the outline of lines with this width along the path. FreeType first counts the points of that
-// outline, so that there is room for them.
-Outline MakeStrokeOutline(const std::vector<SubPath>& subPaths, const ToFreeType& convert, float lineWidth) {
-    FT_Stroker stroker = FreeType::Instance().stroker;
-    constexpr float kHalfPixel = 32;  // in FreeType's units
-    const long radius = std::lround(lineWidth * static_cast<float>(convert.pixelsPerUnit) * kHalfPixel);
-    FT_Stroker_Set(stroker, radius, FT_STROKER_LINECAP_ROUND, FT_STROKER_LINEJOIN_ROUND, 0);
-    for (const SubPath& subPath : subPaths) AddStroke(stroker, subPath, convert);
-
+// Returns the outline that the stroker has computed. The stroker says how many points that has, so that there
+// is room for them.
+Outline ExportStroke(FT_Stroker stroker) {
     FT_UInt pointCount = 0, contourCount = 0;
     FT_Stroker_GetCounts(stroker, &pointCount, &contourCount);
-    Outline stroke;
-    stroke.points.resize(pointCount);
-    stroke.tags.resize(pointCount);
-    stroke.contourEnds.resize(contourCount);
-    stroke.PointToVectors();
+    Outline outline;
+    outline.points.resize(pointCount);
+    outline.tags.resize(pointCount);
+    outline.contourEnds.resize(contourCount);
+    outline.UpdatePointers();
     // FreeType appends to the outline, so the outline has to be empty, although its vectors aren't.
-    stroke.outline.n_points = stroke.outline.n_contours = 0;
-    FT_Stroker_Export(stroker, &stroke.outline);
-    return stroke;
+    outline.freeTypeOutline.n_points = outline.freeTypeOutline.n_contours = 0;
+    FT_Stroker_Export(stroker, &outline.freeTypeOutline);
+    return outline;
+}
+
+// Returns the outline of lines with this width along the path. The width is in the path's units.
+Outline MakeStrokeOutline(const std::vector<SubPath>& subPaths, const FreeTypeConverter& convert,
+                          float lineWidth) {
+    FT_Stroker stroker = FreeType::Instance().stroker;
+    constexpr float kHalfPixel = 32;  // FreeType counts in 64ths of a pixel
+    const long radius = std::lround(lineWidth * static_cast<float>(convert.pixelsPerUnit) * kHalfPixel);
+    // This also removes the lines of the previous path from the stroker.
+    FT_Stroker_Set(stroker, radius, FT_STROKER_LINECAP_ROUND, FT_STROKER_LINEJOIN_ROUND, 0);
+    for (const SubPath& subPath : subPaths) AddStroke(stroker, subPath, convert);
+    return ExportStroke(stroker);
 }
 
 // Returns the outline of the area that the path encloses. With `evenOdd`, an area that is enclosed twice is a
 // hole, like with SVG's fill rule "evenodd". Each point has a tag that says whether the outline passes
 // through it ("on") or it is a control point of a curve.
-Outline MakeFillOutline(const std::vector<SubPath>& subPaths, const ToFreeType& convert, bool evenOdd) {
-    Outline area;
-    const auto add = [&](const glm::vec2& point, char tag) {
-        area.points.push_back(convert(point));
-        area.tags.push_back(tag);
+Outline MakeFillOutline(const std::vector<SubPath>& subPaths, const FreeTypeConverter& convert,
+                        bool evenOdd) {
+    Outline outline;
+    const auto addPoint = [&](const glm::vec2& point, char tag) {
+        outline.points.push_back(convert(point));
+        outline.tags.push_back(tag);
     };
     for (const SubPath& subPath : subPaths) {
-        add(subPath.start, FT_CURVE_TAG_ON);
+        addPoint(subPath.start, FT_CURVE_TAG_ON);
         for (const Curve& curve : subPath.curves) {
             if (!curve.IsLine()) {
-                add(curve.control1, FT_CURVE_TAG_CUBIC);
-                add(curve.control2, FT_CURVE_TAG_CUBIC);
+                addPoint(curve.control1, FT_CURVE_TAG_CUBIC);
+                addPoint(curve.control2, FT_CURVE_TAG_CUBIC);
             }
-            add(curve.end, FT_CURVE_TAG_ON);
+            addPoint(curve.end, FT_CURVE_TAG_ON);
         }
-        area.contourEnds.push_back(static_cast<short>(area.points.size() - 1));
+        outline.contourEnds.push_back(static_cast<short>(outline.points.size() - 1));
     }
-    area.PointToVectors();
-    area.outline.flags = evenOdd ? FT_OUTLINE_EVEN_ODD_FILL : 0;
-    return area;
+    outline.UpdatePointers();  // the vectors don't grow any more
+    outline.freeTypeOutline.flags = evenOdd ? FT_OUTLINE_EVEN_ODD_FILL : 0;
+    return outline;
 }
 
 // Computes how much of each pixel an outline covers, from 0 to 255. Returns false if FreeType can't do that.
@@ -370,7 +409,7 @@ bool Rasterise(Outline& outline, const glm::ivec2& size, std::vector<unsigned ch
     bitmap.buffer = coverage.data();
     bitmap.num_grays = 256;
     bitmap.pixel_mode = FT_PIXEL_MODE_GRAY;
-    return FT_Outline_Get_Bitmap(FreeType::Instance().library, &outline.outline, &bitmap) == 0;
+    return FT_Outline_Get_Bitmap(FreeType::Instance().library, &outline.freeTypeOutline, &bitmap) == 0;
 }
 
 }  // namespace
@@ -383,7 +422,7 @@ VectorCanvas::VectorCanvas(const glm::ivec2& sizeInUnits, int pixelsPerUnit)
 // Converts the path to an outline, lets FreeType compute which pixels it covers, and colours these.
 void VectorCanvas::Draw(std::string_view path, const Colour& colour, float lineWidth, bool evenOdd) {
     const auto subPaths = PathReader(path).Read();
-    const ToFreeType convert{pixelsPerUnit_, size_.y};
+    const FreeTypeConverter convert{pixelsPerUnit_, size_.y};
     const bool isStroked = lineWidth > 0;  // otherwise, the path's area is filled
     Outline outline = isStroked ? MakeStrokeOutline(subPaths, convert, lineWidth)
                                 : MakeFillOutline(subPaths, convert, evenOdd);

@@ -27,17 +27,17 @@ std::vector<VisibleWidget> FindVisibleWidgets() {
     constexpr std::uint32_t kAllLayers = ~0u;
     constexpr float kMinAlpha = 0.05f, kMinSize = 1;  // pixels
     auto widgets = VisibleWidget::Find(kAllLayers);
-    std::erase_if(widgets, [](const VisibleWidget& widget) {
-        const glm::vec2 size = widget.clip.Size();
-        return widget.tint.a < kMinAlpha || size.x < kMinSize || size.y < kMinSize;
+    std::erase_if(widgets, [](const VisibleWidget& visible) {
+        const glm::vec2 size = visible.clip.Size();
+        return visible.tint.a < kMinAlpha || size.x < kMinSize || size.y < kMinSize;
     });
     return widgets;
 }
 
-// Returns whether `object` is `ancestor` or one of its descendants.
-bool IsSameOrDescendant(const SceneObject& object, const SceneObject* ancestor) {
+// Returns whether an object is the same as another one, or one of its descendants.
+bool IsSameOrInside(const SceneObject& object, const SceneObject& ancestor) {
     for (const SceneObject* current = &object; current; current = current->Parent().Get())
-        if (current == ancestor) return true;
+        if (current == &ancestor) return true;
     return false;
 }
 
@@ -55,42 +55,49 @@ std::vector<Ref<SceneObject>> FindActiveObjects(const std::string& name) {
 }
 
 // Returns a widget's visible bounds in pixels, or the area that reacts to touches if it has one.
-Rect BoundsInPixels(const VisibleWidget& widget) {
-    if (widget.touchArea) return widget.TouchRect();
+Rect BoundsInPixels(const VisibleWidget& visible) {
+    if (visible.touchArea) return visible.TouchRect();
     const auto toPixels = [&](const glm::vec2& corner) {
-        const glm::vec3 position = widget.widget->Owner().Global().FromLocal({corner, 0});
+        const glm::vec3 position = visible.widget->Owner().Global().FromLocal({corner, 0});
         return Screen::Instance().ToPixels(glm::vec2(position));
     };
-    const Rect area = widget.widget->Area();
-    return Rect{toPixels(area.min), toPixels(area.max)}.Intersection(widget.clip);
+    const Rect area = visible.widget->Area();
+    return Rect{toPixels(area.min), toPixels(area.max)}.Intersection(visible.clip);
+}
+
+glm::vec2 CentreInPixels(Widget& widget) {
+    widget.MeasureSize();  // Area() depends on the widget's anchors and content
+    const glm::vec2 centre = widget.Area().PointAt({0.5f, 0.5f});
+    return Screen::Instance().ToPixels(glm::vec2(widget.Owner().Global().FromLocal({centre, 0})));
 }
 
 // Returns the label of a visible text that isn't part of a button, or null.
-const Label* ReadableLabel(const VisibleWidget& widget) {
-    const auto* label = dynamic_cast<const Label*>(widget.widget);
-    return label && !widget.touchArea && !label->text.empty() ? label : nullptr;
+const Label* ReadableLabel(const VisibleWidget& visible) {
+    const auto* label = dynamic_cast<const Label*>(visible.widget);
+    return label && !visible.touchArea && !label->text.empty() ? label : nullptr;
 }
 
-bool IsButton(const VisibleWidget& widget) {
-    return widget.touchArea && !widget.touchArea->onClick.IsEmpty() && Ui::current->AcceptsTouches(widget.touchArea);
+bool IsButton(const VisibleWidget& visible) {
+    return visible.touchArea && !visible.touchArea->onClick.IsEmpty() &&
+           Ui::current->AcceptsTouches(visible.touchArea);
 }
 
 // Returns whether a part of a widget lies where a phone's notch or rounded corners would hide it. Widgets
 // that are as wide as half the screen are backgrounds, and don't count.
-bool IsOutsideSafeArea(const VisibleWidget& widget) {
+bool IsOutsideSafeArea(const VisibleWidget& visible) {
     constexpr float kTolerance = 1;  // pixels
     const Screen& screen = Screen::Instance();
-    const Rect bounds = BoundsInPixels(widget);
+    const Rect bounds = BoundsInPixels(visible);
     if (bounds.IsEmpty() || bounds.Size().x >= screen.size.x / 2) return false;
-    const Rect visible = bounds.Intersection(screen.SafeAreaInPixels());
-    const glm::vec2 hidden = bounds.Size() - visible.Size();
+    const Rect safeBounds = bounds.Intersection(screen.SafeAreaInPixels());
+    const glm::vec2 hidden = bounds.Size() - safeBounds.Size();
     return std::max(hidden.x, hidden.y) > kTolerance;
 }
 
 // Returns whether something that can be touched, like a popup, covers the widget's centre. `widgetsAbove` are
 // those that are drawn after the widget.
-bool IsCovered(const VisibleWidget& widget, std::span<const VisibleWidget> widgetsAbove) {
-    const glm::vec2 centre = BoundsInPixels(widget).PointAt({0.5f, 0.5f});
+bool IsCovered(const VisibleWidget& visible, std::span<const VisibleWidget> widgetsAbove) {
+    const glm::vec2 centre = BoundsInPixels(visible).PointAt({0.5f, 0.5f});
     return std::ranges::any_of(widgetsAbove, [&](const VisibleWidget& other) {
         return other.touchArea && other.TouchRect().Contains(centre);
     });
@@ -101,8 +108,8 @@ bool IsCovered(const VisibleWidget& widget, std::span<const VisibleWidget> widge
 Ref<SceneObject> FindVisible(const std::string& name) {
     const auto widgets = FindVisibleWidgets();
     for (const auto& object : FindActiveObjects(name)) {
-        const bool isVisible = std::ranges::any_of(widgets, [&](const VisibleWidget& widget) {
-            return IsSameOrDescendant(widget.widget->Owner(), object.Get());
+        const bool isVisible = std::ranges::any_of(widgets, [&](const VisibleWidget& visible) {
+            return IsSameOrInside(visible.widget->Owner(), *object);
         });
         if (isVisible || !object->FindInDescendants<Widget>()) return object;
     }
@@ -113,11 +120,11 @@ Ref<SceneObject> FindVisible(const std::string& name) {
 // object count.
 bool IsTextVisible(const std::string& text, const std::string& parentName) {
     const auto parents = parentName.empty() ? std::vector<Ref<SceneObject>>() : FindActiveObjects(parentName);
-    return std::ranges::any_of(FindVisibleWidgets(), [&](const VisibleWidget& widget) {
-        const auto* label = dynamic_cast<const Label*>(widget.widget);
+    return std::ranges::any_of(FindVisibleWidgets(), [&](const VisibleWidget& visible) {
+        const auto* label = dynamic_cast<const Label*>(visible.widget);
         if (!label || label->text.find(text) == std::string::npos) return false;
         return parentName.empty() || std::ranges::any_of(parents, [&](const auto& parent) {
-                   return IsSameOrDescendant(label->Owner(), parent.Get());
+                   return IsSameOrInside(label->Owner(), *parent);
                });
     });
 }
@@ -128,30 +135,28 @@ std::string TextOf(const std::string& name) {
     return label ? label->text : "";
 }
 
-// Returns where a player would touch an object: its centre, if nothing covers it there. A touch can also
-// reach an object through the touch area of a parent, like a button around its label.
+// Returns where a player would touch an object: its centre in pixels, if nothing covers the object there. A
+// touch can also reach the object through the touch area of a parent, like a button around its label.
 std::optional<glm::vec2> FindTouchPoint(const std::string& name) {
     for (const auto& object : FindActiveObjects(name)) {
         const auto widget = object->FindInDescendants<Widget>(ObjectFilter::Active);
         if (!widget) continue;
-        widget->MeasureSize();  // Area() depends on its anchors and content
-        const glm::vec3 centre =
-            widget->Owner().Global().FromLocal({widget->Area().PointAt({0.5f, 0.5f}), 0});
-        const glm::vec2 pixels = Screen::Instance().ToPixels(glm::vec2(centre));
-        const auto area = Ui::current->TouchAreaAt(pixels);
-        if (!Ui::current->AcceptsTouches(area)) continue;
-        const bool touchesObject = IsSameOrDescendant(area->Owner(), object.Get());
-        const bool touchesParent = IsSameOrDescendant(*object, &area->Owner());
-        if (touchesObject || touchesParent) return pixels;
+        const glm::vec2 centre = CentreInPixels(*widget);
+        const auto touchedArea = Ui::current->TouchAreaAt(centre);
+        const bool isTouchable = Ui::current->AcceptsTouches(touchedArea);  // false if there is no area
+        if (!isTouchable) continue;
+        const SceneObject& touchedObject = touchedArea->Owner();
+        if (IsSameOrInside(touchedObject, *object) || IsSameOrInside(*object, touchedObject)) return centre;
     }
     return {};
 }
 
 std::vector<TouchableWidget> FindTouchableWidgets() {
     std::vector<TouchableWidget> result;
-    for (const VisibleWidget& widget : FindVisibleWidgets())
-        if (widget.touchArea && Ui::current->AcceptsTouches(widget.touchArea) && !widget.TouchRect().IsEmpty())
-            result.push_back({widget.touchArea, widget.TouchRect()});
+    for (const VisibleWidget& visible : FindVisibleWidgets())
+        if (visible.touchArea && Ui::current->AcceptsTouches(visible.touchArea) &&
+            !visible.TouchRect().IsEmpty())
+            result.push_back({visible.touchArea, visible.TouchRect()});
     return result;
 }
 
@@ -159,19 +164,19 @@ std::vector<TouchableWidget> FindTouchableWidgets() {
 // count.
 std::string DescribeWidgetsOutsideSafeArea() {
     const Screen& screen = Screen::Instance();
-    const bool hasHiddenParts = screen.SafeAreaInPixels() != Rect{{0, 0}, screen.size};
-    if (!hasHiddenParts) return "";
-    const bool isInMatch = bool(FindVisible("ingamehud"));  // the HUD of a match isn't checked
-    if (isInMatch) return "";
+    const bool isWholeScreenSafe = screen.SafeAreaInPixels() == Rect{{0, 0}, screen.size};
+    if (isWholeScreenSafe) return "";
+    const bool isInMatch = bool(FindVisible("ingamehud"));
+    if (isInMatch) return "";  // only menus are checked
     std::string list;
     const std::vector<VisibleWidget> widgets = FindVisibleWidgets();  // from the lowest to the one on top
     for (std::size_t i = 0; i < widgets.size(); ++i) {
-        const VisibleWidget& widget = widgets[i];
-        const Label* label = ReadableLabel(widget);
-        const bool isImportant = label || IsButton(widget);
-        if (!isImportant || !IsOutsideSafeArea(widget)) continue;
-        if (IsCovered(widget, std::span(widgets).subspan(i + 1))) continue;
-        list += "\n      " + widget.widget->Owner().Path();
+        const VisibleWidget& visible = widgets[i];
+        const Label* label = ReadableLabel(visible);
+        const bool isButtonOrText = label || IsButton(visible);
+        if (!isButtonOrText || !IsOutsideSafeArea(visible)) continue;
+        if (IsCovered(visible, std::span(widgets).subspan(i + 1))) continue;
+        list += "\n      " + visible.widget->Owner().Path();
         if (label) list += ": " + label->text;
     }
     return list;
@@ -183,8 +188,8 @@ std::string DescribeVisibleWidgets() {
         list += "\n      " + touchable.area->Owner().Path();
     if (Ui::current->isInputBlocked) list += " nothing, because the game blocks touches";
     list += "\n    texts:";
-    for (const VisibleWidget& widget : FindVisibleWidgets())
-        if (const Label* label = ReadableLabel(widget)) list += "\n      " + label->text;
+    for (const VisibleWidget& visible : FindVisibleWidgets())
+        if (const Label* label = ReadableLabel(visible)) list += "\n      " + label->text;
     return list;
 }
 

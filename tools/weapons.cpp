@@ -10,43 +10,42 @@ namespace tools {
 
 namespace {
 
-constexpr int kFirstItemId = 1000000000;  // the item's id is this plus the weapon's
-constexpr int kFirstTextId = 320000;      // each weapon has two texts
+constexpr int kFirstItemId = 1000000000;    // the item's id is this plus the weapon's
+constexpr int kFirstTextId = 320000;        // each weapon has two texts
+constexpr const char* kParentKey = "like";  // names the weapon or row from which missing values are taken
 
 struct Weapon {
     std::string name, file;
-    JsonNode source;
+    JsonNode json;  // the content of the file
 
-    int Id() const { return static_cast<int>(source.Number("itemId")) - kFirstItemId; }
+    int Id() const { return static_cast<int>(json.Number("itemId")) - kFirstItemId; }
 };
 
-// Generates sources from one weapon's file: its layouts, table rows, texts, photos and sounds.
-class WeaponExpander {
+// Generates the files that the packer needs from one weapon's file: 3D models, table rows, texts, icons and
+// sounds.
+class WeaponFileGenerator {
 public:
-    // `parent` is the weapon that this one is like, or null.
-    WeaponExpander(const fs::path& content, const Weapon& weapon, const JsonNode& defaults,
-                   const Weapon* parent)
-        : content_(content),
-          weapon_(weapon),
-          defaults_(defaults),
-          parent_(parent),
-          line_(weapon.source.line) {}
+    // `parent` is the weapon whose model, sounds and properties this one uses where it has none, or null.
+    WeaponFileGenerator(const fs::path& content, const Weapon& weapon, const JsonNode& defaults,
+                        const Weapon* parent)
+        : content_(content), weapon_(weapon), defaults_(defaults), parent_(parent), line_(weapon.json.line) {}
 
-    std::vector<GeneratedSource> Expand() {
+    std::vector<GeneratedSource> GenerateFiles() {
         AddTexts();
         AddTables();
         AddModels();
-        AddPhotos();
+        AddIcons();
         AddSounds();
-        return std::move(sources_);
+        return std::move(generatedFiles_);
     }
 
 private:
-    const JsonNode* Find(const char* key) const { return weapon_.source.Find(key); }
+    const JsonNode* Find(const char* key) const { return weapon_.json.Find(key); }
     JsonNode FindOrEmpty(const char* key) const { return Find(key) ? *Find(key) : JsonNode(); }
 
-    void AddSource(const std::string& path, JsonNode root) {
-        sources_.push_back({weapon_.file, path + ".json", std::move(root)});
+    // Adds a file at a path in content/, without writing it to the disk.
+    void AddGeneratedFile(const std::string& path, JsonNode root) {
+        generatedFiles_.push_back({weapon_.file, path + ".json", std::move(root)});
     }
 
     // Returns the name of a model or icon, like "gv_rifle". A weapon without a model looks like its parent.
@@ -56,10 +55,10 @@ private:
     }
 
     // Returns whether the player holds two of this weapon, one in each hand.
-    bool IsPair() const {
+    bool IsDualWielded() const {
         const JsonNode* properties = Find("properties");
-        const JsonNode* pair = properties ? properties->Find("PairWeapon") : nullptr;
-        return pair && pair->text == "true";
+        const JsonNode* isPair = properties ? properties->Find("PairWeapon") : nullptr;
+        return isPair && isPair->text == "true";
     }
 
     // ---- texts and tables ----
@@ -75,7 +74,7 @@ private:
         JsonNode texts;
         if (const JsonNode* name = Find("name")) texts[NameTextId().text] = *name;
         if (const JsonNode* description = Find("description")) texts[DescriptionTextId().text] = *description;
-        AddSource("texts/weapons", std::move(texts));
+        AddGeneratedFile("texts/weapons", std::move(texts));
     }
 
     // Adds the rows that a weapon needs in several tables, so that nobody has to keep them consistent by
@@ -86,7 +85,7 @@ private:
         tables["ItemInfoTable"] = JsonNode::MakeList({ItemRow(), WeaponIdItemRow()}, line_);
         tables["WeaponProperties"] = JsonNode::MakeList({WeaponRow()}, line_);
         if (const JsonNode* offers = Find("offers")) tables["ShopTable"] = ShopRows(*offers);
-        AddSource("tables/" + weapon_.name, std::move(tables));
+        AddGeneratedFile("tables/" + weapon_.name, std::move(tables));
     }
 
     // Returns the weapon's row in ItemInfoTable. Players own items, and the LinkID of an item says which
@@ -99,7 +98,7 @@ private:
         row["LinkID"] = JsonNode::MakeInteger(weapon_.Id(), itemId.line);
         row["NameStringID"] = NameTextId();
         row["DescStringID"] = DescriptionTextId();
-        row["Desc2StringID"] = DescriptionTextId();
+        row["Desc2StringID"] = DescriptionTextId();  // weapons have no second description
         row["LobbyIcon"] = AssetName("lobby_");
         row.AddMissingMembers(defaults_.Find("item"));
         return row;
@@ -112,26 +111,26 @@ private:
         JsonNode row;
         row.line = itemId.line;
         row["ID"] = JsonNode::MakeInteger(weapon_.Id(), itemId.line);
-        row["like"] = itemId;
+        row[kParentKey] = itemId;
         return row;
     }
 
-    // Returns the row of WeaponProperties. If the weapon has a parent, the row only says that it is "like"
-    // the parent's, and the packer copies the missing columns from there. Otherwise they come from the
-    // defaults.
+    // Returns the row of WeaponProperties. If the weapon has a parent, the row names the parent's row, from
+    // which the packer copies the missing columns. Otherwise they come from the defaults.
     JsonNode WeaponRow() const {
         JsonNode row = FindOrEmpty("properties");
         row.line = line_;
         row["ID"] = JsonNode::MakeInteger(weapon_.Id(), Find("itemId")->line);
-        // The icons and models that the packer makes from the weapon's description.
+        // The packer makes these icons and models from the weapon's file.
         for (const auto& [column, prefix] : {std::pair("HudIcon", "hud_"), std::pair("KillLogIcon", "kill_"),
                                              std::pair("PVWeaponModel", "pv_"),   // in the player's own hands
                                              std::pair("GVWeaponModel", "gv_")})  // as other players see it
             if (!row.Find(column)) row[column] = AssetName(prefix);
         if (Find("gunSound")) AddSoundColumns(row);
-        if (IsPair()) row["GVDualWeaponModel"] = AssetName("gv_");  // the same model, once in each hand
+        if (IsDualWielded())
+            row["GVDualWeaponModel"] = AssetName("gv_");  // the same model, once in each hand
         if (parent_)
-            row["like"] = JsonNode::MakeInteger(parent_->Id(), Find("like")->line);
+            row[kParentKey] = JsonNode::MakeInteger(parent_->Id(), Find(kParentKey)->line);
         else
             row.AddMissingMembers(defaults_.Find("properties"));
         return row;
@@ -173,8 +172,8 @@ private:
             if (const JsonNode* names = sound.Find("names"))
                 for (const JsonNode& name : names->items) rows.push_back(SoundRow(name.text));
         if (const JsonNode* gunSound = Find("gunSound")) {
-            // Heavy guns are heard farther.
-            const double shotDistance = 200 + 200 * gunSound->Number("weight", 0.5);
+            const double heaviness = gunSound->Number("weight", 0.5);
+            const double shotDistance = 200 + 200 * heaviness;  // heavy guns are heard farther
             rows.push_back(
                 GunSoundRow("fire_", {.volume = 1, .fullVolumeDistance = 2.5, .maxDistance = shotDistance}));
             rows.push_back(
@@ -207,70 +206,78 @@ private:
 
     // ---- models ----
 
-    // Adds the weapon's shapes, and a model for each view. In first person, each movable part is an object of
-    // its own. Other players see the weapon in one piece. The names of models begin with "pv_" for the first
-    // and "gv_" for the third person.
+    // Adds the weapon's meshes and its two 3D models. In the first-person model, each movable part is an
+    // object of its own. The third-person model, which other players see, is in one piece.
     void AddModels() {
         const JsonNode* model = Find("model");
         if (!model) return;
-        JsonNode shapeGroups;  // lists of shapes by name, to which layouts can refer
-        // Both models are made from templates. These say what to change in the templates' objects, by the
-        // names of the objects.
-        JsonNode firstPersonChanges, thirdPersonChanges;
-        std::vector<JsonNode> groupReferences;
-        for (const char* partName : {"body", "magazine", "bolt", "bullet", "glow"})
-            if (const JsonNode* part = model->Find(partName)) {
-                groupReferences.push_back(AddPart(partName, *part, shapeGroups));
-                SetFirstPersonPart(partName, *part, firstPersonChanges);
+        AddMeshes(*model);
+        AddFirstPersonModel(*model);
+        AddThirdPersonModel(*model);
+    }
+
+    // Adds a file with a mesh for each part of the weapon, and a mesh of the whole weapon, which consists of
+    // the others.
+    void AddMeshes(const JsonNode& model) {
+        JsonNode meshes;
+        std::vector<JsonNode> partReferences;
+        for (const char* partName : kModelParts)
+            if (const JsonNode* part = model.Find(partName)) {
+                meshes[PartMeshName(partName)] = PartShapes(*part);
+                partReferences.push_back(PartReference(partName, *part));
             }
-        shapeGroups[weapon_.name] = JsonNode::MakeList(std::move(groupReferences), model->line);
-        AddSource("shapes/" + weapon_.name, std::move(shapeGroups));
-
-        thirdPersonChanges["weapon_root"]["shapes"]["shape"] = JsonNode::MakeText(weapon_.name, model->line);
-        SetAttachmentPoints(*model, firstPersonChanges, thirdPersonChanges);
-        if (const JsonNode* controller = model->Find("animatorController"))
-            firstPersonChanges["weapon_root"]["Animator"]["controller"] = *controller;
-        if (IsPair())
-            AddLayout("pv_", "parts/world/pv_pair", ForBothHands(firstPersonChanges));
-        else
-            AddLayout("pv_", "parts/world/pv_weapon", std::move(firstPersonChanges));
-        AddLayout("gv_", "parts/world/gv_weapon", std::move(thirdPersonChanges));
+        meshes[weapon_.name] = JsonNode::MakeList(std::move(partReferences), model.line);
+        AddGeneratedFile("shapes/" + weapon_.name, std::move(meshes));
     }
 
-    // Puts the objects where the weapon has its muzzle and its ejection port. Other players don't see shells
-    // fly out, so the model for third person has no ejection port.
-    static void SetAttachmentPoints(const JsonNode& model, JsonNode& firstPersonChanges,
-                                    JsonNode& thirdPersonChanges) {
-        if (const JsonNode* muzzle = model.Find("muzzle")) {
-            firstPersonChanges["gunfire"]["position"] = *muzzle;
-            thirdPersonChanges["gunfire"]["position"] = *muzzle;
-        }
+    std::string PartMeshName(const std::string& partName) const { return weapon_.name + "_" + partName; }
+
+    // Returns the list of shapes that form a part. A weapon's file can write a part as a single shape, as a
+    // list of shapes, or as an object with the keys "shapes" and "at".
+    static JsonNode PartShapes(const JsonNode& part) {
+        const JsonNode& shapes = part.Find("shapes") ? *part.Find("shapes") : part;
+        const bool isList = shapes.kind == JsonNode::Kind::List;
+        return isList ? shapes : JsonNode::MakeList({shapes}, shapes.line);
+    }
+
+    // Returns a reference to a part's mesh, at the part's position in the weapon.
+    JsonNode PartReference(const std::string& partName, const JsonNode& part) const {
+        JsonNode reference;
+        reference["shape"] = JsonNode::MakeText(PartMeshName(partName), part.line);
+        if (const JsonNode* position = part.Find("at")) reference["at"] = *position;
+        return reference;
+    }
+
+    // Adds the model that players see in their own hands. It is a copy of a template, whose objects get the
+    // weapon's meshes and positions.
+    void AddFirstPersonModel(const JsonNode& model) {
+        JsonNode overrides;  // values that differ from the template, by the names of its objects
+        for (const char* partName : kModelParts)
+            if (const JsonNode* part = model.Find(partName)) OverridePart(partName, *part, overrides);
+        if (const JsonNode* muzzle = model.Find("muzzle")) overrides["gunfire"]["position"] = *muzzle;
         if (const JsonNode* ejectionPort = model.Find("ejectionPort"))
-            firstPersonChanges["shell"]["position"] = *ejectionPort;
+            overrides["shell"]["position"] = *ejectionPort;
+        if (const JsonNode* controller = model.Find("animatorController"))
+            overrides["weapon_root"]["Animator"]["controller"] = *controller;
+        if (IsDualWielded())
+            AddModelFile("pv_", "parts/world/pv_pair", OverridesForBothHands(overrides));
+        else
+            AddModelFile("pv_", "parts/world/pv_weapon", std::move(overrides));
     }
 
-    std::string PartGroupName(const std::string& partName) const { return weapon_.name + "_" + partName; }
-
-    // Adds the shapes of a part of the weapon, like its magazine, as a group. Returns a reference to the
-    // group, from which the caller builds the whole weapon.
-    JsonNode AddPart(const std::string& partName, const JsonNode& part, JsonNode& shapeGroups) const {
-        const JsonNode& partShapes = part.Find("shapes") ? *part.Find("shapes") : part;
-        const bool isList = partShapes.kind == JsonNode::Kind::List;
-        const std::string group = PartGroupName(partName);
-        shapeGroups[group] = isList ? partShapes : JsonNode::MakeList({partShapes}, partShapes.line);
-
-        JsonNode groupReference;
-        groupReference["shape"] = JsonNode::MakeText(group, part.line);
-        if (const JsonNode* position = part.Find("at")) groupReference["at"] = *position;
-        return groupReference;
+    // Adds the model that other players see. It has no ejection port, because they don't see shells fly out.
+    void AddThirdPersonModel(const JsonNode& model) {
+        JsonNode overrides;  // values that differ from the template, by the names of its objects
+        overrides["weapon_root"]["shapes"]["shape"] = JsonNode::MakeText(weapon_.name, model.line);
+        if (const JsonNode* muzzle = model.Find("muzzle")) overrides["gunfire"]["position"] = *muzzle;
+        AddModelFile("gv_", "parts/world/gv_weapon", std::move(overrides));
     }
 
-    // Lets an object of the model for first person show a part of the weapon. The body belongs to the
-    // outermost object, and other parts have objects of their own, so that they can move.
-    void SetFirstPersonPart(const std::string& partName, const JsonNode& part,
-                            JsonNode& firstPersonChanges) const {
-        JsonNode& object = firstPersonChanges[partName == "body" ? "weapon_root" : partName];
-        object["shapes"]["shape"] = JsonNode::MakeText(PartGroupName(partName), part.line);
+    // Lets an object of the first-person model show a part of the weapon. The body belongs to the outermost
+    // object, and other parts have objects of their own, so that they can move.
+    void OverridePart(const std::string& partName, const JsonNode& part, JsonNode& overrides) const {
+        JsonNode& object = overrides[partName == "body" ? "weapon_root" : partName];
+        object["shapes"]["shape"] = JsonNode::MakeText(PartMeshName(partName), part.line);
         if (partName == "glow") {
             const JsonNode material = JsonNode::MakeText("glowing", part.line);
             object["MeshRenderer"]["materials"] = JsonNode::MakeList({material});
@@ -278,50 +285,52 @@ private:
         if (const JsonNode* position = part.Find("at")) object["position"] = *position;
     }
 
-    // Returns the changes for a template with a weapon in each hand. `changes` are those to a single weapon,
-    // by the names of its objects, and both weapons get them.
-    static JsonNode ForBothHands(const JsonNode& changes) {
+    // Returns the overrides for a template with a weapon in each hand. `overrides` are those for a single
+    // weapon, and both weapons get them.
+    static JsonNode OverridesForBothHands(const JsonNode& overrides) {
         JsonNode result;
         for (const std::string weaponInHand : {"weapon_root_R/held", "weapon_root_L/held"})
-            for (const auto& [object, change] : changes.members) {
+            for (const auto& [object, values] : overrides.members) {
                 const bool isWholeWeapon = object == "weapon_root";
-                result[isWholeWeapon ? weaponInHand : weaponInHand + "/" + object] = change;
+                result[isWholeWeapon ? weaponInHand : weaponInHand + "/" + object] = values;
             }
         return result;
     }
 
-    // Adds a model that includes a template and changes its objects, unless there is a layout written by
-    // hand.
-    void AddLayout(const std::string& prefix, const std::string& templateName, JsonNode changes) {
+    // Adds the file of a 3D model that copies a template and overrides some of its values. Does nothing if
+    // content/ has a handmade file for this model.
+    void AddModelFile(const std::string& prefix, const std::string& templateName, JsonNode overrides) {
         const std::string path = "layouts/models/" + prefix + weapon_.name;
-        if (fs::exists(content_ / (path + ".json"))) return;
-        JsonNode layout;
-        layout["include"] = JsonNode::MakeText(templateName, line_);
-        layout["name"] = AssetName(prefix);
-        layout["change"] = std::move(changes);
-        AddSource(path, std::move(layout));
+        const bool isHandmade = fs::exists(content_ / (path + ".json"));
+        if (isHandmade) return;
+        JsonNode model;
+        model["include"] = JsonNode::MakeText(templateName, line_);
+        model["name"] = AssetName(prefix);
+        model["change"] = std::move(overrides);
+        AddGeneratedFile(path, std::move(model));
     }
 
-    // ---- photos for icons ----
+    // ---- icons ----
 
-    // Adds a photo of the weapon's model for each kind of icon: in the lobby, during matches and in the list
-    // of kills. The defaults say how each kind is taken.
-    void AddPhotos() {
-        const JsonNode* kinds = defaults_.Find("pictures");
-        if (!Find("model") || !kinds) return;
-        const JsonNode model = IsPair() ? PairPhotoLayout() : AssetName("gv_");
-        JsonNode photos;
-        for (const auto& [kind, settings] : kinds->members) {
-            JsonNode& photo = photos["pictures"][kind + "_" + weapon_.name];
-            photo = settings;
-            photo["show"] = model;
+    // Adds the descriptions of the weapon's icons, which the packer renders from its 3D model. There is one
+    // for the lobby, one for matches and one for the list of kills. The defaults have the settings of each
+    // kind.
+    void AddIcons() {
+        const JsonNode* iconKinds = defaults_.Find("pictures");
+        if (!Find("model") || !iconKinds) return;
+        const JsonNode model = IsDualWielded() ? TwoWeaponsModel() : AssetName("gv_");
+        JsonNode icons;
+        for (const auto& [kind, settings] : iconKinds->members) {
+            JsonNode& icon = icons["pictures"][kind + "_" + weapon_.name];
+            icon = settings;
+            icon["show"] = model;
         }
-        AddSource("photos/" + weapon_.name, std::move(photos));
+        AddGeneratedFile("photos/" + weapon_.name, std::move(icons));
     }
 
-    // Returns a layout for the icons of a weapon that is held in both hands. It shows two weapons, one
-    // shifted against the other, so that both can be seen.
-    JsonNode PairPhotoLayout() const {
+    // Returns the model for the icons of a weapon that players hold in both hands. The model shows the weapon
+    // twice, and the second one is shifted so that both can be seen.
+    JsonNode TwoWeaponsModel() const {
         constexpr double kOffsetY = 0.03, kOffsetZ = 0.26;  // offset of the second weapon
         std::vector<JsonNode> weapons(2);
         for (int i = 0; i < 2; ++i) {
@@ -331,53 +340,53 @@ private:
                                     JsonNode::MakeNumber(kOffsetZ * i)},
                                    line_);
         }
-        JsonNode pair;
-        pair["children"] = JsonNode::MakeList(std::move(weapons), line_);
-        return pair;
+        JsonNode model;
+        model["children"] = JsonNode::MakeList(std::move(weapons), line_);
+        return model;
     }
 
     // ---- sounds ----
 
-    // Adds the weapon's own sounds, and for a gun those of a shot, a reload and an empty magazine. The packer
-    // puts the sounds of all weapons into one bundle, which is named like these sources.
+    // Adds the weapon's own sounds, and for a gun those of a shot, a reload and an empty magazine. All
+    // weapons use the same path, because the packer puts the sounds of files with the same path into one
+    // bundle.
     void AddSounds() {
         constexpr double kReloadLevel = -20, kEmptyMagazineLevel = -24;  // decibels
         std::vector<JsonNode> sounds = FindOrEmpty("sounds").items;
         if (const JsonNode* gunSound = Find("gunSound")) {
             const std::string reloadInstrument = "reload_" + gunSound->Text("reload", "magazine");
             sounds.push_back(ShotSound(*gunSound));
-            sounds.push_back(HandlingSound(*gunSound, "reload_", reloadInstrument, kReloadLevel));
-            sounds.push_back(HandlingSound(*gunSound, "dry_", "dry", kEmptyMagazineLevel));
+            sounds.push_back(SingleNoteSound(*gunSound, "reload_", reloadInstrument, kReloadLevel));
+            sounds.push_back(SingleNoteSound(*gunSound, "dry_", "dry", kEmptyMagazineLevel));
         }
         if (sounds.empty()) return;
-        JsonNode root;
-        root["sounds"] = JsonNode::MakeList(std::move(sounds));
-        AddSource("sounds/sound_weapon", std::move(root));
+        JsonNode soundFile;
+        soundFile["sounds"] = JsonNode::MakeList(std::move(sounds));
+        AddGeneratedFile("sounds/sound_weapon", std::move(soundFile));
     }
 
-    JsonNode SoundName(const std::string& prefix) const {
-        return JsonNode::MakeText(prefix + weapon_.name, line_);
+    JsonNode SoundName(const std::string& prefix, const std::string& suffix = "") const {
+        return JsonNode::MakeText(prefix + weapon_.name + suffix, line_);
     }
 
     // Returns the sound of a shot in the synthesiser's format. It has three names, because the synthesiser
     // makes a variant for each, and the game picks one of them at random.
     JsonNode ShotSound(const JsonNode& gunSound) const {
-        const float weight = static_cast<float>(gunSound.Number("weight", 0.5));
+        const float heaviness = static_cast<float>(gunSound.Number("weight", 0.5));
         JsonNode sound;
-        sound["names"] =
-            JsonNode::MakeList({SoundName("fire_"), SoundName("fire_"), SoundName("fire_")}, line_);
-        sound["names"].items[1].text += "_2";
-        sound["names"].items[2].text += "_3";
+        sound["names"] = JsonNode::MakeList(
+            {SoundName("fire_"), SoundName("fire_", "_2"), SoundName("fire_", "_3")}, line_);
         // Heavier guns are louder, and their shots echo for longer.
-        sound["level"] = JsonNode::MakeNumber(gunSound.Number("level", -12.5 + 2 * weight));  // decibels
+        sound["level"] = JsonNode::MakeNumber(gunSound.Number("level", -12.5 + 2 * heaviness));  // decibels
         sound["reverbVolume"] = JsonNode::MakeNumber(0.12);
-        sound["reverbSeconds"] = JsonNode::MakeNumber(0.5 + weight);
+        sound["reverbSeconds"] = JsonNode::MakeNumber(0.5 + heaviness);
         sound["echoDelays"] =  // seconds after which the shot comes back from distant walls
             JsonNode::MakeList({JsonNode::MakeNumber(0.085), JsonNode::MakeNumber(0.19)});
+        // The weapon's file can add layers and music, and replace the echoes.
         for (const char* key : kWholeSoundKeys)
             if (const JsonNode* value = gunSound.Find(key)) sound[key] = *value;
         sound["shot"] = ShotDescription(gunSound);
-        sound["tempo"] = JsonNode::MakeNumber(kSecondsAsBeats);
+        sound["tempo"] = JsonNode::MakeNumber(kOneBeatPerSecond);
         return sound;
     }
 
@@ -390,91 +399,94 @@ private:
         return shot;
     }
 
-    // Returns the sound of a reload or of an empty magazine, which an instrument plays with a single note.
-    JsonNode HandlingSound(const JsonNode& gunSound, const std::string& prefix, const std::string& instrument,
-                           double level) const {
-        JsonNode part;
-        part["notes"] = JsonNode::MakeList({JsonNode::MakeText(gunSound.Text("handlingNote", "A4"))});
-        part["instrument"] = JsonNode::MakeText(instrument, gunSound.line);
+    // Returns a sound that consists of a single note of an instrument: the sound of a reload, or of the
+    // trigger when the magazine is empty. `level` is in decibels.
+    JsonNode SingleNoteSound(const JsonNode& gunSound, const std::string& namePrefix,
+                             const std::string& instrument, double level) const {
+        JsonNode music;
+        music["notes"] = JsonNode::MakeList({JsonNode::MakeText(gunSound.Text("handlingNote", "A4"))});
+        music["instrument"] = JsonNode::MakeText(instrument, gunSound.line);
         JsonNode sound;
-        sound["names"] = JsonNode::MakeList({SoundName(prefix)}, line_);
+        sound["names"] = JsonNode::MakeList({SoundName(namePrefix)}, line_);
         sound["level"] = JsonNode::MakeNumber(level);
-        sound["tempo"] = JsonNode::MakeNumber(kSecondsAsBeats);
-        sound["play"] = JsonNode::MakeList({std::move(part)});
+        sound["tempo"] = JsonNode::MakeNumber(kOneBeatPerSecond);
+        sound["play"] = JsonNode::MakeList({std::move(music)});
         return sound;
     }
 
-    // Keys of "gunSound" that add something to the sound of a shot.
+    static constexpr std::array kModelParts{"body", "magazine", "bolt", "bullet", "glow"};
+    // Keys of "gunSound" that don't describe the shot itself, but the whole sound that contains it.
     static constexpr std::array kWholeSoundKeys{"layers", "play", "echoDelays"};
-    static constexpr double kSecondsAsBeats = 60;  // beats per minute: each beat lasts a second
+    static constexpr double kOneBeatPerSecond = 60;  // beats per minute
 
     const fs::path& content_;
     const Weapon& weapon_;
     const JsonNode& defaults_;
     const Weapon* parent_;
     const int line_;
-    std::vector<GeneratedSource> sources_;
+    std::vector<GeneratedSource> generatedFiles_;
 };
 
 // Reports the languages in which a weapon's name or description is missing.
-void ReportMissingLanguages(const Weapon& weapon, const std::string& key, const WeaponReport& report) {
-    const JsonNode* text = weapon.source.Find(key);
+void ReportMissingLanguages(const Weapon& weapon, const std::string& key, const WeaponReport& callbacks) {
+    const JsonNode* text = weapon.json.Find(key);
     const bool isSameInAllLanguages = text && text->kind != JsonNode::Kind::Object;
     if (!text || isSameInAllLanguages) return;
     for (const std::string language : {"en", "br"})
         if (!text->Find(language))
-            report.onMissing(weapon.file, text->line,
-                             weapon.name + " has no \"" + key + "\" in the language \"" + language + '"');
+            callbacks.onMissing(weapon.file, text->line,
+                                weapon.name + " has no \"" + key + "\" in the language \"" + language + '"');
 }
 
 // Reports what a weapon lacks of the things that every weapon should have: a name and a description in all
 // languages, and a model. A weapon with a parent can use the parent's model.
-void ReportMissingKeys(const Weapon& weapon, const WeaponReport& report) {
-    if (!report.onMissing) return;
+void ReportMissingKeys(const Weapon& weapon, const WeaponReport& callbacks) {
+    if (!callbacks.onMissing) return;
     const auto reportIfMissing = [&](const std::string& key) {
-        if (!weapon.source.Find(key))
-            report.onMissing(weapon.file, weapon.source.line, weapon.name + " has no \"" + key + '"');
+        if (!weapon.json.Find(key))
+            callbacks.onMissing(weapon.file, weapon.json.line, weapon.name + " has no \"" + key + '"');
     };
     for (const std::string key : {"name", "description"}) {
         reportIfMissing(key);
-        ReportMissingLanguages(weapon, key, report);
+        ReportMissingLanguages(weapon, key, callbacks);
     }
-    const bool hasParent = weapon.source.Find("like") != nullptr;
+    const bool hasParent = weapon.json.Find(kParentKey) != nullptr;
     if (!hasParent) reportIfMissing("model");
 }
 
-// Calls the function, and reports the exception that it throws.
+// Runs the function. If it throws an exception, passes the message to the callback for errors.
 template <class Function>
-void ReportErrors(const WeaponReport& report, const std::string& file, Function&& function) {
+void RunAndReportErrors(const WeaponReport& callbacks, const std::string& file, Function&& function) {
     std::string message;
     try {
         function();
         return;
     } catch (const SourceError& error) {
-        message = error.what();
+        message = error.what();  // names the file already
     } catch (const std::exception& error) {
         message = file + ": " + error.what();
     }
-    if (report.onError) report.onError(message);
+    if (callbacks.onError) callbacks.onError(message);
 }
 
 // Reads the files of all weapons, and their defaults from "defaults.json". The weapons are in the order of
 // their ids.
-std::vector<Weapon> ReadWeaponFiles(const fs::path& content, JsonNode& defaults, const WeaponReport& report) {
+std::vector<Weapon> ReadWeaponFiles(const fs::path& content, JsonNode& defaults,
+                                    const WeaponReport& callbacks) {
     std::vector<Weapon> weapons;
     std::error_code ignored;  // the folder may be missing
     for (const auto& entry : fs::directory_iterator(content / "weapons", ignored)) {
         const std::string name = entry.path().stem(), file = "weapons/" + name + ".json";
-        ReportErrors(report, file, [&] {
-            JsonNode source = ParseSource(file, ReadFile(entry.path()));
+        RunAndReportErrors(callbacks, file, [&] {
+            JsonNode json = ParseSource(file, ReadFile(entry.path()));
             if (name == "defaults") {
-                defaults = std::move(source);
+                defaults = std::move(json);
                 return;
             }
-            if (source.Number("itemId") < kFirstItemId)
-                throw SourceError(file, source.line,
+            if (json.Number("itemId") < kFirstItemId)
+                throw SourceError(file, json.line,
                                   "a weapon needs the \"itemId\" of its item, like 1110000100");
-            weapons.push_back({name, file, std::move(source)});
+            weapons.push_back({name, file, std::move(json)});
         });
     }
     std::ranges::sort(weapons, {}, &Weapon::Id);
@@ -483,7 +495,7 @@ std::vector<Weapon> ReadWeaponFiles(const fs::path& content, JsonNode& defaults,
 
 // Returns the weapon that this one is "like", or null if it isn't in the list.
 const Weapon* FindParent(const std::vector<Weapon>& weapons, const Weapon& weapon) {
-    const auto parent = std::ranges::find(weapons, weapon.source.Text("like"), &Weapon::name);
+    const auto parent = std::ranges::find(weapons, weapon.json.Text(kParentKey), &Weapon::name);
     return parent == weapons.end() ? nullptr : &*parent;
 }
 
@@ -497,7 +509,7 @@ SortedWeapons SortByParents(std::vector<Weapon> weapons) {
     std::vector<Weapon> sorted;
     for (;;) {
         const auto next = std::ranges::find_if(weapons, [&](const Weapon& weapon) {
-            return weapon.source.Text("like").empty() || FindParent(sorted, weapon);
+            return weapon.json.Text(kParentKey).empty() || FindParent(sorted, weapon);
         });
         if (next == weapons.end()) return {std::move(sorted), std::move(weapons)};
         sorted.push_back(std::move(*next));
@@ -507,37 +519,43 @@ SortedWeapons SortByParents(std::vector<Weapon> weapons) {
 
 // Throws a SourceError if a weapon has an unknown key, because that is probably misspelt and would be
 // ignored.
-void RejectMisspeltKeys(const Weapon& weapon) {
-    weapon.source.RejectUnknownKeys({"itemId", "like", "name", "description", "model", "properties", "item",
-                                     "offers", "gunSound", "sounds"},
-                                    weapon.file);
-    if (const JsonNode* model = weapon.source.Find("model"))
+void RejectUnknownWeaponKeys(const Weapon& weapon) {
+    weapon.json.RejectUnknownKeys({"itemId", kParentKey, "name", "description", "model", "properties", "item",
+                                   "offers", "gunSound", "sounds"},
+                                  weapon.file);
+    if (const JsonNode* model = weapon.json.Find("model"))
         model->RejectUnknownKeys(
             {"body", "magazine", "bolt", "bullet", "glow", "animatorController", "muzzle", "ejectionPort"},
             weapon.file);
 }
 
-}  // namespace
-
-// Generates the sources of all weapons, parents first. A weapon whose parent doesn't exist is an error.
-std::vector<GeneratedSource> GenerateWeaponSources(const fs::path& content, const WeaponReport& report) {
-    JsonNode defaults;
-    const auto [weapons, orphans] = SortByParents(ReadWeaponFiles(content, defaults, report));
-    std::vector<GeneratedSource> sources;
-    for (const Weapon& weapon : weapons)
-        ReportErrors(report, weapon.file, [&] {
-            RejectMisspeltKeys(weapon);
-            ReportMissingKeys(weapon, report);
-            WeaponExpander expander(content, weapon, defaults, FindParent(weapons, weapon));
-            std::ranges::move(expander.Expand(), std::back_inserter(sources));
-        });
+// Reports the weapons that are "like" one that doesn't exist.
+void ReportOrphans(const std::vector<Weapon>& orphans, const WeaponReport& callbacks) {
     for (const Weapon& orphan : orphans)
-        ReportErrors(report, orphan.file, [&] {
-            const JsonNode& parent = *orphan.source.Find("like");
+        RunAndReportErrors(callbacks, orphan.file, [&] {
+            const JsonNode& parent = *orphan.json.Find(kParentKey);
             throw SourceError(orphan.file, parent.line,
                               "there is no weapon \"" + parent.text + "\" to be like");
         });
-    return sources;
+}
+
+}  // namespace
+
+// Reads the files of all weapons, and generates the tables, texts, models, icons and sounds from them.
+// Parents come before the weapons that are "like" them. Weapons with errors are reported and left out.
+std::vector<GeneratedSource> GenerateWeaponSources(const fs::path& content, const WeaponReport& callbacks) {
+    JsonNode defaults;
+    const auto [weapons, orphans] = SortByParents(ReadWeaponFiles(content, defaults, callbacks));
+    std::vector<GeneratedSource> generatedFiles;
+    for (const Weapon& weapon : weapons)
+        RunAndReportErrors(callbacks, weapon.file, [&] {
+            RejectUnknownWeaponKeys(weapon);
+            ReportMissingKeys(weapon, callbacks);
+            WeaponFileGenerator generator(content, weapon, defaults, FindParent(weapons, weapon));
+            std::ranges::move(generator.GenerateFiles(), std::back_inserter(generatedFiles));
+        });
+    ReportOrphans(orphans, callbacks);
+    return generatedFiles;
 }
 
 }  // namespace tools

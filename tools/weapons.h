@@ -35,21 +35,22 @@
 
 namespace tools {
 
-// A source that exists only in memory.
+// A file that exists only in memory, and that the packer treats like one in content/.
 struct GeneratedSource {
     std::string file;         // the weapon's file, for error messages
-    std::string virtualPath;  // where such a source would be in content/, like "layouts/models/pv_rifle.json"
+    std::string virtualPath;  // where the file would be in content/, like "layouts/models/pv_rifle.json"
     JsonNode root;
 };
 
+// Callbacks for what is wrong with the weapons' files.
 struct WeaponReport {
     std::function<void(const std::string& message)> onError;
     std::function<void(const std::string& file, int line, const std::string& message)> onMissing;
 };
 
-// Generates the sources of all weapons from their files. A weapon's sources come after those of its parent,
-// the weapon that it is "like".
+// Generates the tables, texts, models, icons and sounds of all weapons from their files. What belongs to a
+// weapon comes after what belongs to its parent, the weapon that it is "like".
 std::vector<GeneratedSource> GenerateWeaponSources(const std::filesystem::path& content,
-                                         const WeaponReport& report = {});
+                                                   const WeaponReport& callbacks = {});
 
 }  // namespace tools
