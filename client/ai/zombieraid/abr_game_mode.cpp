@@ -294,8 +294,8 @@ void SendAmmunitionTaken(int weaponID) {
 
 }  // namespace
 
-// The local player has used a supply of the map: opened a crate, or taken ammunition or a special weapon. Tells
-// the server. `specialWeaponID` is only used for special weapons.
+// The local player has used a supply of the map: opened a crate, or taken ammunition or a special weapon.
+// Tells the server. `specialWeaponID` is only used for special weapons.
 void ABRGameMode::SendSupply(int /*playerIndex*/, int supplyType, int specialWeaponID, int supplyIndex) {
     enum { Crate, Ammunition, SpecialWeapon };
     const auto player = LocalPlayer();

@@ -124,8 +124,8 @@ void ABRGamePlayer::SetInterectSupply(int type, const Ref<SceneObject>& seeTarge
         MatchEvents::Instance().progressEnded();
 }
 
-// Shows on the HUD how long the player still has to wait for a supply, and calls OnSupplyEnd() when the time is
-// over. A player with a special weapon can't use supplies.
+// Shows on the HUD how long the player still has to wait for a supply, and calls OnSupplyEnd() when the time
+// is over. A player with a special weapon can't use supplies.
 void ABRGamePlayer::ShowSupplyProgress(int supplyType) {
     struct Progress {
         int textID;

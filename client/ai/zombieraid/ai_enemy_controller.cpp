@@ -103,8 +103,8 @@ void AIEnemyController::FindTarget() {
 
 // ---- states ----
 
-// Runs the current state again and again, until RestartStateLoop() replaces this loop by a new one. A state can
-// cause that while it starts, by forcing another state. The loop id has changed then, and this loop ends.
+// Runs the current state again and again, until RestartStateLoop() replaces this loop by a new one. A state
+// can cause that while it starts, by forcing another state. The loop id has changed then, and this loop ends.
 Coroutine AIEnemyController::RunStateLoop() {
     const int ownLoopId = _stateLoopId;
     for (;;) {

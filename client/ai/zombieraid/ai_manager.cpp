@@ -52,8 +52,8 @@ const QivData::ZombieInfoTable::Info* FindZombieRow(int zombieID) {
     return zombieTable ? zombieTable->GetItem(zombieID) : nullptr;
 }
 
-// Returns the variants of the room's map at the chosen difficulty. They differ in music, and in how strong the
-// zombies are.
+// Returns the variants of the room's map at the chosen difficulty. They differ in music, and in how strong
+// the zombies are.
 std::vector<const QivData::ZombieRoundInfoTable::Info*> FindMapVariants() {
     const auto* const roundTable = GameData::getZombieRoundInfoTable();
     const auto& room = GameRoom::currentRoomInfo();
@@ -209,8 +209,8 @@ double SpawnDelay(int zombieID) {
 }  // namespace
 
 // Spawns a wave at random spawn points, and waits until its zombies are dead. Unlike in DoOneRound(), this
-// client chooses the zombies itself: `waveIndex` is their row in the wave table. If the row lacks the number of
-// zombies of a kind, the function ends after the kinds before it.
+// client chooses the zombies itself: `waveIndex` is their row in the wave table. If the row lacks the number
+// of zombies of a kind, the function ends after the kinds before it.
 Coroutine AIManager::RunWave(int waveIndex, float timeLimit, bool isLastWave) {
     constexpr int kLastRound = 5;
     const bool isEndOfMatch = CurrentRound() == kLastRound && isLastWave;

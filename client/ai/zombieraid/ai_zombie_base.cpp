@@ -84,7 +84,8 @@ void AIZombieBase::OnInit() {
     RunCoroutine(CrossLinks());
 }
 
-// Connects the collider that hurts players, and the events of animations, which turn that collider on and off.
+// Connects the collider that hurts players, and the events of animations, which turn that collider on and
+// off.
 void AIZombieBase::SetUpAttack() {
     if (AttackRange) AttackRange->_Detector = {this, &AIZombieBase::AddDamageToPlayer};
     for (const auto& animationEvents : Owner().FindAllInDescendants<AIZombieAnimkey>())
@@ -241,8 +242,8 @@ void AIZombieBase::OnAlert() {
     if (HasReached(*player)) SetMood(kTargetInRange);
 }
 
-// The target is in attack range: attacks it, or goes on chasing it if it has moved away or is behind a wall. A
-// zombie that is stuck walks to a way point first.
+// The target is in attack range: attacks it, or goes on chasing it if it has moved away or is behind a wall.
+// A zombie that is stuck walks to a way point first.
 void AIZombieBase::OnRage() {
     const Player player = Target();
     if (!player) return LoseTarget();

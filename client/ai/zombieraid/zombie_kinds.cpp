@@ -166,8 +166,8 @@ void ABRGhostZombie::OnHit(int weaponType, int PlayerUID, eHitBoxType hitBoxType
     SwitchAfterwards("SpecialAttack");
 }
 
-// The state "SpecialAttack": hits back at the player who has shot at the ghost. The animation's events turn on the collider that hurts
-// players.
+// The state "SpecialAttack": hits back at the player who has shot at the ghost. The animation's events turn
+// on the collider that hurts players.
 Coroutine ABRGhostZombie::HitBack() {
     constexpr double kStrikeTime = 0.5, kPauseTime = 0.5;  // seconds
     const bool hasShooter = MultiAttIdx != -1;
@@ -391,9 +391,9 @@ std::vector<glm::vec3> PositionsOfNearestPlayers(const glm::vec3& position, std:
 
 }  // namespace
 
-// Raises the shield, aims for some seconds, and then fires a missile at each of the three nearest players. The
-// missiles go to where the players stood when the elite began to aim, so that they can get away. If another
-// volley is due at the end, the state isn't changed, and starts again.
+// Raises the shield, aims for some seconds, and then fires a missile at each of the three nearest players.
+// The missiles go to where the players stood when the elite began to aim, so that they can get away. If
+// another volley is due at the end, the state isn't changed, and starts again.
 Coroutine ABREliteZombie::AimAndFireVolley() {
     constexpr std::size_t kMissileCount = 3;
     constexpr double kAimingTime = 3;  // seconds
