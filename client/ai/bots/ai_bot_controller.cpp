@@ -325,7 +325,7 @@ void AIBotController::ClimbLadder() {
     constexpr float kMinLadderHeight = 0.1f;
     const glm::vec3 agentPosition = _navAgent->NextPosition();
     const auto [foot, top] = NextLadder();
-    const bool isLadder = top.y - foot.y >= kMinLadderHeight;  // Other links are crossed on level ground.
+    const bool isLadder = top.y - foot.y >= kMinLadderHeight;  // or else a link on level ground
     if (!isLadder) return gamePlayer->SetGoalPos(agentPosition, _navAgent->velocity);
 
     const ClimbPath path = FindClimbPath(foot, top);

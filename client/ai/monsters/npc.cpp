@@ -92,25 +92,34 @@ glm::vec3 NPC::GetPos() const { return _navMeshAgent ? _navMeshAgent->NextPositi
 // Puts the monster into the stage at its start position, with a navigation agent that is lent to it.
 void NPC::LinkModelToAgent(const Ref<NavAgent>& agent) {
     _navMeshAgent = agent;
+    SetUpAgent();
     PlaceAgent();
+    EndLeapAndHop();  // which the monster's last removal has interrupted
     Define::SoundMgr().PlaySound(_monsterData->SpawnSound, _pos);
     if (_modelObj) ShowModel();
 }
 
-// Gives the agent the monster's speed and size, and moves it to the monster's start position.
-void NPC::PlaceAgent() {
-    _navMeshAgent->acceleration = static_cast<float>(_monsterData->Acceleration);
-    _navMeshAgent->speed = static_cast<float>(_monsterData->MoveSpeed);
-    _navMeshAgent->stoppingDistance = StoppingDistance();
-    _navMeshAgent->isStopped = false;
+// Gives the agent the monster's speed and size.
+void NPC::SetUpAgent() {
+    NavAgent& agent = *_navMeshAgent;
+    agent.acceleration = static_cast<float>(_monsterData->Acceleration);
+    agent.speed = static_cast<float>(_monsterData->MoveSpeed);
+    agent.stoppingDistance = StoppingDistance();
+    agent.isStopped = false;
     // Wide monsters keep away from the corners of walls, so that their bodies don't pass through them.
-    _navMeshAgent->cornerClearance = std::max(BodyRadius() - _navMeshAgent->radius, 0.0f);
+    agent.cornerClearance = std::max(BodyRadius() - agent.radius, 0.0f);
+}
+
+// Moves the agent to the monster's start position, and turns it on.
+void NPC::PlaceAgent() {
     SceneObject& agentObject = _navMeshAgent->Owner();
     agentObject.SetGlobal({_pos, FromEuler(_rot)});
     agentObject.SetActive(true);
     _navMeshAgent->SetEnabled(true);
     _navMeshAgent->Warp(_pos);
-    // Ends an interrupted leap or hop.
+}
+
+void NPC::EndLeapAndHop() {
     _modelOffset = {0, 0, 0};
     _leapLength = _attackHopHeight = _modelHeight = 0;
     _isInAir = false;

@@ -81,7 +81,9 @@ public:
     float _attackHopHeight = 0;  // how high it hops during the current attack
 
 private:
+    void SetUpAgent();
     void PlaceAgent();
+    void EndLeapAndHop();
     void ShowModel();
     void MoveModelToAgent(float deltaTime);
     float ReduceModelOffset(float deltaTime);

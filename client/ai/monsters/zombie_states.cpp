@@ -99,8 +99,8 @@ int BaseZombieState::FindNearestPlayer(const PlayerList& playerList) const {
         if (!player) continue;
         const float distance = glm::distance(player->GetPos(), Agent().NextPosition());
         if (distance > SightRange() || !CanReach(*player)) continue;
-        const bool isFirst =
-            nearestDistance <= 0;  // or the only one yet is exactly at the monster's position
+        // A player at exactly the monster's position counts as if none had been found yet.
+        const bool isFirst = nearestDistance <= 0;
         if (!isFirst && distance >= nearestDistance) continue;
         nearest = i;
         nearestDistance = distance;

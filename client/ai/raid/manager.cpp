@@ -61,6 +61,11 @@ glm::quat RotationToPlayerStart(const MapTool::DataV2::StageData& stage, const g
     return start ? HorizontalRotation(PositionOf(*start) - position) : kNoRotation;
 }
 
+const SpawnPointData* FindMonsterSpawnPoint(const MapTool::DataV2::StageData& stage, int index) {
+    const auto* point = FindBy(stage._spawnPointDataList, index, &SpawnPointData::_index);
+    return point && point->_type == MapTool::eSpawnType::staticMonster ? point : nullptr;
+}
+
 std::string ClosedBoxModel() {
     const auto* row = GameData::FindConsumable(Manager::kClosedBoxItemId);
     return row ? row->Model : "";
@@ -79,8 +84,8 @@ void Manager::Init() {
     if (const auto cutScenes = CutSceneSequencer::Instance()) cutScenes->Init();
 }
 
-// Creates the players, and the monsters and boxes of all stages, then starts a stage. A second call for the
-// same raid does nothing.
+// Creates the players, and the monsters and boxes of all stages, then starts a stage. Players get their start
+// positions in the first stage. A second call for the same raid does nothing.
 int Manager::Setup(int startStageID, const std::vector<StageInfo>& stages,
                    const std::vector<Ref<Game3rdPlayer>>& players) {
     if (_isSetup) return kSuccess;
@@ -133,8 +138,8 @@ void Manager::MakeNpc(const StageData& stage, const MonsterInfo& info) {
     const int spawnPointIndex = info.RP, kindID = info.ID;
     const auto* monsterTable = GameData::getZombieInfoTable();
     const auto* row = monsterTable ? monsterTable->GetItem(kindID) : nullptr;
-    const auto* spawnPoint = FindBy(stage._spawnPointDataList, spawnPointIndex, &SpawnPointData::_index);
-    if (!row || !spawnPoint || spawnPoint->_type != eSpawnType::staticMonster) return;
+    const auto* spawnPoint = FindMonsterSpawnPoint(stage, spawnPointIndex);
+    if (!row || !spawnPoint) return;
 
     const std::string& className = row->ScriptName;
     Owned<NPC> monster = NPC::Make(className);

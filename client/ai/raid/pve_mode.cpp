@@ -408,76 +408,95 @@ void PVEMode::RegisterPacketMessages() {
     SubscribeToItemPushes();
 }
 
+struct PVEMode::RaidPushHandlers {
+    static void OnWorldEntered(PVEMode& mode, const SYNC_ENTER_WORLD&) {
+        mode.UpdateRanks();
+        mode.PlayMusic();
+    }
+
+    static void OnStageAnnounced(PVEMode& mode, const SYNC_STAGE_START_READY& message) {
+        const float countdown = message.waitingTime;
+        const int stageID = message.StartStageID;
+        mode.StageReady(countdown, stageID);
+        mode.ResetScoreBoard();
+    }
+
+    static void OnStageStarted(PVEMode& mode, const SYNC_STAGE_START&) { mode.StageStart(); }
+    static void OnStageEnded(PVEMode& mode, const SYNC_STAGE_END& message) {
+        const int nextStageID = message.NextStageID;
+        mode.StageEnd(nextStageID);
+    }
+
+    static void OnTimeUpdated(PVEMode&, const SYNC_ROUND_TIME& message) {
+        RaidEvents::Instance().stageTimeUpdated(message.roundTime);
+    }
+
+    // The host has decided that a monster moves. All clients start the move after the same delay.
+    static void OnMonsterMoves(PVEMode&, const SYNC_MONSTER_VELOCITY_ROTATION& message) {
+        Manager& manager = Manager::Instance();
+        const int monsterUid = message.UID;
+        manager.QueueMove(monsterUid, manager.Now() + kMoveDelay, message.vFromPos, message.vToPos);
+    }
+
+    // The host has decided that a monster begins or ends an attack.
+    static void OnMonsterAttacks(PVEMode&, const SYNC_MONSTER_CHANGE_STATE& message) {
+        const int monsterUid = message.UID;
+        const std::int16_t action = message.State;
+        Manager::Instance().QueueAction(monsterUid, action);
+    }
+
+    static void OnMonsterDamaged(PVEMode& mode, const SYNC_MONSTER_DAMAGE& message) {
+        const int monsterUid = message.UID, attackerIndex = message.AI;
+        const int damage = message.MD, remainingHealth = message.MH;
+        const std::vector<std::uint8_t>& hitBoxTypes = message.hbt;
+        mode.OnMonsterHit(monsterUid, attackerIndex, damage, hitBoxTypes, remainingHealth);
+    }
+
+    static void OnMonsterDied(PVEMode& mode, const SYNC_MONSTER_DIE& message) { mode.OnMonsterDie(message); }
+    static void OnPlayerStruck(PVEMode& mode, const SYNC_MONSTER_ATTACK_PLAYER& message) {
+        mode.OnMonsterAttackPlayer(message);
+    }
+
+    static void OnBoxFull(PVEMode& mode, const SYNC_ITEM_RESPAWN& message) {
+        const int itemUid = message.UID;
+        mode.OnBoxRefilled(message.stageID, itemUid);
+    }
+
+    static void OnItemFound(PVEMode& mode, const SYNC_STAGE_GET_ITEM& message) { mode.OnItemTaken(message); }
+
+    // A dead player has decided whether he pays for his revival, or gives up.
+    static void OnRevivalDecided(PVEMode& mode, const SYNC_PLAYER_REVIVAL& message) {
+        const int playerIndex = message.CI;
+        const auto decision = static_cast<RaidResapwnType>(message.UT);
+        const bool hasPaid = decision == RaidResapwnType::eCashCoin;
+        if (hasPaid) mode.OnPlayerRevival(playerIndex);
+    }
+};
+
 // Registers handlers for the start, the time and the end of stages.
 void PVEMode::SubscribeToStagePushes() {
-    using Mode = PVEMode;
-    Listen(
-        "SYNC_ENTER_WORLD", +[](Mode& mode, const SYNC_ENTER_WORLD&) {
-            mode.UpdateRanks();
-            mode.PlayMusic();
-        });
-    Listen(
-        "SYNC_STAGE_START_READY", +[](Mode& mode, const SYNC_STAGE_START_READY& push) {
-            mode.StageReady(push.waitingTime, push.StartStageID);
-            mode.ResetScoreBoard();
-        });
-    Listen("SYNC_STAGE_START", +[](Mode& mode, const SYNC_STAGE_START&) { mode.StageStart(); });
-    Listen(
-        "SYNC_STAGE_END", +[](Mode& mode, const SYNC_STAGE_END& push) { mode.StageEnd(push.NextStageID); });
-    Listen(
-        "SYNC_ROUND_TIME",
-        +[](Mode&, const SYNC_ROUND_TIME& push) { RaidEvents::Instance().stageTimeUpdated(push.roundTime); });
+    Listen("SYNC_ENTER_WORLD", &RaidPushHandlers::OnWorldEntered);
+    Listen("SYNC_STAGE_START_READY", &RaidPushHandlers::OnStageAnnounced);
+    Listen("SYNC_STAGE_START", &RaidPushHandlers::OnStageStarted);
+    Listen("SYNC_STAGE_END", &RaidPushHandlers::OnStageEnded);
+    Listen("SYNC_ROUND_TIME", &RaidPushHandlers::OnTimeUpdated);
 }
-
-namespace {
-
-// The host has decided that a monster moves. All clients start the move after the same delay.
-void QueueMonsterMove(const SYNC_MONSTER_VELOCITY_ROTATION& push) {
-    Manager& manager = Manager::Instance();
-    manager.QueueMove(push.UID, manager.Now() + kMoveDelay, push.vFromPos, push.vToPos);
-}
-
-}  // namespace
 
 // Registers handlers for damage, and for the decisions of the host: the player whose client controls the
 // monsters for all.
 void PVEMode::SubscribeToMonsterPushes() {
-    using Mode = PVEMode;
-    Listen(
-        "SYNC_MONSTER_VELOCITY_ROTATION",
-        +[](Mode&, const SYNC_MONSTER_VELOCITY_ROTATION& push) { QueueMonsterMove(push); });
-    Listen(
-        "SYNC_MONSTER_CHANGE_STATE", +[](Mode&, const SYNC_MONSTER_CHANGE_STATE& push) {
-            const std::int16_t action = push.State;
-            Manager::Instance().QueueAction(push.UID, action);
-        });
-    Listen(
-        "SYNC_MONSTER_DAMAGE", +[](Mode& mode, const SYNC_MONSTER_DAMAGE& push) {
-            const int attackerIndex = push.AI, damage = push.MD, remainingHealth = push.MH;
-            const std::vector<std::uint8_t>& hitBoxTypes = push.hbt;
-            mode.OnMonsterHit(push.UID, attackerIndex, damage, hitBoxTypes, remainingHealth);
-        });
-    Listen("SYNC_MONSTER_DIE", +[](Mode& mode, const SYNC_MONSTER_DIE& push) { mode.OnMonsterDie(push); });
-    Listen(
-        "SYNC_MONSTER_ATTACK_PLAYER",
-        +[](Mode& mode, const SYNC_MONSTER_ATTACK_PLAYER& push) { mode.OnMonsterAttackPlayer(push); });
+    Listen("SYNC_MONSTER_VELOCITY_ROTATION", &RaidPushHandlers::OnMonsterMoves);
+    Listen("SYNC_MONSTER_CHANGE_STATE", &RaidPushHandlers::OnMonsterAttacks);
+    Listen("SYNC_MONSTER_DAMAGE", &RaidPushHandlers::OnMonsterDamaged);
+    Listen("SYNC_MONSTER_DIE", &RaidPushHandlers::OnMonsterDied);
+    Listen("SYNC_MONSTER_ATTACK_PLAYER", &RaidPushHandlers::OnPlayerStruck);
 }
 
 // Registers handlers for boxes that are full again, for items that players take, and for revivals.
 void PVEMode::SubscribeToItemPushes() {
-    using Mode = PVEMode;
-    Listen(
-        "SYNC_ITEM_RESPAWN",
-        +[](Mode& mode, const SYNC_ITEM_RESPAWN& push) { mode.OnBoxRefilled(push.stageID, push.UID); });
-    Listen(
-        "SYNC_STAGE_GET_ITEM", +[](Mode& mode, const SYNC_STAGE_GET_ITEM& push) { mode.OnItemTaken(push); });
-    Listen(
-        "SYNC_PLAYER_REVIVAL", +[](Mode& mode, const SYNC_PLAYER_REVIVAL& push) {
-            const int playerIndex = push.CI;
-            const auto decision = static_cast<RaidResapwnType>(push.UT);
-            const bool hasPaid = decision == RaidResapwnType::eCashCoin;  // or else has given up
-            if (hasPaid) mode.OnPlayerRevival(playerIndex);
-        });
+    Listen("SYNC_ITEM_RESPAWN", &RaidPushHandlers::OnBoxFull);
+    Listen("SYNC_STAGE_GET_ITEM", &RaidPushHandlers::OnItemFound);
+    Listen("SYNC_PLAYER_REVIVAL", &RaidPushHandlers::OnRevivalDecided);
 }
 
 // ---- stages ----

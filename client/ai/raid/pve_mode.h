@@ -112,6 +112,7 @@ private:
         OnRecevieSetRespawn(playerIndex, position, protectionTime);
     }
 
+    struct RaidPushHandlers;  // unpack the server's messages, and call the functions below
     void SubscribeToStagePushes();
     void SubscribeToMonsterPushes();
     void SubscribeToItemPushes();

@@ -140,27 +140,69 @@ void ABRGameMode::RegisterPacketMessages() {
     Game_Interwork::onLifeChange() = {this, &ABRGameMode::OnLifeChange};
 }
 
+struct ABRGameMode::ZombiePushHandlers {
+    static void OnTargetsChanged(ABRGameMode&, const SYNC_CHANGE_MONSTER_PICK& message) {
+        const std::vector<Monster_Pick_Info>& newTargets = message.mpi;
+        AIManager::Instance()->ChangeTargets(newTargets);
+    }
+
+    static void OnRoundAnnounced(ABRGameMode& mode, const SYNC_RAID_MONSTER_INFO& message) {
+        const std::vector<Monster_Info>& zombies = message.ml;
+        mode.StartRound(zombies);
+    }
+
+    static void OnZombieDied(ABRGameMode&, const SYNC_RAID_MONSETER_DIE& message) {
+        const int zombieUid = message.UID;
+        AIManager::Instance()->OnDieZombie(zombieUid);
+    }
+
+    static void OnZombieDamaged(ABRGameMode&, const SYNC_RAID_MONSTER_DAMAGE& message) {
+        const int zombieUid = message.UID, attackerIndex = message.AI, weaponID = message.WID;
+        const int damage = message.MD, healthLeft = message.MH;
+        AIManager::Instance()->OnZombieGotDamage(zombieUid, attackerIndex, damage, healthLeft, weaponID);
+    }
+
+    static void OnSupplyUsed(ABRGameMode& mode, const SYNC_RAID_SUPPLY& message) {
+        const int playerIndex = message.CI, supplyType = message.T;
+        const int supplyIndex = message.V, weaponID = message.V1;
+        mode.OnCrateWeaponTaken(playerIndex, supplyType, supplyIndex, weaponID);
+    }
+
+    // Shows a shot of another player. The local player's own shots are shown when he fires them.
+    static void OnShotFired(ABRGameMode& mode, const SYNC_RAID_FIRE& message) {
+        const int shooterIndex = message.charIndex, weaponItemID = message.weaponIndex;
+        if (mode.IsLocalPlayer(shooterIndex)) return;
+        const std::vector<glm::vec3> directions(message.shotDirList.begin(), message.shotDirList.end());
+        GameCameraManager::Instance().OnFire(shooterIndex, directions);
+        mode.OnRecevieSetFire(shooterIndex, weaponItemID, directions);
+    }
+
+    static void OnPlayerDamaged(ABRGameMode& mode, const SYNC_RAID_DAMAGE& message) {
+        const int victimIndex = message.VI, damage = message.D;
+        mode.OnRaidDamage(victimIndex, damage);
+    }
+
+    static void OnItemUsed(ABRGameMode& mode, const SYNC_USE_SUPPLY_ITEM& message) {
+        const int playerIndex = message.CI, itemEffect = message.T;
+        const int newHealth = message.V, coinsLeft = message.C;
+        mode.OnHealedOrRevived(playerIndex, itemEffect, newHealth, coinsLeft);
+    }
+};
+
 // Registers handlers for the waves, the targets, the damage and the deaths of zombies.
 void ABRGameMode::SubscribeToZombiePushes() {
-    using Mode = ABRGameMode;
-    Listen(
-        "SYNC_CHANGE_MONSTER_PICK", +[](Mode&, const SYNC_CHANGE_MONSTER_PICK& push) {
-            const std::vector<Monster_Pick_Info>& newTargets = push.mpi;
-            AIManager::Instance()->ChangeTargets(newTargets);
-        });
-    Listen(
-        "SYNC_RAID_MONSTER_INFO", +[](Mode& mode, const SYNC_RAID_MONSTER_INFO& push) {
-            const std::vector<Monster_Info>& zombies = push.ml;
-            mode.StartRound(zombies);
-        });
-    Listen(
-        "SYNC_RAID_MONSETER_DIE",
-        +[](Mode&, const SYNC_RAID_MONSETER_DIE& push) { AIManager::Instance()->OnDieZombie(push.UID); });
-    Listen(
-        "SYNC_RAID_MONSTER_DAMAGE", +[](Mode&, const SYNC_RAID_MONSTER_DAMAGE& push) {
-            const int attackerIndex = push.AI, damage = push.MD, healthLeft = push.MH, weaponID = push.WID;
-            AIManager::Instance()->OnZombieGotDamage(push.UID, attackerIndex, damage, healthLeft, weaponID);
-        });
+    Listen("SYNC_CHANGE_MONSTER_PICK", &ZombiePushHandlers::OnTargetsChanged);
+    Listen("SYNC_RAID_MONSTER_INFO", &ZombiePushHandlers::OnRoundAnnounced);
+    Listen("SYNC_RAID_MONSETER_DIE", &ZombiePushHandlers::OnZombieDied);
+    Listen("SYNC_RAID_MONSTER_DAMAGE", &ZombiePushHandlers::OnZombieDamaged);
+}
+
+// Registers handlers for the shots and the damage of players, and for the supplies that they use.
+void ABRGameMode::SubscribeToPlayerPushes() {
+    Listen("SYNC_RAID_SUPPLY", &ZombiePushHandlers::OnSupplyUsed);
+    Listen("SYNC_RAID_FIRE", &ZombiePushHandlers::OnShotFired);
+    Listen("SYNC_RAID_DAMAGE", &ZombiePushHandlers::OnPlayerDamaged);
+    Listen("SYNC_USE_SUPPLY_ITEM", &ZombiePushHandlers::OnItemUsed);
 }
 
 // Starts the next round. The server announces its zombies.
@@ -169,33 +211,6 @@ void ABRGameMode::StartRound(const std::vector<Monster_Info>& zombies) {
     const auto manager = AIManager::Instance();
     ++AIManager::CurrentRound();
     manager->RunCoroutine(manager->DoOneRound(zombies));
-}
-
-// Registers handlers for the shots and the damage of players, and for the supplies that they use.
-void ABRGameMode::SubscribeToPlayerPushes() {
-    using Mode = ABRGameMode;
-    Listen(
-        "SYNC_RAID_SUPPLY", +[](Mode& mode, const SYNC_RAID_SUPPLY& push) {
-            const int playerIndex = push.CI, supplyType = push.T, supplyIndex = push.V, weaponID = push.V1;
-            mode.OnCrateWeaponTaken(playerIndex, supplyType, supplyIndex, weaponID);
-        });
-    Listen(
-        "SYNC_RAID_FIRE", +[](Mode& mode, const SYNC_RAID_FIRE& push) {
-            if (mode.IsLocalPlayer(push.charIndex)) return;
-            const std::vector<glm::vec3> directions(push.shotDirList.begin(), push.shotDirList.end());
-            GameCameraManager::Instance().OnFire(push.charIndex, directions);
-            mode.OnRecevieSetFire(push.charIndex, push.weaponIndex, directions);
-        });
-    Listen(
-        "SYNC_RAID_DAMAGE", +[](Mode& mode, const SYNC_RAID_DAMAGE& push) {
-            const int victimIndex = push.VI, damage = push.D;
-            mode.OnRaidDamage(victimIndex, damage);
-        });
-    Listen(
-        "SYNC_USE_SUPPLY_ITEM", +[](Mode& mode, const SYNC_USE_SUPPLY_ITEM& push) {
-            const int playerIndex = push.CI, itemEffect = push.T, newHealth = push.V, coinsLeft = push.C;
-            mode.OnHealedOrRevived(playerIndex, itemEffect, newHealth, coinsLeft);
-        });
 }
 
 void ABRGameMode::OnMsgSCPlayerIn(Hub& hub, const Push& push) {

@@ -50,6 +50,7 @@ public:
     void OnMsgSCPlayerIn(Hub& hub, const Push& push) override;
 
 private:
+    struct ZombiePushHandlers;  // unpack the server's messages, and call the functions below
     void SubscribeToZombiePushes();
     void SubscribeToPlayerPushes();
     std::vector<std::int16_t> HitZombiesWithExplosion(const WEAPONINFO& weapon, const glm::vec3& explosion);

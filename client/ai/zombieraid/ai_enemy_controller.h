@@ -76,7 +76,8 @@ protected:
     void ResumeChoosingActions() { FindingTargetActive = true; }
     bool ChoosesActions() const { return FindingTargetActive; }
 
-    static engine::Wait PauseBetweenStates() { return engine::NextFrame(); }
+    static engine::Wait PauseBetweenStates() { return engine::NextFrame(); }  // at the end of a state
+
     void PlaceOnGround();
     void SnapToFloor();
     bool IsOnGround() const;  // whether the agent is on the navigation mesh and can be given a destination

@@ -460,7 +460,7 @@ void ABRRedZacoZombie::AddState() {
 }
 
 // The target is in range. This kind of zombie chooses the target's current position, runs there, and blows
-// itself up. It gives up a target to which no path leads, but keeps a dead one, who can respawn.
+// itself up. It gives up a target to which no path leads, but keeps a dead one, who can be revived.
 void ABRRedZacoZombie::OnRage() {
     _Agent->speed = _MyInfo.MoveSpeed;
     if (ExplosionPos) return RunToExplosion();
