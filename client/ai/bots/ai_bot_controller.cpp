@@ -318,15 +318,15 @@ glm::vec3 PositionOnPath(const ClimbPath& path, float climbed) {
 
 }  // namespace
 
-// Moves the player on a ladder. The navigation agent crosses the ladder in a straight line from one end to
-// the other, but the player has a longer path. The agent's speed is set so that the player moves at climbing
-// speed.
+// Moves the player on a ladder. The navigation agent crosses the ladder in a straight line from its foot to
+// the top, but the player climbs straight up and then steps over the edge. That path is longer, so the
+// agent's speed is reduced to let the player move at climbing speed.
 void AIBotController::ClimbLadder() {
     constexpr float kMinLadderHeight = 0.1f;
     const glm::vec3 agentPosition = _navAgent->NextPosition();
     const auto [foot, top] = NextLadder();
-    const bool hasNoLadder = top.y - foot.y < kMinLadderHeight;
-    if (hasNoLadder) return gamePlayer->SetGoalPos(agentPosition, _navAgent->velocity);
+    const bool isLadder = top.y - foot.y >= kMinLadderHeight;  // or else a link on level ground
+    if (!isLadder) return gamePlayer->SetGoalPos(agentPosition, _navAgent->velocity);
 
     const ClimbPath path = FindClimbPath(foot, top);
     const float pathLength = path.height + path.stepLength;
@@ -415,16 +415,14 @@ void AIBotController::SearchTarget() {
 
 // Fires bursts until the bot sees no more enemies, and then lets it walk on.
 Coroutine AIBotController::Fight() {
-    co_await Seconds(levelTable.GetRandReactionRate());
+    co_await Seconds(levelTable.RandomReactionTime());
     const float shotInterval = ShotInterval();
     do {
-        const bool isReloading = imReload;
-        if (!isReloading) co_await FireBurst(shotInterval);
-        co_await Seconds(levelTable.GetRandAttackSpeed());
+        if (!IsReloading()) co_await FireBurst(shotInterval);
+        co_await Seconds(levelTable.RandomPauseBetweenBursts());
         SearchTarget();
     } while (attackTarget);
-    const int loadedRounds = Mag;
-    if (loadedRounds < kMagazineSize / 2) StartReload();
+    if (IsMagazineHalfEmpty()) StartReload();
     ChangeState(eAIBotState::Move);
 }
 
@@ -440,7 +438,7 @@ Coroutine AIBotController::FireBurst(float shotInterval) {
         // frame instead, so that bots fire as fast as players.
         co_await Seconds(nextShotTime - clock.gameTime - clock.deltaTime / 2);
         const bool canHitTarget = shot == 1;
-        OnFire(canHitTarget);
+        FireShot(canHitTarget);
     }
 }
 
@@ -453,24 +451,41 @@ float AIBotController::ShotInterval() const {
     return milliseconds > 0 ? milliseconds / 1000 : kDefaultInterval;
 }
 
-// Fires one shot, which misses if `canHitTarget` is false. An empty magazine doesn't interrupt a burst: the
-// bot starts to reload, and fires the remaining shots meanwhile.
-void AIBotController::OnFire(bool canHitTarget) {
+namespace {
+
+// Returns the bullets of one shot. Shotguns fire several pellets, which all hit the same player. For a shot
+// that misses, `victimIndex` is NOBODY.
+std::vector<QivServerCommon::GameProtocol::FIREBULLETINFO> CreateBullets(const WEAPONINFO& weapon,
+                                                                         const glm::vec3& aim,
+                                                                         int victimIndex) {
+    QivServerCommon::GameProtocol::FIREBULLETINFO bullet;
+    bullet.hitCharIndex = static_cast<std::int16_t>(victimIndex);
+    bullet.hitNodeType = static_cast<std::int16_t>(eHitBoxType::Body);
+    std::vector bullets(std::max<std::size_t>(weapon.shotsPerAmmo, 1), bullet);
+    for (auto& pellet : bullets) pellet.shotDir = BulletDirection(weapon, aim);
+    return bullets;
+}
+
+}  // namespace
+
+// Fires one shot, which misses if `canHitTarget` is false.
+void AIBotController::FireShot(bool canHitTarget) {
     const WEAPONINFO* weapon = gamePlayer->curWeaponInfo;
     if (!weapon) return;
-    if (Mag == 0) StartReload();
-    Mag = std::max(Mag - 1, 0);  // rounds left in the magazine
-
-    QivServerCommon::GameProtocol::FIREBULLETINFO bullet;
-    bullet.hitCharIndex = AttackRayResult::NOBODY;
-    bullet.hitNodeType = static_cast<std::int16_t>(eHitBoxType::Body);
+    UseUpRound();
     const bool isHit = canHitTarget && IsTargetHit();
-    if (isHit) bullet.hitCharIndex = static_cast<std::int16_t>(attackTarget->playerIndex);
-
+    const int victimIndex = isHit ? attackTarget->playerIndex : AttackRayResult::NOBODY;
     const glm::vec3 aim = gamePlayer->Gv_LookRot() * kForward;
-    std::vector bullets(std::max<std::size_t>(weapon->shotsPerAmmo, 1), bullet);
-    for (auto& pellet : bullets) pellet.shotDir = BulletDirection(*weapon, aim);
+    const auto bullets = CreateBullets(*weapon, aim, victimIndex);
     botGameMode->SendProcFire(gamePlayer->playerIndex, gamePlayer->curWeaponItemID, bullets);
+}
+
+// Takes a round out of the magazine. Bots always finish a burst: if the magazine is empty, the bot starts to
+// reload, and fires the remaining shots meanwhile.
+void AIBotController::UseUpRound() {
+    const int loadedRounds = Mag;
+    if (loadedRounds == 0) StartReload();
+    Mag = std::max(loadedRounds - 1, 0);
 }
 
 // Decides by chance, with the bot's accuracy, whether a shot hits the attack target. The bot also has to see
@@ -483,11 +498,10 @@ bool AIBotController::IsTargetHit() {
 // Returns the sideways direction in which the bot has to step out of the local player's line of fire, or zero
 // if it isn't in the way. Only bots of the local player's team step aside.
 glm::vec3 AIBotController::DirectionOutOfLineOfFire() const {
-    constexpr float kMaxDistance = 16;
-    constexpr float kBodyWidth = 1.6f;
+    constexpr float kMaxDistanceAhead = 16, kMaxDistanceAside = 1.6f;  // metres
     const auto localPlayer = botGameMode->GetGamePlayer();
-    if (!localPlayer || localPlayer->GetDeadState()) return {0, 0, 0};
-    const auto localBody = localPlayer->GetMy3rdPlayer();
+    const bool isAlive = localPlayer && !localPlayer->GetDeadState();
+    const auto localBody = isAlive ? localPlayer->GetMy3rdPlayer() : nullptr;
     if (!localBody || localPlayer->team != gamePlayer->team) return {0, 0, 0};
 
     const glm::vec3 right = localPlayer->cameraLookRotation * glm::vec3(1, 0, 0);
@@ -495,8 +509,8 @@ glm::vec3 AIBotController::DirectionOutOfLineOfFire() const {
     const glm::vec3 toBot = gamePlayer->GetPos() - localBody->GetPos();
     const float distanceAhead = glm::dot(toBot, forward);
     const float distanceAside = glm::dot(toBot, right);
-    const bool isInLineOfFire =
-        distanceAhead > 0 && distanceAhead <= kMaxDistance && std::abs(distanceAside) <= kBodyWidth;
+    const bool isAhead = distanceAhead > 0 && distanceAhead <= kMaxDistanceAhead;
+    const bool isInLineOfFire = isAhead && std::abs(distanceAside) <= kMaxDistanceAside;
     if (!isInLineOfFire) return {0, 0, 0};
     return distanceAside < 0 ? -right : right;
 }

@@ -56,9 +56,13 @@ private:
 
     void LookAt(const glm::vec3& position);
     float ShotInterval() const;
-    void OnFire(bool canHitTarget);
+    void OnFire(bool canHitTarget) { FireShot(canHitTarget); }
+    void FireShot(bool canHitTarget);
+    void UseUpRound();
     bool IsTargetHit();
     void StartReload();
+    bool IsReloading() const { return imReload; }
+    bool IsMagazineHalfEmpty() const { return Mag < kMagazineSize / 2; }
     glm::vec3 DirectionOutOfLineOfFire() const;
 
     // ---- coroutines ----

@@ -103,25 +103,30 @@ void AIBotLocalServer::HitCharacter(const Player& attacker, const Player& victim
     const WEAPONINFO* weapon = WeaponButeManager::GetWeaponInfo(weaponItemID);
     if (!weapon || !attacker || !victim) return;
     const float distance = glm::distance(attacker->GetPos(), victim->GetPos());
-    Damage(victim, attacker, WeaponButeManager::GetDamage(*weapon, distance, hitBoxType), weaponItemID,
-           hitBoxType);
+    const double damage = WeaponButeManager::GetDamage(*weapon, distance, hitBoxType);
+    DamagePlayer(victim, attacker, damage, weaponItemID, hitBoxType);
+}
+
+// Lets the client show that a player attacks with a melee weapon.
+void AIBotLocalServer::ShowMeleeAttack(int attackerIndex, int attackType, int weaponItemID) {
+    SYNC_KNIFE_ATTACK attack;
+    attack.charIndex = ToInt16(attackerIndex);
+    attack.attackType = ToInt16(attackType);
+    attack.weaponIndex = weaponItemID;
+    Send(attack);
 }
 
 // A player attacks with a melee weapon: shows the attack, and applies its damage if it hits another player.
 void AIBotLocalServer::HitKnife(const Game3rdPlayer& attackingPlayer, int attackType, int weaponItemID,
                                 int victimIndex, int hitBoxType) {
-    SYNC_KNIFE_ATTACK attack;
-    attack.charIndex = ToInt16(attackingPlayer.playerIndex);
-    attack.attackType = ToInt16(attackType);
-    attack.weaponIndex = weaponItemID;
-    Send(attack);
-
-    const Player attacker = FindPlayer(attackingPlayer.playerIndex);
+    const int attackerIndex = attackingPlayer.playerIndex;
+    ShowMeleeAttack(attackerIndex, attackType, weaponItemID);
+    const Player attacker = FindPlayer(attackerIndex);
     const Player victim = FindPlayer(victimIndex);
     const WEAPONINFO* weapon = WeaponButeManager::GetWeaponInfo(weaponItemID);
     if (!weapon || !attacker || !victim) return;
     const double damage = WeaponButeManager::GetKnifeDamage(*weapon, attackType, hitBoxType);
-    Damage(victim, attacker, damage, weaponItemID, hitBoxType);
+    DamagePlayer(victim, attacker, damage, weaponItemID, hitBoxType);
 }
 
 // Applies the damage of an explosion, which depends on the victim's distance from it.
@@ -131,7 +136,8 @@ void AIBotLocalServer::HitGrenade(const Player& attacker, const Player& victim, 
     const WEAPONINFO* weapon = WeaponButeManager::GetWeaponInfo(weaponItemID);
     if (!weapon || !attacker || !victim) return;
     const float distance = glm::distance(explosion, victim->GetPos());
-    Damage(victim, attacker, WeaponButeManager::GetDamage(*weapon, distance, kBody), weaponItemID, kBody);
+    const double damage = WeaponButeManager::GetDamage(*weapon, distance, kBody);
+    DamagePlayer(victim, attacker, damage, weaponItemID, kBody);
 }
 
 namespace {
@@ -150,13 +156,13 @@ DamageRules::DamageResult ReduceByArmour(const Game3rdPlayer& victim, int hitBox
 
 // Takes health and armour from a player who was hit, and kills a player without any health left. Teammates do
 // little or no damage to each other. Players who have just respawned are protected, and nobody is hurt after
-// the end of a round.
-void AIBotLocalServer::Damage(const Player& victim, const Player& attacker, double damage, int weaponItemID,
-                              int hitBoxType) {
-    const WEAPONINFO* weapon = WeaponButeManager::GetWeaponInfo(weaponItemID);
-    const auto attackKind = DamageRules::AttackKindOf(weapon->nWeaponClass);
+// the end of a round. The weapon has to exist.
+void AIBotLocalServer::DamagePlayer(const Player& victim, const Player& attacker, double damage,
+                                    int weaponItemID, int hitBoxType) {
+    const WEAPONINFO& weapon = *WeaponButeManager::GetWeaponInfo(weaponItemID);
+    const auto attackKind = DamageRules::AttackKindOf(weapon.nWeaponClass);
     if (_gameMode->IsSameTeam(*attacker, *victim)) damage *= DamageRules::FriendlyFireFactor(attackKind);
-    const bool isVulnerable = !victim->IsDead && !victim->IsSuperMode();
+    const bool isProtected = victim->IsSuperMode(), isVulnerable = !victim->IsDead && !isProtected;
     if (damage <= 0 || !isVulnerable || IsRoundOver(_gameMode->phase)) return;
     RememberAttacker(*victim, attacker);
 
@@ -164,7 +170,8 @@ void AIBotLocalServer::Damage(const Player& victim, const Player& attacker, doub
     const int lostHealth = std::min(victim->replicationData._hp, static_cast<int>(result.damage));
     TakeHealth(*victim, *attacker, lostHealth, result.armour, weaponItemID, hitBoxType);
 
-    const bool areBothInMatch = victim && attacker;  // TakeHealth() can remove a player from the match
+    // The client handles the lost health at once, and can remove a player from the match.
+    const bool areBothInMatch = victim && attacker;
     if (areBothInMatch && victim->replicationData._hp <= 0) Die(victim, attacker, weaponItemID, hitBoxType);
 }
 
@@ -218,8 +225,8 @@ DropItem AIBotLocalServer::CreateDropItem(int itemID, int seconds, const glm::ve
 
 namespace {
 
-// Returns the player whom the message about a death names as assistant. It always has to name one: if nobody
-// gets an assist, it is the last attacker.
+// Returns the player whom the message about a death names as assistant; never null. The message always has to
+// name one: if nobody gets an assist, it is the last attacker.
 AIBotLocalServer::Player AssistantInDeathMessage(const AIBotGame3rdPlayer& victim,
                                                  const AIBotLocalServer::Player& killer) {
     if (victim.PriveusAttacker) return victim.PriveusAttacker;  // hit the victim before the killer did
@@ -258,15 +265,15 @@ void AIBotLocalServer::KillPlayer(const Player& victim, const Player& killer, in
     message.dp = droppedWeapon;
     Send(message);  // The client marks the victim as dead.
 
-    AddTeamPoint(victim->team);
+    AddPointAgainst(victim->team);
     const bool areBothInMatch = victim && killer;  // The last point can end the match.
     if (!areBothInMatch) return;
     SendStatisticsOfKill(victim, killer);
     ScheduleRespawn(*victim);
 }
 
-// Gives a point to the opponents of the victim's team, even if the victim was killed by a teammate.
-void AIBotLocalServer::AddTeamPoint(int victimTeam) {
+// Gives a point to the opponents of a victim's team, even if the victim was killed by a teammate.
+void AIBotLocalServer::AddPointAgainst(int victimTeam) {
     const bool blueScores = victimTeam == 0;
     SYNC_GAME_REPLICATION_INFO score;
     score.type = blueScores ? eChangeBTeamScore : eChangeATeamScore;
@@ -368,6 +375,23 @@ void AIBotLocalServer::SendDropItem(const Game3rdPlayer& sender, eEquipSlot next
     Send(message);
 }
 
+namespace {
+
+struct Ammo {
+    int reserve = 0, loaded = 0, magazineSize = 0;
+};
+
+// Returns the ammunition that a weapon has at the start of a match.
+Ammo GetFullAmmo(const WEAPONINFO& weapon) {
+    Ammo full;
+    PlayerWeapon::SetAmmoByLocalData(weapon, [&full](int reserve, int loaded, int magazineSize) {
+        full = {reserve, loaded, magazineSize};
+    });
+    return full;
+}
+
+}  // namespace
+
 // Gives the local player a weapon from the ground with full ammunition, and removes it from the ground.
 void AIBotLocalServer::SendGetDropItem(int itemUid, eEquipSlot slot, bool takeInHand,
                                        const OnGetDropItem& onResult) {
@@ -377,12 +401,10 @@ void AIBotLocalServer::SendGetDropItem(int itemUid, eEquipSlot slot, bool takeIn
     const WEAPONINFO* weapon = WeaponButeManager::GetWeaponInfo(itemId);
     if (!weapon) return;
     _droppedItems.erase(dropped);
-    const auto giveWeapon = [&](int reserveAmmo, int loadedAmmo, int magazineSize) {
-        constexpr int kSuccess = 0;
-        onResult(kSuccess, itemUid, itemId, static_cast<int>(slot), reserveAmmo, loadedAmmo, magazineSize,
-                 takeInHand);
-    };
-    PlayerWeapon::SetAmmoByLocalData(*weapon, giveWeapon);  // calls giveWeapon at once, with full ammunition
+    const Ammo ammo = GetFullAmmo(*weapon);
+    constexpr int kSuccess = 0;
+    onResult(kSuccess, itemUid, itemId, static_cast<int>(slot), ammo.reserve, ammo.loaded, ammo.magazineSize,
+             takeInHand);
     SYNC_REMOVE_DROP_ITEM removed;
     removed.GUID = itemUid;
     Send(removed);

@@ -71,14 +71,19 @@ private:
 
     Player FindPlayer(int charIndex) const;
     void HitCharacter(const Player& attacker, const Player& victim, int weaponItemID, int hitBoxType);
+    void ShowMeleeAttack(int attackerIndex, int attackType, int weaponItemID);
     void Damage(const Player& victim, const Player& attacker, double damage, int weaponItemID,
-                int hitBoxType);
+                int hitBoxType) {
+        DamagePlayer(victim, attacker, damage, weaponItemID, hitBoxType);
+    }
+    void DamagePlayer(const Player& victim, const Player& attacker, double damage, int weaponItemID,
+                      int hitBoxType);
     void TakeHealth(const AIBotGame3rdPlayer& victim, const AIBotGame3rdPlayer& attacker, int lostHealth,
                     int armourLeft, int weaponItemID, int hitBoxType);
     void RememberAttacker(AIBotGame3rdPlayer& victim, const Player& attacker);
     void Die(const Player& victim, const Player& attacker, int weaponItemID, int hitBoxType);
     void KillPlayer(const Player& victim, const Player& killer, int weaponItemID, int hitBoxType);
-    void AddTeamPoint(int victimTeam);
+    void AddPointAgainst(int victimTeam);
     void SendStatisticsOfKill(const Player& victim, const Player& killer);
     void SendDeathAndRecovery(const Player& victim);
     void ScheduleRespawn(const AIBotGame3rdPlayer& player);

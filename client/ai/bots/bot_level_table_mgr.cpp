@@ -11,9 +11,13 @@ using engine::Random;
 
 namespace {
 
-using LevelMap = std::map<int, BotLevelInfo>;  // by level number
+using BotLevels = std::map<int, BotLevelInfo>;  // by level number
 
-LevelMap& LoadedLevels() { return engine::ProcessState::Get<LevelMap>(); }
+// The levels of difficulty that LoadDataFromJson() has read.
+BotLevels& LoadedBotLevels() { return engine::ProcessState::Get<BotLevels>(); }
+
+// Reads a smallest and a largest value from a text like "0.3,0.7".
+void ReadRange(const std::string& text, std::array<float, 2>& range) { JsonLoader::SetArrData(text, range); }
 
 // Converts a row of the bot level table.
 BotLevelInfo ReadLevel(const QivData::BotLevelInfo::Info& row) {
@@ -23,10 +27,9 @@ BotLevelInfo ReadLevel(const QivData::BotLevelInfo::Info& row) {
     level.AttackRange = static_cast<float>(row.AttackRange);
     level.Accuracy = static_cast<float>(row.Accuracy);
     level.ViewAngle = static_cast<float>(row.ViewAngle);
-    // ReactionRate, AttackSpeed and ShootCount hold a smallest and a largest value each.
-    JsonLoader::SetArrData(row.ReactionRate, level.ReactionRate);
-    JsonLoader::SetArrData(row.AttackSpeed, level.AttackSpeed);
-    JsonLoader::SetArrData(row.ShootCount, level.ShootCount);
+    ReadRange(row.ReactionRate, level.ReactionRate);
+    ReadRange(row.AttackSpeed, level.AttackSpeed);
+    ReadRange(row.ShootCount, level.ShootCount);
     return level;
 }
 
@@ -34,15 +37,15 @@ BotLevelInfo ReadLevel(const QivData::BotLevelInfo::Info& row) {
 
 // Replaces the loaded levels by the rows of the bot level table. A level says how well a bot plays.
 void BotLevelTableMgr::LoadDataFromJson() {
-    LoadedLevels().clear();
+    LoadedBotLevels().clear();
     const auto* table = QivData::GameData::getBotLevelInfoTable();
     if (!table) return;
-    for (const auto& row : table->Infos.Info) LoadedLevels()[row.Level] = ReadLevel(row);
+    for (const auto& row : table->Infos.Info) LoadedBotLevels()[row.Level] = ReadLevel(row);
 }
 
 const BotLevelInfo* BotLevelTableMgr::GetBotLevelInfo(int level) {
-    const auto found = LoadedLevels().find(level);
-    return found == LoadedLevels().end() ? nullptr : &found->second;
+    const auto found = LoadedBotLevels().find(level);
+    return found == LoadedBotLevels().end() ? nullptr : &found->second;
 }
 
 void BotLevelTable::SetLevel(int level) {
@@ -50,10 +53,10 @@ void BotLevelTable::SetLevel(int level) {
     if (info) static_cast<BotLevelInfo&>(*this) = *info;
 }
 
-float BotLevelTable::GetRandReactionRate() const {
+float BotLevelTable::RandomReactionTime() const {
     return Random::Instance().NextFloat(ReactionRate[0], ReactionRate[1]);
 }
-float BotLevelTable::GetRandAttackSpeed() const {
+float BotLevelTable::RandomPauseBetweenBursts() const {
     return Random::Instance().NextFloat(AttackSpeed[0], AttackSpeed[1]);
 }
 int BotLevelTable::GetRandShootCount() const {

@@ -27,8 +27,10 @@ public:
 struct BotLevelTable : BotLevelInfo {
     void SetLevel(int level);  // keeps the current values if the level is unknown
 
-    float GetRandReactionRate() const;  // seconds before the first burst
-    float GetRandAttackSpeed() const;   // seconds until the next burst
-    int GetRandShootCount() const;      // shots of the next burst
-    bool RandAttackSuccess() const;     // whether the next burst hits
+    float RandomReactionTime() const;        // seconds before the first burst
+    float RandomPauseBetweenBursts() const;  // seconds
+    float GetRandReactionRate() const { return RandomReactionTime(); }
+    float GetRandAttackSpeed() const { return RandomPauseBetweenBursts(); }
+    int GetRandShootCount() const;   // shots of the next burst
+    bool RandAttackSuccess() const;  // whether the next burst hits
 };

@@ -136,7 +136,8 @@ void StageDataLoader::Load(const fs::path& root, bool isUnfolded, const std::str
     for (const auto& entry : fs::directory_iterator(root)) {
         const fs::path& path = entry.path();
         if (entry.is_directory()) {
-            _dirs.emplace_back().Load(path, isUnfolded, excludedText);
+            StageDataLoader& subfolder = _dirs.emplace_back();
+            subfolder.Load(path, isUnfolded, excludedText);
             continue;
         }
         const bool isExcluded = path.string().find(excludedText) != std::string::npos;

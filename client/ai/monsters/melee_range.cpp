@@ -33,9 +33,9 @@ constexpr float kHeadHeight = 3.9f;
 // touching a wall.
 bool CanHitBody(const glm::vec3& arm, const glm::vec3& playerPosition) {
     constexpr float kKneeHeight = 1;
-    constexpr float kShoulderWidth = 0.7f;
+    constexpr float kMiddleToShoulder = 0.7f;
     const glm::vec3 toPlayer = playerPosition - arm;
-    const glm::vec3 shoulder = kShoulderWidth * Normalised(glm::vec3(toPlayer.z, 0, -toPlayer.x));
+    const glm::vec3 shoulder = kMiddleToShoulder * Normalised(glm::vec3(toPlayer.z, 0, -toPlayer.x));
     const glm::vec3 bodyParts[] = {{0, kChestHeight, 0},
                                    {0, kHeadHeight, 0},
                                    {0, kKneeHeight, 0},
@@ -118,26 +118,32 @@ glm::vec3 LungeDestination(const MonsterRow& row, const glm::vec3& playerPositio
 
 namespace {
 
-// Returns where a monster goes that has to leap to reach an attack position, or nothing if it can't leap
-// there without passing through the player. `pathEnd` is where it gets nearest to the attack position on
-// foot.
-//
-// The monster leaps from where it stands if possible, and otherwise walks to the path's end to leap from
-// there. Leaps through the player are the last resort: the first one that is possible is stored in
-// `leapThroughPlayer`, and from then on the monster doesn't walk farther for another leap.
-std::optional<glm::vec3> ChooseLeap(const glm::vec3& attackPosition, const glm::vec3& playerPosition,
-                                    const glm::vec3& monsterPosition, const glm::vec3& pathEnd,
-                                    std::optional<glm::vec3>& leapThroughPlayer) {
+// Where a monster goes next to get to an attack position.
+struct AttackRoute {
+    glm::vec3 destination;
+    bool leadsThroughPlayer = false;  // It is a leap through the player, and therefore the last resort.
+};
+
+// Returns how a monster gets to an attack position, or nothing if it can't. If no path leads there, the
+// monster walks as near as possible, and leaps from there. Without `canWalkToLeap`, it leaps only from where
+// it stands.
+std::optional<AttackRoute> FindAttackRoute(const MonsterRow& row, const glm::vec3& attackPosition,
+                                           const glm::vec3& playerPosition, const glm::vec3& monsterPosition,
+                                           bool canWalkToLeap) {
     constexpr float kMaxLeap = 8;
+    const NavPath path = FindPath(monsterPosition, attackPosition);
+    if (path.status == NavPath::Complete) return AttackRoute{attackPosition};
+    if (path.status == NavPath::NotFound) return std::nullopt;
+
+    const glm::vec3 pathEnd = path.corners.back();
+    const bool isAtPathEnd = IsSamePosition(pathEnd, monsterPosition);
+    if (!isAtPathEnd && CanAttack(row, playerPosition, pathEnd)) return AttackRoute{pathEnd};
+
     const glm::vec3 landing = FindLanding(attackPosition, pathEnd);
-    if (CanLeap(monsterPosition, landing, kMaxLeap)) {
-        if (!PassesThroughPlayer(monsterPosition, landing, playerPosition)) return landing;
-        if (!leapThroughPlayer) leapThroughPlayer = landing;
-        return std::nullopt;
-    }
-    const bool canWalkFarther = !IsSamePosition(pathEnd, monsterPosition) && !leapThroughPlayer;
-    if (canWalkFarther && CanLeap(pathEnd, landing, kMaxLeap)) return pathEnd;
-    return std::nullopt;
+    if (CanLeap(monsterPosition, landing, kMaxLeap))
+        return AttackRoute{landing, PassesThroughPlayer(monsterPosition, landing, playerPosition)};
+    const bool canLeapLater = canWalkToLeap && !isAtPathEnd && CanLeap(pathEnd, landing, kMaxLeap);
+    return canLeapLater ? std::optional(AttackRoute{pathEnd}) : std::nullopt;
 }
 
 }  // namespace
@@ -145,8 +151,8 @@ std::optional<glm::vec3> ChooseLeap(const glm::vec3& attackPosition, const glm::
 // Returns where the monster has to go next to attack the player, or nothing if it can't reach the player.
 //
 // Players can stand in narrow corners and on objects where monsters can't walk. The monster then attacks from
-// a position beside or below the player. If no path leads there, it walks to the end of the path and leaps
-// from there up or down to the player's level.
+// a position beside or below the player. It leaps through the player only if there is no other route, but
+// prefers that to a walk to where it could leap from.
 std::optional<glm::vec3> FindAttackPosition(const MonsterRow& row, const glm::vec3& playerPosition,
                                             const glm::vec3& monsterPosition) {
     constexpr float kGroundSearchRadius = 8;
@@ -155,17 +161,10 @@ std::optional<glm::vec3> FindAttackPosition(const MonsterRow& row, const glm::ve
         const auto position = NearestGround(playerPosition + offset, kGroundSearchRadius);
         if (!position || IsSamePosition(*position, monsterPosition)) continue;
         if (!CanAttack(row, playerPosition, *position)) continue;
-
-        const NavPath path = FindPath(monsterPosition, *position);
-        if (path.status == NavPath::Complete) return position;
-        if (path.status == NavPath::NotFound) continue;
-        // The path is partial: it ends where the monster gets nearest to the position on foot.
-        const glm::vec3 pathEnd = path.corners.back();
-        const bool isAtPathEnd = IsSamePosition(pathEnd, monsterPosition);
-        if (!isAtPathEnd && CanAttack(row, playerPosition, pathEnd)) return pathEnd;
-        const auto destination =
-            ChooseLeap(*position, playerPosition, monsterPosition, pathEnd, leapThroughPlayer);
-        if (destination) return destination;
+        const bool canWalkToLeap = !leapThroughPlayer;
+        const auto route = FindAttackRoute(row, *position, playerPosition, monsterPosition, canWalkToLeap);
+        if (route && !route->leadsThroughPlayer) return route->destination;
+        if (route && !leapThroughPlayer) leapThroughPlayer = route->destination;
     }
     return leapThroughPlayer;
 }
@@ -191,9 +190,10 @@ bool CanLeap(const glm::vec3& from, const glm::vec3& to, float maxDistance) {
 std::optional<glm::vec3> FindWhirlwindPosition(const MonsterRow& row, const glm::vec3& playerPosition,
                                                const glm::vec3& monsterPosition, float distanceToKeep) {
     constexpr float kCircleStep = 50;  // degrees
+    constexpr float kTolerance = 1;    // metres
     const auto attackPosition = FindAttackPosition(row, playerPosition, monsterPosition);
     const glm::vec3 fromPlayer(monsterPosition.x - playerPosition.x, 0, monsterPosition.z - playerPosition.z);
-    const bool isNearPlayer = glm::length(fromPlayer) <= distanceToKeep + 1;
+    const bool isNearPlayer = glm::length(fromPlayer) <= distanceToKeep + kTolerance;
     if (!attackPosition || !isNearPlayer) return attackPosition;
 
     const glm::vec3 circleCentre(playerPosition.x, monsterPosition.y, playerPosition.z);
@@ -203,9 +203,10 @@ std::optional<glm::vec3> FindWhirlwindPosition(const MonsterRow& row, const glm:
     };
     const glm::vec3 left = moveOnCircle(kCircleStep);
     const glm::vec3 right = moveOnCircle(-kCircleStep);
-    const bool isLeftBlocked =
-        glm::distance(monsterPosition, right) > glm::distance(monsterPosition, left) + 1;
-    return isLeftBlocked ? right : left;
+    // Walls shorten the monster's way to one side.
+    const float wayLeft = glm::distance(monsterPosition, left);
+    const float wayRight = glm::distance(monsterPosition, right);
+    return wayRight > wayLeft + kTolerance ? right : left;
 }
 
 }  // namespace PVE

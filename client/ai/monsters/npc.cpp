@@ -92,25 +92,34 @@ glm::vec3 NPC::GetPos() const { return _navMeshAgent ? _navMeshAgent->NextPositi
 // Puts the monster into the stage at its start position, with a navigation agent that is lent to it.
 void NPC::LinkModelToAgent(const Ref<NavAgent>& agent) {
     _navMeshAgent = agent;
+    SetUpAgent();
     PlaceAgent();
+    EndLeapAndHop();  // which the monster's last removal has interrupted
     Define::SoundMgr().PlaySound(_monsterData->SpawnSound, _pos);
     if (_modelObj) ShowModel();
 }
 
-// Gives the agent the monster's speed and size, and moves it to the monster's start position.
-void NPC::PlaceAgent() {
-    _navMeshAgent->acceleration = static_cast<float>(_monsterData->Acceleration);
-    _navMeshAgent->speed = static_cast<float>(_monsterData->MoveSpeed);
-    _navMeshAgent->stoppingDistance = StoppingDistance();
-    _navMeshAgent->isStopped = false;
+// Gives the agent the monster's speed and size.
+void NPC::SetUpAgent() {
+    NavAgent& agent = *_navMeshAgent;
+    agent.acceleration = static_cast<float>(_monsterData->Acceleration);
+    agent.speed = static_cast<float>(_monsterData->MoveSpeed);
+    agent.stoppingDistance = StoppingDistance();
+    agent.isStopped = false;
     // Wide monsters keep away from the corners of walls, so that their bodies don't pass through them.
-    _navMeshAgent->cornerClearance = std::max(BodyRadius() - _navMeshAgent->radius, 0.0f);
+    agent.cornerClearance = std::max(BodyRadius() - agent.radius, 0.0f);
+}
+
+// Moves the agent to the monster's start position, and turns it on.
+void NPC::PlaceAgent() {
     SceneObject& agentObject = _navMeshAgent->Owner();
     agentObject.SetGlobal({_pos, FromEuler(_rot)});
     agentObject.SetActive(true);
     _navMeshAgent->SetEnabled(true);
     _navMeshAgent->Warp(_pos);
-    // Ends an interrupted leap or hop.
+}
+
+void NPC::EndLeapAndHop() {
     _modelOffset = {0, 0, 0};
     _leapLength = _attackHopHeight = _modelHeight = 0;
     _isInAir = false;
@@ -180,28 +189,31 @@ void NPC::MoveBy(const glm::vec3& offset) {
     _navMeshAgent->Owner().SetPosition(MoveAlongGround(position, position + offset));
 }
 
-// Lets the visible model follow its agent after the agent has been warped or has started a leap. Leaps, and
-// hops during an attack, also lift the model. Dead monsters stay where they fell.
+// Lets the visible model follow its agent, which WarpAgent() and Leap() move at once. Leaps to another level,
+// and hops during an attack, also lift the model. Dead monsters stay where they fell.
 void NPC::MoveModelToAgent(float deltaTime) {
-    constexpr float kFallSpeed = 30;
     const float distance = glm::length(_modelOffset);
     const bool isAtAgent = distance == 0 && _attackHopHeight == 0 && _modelHeight == 0;
     if (!_modelObj || !_navMeshAgent || isAtAgent) return;
 
-    float jumpHeight = _attackHopHeight * JumpCurve(_modelObj->AnimationProgress());
+    float height = _attackHopHeight * JumpCurve(_modelObj->AnimationProgress());
     const bool canMove = IsLeaping() || !_isDead;
     if (distance > 0 && canMove) {
         const float remainingDistance = ReduceModelOffset(deltaTime);
-        if (IsLeaping())
-            jumpHeight = _leapHeight * JumpCurve(std::min(remainingDistance / _leapLength, 1.0f));
+        if (IsLeaping()) height = _leapHeight * JumpCurve(std::min(remainingDistance / _leapLength, 1.0f));
         if (remainingDistance == 0) _leapLength = 0;  // The leap has ended.
     }
-    // If a jump ends early, the model doesn't drop at once, but falls.
-    const float fallingHeight = _modelHeight - kFallSpeed * deltaTime;
-    _modelHeight = std::max({jumpHeight, fallingHeight, 0.0f});
+    LiftModel(height, deltaTime);
     UpdateAirAnimation();
-    _modelObj->Owner().SetPosition(_navMeshAgent->Owner().Global().position + _modelOffset +
-                                   glm::vec3(0, _modelHeight, 0));
+    const glm::vec3 agentPosition = _navMeshAgent->Owner().Global().position;
+    _modelObj->Owner().SetPosition(agentPosition + _modelOffset + glm::vec3(0, _modelHeight, 0));
+}
+
+// Lifts the model to a height above the ground. If the model is higher, it falls instead of dropping at once.
+void NPC::LiftModel(float height, float deltaTime) {
+    constexpr float kFallSpeed = 30;
+    const float fallingHeight = _modelHeight - kFallSpeed * deltaTime;
+    _modelHeight = std::max({height, fallingHeight, 0.0f});
 }
 
 // Moves the model one step closer to its agent, and returns the distance that remains. A model that doesn't
@@ -250,6 +262,7 @@ float NPC::DistanceToKeep() const {
     return kFractionOfStrikeRange * _monsterData->StrikeRange();
 }
 
+// Monsters stop the width of one agent before their destination.
 float NPC::StoppingDistance() const { return 2 * _navMeshAgent->radius; }
 
 // ---- all monsters ----
@@ -331,8 +344,7 @@ void NormalZombieSyncObject::SetState(const Sync& sync) {
 // that the same time passes between the host's decision and the strike on all clients.
 void NormalZombieSyncObject::QueueAttack() {
     auto& manager = Manager::Instance();
-    const float now = manager._gameFrame;  // the stage's clock, in seconds
-    manager.AddSyncInfo(std::make_shared<SyncAttack>(_uid, now, targetIndex));
+    manager.QueueDecision(std::make_shared<SyncAttack>(_uid, manager.Now(), targetIndex));
 }
 
 void NormalZombieSyncObject::Play(int animation, float speed) {
@@ -362,7 +374,7 @@ void NormalZombieSyncObject::Dead() {
     _isDead = true;
 }
 
-void NormalZombieSyncObject::Destroy() { Manager::Instance().DeactiveNPC(_uid); }
+void NormalZombieSyncObject::Destroy() { Manager::Instance().DeactivateMonster(_uid); }
 
 // ---- being hit ----
 
@@ -390,16 +402,17 @@ void NormalZombieSyncObject::PlayHitSound() {
     Define::SoundMgr().PlaySound(sounds[soundIndex], GetPos());
 }
 
-void NormalZombieSyncObject::SpawnBloodEffect(const glm::vec3& attackPos, eHitBoxType hitBox) {
+// Shows blood where a shot from the position `shotFrom` has hit the monster.
+void NormalZombieSyncObject::SpawnBloodEffect(const glm::vec3& shotFrom, eHitBoxType hitBox) {
     if (!_modelObj) return;
     const auto hitBoxComponent = _modelObj->GetHitBox(hitBox);
     const SceneObject& hitObject = hitBoxComponent ? hitBoxComponent->Owner() : _modelObj->Owner();
     const glm::vec3 hitPos = hitObject.Global().position;
-    SpawnBlood(hitPos, hitPos - attackPos, hitBox == eHitBoxType::Body);
+    SpawnBlood(hitPos, hitPos - shotFrom, hitBox == eHitBoxType::Body);
 }
 
-void NormalZombieSyncObject::SpawnBloodEffect(const glm::vec3& attackPos, const glm::vec3& hitPos) {
-    SpawnBlood(hitPos, hitPos - attackPos, false);
+void NormalZombieSyncObject::SpawnBloodEffect(const glm::vec3& shotFrom, const glm::vec3& hitPos) {
+    SpawnBlood(hitPos, hitPos - shotFrom, /*isBody=*/false);
 }
 
 // Shows blood that sprays from a hit, and a decal on the wall behind the monster, or on the ground if no wall
@@ -583,23 +596,23 @@ bool TitanBossAi::IsMovingAttack() const {
 // Shows the effects of a whirlwind, in which the boss spins and hits all players around it. The animation
 // clips call this function with their events.
 void TitanBossAi::ShowWhirlwindEffect(DisplayAttribute& model, eEffectEvent event) {
-    constexpr float kStartEffectTime = 999;  // seconds; the next event ends it earlier
-    constexpr float kUntilDespawned = -1;
+    constexpr auto kWindUp = eEffectEvent::Elite_Whirlwind_start,
+                   kSpinning = eEffectEvent::Elite_Whirlwind_play;
+    constexpr auto kEnd = eEffectEvent::Elite_Whirlwind_stop;
+    constexpr float kUntilNextEvent = 999, kUntilRemoved = -1;  // seconds
     const Ref<SceneObject> body = &model._Animator->Owner();
-    const auto replaceEffect = [&](eEventName effect, float seconds) {
+    const auto replaceEffect = [&](eEventName effect, float duration) {
         RemoveWhirlwindEffect();
-        _currentEffectKey = Define::EffectManager().Spawn(effect, body, seconds);
+        _currentEffectKey = Define::EffectManager().Spawn(effect, body, duration);
         _curEffectEvent = event;
     };
-    if (event == eEffectEvent::Elite_Whirlwind_start) {
-        replaceEffect(eEventName::Elite_Whirlwind_start, kStartEffectTime);
+    if (event == kWindUp) {
+        replaceEffect(eEventName::Elite_Whirlwind_start, kUntilNextEvent);
         Define::SoundMgr().PlaySound("bossskill_ready", body, true);
-    } else if (event == eEffectEvent::Elite_Whirlwind_play) {
-        const bool isPlaying = _curEffectEvent == event;  // The clip is a loop, and repeats its event.
-        if (!isPlaying) replaceEffect(eEventName::Elite_Whirlwind_play, kUntilDespawned);
-    } else if (event == eEffectEvent::Elite_Whirlwind_stop) {
-        RemoveWhirlwindEffect();
     }
+    const bool isRepeated = _curEffectEvent == event;  // The clip of the spinning boss is a loop.
+    if (event == kSpinning && !isRepeated) replaceEffect(eEventName::Elite_Whirlwind_play, kUntilRemoved);
+    if (event == kEnd) RemoveWhirlwindEffect();
 }
 
 // Removes the whirlwind's visible effect.

@@ -81,10 +81,13 @@ public:
     float _attackHopHeight = 0;  // how high it hops during the current attack
 
 private:
+    void SetUpAgent();
     void PlaceAgent();
+    void EndLeapAndHop();
     void ShowModel();
     void MoveModelToAgent(float deltaTime);
     float ReduceModelOffset(float deltaTime);
+    void LiftModel(float height, float deltaTime);
     void UpdateAirAnimation();
 
     glm::vec3 _modelOffset{0};  // from the agent to the model; shrinks until the model has caught up
@@ -123,8 +126,8 @@ public:
     void UpdateDead() { ChangeState(eAiState::dead, nullptr); }
     virtual void Dead();
     void Destroy();
-    void SpawnBloodEffect(const glm::vec3& attackPos, eHitBoxType hitBox);
-    void SpawnBloodEffect(const glm::vec3& attackPos, const glm::vec3& hitPos);
+    void SpawnBloodEffect(const glm::vec3& shotFrom, eHitBoxType hitBox);
+    void SpawnBloodEffect(const glm::vec3& shotFrom, const glm::vec3& hitPos);
 
     int targetIndex = -1;  // the index of the player whom the monster chases, or -1
     int attacker = -1;     // the index of the player who hit the monster last, or -1

@@ -90,8 +90,7 @@ float BaseZombieState::SightRange() const {
     return static_cast<float>(MonsterData().Serch_Range) + Manager::Instance().ExtraSightRange();
 }
 
-// Returns the index of the nearest player whom the monster sees and can reach, or -1. A player at exactly the
-// monster's position is chosen only if there is no other.
+// Returns the index of the nearest player whom the monster sees and can reach, or -1.
 int BaseZombieState::FindNearestPlayer(const PlayerList& playerList) const {
     int nearest = -1;
     float nearestDistance = 0;
@@ -100,8 +99,9 @@ int BaseZombieState::FindNearestPlayer(const PlayerList& playerList) const {
         if (!player) continue;
         const float distance = glm::distance(player->GetPos(), Agent().NextPosition());
         if (distance > SightRange() || !CanReach(*player)) continue;
-        const bool isNearer = nearest < 0 || nearestDistance <= 0 || distance < nearestDistance;
-        if (!isNearer) continue;
+        // A player at exactly the monster's position counts as if none had been found yet.
+        const bool isFirst = nearestDistance <= 0;
+        if (!isFirst && distance >= nearestDistance) continue;
         nearest = i;
         nearestDistance = distance;
     }
@@ -233,17 +233,17 @@ void SearchAssaultZomebieState::Decide(const PlayerList& playerList) {
 
 // ---- moving ----
 
-// Starts a move that the server has ordered: a leap if the destination is on another level to which no path
+// Starts a move that the host has decided: a leap if the destination is on another level to which no path
 // leads, otherwise a walk.
 void MoveZomebieState::Enter(NPC& npc, const Sync& sync) {
     constexpr float kMaxLeap = 20;
     HostDecisionState::Enter(npc, sync);
     const auto* move = dynamic_cast<const SyncMove*>(sync.get());
     if (!move) return;
-    delta = Now();  // time of the last decision
-    Monster().MoveStart();
+    RememberDecisionTime();
+    Monster().MoveStart();  // plays the walking animation
     Agent().stoppingDistance = StoppingDistanceFor(*move);
-    PrepareMove(*move);
+    PrepareMove(*move);  // corrects the position of a monster that is far from where the host has it
     const bool mustLeap = CanLeap(move->_start, move->_goal, kMaxLeap) &&
                           FindPath(move->_start, move->_goal).status == NavPath::Partial;
     if (mustLeap) return Monster().Leap(move->_goal);
@@ -280,12 +280,14 @@ void MoveZomebieState::Update(const PlayerList& playerList) {
     if (Monster().IsPlaying(NormalZombieSyncObject::kIdle)) Monster().MoveStart();
     if (IsWaitingForServer() || Monster().IsLeaping()) return;
     if (IsDecisionDue()) {
-        delta = Now();  // time of the last decision
+        RememberDecisionTime();
         Decide(playerList);
     } else if (HasArrived()) {
         ChangeTo(eAiState::idle);
     }
 }
+
+void MoveZomebieState::RememberDecisionTime() { delta = Now(); }
 
 bool MoveZomebieState::IsDecisionDue() const {
     const double timeSinceLastDecision = Now() - delta;
@@ -313,7 +315,8 @@ void MoveZomebieState::ChaseTarget(const PlayerList& playerList) {
         return;
     }
     const bool hasTargetMoved = glm::distance(Agent().Destination(), *attackPosition) > kMaxTargetMovement;
-    if (hasTargetMoved || TimeInState() > kResendInterval) SendMove(*attackPosition);
+    const double timeSinceLastMove = TimeInState();  // Each move enters this state again.
+    if (hasTargetMoved || timeSinceLastMove > kResendInterval) SendMove(*attackPosition);
 }
 
 // Attacks any player within reach, and otherwise follows the target.
@@ -344,26 +347,27 @@ void MoveAssaultZomebieState::Decide(const PlayerList& playerList) {
 
 // ---- attacking and dying ----
 
-// Starts an attack with a lunge at the target, and with a hop if the target stands higher. The order to
-// attack doesn't name the target, so only the host's client knows it. On other clients, the monster attacks
-// the nearest player.
-void AttackZomebieState::Enter(NPC& npc, const Sync& sync) {
-    BaseZombieState::Enter(npc, sync);
-    Monster().Attack();
+// Starts an attack with a lunge at the target, and with a hop if the target stands higher.
+void AttackZomebieState::Enter(NPC& npc, const Sync& order) {
+    BaseZombieState::Enter(npc, order);
+    Monster().Attack();  // plays the animation and the sound
     Agent().isStopped = true;
     Agent().velocity = {0, 0, 0};
-    const auto* attack = dynamic_cast<const SyncAttack*>(sync.get());
-    const PlayerList& players = Manager::Instance().Players();
-    constexpr int kUnknownTarget = -1;
-    _targetIndex = attack ? attack->_targetIdx : kUnknownTarget;
-    if (_targetIndex < 0) _targetIndex = FindNearestPlayer(players);
-
-    const auto* player = FindAlivePlayer(players, _targetIndex);
-    _lungeEnd = player ? LungeDestination(*player) : Agent().NextPosition();
-    _strikeTime = 0;
+    _targetIndex = ChooseTarget(order);
+    const auto* target = FindAlivePlayer(Manager::Instance().Players(), _targetIndex);
+    _lungeEnd = target ? LungeDestination(*target) : Agent().NextPosition();
     _isLunging = true;
+    _strikeTime = 0;  // The strike hasn't landed yet.
     Monster()._isAttacking = true;
-    Monster()._attackHopHeight = player ? HopHeightTo(*player) : 0;
+    Monster()._attackHopHeight = target ? HopHeightTo(*target) : 0;
+}
+
+// Returns the index of the player to attack. Only the host's client knows whom the monster was chasing, and
+// has put that into its own copy of the order. On other clients, the monster attacks the nearest player.
+int AttackZomebieState::ChooseTarget(const Sync& order) const {
+    const auto* attack = dynamic_cast<const SyncAttack*>(order.get());
+    const bool isTargetKnown = attack && attack->_targetIdx >= 0;
+    return isTargetKnown ? attack->_targetIdx : FindNearestPlayer(Manager::Instance().Players());
 }
 
 // Returns how high the monster has to hop at the end of its lunge to strike a player. Large monsters reach
@@ -542,18 +546,23 @@ void TitanMoveState::Update(const PlayerList& playerList) {
     ChangeTo(eAiState::idle);
 }
 
-// Lets the boss move as soon as its spinning animation has started. The host's client also hits the players
-// around the boss, and chooses new destinations.
+// Lets the boss move as soon as its spinning animation has started.
 void TitanMoveState::UpdateWhirlwind(const PlayerList& playerList) {
-    const bool isSpinning = Monster().IsPlaying(TitanBossAi::movingAttack);
-    if (isSpinning) Agent().isStopped = false;
-    if (!IsHost()) return;
+    if (IsSpinning()) Agent().isStopped = false;
+    if (IsHost()) ControlWhirlwind(playerList);
+}
+
+// Decides for all clients when the whirlwind hits the players around the boss, where it moves, and when it
+// ends.
+void TitanMoveState::ControlWhirlwind(const PlayerList& playerList) {
+    constexpr double kMaxDuration = attackTime;
+    const double duration = Now() - startTime, timeSinceLastHit = Now() - hitTime;
     const auto* target = FindAlivePlayer(playerList, Monster().targetIndex);
-    const double whirlwindTime = Now() - startTime, timeSinceLastHit = Now() - hitTime;
-    if (!target || whirlwindTime > attackTime) return EndWhirlwind();
+    if (!target || duration > kMaxDuration) return EndWhirlwind();
     if (timeSinceLastHit > MonsterData().kWhirlInterval) HitPlayersAround(playerList);
 
-    if (!isSpinning || IsWaitingForServer() || !NeedsNewDestination(*target)) return;
+    const bool canMove = IsSpinning() && !IsWaitingForServer();  // for the answer to the last move
+    if (!canMove || !NeedsNewDestination(*target)) return;
     _targetPosition = PositionOf(*target);
     if (const auto destination = FindWhirlwindPosition(*target)) SendMove(*destination);
 }

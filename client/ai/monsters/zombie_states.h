@@ -134,6 +134,8 @@ protected:
     bool IsDecisionDue() const;
 
 private:
+    void RememberDecisionTime();
+
     const double updateInterval;  // seconds between two decisions
     double delta = 0;             // when the last decision was made, as game time in seconds
 };
@@ -165,6 +167,7 @@ public:
     void OnAttackLanded() override;
 
 private:
+    int ChooseTarget(const Sync& order) const;
     void Lunge();
     float HopHeightTo(const Game3rdPlayer& player) const;
     void SendHitIfReached(const Game3rdPlayer& player);
@@ -210,6 +213,8 @@ private:
     void PrepareWhirlwind(const SyncMove& move);
     void PrepareChase(const SyncMove& move);
     void UpdateWhirlwind(const PlayerList& playerList);
+    void ControlWhirlwind(const PlayerList& playerList);
+    bool IsSpinning() const { return Monster().IsPlaying(TitanBossAi::movingAttack); }
     bool NeedsNewDestination(const Game3rdPlayer& target) const;
     void HitPlayersAround(const PlayerList& playerList);
     void EndWhirlwind();

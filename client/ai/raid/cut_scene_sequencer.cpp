@@ -23,8 +23,8 @@ void CutSceneSequencer::Init() {
     if (_cutSceneCamera) _cutSceneCamera->Owner().SetActive(false);
 }
 
-// Plays the cut scene of a stage, and calls `endCallback` at its end. If the stage has none, the callback is
-// called immediately.
+// Plays the cut scene of a stage, and calls `endCallback` at its end, or at once if the stage has none. A cut
+// scene that is still running is replaced, and its callback isn't called.
 void CutSceneSequencer::Play(int stageIndex, Handler<> endCallback) {
     const auto belongsToStage = [stageIndex](const CutSceneSequenceSet& cutScene) {
         return std::ranges::count(cutScene._stageIndexList, stageIndex) > 0;
@@ -32,7 +32,8 @@ void CutSceneSequencer::Play(int stageIndex, Handler<> endCallback) {
     const auto cutScene = std::ranges::find_if(_sequenceSetList, belongsToStage);
     if (cutScene == _sequenceSetList.end() || !_cutSceneCamera) return endCallback();
     auto& cameras = GameCameraManager::Instance();
-    if (!_playSequenceCoroutine.IsRunning()) _cameraBefore = cameras.currentState;
+    const bool isPlayersCameraActive = !_playSequenceCoroutine.IsRunning();
+    if (isPlayersCameraActive) _cameraBefore = cameras.currentState;  // for the return in Stop()
     cameras.SetCameraMode(GameCameraManager::CameraState::WorldCamera);
     _endCallback = std::move(endCallback);
     _cutSceneCamera->Owner().SetActive(true);
@@ -50,6 +51,8 @@ Coroutine CutSceneSequencer::PlayAllSteps(CutSceneSequenceSet cutScene) {
 
 namespace {
 
+constexpr auto kBossRoar = CutSceneType::Animate;
+
 void LetBossRoar() {
     const auto boss = PVE::Manager::Instance().GetBossNpc();
     const auto model = boss ? boss->_modelObj : nullptr;
@@ -65,7 +68,7 @@ Coroutine CutSceneSequencer::PlayStep(CutSceneSequenceData step) {
         camera.SetPosition(step._from->Global().position);
         camera.SetRotation(step._from->Global().rotation);
     }
-    const bool isBossRoaring = step._cutSceneType == CutSceneType::Animate;
+    const bool isBossRoaring = step._cutSceneType == kBossRoar;
     if (isBossRoaring) LetBossRoar();
     const bool isCameraMoving = !isBossRoaring && step._from && step._to;
     if (isCameraMoving)

@@ -61,6 +61,11 @@ glm::quat RotationToPlayerStart(const MapTool::DataV2::StageData& stage, const g
     return start ? HorizontalRotation(PositionOf(*start) - position) : kNoRotation;
 }
 
+const SpawnPointData* FindMonsterSpawnPoint(const MapTool::DataV2::StageData& stage, int index) {
+    const auto* point = FindBy(stage._spawnPointDataList, index, &SpawnPointData::_index);
+    return point && point->_type == MapTool::eSpawnType::staticMonster ? point : nullptr;
+}
+
 std::string ClosedBoxModel() {
     const auto* row = GameData::FindConsumable(Manager::kClosedBoxItemId);
     return row ? row->Model : "";
@@ -75,24 +80,24 @@ Manager::~Manager() = default;
 
 void Manager::Init() {
     Release();
-    CreateNavMeshPool();
+    CreateAgents();
     if (const auto cutScenes = CutSceneSequencer::Instance()) cutScenes->Init();
 }
 
-// Creates the players, and the monsters and boxes of all stages, then starts a stage. A second call for the
-// same raid does nothing.
+// Creates the players, and the monsters and boxes of all stages, then starts a stage. Players get their start
+// positions in the first stage. A second call for the same raid does nothing.
 int Manager::Setup(int startStageID, const std::vector<StageInfo>& stages,
                    const std::vector<Ref<Game3rdPlayer>>& players) {
     if (_isSetup) return kSuccess;
     _isSetup = true;
     _stageInfoList = stages;
     for (const StageInfo& stage : _stageInfoList) {
-        MakeStaticNpcs(stage);
-        MakeStaticItems(stage);
+        CreateMonsters(stage);
+        CreateClosedBoxes(stage);
     }
     if (!_stageInfoList.empty())
         for (const auto& player : players) AddPlayer(_stageInfoList.front(), player);
-    return StageChange(startStageID);  // not the first stage for players who join a running raid
+    return StartStage(startStageID);  // not the first stage for players who join a running raid
 }
 
 // Removes everything that belongs to the current raid.
@@ -119,7 +124,7 @@ void Manager::Release() {
 // ---- creating monsters, boxes and players ----
 
 // Creates the monsters of a stage. They stay inactive until the stage begins.
-void Manager::MakeStaticNpcs(const StageInfo& stage) {
+void Manager::CreateMonsters(const StageInfo& stage) {
     const StageData* data = FindStageData(stage.ID);
     if (!data) return;
     const std::vector<int>& uidsAtStart = stage.sml;
@@ -130,19 +135,20 @@ void Manager::MakeStaticNpcs(const StageInfo& stage) {
 
 // Creates one monster of a stage at its spawn point. It stays inactive until its stage begins.
 void Manager::MakeNpc(const StageData& stage, const MonsterInfo& info) {
-    const int spawnPointIndex = info.RP;
+    const int spawnPointIndex = info.RP, kindID = info.ID;
     const auto* monsterTable = GameData::getZombieInfoTable();
-    const auto* row = monsterTable ? monsterTable->GetItem(info.ID) : nullptr;
-    const auto* spawnPoint = FindBy(stage._spawnPointDataList, spawnPointIndex, &SpawnPointData::_index);
-    if (!row || !spawnPoint || spawnPoint->_type != eSpawnType::staticMonster) return;
+    const auto* row = monsterTable ? monsterTable->GetItem(kindID) : nullptr;
+    const auto* spawnPoint = FindMonsterSpawnPoint(stage, spawnPointIndex);
+    if (!row || !spawnPoint) return;
 
-    Owned<NPC> monster = NPC::Make(row->ScriptName);
-    if (!monster) return QivLog::LogError("unknown monster class: " + row->ScriptName);
+    const std::string& className = row->ScriptName;
+    Owned<NPC> monster = NPC::Make(className);
+    if (!monster) return QivLog::LogError("unknown monster class: " + className);
     monster->_uid = info.UID;
     monster->_pos = PositionOf(*spawnPoint);
     monster->_rot = ToEuler(RotationToPlayerStart(stage, monster->_pos));
     monster->_stageIndex = stage._id;  // the stage's id, in spite of the name
-    monster->_id = info.ID;
+    monster->_id = kindID;
     monster->_fullHp = info.HP;
     monster->_spawnIndex = spawnPoint->_index;
     monster->Init();
@@ -150,7 +156,7 @@ void Manager::MakeNpc(const StageData& stage, const MonsterInfo& info) {
 }
 
 // Places the closed boxes of a stage.
-void Manager::MakeStaticItems(const StageInfo& stage) {
+void Manager::CreateClosedBoxes(const StageInfo& stage) {
     const StageData* data = FindStageData(stage.ID);
     if (!data) return;
     const std::string model = ClosedBoxModel();
@@ -183,8 +189,7 @@ const SpawnPointData* FindStartOfPlayer(const MapTool::DataV2::StageData& stage,
 }  // namespace
 
 // Adds a player at his start position in the first stage. _playerList is indexed by character index, so it
-// gets empty entries for players who left before the raid began. Players have to be added in the order of
-// their indices, because every index that the list contains already counts as known.
+// also gets empty entries for players who left before the raid began.
 void Manager::AddPlayer(const StageInfo& firstStage, const Ref<Game3rdPlayer>& player) {
     const StageData* data = FindStageData(firstStage.ID);
     if (!data) return QivLog::LogError("not found DataV2.StageData");
@@ -192,12 +197,11 @@ void Manager::AddPlayer(const StageInfo& firstStage, const Ref<Game3rdPlayer>& p
     const SpawnPointData* start = FindStartOfPlayer(*data, index);
     if (!start) return QivLog::LogError("not found player spawn data");
 
-    const bool isKnown = index < static_cast<int>(_playerList.size());
-    if (isKnown || index >= Define::PLAYER_MAX) return;
+    if (index >= Define::PLAYER_MAX) return;
     while (static_cast<int>(_playerList.size()) <= index) _playerList.emplace_back(new Player);
-    Player& added = *_playerList.back();
-    added._pos = PositionOf(*start);
-    added._g3p = player;  // the character that the others see
+    Player& entry = *_playerList[index];
+    entry._pos = PositionOf(*start);
+    entry._g3p = player;  // the character that the others see
 }
 
 // ---- stages ----
@@ -205,26 +209,26 @@ void Manager::AddPlayer(const StageInfo& firstStage, const Ref<Game3rdPlayer>& p
 // Deactivates all monsters.
 void Manager::ClearStage() {
     for (const auto* list : {&_activeNpcList, &_waitNpcList})
-        for (const Npc& monster : std::vector(*list)) DeactiveNPC(monster->_uid);
+        for (const Npc& monster : std::vector(*list)) DeactivateMonster(monster->_uid);
 }
 
 // Replaces the current stage: its remaining monsters disappear, and those of the new stage become active.
-int Manager::StageChange(int stageID) {
-    const StageInfo* const info = GetStageInfoByID(stageID);
-    if (!info) return kNoSuchStage;
-    const StageData* const data = FindStageData(stageID);
-    if (!data) return kNoSuchMapData;
+int Manager::StartStage(int stageID) {
+    const StageInfo* const serverInfo = GetStageInfoByID(stageID);
+    if (!serverInfo) return kNoSuchStage;
+    const StageData* const mapData = FindStageData(stageID);
+    if (!mapData) return kNoSuchMapData;
     ClearStage();
-    _playingStageInfo = info;
-    _playingStageData = data;
-    _stageStartTime = _gameFrame;
-    const std::vector<int>& monsterUids = info->sml;
-    for (const int uid : monsterUids) ActiveNPC(uid);
+    _playingStageInfo = serverInfo;
+    _playingStageData = mapData;
+    _stageStartTime = Now();
+    const std::vector<int>& monsterUids = serverInfo->sml;
+    for (const int uid : monsterUids) ActivateMonster(uid);
     constexpr int kFirstStageBoxCost = 1000;  // in points; players start with enough for one box
     constexpr int kFree = 0;
-    const bool isFirstStage = data->_stageNumber == 0;
+    const bool isFirstStage = mapData->_stageNumber == 0;
     const int boxCost = isFirstStage ? kFirstStageBoxCost : kFree;
-    ActiveStaticItems(*info, *data, boxCost);
+    ActiveStaticItems(*serverInfo, *mapData, boxCost);  // lets players open the boxes
     return kSuccess;
 }
 
@@ -239,10 +243,10 @@ void Manager::ApplySnapshot(const QivServerCommon::GameProtocol::RaidSnapshotInf
         if (snapshot && monster)
             ApplyMonsterSnapshot(*snapshot, *monster);
         else
-            DeactiveNPC(uid);
+            DeactivateMonster(uid);
     }
     const auto secondsSinceStart = static_cast<float>(raid.ST);
-    _stageStartTime = _gameFrame - secondsSinceStart;
+    _stageStartTime = Now() - secondsSinceStart;
 }
 
 // Gives a monster the health, the position and the destination of the snapshot, and lets it continue its
@@ -253,8 +257,8 @@ void Manager::ApplyMonsterSnapshot(const MonsterSnapshotInfo& snapshot, NPC& mon
     monster._navMeshAgent->Warp(snapshot.vPos);
     const std::int16_t action = snapshot.S;
     const bool isAttacking = action != MonsterAction::kEndWhirl;  // also the value before the first attack
-    if (isAttacking) AddSyncInfo(std::make_shared<SyncState>(monster._uid, action));
-    AddSyncInfo(std::make_shared<SyncMove>(monster._uid, kAtOnce, snapshot.vPos, snapshot.vToPos));
+    if (isAttacking) QueueAction(monster._uid, action);
+    QueueMove(monster._uid, kAtOnce, snapshot.vPos, snapshot.vToPos);
 }
 
 // Returns the number of the current stage, counted from 1, and the number of stages.
@@ -300,11 +304,11 @@ void Manager::ActivateItem(const StageInfo& stage, const StageData& data, int ui
         onInteractItemActive(stage.ID, spawnPoint->_index, uid, box->ID, getCost);
 }
 
-// Fills a box again that a player has opened. `getCost` is its new price in points.
-void Manager::ActiveInteractItem(int stageID, int uid, int getCost) {
+// Fills a box again that a player has opened. `price` is what the new item costs, in points.
+void Manager::RefillBox(int stageID, int itemUid, int price) {
     const StageInfo* stage = GetStageInfoByID(stageID);
     const StageData* data = stage ? FindStageData(stageID) : nullptr;
-    if (data) ActivateItem(*stage, *data, uid, getCost);
+    if (data) ActivateItem(*stage, *data, itemUid, price);
 }
 
 // Places the item that a dead monster has dropped. No item has uid 0, which stands for "nothing dropped".
@@ -330,21 +334,23 @@ const char* NameOf(MapTool::eSpawnType type) {
 
 }  // namespace
 
-// Sets `position` to that of a spawn point of the current stage, or to zero if the stage has no such point.
-// Then it also returns false. For player spawn points, `index` is the player's index; for the other types, it
-// is 0.
-bool Manager::GetSpawnPoint(eSpawnType type, int index, glm::vec3& position) const {
-    position = {0, 0, 0};
+// Returns the position of a spawn point of the current stage, or nothing if the stage has no such point. For
+// the type `player`, `index` is the player's index; for the other types, it is 0.
+std::optional<glm::vec3> Manager::FindSpawnPoint(eSpawnType type, int index) const {
     if (_playingStageData)
         for (const SpawnPointData& point : _playingStageData->_spawnPointDataList) {
-            const int playerIndex = point._vbspt;
-            if (point._type != type || playerIndex != index) continue;
-            position = PositionOf(point);
-            return true;
+            const int pointIndex = point._vbspt;
+            if (point._type == type && pointIndex == index) return PositionOf(point);
         }
     QivLog::LogError(std::string("Not Found SpawnPointData ") + NameOf(type) + " - value - " +
                      std::to_string(index));
-    return false;
+    return std::nullopt;
+}
+
+bool Manager::GetSpawnPoint(eSpawnType type, int index, glm::vec3& position) const {
+    const auto found = FindSpawnPoint(type, index);
+    position = found.value_or(glm::vec3(0));
+    return found.has_value();
 }
 
 namespace {
@@ -398,7 +404,7 @@ glm::vec3 Manager::NearestMonsterPosition(const glm::vec3& position) const {
 
 // Returns the rotation in which a player spawns. He looks along the path to the nearest monster, at the last
 // corner that he can see, because a straight line to the monster may end at a wall.
-glm::quat Manager::GetLookRot(const glm::vec3& position) const {
+glm::quat Manager::SpawnRotation(const glm::vec3& position) const {
     constexpr glm::vec3 kEyeHeight{0, 3.5f, 0};
     const glm::vec3 monster = NearestMonsterPosition(position);
     const std::vector<glm::vec3> corners = FindPath(position, monster).corners;
@@ -419,7 +425,7 @@ glm::quat Manager::GetLookRot(const glm::vec3& position) const {
 void Manager::Update(float dt) {
     if (!_isSetup || _isPause) return;
     _gameFrame += dt;  // the stage's clock, in seconds
-    ApplySyncFrameEvent();
+    CarryOutDueDecisions();
     _activeNpcList.insert(_activeNpcList.end(), _waitNpcList.begin(), _waitNpcList.end());
     _waitNpcList.clear();  // monsters that have become active since the last update
     for (const Npc& monster : std::vector(_activeNpcList)) monster->Update(_playerList, dt);
@@ -440,40 +446,52 @@ void Manager::SetPause(bool value) {
 }
 
 // Queues what a monster has to do, sorted by the time at which it is due.
-void Manager::AddSyncInfo(Sync record) {
+void Manager::QueueDecision(Sync decision) {
     if (!_isSetup) return;
-    const auto next = std::ranges::upper_bound(_syncList, record->_frame, {}, &SyncInfo::_frame);
-    _syncList.insert(next, std::move(record));
+    const auto next = std::ranges::upper_bound(_syncList, decision->_frame, {}, &SyncInfo::_frame);
+    _syncList.insert(next, std::move(decision));
+}
+
+void Manager::QueueMove(int uid, float startTime, const glm::vec3& from, const glm::vec3& to) {
+    QueueDecision(std::make_shared<SyncMove>(uid, startTime, from, to));
+}
+
+void Manager::QueueAction(int uid, std::int16_t action) {
+    QueueDecision(std::make_shared<SyncState>(uid, action));
 }
 
 // Carries out all decisions that are due. Each can add others that are due immediately, so the list is read
 // anew after each one.
-void Manager::ApplySyncFrameEvent() {
-    const float& now = _gameFrame;  // seconds on the stage's clock
-    while (!_syncList.empty() && _syncList.front()->_frame <= now) {
-        const Sync record = _syncList.front();
+void Manager::CarryOutDueDecisions() {
+    const auto isFirstDue = [this] {
+        if (_syncList.empty()) return false;
+        const float dueTime = _syncList.front()->_frame;
+        return dueTime <= Now();
+    };
+    while (isFirstDue()) {
+        const Sync decision = _syncList.front();
         _syncList.erase(_syncList.begin());
-        if (const Npc monster = GetLiveNpc(record->_uid)) ExecuteSyncInfo(record, *monster);
+        if (const Npc monster = GetLiveNpc(decision->_uid)) CarryOut(decision, *monster);
     }
 }
 
 // Carries out one decision about a monster. Decisions come from the host: the player whose client controls
 // the monsters for all.
-void Manager::ExecuteSyncInfo(const Sync& record, NPC& monster) {
+void Manager::CarryOut(const Sync& decision, NPC& monster) {
     using enum eSyncFrameEvent;
-    switch (record->_type) {
-        case state:  // The host has decided to begin or end an attack.
-            return monster.SetState(record);
+    switch (decision->_type) {
+        case state:  // The host has chosen an attack. The monster queues its blow, which is an `attack`.
+            return monster.SetState(decision);
         case move:
         case attack:
         case dead:
-            return monster.SyncFrameState(record->_type, record);
+            return monster.SyncFrameState(decision->_type, decision);
         case destroy:
-            return DeactiveNPC(record->_uid);
+            return DeactivateMonster(decision->_uid);
         case stage_end:
             return ClearStage();
         case create:       // Monsters are created at the beginning of the raid, see Setup().
-        case stage_start:  // StageChange() starts stages.
+        case stage_start:  // StartStage() starts stages.
             return;
     }
 }
@@ -570,18 +588,18 @@ void Manager::SeparateMonsters(float dt) {
 // ---- active monsters ----
 
 // Lets a monster take part from the next update on. Does nothing if it is active already.
-void Manager::ActiveNPC(int uid) {
+void Manager::ActivateMonster(int uid) {
     const auto found = std::ranges::find(_npcList, uid, [](const auto& monster) { return monster->_uid; });
     if (found == _npcList.end()) return;
     NPC& monster = **found;
     if (monster._navMeshAgent) return;  // only active monsters have an agent
     _waitNpcList.push_back(&monster);
-    monster.LinkModelToAgent(GetNavMesh());
+    monster.LinkModelToAgent(TakeAgent());
     monster.InitState();
 }
 
 // Takes a monster out of the stage, with all that was queued for it.
-void Manager::DeactiveNPC(int uid) {
+void Manager::DeactivateMonster(int uid) {
     for (auto* list : {&_activeNpcList, &_waitNpcList}) {
         const auto found =
             std::ranges::find_if(*list, [uid](const Npc& monster) { return monster->_uid == uid; });
@@ -590,8 +608,8 @@ void Manager::DeactiveNPC(int uid) {
         list->erase(found);
         std::erase_if(_syncList, [uid](const Sync& record) { return record->_uid == uid; });
         const Agent agent = monster->_navMeshAgent;
-        monster->UnLinkModelToAgent();
-        ReleaseNavMesh(agent);
+        monster->UnLinkModelToAgent();  // The monster forgets its agent.
+        ReturnAgent(agent);
         return;
     }
 }
@@ -619,7 +637,7 @@ Player* Manager::GetPlayer(int index) const {
 // ---- navigation agents ----
 
 // Adds agents to the pool. Monsters borrow them while they are active.
-void Manager::CreateNavMeshPool() {
+void Manager::CreateAgents() {
     constexpr int kAgentCount = 20;
     if (!_navRoot) _navRoot = Create("navRoot");
     for (int i = 0; i < kAgentCount; ++i) {
@@ -634,15 +652,15 @@ void Manager::CreateNavMeshPool() {
 }
 
 // Takes an agent out of the pool.
-Manager::Agent Manager::GetNavMesh() {
-    if (_navMeshAgentPool.empty()) CreateNavMeshPool();
+Manager::Agent Manager::TakeAgent() {
+    if (_navMeshAgentPool.empty()) CreateAgents();
     const Agent agent = _navMeshAgentPool.front();
     _navMeshAgentPool.erase(_navMeshAgentPool.begin());
     return agent;
 }
 
 // Returns an agent to the pool.
-void Manager::ReleaseNavMesh(const Agent& agent) {
+void Manager::ReturnAgent(const Agent& agent) {
     if (!agent) return;
     agent->SetEnabled(false);
     agent->Owner().SetActive(false);

@@ -8,6 +8,7 @@
 #include <functional>
 #include <glm/gtc/quaternion.hpp>
 #include <glm/vec3.hpp>
+#include <optional>
 #include <string>
 #include <vector>
 
@@ -52,7 +53,8 @@ public:
     void Init();
     int Setup(int startStageID, const std::vector<StageInfo>& stages,
               const std::vector<engine::Ref<Game3rdPlayer>>& players);  // returns a Result
-    int StageChange(int stageID);                                       // returns a Result
+    int StageChange(int stageID) { return StartStage(stageID); }
+    int StartStage(int stageID);  // replaces the current stage; returns a Result
     void ApplySnapshot(const QivServerCommon::GameProtocol::RaidSnapshotInfo& raid);
     void Update(float dt);
     void SetPause(bool value);
@@ -63,17 +65,25 @@ public:
     const StageInfo* playingStageInfo() const { return _playingStageInfo; }
     // Returns the current stage's number, counted from 1, and how many stages there are.
     std::pair<int, int> StageProgress() const;
-    float StageTime() const { return _gameFrame - _stageStartTime; }  // seconds since the stage began
+    float Now() const { return _gameFrame; }                     // seconds on the stage's clock
+    float StageTime() const { return Now() - _stageStartTime; }  // seconds since the stage began
     float ExtraSightRange() const;  // metres that are added to the sight range of all monsters
 
     float _gameFrame = 0;  // the stage's clock, in seconds
 
-    void AddSyncInfo(Sync record);  // queues a decision about a monster until its time has come
+    // ---- decisions about monsters, which are queued until their time has come ----
+
+    void AddSyncInfo(Sync record) { QueueDecision(std::move(record)); }
+    void QueueDecision(Sync decision);
+    void QueueMove(int uid, float startTime, const glm::vec3& from, const glm::vec3& to);
+    void QueueAction(int uid, std::int16_t action);  // a value of MonsterAction
 
     // ---- monsters and players ----
 
-    void ActiveNPC(int uid);
-    void DeactiveNPC(int uid);
+    void ActiveNPC(int uid) { ActivateMonster(uid); }
+    void DeactiveNPC(int uid) { DeactivateMonster(uid); }
+    void ActivateMonster(int uid);
+    void DeactivateMonster(int uid);
     Npc GetLiveNpc(int uid) const;  // null unless the monster is active
     const std::vector<Npc>& GetLiveNpcList() const { return _activeNpcList; }
     Npc GetBossNpc() const;
@@ -82,10 +92,13 @@ public:
 
     // ---- spawn points and items ----
 
-    bool GetSpawnPoint(eSpawnType type, int index, glm::vec3& position) const;
+    bool GetSpawnPoint(eSpawnType type, int index, glm::vec3& position) const;  // false: sets it to zero
+    std::optional<glm::vec3> FindSpawnPoint(eSpawnType type, int index) const;
     void ClearSpawnArea(const glm::vec3& position);
-    glm::quat GetLookRot(const glm::vec3& position) const;
-    void ActiveInteractItem(int stageID, int uid, int getCost);
+    glm::quat GetLookRot(const glm::vec3& position) const { return SpawnRotation(position); }
+    glm::quat SpawnRotation(const glm::vec3& position) const;
+    void ActiveInteractItem(int stageID, int uid, int getCost) { RefillBox(stageID, uid, getCost); }
+    void RefillBox(int stageID, int itemUid, int price);
     void MonsterDropItem(int uid, const glm::vec3& position);
 
     std::function<void(int uid, int id, const glm::vec3& position)> onCreateFieldItem;
@@ -97,9 +110,11 @@ public:
 private:
     using Agent = engine::Ref<engine::NavAgent>;
 
-    void MakeStaticNpcs(const StageInfo& stage);
+    void MakeStaticNpcs(const StageInfo& stage) { CreateMonsters(stage); }
+    void CreateMonsters(const StageInfo& stage);
     void MakeNpc(const StageData& stage, const QivServerCommon::GameProtocol::MonsterInfo& info);
-    void MakeStaticItems(const StageInfo& stage);
+    void MakeStaticItems(const StageInfo& stage) { CreateClosedBoxes(stage); }
+    void CreateClosedBoxes(const StageInfo& stage);
     void ClearStage();
     void PlaceClosedBox(int stageID, const MapTool::SpawnPointData& point, const std::string& model);
     void AddPlayer(const StageInfo& firstStage, const engine::Ref<Game3rdPlayer>& player);
@@ -107,14 +122,18 @@ private:
                               NPC& monster);
     void ActiveStaticItems(const StageInfo& stage, const StageData& data, int getCost) const;
     void ActivateItem(const StageInfo& stage, const StageData& data, int uid, int getCost) const;
-    void ApplySyncFrameEvent();
-    void ExecuteSyncInfo(const Sync& record, NPC& monster);
+    void ApplySyncFrameEvent() { CarryOutDueDecisions(); }
+    void CarryOutDueDecisions();
+    void CarryOut(const Sync& decision, NPC& monster);
     void SeparateMonsters(float dt);
     glm::vec3 SeparationOffset(const Npc& monster) const;
     glm::vec3 NearestMonsterPosition(const glm::vec3& position) const;
-    void CreateNavMeshPool();
-    Agent GetNavMesh();
-    void ReleaseNavMesh(const Agent& agent);
+    void CreateNavMeshPool() { CreateAgents(); }
+    Agent GetNavMesh() { return TakeAgent(); }
+    void ReleaseNavMesh(const Agent& agent) { ReturnAgent(agent); }
+    void CreateAgents();
+    Agent TakeAgent();
+    void ReturnAgent(const Agent& agent);
 
     std::vector<Sync> _syncList;  // queued decisions about monsters, sorted by time
     PlayerList _playerList;

@@ -61,6 +61,15 @@ constexpr float kMoveDelay = 0.3f;
 // The animation of the map that closes the gate behind the players when a boss fight begins.
 constexpr const char* kCloseGateAnimation = "close2";
 
+// What the server has sent about this raid: its stages, its players and its host.
+SYNC_STAGE_LIST_INFO& RaidInfo() { return PVEMode::_ansSYNC_STAGE_LIST_INFO(); }
+const std::vector<StageInfo>& Stages() { return RaidInfo().SI; }
+
+// Returns the names of the animations that open the gates to a stage.
+std::vector<std::string> GateOpenings(const MapTool::DataV2::StageData& stage) {
+    return DataUtil::StringToList(stage._stageStartAnimation);
+}
+
 template <class Message>
 void SendToServer(const Message& message) {
     QivSignalR::Manager::Notify(eHubType::game, message);
@@ -83,20 +92,20 @@ REGISTER_PUSH_HANDLER("SYNC_PLAYER_OUT", &PVEMode::FUNC_SYNC_PLAYER_OUT, game)
 // The raid has a new host: the client that decides for all others what the monsters do.
 void PVEMode::FUNC_SYNC_CHANGE_HOST(Hub&, const Push& push) {
     const int newHost = QivSignalR::ReadPush<SYNC_CHANGE_HOST>(push).CI;
-    _ansSYNC_STAGE_LIST_INFO().hostIndex = newHost;
+    RaidInfo().hostIndex = newHost;
 }
 
 // Removes a player who has left from the list of participants.
 void PVEMode::FUNC_SYNC_PLAYER_OUT(Hub&, const Push& push) {
     const int playerIndex = QivSignalR::ReadPush<SYNC_PLAYER_OUT>(push).charIndex;
-    std::vector<AIGameUserData>& players = _ansSYNC_STAGE_LIST_INFO().ul;
+    std::vector<AIGameUserData>& players = RaidInfo().ul;
     const auto hasLeft = [playerIndex](const AIGameUserData& player) {
         return player.CI == playerIndex;  // CI is the player's index
     };
     std::erase_if(players, hasLeft);
 }
 
-bool PVEMode::IsHost() const { return IsLocalPlayer(_ansSYNC_STAGE_LIST_INFO().hostIndex); }
+bool PVEMode::IsHost() const { return IsLocalPlayer(RaidInfo().hostIndex); }
 
 void PVEMode::AddGamePlayerComponent(SceneObject& object) { _gamePlayer = object.Add<PVEGamePlayer>(); }
 Owned<Game3rdPlayer> PVEMode::Create3rdPlayer() { return Owned<Game3rdPlayer>(new PVE3rdPlayer(*this)); }
@@ -152,8 +161,7 @@ void PVEMode::DownloadResource(const QivData::MapInfoTable::Info& map) {
     const auto* monsterTable = GameData::getZombieInfoTable();
     if (!monsterTable || !GameData::getSoundTableInfo()) return;
 
-    const std::vector<StageInfo>& stages = _ansSYNC_STAGE_LIST_INFO().SI;
-    const auto [itemIDs, monsterIDs] = CollectContent(stages);
+    const auto [itemIDs, monsterIDs] = CollectContent(Stages());
     for (const int id : itemIDs) DownloadItem(id);
     for (const int id : monsterIDs)
         if (const auto* row = monsterTable->GetItem(id)) DownloadMonster(*row);
@@ -169,7 +177,7 @@ void PVEMode::DownloadResource(const QivData::MapInfoTable::Info& map) {
 void PVEMode::Initialize() {
     GameMode::Initialize();
     if (!_gamePlayer) return;
-    const std::vector<AIGameUserData>& users = _ansSYNC_STAGE_LIST_INFO().ul;
+    const std::vector<AIGameUserData>& users = RaidInfo().ul;
     for (const AIGameUserData& user : users) AddPlayer(user);
 }
 
@@ -208,7 +216,7 @@ void PVEMode::SetUpLocalPlayer(const Player& player) {
     _gamePlayer->SetMy3rdPlayer(player);
     _gamePlayer->SetDeadState(true);
     player->SetModelTag("Player");
-    OnVisibleGVModel(player, false);
+    SetPlayerModelVisible(player, false);
 }
 
 void PVEMode::PlayMusic() { _music = Define::SoundMgr().PlayBgm("bossraid_bgm"); }
@@ -239,7 +247,7 @@ void PVEMode::SendGameFrame(float dt) {
     if (!isReportDue) return;
     _lastSendingTime = matchTime + kInterval;  // the time of the next report
     UPDATE_GAME_FRAME report;
-    report.frame = static_cast<int>(Manager::Instance()._gameFrame);  // seconds on the stage's clock
+    report.frame = static_cast<int>(Manager::Instance().Now());  // in seconds
     SendToServer(report);
 }
 
@@ -267,43 +275,55 @@ void DeactivateEmptyBoxes(const std::vector<int>& boxesOfStage, const std::vecto
         if (std::ranges::count(fullBoxes, box) == 0) InteractItemElement::Deactivate(box);
 }
 
-// Shows a player's health, score, kills and deaths.
+// Shows a player's health, armour, score, kills and deaths.
 void ApplyStatistics(GameMode& mode, const RaiderSnapshotInfo& snapshot) {
-    const int index = snapshot.CI, health = snapshot.HP;
+    const int index = snapshot.CI, health = snapshot.HP, armour = snapshot.AP;
     const int kills = snapshot.KC, deaths = snapshot.DC, score = snapshot.S;
     mode.OnRecevieSetReplicationInfo(index, Health, health);
     mode.OnRecevieSetReplicationInfo(index, Kill, kills);
     mode.OnRecevieSetReplicationInfo(index, Death, deaths);
     mode.OnRecevieSetReplicationInfo(index, Score, score);
+    if (const auto player = mode.Get3rdPlayer(index)) player->replicationData._ap = armour;
 }
 
 }  // namespace
 
-// Brings the stage, its monsters and boxes, all players and the HUD to the state of the snapshot. The order
-// matters: the stage has to exist before its monsters and boxes get their state.
+// Brings the raid to the state of the snapshot. The stage comes first, because players are spawned in it, and
+// the HUD last, because it shows values of both.
 void PVEMode::ApplyRaidSnapshot(const RaidSnapshotInfo& raid) {
-    const int hostIndex = raid.HI, stageID = raid.SID;
-    const int killsInStage = raid.SK, teamKills = raid.TK;
+    const int hostIndex = raid.HI;
     const std::vector<RaiderSnapshotInfo>& players = raid.RL;
-    const std::vector<int>& fullBoxes = raid.BL;
-
-    _ansSYNC_STAGE_LIST_INFO().hostIndex = hostIndex;
+    RaidInfo().hostIndex = hostIndex;
     RemovePlayersWhoLeft(players);
-    constexpr float kNoCountdown = 0;
-    OnRecevieSetRoundStartReady(kNoCountdown);
-    if (MapSetup(stageID) != Manager::kSuccess) return;
+    const bool hasStage = RestoreStage(raid);
+    if (!hasStage) return;
+    ShowArms();
+    for (const RaiderSnapshotInfo& player : players) ApplyPlayerSnapshot(player, raid);
+    RestoreHud(raid);
+}
 
+// Starts the stage that the others are playing, and brings its monsters and boxes to the state of the
+// snapshot. Returns false if the map doesn't have this stage.
+bool PVEMode::RestoreStage(const RaidSnapshotInfo& raid) {
+    const int stageID = raid.SID;
+    const std::vector<int>& fullBoxes = raid.BL;
+    constexpr float kNoCountdown = 0;  // The stage has begun already.
+    StartCountdown(kNoCountdown);
+    if (MapSetup(stageID) != Manager::kSuccess) return false;
     Manager& manager = Manager::Instance();
     manager.ApplySnapshot(raid);
     const std::vector<int>& boxesOfStage = manager.playingStageInfo()->sbil;
     DeactivateEmptyBoxes(boxesOfStage, fullBoxes);
     StageStart();
-    ShowArms();
-    for (const RaiderSnapshotInfo& player : players) ApplyPlayerSnapshot(player, raid);
+    return true;
+}
 
-    UpdateScoreBoardGoalKil(killsInStage);
-    UpdateScoreBoardTeamKillCount(kUnchanged, teamKills);
-    const auto boss = manager.GetBossNpc();
+// Shows the kills, the boss's health and the ranking.
+void PVEMode::RestoreHud(const RaidSnapshotInfo& raid) {
+    const int killsInStage = raid.SK, teamKills = raid.TK;
+    ShowKillsInStage(killsInStage);
+    ShowTeamKills(teamKills);
+    const auto boss = Manager::Instance().GetBossNpc();
     const bool isBossFighting = boss && boss->_navMeshAgent;
     if (isBossFighting) ShowBossHealth(boss->_hp);
     UpdateRanks();
@@ -319,42 +339,38 @@ void PVEMode::RemovePlayersWhoLeft(const std::vector<RaiderSnapshotInfo>& remain
 
 // Restores one player's position, weapon, health and score. Some values of the local player are in `raid`.
 void PVEMode::ApplyPlayerSnapshot(const RaiderSnapshotInfo& snapshot, const RaidSnapshotInfo& raid) {
-    const int index = snapshot.CI, health = snapshot.HP, kills = snapshot.KC, armour = snapshot.AP;
-    const int decisionTime = raid.RDW;  // seconds that are left to decide about a revival
-    const bool hasSpentPoints = raid.PB;
-    const bool isLocalPlayer = IsLocalPlayer(index);
+    const int playerIndex = snapshot.CI, health = snapshot.HP, kills = snapshot.KC;
+    const int revivalDecisionTime = raid.RDW;  // seconds that the local player has left to decide
+    const bool hasPaidForBox = raid.PB;
+    const bool isLocalPlayer = IsLocalPlayer(playerIndex);
 
     RespawnFromSnapshot(snapshot, raid);
     constexpr int kNoWeapon = 0, kBody = static_cast<int>(eHitBoxType::Body);
-    const bool isDead = health == 0;
-    if (isDead) OnRecevieSetDie(index, index, kNoWeapon, kBody);
-    if (isLocalPlayer && decisionTime > 0) ShowReviveMenuUi(static_cast<float>(decisionTime));
-
+    if (health == 0) LetPlayerDie(playerIndex, kNoWeapon, kBody);
+    if (isLocalPlayer && revivalDecisionTime > 0) ShowReviveMenuUi(static_cast<float>(revivalDecisionTime));
     ApplyStatistics(*this, snapshot);
-    if (const Player player = Get3rdPlayer(index)) player->replicationData._ap = armour;
-    if (!isLocalPlayer) return;
-    UpdateScoreBoardTeamKillCount(kills, kUnchanged);
-    if (hasSpentPoints)
-        SpendPoints(cStartPvePoint);  // all, because a box costs as much as players start with
+    if (isLocalPlayer) ShowOwnKills(kills);
+    constexpr int kBoxPrice = cStartPvePoint;  // Players start with exactly as many points.
+    if (isLocalPlayer && hasPaidForBox) SpendPoints(kBoxPrice);
 }
 
 // Spawns a player at the position of the snapshot, with the weapons that he had. Dead players are spawned,
-// too, and die again afterwards.
+// too: ApplyPlayerSnapshot() then lets them die there.
 void PVEMode::RespawnFromSnapshot(const RaiderSnapshotInfo& snapshot, const RaidSnapshotInfo& raid) {
-    const int index = snapshot.CI, health = snapshot.HP;
+    const int playerIndex = snapshot.CI, health = snapshot.HP;
     const int weaponID = snapshot.WID, weaponSlot = snapshot.WS;
-    const bool isLocalPlayerAlive = IsLocalPlayer(index) && health > 0;
+    const bool isLocalPlayerAlive = IsLocalPlayer(playerIndex) && health > 0;
     if (isLocalPlayerAlive) {
         const int protectionTime = raid.SMT;  // seconds
         const std::vector<ANS_GET_DROP_ITEM>& weapons = raid.WL;
-        OnRecevieSetRespawn(index, snapshot.vPos, static_cast<float>(protectionTime));
+        SpawnPlayer(playerIndex, snapshot.vPos, static_cast<float>(protectionTime));
         RestoreWeapons(weapons, static_cast<eEquipSlot>(weaponSlot));
-    } else {
-        // Calls the base class, because the mode's own function would also move monsters out of his way.
-        GameMode::OnRecevieSetRespawn(index, snapshot.vPos, 0);
-        constexpr bool kTakesInHand = true;
-        OnRecevieSetWeaponInfo(index, weaponID, weaponSlot, kTakesInHand);
+        return;
     }
+    // Calls the base class, because SpawnPlayer() would also move monsters out of the player's way.
+    GameMode::OnRecevieSetRespawn(playerIndex, snapshot.vPos, /*protectionTime=*/0);
+    constexpr bool kTakesInHand = true;
+    OnRecevieSetWeaponInfo(playerIndex, weaponID, weaponSlot, kTakesInHand);
 }
 
 // Gives the local player exactly the weapons and rounds that he had when he lost the connection, because he
@@ -392,80 +408,95 @@ void PVEMode::RegisterPacketMessages() {
     SubscribeToItemPushes();
 }
 
+struct PVEMode::RaidPushHandlers {
+    static void OnWorldEntered(PVEMode& mode, const SYNC_ENTER_WORLD&) {
+        mode.UpdateRanks();
+        mode.PlayMusic();
+    }
+
+    static void OnStageAnnounced(PVEMode& mode, const SYNC_STAGE_START_READY& message) {
+        const float countdown = message.waitingTime;
+        const int stageID = message.StartStageID;
+        mode.StageReady(countdown, stageID);
+        mode.ResetScoreBoard();
+    }
+
+    static void OnStageStarted(PVEMode& mode, const SYNC_STAGE_START&) { mode.StageStart(); }
+    static void OnStageEnded(PVEMode& mode, const SYNC_STAGE_END& message) {
+        const int nextStageID = message.NextStageID;
+        mode.StageEnd(nextStageID);
+    }
+
+    static void OnTimeUpdated(PVEMode&, const SYNC_ROUND_TIME& message) {
+        RaidEvents::Instance().stageTimeUpdated(message.roundTime);
+    }
+
+    // The host has decided that a monster moves. All clients start the move after the same delay.
+    static void OnMonsterMoves(PVEMode&, const SYNC_MONSTER_VELOCITY_ROTATION& message) {
+        Manager& manager = Manager::Instance();
+        const int monsterUid = message.UID;
+        manager.QueueMove(monsterUid, manager.Now() + kMoveDelay, message.vFromPos, message.vToPos);
+    }
+
+    // The host has decided that a monster begins or ends an attack.
+    static void OnMonsterAttacks(PVEMode&, const SYNC_MONSTER_CHANGE_STATE& message) {
+        const int monsterUid = message.UID;
+        const std::int16_t action = message.State;
+        Manager::Instance().QueueAction(monsterUid, action);
+    }
+
+    static void OnMonsterDamaged(PVEMode& mode, const SYNC_MONSTER_DAMAGE& message) {
+        const int monsterUid = message.UID, attackerIndex = message.AI;
+        const int damage = message.MD, remainingHealth = message.MH;
+        const std::vector<std::uint8_t>& hitBoxTypes = message.hbt;
+        mode.OnMonsterHit(monsterUid, attackerIndex, damage, hitBoxTypes, remainingHealth);
+    }
+
+    static void OnMonsterDied(PVEMode& mode, const SYNC_MONSTER_DIE& message) { mode.OnMonsterDie(message); }
+    static void OnPlayerStruck(PVEMode& mode, const SYNC_MONSTER_ATTACK_PLAYER& message) {
+        mode.OnMonsterAttackPlayer(message);
+    }
+
+    static void OnBoxFull(PVEMode& mode, const SYNC_ITEM_RESPAWN& message) {
+        const int itemUid = message.UID;
+        mode.OnBoxRefilled(message.stageID, itemUid);
+    }
+
+    static void OnItemFound(PVEMode& mode, const SYNC_STAGE_GET_ITEM& message) { mode.OnItemTaken(message); }
+
+    // A dead player has decided whether he pays for his revival, or gives up.
+    static void OnRevivalDecided(PVEMode& mode, const SYNC_PLAYER_REVIVAL& message) {
+        const int playerIndex = message.CI;
+        const auto decision = static_cast<RaidResapwnType>(message.UT);
+        const bool hasPaid = decision == RaidResapwnType::eCashCoin;
+        if (hasPaid) mode.OnPlayerRevival(playerIndex);
+    }
+};
+
 // Registers handlers for the start, the time and the end of stages.
 void PVEMode::SubscribeToStagePushes() {
-    using Mode = PVEMode;
-    Listen(
-        "SYNC_ENTER_WORLD", +[](Mode& mode, const SYNC_ENTER_WORLD&) {
-            mode.UpdateRanks();
-            mode.PlayMusic();
-        });
-    Listen(
-        "SYNC_STAGE_START_READY", +[](Mode& mode, const SYNC_STAGE_START_READY& push) {
-            mode.StageReady(push.waitingTime, push.StartStageID);
-            mode.ResetScoreBoard();
-        });
-    Listen("SYNC_STAGE_START", +[](Mode& mode, const SYNC_STAGE_START&) { mode.StageStart(); });
-    Listen(
-        "SYNC_STAGE_END", +[](Mode& mode, const SYNC_STAGE_END& push) { mode.StageEnd(push.NextStageID); });
-    Listen(
-        "SYNC_ROUND_TIME",
-        +[](Mode&, const SYNC_ROUND_TIME& push) { RaidEvents::Instance().stageTimeUpdated(push.roundTime); });
+    Listen("SYNC_ENTER_WORLD", &RaidPushHandlers::OnWorldEntered);
+    Listen("SYNC_STAGE_START_READY", &RaidPushHandlers::OnStageAnnounced);
+    Listen("SYNC_STAGE_START", &RaidPushHandlers::OnStageStarted);
+    Listen("SYNC_STAGE_END", &RaidPushHandlers::OnStageEnded);
+    Listen("SYNC_ROUND_TIME", &RaidPushHandlers::OnTimeUpdated);
 }
-
-namespace {
-
-// The host has decided that a monster moves. All clients start the move after the same delay.
-void QueueMonsterMove(const SYNC_MONSTER_VELOCITY_ROTATION& push) {
-    Manager& manager = Manager::Instance();
-    const float now = manager._gameFrame;  // seconds on the stage's clock
-    manager.AddSyncInfo(std::make_shared<SyncMove>(push.UID, now + kMoveDelay, push.vFromPos, push.vToPos));
-}
-
-}  // namespace
 
 // Registers handlers for damage, and for the decisions of the host: the player whose client controls the
 // monsters for all.
 void PVEMode::SubscribeToMonsterPushes() {
-    using Mode = PVEMode;
-    Listen(
-        "SYNC_MONSTER_VELOCITY_ROTATION",
-        +[](Mode&, const SYNC_MONSTER_VELOCITY_ROTATION& push) { QueueMonsterMove(push); });
-    Listen(
-        "SYNC_MONSTER_CHANGE_STATE", +[](Mode&, const SYNC_MONSTER_CHANGE_STATE& push) {
-            Manager::Instance().AddSyncInfo(std::make_shared<SyncState>(push.UID, push.State));
-        });
-    Listen(
-        "SYNC_MONSTER_DAMAGE", +[](Mode& mode, const SYNC_MONSTER_DAMAGE& push) {
-            const int attackerIndex = push.AI, damage = push.MD, remainingHealth = push.MH;
-            const std::vector<std::uint8_t>& hitBoxTypes = push.hbt;
-            mode.DamageUpdate(push.UID, attackerIndex, damage, hitBoxTypes, remainingHealth);
-        });
-    Listen("SYNC_MONSTER_DIE", +[](Mode& mode, const SYNC_MONSTER_DIE& push) { mode.OnMonsterDie(push); });
-    Listen(
-        "SYNC_MONSTER_ATTACK_PLAYER",
-        +[](Mode& mode, const SYNC_MONSTER_ATTACK_PLAYER& push) { mode.OnMonsterAttackPlayer(push); });
+    Listen("SYNC_MONSTER_VELOCITY_ROTATION", &RaidPushHandlers::OnMonsterMoves);
+    Listen("SYNC_MONSTER_CHANGE_STATE", &RaidPushHandlers::OnMonsterAttacks);
+    Listen("SYNC_MONSTER_DAMAGE", &RaidPushHandlers::OnMonsterDamaged);
+    Listen("SYNC_MONSTER_DIE", &RaidPushHandlers::OnMonsterDied);
+    Listen("SYNC_MONSTER_ATTACK_PLAYER", &RaidPushHandlers::OnPlayerStruck);
 }
 
 // Registers handlers for boxes that are full again, for items that players take, and for revivals.
 void PVEMode::SubscribeToItemPushes() {
-    using Mode = PVEMode;
-    Listen(
-        "SYNC_ITEM_RESPAWN", +[](Mode& mode, const SYNC_ITEM_RESPAWN& push) {
-            constexpr int kFree = 0;  // a box costs points only when it is opened for the first time
-            constexpr bool kHasGotItem = false;  // a request of the local player for the old item has failed
-            mode.FinishPickup(push.UID, kHasGotItem);
-            Manager::Instance().ActiveInteractItem(push.stageID, push.UID, kFree);
-        });
-    Listen(
-        "SYNC_STAGE_GET_ITEM", +[](Mode& mode, const SYNC_STAGE_GET_ITEM& push) { mode.OnItemTaken(push); });
-    Listen(
-        "SYNC_PLAYER_REVIVAL", +[](Mode& mode, const SYNC_PLAYER_REVIVAL& push) {
-            const int playerIndex = push.CI;
-            const auto decision = static_cast<RaidResapwnType>(push.UT);
-            const bool hasPaid = decision == RaidResapwnType::eCashCoin;  // or else has given up
-            if (hasPaid) mode.OnPlayerRevival(playerIndex);
-        });
+    Listen("SYNC_ITEM_RESPAWN", &RaidPushHandlers::OnBoxFull);
+    Listen("SYNC_STAGE_GET_ITEM", &RaidPushHandlers::OnItemFound);
+    Listen("SYNC_PLAYER_REVIVAL", &RaidPushHandlers::OnRevivalDecided);
 }
 
 // ---- stages ----
@@ -473,7 +504,7 @@ void PVEMode::SubscribeToItemPushes() {
 // Prepares the map and spawns the players. The first stage begins after `waitTime` seconds. Returns what
 // MapSetup() has returned.
 int PVEMode::StageReady(float waitTime, int startStageID) {
-    OnRecevieSetRoundStartReady(waitTime);
+    StartCountdown(waitTime);
     const int result = MapSetup(startStageID);
     SpawnPlayers();
     return result;
@@ -516,8 +547,7 @@ int PVEMode::MapSetup(int startStageID) {
     std::vector<Player> players;
     for (const auto& [index, player] : _3rdPlayers) players.push_back(player);
     RestoreGates(startStageID);
-    const std::vector<StageInfo>& stages = _ansSYNC_STAGE_LIST_INFO().SI;
-    return manager.Setup(startStageID, stages, players);
+    return manager.Setup(startStageID, Stages(), players);
 }
 
 // Opens the gates of a stage and of all stages before it, because players can join a running raid. In the
@@ -527,12 +557,10 @@ void PVEMode::RestoreGates(int startStageID) {
     const auto world = QivWorld::instance();
     if (!world) return;
     const int mapID = GameRoom::currentRoomInfo().MI;
-    const std::vector<StageInfo>& stages = _ansSYNC_STAGE_LIST_INFO().SI;
-    for (const StageInfo& stage : stages) {
+    for (const StageInfo& stage : Stages()) {
         const StageData* data = MapTool::DataV2::MapDataManager::FindStage(mapID, stage.ID);
         if (!data) continue;
-        const auto gateOpenings = DataUtil::StringToList(data->_stageStartAnimation);
-        world->FinishMapAnimation(gateOpenings);
+        world->FinishMapAnimation(GateOpenings(*data));
         if (data->_stageType == kBossStage) world->FinishMapAnimation({kCloseGateAnimation});
         if (stage.ID == startStageID) return;
     }
@@ -541,11 +569,9 @@ void PVEMode::RestoreGates(int startStageID) {
 // Spawns all players at the start positions of the current stage.
 void PVEMode::SpawnPlayers() {
     ShowArms();
-    for (const auto& [index, player] : std::map(_3rdPlayers)) {
-        glm::vec3 position;
-        if (Manager::Instance().GetSpawnPoint(eSpawnType::player, index, position))
-            OnRecevieSetRespawn(index, position, kSpawnProtection);
-    }
+    for (const auto& [index, player] : std::map(_3rdPlayers))
+        if (const auto start = Manager::Instance().FindSpawnPoint(eSpawnType::player, index))
+            SpawnPlayer(index, *start, kSpawnProtection);
 }
 
 // Creates the first-person models of all weapons that the local player carries.
@@ -582,9 +608,9 @@ int PVEMode::StageEnd(int NextStageID) {
 int PVEMode::ContinueWithStage(int stageID) {
     Manager& manager = Manager::Instance();
     if (const StageData* finished = manager.playingStageData())
-        InteractItemElement::DeactivateStageItem(finished->_id);
-    manager.SetPause(true);  // until OnCutSceneEnd()
-    const int result = manager.StageChange(stageID);
+        InteractItemElement::DeactivateStageItem(finished->_id);  // Its boxes can't be opened any more.
+    manager.SetPause(true);                                       // until OnCutSceneEnd()
+    const int result = manager.StartStage(stageID);
     if (result != Manager::kSuccess) {
         QivLog::LogError("[ StageEnd ] no such stage: " + std::to_string(stageID));
         manager.SetPause(false);
@@ -596,13 +622,12 @@ int PVEMode::ContinueWithStage(int stageID) {
 
 // Opens the gate to a new stage, and plays the stage's cut scene without the HUD.
 void PVEMode::PlayStageTransition(int stageID) {
-    SetGameHudRootAlpha(false, 0);
+    HideHud();
     StageChangeUI(stageID);
     phase = Phase::Ready;
 
     const StageData& stage = *Manager::Instance().playingStageData();
-    if (const auto world = QivWorld::instance())
-        world->PlayMapAnimation(DataUtil::StringToList(stage._stageStartAnimation));
+    if (const auto world = QivWorld::instance()) world->PlayMapAnimation(GateOpenings(stage));
     if (const auto cutScenes = CutSceneSequencer::Instance())
         cutScenes->Play(stageID, {this, &PVEMode::OnCutSceneEnd});
     else
@@ -612,7 +637,7 @@ void PVEMode::PlayStageTransition(int stageID) {
 // Begins the next stage, unless the players have lost the match during the cut scene.
 void PVEMode::OnCutSceneEnd() {
     Manager::Instance().SetPause(false);
-    SetGameHudRootAlpha(true, 0);
+    ShowHud();
     if (phase == Phase::Over) return;
     const bool hasObservedPlayerLeft = !Get3rdPlayer(GameCameraManager::Instance().currentPlayer);
     if (_isEliminated && hasObservedPlayerLeft) ObserveAfterDeath({});
@@ -626,10 +651,10 @@ void PVEMode::OnCutSceneEnd() {
 void PVEMode::StartBossFight() {
     if (!_gamePlayer) return;
     Manager& manager = Manager::Instance();
-    glm::vec3 position;
-    if (!manager.GetSpawnPoint(eSpawnType::player, _gamePlayer->GetPlayerIndex(), position)) return;
-    _gamePlayer->Owner().SetPosition(position);
-    _gamePlayer->SetViewDirection(manager.GetLookRot(position));
+    const auto start = manager.FindSpawnPoint(eSpawnType::player, _gamePlayer->GetPlayerIndex());
+    if (!start) return;
+    _gamePlayer->Owner().SetPosition(*start);
+    _gamePlayer->SetViewDirection(manager.SpawnRotation(*start));
     if (const auto world = QivWorld::instance()) world->PlayMapAnimation({kCloseGateAnimation});
 }
 
@@ -677,7 +702,7 @@ void PVEMode::SendMonsterState(int uid, std::int16_t state) {
     change.UID = uid;
     change.State = state;
     SendToServer(change);
-    Manager::Instance().AddSyncInfo(std::make_shared<SyncState>(uid, state));
+    Manager::Instance().QueueAction(uid, state);
 }
 
 // Tells the server that a monster's blow has hit a player.

@@ -93,8 +93,9 @@ public:
     void StageStart();
     int StageEnd(int NextStageID);  // returns a Manager::Result, or -1 after the last stage
     void DamageUpdate(int monsterUid, int attackerIndex, int damage,
-                      const std::vector<std::uint8_t>& hitBoxes,
-                      int healthLeft);  // healthLeft is -1 if the server doesn't send it
+                      const std::vector<std::uint8_t>& hitBoxes, int healthLeft) {
+        OnMonsterHit(monsterUid, attackerIndex, damage, hitBoxes, healthLeft);
+    }
 
     static bool GetStageInfoMessage(const MapTool::DataV2::StageData& stage, int& titleID, int& messageID,
                                     std::string& iconName);
@@ -103,6 +104,15 @@ private:
     using StageData = MapTool::DataV2::StageData;
     static constexpr int kUnchanged = -1;  // for UpdateScoreBoardTeamKillCount()
 
+    // Plain names for functions of the match mode.
+    void ShowHud() { SetGameHudRootAlpha(true, /*duration=*/0); }
+    void HideHud() { SetGameHudRootAlpha(false, /*duration=*/0); }
+    void StartCountdown(float seconds) { OnRecevieSetRoundStartReady(seconds); }
+    void SpawnPlayer(int playerIndex, const glm::vec3& position, float protectionTime) {
+        OnRecevieSetRespawn(playerIndex, position, protectionTime);
+    }
+
+    struct RaidPushHandlers;  // unpack the server's messages, and call the functions below
     void SubscribeToStagePushes();
     void SubscribeToMonsterPushes();
     void SubscribeToItemPushes();
@@ -124,6 +134,8 @@ private:
     // ---- joining a running raid ----
 
     void ApplyRaidSnapshot(const QivServerCommon::GameProtocol::RaidSnapshotInfo& raid);
+    bool RestoreStage(const QivServerCommon::GameProtocol::RaidSnapshotInfo& raid);
+    void RestoreHud(const QivServerCommon::GameProtocol::RaidSnapshotInfo& raid);
     void ApplyPlayerSnapshot(const QivServerCommon::GameProtocol::RaiderSnapshotInfo& snapshot,
                              const QivServerCommon::GameProtocol::RaidSnapshotInfo& raid);
     void RemovePlayersWhoLeft(
@@ -140,29 +152,39 @@ private:
     void OnPlayerRevival(int charIndex);
     void ObserveAfterDeath(const Player& killer) override;
     void LetPlayerDie(int playerIndex, int weaponItemID, int hitBoxType);
+    void LetLocalPlayerDie(const Player& localPlayer, int weaponItemID);
     void ObserveRespawnedPlayer(int playerIndex);
     void OnLocalPlayerRespawned(const glm::vec3& position, float protectionTime);
 
     // ---- monsters and items ----
 
     std::vector<std::int16_t> HitMonstersWithExplosion(const WEAPONINFO& weapon, const glm::vec3& explosion);
+    void OnMonsterHit(int monsterUid, int attackerIndex, int damage,
+                      const std::vector<std::uint8_t>& hitBoxes, int healthLeft);
     void OnMonsterAttackPlayer(const QivServerCommon::GameProtocol::SYNC_MONSTER_ATTACK_PLAYER& push);
     void OnMonsterDie(const QivServerCommon::GameProtocol::SYNC_MONSTER_DIE& push);
+    void OnBoxRefilled(int stageID, int itemUid);
     void OnItemTaken(const QivServerCommon::GameProtocol::SYNC_STAGE_GET_ITEM& push);
     void PlayPickupSound(const char* sound, int finderIndex);
     void RemoveItem(int uid);
     void SpendPoints(int points) override;
-    void HealEffect(int playerIndex, int changeValue);
-    void AmmoPackEffect(int playerIndex);
+    void HealEffect(int playerIndex, int changeValue) { HealPlayer(playerIndex, changeValue); }
+    void HealPlayer(int playerIndex, int newHealth);
+    void AmmoPackEffect(int playerIndex) { RefillGuns(playerIndex); }
+    void RefillGuns(int playerIndex);
 
     // ---- the HUD ----
 
     void StageChangeUI(int stageID);  // 0 clears what the HUD shows of a stage
     void ShowStageStartUi(const StageData& stage);
     void ResetScoreBoard();
-    void InitScoreBoardUi(const StageData& stage);
+    void InitScoreBoardUi(const StageData& stage) { ShowGoals(stage); }
+    void ShowGoals(const StageData& stage);
     void UpdateScoreBoardGoalKil(int killCount);
+    void ShowKillsInStage(int kills) { UpdateScoreBoardGoalKil(kills); }
     void UpdateScoreBoardTeamKillCount(int myKillCount, int allKillCount);  // or kUnchanged
+    void ShowOwnKills(int kills) { UpdateScoreBoardTeamKillCount(kills, kUnchanged); }
+    void ShowTeamKills(int kills) { UpdateScoreBoardTeamKillCount(kUnchanged, kills); }
     void UpdateRanks();
     void CheckBossStage(const StageData& stage) { UpdateBossHealthBar(stage); }
     void UpdateBossHealthBar(const StageData& stage);

@@ -74,7 +74,7 @@ glm::vec3 DropPosition(const SYNC_MONSTER_DIE& push, const NPC& monster) {
 
 // A player has hit a monster: shows the hit, and updates the monster's health. `healthLeft` is -1 if the
 // server hasn't sent it. If the monster is the boss, the health bar on the HUD follows.
-void PVEMode::DamageUpdate(int monsterUid, int attackerIndex, int damage,
+void PVEMode::OnMonsterHit(int monsterUid, int attackerIndex, int damage,
                            const std::vector<std::uint8_t>& hitBoxes, int healthLeft) {
     const auto monster = Manager::Instance().GetLiveNpc(monsterUid);
     if (!monster) return;
@@ -94,7 +94,7 @@ void PVEMode::OnMonsterDie(const SYNC_MONSTER_DIE& push) {
     const glm::vec3 dropPosition = DropPosition(push, *monster);
     if (auto* zombie = AsZombie(monster)) zombie->UpdateDead();
     manager.MonsterDropItem(push.DropItemUID, dropPosition);
-    UpdateScoreBoardGoalKil(killsInStage);
+    ShowKillsInStage(killsInStage);
 }
 
 // ---- damage and death of players ----
@@ -130,16 +130,21 @@ void PVEMode::LetPlayerDie(int playerIndex, int weaponItemID, int hitBoxType) {
     const Player noKiller;  // that the camera could show
     if (isLocalPlayer || isObserved) StartDieCamera(noKiller);
     if (isLocalPlayer) {
-        OnVisibleGVModel(victim, true);
-        _gamePlayer->OnDie();
-        MatchEvents::Instance().crossHairVisibilityChanged(false, weaponItemID);
-        victim->replicationData._hp = 0;
+        LetLocalPlayerDie(victim, weaponItemID);
     } else {
         constexpr int kPlayerHasFallen = 110674;  // "{0} has fallen."
         AddSystemChatMessage(kPlayerHasFallen, victim->strUserName);
     }
     victim->OnDie(victim->GetPos(), weaponItemID, hitBoxType);
     if (_gameHud) UpdateRanks();
+}
+
+// Ends the local player's control of his character, whose body he now sees from outside.
+void PVEMode::LetLocalPlayerDie(const Player& localPlayer, int weaponItemID) {
+    SetPlayerModelVisible(localPlayer, true);
+    _gamePlayer->OnDie();
+    MatchEvents::Instance().crossHairVisibilityChanged(false, weaponItemID);
+    localPlayer->replicationData._hp = 0;
 }
 
 void PVEMode::OnRecevieSetPlayerOut(int charIndex) {
@@ -189,7 +194,7 @@ void PVEMode::ObserveRespawnedPlayer(int playerIndex) {
 
 void PVEMode::OnLocalPlayerRespawned(const glm::vec3& position, float protectionTime) {
     _isEliminated = false;
-    _gamePlayer->SetViewDirection(Manager::Instance().GetLookRot(position));
+    _gamePlayer->SetViewDirection(Manager::Instance().SpawnRotation(position));
     GetPvPlayerViewer().SetSuperMode(protectionTime);
     if (IsRevivalOffered()) RaidEvents::Instance().reviveOfferEnded();
 }
@@ -209,15 +214,14 @@ void PVEMode::OnMsgSCReplicationInfo(Hub& hub, const Push& push) {
     GameMode::OnMsgSCReplicationInfo(hub, push);
     const auto change = QivSignalR::ReadPush<SYNC_USER_REPLICATION_INFO>(push);
     if (change.type == Score || change.type == Death) UpdateRanks();
-    if (change.type == Kill && IsLocalPlayer(change.charIndex))
-        UpdateScoreBoardTeamKillCount(change.value, kUnchanged);
+    if (change.type == Kill && IsLocalPlayer(change.charIndex)) ShowOwnKills(change.value);
 }
 
 // Updates the HUD when one of the match's values has changed.
 void PVEMode::OnRecevieSetGameReplicationInfo(int type, int value1, int value2) {
     constexpr int kTeamKills = eChangeATeamScore;  // all players are in team A
     GameMode::OnRecevieSetGameReplicationInfo(type, value1, value2);
-    if (type == kTeamKills) UpdateScoreBoardTeamKillCount(kUnchanged, value1);
+    if (type == kTeamKills) ShowTeamKills(value1);
     if (type == eRevivalRemainTime) RaidEvents::Instance().reviveTimeUpdated(value1);
 }
 
@@ -233,6 +237,15 @@ bool PVEMode::SendGetGameConsumable(int uid, int points) {
     return true;
 }
 
+// A box has a new item, which is free: players pay only for the first one in a box. If the local player was
+// just asking for the old item, his request has failed.
+void PVEMode::OnBoxRefilled(int stageID, int itemUid) {
+    constexpr bool kHasGotItem = false;
+    FinishPickup(itemUid, kHasGotItem);
+    constexpr int kFree = 0;
+    Manager::Instance().RefillBox(stageID, itemUid, kFree);
+}
+
 // A player has taken an item: applies its effect, and removes the item.
 void PVEMode::OnItemTaken(const SYNC_STAGE_GET_ITEM& push) {
     const int finderIndex = push.CI, newHealth = push.TV;
@@ -240,11 +253,11 @@ void PVEMode::OnItemTaken(const SYNC_STAGE_GET_ITEM& push) {
     const bool isObserved = Cameras::Instance().currentPlayer == finderIndex;
     if (isObserved) RaidEvents::Instance().consumableFound(effect);
     if (effect == ItemFuncType::AllAmmoRefill) {
-        AmmoPackEffect(finderIndex);
+        RefillGuns(finderIndex);
         PlayPickupSound("drop_item_magazine", finderIndex);
     }
     if (effect == ItemFuncType::HealPlayer_Absolute) {
-        HealEffect(finderIndex, newHealth);
+        HealPlayer(finderIndex, newHealth);
         PlayPickupSound("drop_item_hp", finderIndex);
     }
     constexpr bool kHasGotItem = true;
@@ -283,12 +296,11 @@ void PVEMode::SpendPoints(int points) {
         raidPlayer->_pvePoint -= points;
 }
 
-// Sets the health of a player who has taken a medicine pack, and shows the effect. `changeValue` is the new
-// health, not a difference.
-void PVEMode::HealEffect(int playerIndex, int changeValue) {
+// Sets the health of a player who has taken a medicine pack, and shows the effect.
+void PVEMode::HealPlayer(int playerIndex, int newHealth) {
     const Player player = Get3rdPlayer(playerIndex);
     if (!player) return;
-    player->replicationData._hp = changeValue;
+    player->replicationData._hp = newHealth;
     if (IsLocalPlayer(playerIndex))
         _pvPlayerViewer->PlayHealEffect();
     else if (const auto model = player->GetTrans())
@@ -310,7 +322,7 @@ void RefillGun(PlayerWeapon& gun, int initialReserve) {
 }  // namespace
 
 // Refills all guns of a player who has taken an ammunition pack.
-void PVEMode::AmmoPackEffect(int playerIndex) {
+void PVEMode::RefillGuns(int playerIndex) {
     using enum eEquipSlot;
     const Player player = Get3rdPlayer(playerIndex);
     if (!player) return;
@@ -377,16 +389,18 @@ std::vector<std::int16_t> PVEMode::CheckAIBomb(int attacker, const WEAPONINFO& w
 // Tells the server which monsters an explosion of the local player hurts, and returns their uids.
 std::vector<std::int16_t> PVEMode::HitMonstersWithExplosion(const WEAPONINFO& weapon,
                                                             const glm::vec3& explosion) {
-    constexpr int kNoWeaponID = 0;  // tells the server that an explosion has hit the monsters
-    const LayerMask obstacles = World::current->layers.Mask({"WorldModel"}) |
-                                static_cast<LayerMask>(_gamePlayer->GetEnemyHitBoxLayer());
+    constexpr int kExplosion = 0;  // instead of a weapon's id
+    // Monsters stop the rays that look for cover. They give no cover themselves, so a wall behind a monster
+    // doesn't protect it.
+    const auto monsterHitBoxes = static_cast<LayerMask>(_gamePlayer->GetEnemyHitBoxLayer());
+    const LayerMask obstacles = World::current->layers.Mask({"WorldModel"}) | monsterHitBoxes;
     std::vector<std::int16_t> hurtMonsters;
     for (const auto& monster : Manager::Instance().GetLiveNpcList()) {
         const bool isAlive = monster && !monster->_isDead;
         if (isAlive && IsHurtByExplosion(*monster, explosion, weapon, obstacles))
             hurtMonsters.push_back(static_cast<std::int16_t>(monster->_uid));
     }
-    if (!hurtMonsters.empty()) SendMonsterHits(kNoWeaponID, hurtMonsters);
+    if (!hurtMonsters.empty()) SendMonsterHits(kExplosion, hurtMonsters);
     return hurtMonsters;
 }
 

@@ -27,12 +27,54 @@ bool HasListener(const engine::Signal<Args...>& event, const char* errorMessage)
 
 // Sends an event to the HUD, or logs an error if no widget listens to it.
 template <class... Args>
-void SendEvent(engine::Signal<Args...>& event, const char* errorMessage,
-               const std::type_identity_t<Args>&... args) {
+void SendOrLogError(engine::Signal<Args...>& event, const char* errorMessage,
+                    const std::type_identity_t<Args>&... args) {
     if (HasListener(event, errorMessage)) event(args...);
 }
 
 RaidEvents& Events() { return RaidEvents::Instance(); }
+
+// The goals that a stage can have.
+constexpr auto kKillBoss = eStageClearCondition::tagetMonsterKill;
+constexpr auto kKillMonsters = eStageClearCondition::monsterKillCount;
+constexpr auto kSurvive = eStageClearCondition::outTime;
+constexpr auto kBeFast = eStageClearCondition::limitTime;
+
+// What the HUD shows in the middle of the screen when a stage with a certain goal begins.
+struct Announcement {
+    eStageClearCondition goal;
+    int titleID, messageID;  // text ids
+    const char* iconName;
+};
+
+// Returns the announcement of the stage's first goal that has one, or null.
+const Announcement* FindAnnouncement(const MapTool::DataV2::StageData& stage) {
+    static constexpr Announcement kAnnouncements[] = {
+        {kKillBoss, 101041, 101042, "Boss_mark"},      // "Boss"
+        {kKillMonsters, 101039, 101040, "Kill_mark"},  // "Clear the area"
+        {kSurvive, 101037, 101038, "item_mark"}};      // "Survive"
+    for (const auto& condition : stage._stageClearCondList) {
+        const auto goal = condition._scc;
+        const auto* found = std::ranges::find(kAnnouncements, goal, &Announcement::goal);
+        if (found != std::end(kAnnouncements)) return found;
+    }
+    return nullptr;
+}
+
+// Returns the number that the HUD shows for a goal: how many monsters players have to kill, or how many
+// seconds are left. Players who join late have less time left than the others had.
+int NumberOfGoal(const MapTool::DataV2::StageData& stage, const MapTool::StageClearConditionInfo& condition) {
+    const Manager& manager = Manager::Instance();
+    const auto goal = condition._scc;
+    const int killsOrSeconds = condition._vbscc;
+    if (goal == kKillMonsters) {
+        const auto* stageInfo = manager.playingStageInfo();
+        const std::size_t monsterCount = stageInfo ? stageInfo->sml.size() : 0;
+        return stage.RequiredKills(condition, monsterCount);
+    }
+    const bool isTimeGoal = goal == kSurvive || goal == kBeFast;
+    return isTimeGoal ? killsOrSeconds - static_cast<int>(manager.StageTime()) : killsOrSeconds;
+}
 
 }  // namespace
 
@@ -45,84 +87,59 @@ void PVEMode::StageChangeUI(int stageID) {
         ResetScoreBoard();
         return HideBossHPUi();
     }
-    InitScoreBoardUi(*stage);
+    ShowGoals(*stage);
     UpdateBossHealthBar(*stage);
 }
 
 // Announces the goal of a stage in the middle of the screen.
 void PVEMode::ShowStageStartUi(const StageData& stage) {
-    int titleID = 0, messageID = 0;
-    std::string iconName;
-    if (!GetStageInfoMessage(stage, titleID, messageID, iconName)) return;
-    SendEvent(Events().stageStarted, "[ ShowStageStartUi ] NHUDZombieStageInfo is null", titleID, messageID,
-              iconName);
+    const Announcement* const announcement = FindAnnouncement(stage);
+    if (!announcement) return;
+    SendOrLogError(Events().stageStarted, "[ ShowStageStartUi ] NHUDZombieStageInfo is null",
+                   announcement->titleID, announcement->messageID, announcement->iconName);
 }
 
-// Finds the first goal of the stage for which an announcement exists, and returns its texts and icon. Returns
-// false if no goal has an announcement.
+// Returns the texts and the icon of the stage's announcement. Returns false if it has none.
 bool PVEMode::GetStageInfoMessage(const StageData& stage, int& titleID, int& messageID,
                                   std::string& iconName) {
-    struct Announcement {
-        eStageClearCondition goal;
-        int titleID, messageID;
-        const char* iconName;
-    };
-    static constexpr Announcement kAnnouncements[] = {
-        {eStageClearCondition::tagetMonsterKill, 101041, 101042, "Boss_mark"},  // "Boss"
-        {eStageClearCondition::monsterKillCount, 101039, 101040, "Kill_mark"},  // "Clear the area"
-        {eStageClearCondition::outTime, 101037, 101038, "item_mark"}};          // "Survive"
-    titleID = messageID = -1;
-    iconName.clear();
-    for (const auto& condition : stage._stageClearCondList) {
-        const auto goalType = condition._scc;
-        const auto* found = std::ranges::find(kAnnouncements, goalType, &Announcement::goal);
-        if (found == std::end(kAnnouncements)) continue;
-        titleID = found->titleID;
-        messageID = found->messageID;
-        iconName = found->iconName;
-        return true;
-    }
-    return false;
+    const Announcement* const announcement = FindAnnouncement(stage);
+    titleID = announcement ? announcement->titleID : -1;
+    messageID = announcement ? announcement->messageID : -1;
+    iconName = announcement ? announcement->iconName : "";
+    return announcement != nullptr;
 }
 
 // ---- scores ----
 
 void PVEMode::ResetScoreBoard() {
-    SendEvent(Events().killCountsChanged, "[ ResetScoreBoard ] ScoreBoardHUD is null", 0, 0);
+    SendOrLogError(Events().killCountsChanged, "[ ResetScoreBoard ] ScoreBoardHUD is null", 0, 0);
     Events().goalsReset();
 }
 
-// Shows the goals of a stage: the number of kills, or the seconds that are left.
-void PVEMode::InitScoreBoardUi(const StageData& stage) {
-    SendEvent(Events().goalsReset, "[ SetScoreBoardUi ] ScoreBoardHUD is null");
-    const Manager& manager = Manager::Instance();
-    const auto* stageInfo = manager.playingStageInfo();
-    const std::size_t monsterCount = stageInfo ? stageInfo->sml.size() : 0;
-    const int elapsedSeconds = static_cast<int>(manager.StageTime());  // not 0 for a player who joins late
-    for (const auto& goal : stage._stageClearCondList) {
-        using enum eStageClearCondition;
-        const auto goalType = goal._scc;
-        int killsOrSeconds = goal._vbscc;
-        const bool isTimeGoal = goalType == outTime || goalType == limitTime;  // to survive, or to be fast
-        if (goalType == monsterKillCount) killsOrSeconds = stage.RequiredKills(goal, monsterCount);
-        if (isTimeGoal) killsOrSeconds -= elapsedSeconds;
-        Events().goalAdded(goalType, killsOrSeconds);
+// Shows the goals of a stage instead of those of the last one.
+void PVEMode::ShowGoals(const StageData& stage) {
+    SendOrLogError(Events().goalsReset, "[ SetScoreBoardUi ] ScoreBoardHUD is null");
+    for (const auto& condition : stage._stageClearCondList) {
+        const auto goal = condition._scc;
+        Events().goalAdded(goal, NumberOfGoal(stage, condition));
     }
 }
 
 void PVEMode::UpdateScoreBoardGoalKil(int killCount) {
-    SendEvent(Events().goalProgressChanged, "[ UpdateScoreBoardKillCount ] ScoreBoardHUD is null", killCount);
+    SendOrLogError(Events().goalProgressChanged, "[ UpdateScoreBoardKillCount ] ScoreBoardHUD is null",
+                   killCount);
 }
 
 void PVEMode::UpdateScoreBoardTeamKillCount(int myKillCount, int allKillCount) {
-    SendEvent(Events().killCountsChanged, "[ UpdateScoreBoardTeamKillCount ] ScoreBoardHUD is null",
-              myKillCount, allKillCount);
+    SendOrLogError(Events().killCountsChanged, "[ UpdateScoreBoardTeamKillCount ] ScoreBoardHUD is null",
+                   myKillCount, allKillCount);
 }
 
 void PVEMode::UpdateRanks() {
     const std::vector<Player> playersByScore = GetUserRank();
-    SendEvent(Events().scoreboardChanged, "[ InitTabBoardUI ] NHUDZombieTabBoard is null", playersByScore);
-    SendEvent(Events().rankingChanged, "[ NHUDZombieRank ] NHUDZombieRank is null", playersByScore);
+    SendOrLogError(Events().scoreboardChanged, "[ InitTabBoardUI ] NHUDZombieTabBoard is null",
+                   playersByScore);
+    SendOrLogError(Events().rankingChanged, "[ NHUDZombieRank ] NHUDZombieRank is null", playersByScore);
 }
 
 // ---- the boss ----
@@ -132,28 +149,28 @@ namespace {
 // Returns the goal to kill the boss, or null if the stage has no such goal.
 const MapTool::StageClearConditionInfo* FindBossGoal(const MapTool::DataV2::StageData& stage) {
     const auto& goals = stage._stageClearCondList;
-    const auto bossGoal = std::ranges::find(goals, eStageClearCondition::tagetMonsterKill,
-                                            &MapTool::StageClearConditionInfo::_scc);
+    const auto bossGoal = std::ranges::find(goals, kKillBoss, &MapTool::StageClearConditionInfo::_scc);
     return bossGoal == goals.end() ? nullptr : &*bossGoal;
 }
 
 }  // namespace
 
-// Shows the boss's health bar in stages whose goal is to kill the boss, and hides it in all others.
+// Shows the boss's health bar in stages whose goal is to kill the boss, and hides it in all others. The bar
+// starts full. If the boss is hurt already when a player joins, RestoreHud() corrects it.
 void PVEMode::UpdateBossHealthBar(const StageData& stage) {
     const auto* stageInfo = Manager::Instance().playingStageInfo();
     if (!HasListener(Events().bossHealthShown, "[ CheckBossStage ] NHUDZombieHPinfo is null") || !stageInfo)
         return;
     const auto* bossGoal = FindBossGoal(stage);
     if (!bossGoal) return Events().bossHealthHidden();
-    const int monsterID = bossGoal->_vbscc;
+    const int bossID = bossGoal->_vbscc;
     const auto* monsterTable = QivData::GameData::getZombieInfoTable();
-    const auto* row = monsterTable ? monsterTable->GetItem(monsterID) : nullptr;
+    const auto* row = monsterTable ? monsterTable->GetItem(bossID) : nullptr;
     if (!row)
         return QivLog::LogError("[ CheckBossStage ] Can't Find ZombieInfo from ZombieInfotable ID : " +
-                                std::to_string(monsterID));
-    const int maxHealth = stageInfo->TGMH;
-    Events().bossHealthShown(row->ThumbNail, row->NameID, maxHealth, maxHealth);
+                                std::to_string(bossID));
+    const int maxHealth = stageInfo->TGMH, health = maxHealth;
+    Events().bossHealthShown(row->ThumbNail, row->NameID, maxHealth, health);
 }
 
 // Updates the health bar of the current stage's boss.
@@ -165,11 +182,11 @@ void PVEMode::ShowBossHealth(int health) {
 }
 
 void PVEMode::ShowBossHPUi(int curHP, int maxHP) {
-    SendEvent(Events().bossHealthChanged, "[ DamageUpdate ] NHUDZombieHPinfo is null", maxHP, curHP);
+    SendOrLogError(Events().bossHealthChanged, "[ DamageUpdate ] NHUDZombieHPinfo is null", maxHP, curHP);
 }
 
 void PVEMode::HideBossHPUi() {
-    SendEvent(Events().bossHealthHidden, "[ ResetHPBarUi ] NHUDZombieHPinfo is null");
+    SendOrLogError(Events().bossHealthHidden, "[ ResetHPBarUi ] NHUDZombieHPinfo is null");
 }
 
 // ---- the player ----
@@ -177,14 +194,14 @@ void PVEMode::HideBossHPUi() {
 // Shows that a monster has hit the player through whose eyes the camera looks.
 void PVEMode::ShowHitUi(int characterIndex, int attackerIndex, int damage) {
     if (GameCameraManager::Instance().currentPlayer != characterIndex) return;
-    SendEvent(MatchEvents::Instance().damageTaken, " [ OnPlayerGetDamage ] NHUDHitEffect is null",
-              characterIndex, damage, attackerIndex);
+    SendOrLogError(MatchEvents::Instance().damageTaken, " [ OnPlayerGetDamage ] NHUDHitEffect is null",
+                   characterIndex, damage, attackerIndex);
 }
 
 // Asks the dead local player whether he pays for his revival. `dieWaitTime` is the time to decide, in
 // seconds.
 void PVEMode::ShowReviveMenuUi(float dieWaitTime) {
-    SendEvent(Events().reviveOffered, " [ ShowReviveMenuUi ] NHUDZombieReviveMenu is null", dieWaitTime);
+    SendOrLogError(Events().reviveOffered, " [ ShowReviveMenuUi ] NHUDZombieReviveMenu is null", dieWaitTime);
 }
 
 }  // namespace PVE

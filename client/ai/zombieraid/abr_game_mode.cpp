@@ -102,14 +102,12 @@ void DownloadZombie(const QivData::ZombieInfoTable::Info& row) {
     for (const std::string& sound : DataUtil::StringToList(row.Sounds)) DownloadSound(sound);
 }
 
-// Downloads the music and the zombies of all rounds that a map can have at the room's difficulty.
-void DownloadRounds(int mapID) {
+// Downloads the music and the zombies of all rounds that a map can have at a difficulty.
+void DownloadRounds(int mapID, int difficulty) {
     const auto* const roundTable = GameData::getZombieRoundInfoTable();
     const auto* const zombieTable = GameData::getZombieInfoTable();
     const bool hasAllTables = roundTable && GameData::getZombieWaveInfoTable() && zombieTable;
     if (!hasAllTables) return;
-    const auto& roomOptions = GameRoom::currentRoomInfo().RO;
-    const int difficulty = roomOptions.D;
     std::vector<int> zombieIDs;
     for (const auto* const round : roundTable->GetAllItemSameID(mapID, difficulty)) {
         const bool hasMusic = !round->BGM.empty() && round->BGM != "NONE";
@@ -128,7 +126,9 @@ void ABRGameMode::DownloadResource(const QivData::MapInfoTable::Info& map) {
     for (const auto weapon : {eFixedItem::Syringe, eFixedItem::GLM_revolver, eFixedItem::RPG_7})
         IngameLoader::Instance().DownLoadWeaponDatas(ItemManager::GetFixedItemID(weapon));
     for (const char* const music : {"sound_zombie_bgm_ingame", "sound_zombie_bgm_end"}) DownloadSound(music);
-    DownloadRounds(map.ID);
+    const auto& roomOptions = GameRoom::currentRoomInfo().RO;
+    const int difficulty = roomOptions.D;
+    DownloadRounds(map.ID, difficulty);
 }
 
 // ---- pushes ----
@@ -140,27 +140,69 @@ void ABRGameMode::RegisterPacketMessages() {
     Game_Interwork::onLifeChange() = {this, &ABRGameMode::OnLifeChange};
 }
 
+struct ABRGameMode::ZombiePushHandlers {
+    static void OnTargetsChanged(ABRGameMode&, const SYNC_CHANGE_MONSTER_PICK& message) {
+        const std::vector<Monster_Pick_Info>& newTargets = message.mpi;
+        AIManager::Instance()->ChangeTargets(newTargets);
+    }
+
+    static void OnRoundAnnounced(ABRGameMode& mode, const SYNC_RAID_MONSTER_INFO& message) {
+        const std::vector<Monster_Info>& zombies = message.ml;
+        mode.StartRound(zombies);
+    }
+
+    static void OnZombieDied(ABRGameMode&, const SYNC_RAID_MONSETER_DIE& message) {
+        const int zombieUid = message.UID;
+        AIManager::Instance()->OnDieZombie(zombieUid);
+    }
+
+    static void OnZombieDamaged(ABRGameMode&, const SYNC_RAID_MONSTER_DAMAGE& message) {
+        const int zombieUid = message.UID, attackerIndex = message.AI, weaponID = message.WID;
+        const int damage = message.MD, healthLeft = message.MH;
+        AIManager::Instance()->OnZombieGotDamage(zombieUid, attackerIndex, damage, healthLeft, weaponID);
+    }
+
+    static void OnSupplyUsed(ABRGameMode& mode, const SYNC_RAID_SUPPLY& message) {
+        const int playerIndex = message.CI, supplyType = message.T;
+        const int supplyIndex = message.V, weaponID = message.V1;
+        mode.OnCrateWeaponTaken(playerIndex, supplyType, supplyIndex, weaponID);
+    }
+
+    // Shows a shot of another player. The local player's own shots are shown when he fires them.
+    static void OnShotFired(ABRGameMode& mode, const SYNC_RAID_FIRE& message) {
+        const int shooterIndex = message.charIndex, weaponItemID = message.weaponIndex;
+        if (mode.IsLocalPlayer(shooterIndex)) return;
+        const std::vector<glm::vec3> directions(message.shotDirList.begin(), message.shotDirList.end());
+        GameCameraManager::Instance().OnFire(shooterIndex, directions);
+        mode.OnRecevieSetFire(shooterIndex, weaponItemID, directions);
+    }
+
+    static void OnPlayerDamaged(ABRGameMode& mode, const SYNC_RAID_DAMAGE& message) {
+        const int victimIndex = message.VI, damage = message.D;
+        mode.OnRaidDamage(victimIndex, damage);
+    }
+
+    static void OnItemUsed(ABRGameMode& mode, const SYNC_USE_SUPPLY_ITEM& message) {
+        const int playerIndex = message.CI, itemEffect = message.T;
+        const int newHealth = message.V, coinsLeft = message.C;
+        mode.OnHealedOrRevived(playerIndex, itemEffect, newHealth, coinsLeft);
+    }
+};
+
 // Registers handlers for the waves, the targets, the damage and the deaths of zombies.
 void ABRGameMode::SubscribeToZombiePushes() {
-    using Mode = ABRGameMode;
-    Listen(
-        "SYNC_CHANGE_MONSTER_PICK", +[](Mode&, const SYNC_CHANGE_MONSTER_PICK& push) {
-            const std::vector<Monster_Pick_Info>& newTargets = push.mpi;
-            AIManager::Instance()->ChangeMonsterPic(newTargets);
-        });
-    Listen(
-        "SYNC_RAID_MONSTER_INFO", +[](Mode& mode, const SYNC_RAID_MONSTER_INFO& push) {
-            const std::vector<Monster_Info>& zombies = push.ml;
-            mode.StartRound(zombies);
-        });
-    Listen(
-        "SYNC_RAID_MONSETER_DIE",
-        +[](Mode&, const SYNC_RAID_MONSETER_DIE& push) { AIManager::Instance()->OnDieZombie(push.UID); });
-    Listen(
-        "SYNC_RAID_MONSTER_DAMAGE", +[](Mode&, const SYNC_RAID_MONSTER_DAMAGE& push) {
-            const int attackerIndex = push.AI, damage = push.MD, healthLeft = push.MH, weaponID = push.WID;
-            AIManager::Instance()->OnZombieGotDamage(push.UID, attackerIndex, damage, healthLeft, weaponID);
-        });
+    Listen("SYNC_CHANGE_MONSTER_PICK", &ZombiePushHandlers::OnTargetsChanged);
+    Listen("SYNC_RAID_MONSTER_INFO", &ZombiePushHandlers::OnRoundAnnounced);
+    Listen("SYNC_RAID_MONSETER_DIE", &ZombiePushHandlers::OnZombieDied);
+    Listen("SYNC_RAID_MONSTER_DAMAGE", &ZombiePushHandlers::OnZombieDamaged);
+}
+
+// Registers handlers for the shots and the damage of players, and for the supplies that they use.
+void ABRGameMode::SubscribeToPlayerPushes() {
+    Listen("SYNC_RAID_SUPPLY", &ZombiePushHandlers::OnSupplyUsed);
+    Listen("SYNC_RAID_FIRE", &ZombiePushHandlers::OnShotFired);
+    Listen("SYNC_RAID_DAMAGE", &ZombiePushHandlers::OnPlayerDamaged);
+    Listen("SYNC_USE_SUPPLY_ITEM", &ZombiePushHandlers::OnItemUsed);
 }
 
 // Starts the next round. The server announces its zombies.
@@ -169,33 +211,6 @@ void ABRGameMode::StartRound(const std::vector<Monster_Info>& zombies) {
     const auto manager = AIManager::Instance();
     ++AIManager::CurrentRound();
     manager->RunCoroutine(manager->DoOneRound(zombies));
-}
-
-// Registers handlers for the shots and the damage of players, and for the supplies that they use.
-void ABRGameMode::SubscribeToPlayerPushes() {
-    using Mode = ABRGameMode;
-    Listen(
-        "SYNC_RAID_SUPPLY", +[](Mode& mode, const SYNC_RAID_SUPPLY& push) {
-            const int playerIndex = push.CI, supplyType = push.T, supplyIndex = push.V, weaponID = push.V1;
-            mode.OnRaidSupply(playerIndex, supplyType, supplyIndex, weaponID);
-        });
-    Listen(
-        "SYNC_RAID_FIRE", +[](Mode& mode, const SYNC_RAID_FIRE& push) {
-            if (mode.IsLocalPlayer(push.charIndex)) return;
-            const std::vector<glm::vec3> directions(push.shotDirList.begin(), push.shotDirList.end());
-            GameCameraManager::Instance().OnFire(push.charIndex, directions);
-            mode.OnRecevieSetFire(push.charIndex, push.weaponIndex, directions);
-        });
-    Listen(
-        "SYNC_RAID_DAMAGE", +[](Mode& mode, const SYNC_RAID_DAMAGE& push) {
-            const int victimIndex = push.VI, damage = push.D;
-            mode.OnRaidDamage(victimIndex, damage);
-        });
-    Listen(
-        "SYNC_USE_SUPPLY_ITEM", +[](Mode& mode, const SYNC_USE_SUPPLY_ITEM& push) {
-            const int playerIndex = push.CI, itemEffect = push.T, newHealth = push.V, coinsLeft = push.C;
-            mode.OnUseSupplyItem(playerIndex, itemEffect, newHealth, coinsLeft);
-        });
 }
 
 void ABRGameMode::OnMsgSCPlayerIn(Hub& hub, const Push& push) {
@@ -213,7 +228,7 @@ enum SupplyMessageType : int { kOpenedCrate, kTakenSpecialWeapon, kTakenAmmuniti
 }  // namespace
 
 // A player has taken a special weapon from a supply crate: the crate disappears, and he holds the weapon.
-void ABRGameMode::OnRaidSupply(int charIndex, int type, int supplyIndex, int weaponID) {
+void ABRGameMode::OnCrateWeaponTaken(int charIndex, int type, int supplyIndex, int weaponID) {
     QivLog::LogError(Format("SYNC_RAID_SUPPLY {0} {1} {2} {3}", charIndex, type, supplyIndex, weaponID));
     if (type != kTakenSpecialWeapon) return;
     AIManager::RemoveSupply(supplyIndex);
@@ -221,7 +236,7 @@ void ABRGameMode::OnRaidSupply(int charIndex, int type, int supplyIndex, int wea
 }
 
 // A player has healed himself, or has paid a coin for his revival.
-void ABRGameMode::OnUseSupplyItem(int charIndex, int type, int newHealth, int coinsLeft) {
+void ABRGameMode::OnHealedOrRevived(int charIndex, int type, int newHealth, int coinsLeft) {
     constexpr int kHeal = 1, kRevive = 2;
     const Player player = Get3rdPlayer(charIndex);
     if (player && type == kHeal) player->replicationData._hp = newHealth;
@@ -278,46 +293,54 @@ int ABRGameMode::GetAllScore() const {
 
 // ---- supplies and attacks ----
 
-// Tells the server that the local player has used a supply of the map: opened a crate, or taken ammunition or
-// a special weapon. `specialWeaponID` is only used for the latter.
+namespace {
+
+constexpr int kNoSpecialWeapon = 0;
+
+// Tells the server that the local player has opened a supply crate.
+void SendCrateOpened(int supplyIndex) {
+    Game_Interwork::update_UPDATE_SUPLY(kOpenedCrate, supplyIndex, kNoSpecialWeapon);
+}
+
+// Tells the server that the local player has taken ammunition for the weapon in his hand.
+void SendAmmunitionTaken(int weaponID) {
+    Game_Interwork::update_UPDATE_SUPLY(kTakenAmmunition, weaponID, kNoSpecialWeapon);
+}
+
+}  // namespace
+
+// The local player has used a supply of the map: opened a crate, or taken ammunition or a special weapon.
+// Tells the server. `specialWeaponID` is only used for special weapons.
 void ABRGameMode::SendSupply(int /*playerIndex*/, int supplyType, int specialWeaponID, int supplyIndex) {
     enum { Crate, Ammunition, SpecialWeapon };
-    constexpr int kNoWeapon = 0;
     const auto player = LocalPlayer();
     if (!player) return;
-    const auto sendSupplyUsed = &Game_Interwork::update_UPDATE_SUPLY;
-    if (supplyType == Crate) sendSupplyUsed(kOpenedCrate, supplyIndex, kNoWeapon);
-    if (supplyType == Ammunition && player->GetCurWeapon()) {
-        const int refilledWeaponID = player->GetCurWeapon()->weaponItemID;
-        sendSupplyUsed(kTakenAmmunition, refilledWeaponID, kNoWeapon);
-    }
+    const auto weaponInHand = player->GetCurWeapon();
+    if (supplyType == Crate) SendCrateOpened(supplyIndex);
+    if (supplyType == Ammunition && weaponInHand) SendAmmunitionTaken(weaponInHand->weaponItemID);
     if (supplyType == SpecialWeapon && WeaponButeManager::GetWeaponInfo(specialWeaponID)) {
         player->isUsingSpecialWeapon = true;
-        sendSupplyUsed(kTakenSpecialWeapon, supplyIndex, specialWeaponID);
+        Game_Interwork::update_UPDATE_SUPLY(kTakenSpecialWeapon, supplyIndex, specialWeaponID);
     }
 }
 
-// Reports that the local player has hit a zombie with his knife. The server treats that as a shot with one
-// bullet.
+// The local player has hit a zombie with his knife: shows the hit, and tells the server.
 void ABRGameMode::SendKnifeAttack(Game3rdPlayer& attacker, int /*attackType*/, int weaponItemID,
                                   int zombieUid, int hitBoxType, const glm::vec3& shotDir) {
     const auto localPlayer = LocalPlayer();
     const auto manager = AIManager::Instance();
     const auto zombie = manager ? manager->GetZombieByUID(zombieUid) : nullptr;
     const auto hitBox = zombie ? zombie->GetHitBox(static_cast<eHitBoxType>(hitBoxType)) : nullptr;
-    if (!localPlayer || !hitBox) return;
-    AttackRayResult hit;
-    hit.point = hitBox->Owner().Global().position;
-    hit.hitLayer = hitBox->Owner().layer;
-    hit.hitCharIndex = static_cast<std::int16_t>(zombieUid);
-    hit.hitNodeType = hitBox->type;
-    const bool isZombieHit = localPlayer->HitZombie(hit, attacker.GetEyePos());
-    if (!isZombieHit) return;
+    if (!localPlayer || !hitBox || zombie->IsDead()) return;
+    localPlayer->ShowHit(*zombie, hitBox->type, hitBox->Owner().Global().position, attacker.GetEyePos());
+
+    // The server treats a blow like a shot with one bullet.
     FIREBULLETINFO bullet;
     bullet.shotDir = shotDir;
     bullet.hitCharIndex = AttackRayResult::NOBODY;  // This field is only for players.
     bullet.hitNodeType = static_cast<std::int16_t>(hitBoxType);
-    Game_Interwork::update_UPDATE_RAID_FIRE(localPlayer->GetPlayerIndex(), weaponItemID, {hit.hitCharIndex},
+    const std::vector<std::int16_t> hitZombies{static_cast<std::int16_t>(zombieUid)};
+    Game_Interwork::update_UPDATE_RAID_FIRE(localPlayer->GetPlayerIndex(), weaponItemID, hitZombies,
                                             {bullet});
 }
 
@@ -356,7 +379,7 @@ std::vector<std::int16_t> ABRGameMode::HitZombiesWithExplosion(const WEAPONINFO&
         // The zombie flinches immediately, and loses health when the server says so.
         zombie->OnHit(weapon.weaponItemID, attacker, eHitBoxType::Body, kNoDamage, kUnknownHealth);
     }
-    if (!hurtZombies.empty())
-        Game_Interwork::update_UPDATE_RAID_FIRE(attacker, weapon.weaponItemID, hurtZombies, {});
+    constexpr auto sendHits = &Game_Interwork::update_UPDATE_RAID_FIRE;
+    if (!hurtZombies.empty()) sendHits(attacker, weapon.weaponItemID, hurtZombies, /*bullets=*/{});
     return hurtZombies;
 }

@@ -50,13 +50,14 @@ public:
     void OnMsgSCPlayerIn(Hub& hub, const Push& push) override;
 
 private:
+    struct ZombiePushHandlers;  // unpack the server's messages, and call the functions below
     void SubscribeToZombiePushes();
     void SubscribeToPlayerPushes();
     std::vector<std::int16_t> HitZombiesWithExplosion(const WEAPONINFO& weapon, const glm::vec3& explosion);
     void StartRound(const std::vector<QivServerCommon::GameProtocol::Monster_Info>& zombies);
     void OnLifeChange(int charIdx, int value, std::int64_t itemUID);
-    void OnRaidSupply(int charIndex, int type, int supplyIndex, int weaponID);
-    void OnUseSupplyItem(int charIndex, int type, int newHealth, int coinsLeft);
+    void OnCrateWeaponTaken(int charIndex, int type, int supplyIndex, int weaponID);
+    void OnHealedOrRevived(int charIndex, int type, int newHealth, int coinsLeft);
     void OnRaidDamage(int victim, int damage);
 
     std::vector<Player> UserRank;

@@ -74,23 +74,28 @@ Ref<AIZombieBase> FindHitZombie(const AttackRayResult& hit) {
 
 }  // namespace
 
-// If a ray has hit a living zombie, shows the hit with a sound, blood and the HUD's hit marker, and returns
-// true. The zombie flinches immediately, and loses health when the server says so.
+// Returns whether a ray has hit a living zombie. If so, the hit is shown.
 bool ABRGamePlayer::HitZombie(const AttackRayResult& hit, const glm::vec3& from) {
     const auto zombie = FindHitZombie(hit);
-    if (!zombie) return false;
+    if (zombie) ShowHit(*zombie, hit.hitNodeType, hit.point, from);
+    return bool(zombie);
+}
+
+// Shows that the local player has hit a zombie: with a sound, blood and the HUD's hit marker. The zombie
+// flinches immediately, and loses health when the server says so.
+void ABRGamePlayer::ShowHit(AIZombieBase& zombie, eHitBoxType hitBox, const glm::vec3& position,
+                            const glm::vec3& from) {
     Define::SoundMgr().PlaySound("sound_hit_e", nullptr, false);
-    constexpr float kEffectDuration = 3;  // seconds
-    const glm::quat bloodDirection = RotationFacing(hit.point - from);
-    Define::EffectManager().Spawn(eEventName::Zombie_BloodImpact, hit.point, bloodDirection, kEffectDuration);
+    constexpr auto kBlood = eEventName::Zombie_BloodImpact;
+    constexpr float kBloodDuration = 3;  // seconds
+    Define::EffectManager().Spawn(kBlood, position, RotationFacing(position - from), kBloodDuration);
     constexpr bool kWasKill = false;  // the server tells later whether the zombie has died
     MatchEvents::Instance().hitConfirmed(kWasKill);
 
     constexpr int kNoWeapon = -1, kNoDamage = 0, kUnknownHealth = -1;
     const WEAPONINFO* const weapon = CurWeaponInfo();
     const int weaponID = weapon ? weapon->weaponItemID : kNoWeapon;
-    zombie->OnHit(weaponID, m_nPlayerIndex, hit.hitNodeType, kNoDamage, kUnknownHealth);
-    return true;
+    zombie.OnHit(weaponID, m_nPlayerIndex, hitBox, kNoDamage, kUnknownHealth);
 }
 
 void ABRGamePlayer::SendFire(int weaponItemID, const Bullets& bulletList) {
@@ -119,14 +124,14 @@ void ABRGamePlayer::SetInterectSupply(int type, const Ref<SceneObject>& seeTarge
         MatchEvents::Instance().progressEnded();
 }
 
-void ABRGamePlayer::StopUsingSupply() { SetInterectSupply(0, {}, {}); }
-
-// Shows on the HUD how long the player still has to wait for a supply. OnSupplyEnd() is called at the end.
+// Shows on the HUD how long the player still has to wait for a supply, and calls OnSupplyEnd() when the time
+// is over. A player with a special weapon can't use supplies.
 void ABRGamePlayer::ShowSupplyProgress(int supplyType) {
     struct Progress {
         int textID;
         float duration;  // seconds
     };
+    // In the order of ABRSupply::SupplyType.
     constexpr Progress kProgressByType[] = {{100443, 10},  // "Opening the supply crate"
                                             {100444, 2},   // "Taking ammunition"
                                             {100445, 2}};  // "Taking medicine"

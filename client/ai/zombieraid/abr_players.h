@@ -4,6 +4,8 @@
 #include "client/player/game_player.h"
 #include "client/player/remote/game_3rd_player.h"
 
+class AIZombieBase;
+
 // The local player. His shots hit zombies instead of players, and he can use supplies.
 class ABRGamePlayer : public GamePlayer {
 public:
@@ -17,9 +19,14 @@ public:
 
     void SetInterectSupply(int type, const engine::Ref<engine::SceneObject>& seeTarget,
                            engine::Handler<> endCallback);
-    void StopUsingSupply();
+    void StartUsingSupply(int type, const engine::Ref<engine::SceneObject>& seeTarget,
+                          engine::Handler<> onReceived) {
+        SetInterectSupply(type, seeTarget, std::move(onReceived));
+    }
+    void StopUsingSupply() { SetInterectSupply(0, {}, {}); }
     void OnLifeChange(bool usedUp);
     bool HitZombie(const AttackRayResult& hit, const glm::vec3& from);
+    void ShowHit(AIZombieBase& zombie, eHitBoxType hitBox, const glm::vec3& position, const glm::vec3& from);
 
     bool isUsingSpecialWeapon = false;
     engine::Ref<engine::SceneObject> SeeTargetObject;  // what the player looks at while he uses a supply

@@ -19,22 +19,33 @@ void ABRSupply::OnCreated() {
     Active(false);
 }
 
-// The local player starts to use the supply, unless he holds a special weapon.
+namespace {
+
+// Returns whether a player can use supplies. He needs a weapon in his hand, and it can't be a special one.
+bool CanUseSupplies(const ABRGamePlayer& player) {
+    const auto slots = player.GetMy3rdPlayer() ? player.weaponSlotMgr() : nullptr;
+    constexpr auto kNoSlot = eEquipSlot::WEAPONSLOT_MAX;
+    const bool hasWeaponInHand = slots && slots->curSlot != kNoSlot;
+    return hasWeaponInHand && !player.isUsingSpecialWeapon;
+}
+
+}  // namespace
+
+// The local player has touched the supply. He gets it at once, or starts to use it for some seconds.
 void ABRSupply::OnTriggerEnter(Collider& other) {
     TriggerVolume::OnTriggerEnter(other);
     const SceneObject& visitor = other.Owner();
     const bool isLocalPlayer = visitor.tag == "Player" && visitor.Get<GamePlayerObject>();
-    if (!CanInterect || !isLocalPlayer) return;
+    const bool isUsable = CanInterect, needsNoWaiting = IsImmediately;
+    if (!isUsable || !isLocalPlayer) return;
 
     const auto* const mode = ABRGameMode::Current();
     const auto player = mode ? mode->LocalPlayer() : nullptr;
-    const auto slots = player && player->GetMy3rdPlayer() ? player->weaponSlotMgr() : nullptr;
-    const bool hasWeaponInHand = slots && slots->curSlot != eEquipSlot::WEAPONSLOT_MAX;
-    if (!hasWeaponInHand || player->isUsingSpecialWeapon) return;
-    const bool needsNoWaiting = IsImmediately;
+    if (!player || !CanUseSupplies(*player)) return;
     if (needsNoWaiting) return GetSupply();
     _user = player;
-    player->SetInterectSupply(SupplyType, SeeTargetObject, {this, &ABRSupply::GetSupply});
+    const auto& lookTarget = SeeTargetObject;
+    player->StartUsingSupply(SupplyType, lookTarget, {this, &ABRSupply::GetSupply});
 }
 
 void ABRSupply::OnTriggerExit(Collider& other) {

@@ -14,26 +14,37 @@ FIELDS(AIEnemyController, void, _Animator, _Agent, _Box)
 
 // ---- start and end ----
 
-// Puts the enemy on the ground, and lets it choose and carry out actions.
+// Puts the enemy on the ground, and lets it choose and carry out actions. All coroutines have to be started
+// after StopOldCoroutines(), because that would stop them, too.
 void AIEnemyController::Init() {
-    SceneObject& object = Owner();
-    if (!_Agent) _Agent = object.Get<NavAgent>();
-    if (!_Agent) _Agent = object.Add<NavAgent>();
+    AddMissingAgent();
     PlaceOnGround();
+    StopOldCoroutines();
 
-    // Models are reused. Deactivating the object stops the coroutines of the enemy that had this model
-    // before.
-    object.SetActive(false);
-    object.SetActive(true);
-
-    OnInit();
+    OnInit();  // the preparations of this kind of enemy
     _Agent->avoidsAgents = true;
     if (_Animator) _Animator->animateWhenInvisible = true;  // hit boxes have to move with the model
     CanMove = true;
-    Current_State_Name = StartIndex;  // the name of the first state
-    ReStartMind();                    // starts to choose what to do
+    const std::string& firstState = StartIndex;
+    Current_State_Name = firstState;
+    ReStartMind();  // starts to choose what to do
     RestartStateLoop();
-    if (!_Box) _Box = object.Add<BoxCollider>();
+    SetUpBodyCollider();
+}
+
+void AIEnemyController::AddMissingAgent() {
+    if (!_Agent) _Agent = Owner().Get<NavAgent>();
+    if (!_Agent) _Agent = Owner().Add<NavAgent>();
+}
+
+// Models are reused. Deactivating the object stops the coroutines of the enemy that had this model before.
+void AIEnemyController::StopOldCoroutines() {
+    Owner().SetActive(false);
+    Owner().SetActive(true);
+}
+
+void AIEnemyController::SetUpBodyCollider() {
+    if (!_Box) _Box = Owner().Add<BoxCollider>();
     _Box->Owner().layer = World::current->layers.IndexOf("GVModel");
 }
 
@@ -79,34 +90,33 @@ Coroutine AIEnemyController::MindUpdate() {
 
 // Chooses what the enemy does next, by the mood it is in: without a target, following one, or attacking.
 void AIEnemyController::FindTarget() {
-    const bool choosesActions = FindingTargetActive;
-    if (!choosesActions) return;
+    if (!ChoosesActions()) return;
     switch (CurrentState) {
-        case State::Normal:
+        case kNoTarget:
             return OnNormal();
-        case State::Alert:
+        case kChasing:
             return OnAlert();
-        case State::Rage:
+        case kTargetInRange:
             return OnRage();
     }
 }
 
 // ---- states ----
 
-// Runs the current state again and again. StartState() may force another state, and thereby start a new
-// StateUpdate(). The old one then has to end.
-Coroutine AIEnemyController::StateUpdate() {
-    const int loopId = _stateLoopId;
+// Runs the current state again and again, until RestartStateLoop() replaces this loop by a new one. A state
+// can cause that while it starts, by forcing another state. The loop id has changed then, and this loop ends.
+Coroutine AIEnemyController::RunStateLoop() {
+    const int ownLoopId = _stateLoopId;
     for (;;) {
         Prive_State_Name = Current_State_Name;  // the state that was started last
-        CoroutineHandle state = StartState(Current_State_Name);
-        const bool isReplaced = loopId != _stateLoopId;
+        CoroutineHandle runningState = StartState(Current_State_Name);
+        const bool isReplaced = ownLoopId != _stateLoopId;
         if (isReplaced) {
-            state.Stop();
+            runningState.Stop();
             co_return;
         }
-        Current_State = state;
-        co_await Until([state] { return !state.IsRunning(); });
+        Current_State = runningState;
+        co_await Until([runningState] { return !runningState.IsRunning(); });
     }
 }
 
@@ -116,7 +126,7 @@ void AIEnemyController::RestartStateLoop() {
     UpdateStateCoroutine.Stop();
     Current_State.Stop();
     const int loopId = ++_stateLoopId;
-    const CoroutineHandle loop = RunCoroutine(StateUpdate());
+    const CoroutineHandle loop = RunCoroutine(RunStateLoop());
     if (loopId == _stateLoopId) UpdateStateCoroutine = loop;
 }
 

@@ -67,22 +67,31 @@ protected:
     virtual void OnUpdate() {}
     virtual void OnOffMesh() {}
 
+    // What the values of State mean. The names say how the enemy stands to its target.
+    static constexpr State kNoTarget = State::Normal, kChasing = State::Alert, kTargetInRange = State::Rage;
     void SetMood(State mood) { CurrentState = mood; }
 
     // While an enemy is in a special attack, for example, it chooses no other actions.
     void StopChoosingActions() { FindingTargetActive = false; }
     void ResumeChoosingActions() { FindingTargetActive = true; }
+    bool ChoosesActions() const { return FindingTargetActive; }
+
+    static engine::Wait PauseBetweenStates() { return engine::NextFrame(); }  // at the end of a state
 
     void PlaceOnGround();
     void SnapToFloor();
     bool IsOnGround() const;  // whether the agent is on the navigation mesh and can be given a destination
     engine::Coroutine MindUpdate();
-    engine::Coroutine StateUpdate();
+    engine::Coroutine StateUpdate() { return RunStateLoop(); }
 
     engine::CoroutineHandle UpdateStateCoroutine, MindUpdator, Current_State;
 
 private:
+    void AddMissingAgent();
+    void StopOldCoroutines();
+    void SetUpBodyCollider();
+    engine::Coroutine RunStateLoop();
     void RestartStateLoop();
 
-    int _stateLoopId = 0;  // changes when StateUpdate() is started again, so that the old one ends
+    int _stateLoopId = 0;  // changes when RunStateLoop() is started again, so that the old one ends
 };

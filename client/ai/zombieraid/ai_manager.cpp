@@ -35,6 +35,7 @@ namespace {
 
 constexpr int kGroupZombieID = 3;  // the kind of zombie that comes in groups: its id in the zombie table
 constexpr int kFollowerCount = 2;  // in each group, besides the leader
+constexpr float kNoTimeLimit = 0;
 
 // The state of the manager's static functions.
 struct SharedState {
@@ -51,8 +52,9 @@ const QivData::ZombieInfoTable::Info* FindZombieRow(int zombieID) {
     return zombieTable ? zombieTable->GetItem(zombieID) : nullptr;
 }
 
-// Returns the rounds that the room's map can have at the chosen difficulty.
-std::vector<const QivData::ZombieRoundInfoTable::Info*> FindRounds() {
+// Returns the variants of the room's map at the chosen difficulty. They differ in music, and in how strong
+// the zombies are.
+std::vector<const QivData::ZombieRoundInfoTable::Info*> FindMapVariants() {
     const auto* const roundTable = GameData::getZombieRoundInfoTable();
     const auto& room = GameRoom::currentRoomInfo();
     const int mapID = room.MI, difficulty = room.RO.D;
@@ -80,7 +82,7 @@ void AIManager::OnCreated() { SharedState::Instance().manager = this; }
 // Prepares the manager for a match.
 void AIManager::Init() {
     remainEnemy = 0;
-    ZacoIDX = -1;  // no group of zombies has a leader yet
+    ZacoIDX = -1;  // uid of the last group's leader; no group exists yet
     CollectWayPointsAndSpawnPoints();
     ChooseDifficultyAndMusic();
 }
@@ -91,10 +93,9 @@ void AIManager::CollectWayPointsAndSpawnPoints() {
     for (std::size_t i = 0; i < _SpawnList.size(); ++i) Spawns[static_cast<int>(i)] = _SpawnList[i];
 }
 
-// The table can have several variants of a map at the same difficulty. Chooses one of them by chance: it says
-// how strong the zombies are, and which music is played.
+// Chooses a variant of the map by chance.
 void AIManager::ChooseDifficultyAndMusic() {
-    const auto variants = FindRounds();
+    const auto variants = FindMapVariants();
     if (variants.empty()) return;
     const auto& variant = *RandomElement(variants);
     MultiZombieAttack = variant.Multi_ATT;
@@ -120,13 +121,14 @@ void AIManager::OnExitWorld() {
 // Spawns the zombies that the server has announced for the current round, wave by wave. A wave begins when
 // all zombies of the last one are dead, or after a time limit.
 Coroutine AIManager::DoOneRound(std::vector<Monster_Info> announcedZombies) {
-    constexpr double kDelay = 2;  // seconds until the first wave
-    remainEnemy += static_cast<int>(announcedZombies.size());
-    const auto rounds = FindRounds();
-    if (rounds.empty()) co_return;
-    const float waveTimeLimit = rounds.front()->Force_Start_RoundTime;  // seconds
+    constexpr double kDelay = 2;                               // seconds until the first wave
+    remainEnemy += static_cast<int>(announcedZombies.size());  // zombies that players still have to kill
+    const auto variants = FindMapVariants();
+    if (variants.empty()) co_return;
+    const float waveTimeLimit = variants.front()->Force_Start_RoundTime;  // seconds
     const int round = CurrentRound();
-    if (!AddToWaves(round, announcedZombies)) co_return;
+    const bool areAllNew = SortIntoWaves(round, announcedZombies);
+    if (!areAllNew) co_return;
     co_await Seconds(kDelay);
     for (const auto& [waveIndex, zombies] : RoundInfomation[round]) {
         ShowSupplies(waveIndex + 1);  // Supplies name their wave by its number, which starts at 1.
@@ -143,7 +145,7 @@ void AIManager::SpawnWave(std::vector<Monster_Info> zombies) {
 }
 
 // Adds each monster to its wave. Returns false if a monster has been announced before.
-bool AIManager::AddToWaves(int round, const std::vector<Monster_Info>& monsters) {
+bool AIManager::SortIntoWaves(int round, const std::vector<Monster_Info>& monsters) {
     for (const Monster_Info& monster : monsters) {
         const int waveIndex = monster.WC;
         std::vector<Monster_Info>& wave = RoundInfomation[round][waveIndex];
@@ -156,11 +158,11 @@ bool AIManager::AddToWaves(int round, const std::vector<Monster_Info>& monsters)
     return true;
 }
 
-// Waits until all zombies are dead, but no longer than `timeLimit` seconds. 0 means no limit.
+// Waits until all zombies are dead, but no longer than `timeLimit` seconds, unless that is kNoTimeLimit.
 Coroutine AIManager::WaitForEnd(float timeLimit) {
     constexpr double kInterval = 1;  // seconds
     const double start = RealTime();
-    const auto isTimeOver = [=] { return timeLimit != 0 && RealTime() - start > timeLimit; };
+    const auto isTimeOver = [=] { return timeLimit != kNoTimeLimit && RealTime() - start > timeLimit; };
     while (!EnemyList.empty() && !isTimeOver()) co_await Seconds(kInterval);
 }
 
@@ -186,41 +188,46 @@ struct WaveInfo {
 WaveInfo ReadWave(int waveIndex) {
     const auto* const waveTable = GameData::getZombieWaveInfoTable();
     const auto* const row = waveTable ? waveTable->GetItem(waveIndex) : nullptr;
-    WaveInfo wave;
-    constexpr bool kWithoutRepetition = true, kAll = false;
-    if (row) {
-        AIManager::StringToUniqueIntList(row->RespawnPos, wave.spawnPoints, kWithoutRepetition);
-        AIManager::StringToUniqueIntList(row->MobList, wave.zombieIDs, kAll);
-        AIManager::StringToUniqueIntList(row->Counts, wave.counts, kAll);
-    } else {
-        QivLog::LogError("Inff is null");
+    if (!row) {
+        QivLog::LogError(Format("the wave table has no row {0}", waveIndex));
+        return {};
     }
+    WaveInfo wave;
+    constexpr bool kWithoutRepetition = true;
+    AIManager::StringToUniqueIntList(row->RespawnPos, wave.spawnPoints, kWithoutRepetition);
+    wave.zombieIDs = DataUtil::SplitValueBy(row->MobList);
+    wave.counts = DataUtil::SplitValueBy(row->Counts);
     return wave;
+}
+
+// Returns the seconds between a zombie of this kind and the next one.
+double SpawnDelay(int zombieID) {
+    const auto* const row = FindZombieRow(zombieID);
+    return row ? row->SpawnDelay : 0;
 }
 
 }  // namespace
 
 // Spawns a wave at random spawn points, and waits until its zombies are dead. Unlike in DoOneRound(), this
-// client chooses the zombies itself: `waveIndex` is their row in the wave table.
+// client chooses the zombies itself: `waveIndex` is their row in the wave table. If the row lacks the number
+// of zombies of a kind, the function ends after the kinds before it.
 Coroutine AIManager::RunWave(int waveIndex, float timeLimit, bool isLastWave) {
     constexpr int kLastRound = 5;
     const bool isEndOfMatch = CurrentRound() == kLastRound && isLastWave;
-    if (isEndOfMatch) timeLimit = 0;  // players have to kill all zombies
-
-    const auto [spawnPoints, zombieIDs, counts] = ReadWave(waveIndex);
-    const bool isRowIncomplete = zombieIDs.size() != counts.size();
-    if (isRowIncomplete) co_await NextFrame();
-    for (std::size_t i = 0; i < zombieIDs.size() && !spawnPoints.empty(); ++i) {
-        const bool isCountMissing = i >= counts.size();
+    const WaveInfo wave = ReadWave(waveIndex);
+    const bool isRowValid = wave.zombieIDs.size() == wave.counts.size();
+    if (!isRowValid) co_await NextFrame();
+    if (!wave.spawnPoints.empty()) {
+        const std::size_t kindCount = std::min(wave.zombieIDs.size(), wave.counts.size());
+        for (std::size_t i = 0; i < kindCount; ++i)
+            for (int spawned = 0; spawned < wave.counts[i]; ++spawned) {
+                SpawnZombieOrGroup(wave.zombieIDs[i], RandomElement(wave.spawnPoints));
+                co_await Seconds(SpawnDelay(wave.zombieIDs[i]));
+            }
+        const bool isCountMissing = kindCount < wave.zombieIDs.size();
         if (isCountMissing) co_return;
-        const int zombieID = zombieIDs[i];
-        const auto* const row = FindZombieRow(zombieID);
-        for (int spawned = 0; spawned < counts[i]; ++spawned) {
-            SpawnZombieOrGroup(zombieID, RandomElement(spawnPoints));
-            co_await Seconds(row ? row->SpawnDelay : 0);
-        }
     }
-    co_await WaitForEnd(timeLimit);
+    co_await WaitForEnd(isEndOfMatch ? kNoTimeLimit : timeLimit);  // At the end, players have to kill all.
     co_await NextFrame();
 }
 
@@ -256,35 +263,58 @@ bool ReadRageLimit(const QivData::ZombieInfoTable::Info& row, float& limit) {
     return result.ec == std::errc() && result.ptr == end;
 }
 
-// Copies the values of a kind of zombie from the zombie table. Returns false if one of them is invalid.
-bool ReadZombieInfo(const QivData::ZombieInfoTable::Info& row, Info& info) {
+std::map<AIZombieBase::ZSoundType, std::vector<std::string>> ReadSounds(
+    const QivData::ZombieInfoTable::Info& row) {
     using enum AIZombieBase::ZSoundType;
-    info.MoveSpeed = static_cast<float>(row.MoveSpeed);
-    info.Accelration = static_cast<float>(row.Acceleration);
-    info.AttackNum = row.Attack_rate;
-    info.AttackRange = static_cast<float>(row.Attack_Range);
-    info.SplashRange = info.AttackRange;  // the table has no separate value for explosions
-    info.SerchRange = static_cast<float>(row.Serch_Range);
-    info.ReseultScore = row.GetScore;
-    info.Shild = row.Shild;
+    const auto split = &AIManager::StringToStringList;
+    return {{Attack, split(row.AttackSound)}, {Die, split(row.DieSound)},   {Hit, split(row.HitSound)},
+            {Idle, split(row.IdleSound)},     {Jump, split(row.JumpSound)}, {Spawn, split(row.SpawnSound)}};
+}
+
+// Reads how strongly each class of weapons hurts a kind of zombie.
+std::map<eWeaponClass, float> ReadDamageFactors(const QivData::ZombieInfoTable::Info& row) {
+    return {{WEAPON_CLASS_RIFLE, row.AmmoDamage_AR},          {WEAPON_CLASS_SNIPER, row.AmmoDamage_SR},
+            {WEAPON_CLASS_MACHINEGUN, row.AmmoDamage_MG},     {WEAPON_CLASS_PISTOL, row.AmmoDamage_PS},
+            {WEAPON_CLASS_SHOTGUN, row.AmmoDamage_SG},        {WEAPON_CLASS_STRIKE, row.AmmoDamage_ML},
+            {WEAPON_CLASS_SUBMACHINEGUN, row.AmmoDamage_SMG}, {WEAPON_CLASS_THROWN, row.AmmoDamage_GN}};
+}
+
+// Copies the values of a kind of zombie from the zombie table. Returns false if the row is invalid.
+bool ReadZombieInfo(const QivData::ZombieInfoTable::Info& row, Info& info) {
     info.NameIndex = row.NameID;
     info.isBoss = row.isBoss > 0;
+    info.ReseultScore = row.GetScore;  // points for killing it
+    info.MoveSpeed = static_cast<float>(row.MoveSpeed);
+    info.Accelration = static_cast<float>(row.Acceleration);
+    info.SerchRange = static_cast<float>(row.Serch_Range);
+    info.AttackNum = row.Attack_rate;  // seconds that an attack takes
+    info.AttackRange = static_cast<float>(row.Attack_Range);
+    info.SplashRange = info.AttackRange;  // the table has no separate value for explosions
     info.isHaveShiled = row.IsHaveShield;
-    info.ShiledTime = row.Shiled_Time;
-    for (const auto& [type, names] : {std::pair(Attack, &row.AttackSound), std::pair(Die, &row.DieSound),
-                                      std::pair(Hit, &row.HitSound), std::pair(Idle, &row.IdleSound),
-                                      std::pair(Jump, &row.JumpSound), std::pair(Spawn, &row.SpawnSound)})
-        info.SoundDict[type] = AIManager::StringToStringList(*names);
-    info.DamageMult = {
-        {WEAPON_CLASS_RIFLE, row.AmmoDamage_AR},          {WEAPON_CLASS_SNIPER, row.AmmoDamage_SR},
-        {WEAPON_CLASS_MACHINEGUN, row.AmmoDamage_MG},     {WEAPON_CLASS_PISTOL, row.AmmoDamage_PS},
-        {WEAPON_CLASS_SHOTGUN, row.AmmoDamage_SG},        {WEAPON_CLASS_STRIKE, row.AmmoDamage_ML},
-        {WEAPON_CLASS_SUBMACHINEGUN, row.AmmoDamage_SMG}, {WEAPON_CLASS_THROWN, row.AmmoDamage_GN}};
-    return ReadRageLimit(row, info.RageDamageLimit);
+    info.Shild = row.Shild;             // damage that the shield absorbs
+    info.ShiledTime = row.Shiled_Time;  // seconds until it disappears
+    info.SoundDict = ReadSounds(row);
+    info.DamageMult = ReadDamageFactors(row);
+    const bool isRageLimitValid = ReadRageLimit(row, info.RageDamageLimit);
+    return isRageLimitValid;
 }
 
 int MultiplyAndRoundUp(int value, float factor) {
     return static_cast<int>(std::ceil(factor * static_cast<float>(value)));
+}
+
+// Takes an unused zombie model from the factory. Returns null if there is no such model, or if it lacks the
+// component that controls the zombie.
+Ref<AIZombieBase> TakeZombieModel(const std::string& modelName) {
+    auto& models = Define::QivGVModelFactory();
+    const auto model = models.CreateAndGetZombie(modelName);
+    if (!model) return nullptr;
+    const auto zombie = model->Get<AIZombieBase>();
+    if (zombie)
+        model->SetActive(false);
+    else
+        models.RemoveZombie(model, modelName);  // gives it back
+    return zombie;
 }
 
 }  // namespace
@@ -292,25 +322,20 @@ int MultiplyAndRoundUp(int value, float factor) {
 // Creates a zombie that is still inactive. Returns null if its uid is already in use, if its kind or its
 // model doesn't exist, or if the map has no spawn points where it could appear.
 AIManager::Zombie AIManager::CreateZombie(int uid, int zombieID) {
-    const bool isUidInUse = EnemyList.contains(uid);
-    if (isUidInUse || Spawns.empty()) return nullptr;
+    const bool isUidInUse = EnemyList.contains(uid), hasSpawnPoints = !Spawns.empty();
+    if (isUidInUse || !hasSpawnPoints) return nullptr;
     const auto* const row = FindZombieRow(zombieID);
     Info info;
     if (!row || !ReadZombieInfo(*row, info)) return nullptr;
+    const float healthFactor = MultiZombieHP, damageFactor = MultiZombieAttack;
     info.ZombieID = zombieID;
     info.Index = uid;
-    info.MaxHp = info.CurHp = MultiplyAndRoundUp(row->HP, MultiZombieHP);
-    info.DamagePerAmmo = MultiplyAndRoundUp(row->Damage, MultiZombieAttack);
+    info.MaxHp = info.CurHp = MultiplyAndRoundUp(row->HP, healthFactor);
+    info.DamagePerAmmo = MultiplyAndRoundUp(row->Damage, damageFactor);  // of each hit on a player
 
-    auto& models = Define::QivGVModelFactory();
-    const auto model = models.CreateAndGetZombie(row->BundleName);
-    const Zombie zombie = model ? model->Get<AIZombieBase>() : nullptr;
-    if (!zombie) {
-        models.RemoveZombie(model, row->BundleName);
-        return nullptr;
-    }
-    model->SetActive(false);
-    zombie->ZombieType = row->ID;
+    const Zombie zombie = TakeZombieModel(row->BundleName);
+    if (!zombie) return nullptr;
+    zombie->ZombieType = row->ID;  // RemoveZombie() finds the model's name with it
     zombie->InitZombieInfo(info);
     return zombie;
 }
@@ -387,14 +412,14 @@ void ChangeAnnouncedTarget(std::map<int, std::map<int, std::vector<Monster_Info>
 
 // Gives zombies new targets: the server has picked other players. Zombies of later waves get theirs when they
 // spawn.
-void AIManager::ChangeMonsterPic(const std::vector<Monster_Pick_Info>& infs) {
-    for (const Monster_Pick_Info& pick : infs) {
+void AIManager::ChangeTargets(const std::vector<Monster_Pick_Info>& newTargets) {
+    for (const Monster_Pick_Info& pick : newTargets) {
         const int zombieUid = pick.UID;
-        const std::int16_t newTarget = pick.CI;
-        ChangeAnnouncedTarget(RoundInfomation, zombieUid, newTarget);
+        const std::int16_t playerIndex = pick.CI;
+        ChangeAnnouncedTarget(RoundInfomation, zombieUid, playerIndex);
         const Zombie zombie = GetZombieByUID(zombieUid);
         if (!zombie) continue;
-        zombie->TargetIdx = newTarget;
+        zombie->TargetIdx = playerIndex;
         zombie->OnChangeTarget();
         zombie->SwitchAfterwards("Move");
     }
@@ -433,11 +458,11 @@ Ref<StrategicPoint> AIManager::GetMostShortPosition(const glm::vec3& pos) const 
     return FindNearestWayPoint(pos);
 }
 
-// Returns the way point nearest to a position. If all are extremely far away, it is the first one.
+// Returns the way point nearest to a position, or null if the map has none.
 Ref<StrategicPoint> AIManager::FindNearestWayPoint(const glm::vec3& position) const {
-    constexpr float kMaxDistance = 9999;
+    constexpr float kLongerThanAnyMap = 9999;
     const auto& wayPoints = Paths;
-    float shortestDistance = kMaxDistance;
+    float shortestDistance = kLongerThanAnyMap;
     Ref<StrategicPoint> nearest = wayPoints.empty() ? nullptr : wayPoints[0];
     for (const auto& point : wayPoints) {
         if (!point) continue;

@@ -56,7 +56,8 @@ public:
 
     void OnZombieGotDamage(int ZombieUID, int Attacker, int Damage, int RemainHP, int WeaponIndex);
     void OnDieZombie(int ZombieUID);
-    void ChangeMonsterPic(const std::vector<Monster_Pick_Info>& infs);
+    void ChangeMonsterPic(const std::vector<Monster_Pick_Info>& infs) { ChangeTargets(infs); }
+    void ChangeTargets(const std::vector<Monster_Pick_Info>& newTargets);
     void SetPos(int UID, float x, float y, float z, float _time);
 
     // ---- zombies ----
@@ -87,7 +88,7 @@ private:
     void OnCreated() override;
     void CollectWayPointsAndSpawnPoints();
     void ChooseDifficultyAndMusic();
-    bool AddToWaves(int round, const std::vector<Monster_Info>& monsters);
+    bool SortIntoWaves(int round, const std::vector<Monster_Info>& monsters);
     engine::Coroutine WaitForEnd(float timeLimit);
     static void ShowSupplies(int waveNumber);
     void SpawnWave(std::vector<Monster_Info> zombies);

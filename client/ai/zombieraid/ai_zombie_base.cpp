@@ -61,7 +61,7 @@ void SetUpAgent(NavAgent& agent, float speed, float acceleration, bool canJump) 
     agent.speed = speed;
     agent.turnSpeed = 200;  // degrees per second
     agent.acceleration = acceleration;
-    agent.crossesLinks = false;  // JumpSolver() moves the zombie across links.
+    agent.crossesLinks = false;  // CrossLinks() moves the zombie over links.
     agent.radius = 1;
     agent.updatesRotation = true;
     agent.isStopped = false;
@@ -70,19 +70,26 @@ void SetUpAgent(NavAgent& agent, float speed, float acceleration, bool canJump) 
 
 }  // namespace
 
-// Prepares the zombie for its life: its hit boxes, its abilities, its agent and the events of its animations.
+// Prepares the zombie for its life. Models are reused, so the state of the last zombie is reset first.
 void AIZombieBase::OnInit() {
     ForgetLastZombie();
     SendServerMessage = GameRoom::IsMaster();
     SetUpHitBoxes();
-    AddState();
-
+    AddState();  // sets the first state and the abilities of this kind of zombie
     SetUpAgent(*_Agent, _MyInfo.MoveSpeed, kInstantAcceleration, CanJump);
-    if (AttackRange) AttackRange->_Detector = {this, &AIZombieBase::AddDamageToPlayer};
-    for (const auto& events : Owner().FindAllInDescendants<AIZombieAnimkey>()) events->MyBase = this;
-    if (_Box) _Box->SetEnabled(true);
+    SetUpAttack();
+    const auto& bodyCollider = _Box;
+    if (bodyCollider) bodyCollider->SetEnabled(true);  // It was turned off when the last zombie died.
     PlaySound(ZSoundType::Spawn);
-    RunCoroutine(JumpSolver());
+    RunCoroutine(CrossLinks());
+}
+
+// Connects the collider that hurts players, and the events of animations, which turn that collider on and
+// off.
+void AIZombieBase::SetUpAttack() {
+    if (AttackRange) AttackRange->_Detector = {this, &AIZombieBase::AddDamageToPlayer};
+    for (const auto& animationEvents : Owner().FindAllInDescendants<AIZombieAnimkey>())
+        animationEvents->MyBase = this;
 }
 
 // Resets everything that an earlier zombie with the same model has left behind.
@@ -94,7 +101,7 @@ void AIZombieBase::ForgetLastZombie() {
     ResumeChoosingActions();
     HitCoroutine = {};
     DamageSaver.clear();  // damage by attacker
-    SetMood(State::Normal);
+    SetMood(kNoTarget);
 }
 
 // Creates the hit boxes. They belong to the team that the local player doesn't belong to, so that shots can
@@ -120,7 +127,8 @@ void AIZombieBase::SetState(const std::string& stateName, bool isForeced) {
 Coroutine AIZombieBase::Die() {
     constexpr float kTimeOnGround = 3;  // seconds
     DisableColliders();
-    if (const auto manager = AIManager::Instance()) --manager->remainEnemy;
+    if (const auto manager = AIManager::Instance())
+        --manager->remainEnemy;  // announced zombies that aren't dead
     isDead = true;
     _Agent->isStopped = true;
     _Agent->SetEnabled(false);
@@ -130,8 +138,7 @@ Coroutine AIZombieBase::Die() {
     const bool usesFirstAnimation = Random::Instance().NextInt(0, 2) == 0;
     SetAnimation(usesFirstAnimation ? "Death" : "Death00", 1);
     co_await Seconds(kTimeOnGround);
-    OnDie();
-    co_await NextFrame();  // OnDie() has stopped this coroutine, which ends here.
+    OnDie();  // removes the body from the map
 }
 
 // Lets shots and players pass through the dead zombie, which doesn't hurt players any more either.
@@ -206,7 +213,7 @@ void AIZombieBase::StartIdling() {
 // The target is dead or has left. The zombie stands still until it has a new one.
 void AIZombieBase::LoseTarget() {
     StartIdling();
-    SetMood(State::Normal);
+    SetMood(kNoTarget);
 }
 
 // Starts the special attack that some kinds of zombies have. The zombie chooses no other actions until the
@@ -222,22 +229,21 @@ void AIZombieBase::StartSpecialAttack() {
 void AIZombieBase::OnNormal() {
     if (!Target()) return StartIdling();
     OnChangeTarget();
-    SetMood(State::Alert);
+    SetMood(kChasing);
 }
 
-// The mood "Alert": follows the target until it is in attack range. Then the mood becomes "Rage".
+// Chases the target until it is in attack range.
 void AIZombieBase::OnAlert() {
     const Player player = Target();
     if (!player) return LoseTarget();
     SetTarget(GroundBelow(*player));
     if (_Agent->HasPath()) _Agent->acceleration = kInstantAcceleration;
     _Agent->SetEnabled(true);
-    const bool isInRange = DistanceTo(*player) < _MyInfo.AttackRange;
-    if (isInRange && !IsJumping()) SetMood(State::Rage);
+    if (HasReached(*player)) SetMood(kTargetInRange);
 }
 
-// The mood "Rage", which begins when the target is in attack range: attacks the target, or goes on following
-// it if it has moved away or is behind a wall. A zombie that is stuck walks to a way point first.
+// The target is in attack range: attacks it, or goes on chasing it if it has moved away or is behind a wall.
+// A zombie that is stuck walks to a way point first.
 void AIZombieBase::OnRage() {
     const Player player = Target();
     if (!player) return LoseTarget();
@@ -245,7 +251,7 @@ void AIZombieBase::OnRage() {
     _Agent->SetEnabled(true);
     if (IsStuck()) {
         GoToNearestWayPoint();
-        SetMood(State::Normal);
+        SetMood(kNoTarget);  // From there, OnNormal() starts the chase again.
         return;
     }
     if (!CanAttack(*player)) return SwitchAfterwards("Move");
@@ -296,11 +302,11 @@ bool AIZombieBase::CanSee(const glm::vec3& eyePosition) const {
     return !CastBox(from, kHalfSize, Owner().Global().rotation, toChest, glm::length(toChest), walls);
 }
 
-void AIZombieBase::LookTarget() { LookTarget(_Agent->Destination()); }
+void AIZombieBase::LookTarget() { LookAt(_Agent->Destination()); }
 
 // Turns the zombie horizontally towards a position.
-void AIZombieBase::LookTarget(const glm::vec3& Pos) {
-    const glm::vec3 offset = Pos - Owner().Global().position;
+void AIZombieBase::LookAt(const glm::vec3& position) {
+    const glm::vec3 offset = position - Owner().Global().position;
     const float horizontalDistance = glm::length(glm::vec2(offset.x, offset.z));
     if (horizontalDistance > 0.01f) Owner().SetRotation(RotationFacing({offset.x, 0, offset.z}));
 }
@@ -330,8 +336,8 @@ void AIZombieBase::Walk(const std::string& animation, float speed) {
     _Agent->avoidsAgents = !nextJump;
 }
 
-// The state "Move": walks or runs to the target for a moment, then starts again with the target's new
-// position.
+// The state "Move": walks or runs to the target for a moment. The state then starts again, with the target's
+// new position.
 Coroutine AIZombieBase::Move() {
     const bool hasTarget = TargetIdx != -1;
     const bool canWalk = !IsJumping() && CanMove && hasTarget;
@@ -340,16 +346,16 @@ Coroutine AIZombieBase::Move() {
         co_await NextFrame();
         co_return;
     }
-    const bool canRun = isHaveRun, isCalm = CurrentState == State::Normal;
+    const bool canRun = isHaveRun, isCalm = CurrentState == kNoTarget;
     const bool isRunning = canRun && !isCalm;
-    constexpr double kStepTime = 0.2;  // seconds until the zombie looks for the target's new position
+    constexpr double kStepTime = 0.2;  // seconds
     Walk(isRunning ? "Run" : "Walk", isRunning ? 1 : MoveAnimSpeed);
     co_await Seconds(kStepTime);
-    co_await NextFrame();
+    co_await PauseBetweenStates();
 }
 
-// The state "Move_test": walks along the path without the agent's help. It exists only for tests of the
-// navigation; no zombie enters it in a match.
+// The state "Move_test": moves the zombie from corner to corner of the agent's path, instead of letting the
+// agent move it. It exists only for tests of the navigation; no zombie enters it in a match.
 Coroutine AIZombieBase::Move_test() {
     constexpr std::size_t kNextCorner = 1;  // corner 0 is the zombie's own position
     constexpr double kStepInterval = 0.01;  // seconds
@@ -359,7 +365,7 @@ Coroutine AIZombieBase::Move_test() {
         if (path.status != NavPath::Complete || path.corners.size() <= kNextCorner) continue;
         const glm::vec3 corner = path.corners[kNextCorner];
         const glm::vec3 position = Owner().Global().position;
-        LookTarget(corner);
+        LookAt(corner);
         const float maxStep = static_cast<float>(World::current->clock.deltaTime) * _Agent->speed;
         const float step = std::min(maxStep, glm::distance(position, corner));
         Owner().SetPosition(position + Owner().Global().Forward() * step);
@@ -372,13 +378,14 @@ Coroutine AIZombieBase::Idle() {
     CanMove = false;
     IdleTime = 0;  // The animation starts at once.
     for (;;) {
-        _Agent->SetEnabled(false);
-        if (RealTime() >= IdleTime) PlayIdleAnimation();
+        _Agent->SetEnabled(false);  // The choice of actions may have turned it on.
+        const double nextAnimationTime = IdleTime;
+        if (RealTime() >= nextAnimationTime) PlayIdleAnimation();
         if (Target()) break;
         co_await Seconds(kCheckInterval);
     }
     CanMove = true;
-    SetMood(State::Alert);
+    SetMood(kChasing);
     SwitchNow("Move");
 }
 
@@ -400,37 +407,53 @@ Coroutine AIZombieBase::PerformAttack(std::string animation, float seconds) {
     SetAnimation(animation, 1);
     co_await Seconds(seconds);
     ResumeMoving();
-    co_await NextFrame();
+    co_await PauseBetweenStates();
 }
 
-// Walks towards a player. Returns whether he is in attack range.
-bool AIZombieBase::Chase(const Game3rdPlayer& player) {
-    if (IsJumping()) return false;
+// Sends the zombie to a player's current position. A jump isn't interrupted.
+void AIZombieBase::Chase(const Game3rdPlayer& player) {
+    if (IsJumping()) return;
     _Agent->acceleration = _Agent->speed;
     TargetPos = player.GetPos();
     _Agent->SetDestination(TargetPos);
-    return DistanceTo(player) < _MyInfo.AttackRange;
+}
+
+// Returns whether a player is in attack range. While the zombie jumps, it can't attack anybody.
+bool AIZombieBase::HasReached(const Game3rdPlayer& player) const {
+    return !IsJumping() && DistanceTo(player) < _MyInfo.AttackRange;
+}
+
+// Lets the zombie slow down and stop.
+void AIZombieBase::Brake() {
+    _Agent->acceleration = kBrakingAcceleration;
+    _Agent->isStopped = true;
 }
 
 // ---- jumping ----
 
-// Waits until the path leads over a link, and lets the zombie cross it. One that can't jump marks the link,
-// so that paths of such zombies avoid it from then on.
-Coroutine AIZombieBase::JumpSolver() {
-    constexpr double kRetryInterval = 0.5;  // seconds that a zombie waits at a link that it can't cross
+// Waits until the path leads over a link, which connects two parts of the ground, and moves the zombie to the
+// other end. A zombie that can't jump waits there until it has another path.
+Coroutine AIZombieBase::CrossLinks() {
+    constexpr double kRetryInterval = 0.5;  // seconds
+    const bool jumpsOverLinks = offtype == OffMeshMethod::NormalSpeed;
     for (;; co_await NextFrame()) {
-        if (!_Agent->IsRunning() || !_Agent->IsOnLink()) continue;
+        const bool isAtLink = _Agent->IsRunning() && _Agent->IsOnLink();
+        if (!isAtLink) continue;
         if (!CanJump) {
-            if (const auto link = _Agent->NextLink()) link->area = kJumpArea;
+            MarkNextLinkAsJump();
             co_await Seconds(kRetryInterval);
-            continue;
-        }
-        const bool jumpsOverLinks = offtype == OffMeshMethod::NormalSpeed;
-        if (jumpsOverLinks)
+        } else if (jumpsOverLinks) {
             co_await Jump();
-        else
+        } else {
             _Agent->CompleteLink(_Agent->LinkEnd());  // The zombie is at the other end at once.
+        }
     }
+}
+
+// Marks the link in front of the zombie, so that paths of zombies that can't jump avoid it from now on. Their
+// agents don't use the area kJumpArea, see SetUpAgent().
+void AIZombieBase::MarkNextLinkAsJump() {
+    if (const auto link = _Agent->NextLink()) link->area = kJumpArea;
 }
 
 namespace {
@@ -442,13 +465,13 @@ constexpr double kTakeOffTime = 0.5, kAirTime = 0.9;
 
 // Jumps to the end of the current link. Meanwhile, the zombie chooses no actions.
 Coroutine AIZombieBase::Jump() {
-    const bool choseActionsBefore = FindingTargetActive;  // false during a special attack
-    isOnOffmesh = true;                                   // The zombie is jumping.
+    const bool isInSpecialAttack = !ChoosesActions();
+    isOnOffmesh = true;  // The zombie is jumping.
     StopChoosingActions();
     _Agent->avoidsAgents = false;  // until the zombie walks again
     _Agent->updatesRotation = false;
 
-    LookTarget(_Agent->LinkEnd());
+    LookAt(_Agent->LinkEnd());
     const std::vector<glm::vec3> curve = JumpCurveOver(_Agent->LinkEnd());
     SetAnimation("JumpUp", 1);
     co_await Seconds(kTakeOffTime);
@@ -457,9 +480,8 @@ Coroutine AIZombieBase::Jump() {
 
     const glm::vec3 landing = curve.back();
     _Agent->CompleteLink(landing);
-    isOnOffmesh = false;  // The jump has ended.
-    // A special attack resumes the choice of actions itself at its end, which may have come during the jump.
-    if (choseActionsBefore) ResumeChoosingActions();
+    isOnOffmesh = false;                              // The jump has ended.
+    if (!isInSpecialAttack) ResumeChoosingActions();  // A special attack does that itself when it ends.
     _Agent->updatesRotation = true;
 }
 
@@ -474,22 +496,22 @@ std::vector<glm::vec3> AIZombieBase::JumpCurveOver(const glm::vec3& linkEnd) con
     return {start, start + kCurveHeight * kUp, {landing.x, start.y + kCurveDepth, landing.z}, landing};
 }
 
-// Moves the zombie along a Bezier curve, and plays the landing animation shortly before its end.
+// Moves the zombie along a Bezier curve, and plays the landing animation shortly before its end. The flight
+// ends a moment early, and Jump() then puts the zombie exactly on the landing position.
 Coroutine AIZombieBase::FlyAlongCurve(std::vector<glm::vec3> curve) {
-    constexpr double kEarlyEnd = 0.05;  // seconds by which the flight ends before kAirTime is over
-    constexpr double kLandingAnimationStart = 0.2;
-    const double endTime = RealTime() + kAirTime;
+    constexpr double kSkippedTime = 0.05, kLandingTime = 0.2;  // seconds
+    const double curveEndTime = RealTime() + kAirTime;
     bool isLanding = false;
     for (;; co_await NextFrame()) {
-        const double airTimeLeft = endTime - RealTime();
-        const float progress = Clamp01(static_cast<float>(1 - airTimeLeft / kAirTime));
+        const double curveTimeLeft = curveEndTime - RealTime();
+        const float progress = Clamp01(static_cast<float>(1 - curveTimeLeft / kAirTime));
         Owner().SetPosition(Bezier::GetPosition(curve, progress));
-        const double timeLeft = airTimeLeft - kEarlyEnd;
-        if (timeLeft < kLandingAnimationStart && !isLanding) {
+        const double secondsUntilLanding = curveTimeLeft - kSkippedTime;
+        if (secondsUntilLanding < kLandingTime && !isLanding) {
             isLanding = true;
             SetAnimation("JumpDown", 1);
         }
-        if (timeLeft <= 0) break;
+        if (secondsUntilLanding <= 0) break;
     }
 }
 
@@ -502,14 +524,14 @@ void AIZombieBase::OnHit(int /*weaponType*/, int PlayerUID, eHitBoxType /*hitBox
     constexpr double kFlinchInterval = 1;  // seconds
     if (isDead) return;
     _MyInfo.CurHp = RemainHP != -1 ? RemainHP : _MyInfo.CurHp - Damage;
-    if (_MyInfo.CurHp <= 0) return;
+    if (_MyInfo.CurHp <= 0) return;  // The server is about to let the zombie die.
 
     CountDamage(PlayerUID, static_cast<float>(Damage));
 
     const bool canFlinch = PlayHit;
     if (!canFlinch || RealTime() - _lastHitTime < kFlinchInterval) return;
     _lastHitTime = RealTime();
-    if (!HitCoroutine.IsRunning()) HitCoroutine = RunCoroutine(Hit());
+    if (!HitCoroutine.IsRunning()) HitCoroutine = RunCoroutine(Flinch());
 }
 
 // Counts the damage that each player has done. When one player reaches the limit, all counts start again from
@@ -535,7 +557,7 @@ Coroutine AIZombieBase::Flinch() {
     }
     co_await Seconds(duration);
     CanMove = true;
-    co_await NextFrame();
+    co_await NextFrame();  // The zombie can flinch again from the next frame on.
 }
 
 // Returns how many seconds the zombie flinches: normally one. While the animator blends two clips, it is the

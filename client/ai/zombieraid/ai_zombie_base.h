@@ -91,11 +91,12 @@ protected:
     virtual void AddState() {}  // sets the first state and the abilities of a kind
     virtual glm::vec3 GetShootPos() const;
     virtual void LookTarget();
+    void LookAt(const glm::vec3& position);
     virtual engine::Coroutine Hit() { return Flinch(); }
     engine::Coroutine Flinch();
     double FlinchDuration() const;
     void CountDamage(int playerIndex, float damage);
-    void LookTarget(const glm::vec3& Pos);
+    void LookTarget(const glm::vec3& Pos) { LookAt(Pos); }
     bool CalcTarget(const glm::vec3& Pos) const { return CanSee(Pos); }
     bool CanSee(const glm::vec3& eyePosition) const;
     bool CanAttack(const Game3rdPlayer& player) const;
@@ -132,7 +133,9 @@ protected:
     void Walk(const std::string& animation, float speed);
     bool IsStuck() const;
     void GoToNearestWayPoint();
-    bool Chase(const Game3rdPlayer& player);
+    void Chase(const Game3rdPlayer& player);
+    bool HasReached(const Game3rdPlayer& player) const;
+    void Brake();
     engine::Coroutine PerformAttack(std::string animation, float seconds);
 
     bool isDead = false;
@@ -149,9 +152,12 @@ protected:
 private:
     void ForgetLastZombie();
     void SetUpHitBoxes();
+    void SetUpAttack();
     void DisableColliders();
     void PlayIdleAnimation();
-    engine::Coroutine JumpSolver();
+    engine::Coroutine JumpSolver() { return CrossLinks(); }
+    engine::Coroutine CrossLinks();
+    void MarkNextLinkAsJump();
     engine::Coroutine Jump();
     std::vector<glm::vec3> JumpCurveOver(const glm::vec3& linkEnd) const;
     engine::Coroutine FlyAlongCurve(std::vector<glm::vec3> curve);

@@ -96,14 +96,15 @@ Coroutine ABRHulkZombie::Attack() {
 
 void ABRHulkZombie::OnChangeTarget() { StartSpecialAttack(); }
 
-// Runs to the target at double speed, and attacks it once.
+// The state "SpecialAttack", which begins when the hulk gets a new target: runs there at double speed, and
+// strikes once.
 Coroutine ABRHulkZombie::Charge() {
     _Agent->SetEnabled(true);
     _Agent->speed = 2 * _MyInfo.MoveSpeed;
     ResumeMoving();
     while (const Player player = Target()) {
-        const bool isInRange = Chase(*player);
-        if (isInRange) {
+        Chase(*player);
+        if (HasReached(*player)) {
             co_await StopAndStrike();
             break;
         }
@@ -112,15 +113,14 @@ Coroutine ABRHulkZombie::Charge() {
     }
     _Agent->speed = _MyInfo.MoveSpeed;
     ResumeChoosingActions();
-    co_await NextFrame();
+    co_await PauseBetweenStates();
 }
 
 // Stands still and strikes. The zombie walks on when it enters the state "Move".
 Coroutine ABRHulkZombie::StopAndStrike() {
     constexpr double kAttackTime = 2;  // seconds
     SetAnimation("Attack", 1);
-    _Agent->acceleration = kBrakingAcceleration;
-    _Agent->isStopped = true;
+    Brake();
     PlaySound(ZSoundType::Attack);
     co_await Seconds(kAttackTime);
 }
@@ -143,7 +143,7 @@ Coroutine ABRGhostZombie::Move() {
         Walk("Run", MoveAnimSpeed);
         co_await Seconds(kChaseInterval);
     }
-    co_await NextFrame();
+    co_await PauseBetweenStates();
 }
 
 Coroutine ABRGhostZombie::Attack() {
@@ -152,7 +152,7 @@ Coroutine ABRGhostZombie::Attack() {
     PlaySound(ZSoundType::Attack);
     co_await Seconds(AttackSeconds());
     ResumeMoving();
-    co_await NextFrame();
+    co_await PauseBetweenStates();
 }
 
 // Hits during an attack do no damage. Instead, the ghost hits back at the player who has shot.
@@ -166,14 +166,14 @@ void ABRGhostZombie::OnHit(int weaponType, int PlayerUID, eHitBoxType hitBoxType
     SwitchAfterwards("SpecialAttack");
 }
 
-// Hits back at the player who has shot at the ghost. The animation's events turn on the collider that hurts
-// players.
+// The state "SpecialAttack": hits back at the player who has shot at the ghost. The animation's events turn
+// on the collider that hurts players.
 Coroutine ABRGhostZombie::HitBack() {
     constexpr double kStrikeTime = 0.5, kPauseTime = 0.5;  // seconds
     const bool hasShooter = MultiAttIdx != -1;
     if (hasShooter) {
         StopMoving();
-        LookTarget();
+        LookTarget();  // towards the shooter
         SetAnimation("Attack", 1);
         PlaySound(ZSoundType::Attack);
         co_await Seconds(kStrikeTime);
@@ -181,14 +181,14 @@ Coroutine ABRGhostZombie::HitBack() {
         co_await Seconds(kPauseTime);
     }
     ResumeChoosingActions();
-    co_await NextFrame();
+    co_await PauseBetweenStates();
 }
 
 // Turns towards the player whom the ghost hits back at, or else towards its destination.
 void ABRGhostZombie::LookTarget() {
     const int shooterIndex = MultiAttIdx;
-    if (shooterIndex == -1) return AIZombieBase::LookTarget(TargetPos);
-    if (const Player player = FindPlayer(shooterIndex)) AIZombieBase::LookTarget(player->GetPos());
+    if (shooterIndex == -1) return LookAt(TargetPos);
+    if (const Player player = FindPlayer(shooterIndex)) LookAt(player->GetPos());
 }
 
 void ABRGhostZombie::OnNormal() {
@@ -208,7 +208,7 @@ void ABRHostZombie::AddState() {
     isHaveRun = true;
 }
 
-// Stands still and throws projectiles at several players.
+// Stands still and throws projectiles at several players. Without a target, the host becomes idle.
 Coroutine ABRHostZombie::Attack() {
     constexpr double kThrowTime = 1;  // seconds until the animation throws
     StopMoving();
@@ -220,7 +220,7 @@ Coroutine ABRHostZombie::Attack() {
     ThrowProjectiles();
     co_await Seconds(AttackSeconds());
     ResumeMoving();
-    co_await NextFrame();
+    co_await PauseBetweenStates();
 }
 
 void ABRHostZombie::ThrowProjectiles() {
@@ -254,21 +254,32 @@ void ABRHostZombie::ThrowProjectileAt(const Game3rdPlayer& player) {
     const glm::vec3 start = GetShootPos();
     const glm::vec3 direction = player.GetEyePos() - kChestBelowEyes * kUp - start;
     const Handler<> removeProjectile{projectile.Get(), [object] { Destroy(object); }};
+    const bool reportsHit = GameRoom::IsMaster();
     constexpr int kReportsNoHit = -1;
-    const int zombieTableRow = GameRoom::IsMaster() ? _MyInfo.ZombieID : kReportsNoHit;
-    const int zombieUid = Index();
-    projectile->Init(start, direction, kSpeed, removeProjectile, zombieTableRow, zombieUid);
+    const int zombieTableRow = reportsHit ? _MyInfo.ZombieID : kReportsNoHit;
+    const int throwerUid = Index();
+    projectile->Init(start, direction, kSpeed, removeProjectile, zombieTableRow, throwerUid);
 }
 
 // ---- the elite ----
 
-// Starts a state. The zone in which players are hurt is turned off in all states except the rotating attack.
+namespace {
+
+// Names of the elite's own states.
+constexpr const char* kApproachToSpin = "SpecialAttack";
+constexpr const char* kSpin = "SpecialAttackDo";
+constexpr const char* kFireVolley = "MissileShootReady";
+
+}  // namespace
+
+// Starts a state. The zone in which players are hurt is turned off in all states in which the elite doesn't
+// spin.
 CoroutineHandle ABREliteZombie::StartState(const std::string& state) {
-    if (SpecialAttackRange && state != "SpecialAttackDo") SpecialAttackRange->ResetCheck();
+    if (SpecialAttackRange && state != kSpin) SpecialAttackRange->ResetCheck();
     if (state == "Die") DropShield();
-    if (state == "SpecialAttack") return RunCoroutine(SpecialAttack());
-    if (state == "SpecialAttackDo") return RunCoroutine(SpecialAttackDo());
-    if (state == "MissileShootReady") return RunCoroutine(MissileShootReady());
+    if (state == kApproachToSpin) return RunCoroutine(ApproachToSpin());
+    if (state == kSpin) return RunCoroutine(Spin());
+    if (state == kFireVolley) return RunCoroutine(AimAndFireVolley());
     return AIZombieBase::StartState(state);
 }
 
@@ -292,19 +303,19 @@ void ABREliteZombie::SpecialAttack_AddDamageToPlayer(SceneObject& target) {
 
 void ABREliteZombie::OnChangeTarget() { StartSpecialAttack(); }
 
-// The state "SpecialAttack": walks to the target, and then starts to spin, in the state "SpecialAttackDo".
+// Walks to a new target, and then starts to spin. If the target dies or leaves meanwhile, the elite becomes
+// idle.
 Coroutine ABREliteZombie::ApproachToSpin() {
     _Agent->SetEnabled(true);
     _Agent->speed = _MyInfo.MoveSpeed;
     ResumeMoving();
     while (const Player player = Target()) {
-        const bool isInRange = Chase(*player);
-        if (isInRange) {
-            _Agent->acceleration = kBrakingAcceleration;
-            _Agent->isStopped = true;
+        Chase(*player);
+        if (HasReached(*player)) {
+            Brake();
             SetAnimation("RotatingAttack", SpinSpeed);
             PlaySound(ZSoundType::Attack);
-            SwitchNow("SpecialAttackDo");
+            SwitchNow(kSpin);
             co_return;
         }
         if (!IsJumping()) SetAnimation("Walk", 1);
@@ -313,22 +324,22 @@ Coroutine ABREliteZombie::ApproachToSpin() {
     ResumeChoosingActions();
 }
 
-// The state "SpecialAttackDo": spins for some seconds, and follows the target meanwhile. The events of the
-// animation turn on the collider that hurts players.
+// Spins for some seconds, and follows the target meanwhile. The events of the animation turn on the collider
+// that hurts players.
 Coroutine ABREliteZombie::Spin() {
     constexpr double kSteeringInterval = 0.01;  // seconds
     _Agent->SetEnabled(true);
     _Agent->speed = _MyInfo.MoveSpeed;
     _Agent->isStopped = false;
-    CanMove = false;  // Only this state moves the zombie.
+    CanMove = false;  // Nothing but this function moves the elite now.
     StopChoosingActions();
     const double endTime = World::current->clock.gameTime + SpecialAttackTime;
     while (World::current->clock.gameTime < endTime) {
         const Player player = Target();
         if (!player) break;
-        const bool isInRange = Chase(*player);
-        if (isInRange) _Agent->acceleration = kBrakingAcceleration;
-        _Agent->isStopped = isInRange;
+        _Agent->isStopped = false;
+        Chase(*player);
+        if (HasReached(*player)) Brake();
         if (_Animator && !_Animator->CurrentState().Is("RotatingAttack"))
             SetAnimation("RotatingAttack", SpinSpeed);
         co_await Seconds(kSteeringInterval);
@@ -343,15 +354,15 @@ Coroutine ABREliteZombie::Spin() {
 void ABREliteZombie::OnHit(int weaponType, int PlayerUID, eHitBoxType hitBoxType, int Damage, int remain) {
     if (IsDead()) return;
     const bool hasShield = ShieldHP > 0;
-    Stun_resistance = hasShield;
+    Stun_resistance = hasShield;  // Hits don't stop an elite with a shield.
     const int remainingDamage = AbsorbDamage(Damage);
     const bool isHurt = !hasShield || remainingDamage > 0;
     if (isHurt) {
         AIZombieBase::OnHit(weaponType, PlayerUID, hitBoxType, remainingDamage, remain);
-        DropShield();  // The damage has broken it.
+        DropShield();  // The damage has used it up, now or earlier.
     }
-    if (_MyInfo.CurHp > 0 && IsVolleyDue() && Current_State_Name != "MissileShootReady")
-        SwitchNow("MissileShootReady");
+    const bool isAlive = _MyInfo.CurHp > 0, isFiring = Current_State_Name == kFireVolley;
+    if (isAlive && !isFiring && IsVolleyDue()) SwitchNow(kFireVolley);
 }
 
 // Weakens the shield by the damage of a hit, and returns the damage that the shield doesn't absorb.
@@ -380,9 +391,9 @@ std::vector<glm::vec3> PositionsOfNearestPlayers(const glm::vec3& position, std:
 
 }  // namespace
 
-// The state "MissileShootReady": raises the shield, aims for some seconds, and then fires a missile at each
-// of the three nearest players. The missiles go to where the players stood when the zombie began to aim, so
-// that they can get away.
+// Raises the shield, aims for some seconds, and then fires a missile at each of the three nearest players.
+// The missiles go to where the players stood when the elite began to aim, so that they can get away. If
+// another volley is due at the end, the state isn't changed, and starts again.
 Coroutine ABREliteZombie::AimAndFireVolley() {
     constexpr std::size_t kMissileCount = 3;
     constexpr double kAimingTime = 3;  // seconds
@@ -397,12 +408,12 @@ Coroutine ABREliteZombie::AimAndFireVolley() {
     SetAnimation("FireRocket", 1);
     for (const glm::vec3& target : targets) FireMissile(target);
     ResumeChoosingActions();
-    if (IsVolleyDue()) co_return;  // A state that ends without a next one starts again.
+    if (IsVolleyDue()) co_return;
     ResumeMoving();
     SwitchAfterwards("Move");
 }
 
-// Fires a missile that rises above the zombie and comes down at `pos`.
+// Fires a missile that rises above the elite, comes down at `pos`, and explodes there.
 void ABREliteZombie::FireMissile(const glm::vec3& pos) {
     constexpr float kFlightTime = 2;  // seconds
     if (!Missile) return;
@@ -415,11 +426,7 @@ void ABREliteZombie::FireMissile(const glm::vec3& pos) {
         Destroy(object);
     };
     missile->DestroyCallback = {missile.Get(), explode};
-    const glm::vec3 start = GetShootPos();
-    const glm::vec3 aboveStart = start + MaxHight * kUp, aboveTarget = pos + MaxHight * kUp;
-    // The missile flies from the start to above the start, then to above the target and down to the target.
-    // The function expects these points in another order.
-    missile->SetCurvInfo(start, aboveTarget, aboveStart, pos, kFlightTime);
+    missile->Launch(GetShootPos(), pos, MaxHight, kFlightTime);
 }
 
 // Raises the shield, or strengthens the one that the zombie has.
@@ -452,25 +459,27 @@ void ABRRedZacoZombie::AddState() {
     ExplosionPos.reset();
 }
 
-// The target is near. This kind of zombie blows itself up: it chooses the target's current position for the
-// explosion, and then runs there. If no path leads to the target, the zombie gives it up.
+// The target is in range. This kind of zombie chooses the target's current position, runs there, and blows
+// itself up. It gives up a target to which no path leads, but keeps a dead one, who can be revived.
 void ABRRedZacoZombie::OnRage() {
     _Agent->speed = _MyInfo.MoveSpeed;
     if (ExplosionPos) return RunToExplosion();
-    const Player player = FindPlayer(TargetIdx);
-    const bool isTargetDead = player && player->IsDead;
-    if (isTargetDead) return SetMood(State::Normal);
-    if (player) {
-        const glm::vec3 position = GroundBelow(*player);
-        SetTarget(position);
-        if (!IsStuck()) {
-            ExplosionPos = position;
-            return SwitchAfterwards("Move");
-        }
-    }
+    const Player target = FindPlayer(TargetIdx);
+    const bool isTargetDead = target && target->IsDead;
+    if (isTargetDead) return SetMood(kNoTarget);
+    if (target && ChooseExplosionPosition(*target)) return SwitchAfterwards("Move");
     TargetIdx = -1;
     GoToNearestWayPoint();
-    SetMood(State::Normal);
+    SetMood(kNoTarget);
+}
+
+// Chooses the ground below the target for the explosion. Returns false if the zombie can't get there.
+bool ABRRedZacoZombie::ChooseExplosionPosition(const Game3rdPlayer& target) {
+    const glm::vec3 position = GroundBelow(target);
+    SetTarget(position);
+    if (IsStuck()) return false;
+    ExplosionPos = position;
+    return true;
 }
 
 // Runs to the chosen position at triple speed, and explodes there.
@@ -519,7 +528,7 @@ void ABRSamZacoZombie::SetLeader(int leaderUid) {
     const auto found = Groups().find(leaderUid);
     if (found == Groups().end()) return;
     Group& followers = found->second;
-    LeftRight = ChooseSide(followers);
+    LeftRight = ChooseSide(followers);  // the side of the leader on which it walks
     followers.push_back(this);
     IsLeader = false;
     MasterIDX = leaderUid;
@@ -573,7 +582,7 @@ void ABRSamZacoZombie::AppointNewLeader(const Group& followers) {
         } else {
             newLeader = follower;
             newLeader->StartGroup();
-            newLeader->SendServerMessage = true;
+            newLeader->SendServerMessage = true;  // Followers don't report to the server, but leaders do.
         }
     }
 }
@@ -601,8 +610,7 @@ Ref<AIZombieBase> ABRSamZacoZombie::Leader() const {
 void ABRSamZacoZombie::OnAlert() {
     const Player player = Leader() ? Target() : nullptr;
     if (!player) return AIZombieBase::OnAlert();
-    const bool isInRange = DistanceTo(*player) < _MyInfo.AttackRange;
-    if (isInRange && !IsJumping()) SetMood(State::Rage);
+    if (HasReached(*player)) SetMood(kTargetInRange);
 }
 
 // Sends a follower to its side of the leader, or to the leader itself if no path leads there.
@@ -659,7 +667,7 @@ Coroutine ABRSamZacoZombie::Attack() {
     PlaySound(ZSoundType::Attack);
     co_await Seconds(AttackDuration());
     ResumeMoving();
-    co_await NextFrame();
+    co_await PauseBetweenStates();
 }
 
 // Returns how many seconds an attack takes: a second longer for each follower that the group has lost.

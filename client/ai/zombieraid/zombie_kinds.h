@@ -124,6 +124,7 @@ protected:
     void OnRage() override;
 
 private:
+    bool ChooseExplosionPosition(const Game3rdPlayer& target);
     void RunToExplosion();
 
     std::optional<glm::vec3> ExplosionPos;  // empty until the zombie has chosen a position

@@ -37,14 +37,19 @@ bool IsInMask(LayerMask mask, int layer) { return (mask >> layer & 1) != 0; }
 void ABRZombieProjectile::Init(const glm::vec3& StartPos, const glm::vec3& Dir, float Speed, Handler<> onHit,
                                int zombieTableRow, int zombieUID) {
     const auto* const zombieTable = QivData::GameData::getZombieInfoTable();
-    Shooter = zombieTable ? zombieTable->GetItem(zombieTableRow) : nullptr;
+    Shooter = zombieTable ? zombieTable->GetItem(zombieTableRow) : nullptr;  // the kind of zombie
     UID = zombieUID;
-    _Speed = Speed;
-    _StartPos = StartPos;
-    _Dir = Dir;
     EndEvent = std::move(onHit);
-    _hasHit = false;
+    Launch(StartPos, Dir, Speed);
+}
+
+// Lets the projectile fly from `start`, unless its object is inactive. Inactive objects run no coroutines.
+void ABRZombieProjectile::Launch(const glm::vec3& start, const glm::vec3& direction, float speed) {
+    _StartPos = start;
+    _Dir = direction;
+    _Speed = speed;
     before = glm::vec3(0);  // the previous position
+    _hasHit = false;
     PlaceAtStart();
     if (Owner().IsActive()) _Move = RunCoroutine(Fly());
 }
@@ -60,19 +65,22 @@ void ABRZombieProjectile::PlaceAtStart() {
     if (const auto collider = _collider ? _collider : object.Get<Collider>()) collider->isTrigger = true;
 }
 
-// Moves the projectile. Each step is checked for obstacles, because a fast projectile could skip thin ones.
 Coroutine ABRZombieProjectile::Fly() {
-    constexpr glm::vec3 kHalfSize{0.5f, 0.5f, 0.5f};
     const glm::vec3 direction = Normalised(_Dir);
-    for (;; co_await NextFrame()) {
-        const glm::vec3 previousPosition = Owner().Global().position;
-        before = previousPosition;
-        const float distance = _Speed * static_cast<float>(World::current->clock.deltaTime);
-        Owner().SetPosition(previousPosition + direction * distance);
-        const glm::quat rotation = Owner().Global().rotation;
-        if (const Hit hit = CastBox(previousPosition, kHalfSize, rotation, direction, distance, Obstacles()))
-            OnHit(hit.Object());
-    }
+    for (;; co_await NextFrame()) MoveOneStep(direction);
+}
+
+// Moves the projectile as far as it flies in one frame. The step is checked for obstacles, because a fast
+// projectile could skip thin ones.
+void ABRZombieProjectile::MoveOneStep(const glm::vec3& direction) {
+    constexpr glm::vec3 kHalfSize{0.5f, 0.5f, 0.5f};
+    const glm::vec3 start = Owner().Global().position;
+    before = start;  // the position before this step
+    const float distance = _Speed * static_cast<float>(World::current->clock.deltaTime);
+    Owner().SetPosition(start + direction * distance);
+    const glm::quat rotation = Owner().Global().rotation;
+    if (const Hit hit = CastBox(start, kHalfSize, rotation, direction, distance, Obstacles()))
+        OnHit(hit.Object());
 }
 
 void ABRZombieProjectile::OnTriggerEnter(Collider& other) {
@@ -91,24 +99,38 @@ Ref<Game3rdPlayer> FindHitPlayer(const SceneObject& hitObject) {
     return hitBox && mode ? mode->Get3rdPlayer(hitBox->ParentCharacterIndex) : nullptr;
 }
 
+// Returns whether projectiles can hurt a player. Players are protected for some seconds after a respawn.
+bool IsVulnerable(const Game3rdPlayer& player) {
+    const bool isProtected = player.IsSuperMode();
+    return !player.IsDead && player.replicationData._hp >= 0 && !isProtected;
+}
+
 }  // namespace
 
-// Ends the flight at the first object that the projectile hits, and tells the server if that is a player.
+// Ends the flight at the first object that the projectile hits. If that is a player, one of the clients tells
+// the server.
 void ABRZombieProjectile::OnHit(SceneObject& hitObject) {
     if (_hasHit) return;
     _hasHit = true;
     _Move.Stop();
     const auto player = FindHitPlayer(hitObject);
-    const bool canBeHurt =
-        player && !player->IsDead && player->replicationData._hp >= 0 && !player->IsSuperMode();
-    const bool reportsHit = Shooter != nullptr;  // Otherwise, another client does.
-    if (canBeHurt && reportsHit)
-        Game_Interwork::update_UPDATE_RAID_DAMAGE(UID, Shooter->Damage, player->playerIndex);
-    const Handler<>& onHit = EndEvent;
-    onHit();
+    if (player && IsVulnerable(*player) && ReportsHits()) {
+        const int throwerUid = UID, damage = Shooter->Damage;
+        Game_Interwork::update_UPDATE_RAID_DAMAGE(throwerUid, damage, player->playerIndex);
+    }
+    EndEvent();  // tells the thrower that the projectile has hit something
 }
 
 // ---- missiles ----
+
+// Starts a flight of `flightTime` seconds. The missile rises to about `height` metres, and comes down at its
+// destination.
+void EliteMissileScript::Launch(const glm::vec3& start, const glm::vec3& destination, float height,
+                                float flightTime) {
+    const glm::vec3 up = height * glm::vec3(0, 1, 0);
+    const glm::vec3 aboveStart = start + up, aboveDestination = destination + up;
+    SetCurvInfo(start, aboveDestination, aboveStart, destination, flightTime);
+}
 
 // Starts the flight from `start` to `destination`, which takes `flightTime` seconds. The missile follows a
 // Bezier curve that is first attracted by `aboveStart`, then by `aboveDestination`.
@@ -130,13 +152,14 @@ Coroutine EliteMissileScript::Fly(std::vector<glm::vec3> points, float flightTim
         hasArrived = timeLeft <= 0;
         const float fractionLeft = Clamp01(static_cast<float>(timeLeft / flightTime));
         const glm::vec3 position = Bezier::GetPosition(points, fractionLeft);
-        const glm::vec3 pointAhead = Lerp(points[0], points[1], fractionLeft);  // on the last part of the way
+        // The missile points to above its destination first, and later down to the destination.
+        const glm::vec3 pointAhead = Lerp(points[0], points[1], fractionLeft);
         Owner().SetPosition(position);
         Owner().SetRotation(RotationFacing(pointAhead - position));
         co_await NextFrame();
     }
     Define::EffectManager().Spawn(eEventName::C4Explosion, Owner().Global().position, {1, 0, 0, 0}, 1);
-    End();
+    End();  // tells the zombie that the missile has exploded
 }
 
 void EliteMissileScript::End() {

@@ -34,9 +34,12 @@ public:
 private:
     void OnTriggerEnter(engine::Collider& other) override;
     void OnDeactivated() override { StopCoroutines(); }
+    void Launch(const glm::vec3& start, const glm::vec3& direction, float speed);
     void PlaceAtStart();
     void OnHit(engine::SceneObject& hitObject);
+    bool ReportsHits() const { return Shooter != nullptr; }
     engine::Coroutine Fly();
+    void MoveOneStep(const glm::vec3& direction);
 
     engine::CoroutineHandle _Move;
     glm::vec3 before{0};   // the position before the current frame's movement
@@ -48,6 +51,7 @@ class EliteMissileScript : public engine::Component {
 public:
     HAS_FIELDS(EliteMissileScript)
 
+    void Launch(const glm::vec3& start, const glm::vec3& destination, float height, float flightTime);
     void SetCurvInfo(const glm::vec3& start, const glm::vec3& aboveDestination, const glm::vec3& aboveStart,
                      const glm::vec3& destination, float flightTime);
     void End();
