@@ -67,7 +67,7 @@ void NHUDOption::OnInit() {
 // which one is on; its index in the group is the option's value. Options that can only be on or off have two
 // toggles, and the first one means "on".
 void NHUDOption::BindToggles() {
-    const auto isOn = [](int index) { return index == 0; };
+    const auto meansOn = [](int index) { return index == 0; };
     const auto bindGroup = [this](const std::vector<Ref<Toggle>>& group, auto applyOption) {
         for (int i = 0; i < static_cast<int>(group.size()); ++i)
             if (Toggle* toggle = group[static_cast<std::size_t>(i)].Get())
@@ -80,11 +80,12 @@ void NHUDOption::BindToggles() {
         GameOption::Save();
         ShowOptions();  // because the quality level also switches post-processing on or off
     });
-    bindGroup(_WorldLight, [isOn](int index) { GameOption::ActiveWorldLight(isOn(index)); });
-    bindGroup(_ModelLight, [isOn](int index) { GameOption::ActiveCharLight(isOn(index)); });
-    bindGroup(_Sound, [isOn](int index) { GameOption::ActiveSound(isOn(index)); });
+    bindGroup(_WorldLight, [meansOn](int index) { GameOption::ActiveWorldLight(meansOn(index)); });
+    const auto& characterLight = _ModelLight;
+    bindGroup(characterLight, [meansOn](int index) { GameOption::ActiveCharLight(meansOn(index)); });
+    bindGroup(_Sound, [meansOn](int index) { GameOption::ActiveSound(meansOn(index)); });
     bindGroup(_Effect, [](int index) { GameOption::ChangeEffectLevel(static_cast<eEffectLevel>(index)); });
-    bindGroup(_PostProc, [isOn](int index) { GameOption::PostProcessingEnable(isOn(index)); });
+    bindGroup(_PostProc, [meansOn](int index) { GameOption::PostProcessingEnable(meansOn(index)); });
 }
 
 // The sensitivity changes at once, but is saved only when the slider has rested for a moment.
@@ -117,6 +118,8 @@ void NHUDOption::OnBack() { MatchEvents::Instance().menuRequested(); }  // Escap
 // Sets the toggles and sliders to the current options.
 void NHUDOption::ShowOptions() {
     const auto& options = GameOption::Current();
+    const auto& characterLight = _ModelLight;
+    const auto& effectLevels = _Effect;
     const auto selectToggle = [](const std::vector<Ref<Toggle>>& group, int selected) {
         for (int i = 0; i < static_cast<int>(group.size()); ++i)
             if (const auto& toggle = group[static_cast<std::size_t>(i)]) toggle->isOn = i == selected;
@@ -127,9 +130,9 @@ void NHUDOption::ShowOptions() {
     };
     selectToggle(_GraphicQuality, static_cast<int>(options.GraphicQuality));
     selectOnOrOff(_WorldLight, options.WordlLight);
-    selectOnOrOff(_ModelLight, options.ModelLight);
+    selectOnOrOff(characterLight, options.ModelLight);
     selectOnOrOff(_Sound, options.PlaySound);
-    selectToggle(_Effect, static_cast<int>(options.EffectLevel));
+    selectToggle(effectLevels, static_cast<int>(options.EffectLevel));
     selectOnOrOff(_PostProc, options.PostProcessing);
     ShowSensitivity();
 }

@@ -78,6 +78,7 @@ public:
     void OnFireEnd();
 
 private:
+    void PrepareFireButton();
     void BindTouchAreas();
     void UpdateVisibility();
 
@@ -94,7 +95,7 @@ private:
     void OnAimDragStart();
     void OnAimDrag();
     void TurnView();
-    glm::vec2 FollowFinger();
+    glm::vec2 TakeViewMovement();
     void OnAimDragEnd();
     void OnAimRelease();
     void OnFirePress();

@@ -184,22 +184,25 @@ void NHUDPlayerHpBar::OnUpdate() {
     // After death, the player sees through the eyes of a teammate, whose own name isn't shown.
     const auto viewer = hud::WatchedPlayer() ? hud::WatchedPlayer() : myCharacter;
     const Ref<SceneObject> viewerHead = viewer->Gv_InfoPos();
-    constexpr glm::vec3 kBehindCamera(0, 0, -1);
     NamePlateLayout layout(Screen::Instance().Area().Size() / 2.0f);
     for (const auto& [characterIndex, plate] : namePlates) {
         const auto player = hud::FindPlayer(characterIndex);
         const bool isEnemy = player->team != myCharacter->team;
         ShowName(*plate, *player, isEnemy);
 
-        const Ref<SceneObject> head = player == viewer ? nullptr : player->Gv_InfoPos();
-        const glm::vec3 screenPosition = head ? hud::WorldToScreen(head->Global().position) : kBehindCamera;
+        const bool canHaveName = player != viewer && !player->IsDead;
+        const Ref<SceneObject> head = canHaveName ? player->Gv_InfoPos() : nullptr;
+        if (!head) {
+            SetActive(plate, false);
+            continue;
+        }
+        const glm::vec3 screenPosition = hud::WorldToScreen(head->Global().position);
         const bool isInView = layout.IsInView(screenPosition);
         const bool isAimedAt = characterIndex == lastAimedIndex;
-        // Enemies are named only while the player aims at them, teammates whenever they are visible or near.
+        // Enemies are named only while the player aims at them, teammates whenever they are in view or near.
         const bool isNamed = isEnemy ? (isInView && isAimedAt) : (isInView || AreNear(head, viewerHead));
-        const bool isShown = head && !player->IsDead && isNamed;
-        SetActive(plate, isShown);
-        if (!isShown) continue;
+        SetActive(plate, isNamed);
+        if (!isNamed) continue;
         if (plate->PlayerName) plate->PlayerName->alpha = NameAlpha(isInView, head->Global().position);
         layout.PutName(*plate, screenPosition);
     }
@@ -229,12 +232,12 @@ void NHUDPlayerName::OnUpdate() {
     constexpr float kAlphaPerStep = 0.3f;  // 0.9 at the end of the fade
     const auto aim = NHUDUtil::instance();
     if (!aim || !UserNameLabel) return;
-    const bool isOnEnemy = aim->IsAiming;
+    const bool isCrossHairOnEnemy = aim->IsAiming;
     const auto& enemy = aim->TargetPlayer;
-    if (isOnEnemy && enemy) SetText(UserNameLabel, enemy->strUserName);
+    if (isCrossHairOnEnemy && enemy) SetText(UserNameLabel, enemy->strUserName);
     const auto namePlates = NHUDManager::Find<NHUDPlayerHpBar>();
     const bool hasNamePlate = enemy && namePlates && namePlates->HasNamePlate(enemy->playerIndex);
-    const bool isShown = isOnEnemy && !hasNamePlate;
+    const bool isShown = isCrossHairOnEnemy && !hasNamePlate;
     fadeStep = std::clamp(fadeStep + (isShown ? 1 : -1), 0, kMaxStep);
     UserNameLabel->alpha = kAlphaPerStep * static_cast<float>(fadeStep);
 }

@@ -19,6 +19,7 @@ public:
     void SetResult(int winTeam);  // -1 for a draw
 
 private:
+    const engine::Ref<engine::SceneObject>& BannerFor(int winTeam) const;
     void ShowResultBanner(int winTeam);
     void HideOtherElements();
     void ShowWinnerName(int team);
