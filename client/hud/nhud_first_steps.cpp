@@ -208,12 +208,16 @@ void NHUDFirstSteps::DetectLearnedSteps(const GamePlayer& me, const PlayerState&
     if (me.movement.GetMovementType() == MOVETYPE_DUCKWALK) MarkLearned(Duck);
     if (me.GetZoomStep() > 0) MarkLearned(Aim);
     if (after.grenades < before.grenades) MarkLearned(Throw);
+    DetectVisibleEnemy();
+}
+
+// A player who sees an enemy after the hint to follow the map has learned to use the map.
+void NHUDFirstSteps::DetectVisibleEnemy() {
     const bool isEnemyVisible = _enemyDistance < kNoEnemyDistance;
-    if (isEnemyVisible) {
-        const bool wasToldToFollowMap = _hintTimes[FollowMap] != 0;
-        if (wasToldToFollowMap) MarkLearned(FollowMap);  // the map has led the player to an enemy
-        _enemySeenTime = hud::Now();
-    }
+    if (!isEnemyVisible) return;
+    const bool wasToldToFollowMap = _hintTimes[FollowMap] != 0;
+    if (wasToldToFollowMap) MarkLearned(FollowMap);
+    _enemySeenTime = hud::Now();
 }
 
 // Walking is learned after a few steps, looking around after turning the view by about 20 degrees in all.

@@ -54,6 +54,7 @@ private:
     static PlayerState CurrentState(const GamePlayer& me, const GameWeaponSlotMgr& slots);
     void UpdateProgress(const GamePlayer& me, const GameWeaponSlotMgr& slots);
     void DetectLearnedSteps(const GamePlayer& me, const PlayerState& before, const PlayerState& after);
+    void DetectVisibleEnemy();
     void DetectWalkingAndLooking(const PlayerState& before, const PlayerState& after, bool hasFired);
     std::optional<Step> NextHint(const GamePlayer& me, const GameWeaponSlotMgr& slots) const;
     std::optional<Step> NextHintOutsideFight(const GamePlayer& me) const;

@@ -121,8 +121,8 @@ void NHUDKillMarkShower::OnOwnKill(Game3rdPlayer& killer, const Game3rdPlayer& v
     StartShowingMedals();
 }
 
-// Adds a medal in front of those that wait, because the newest shows first. It comes after the medal that is on
-// the screen now, which isn't cut short.
+// Adds a medal in front of those that wait, because the newest shows first. It comes after the medal that is
+// on the screen now, which isn't cut short.
 void NHUDKillMarkShower::Add(int type, float seconds, std::string text) {
     const bool isMedalOnScreen = _showMarker.IsRunning() && !_medals.empty();
     _medals.insert(_medals.begin() + (isMedalOnScreen ? 1 : 0), Medal{type, seconds, std::move(text)});
@@ -269,12 +269,17 @@ void NHUDKillMessageSlot::ShowKill(const Game3rdPlayer* killer, const Game3rdPla
         causeOfDeath == kBombExplosion || causeOfDeath == ItemManager::GetFixedItemID(eFixedItem::C4);
     const bool isAccident = isFall || isBomb;
     ShowNames(killer, victim, isAccident);
+    ShowWeapon(causeOfDeath);
+    SetPictureBlinking(IsPremiumItem(causeOfDeath));
+}
+
+// Shows the weapon's picture, or none after a fall.
+void NHUDKillMessageSlot::ShowWeapon(int causeOfDeath) {
     const WEAPONINFO* weapon = WeaponButeManager::GetWeaponInfo(causeOfDeath);
     if (weapon)
         hud::ShowPicture(GunImage, weapon->szKillLogIcon);
-    else if (isFall)
+    else if (causeOfDeath == kFallOutOfMap)
         hud::ShowPicture(GunImage, "");
-    SetPictureBlinking(IsPremiumItem(causeOfDeath));
 }
 
 // An accident, such as a fall, has no killer to name.

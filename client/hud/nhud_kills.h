@@ -102,6 +102,7 @@ public:
 
 private:
     void ShowKill(const Game3rdPlayer* killer, const Game3rdPlayer& victim, int causeOfDeath);
+    void ShowWeapon(int causeOfDeath);
     void ShowNames(const Game3rdPlayer* killer, const Game3rdPlayer& victim, bool isAccident);
     void SetPictureBlinking(bool isBlinking);
 };

@@ -192,7 +192,8 @@ void NHUDMap::AddUprightIcon(MinimapPropType type, const glm::vec3& position) {
     AddIcon(type, position, -MapRotation());
 }
 
-// Returns the next icon that isn't in use. Each update places all icons anew, and reuses those of the last one.
+// Returns the next icon that isn't in use. Each update places all icons anew, and reuses those of the last
+// update.
 const Ref<NHUDMinimapProps>& NHUDMap::TakeIcon() {
     const auto& iconTemplate = OriginProp;
     const bool needsNewIcon = _iconCount == _icons.size();

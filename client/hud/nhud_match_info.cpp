@@ -120,9 +120,9 @@ Coroutine NHUDMatchInfo::ChangeSides(double startTime) {
     if (const auto roundStart = NHUDManager::Find<NHUDRoundStart>()) roundStart->IsFirstRoundByRule = true;
     const BombGameMode* bombMode = BombGameMode::Current();
     const bool isRedAttackingNow = bombMode && bombMode->currentAttackTeam == 0;
-    if (RotationTweener)
-        RotationTweener->SetValue(RotationTweener->from);            // as it was before an earlier swap
-    SetSideColours(isRedAttackingNow ? kBlueAttacks : kRedAttacks);  // the sides before the change
+    // The game mode already has the new sides, so the animation begins with the opposite.
+    SetSideColours(isRedAttackingNow ? kBlueAttacks : kRedAttacks);
+    if (RotationTweener) RotationTweener->SetValue(RotationTweener->from);
     SetActive(sideChangePanel, true);
     Fade(sideChangePanel, 1, kQuickFade);
     co_await hud::UntilRealTime(startTime + kSwapStart);

@@ -175,37 +175,45 @@ void NHUDMobileInputUI::PrepareFireButton() {
         _fireBtnHandler = std::make_unique<FireButtonHandler>(FireBtn);
 }
 
-// Subscribes to the touch events of the stick, the fire button, the score button and the areas that turn the
-// view.
 void NHUDMobileInputUI::BindTouchAreas() {
-    using Self = NHUDMobileInputUI;
+    BindStick();
+    BindViewAndFire();
+    BindScoreButton();
+}
+
+void NHUDMobileInputUI::BindStick() {
     const auto& stickArea = MoveInput;
+    if (!stickArea) return;
+    stickArea->onPress.Add({this, &NHUDMobileInputUI::OnMovePress});
+    stickArea->onDrag.Add({this, &NHUDMobileInputUI::OnMoveDrag});
+    stickArea->onRelease.Add({this, &NHUDMobileInputUI::OnMoveRelease});
+}
+
+// A drag turns the view wherever it begins, also on a button. Only touches on the fire button, and on the
+// part of the screen without buttons, can also fire, so only these two need to know when a finger is lifted.
+void NHUDMobileInputUI::BindViewAndFire() {
     const auto& freeArea = AimInput;  // the part of the screen without buttons
     const auto& areasWithButtons = DragAreas;
-    const auto& scoreButton = _infoBtn;
-    if (stickArea) {
-        stickArea->onPress.Add({this, &Self::OnMovePress});
-        stickArea->onDrag.Add({this, &Self::OnMoveDrag});
-        stickArea->onRelease.Add({this, &Self::OnMoveRelease});
-    }
-    if (freeArea) freeArea->onPress.Add({this, &Self::OnAimClick});
+    if (freeArea) freeArea->onPress.Add({this, &NHUDMobileInputUI::OnAimClick});
 
     std::vector<Ref<TouchArea>> areasThatTurnView = areasWithButtons;
     areasThatTurnView.insert(areasThatTurnView.end(), {freeArea, FireBtn});
     for (const auto& area : areasThatTurnView) {
         if (!area) continue;
-        area->onDragStart.Add({this, &Self::OnAimDragStart});
-        area->onDrag.Add({this, &Self::OnAimDrag});
-        area->onDragEnd.Add({this, &Self::OnAimDragEnd});
+        area->onDragStart.Add({this, &NHUDMobileInputUI::OnAimDragStart});
+        area->onDrag.Add({this, &NHUDMobileInputUI::OnAimDrag});
+        area->onDragEnd.Add({this, &NHUDMobileInputUI::OnAimDragEnd});
     }
-    // A touch on these two can also fire, and must then stop firing. One on the other areas only turns the view.
     for (const auto& area : {freeArea, FireBtn})
-        if (area) area->onRelease.Add({this, &Self::OnAimRelease});
-    if (FireBtn) FireBtn->onPress.Add({this, &Self::OnFirePress});
-    if (scoreButton) {
-        scoreButton->onPress.Add({this, [this] { OnInfoBtnPress(true); }});
-        scoreButton->onRelease.Add({this, [this] { OnInfoBtnPress(false); }});
-    }
+        if (area) area->onRelease.Add({this, &NHUDMobileInputUI::OnAimRelease});
+    if (FireBtn) FireBtn->onPress.Add({this, &NHUDMobileInputUI::OnFirePress});
+}
+
+void NHUDMobileInputUI::BindScoreButton() {
+    const auto& scoreButton = _infoBtn;
+    if (!scoreButton) return;
+    scoreButton->onPress.Add({this, [this] { OnInfoBtnPress(true); }});
+    scoreButton->onRelease.Add({this, [this] { OnInfoBtnPress(false); }});
 }
 
 void NHUDMobileInputUI::AddPacketListner() {
@@ -385,8 +393,8 @@ void NHUDMobileInputUI::TurnView() {
     if (const auto aim = NHUDUtil::instance()) aim->CheckDragAssist(UiEvent::Current().movement);
 }
 
-// Returns how far the view turns after a finger that is this far ahead of it, in pixels. The view stays half a
-// pixel behind, so that the trembling of a resting finger doesn't turn it.
+// Returns how far the view turns after a finger that is this far ahead of it, in pixels. The view stays half
+// a pixel behind, so that the trembling of a resting finger doesn't turn it.
 static glm::vec2 StepTowardsFinger(const glm::vec2& offset) {
     const float distance = glm::length(offset);
     return distance <= kViewSlack ? glm::vec2(0) : offset * (1 - kViewSlack / distance);

@@ -80,6 +80,9 @@ public:
 private:
     void PrepareFireButton();
     void BindTouchAreas();
+    void BindStick();
+    void BindViewAndFire();
+    void BindScoreButton();
     void UpdateVisibility();
 
     void OnFrame() override;

@@ -73,9 +73,8 @@ void NHUDZombieScoreBoard::SetScore(int myScore, int teamScore) {
     if (teamScore < 0) return;
     SetText(_teamKillCount, std::to_string(teamScore));
     const auto teamPanel = _teamKillCount ? _teamKillCount->Owner().Parent() : nullptr;
-    const auto* mode = hud::Mode();
-    if (!mode || !teamPanel) return;
-    const bool hasTeammates = mode->Get3rdPlayerDictionary().size() > 1;
+    if (!hud::Mode() || !teamPanel) return;
+    const bool hasTeammates = hud::Players().size() > 1;
     teamPanel->SetActive(hasTeammates);  // otherwise both numbers would be the same
 }
 
@@ -210,7 +209,8 @@ void NHUDZombieReviveMenu::ShowRevivePopup(float secondsToAnswer) {
     OnUpdate();  // shows the seconds left at once
 }
 
-// The server can shorten the time to answer. When another player revives, the original deadline applies again.
+// The server can shorten the time to answer. When another player revives, the original deadline applies
+// again.
 void NHUDZombieReviveMenu::StartWaitingForAnswer(float seconds) {
     auto& answerDeadline = _waitTime;
     auto& originalDeadline = _fullWaitTime;

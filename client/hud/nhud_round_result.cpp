@@ -54,8 +54,7 @@ const Ref<SceneObject>& NHUDRoundResult::BannerFor(int winTeam) const {
     return hud::IsVictory(winTeam) ? victory : defeat;
 }
 
-// Plays the animation of the banner for victory, defeat or a draw. After it, the scene with the results of
-// the match is loaded, see OnTweenFinished.
+// Shows the banner for victory, defeat or a draw.
 void NHUDRoundResult::ShowResultBanner(int winTeam) {
     const auto& victoryBanner = gameWin;
     const auto& banner = BannerFor(winTeam);
@@ -64,6 +63,11 @@ void NHUDRoundResult::ShowResultBanner(int winTeam) {
     if (isObserver && banner && banner == victoryBanner) ShowWinnerName(winTeam);
     HideOtherElements();
     Show();
+    PlayBanner(banner);
+}
+
+// Plays the banner's animation. After it, the scene with the results of the match is loaded.
+void NHUDRoundResult::PlayBanner(const Ref<SceneObject>& banner) {
     const auto animation = banner ? banner->Get<TweenPlayer>() : nullptr;
     if (!animation) return OnTweenFinished();
     animation->finished.Set({this, &NHUDRoundResult::OnTweenFinished});

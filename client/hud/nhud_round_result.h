@@ -21,6 +21,7 @@ public:
 private:
     const engine::Ref<engine::SceneObject>& BannerFor(int winTeam) const;
     void ShowResultBanner(int winTeam);
+    void PlayBanner(const engine::Ref<engine::SceneObject>& banner);
     void HideOtherElements();
     void ShowWinnerName(int team);
     void OnTweenFinished();

@@ -103,8 +103,8 @@ void NHUDScoreBoard::ShowGoal(int roundsToWin, int killsToWin) {
     SetText(_goalValueText, std::to_string(countsRounds ? roundsToWin : killsToWin));
 }
 
-// The player's own score has a coloured outline, the other one a grey one. In a deathmatch, the own score is on
-// the left; in other modes, that of the red team.
+// The player's own score has a coloured outline, the other one a grey one. In a deathmatch, the player's
+// score is on the left; in other modes, that of the red team.
 void NHUDScoreBoard::HighlightOwnScore() {
     const auto& leftScore = MyScore;
     const auto& rightScore = EnemyScore;

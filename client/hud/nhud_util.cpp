@@ -88,8 +88,8 @@ void NHUDUtil::OnFrame() {
     if (me) UpdateAssist(*me, isCrossHairOnEnemy);
 }
 
-// While a finger fires beside an enemy, aim assist turns the view to that enemy. Players with a mouse don't use
-// the fire button on the screen, so they get no such help.
+// While a finger fires beside an enemy, aim assist turns the view to that enemy. Players with a mouse don't
+// use the fire button on the screen, so they get no such help.
 void NHUDUtil::UpdateAssist(GamePlayer& me, bool isCrossHairOnEnemy) {
     const bool needsAssist = !isCrossHairOnEnemy && _isAssistEnabled && IsFingerOnFireButton();
     if (needsAssist) {
@@ -123,17 +123,18 @@ bool NHUDUtil::TargetEnemyUnderCrossHair() {
     if (!hitBox) return false;
     const auto player = hud::FindPlayer(hitBox->ParentCharacterIndex);
     // In a raid, all players are on one side, so only monsters are enemies.
-    const bool isEnemy =
-        hud::IsMode(ModeIndex_AIRaid) ? !player : ShowNameIfEnemy(player, me.GetMy3rdPlayer());
+    const bool isEnemy = hud::IsMode(ModeIndex_AIRaid) ? !player : ShowNameIfEnemy(player);
     if (isEnemy) SetAssistTarget(hitBox, hit.point);
     return isEnemy;
 }
 
 // Remembers the player under the cross-hair, and shows the name if that is an enemy. Answers whether it is.
-bool NHUDUtil::ShowNameIfEnemy(const Ref<Game3rdPlayer>& player, const Ref<Game3rdPlayer>& me) {
-    if (!player || !me) return false;
+bool NHUDUtil::ShowNameIfEnemy(const Ref<Game3rdPlayer>& player) {
+    const auto myCharacter = hud::MyCharacter();
+    if (!player || !myCharacter) return false;
     TargetPlayer = player;
-    if (hud::Mode()->IsSameTeam(*player, *me)) return false;
+    const bool isTeammate = hud::Mode()->IsSameTeam(*player, *myCharacter);
+    if (isTeammate) return false;
     ShowAimedName(player->playerIndex);
     return true;
 }
@@ -200,13 +201,14 @@ NHUDUtil::NearbyEnemy NHUDUtil::FindEnemyNearCrossHair() const {
     return {hitAtCentre.Object().FindInAncestors<AssistCollider>(), offset};
 }
 
-// Turns the view towards an enemy near the cross-hair. Answers false if there is none. If the enemy is outside
-// the field of view, or the player hasn't touched the screen for a second, the view stays as it is.
+// Looks for an enemy near the cross-hair and turns the view towards them. Answers false if there is none. If
+// the enemy is outside the field of view, aim assist keeps the point that it was turning to before.
 bool NHUDUtil::AimAtNearbyEnemy(GamePlayer& me) {
     if (!CanWeaponUseAssist(me)) return false;
     const auto [collider, offsetFromCamera] = FindEnemyNearCrossHair();
     if (!collider) return false;
-    const bool hasTouchedLately = me.IsAssistTimeLeft();
+    const bool hasTouchedLately =
+        me.IsAssistTimeLeft();  // within the last second; aim assist pauses after it
     const bool canTurnView = !IsOutsideFieldOfView(offsetFromCamera) && hasTouchedLately;
     return hud::IsMode(ModeIndex_AIRaid) ? AimAtMonster(me, *collider, canTurnView)
                                          : AimAtPlayer(me, *collider, canTurnView);
@@ -224,7 +226,7 @@ bool NHUDUtil::AimAtMonster(GamePlayer& me, const AssistCollider& collider, bool
 // Turns the view towards an enemy player. Answers false if the player is dead.
 bool NHUDUtil::AimAtPlayer(GamePlayer& me, const AssistCollider& collider, bool canTurnView) {
     const auto target = hud::FindPlayer(collider.ParentCharacterIndex);
-    const auto myCharacter = me.GetMy3rdPlayer();
+    const auto myCharacter = hud::MyCharacter();
     if (!target || !myCharacter) return true;
     if (target->IsDead) return false;  // following a dead player would lower the view to the ground
     if (hud::Mode()->IsSameTeam(*target, *myCharacter)) return true;

@@ -38,7 +38,7 @@ private:
     bool TargetEnemyUnderCrossHair();
     bool IsDragAwayFromTarget(const glm::vec2& drag) const;
     void UpdateAssistAfterDrag(const glm::vec2& drag);
-    bool ShowNameIfEnemy(const engine::Ref<Game3rdPlayer>& player, const engine::Ref<Game3rdPlayer>& me);
+    bool ShowNameIfEnemy(const engine::Ref<Game3rdPlayer>& player);
     void SetAssistTarget(const engine::Ref<HitBox>& hitBox, const glm::vec3& aimPoint);
     void CheckAssistAiming(GamePlayer& me);
     bool IsTargetVisible() const;
