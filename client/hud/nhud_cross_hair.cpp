@@ -232,7 +232,7 @@ void NHUDCrossHair::UpdateBloom(const GamePlayer& me, const WEAPONINFO& weapon, 
     auto& previousShots = m_nTempShotCount;
     const float bloomPerShot = weapon.fChangeMovingRealSizeIncrease[0];  // the other values aren't used
     const float maxBloom = weapon.fChangeMovingRealSizeMin;              // a maximum, in spite of its name
-    const float bloomRecovery = weapon.fChangeMovingRealSizeDecrease;    // per second
+    const float bloomRecovery = weapon.fChangeMovingRealSizeDecrease;
     // OnUpdate is called at a fixed rate, so the recovery doesn't depend on the frame rate.
     constexpr float kRecoveryStep = 1 / 60.0f;
     bloom = std::max(bloom, minBloom);
