@@ -16,6 +16,7 @@
 #include "engine/core/text.h"
 #include "engine/render/screen.h"
 #include "engine/scene/world.h"
+#include "engine/ui/sprite.h"
 
 using namespace engine;
 
@@ -36,6 +37,7 @@ GamePlayer* LocalPlayer() {
 const DMGameMode* DeathmatchMode() { return dynamic_cast<const DMGameMode*>(Mode()); }
 
 bool IsLocalPlayer(int index) { return LocalPlayer() && LocalPlayer()->IsPlayer(index); }
+bool IsLocalPlayerDead() { return LocalPlayer() && LocalPlayer()->GetDeadState(); }
 int MyTeam() { return LocalPlayer() ? LocalPlayer()->team : -1; }
 
 bool IsVictory(int team) {
@@ -44,6 +46,7 @@ bool IsVictory(int team) {
 }
 
 Ref<Game3rdPlayer> MyCharacter() { return LocalPlayer() ? LocalPlayer()->GetMy3rdPlayer() : nullptr; }
+const std::map<int, Ref<Game3rdPlayer>>& Players() { return Mode()->Get3rdPlayerDictionary(); }
 Ref<Game3rdPlayer> FindPlayer(int index) { return Mode() ? Mode()->Get3rdPlayer(index) : nullptr; }
 Ref<Game3rdPlayer> WatchedPlayer() { return FindPlayer(GameCameraManager::Instance().currentPlayer); }
 bool IsWatched(int index) { return GameCameraManager::Instance().currentPlayer == index; }
@@ -91,7 +94,7 @@ void ShowTime(const Ref<Label>& label, double seconds) {
     constexpr double kMaxSeconds = 24 * 3600;
     const int secondsLeft = static_cast<int>(std::clamp(seconds, 0.0, kMaxSeconds));
     const std::string text = Format("{0} : {1:00}", secondsLeft / 60, secondsLeft % 60);
-    if (label) PlayCountdownSounds(*label, secondsLeft, text);
+    if (label) PlayCountdownSounds(*label, secondsLeft, text);  // compares the text with the old one
     SetText(label, text);
     const bool isLastMinute = secondsLeft < 60;
     SetColour(label, isLastMinute ? kWarningRed : kWhite);
@@ -104,6 +107,10 @@ void ShowTime(const Ref<Label>& label, double seconds) {
 std::string ItemName(int itemID) {
     const auto* item = QivData::GameData::FindItem(itemID);
     return item ? UILabelEx::GetString(item->NameStringID) : "";
+}
+
+void SetSpriteImage(const Ref<Sprite>& sprite, const std::string& imageName) {
+    if (sprite) sprite->name = imageName;  // the name selects the image in the atlas
 }
 
 // Shows the texture with this name. If it has to be downloaded first, the picture is hidden until then.

@@ -2,6 +2,8 @@
 // widgets. The latter accept null, because a layout may lack any widget.
 #pragma once
 
+#include <map>
+
 #include "client/core/ui/ui_label_ex.h"
 #include "client/net/hub.h"
 #include "client/net/protocol/mode_index.h"
@@ -9,6 +11,9 @@
 #include "engine/scene/scene_object.h"
 #include "engine/ui/picture.h"
 
+namespace engine {
+class Sprite;
+}
 class DMGameMode;
 class Game3rdPlayer;
 class GameMode;
@@ -30,9 +35,11 @@ const DMGameMode* DeathmatchMode();  // null in other modes
 GamePlayer* LocalPlayer();           // input, camera and weapons of the player at this device, or null
 Ref<Game3rdPlayer> MyCharacter();  // the body of the player at this device, as other players see it; or null
 bool IsLocalPlayer(int index);
+bool IsLocalPlayerDead();
 int MyTeam();  // -1 without a local player
 // Answers whether a win of this team is shown as a victory. For observers, the win of any team is.
 bool IsVictory(int team);
+const std::map<int, Ref<Game3rdPlayer>>& Players();  // of the running match, by character index
 Ref<Game3rdPlayer> FindPlayer(int index);
 Ref<Game3rdPlayer> WatchedPlayer();  // the player whom the cameras follow
 bool IsWatched(int index);
@@ -55,6 +62,7 @@ void PlaySound(const std::string& name);  // at full volume, without a position 
 void ShowTime(const Ref<engine::Label>& label, double seconds);  // like "3 : 05"; red in the last minute
 std::string ItemName(int itemID);
 void ShowPicture(const Ref<engine::Picture>& picture, const std::string& name);  // "" hides the picture
+void SetSpriteImage(const Ref<engine::Sprite>& sprite, const std::string& imageName);
 
 inline void SetActive(const Ref<engine::SceneObject>& object, bool on) {
     if (object) object->SetActive(on);

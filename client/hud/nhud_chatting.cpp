@@ -106,6 +106,8 @@ void NHUDChatting::OnEnterClick() {
 // Opens the chat and puts the cursor into the input.
 void NHUDChatting::ShowChatting() {
     const auto& inputLine = NormalVIewObject;
+    auto& isChatOpen = isChattingShow;
+    auto& lastTypedTime = openTime;
     BringToFront();
     SetActive(inputLine, true);
     SetActive(_ChatArea, true);
@@ -116,8 +118,8 @@ void NHUDChatting::ShowChatting() {
                                       : Format(UILabelEx::GetString(kPromptWithKey), KeyName(keys::Return));
         _TextInput->Focus();
     }
-    openTime = World::current->clock.realTime;  // OnUpdate closes the chat some time after this
-    isChattingShow = true;
+    lastTypedTime = World::current->clock.realTime;  // OnUpdate closes the chat some time after this
+    isChatOpen = true;
 }
 
 void NHUDChatting::HideChatting() {
@@ -157,16 +159,17 @@ void NHUDChatting::SendChatting() {
 
 // Shows the newest lines while the chat is closed. Each fades out after some seconds.
 void NHUDChatting::ShowRecentLines() {
-    const auto& labels = News;
+    const auto& recentLineLabels = News;
     constexpr double kFadeSeconds = 0.5;
     std::vector<RecentLine> lines;
-    if (_ChatArea && !isChattingShow) lines = CollectRecentLines(*_ChatArea, labels.size());
-    for (std::size_t i = 0; i < labels.size(); ++i) {
+    if (_ChatArea && !IsOpen()) lines = CollectRecentLines(*_ChatArea, recentLineLabels.size());
+    for (std::size_t i = 0; i < recentLineLabels.size(); ++i) {
+        const auto& label = recentLineLabels[i];
         const bool hasLine = i < lines.size();
-        SetActive(labels[i], hasLine);
-        if (!labels[i] || !hasLine) continue;
-        labels[i]->text = *lines[i].text;
-        labels[i]->alpha = static_cast<float>(std::min(lines[i].secondsLeft / kFadeSeconds, 1.0));
+        SetActive(label, hasLine);
+        if (!label || !hasLine) continue;
+        label->text = *lines[i].text;
+        label->alpha = static_cast<float>(std::min(lines[i].secondsLeft / kFadeSeconds, 1.0));
     }
 }
 
@@ -187,7 +190,7 @@ void NHUDChatting::OnUpdate() {
     auto& lastTypedTime = openTime;
     auto& previousTextLength = saveValue;
     constexpr double Max_OpenTime = 15;  // seconds that the chat stays open although the player doesn't type
-    if (!isChattingShow || !_TextInput) return;
+    if (!IsOpen() || !_TextInput) return;
     ShowRecipients();
     const double now = World::current->clock.realTime;
     if (_TextInput->text.size() != previousTextLength) {
@@ -195,10 +198,10 @@ void NHUDChatting::OnUpdate() {
         lastTypedTime = now;
     }
     const bool isIdle = now - lastTypedTime > Max_OpenTime;
-    if (isIdle || IsAboutToClose()) HideChatting();
+    if (isIdle || HasLostFocus()) HideChatting();
 }
 
-bool NHUDChatting::IsAboutToClose() const { return isChattingShow && _TextInput && !_TextInput->IsFocused(); }
+bool NHUDChatting::HasLostFocus() const { return IsOpen() && _TextInput && !_TextInput->IsFocused(); }
 
 void NHUDChatting::ClearEmptyWhisper() {
     if (_TextInput) _TextInput->text = ChattingManager::RemoveEmptyWhisper(_TextInput->text);

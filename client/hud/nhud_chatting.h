@@ -43,7 +43,7 @@ public:
     void ExitWorld() override;
     bool IsOpen() const override { return isChattingShow; }
     void Close() override { HideChatting(); }
-    bool IsAboutToClose() const;  // the input lost the focus, so that the next update closes the chat
+    bool HasLostFocus() const;  // the input lost the focus, so that the next update closes the chat
 
     bool isChattingShow = false;
 

@@ -142,25 +142,27 @@ void NHUDCrossHair::HideHitMarker() {
 // ---- spread: how far shots miss the centre of the cross-hair ----
 // Bloom is the part of the spread that grows with each shot of a burst and recovers after it.
 
-// Updates the colour and size of the cross-hair for the watched player's weapon. Sniper rifles show none, but
-// their spread is updated like that of other weapons, because the shots follow it.
+// Updates the colour and size of the cross-hair for the watched player's weapon.
 void NHUDCrossHair::OnUpdate() {
     constexpr float kFixedSize = 4;  // for weapons without spread
+    const auto& crossHair = _TypeA;
     const GamePlayer* me = hud::LocalPlayer();
     const auto watched = hud::WatchedPlayer();
     const WEAPONINFO* weapon = watched ? watched->curWeaponInfo : nullptr;
-    if (!me || !weapon || !_TypeA) return;
+    if (!me || !weapon || !crossHair) return;
 
     UpdateColour();
-    UpdateRecoilDirectionRow(*me, *weapon);
-    const bool hasSpread = weapon->fDetailPerturbShotRatio[0][0] != 0;
-    if (hasSpread)
+    SelectSidewaysRecoil(*me, *weapon);
+    if (HasSpread(*weapon))
         UpdateSpread(*me, *weapon);
     else
         SetCrossHairSize(kFixedSize);
-    constexpr float kInvisible = 0;
-    if (weapon->nWeaponClass == WEAPON_CLASS_SNIPER) _TypeA->SetCrossHairValue(kInvisible);
+    // Sniper rifles show no lines, but need the steps above, because their shots follow the spread, too.
+    const bool isSniper = weapon->nWeaponClass == WEAPON_CLASS_SNIPER;
+    if (isSniper) crossHair->HideSpreadLines();
 }
+
+bool NHUDCrossHair::HasSpread(const WEAPONINFO& weapon) { return weapon.fDetailPerturbShotRatio[0][0] != 0; }
 
 // The cross-hair is red while it is on an enemy, and after a hit.
 void NHUDCrossHair::UpdateColour() {
@@ -173,8 +175,8 @@ void NHUDCrossHair::UpdateColour() {
         hud::SetColour(sight, isRed ? hud::kRed : hud::kWhite);
 }
 
-// Finds the row of the weapon's recoil directions that applies to the number of shots in the current burst.
-void NHUDCrossHair::UpdateRecoilDirectionRow(const GamePlayer& me, const WEAPONINFO& weapon) {
+// Selects how the next shot kicks sideways: the weapon's table has a row for each part of a burst.
+void NHUDCrossHair::SelectSidewaysRecoil(const GamePlayer& me, const WEAPONINFO& weapon) {
     const int shots = me.ShotsInBurst();
     // The first value of a row is the number of the last shot in a burst to which the row applies.
     const auto& rows = weapon.uSideReactDirect;
@@ -230,6 +232,7 @@ void NHUDCrossHair::UpdateBloom(const GamePlayer& me, const WEAPONINFO& weapon, 
     auto& previousShots = m_nTempShotCount;
     const float bloomPerShot = weapon.fChangeMovingRealSizeIncrease[0];  // the other values aren't used
     const float maxBloom = weapon.fChangeMovingRealSizeMin;              // a maximum, in spite of its name
+    const float bloomRecovery = weapon.fChangeMovingRealSizeDecrease;
     // OnUpdate is called at a fixed rate, so the recovery doesn't depend on the frame rate.
     constexpr float kRecoveryStep = 1 / 60.0f;
     bloom = std::max(bloom, minBloom);
@@ -238,7 +241,7 @@ void NHUDCrossHair::UpdateBloom(const GamePlayer& me, const WEAPONINFO& weapon, 
     if (hasFired)
         bloom = 2 * bloom + bloomPerShot;
     else if (bloom != minBloom)
-        bloom -= kRecoveryStep * weapon.fChangeMovingRealSizeDecrease;
+        bloom -= kRecoveryStep * bloomRecovery;  // the next update corrects a step below minBloom
     previousShots = shots;
     bloom = std::max(bloom, 0.0f);
 

@@ -21,6 +21,7 @@ public:
 
     // Sets the gap between the centre and each line, in units of the HUD's layout. 0 hides the lines.
     void SetCrossHairValue(float gap);
+    void HideSpreadLines() { SetCrossHairValue(0); }  // the hit marker stays visible
     void SetColour(const engine::Colour& colour);
     void ShowLines(bool isShow);
     void ShowHit(bool isShow, const engine::Colour& colour);
@@ -53,8 +54,9 @@ public:
 
 private:
     void UpdateColour();
-    void UpdateRecoilDirectionRow(const GamePlayer& me, const WEAPONINFO& weapon);
+    void SelectSidewaysRecoil(const GamePlayer& me, const WEAPONINFO& weapon);
     void UpdateSpread(const GamePlayer& me, const WEAPONINFO& weapon);
+    static bool HasSpread(const WEAPONINFO& weapon);
     void UpdateBloom(const GamePlayer& me, const WEAPONINFO& weapon, float minBloom);
     void SetCrossHairSize(float size);
     void ShowHitMarker(bool isKill);

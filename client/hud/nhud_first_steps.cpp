@@ -34,39 +34,37 @@ namespace {
 
 // Returns the name under which the settings store the learned steps. Touch controls have steps of their own,
 // because a player who can play with keys doesn't know them yet.
-const char* LearnedStepsKey(bool withTouch) { return withTouch ? "firstStepsThumbs" : "firstStepsKeys"; }
+const char* LearnedStepsSetting(bool withTouch) { return withTouch ? "firstStepsThumbs" : "firstStepsKeys"; }
 
 // Ids of texts that name the control to touch.
-constexpr int kUseLeftThumb = 111261, kUseRightThumb = 111262, kTouchOrangeButton = 111263,
-              kTouchRoundArrow = 111264;
-constexpr int kTouchBelow = 111265, kTouchArrowsUp = 111266, kTouchArrowsDown = 111267,
-              kTouchCrossHair = 111268;
-constexpr int kTouchGrenadeAndFire = 111269, kLookAtMap = 111270;
+constexpr int kLeftThumb = 111261, kRightThumb = 111262, kFireButton = 111263, kReloadButton = 111264;
+constexpr int kWeaponSlotsBelow = 111265, kJumpButton = 111266, kCrouchButton = 111267, kZoomButton = 111268;
+constexpr int kGrenadeAndFireButton = 111269, kMinimap = 111270;
 // Ids of texts that name the action.
 constexpr int kLookAround = 111202, kChangeWeapons = 111203, kLookThroughSights = 111226;
 constexpr int kThrowGrenade = 111227, kArrowsLeadToFight = 111228;
 
 struct Hint {
     std::array<int, 4> keys;  // the keys for the action; unused elements are 0
-    int touchText;            // text id of what to touch instead of the keys; also shown if there are no keys
+    int controlText;          // text id of what to touch; also shown for steps that have no keys
     int actionText;           // text id of what the control does
 };
 // The index is NHUDFirstSteps::Step.
-constexpr Hint kHints[] = {{{'w', 'a', 's', 'd'}, kUseLeftThumb, text_id::kKeyWalk},
-                           {{kMouseKey}, kUseRightThumb, kLookAround},
-                           {{keys::Mouse0}, kTouchOrangeButton, text_id::kKeyFire},
-                           {{'r'}, kTouchRoundArrow, text_id::kKeyReload},
-                           {{'1', '2', '3'}, kTouchBelow, kChangeWeapons},
-                           {{keys::Space}, kTouchArrowsUp, text_id::kKeyJump},
-                           {{keys::LeftShift}, kTouchArrowsDown, text_id::kKeyDuck},
-                           {{keys::Mouse1}, kTouchCrossHair, kLookThroughSights},
-                           {{'4', keys::Mouse0}, kTouchGrenadeAndFire, kThrowGrenade},
-                           {{}, kLookAtMap, kArrowsLeadToFight}};
+constexpr Hint kHints[] = {{{'w', 'a', 's', 'd'}, kLeftThumb, text_id::kKeyWalk},
+                           {{kMouseKey}, kRightThumb, kLookAround},
+                           {{keys::Mouse0}, kFireButton, text_id::kKeyFire},
+                           {{'r'}, kReloadButton, text_id::kKeyReload},
+                           {{'1', '2', '3'}, kWeaponSlotsBelow, kChangeWeapons},
+                           {{keys::Space}, kJumpButton, text_id::kKeyJump},
+                           {{keys::LeftShift}, kCrouchButton, text_id::kKeyDuck},
+                           {{keys::Mouse1}, kZoomButton, kLookThroughSights},
+                           {{'4', keys::Mouse0}, kGrenadeAndFireButton, kThrowGrenade},
+                           {{}, kMinimap, kArrowsLeadToFight}};
 
 // Returns the names of the keys to press, like "W A S D", or what to touch.
 std::string ControlNames(const Hint& hint, bool withTouch) {
     const bool hasKeys = hint.keys[0] != 0;
-    if (withTouch || !hasKeys) return UILabelEx::GetString(hint.touchText);
+    if (withTouch || !hasKeys) return UILabelEx::GetString(hint.controlText);
     std::string names;
     for (const int key : hint.keys)
         if (key != 0) names += (names.empty() ? "" : " ") + KeyName(key);
@@ -95,7 +93,7 @@ float NearestVisibleEnemyDistance(const GamePlayer& me) {
         const bool isInView = glm::dot(offset, viewDirection) > kMinCosine * distance;
         if (distance < nearest && isInView && !CastRay(eyes, offset, distance, walls)) nearest = distance;
     };
-    for (const auto& [index, player] : hud::Mode()->Get3rdPlayerDictionary())
+    for (const auto& [index, player] : hud::Players())
         if (IsLivingEnemy(me, index, player)) checkEnemy(player->GetEyePos());
     if (hud::IsMode(ModeIndex_AIRaid))
         for (const auto& monster : PVE::Manager::Instance().GetLiveNpcList())
@@ -104,7 +102,7 @@ float NearestVisibleEnemyDistance(const GamePlayer& me) {
 }
 
 bool HasLivingTeammates(const GamePlayer& me) {
-    return std::ranges::any_of(hud::Mode()->Get3rdPlayerDictionary(), [&](const auto& entry) {
+    return std::ranges::any_of(hud::Players(), [&](const auto& entry) {
         const auto& [index, player] = entry;
         return player && !player->IsDead && !hud::IsLocalPlayer(index) &&
                hud::Mode()->IsSameTeam(me, *player);
@@ -122,7 +120,7 @@ bool IsHintAreaInUse() {
 }  // namespace
 
 bool NHUDFirstSteps::HasUsedControls(bool withTouch) {
-    return Settings::Instance().GetInt(LearnedStepsKey(withTouch)) != 0;
+    return Settings::Instance().GetInt(LearnedStepsSetting(withTouch)) != 0;
 }
 
 // Loads what the player has learned with the current kind of controls, and hides the old hint.
@@ -131,7 +129,7 @@ void NHUDFirstSteps::LoadProgress() {
     _lastState.reset();
     _hintTimes = {};
     _usesTouch = Controls::Instance().usesTouch;
-    _learnedSteps = static_cast<unsigned>(Settings::Instance().GetInt(LearnedStepsKey(_usesTouch)));
+    _learnedSteps = static_cast<unsigned>(Settings::Instance().GetInt(LearnedStepsSetting(_usesTouch)));
 }
 
 // Finds out what the player has learned since the last update, and shows the next hint. What has been learned
@@ -142,8 +140,8 @@ void NHUDFirstSteps::OnUpdate() {
     if (hasChangedControls) LoadProgress();
     if (_learnedSteps == kAllSteps) return;
     const GamePlayer* me = hud::LocalPlayer();
-    const auto slots = me && me->GetMy3rdPlayer() ? me->weaponSlotMgr() : nullptr;
-    if (!slots || me->GetDeadState()) {
+    const auto slots = hud::MyCharacter() ? me->weaponSlotMgr() : nullptr;
+    if (!slots || hud::IsLocalPlayerDead()) {
         _lastState.reset();
         return Hide();
     }
@@ -194,41 +192,46 @@ void NHUDFirstSteps::UpdateProgress(const GamePlayer& me, const GameWeaponSlotMg
 
 // Compares the player's state with that of the last update to find out what the player has done.
 void NHUDFirstSteps::DetectLearnedSteps(const GamePlayer& me, const PlayerState& before,
-                                        const PlayerState& now) {
-    const bool isSameWeapon = now.slot == before.slot;
-    const bool hasFired = isSameWeapon && now.ammo < before.ammo;
-    DetectWalkingAndLooking(before, now, hasFired);
+                                        const PlayerState& after) {
+    const bool isSameSlot = after.slot == before.slot;
+    const bool hasFired = isSameSlot && after.ammo < before.ammo;
+    DetectWalkingAndLooking(before, after, hasFired);
     if (hasFired) {
         MarkLearned(Fire);
         _lastShotTime = hud::Now();
     }
     // An empty weapon reloads by itself, which doesn't count.
-    const bool hasReloaded = isSameWeapon && now.ammo > before.ammo && before.ammo > 0;
+    const bool hasReloaded = isSameSlot && after.ammo > before.ammo && before.ammo > 0;
     if (hasReloaded) MarkLearned(Reload);
-    if (!isSameWeapon) MarkLearned(ChangeWeapon);
+    if (!isSameSlot) MarkLearned(ChangeWeapon);
     if (me.movement.GetInAirState() == PLAYER_JUMP_STATE) MarkLearned(Jump);
     if (me.movement.GetMovementType() == MOVETYPE_DUCKWALK) MarkLearned(Duck);
     if (me.GetZoomStep() > 0) MarkLearned(Aim);
-    if (now.grenades < before.grenades) MarkLearned(Throw);
+    if (after.grenades < before.grenades) MarkLearned(Throw);
+    DetectVisibleEnemy();
+}
+
+// A player who sees an enemy after the hint to follow the map has learned to use the map.
+void NHUDFirstSteps::DetectVisibleEnemy() {
     const bool isEnemyVisible = _enemyDistance < kNoEnemyDistance;
-    if (isEnemyVisible) {
-        const bool wasToldToFollowMap = _hintTimes[FollowMap] != 0;
-        if (wasToldToFollowMap) MarkLearned(FollowMap);  // the map has led the player to an enemy
-        _enemySeenTime = hud::Now();
-    }
+    if (!isEnemyVisible) return;
+    const bool wasToldToFollowMap = _hintTimes[FollowMap] != 0;
+    if (wasToldToFollowMap) MarkLearned(FollowMap);
+    _enemySeenTime = hud::Now();
 }
 
 // Walking is learned after a few steps, looking around after turning the view by about 20 degrees in all.
-void NHUDFirstSteps::DetectWalkingAndLooking(const PlayerState& before, const PlayerState& now,
+void NHUDFirstSteps::DetectWalkingAndLooking(const PlayerState& before, const PlayerState& after,
                                              bool hasFired) {
-    constexpr int kUpdatesToWalk = 3;
-    constexpr float kMinStep = 0.1f, kMinTurn = 0.01f, kAngleToTurn = 0.35f;  // angles in radians
-    const glm::vec3 moved = now.position - before.position;
+    constexpr int kUpdatesToWalk = 3;                        // an update comes every UpdateTime seconds
+    constexpr float kMinStep = 0.1f;                         // between two updates, in world units
+    constexpr float kMinTurn = 0.01f, kAngleToTurn = 0.35f;  // in radians
+    const glm::vec3 moved = after.position - before.position;
     if (glm::length(glm::vec2(moved.x, moved.z)) > kMinStep) {
         ++_updatesWalked;
         if (_updatesWalked >= kUpdatesToWalk) MarkLearned(Walk);
     }
-    const float cosineOfHalfAngle = std::abs(glm::dot(now.viewRotation, before.viewRotation));
+    const float cosineOfHalfAngle = std::abs(glm::dot(after.viewRotation, before.viewRotation));
     const float angle = 2 * std::acos(std::min(cosineOfHalfAngle, 1.0f));
     const bool hasTurned = angle > kMinTurn && !hasFired;  // recoil turns the view, too
     if (hasTurned) {
@@ -240,14 +243,14 @@ void NHUDFirstSteps::DetectWalkingAndLooking(const PlayerState& before, const Pl
 void NHUDFirstSteps::MarkLearned(Step step) {
     if (HasLearned(step)) return;
     _learnedSteps |= 1u << step;
-    Settings::Instance().Set(LearnedStepsKey(_usesTouch), static_cast<int>(_learnedSteps));
+    Settings::Instance().Set(LearnedStepsSetting(_usesTouch), static_cast<int>(_learnedSteps));
     Settings::Instance().Save();
     if (_learnedSteps == kAllSteps) Hide();
 }
 
 // ---- which hint comes next ----
 
-bool NHUDFirstSteps::CanShowHint(Step step) const {
+bool NHUDFirstSteps::IsHintDue(Step step) const {
     constexpr double kHintSeconds = 7;
     const bool isExpired = _hintTimes[step] != 0 && hud::Now() - _hintTimes[step] >= kHintSeconds;
     return !HasLearned(step) && !isExpired;
@@ -272,8 +275,9 @@ std::optional<NHUDFirstSteps::Step> NHUDFirstSteps::NextHint(const GamePlayer& m
     if (!isEnemyVisible) return NextHintOutsideFight(me);
 
     const WEAPONINFO* weaponInfo = me.CurWeaponInfo();
-    const bool hasSights = weaponInfo && weaponInfo->uZoomFOVFullStep > 1;  // number of zoom steps
-    if (hasSights && _enemyDistance > kSightsDistance && CanShowHint(Aim)) return Aim;
+    const auto zoomStepCount = weaponInfo ? weaponInfo->uZoomFOVFullStep : 0;
+    const bool hasSights = zoomStepCount > 1;
+    if (hasSights && _enemyDistance > kSightsDistance && IsHintDue(Aim)) return Aim;
     return {};
 }
 
@@ -284,14 +288,15 @@ std::optional<NHUDFirstSteps::Step> NHUDFirstSteps::NextHintOutsideFight(const G
     const double now = hud::Now();
     if (now - _lastShotTime < kSecondsAfterShot) return {};
     const bool isLost = now - _enemySeenTime > kSecondsWithoutEnemy;
-    if (isLost && CanShowHint(FollowMap) && HasLivingTeammates(me) && !hud::IsMode(ModeIndex_AIRaid))
-        return FollowMap;
+    // The hint says that the arrows of teammates lead to the fight. In a raid, the map shows the monsters.
+    const bool doTeammatesLeadToFight = HasLivingTeammates(me) && !hud::IsMode(ModeIndex_AIRaid);
+    if (isLost && doTeammatesLeadToFight && IsHintDue(FollowMap)) return FollowMap;
 
-    if (CanShowHint(Jump)) return Jump;
-    if (CanShowHint(Duck)) return Duck;
-    const bool hasFought = _lastShotTime != 0;
+    if (IsHintDue(Jump)) return Jump;
+    if (IsHintDue(Duck)) return Duck;
+    const bool hasFought = _lastShotTime != 0;  // since the last respawn
     const bool hasGrenade = _lastState && _lastState->grenades > 0;
-    if (hasFought && CanShowHint(ChangeWeapon)) return ChangeWeapon;
-    if (hasFought && hasGrenade && CanShowHint(Throw)) return Throw;
+    if (hasFought && IsHintDue(ChangeWeapon)) return ChangeWeapon;
+    if (hasFought && hasGrenade && IsHintDue(Throw)) return Throw;
     return {};
 }

@@ -53,14 +53,16 @@ private:
     void LoadProgress();
     static PlayerState CurrentState(const GamePlayer& me, const GameWeaponSlotMgr& slots);
     void UpdateProgress(const GamePlayer& me, const GameWeaponSlotMgr& slots);
-    void DetectLearnedSteps(const GamePlayer& me, const PlayerState& before, const PlayerState& now);
-    void DetectWalkingAndLooking(const PlayerState& before, const PlayerState& now, bool hasFired);
+    void DetectLearnedSteps(const GamePlayer& me, const PlayerState& before, const PlayerState& after);
+    void DetectVisibleEnemy();
+    void DetectWalkingAndLooking(const PlayerState& before, const PlayerState& after, bool hasFired);
     std::optional<Step> NextHint(const GamePlayer& me, const GameWeaponSlotMgr& slots) const;
     std::optional<Step> NextHintOutsideFight(const GamePlayer& me) const;
     void ShowHint(Step step);
     bool HasLearned(Step step) const { return _learnedSteps >> step & 1; }
-    // Whether the hint for this step may still show. Hints that aren't urgent disappear after some seconds.
-    bool CanShowHint(Step step) const;
+    // Whether the player needs the hint and hasn't seen it for long enough yet. Only for hints that aren't
+    // urgent: the others stay until the player has learned the step.
+    bool IsHintDue(Step step) const;
     void MarkLearned(Step step);
 
     unsigned _learnedSteps = 0;             // a bit for each Step, with the current kind of controls

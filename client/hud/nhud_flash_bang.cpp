@@ -18,14 +18,15 @@ void NHUDFlashBang::OnInit() { Hide(); }
 
 // Blinds the player for so many seconds: first the screen is white, then the white fades.
 void NHUDFlashBang::ShowFlashBangScreen(float seconds) {
+    auto& flashCoroutine = _coFlash;
     constexpr float kWhiteFraction = 0.4f, kFadingFraction = 0.6f;  // of the time that the player is blinded
     constexpr double kMinFadeSeconds = 0.1;
     const auto roundToTenths = [](float value) { return RoundHalfToEven(value * 10) / 10; };
     const double fadeStart = World::current->clock.gameTime + roundToTenths(seconds * kWhiteFraction);
     const double fadeEnd = fadeStart + std::max(roundToTenths(seconds * kFadingFraction), kMinFadeSeconds);
     ExtendFlash(fadeStart, fadeEnd);
-    _coFlash.Stop();
-    _coFlash = RunCoroutine(FlashBang());
+    flashCoroutine.Stop();
+    flashCoroutine = RunCoroutine(FlashBang());
 }
 
 // A weaker flash after a strong one doesn't shorten the first.
@@ -36,7 +37,7 @@ void NHUDFlashBang::ExtendFlash(double fadeStart, double fadeEnd) {
 }
 
 // Shows the white screen and, behind it, a picture of what the player saw last. Both fade together.
-Coroutine NHUDFlashBang::FlashBang() {
+Coroutine NHUDFlashBang::FadeFlash() {
     const auto& lastViewPicture = ScreenEffectTexture;
     const auto& lastViewAlpha = StartAlpha;
     if (lastViewPicture) lastViewPicture->texture = GameCameraManager::Instance().GetScreenCapture();

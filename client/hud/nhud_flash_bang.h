@@ -22,7 +22,8 @@ public:
 
 private:
     void ExtendFlash(double fadeStart, double fadeEnd);
-    engine::Coroutine FlashBang();
+    engine::Coroutine FlashBang() { return FadeFlash(); }
+    engine::Coroutine FadeFlash();
 
     // In game time: when the white screen begins to fade, and when it is gone.
     double _fadeStartTime = 0, _fadeEndTime = 0;

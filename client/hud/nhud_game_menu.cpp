@@ -28,6 +28,18 @@ namespace {
 
 constexpr int kLeaveMatchQuestion = 110006, kLeaveRaidQuestion = 110676;
 
+// Indices of the toggles of an option that can only be on or off.
+constexpr int kOnToggle = 0, kOffToggle = 1;
+
+void SelectToggle(const std::vector<Ref<Toggle>>& group, int selected) {
+    for (int i = 0; i < static_cast<int>(group.size()); ++i)
+        if (const auto& toggle = group[static_cast<std::size_t>(i)]) toggle->isOn = i == selected;
+}
+
+void SelectOnOrOff(const std::vector<Ref<Toggle>>& group, bool isOn) {
+    SelectToggle(group, isOn ? kOnToggle : kOffToggle);
+}
+
 }  // namespace
 
 // ---- menu ----
@@ -58,33 +70,39 @@ void NHUDGameMenu::AddPacketListner() {
 // ---- options ----
 
 void NHUDOption::OnInit() {
-    BindToggles();
+    BindAllToggles();
     BindSensitivitySliders();
     NHUDBase::Hide();
 }
 
-// Lets each toggle change its option when the player switches it on. An option has a group of toggles, of
-// which one is on; its index in the group is the option's value. Options that can only be on or off have two
-// toggles, and the first one means "on".
-void NHUDOption::BindToggles() {
-    const auto isOn = [](int index) { return index == 0; };
-    const auto bindGroup = [this](const std::vector<Ref<Toggle>>& group, auto applyOption) {
-        for (int i = 0; i < static_cast<int>(group.size()); ++i)
-            if (Toggle* toggle = group[static_cast<std::size_t>(i)].Get())
-                toggle->onChange.Add({this, [toggle, applyOption, i] {
-                                          if (toggle->isOn) applyOption(i);
-                                      }});
-    };
-    bindGroup(_GraphicQuality, [this](int index) {
+// Lets the toggles of an option change it. One toggle of the group is on; its index is the option's value.
+void NHUDOption::BindToggles(const Toggles& group, const std::function<void(int)>& applyOption) {
+    for (int i = 0; i < static_cast<int>(group.size()); ++i)
+        if (Toggle* toggle = group[static_cast<std::size_t>(i)].Get())
+            toggle->onChange.Add({this, [toggle, applyOption, i] {
+                                      if (toggle->isOn) applyOption(i);
+                                  }});
+}
+
+// Binds an option that can only be on or off, and that has a toggle for each.
+void NHUDOption::BindOnAndOff(const Toggles& group, void (*applyOption)(bool isOn)) {
+    BindToggles(group, [applyOption](int index) { applyOption(index == kOnToggle); });
+}
+
+void NHUDOption::BindAllToggles() {
+    const auto& characterLight = _ModelLight;
+    const auto& effectLevels = _Effect;
+    BindToggles(_GraphicQuality, [this](int index) {
         GameOption::SetGraphicQuality(static_cast<eGraphicQuality>(index));
         GameOption::Save();
         ShowOptions();  // because the quality level also switches post-processing on or off
     });
-    bindGroup(_WorldLight, [isOn](int index) { GameOption::ActiveWorldLight(isOn(index)); });
-    bindGroup(_ModelLight, [isOn](int index) { GameOption::ActiveCharLight(isOn(index)); });
-    bindGroup(_Sound, [isOn](int index) { GameOption::ActiveSound(isOn(index)); });
-    bindGroup(_Effect, [](int index) { GameOption::ChangeEffectLevel(static_cast<eEffectLevel>(index)); });
-    bindGroup(_PostProc, [isOn](int index) { GameOption::PostProcessingEnable(isOn(index)); });
+    BindOnAndOff(_WorldLight, &GameOption::ActiveWorldLight);
+    BindOnAndOff(characterLight, &GameOption::ActiveCharLight);
+    BindOnAndOff(_Sound, &GameOption::ActiveSound);
+    BindToggles(effectLevels,
+                [](int index) { GameOption::ChangeEffectLevel(static_cast<eEffectLevel>(index)); });
+    BindOnAndOff(_PostProc, &GameOption::PostProcessingEnable);
 }
 
 // The sensitivity changes at once, but is saved only when the slider has rested for a moment.
@@ -117,20 +135,14 @@ void NHUDOption::OnBack() { MatchEvents::Instance().menuRequested(); }  // Escap
 // Sets the toggles and sliders to the current options.
 void NHUDOption::ShowOptions() {
     const auto& options = GameOption::Current();
-    const auto selectToggle = [](const std::vector<Ref<Toggle>>& group, int selected) {
-        for (int i = 0; i < static_cast<int>(group.size()); ++i)
-            if (const auto& toggle = group[static_cast<std::size_t>(i)]) toggle->isOn = i == selected;
-    };
-    const auto selectOnOrOff = [&](const std::vector<Ref<Toggle>>& group, bool isOn) {
-        constexpr int kOnToggle = 0, kOffToggle = 1;
-        selectToggle(group, isOn ? kOnToggle : kOffToggle);
-    };
-    selectToggle(_GraphicQuality, static_cast<int>(options.GraphicQuality));
-    selectOnOrOff(_WorldLight, options.WordlLight);
-    selectOnOrOff(_ModelLight, options.ModelLight);
-    selectOnOrOff(_Sound, options.PlaySound);
-    selectToggle(_Effect, static_cast<int>(options.EffectLevel));
-    selectOnOrOff(_PostProc, options.PostProcessing);
+    const auto& characterLight = _ModelLight;
+    const auto& effectLevels = _Effect;
+    SelectToggle(_GraphicQuality, static_cast<int>(options.GraphicQuality));
+    SelectOnOrOff(_WorldLight, options.WordlLight);
+    SelectOnOrOff(characterLight, options.ModelLight);
+    SelectOnOrOff(_Sound, options.PlaySound);
+    SelectToggle(effectLevels, static_cast<int>(options.EffectLevel));
+    SelectOnOrOff(_PostProc, options.PostProcessing);
     ShowSensitivity();
 }
 

@@ -1,6 +1,7 @@
 // The menu that opens with Escape during a match, and the options that it leads to.
 #pragma once
 
+#include <functional>
 #include <vector>
 
 #include "client/hud/nhud_question.h"
@@ -52,7 +53,10 @@ public:
     void OnBack() override;
 
 private:
-    void BindToggles();
+    using Toggles = std::vector<engine::Ref<engine::Toggle>>;
+    void BindAllToggles();
+    void BindToggles(const Toggles& group, const std::function<void(int)>& applyOption);
+    void BindOnAndOff(const Toggles& group, void (*applyOption)(bool isOn));
     void BindSensitivitySliders();
     void ShowOptions();
     void ShowSensitivity();

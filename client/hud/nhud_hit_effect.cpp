@@ -104,22 +104,28 @@ Coroutine NHUDHitEffect::FadeOut() {
     }
 }
 
-// Shows the arrow that points to this attacker. Each attacker has one; arrows that are no longer in use are
-// used again for others.
+// Returns the arrow that points to this attacker already, or else one that is no longer in use. Creates a new
+// one only if all are in use.
+NHUDHitEffect::Arrow& NHUDHitEffect::FindArrowFor(int attacker) {
+    const auto& arrowTemplate = OriginHitOriMark;
+    for (const int owner : {attacker, kNoAttacker}) {
+        const auto arrow = std::ranges::find(_arrows, owner, &Arrow::attacker);
+        if (arrow != _arrows.end()) return *arrow;
+    }
+    const auto copy = Copy(&arrowTemplate->Owner(), UiRoot);
+    return _arrows.emplace_back(Arrow{copy->Get<Widget>()});
+}
+
+// Shows an arrow that points to this attacker.
 void NHUDHitEffect::ShowDamageArrow(int attackerIndex) {
     const auto& arrowTemplate = OriginHitOriMark;
     if (!arrowTemplate || hud::IsLocalPlayer(attackerIndex) || !AttackerPosition(attackerIndex)) return;
-    auto arrow = std::ranges::find(_arrows, attackerIndex, &Arrow::attacker);
-    if (arrow == _arrows.end()) arrow = std::ranges::find(_arrows, kNoAttacker, &Arrow::attacker);
-    if (arrow == _arrows.end()) {
-        const auto copy = Copy(&arrowTemplate->Owner(), UiRoot);
-        arrow = _arrows.insert(_arrows.end(), Arrow{copy->Get<Widget>()});
-    }
-    arrow->attacker = attackerIndex;
-    arrow->hitTime = World::current->clock.realTime;
-    arrow->widget->alpha = 1;
-    arrow->widget->Owner().SetActive(true);
-    PointAtAttacker(*arrow);
+    Arrow& arrow = FindArrowFor(attackerIndex);
+    arrow.attacker = attackerIndex;
+    arrow.hitTime = World::current->clock.realTime;
+    arrow.widget->alpha = 1;
+    arrow.widget->Owner().SetActive(true);
+    PointAtAttacker(arrow);
 }
 
 // Turns the arrow towards its attacker. Answers false if the attacker has left the match.

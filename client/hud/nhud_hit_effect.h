@@ -33,6 +33,7 @@ private:
         int attacker = -1;   // -1 if the arrow isn't in use
         double hitTime = 0;  // on the real-time clock
     };
+    Arrow& FindArrowFor(int attacker);
     static bool PointAtAttacker(const Arrow& arrow);
     engine::Coroutine FadeOut();
 

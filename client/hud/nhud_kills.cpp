@@ -34,27 +34,27 @@ REGISTER_COMPONENT(NHUDKillMarkSaver)
 REGISTER_COMPONENT(NHUDKillMessageSlot)
 REGISTER_COMPONENT(NHUDKillMessage)
 
-// ---- marks for the player's own kills ----
+// ---- medals for the player's own kills ----
 
 namespace {
 
 constexpr int kFirstKillOfTeam = 1316;     // "First kill for {0}: {1} killed {2}"
 constexpr int kFirstKillOfMatch = 110671;  // "First kill: {1} killed {2}"
 
-struct MarkAppearance {
+struct MedalAppearance {
     const char *sprite, *voice;
 };
 // The index is NHUDKillMarkShower::eKillMarkType.
-constexpr std::array<MarkAppearance, 10> kMarkAppearances{{{"", ""},
-                                                           {"Nice_Kill", ""},
-                                                           {"Double_Kill", "sound_ann_kil_me_kill_02_01"},
-                                                           {"Triple_Kill", "sound_ann_kil_me_kill_03_01"},
-                                                           {"High_Kill", "sound_ann_kil_me_kill_04_01"},
-                                                           {"Big_Kill", "sound_ann_kil_me_kill_05_01"},
-                                                           {"Wonderful", "sound_ann_kil_me_kill_09_01"},
-                                                           {"Unbelievable", "sound_ann_kil_me_kill_11_01"},
-                                                           {"First_Kill", "sound_sol_rad_res_allm_god_01"},
-                                                           {"Head_Shot", "sound_Ann_Kil_Me_Hea_01"}}};
+constexpr std::array<MedalAppearance, 10> kMedalAppearances{{{"", ""},
+                                                             {"Nice_Kill", ""},
+                                                             {"Double_Kill", "sound_ann_kil_me_kill_02_01"},
+                                                             {"Triple_Kill", "sound_ann_kil_me_kill_03_01"},
+                                                             {"High_Kill", "sound_ann_kil_me_kill_04_01"},
+                                                             {"Big_Kill", "sound_ann_kil_me_kill_05_01"},
+                                                             {"Wonderful", "sound_ann_kil_me_kill_09_01"},
+                                                             {"Unbelievable", "sound_ann_kil_me_kill_11_01"},
+                                                             {"First_Kill", "sound_sol_rad_res_allm_god_01"},
+                                                             {"Head_Shot", "sound_Ann_Kil_Me_Hea_01"}}};
 
 // Answers whether a kill by this player can be the first kill that is announced to the local player. Each
 // team has a first kill of its own; in a deathmatch, there is one for all players.
@@ -66,7 +66,7 @@ bool CountsAsFirstKill(const Game3rdPlayer& killer) {
 
 void NHUDKillMarkShower::OnInit() {
     SetActive(KillMarkWidget, false);
-    _marks.clear();
+    _medals.clear();
     _hadFirstKill = false;
 }
 
@@ -78,7 +78,7 @@ void NHUDKillMarkShower::OnLateJoin() {
         const auto& player = entry.second;
         return player && CountsAsFirstKill(*player) && player->replicationData._kill > 0;
     };
-    _hadFirstKill = teamScore > 0 || std::ranges::any_of(mode.Get3rdPlayerDictionary(), hasKilled);
+    _hadFirstKill = teamScore > 0 || std::ranges::any_of(hud::Players(), hasKilled);
 }
 
 void NHUDKillMarkShower::AddPacketListner() {
@@ -87,9 +87,9 @@ void NHUDKillMarkShower::AddPacketListner() {
                }));
 }
 
-// Shows marks for the local player's kills and for the first kill of the match. Several kills without dying
-// get a better mark, so they are counted until the player dies. Kills by the bomb, of teammates and of
-// oneself don't count.
+// Shows medals for the local player's kills and for the first kill of the match. Several kills without dying
+// get a better medal, so they are counted until the player dies. Kills by the bomb, of teammates and of
+// oneself don't count, and a death by the bomb doesn't end the streak.
 void NHUDKillMarkShower::OnKill(int victimIndex, int killerIndex, int weaponItemID, int hitBoxType) {
     const auto victim = hud::FindPlayer(victimIndex), killer = hud::FindPlayer(killerIndex);
     const bool isByBomb = weaponItemID == ItemManager::GetFixedItemID(eFixedItem::C4);
@@ -109,26 +109,26 @@ void NHUDKillMarkShower::OnOtherPlayersKill(const Game3rdPlayer& killer, const G
     if (!_hadFirstKill && CountsAsFirstKill(killer)) ShowFirstKill(killer, victim.strUserName);
 }
 
-// Shows the marks and the icon for a kill by the local player.
+// Shows the medals and the icon for a kill by the local player.
 void NHUDKillMarkShower::OnOwnKill(Game3rdPlayer& killer, const Game3rdPlayer& victim, bool isHeadShot) {
     ++killer.killCombo;
-    ClearOwnMarks();
+    ClearOwnMedals();
     Add(std::min(killer.killCombo, static_cast<int>(KillMark_kill_7)));
     if (isHeadShot) Add(HeadShot);
     if (const auto killIcons = NHUDManager::Find<NHUDKillMarkSaver>())
         killIcons->AddKillMark(isHeadShot ? "icon_aim" : "icon_skull");
     if (!_hadFirstKill) ShowFirstKill(killer, victim.strUserName);
-    StartShowing();
+    StartShowingMedals();
 }
 
-// Adds a mark in front of those that wait, because the newest shows first. It comes after the mark that is on
-// the screen now, which isn't cut short.
+// Adds a medal in front of those that wait, because the newest shows first. It comes after the medal that is
+// on the screen now, which isn't cut short.
 void NHUDKillMarkShower::Add(int type, float seconds, std::string text) {
-    const bool isMarkOnScreen = _showMarker.IsRunning() && !_marks.empty();
-    _marks.insert(_marks.begin() + (isMarkOnScreen ? 1 : 0), Mark{type, seconds, std::move(text)});
+    const bool isMedalOnScreen = _showMarker.IsRunning() && !_medals.empty();
+    _medals.insert(_medals.begin() + (isMedalOnScreen ? 1 : 0), Medal{type, seconds, std::move(text)});
 }
 
-void NHUDKillMarkShower::StartShowing() {
+void NHUDKillMarkShower::StartShowingMedals() {
     if (!_showMarker.IsRunning()) _showMarker = RunCoroutine(ShowKillMark());
 }
 
@@ -140,45 +140,53 @@ void NHUDKillMarkShower::ShowFirstKill(const Game3rdPlayer& killer, const std::s
     const int text = hud::IsMode(ModeIndex_DeathMatch) ? kFirstKillOfMatch : kFirstKillOfTeam;
     Add(KillMark_FirstKill, kSeconds,
         Format(UILabelEx::GetString(text), team, killer.strUserName, victimName));
-    StartShowing();
+    StartShowingMedals();
 }
 
-// Removes the marks of the player's earlier kills, so that the new kill shows at once. The announcement of
+// Removes the medals of the player's earlier kills, so that the new kill shows at once. The announcement of
 // the first kill stays.
-void NHUDKillMarkShower::ClearOwnMarks() {
+void NHUDKillMarkShower::ClearOwnMedals() {
     if (!_showMarker.IsRunning()) return;
     if (_voice && _voice->_audioSource) _voice->_audioSource->Stop();
     _voice = nullptr;
-    std::erase_if(_marks, [](const Mark& mark) { return mark.type != KillMark_FirstKill; });
-    if (!_marks.empty()) return;
+    std::erase_if(_medals, [](const Medal& medal) { return medal.type != KillMark_FirstKill; });
+    if (!_medals.empty()) return;
     _showMarker.Stop();
     SetActive(KillMarkWidget, false);
 }
 
-// Shows the waiting marks one after the other: each grows, then its text shows, then it fades out. A mark
+void NHUDKillMarkShower::ShowMedalPicture(const Medal& medal) {
+    SetActive(KillMarkText, false);  // shows when the picture has grown
+    if (KillMarkWidget) KillMarkWidget->alpha = 1;
+    hud::SetSpriteImage(KillMarkImage, kMedalAppearances[static_cast<std::size_t>(medal.type)].sprite);
+    SetActive(KillMarkWidget, true);
+}
+
+void NHUDKillMarkShower::PlayVoice(const Medal& medal) {
+    const std::string voice = kMedalAppearances[static_cast<std::size_t>(medal.type)].voice;
+    if (!voice.empty()) _voice = Define::SoundMgr().PlaySound(voice, Ref<SceneObject>(), false);
+}
+
+// Shows the waiting medals one after the other: each grows, then its text shows, then it fades out. A medal
 // stays in the queue while it is on the screen, because Add puts new ones behind it.
-Coroutine NHUDKillMarkShower::ShowKillMark() {
+Coroutine NHUDKillMarkShower::ShowWaitingMedals() {
     constexpr float kNormalSeconds = 0.6f;
     const auto growTween = KillMarkWidget ? KillMarkWidget->Owner().Get<ScaleTween>() : nullptr;
     const auto fadeTween = KillMarkWidget ? KillMarkWidget->Owner().Get<AlphaTween>() : nullptr;
-    while (!_marks.empty()) {
-        const Mark mark = _marks.front();
-        SetActive(KillMarkText, false);
-        if (KillMarkWidget) KillMarkWidget->alpha = 1;
-        const auto& [sprite, voice] = kMarkAppearances[static_cast<std::size_t>(mark.type)];
-        if (KillMarkImage) KillMarkImage->name = sprite;
-        SetActive(KillMarkWidget, true);
+    while (!_medals.empty()) {
+        const Medal medal = _medals.front();
+        ShowMedalPicture(medal);
         if (growTween) growTween->Restart();
-        if (*voice) _voice = Define::SoundMgr().PlaySound(voice, Ref<SceneObject>(), false);
+        PlayVoice(medal);
         co_await Seconds(growTween ? growTween->duration : 0);
-        SetText(KillMarkText, mark.text);
+        SetText(KillMarkText, medal.text);
         SetActive(KillMarkText, true);
-        co_await Seconds(mark.seconds > 0 ? mark.seconds : kNormalSeconds);
+        co_await Seconds(medal.seconds > 0 ? medal.seconds : kNormalSeconds);
         if (fadeTween) fadeTween->Restart();
         co_await Seconds(fadeTween ? fadeTween->duration : 0);
         SetActive(KillMarkWidget, false);
-        const bool hasMatchRestarted = _marks.empty();  // OnInit removes all marks
-        if (!hasMatchRestarted) _marks.pop_front();
+        const bool hasMatchRestarted = _medals.empty();  // OnInit removes all medals
+        if (!hasMatchRestarted) _medals.pop_front();
     }
 }
 
@@ -191,21 +199,23 @@ void NHUDKillMarkSaver::AddKillMark(const std::string& sprite) {
     const auto& iconTemplate = OriginMarker;
     const auto& iconRow = MarkshowerRoot;
     auto& icons = MarkList;
-    auto& waitingKills = waitList;
     if (!iconTemplate || !iconRow) return;
     const bool isRowFull = icons.size() >= MaxShow;
-    if (!isRowFull) {
-        icons.push_back(Copy(&iconTemplate->Owner(), &iconRow->Owner())->Get<Sprite>());
-        return ShowMark(icons.back(), sprite);
-    }
+    if (isRowFull) return ShowLater(sprite);
+    icons.push_back(Copy(&iconTemplate->Owner(), &iconRow->Owner())->Get<Sprite>());
+    ShowMark(icons.back(), sprite);
+}
+
+void NHUDKillMarkSaver::ShowLater(const std::string& sprite) {
+    auto& waitingKills = waitList;
     waitingKills.push_back(sprite);
     if (!markMoveCo.IsRunning()) markMoveCo = RunCoroutine(MarkMover());
 }
 
-void NHUDKillMarkSaver::ShowMark(const Mark& mark, const std::string& sprite) {
-    mark->name = sprite;
-    mark->Owner().SetActive(true);
-    if (const auto growTween = mark->Owner().Get<ScaleTween>()) growTween->Restart();
+void NHUDKillMarkSaver::ShowMark(const Icon& icon, const std::string& sprite) {
+    hud::SetSpriteImage(icon, sprite);
+    icon->Owner().SetActive(true);
+    if (const auto growTween = icon->Owner().Get<ScaleTween>()) growTween->Restart();
 }
 
 // Shows the waiting kills in a row of icons that is full: the oldest icon disappears, moves to the end of the
@@ -216,7 +226,7 @@ Coroutine NHUDKillMarkSaver::ShowWaitingKills() {
     auto& waitingKills = waitList;
     constexpr double kHiddenSeconds = 0.2, kSecondsToNextKill = 0.6;
     while (!waitingKills.empty()) {
-        const Mark oldestIcon = icons.front();
+        const Icon oldestIcon = icons.front();
         icons.pop_front();
         icons.push_back(oldestIcon);
         oldestIcon->Owner().SetActive(false);
@@ -228,7 +238,7 @@ Coroutine NHUDKillMarkSaver::ShowWaitingKills() {
     }
 }
 
-// ---- the list of all kills ----
+// ---- the kill feed: who has killed whom ----
 
 namespace {
 
@@ -237,7 +247,7 @@ constexpr int kFallOutOfMap = 0, kBombExplosion = 110000004;
 
 // In a deathmatch, all names are white. In bomb matches, the attackers' names are red and the defenders'
 // blue; in other modes, each name has the colour of its team.
-const Colour& KillListColour(const Game3rdPlayer& player) {
+const Colour& KillFeedColour(const Game3rdPlayer& player) {
     if (hud::IsMode(ModeIndex_DeathMatch)) return hud::kWhite;
     const BombGameMode* bombMode = BombGameMode::Current();
     const int redTeam = bombMode ? bombMode->currentAttackTeam : 0;
@@ -251,19 +261,25 @@ bool IsPremiumItem(int itemID) {
 
 }  // namespace
 
-// Shows killer, weapon and victim in this line of the kill list. The pictures of premium weapons blink.
-void NHUDKillMessageSlot::SetInfomation(const Game3rdPlayer* killer, const Game3rdPlayer& victim,
-                                        int causeOfDeath) {
+// Shows killer, weapon and victim in this line of the kill feed. The pictures of premium weapons blink.
+void NHUDKillMessageSlot::ShowKill(const Game3rdPlayer* killer, const Game3rdPlayer& victim,
+                                   int causeOfDeath) {
     const bool isFall = causeOfDeath == kFallOutOfMap;
     const bool isBomb =
         causeOfDeath == kBombExplosion || causeOfDeath == ItemManager::GetFixedItemID(eFixedItem::C4);
-    ShowNames(killer, victim, isFall || isBomb);
+    const bool isAccident = isFall || isBomb;
+    ShowNames(killer, victim, isAccident);
+    ShowWeapon(causeOfDeath);
+    SetPictureBlinking(IsPremiumItem(causeOfDeath));
+}
+
+// Shows the weapon's picture, or none after a fall.
+void NHUDKillMessageSlot::ShowWeapon(int causeOfDeath) {
     const WEAPONINFO* weapon = WeaponButeManager::GetWeaponInfo(causeOfDeath);
     if (weapon)
         hud::ShowPicture(GunImage, weapon->szKillLogIcon);
-    else if (isFall)
+    else if (causeOfDeath == kFallOutOfMap)
         hud::ShowPicture(GunImage, "");
-    SetPictureBlinking(IsPremiumItem(causeOfDeath));
 }
 
 // An accident, such as a fall, has no killer to name.
@@ -271,8 +287,8 @@ void NHUDKillMessageSlot::ShowNames(const Game3rdPlayer* killer, const Game3rdPl
                                     bool isAccident) {
     SetText(KillerNameText, killer && !isAccident ? killer->strUserName : "");
     SetText(KilledNameText, victim.strUserName);
-    if (killer) hud::SetColour(KillerNameText, KillListColour(*killer));
-    hud::SetColour(KilledNameText, KillListColour(victim));
+    if (killer) hud::SetColour(KillerNameText, KillFeedColour(*killer));
+    hud::SetColour(KilledNameText, KillFeedColour(victim));
 }
 
 void NHUDKillMessageSlot::SetPictureBlinking(bool isBlinking) {
@@ -299,7 +315,7 @@ void NHUDKillMessage::AddPacketListner() {
                }));
 }
 
-// A player has died. Raids, in which all players fight monsters together, have no list of kills.
+// A player has died. Raids, in which all players fight monsters together, have no kill feed.
 void NHUDKillMessage::OnMsgSCDie(int victimIndex, int weaponItemID, int killerIndex) {
     const auto victim = hud::FindPlayer(victimIndex), killer = hud::FindPlayer(killerIndex);
     if (!victim || !OriginSlot || !KillMessageRoot || hud::IsMode(ModeIndex_AIRaid)) return;
@@ -318,7 +334,7 @@ NHUDKillMessage::Line NHUDKillMessage::TakeHiddenLine() {
     return line;
 }
 
-// Adds a line at the bottom of the list of kills. The line disappears after a moment.
+// Adds a line at the bottom of the kill feed. The line disappears after a moment.
 void NHUDKillMessage::AddKill(const Game3rdPlayer* killer, const Game3rdPlayer& victim, int causeOfDeath) {
     auto& visibleLines = ShowList;
     const Line line = TakeHiddenLine();
@@ -328,8 +344,12 @@ void NHUDKillMessage::AddKill(const Game3rdPlayer* killer, const Game3rdPlayer& 
         line->AlphaTween->Stop();
         line->AlphaTween->SetValue(1);
     }
-    line->SetInfomation(killer, victim, causeOfDeath);
+    line->SetInfomation(killer, victim, causeOfDeath);  // shows the names and the weapon
     visibleLines.push_back(line);
+    StartHidingOldLines();
+}
+
+void NHUDKillMessage::StartHidingOldLines() {
     if (!HiderCoroutine.IsRunning()) HiderCoroutine = RunCoroutine(HideCheck());
 }
 

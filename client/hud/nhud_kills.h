@@ -1,4 +1,4 @@
-// Shows kills: large marks and a row of icons for the player's own, and a list of everybody's.
+// Shows kills: large medals and a row of icons for the player's own, and a kill feed of everybody's.
 #pragma once
 
 #include <deque>
@@ -18,16 +18,16 @@ class Widget;
 }  // namespace engine
 class Game3rdPlayer;
 
-// Shows a mark in the middle of the screen for each kill of the player, and for the first kill of the match.
+// Shows a medal in the middle of the screen for each kill of the player, and for the first kill of the match.
 class NHUDKillMarkShower : public NHUDBase {
 public:
-    // Marks 1 to 7 stand for so many kills without dying. The first kill and head shots have an additional
-    // mark.
+    // Medals 1 to 7 stand for so many kills without dying. The first kill and head shots have an additional
+    // medal.
     enum eKillMarkType : int { None, KillMark_kill_1, KillMark_kill_7 = 7, KillMark_FirstKill, HeadShot };
 
     engine::Ref<engine::Sprite> KillMarkImage;
     engine::Ref<engine::Label> KillMarkText;
-    // Contains the picture and the text of the mark. Has a ScaleTween and an AlphaTween.
+    // Contains the picture and the text of the medal. Has a ScaleTween and an AlphaTween.
     engine::Ref<engine::Widget> KillMarkWidget;
     HAS_FIELDS(NHUDKillMarkShower)
 
@@ -38,20 +38,23 @@ public:
     void AddPacketListner() override;
 
 private:
-    struct Mark {
+    struct Medal {
         int type = None;    // eKillMarkType
         float seconds = 0;  // how long it shows; 0 is the normal time
         std::string text;
     };
-    engine::Coroutine ShowKillMark();
+    engine::Coroutine ShowKillMark() { return ShowWaitingMedals(); }
+    engine::Coroutine ShowWaitingMedals();
+    void ShowMedalPicture(const Medal& medal);
+    void PlayVoice(const Medal& medal);
     void OnOwnKill(Game3rdPlayer& killer, const Game3rdPlayer& victim, bool isHeadShot);
     void OnOtherPlayersKill(const Game3rdPlayer& killer, const Game3rdPlayer& victim);
     void ShowFirstKill(const Game3rdPlayer& killer, const std::string& victimName);
-    void ClearOwnMarks();
+    void ClearOwnMedals();
     void Add(int type, float seconds = 0, std::string text = "");
-    void StartShowing();
+    void StartShowingMedals();
 
-    std::deque<Mark> _marks;  // the first one is on the screen, the others wait
+    std::deque<Medal> _medals;  // the first one is on the screen, the others wait
     engine::CoroutineHandle _showMarker;
     engine::Ref<SoundObject> _voice;
     bool _hadFirstKill = false;  // whether the first kill of the match, or of the player's team, has happened
@@ -69,19 +72,20 @@ public:
     void OnInit() override;
 
 private:
-    using Mark = engine::Ref<engine::Sprite>;
+    using Icon = engine::Ref<engine::Sprite>;
     static constexpr std::size_t MaxShow = 12;
 
-    void ShowMark(const Mark& mark, const std::string& sprite);
+    void ShowMark(const Icon& icon, const std::string& sprite);
+    void ShowLater(const std::string& sprite);
     engine::Coroutine MarkMover() { return ShowWaitingKills(); }
     engine::Coroutine ShowWaitingKills();
 
-    std::deque<Mark> MarkList;         // the oldest first
+    std::deque<Icon> MarkList;         // the oldest first
     std::deque<std::string> waitList;  // sprites of the kills that aren't shown yet
     engine::CoroutineHandle markMoveCo;
 };
 
-// A line of the kill list: "killer, weapon, victim".
+// A line of the kill feed: "killer, weapon, victim".
 class NHUDKillMessageSlot : public engine::Component {
 public:
     engine::Ref<engine::Label> KilledNameText, KillerNameText;
@@ -92,14 +96,18 @@ public:
     HAS_FIELDS(NHUDKillMessageSlot)
 
     // `causeOfDeath` is the item id of a weapon, or a value that stands for an accident.
-    void SetInfomation(const Game3rdPlayer* killer, const Game3rdPlayer& victim, int causeOfDeath);
+    void SetInfomation(const Game3rdPlayer* killer, const Game3rdPlayer& victim, int causeOfDeath) {
+        ShowKill(killer, victim, causeOfDeath);
+    }
 
 private:
+    void ShowKill(const Game3rdPlayer* killer, const Game3rdPlayer& victim, int causeOfDeath);
+    void ShowWeapon(int causeOfDeath);
     void ShowNames(const Game3rdPlayer* killer, const Game3rdPlayer& victim, bool isAccident);
     void SetPictureBlinking(bool isBlinking);
 };
 
-// The list of the latest kills of all players.
+// The kill feed: the latest kills of all players.
 class NHUDKillMessage : public NHUDBase {
 public:
     engine::Ref<engine::Grid> KillMessageRoot;
@@ -117,6 +125,7 @@ private:
 
     void AddKill(const Game3rdPlayer* killer, const Game3rdPlayer& victim, int causeOfDeath);
     Line TakeHiddenLine();
+    void StartHidingOldLines();
     engine::Coroutine HideCheck() { return HideOldLines(); }
     engine::Coroutine HideOldLines();
 

@@ -168,11 +168,11 @@ bool NHUDManager::CloseOtherWindows(const NHUDWindow& next) {
 }
 
 // Answers whether the mouse pointer has to show: for a menu or a question, or for an observer's lists.
-bool NHUDManager::NeedsPointer() const {
+bool NHUDManager::NeedsCursor() const {
     const auto front = FrontWindow();
     const auto observeMenu = GetHUD<NHUDObserveMenu>();
     const bool isForWindow = front && front->kind != Kind::Overlay;
-    return isForWindow || (observeMenu && observeMenu->NeedsPointer());
+    return isForWindow || (observeMenu && observeMenu->NeedsCursor());
 }
 
 bool NHUDManager::CapturesKeys() const {

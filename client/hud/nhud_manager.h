@@ -31,7 +31,7 @@ public:
 
     engine::Ref<NHUDWindow> FrontWindow() const;     // the one that gets Escape and Enter, or null
     bool CloseOtherWindows(const NHUDWindow& next);  // false if an open question prevents that
-    bool NeedsPointer() const;
+    bool NeedsCursor() const;
     bool CapturesKeys() const;
     bool IsInputBlocked() const;  // by a loading screen, a popup or a cut scene
 

@@ -53,12 +53,16 @@ void HideOn(NHUDManager& hud, Signal<Args...>& event) {
     BindSignal<Element>(hud, event, [](Element& element, Args...) { element.Hide(); });
 }
 
-constexpr auto kStartObserving = [](NHUDObserveMenu& menu, auto...) {
-    if (GameCameraManager::isObserverTeam()) menu.OnRoundStartReady();
-};
+// When the event is raised, an observer's camera begins to follow a random player.
+template <class... Args>
+void StartObservingOn(NHUDManager& hud, Signal<Args...>& event) {
+    BindSignal<NHUDObserveMenu>(hud, event, [](NHUDObserveMenu& menu, Args...) {
+        if (GameCameraManager::isObserverTeam()) menu.OnRoundStartReady();
+    });
+}
 
-// Shows what happens before and after rounds, and keeps lists of players up to date.
-void BindMatchAndRounds(NHUDManager& hud, MatchEvents& match) {
+// Prepares the HUD for a match, and hides it when nobody should see it.
+void BindHudVisibility(NHUDManager& hud, MatchEvents& match) {
     match.matchInitialised.Add({&hud, &NHUDManager::InitIalize});
     match.worldEntered.Add({&hud, &NHUDManager::EnterWorld});
     match.worldLeft.Add({&hud, &NHUDManager::ExitWorld});
@@ -67,15 +71,21 @@ void BindMatchAndRounds(NHUDManager& hud, MatchEvents& match) {
     // screen.
     match.hudActiveChanged.Add({&hud, [&hud](bool shown) { hud.Owner().SetActive(shown); }});
     match.hudVisibilityChanged.Add({&hud, [&hud](bool visible) { visible ? hud.Show() : hud.Hide(); }});
+}
 
-    BindSignal<NHUDObserveMenu>(hud, match.roundCountdownStarted, kStartObserving);
+// Shows the countdown before a round and the result after it.
+void BindRounds(NHUDManager& hud, MatchEvents& match) {
+    StartObservingOn(hud, match.roundCountdownStarted);
     BindSignal<NHUDRoundStart>(hud, match.roundCountdownStarted, &NHUDRoundStart::OnRoundStartReady);
     HideOn<NHUDRoundStart>(hud, match.roundCountdownEnded);
     // NHUDRoundStart tells players who joined late to wait for the next round. It hides at the end of the
     // round, so that they see the result.
     HideOn<NHUDRoundStart>(hud, match.roundEnded);
-    BindSignal<NHUDMatchInfo>(hud, match.roundEnded, &NHUDMatchInfo::OnRecRoundStartReady);
+    BindSignal<NHUDMatchInfo>(hud, match.roundEnded, &NHUDMatchInfo::OnRecRoundStartReady);  // the result
+}
 
+// Adds a player who joins to the list of players, and gives them a name plate.
+void BindJoiningPlayers(NHUDManager& hud, MatchEvents& match) {
     BindSignal<NHUDTabBoard>(hud, match.playerJoined, &NHUDTabBoard::OnMsgSCPlayerIn);
     BindSignal<NHUDPlayerHpBar>(hud, match.playerJoined,
                                 [](NHUDPlayerHpBar& namePlates, int characterIndex, int /*team*/) {
@@ -85,10 +95,10 @@ void BindMatchAndRounds(NHUDManager& hud, MatchEvents& match) {
 
 // Prepares the HUD of a player who has joined a running match.
 void BindLateJoin(NHUDManager& hud, MatchEvents& match) {
-    HideOn<NHUDPlayerHpBar>(hud, match.joinedInProgress);
+    HideOn<NHUDPlayerHpBar>(hud, match.joinedInProgress);  // the name plates, until the player spawns
     BindSignal<NHUDScoreBoard>(hud, match.joinedInProgress, &NHUDScoreBoard::OnLateJoin);
     BindSignal<NHUDKillMarkShower>(hud, match.joinedInProgress, &NHUDKillMarkShower::OnLateJoin);
-    BindSignal<NHUDObserveMenu>(hud, match.joinedInProgress, kStartObserving);
+    StartObservingOn(hud, match.joinedInProgress);
     BindSignal<NHUDRoundStart>(hud, match.joinedInProgress, &NHUDRoundStart::OnLateJoin);
 }
 
@@ -96,7 +106,7 @@ void BindLateJoin(NHUDManager& hud, MatchEvents& match) {
 void BindSpawnAndDeath(NHUDManager& hud, MatchEvents& match) {
     HideOn<NHUDObservInfo>(hud, match.localPlayerSpawned);
     ShowOn<NHUDPlayerInfomation>(hud, match.localPlayerSpawned);
-    ShowOn<NHUDPlayerHpBar>(hud, match.localPlayerSpawned);  // hidden until now for a player who joined late
+    ShowOn<NHUDPlayerHpBar>(hud, match.localPlayerSpawned);  // the name plates; see BindLateJoin
     ShowOn<NHUDMobileInputUI>(hud, match.localPlayerSpawned);
     BindSignal<NHUDMobileInputUI>(hud, match.localPlayerSpawned, &NHUDMobileInputUI::ShowLiveUI);
     HideOn<NHUDFlashBang>(hud, match.localPlayerSpawned);
@@ -108,7 +118,7 @@ void BindSpawnAndDeath(NHUDManager& hud, MatchEvents& match) {
     ShowOn<NHUDObservInfo>(hud, match.observingStarted);
     HideOn<NHUDObservInfo>(hud, match.nobodyToObserve);
 
-    BindSignal<NHUDObservInfo>(hud, match.viewedPlayerChanged, &NHUDObservInfo::OnUpdate);
+    BindSignal<NHUDObservInfo>(hud, match.viewedPlayerChanged, &NHUDObservInfo::OnUpdate);  // shows the name
     BindSignal<NHUDHitEffect>(hud, match.viewedPlayerChanged, &NHUDHitEffect::ClearEffects);
     HideOn<NHUDFlashBang>(hud, match.viewedPlayerChanged);
 }
@@ -199,10 +209,12 @@ void NHUDManager::BindMatch(MatchEvents& match) {
     match.touchInput = GetHUD<NHUDMobileInputUI>();
     match.crossHair = GetHUD<NHUDCrossHair>();
     // The match can outlive the HUD, so it only gets weak references, which become null.
-    match.needsCursor = [hud = match.hud] { return hud && hud->NeedsPointer(); };
-    match.isChatClosing = [chat = GetHUD<NHUDMobileChatting>()] { return chat && chat->IsAboutToClose(); };
+    match.needsCursor = [hud = match.hud] { return hud && hud->NeedsCursor(); };
+    match.isChatClosing = [chat = GetHUD<NHUDMobileChatting>()] { return chat && chat->HasLostFocus(); };
 
-    BindMatchAndRounds(*this, match);
+    BindHudVisibility(*this, match);
+    BindRounds(*this, match);
+    BindJoiningPlayers(*this, match);
     BindLateJoin(*this, match);
     BindSpawnAndDeath(*this, match);
     BindEffectsAndProgress(*this, match);

@@ -92,6 +92,16 @@ bool IsSiteVisible(const BombGameMode& mode, const BombGamePlayer& me, eBombSite
     return true;
 }
 
+// Returns the dropped or planted bomb, or null if somebody carries it. Defenders see it only after their team
+// has found it.
+Ref<SceneObject> FindVisibleBomb(const BombGameMode& mode, const BombGamePlayer& me) {
+    const bool isOnGround = mode.DroppedC4ActiveSelf();
+    const bool isDefender = me.PlayerRule == BombGamePlayer::BombRule::Defense;
+    const bool hasTeamFoundBomb = mode.IsReceiveFindOutC4;
+    const bool isVisible = isOnGround && (!isDefender || hasTeamFoundBomb);
+    return isVisible ? mode.GetDroppedC4Transform() : nullptr;
+}
+
 glm::vec2 Rotate(const glm::vec2& position, float degrees) {
     return glm::vec2(AxisAngle({0, 0, 1}, degrees) * glm::vec3(position, 0));
 }
@@ -142,7 +152,7 @@ void NHUDMap::OnUpdate() {
 
 // Icons of living players point where they look. Those of the dead and of the bomb's carrier are upright.
 void NHUDMap::AddPlayerIcons() {
-    for (const auto& [index, player] : hud::Mode()->Get3rdPlayerDictionary()) {
+    for (const auto& [index, player] : hud::Players()) {
         const bool isPlaying = player && player->team != Game3rdPlayer::OBSERVER_TEAM;
         if (!isPlaying || !IsShownOnMap(*player)) continue;
         const auto type = GetUserPropType(*player);
@@ -154,23 +164,19 @@ void NHUDMap::AddPlayerIcons() {
     }
 }
 
-// Shows the bomb sites and where the bomb lies. Defenders see the bomb only after their team has found it.
+// Shows the bomb sites, and the bomb while nobody carries it.
 void NHUDMap::AddBombIcons() {
     const BombGameMode* bombMode = BombGameMode::Current();
-    const auto me = bombMode ? bombMode->GetBombPlayer() : nullptr;
-    if (!me) return;
-    for (const auto& [site, iconType, objectName] :
-         {std::tuple(BOBMSITE_A, BoomSiteA, "BombSite1"), std::tuple(BOBMSITE_B, BoomSiteB, "BombSite2")}) {
-        const auto siteObject = World::current->Find(objectName);
-        if (siteObject && IsSiteVisible(*bombMode, *me, site))
-            AddUprightIcon(iconType, siteObject->Global().position);
-    }
-    const bool isOnGround = bombMode->DroppedC4ActiveSelf();  // dropped or planted
-    const auto bombOnGround = isOnGround ? bombMode->GetDroppedC4Transform() : nullptr;
-    const bool isDefender = me->PlayerRule == BombGamePlayer::BombRule::Defense;
-    const bool hasTeamFoundBomb = bombMode->IsReceiveFindOutC4;
-    if (bombOnGround && (!isDefender || hasTeamFoundBomb))
-        AddUprightIcon(DropedC4, bombOnGround->Global().position);
+    const auto localPlayer = bombMode ? bombMode->GetBombPlayer() : nullptr;
+    if (!localPlayer) return;
+    if (IsSiteVisible(*bombMode, *localPlayer, BOBMSITE_A)) AddSiteIcon(BoomSiteA, "BombSite1");
+    if (IsSiteVisible(*bombMode, *localPlayer, BOBMSITE_B)) AddSiteIcon(BoomSiteB, "BombSite2");
+    if (const auto bomb = FindVisibleBomb(*bombMode, *localPlayer))
+        AddUprightIcon(DropedC4, bomb->Global().position);
+}
+
+void NHUDMap::AddSiteIcon(MinimapPropType icon, const std::string& siteObjectName) {
+    if (const auto site = World::current->Find(siteObjectName)) AddUprightIcon(icon, site->Global().position);
 }
 
 // In a raid, shows living monsters and the boxes that still contain something.
@@ -186,9 +192,9 @@ void NHUDMap::AddUprightIcon(MinimapPropType type, const glm::vec3& position) {
     AddIcon(type, position, -MapRotation());
 }
 
-// Shows one more icon at a position of the world, rotated by so many degrees on the map. All icons are placed
-// again in each frame, for which the objects of the last frame are reused.
-void NHUDMap::AddIcon(MinimapPropType type, const glm::vec3& position, float rotation) {
+// Returns the next icon that isn't in use. Each update places all icons anew, and reuses those of the last
+// update.
+const Ref<NHUDMinimapProps>& NHUDMap::TakeIcon() {
     const auto& iconTemplate = OriginProp;
     const bool needsNewIcon = _iconCount == _icons.size();
     if (needsNewIcon) {
@@ -197,18 +203,24 @@ void NHUDMap::AddIcon(MinimapPropType type, const glm::vec3& position, float rot
     }
     const auto& icon = _icons[_iconCount];
     ++_iconCount;
+    return icon;
+}
+
+// Shows one more icon at a position of the world, rotated by so many degrees on the map.
+void NHUDMap::AddIcon(MinimapPropType type, const glm::vec3& position, float rotation) {
+    const auto& icon = TakeIcon();
     if (!icon || !icon->Icon) return;
     ShowIconType(*icon, type);
     const glm::vec2 mapCentre(MapTexture->Owner().Local().position);
     const glm::vec2 offsetFromMapCentre = GetRaderTargetPos(position);
-    const glm::vec2 positionOnMap = KeepInMask(offsetFromMapCentre + mapCentre, icon->Icon->size);
+    const glm::vec2 positionOnMap = ClampToMapEdge(offsetFromMapCentre + mapCentre, icon->Icon->size);
     icon->Owner().SetLocalPosition({positionOnMap, 0});
     icon->Owner().SetLocalRotation(AxisAngle({0, 0, 1}, rotation));
     icon->Owner().SetActive(true);
 }
 
 // Moves an icon that would be outside the visible part of the map to its edge.
-glm::vec2 NHUDMap::KeepInMask(const glm::vec2& position, const glm::vec2& iconSize) const {
+glm::vec2 NHUDMap::ClampToMapEdge(const glm::vec2& position, const glm::vec2& iconSize) const {
     constexpr glm::vec2 kUnlimited(1e6f);
     const glm::vec2 halfMaskSize = Mask ? Mask->size / 2.0f / _miniMapScale : kUnlimited;
     const glm::vec2 limit = halfMaskSize - iconSize / 2.0f;

@@ -71,12 +71,14 @@ protected:
     bool _isActive = false;  // whether the current map has a MinimapPlane
 
 private:
+    const engine::Ref<NHUDMinimapProps>& TakeIcon();
     void AddIcon(MinimapPropType type, const glm::vec3& position, float rotation);
     void AddUprightIcon(MinimapPropType type, const glm::vec3& position);
     void AddPlayerIcons();
     void AddBombIcons();
+    void AddSiteIcon(MinimapPropType icon, const std::string& siteObjectName);
     void AddRaidIcons();
-    glm::vec2 KeepInMask(const glm::vec2& position, const glm::vec2& iconSize) const;
+    glm::vec2 ClampToMapEdge(const glm::vec2& position, const glm::vec2& iconSize) const;
 
     std::vector<engine::Ref<NHUDMinimapProps>> _icons;
     std::size_t _iconCount = 0;      // how many of them are in use; each update counts anew

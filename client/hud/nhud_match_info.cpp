@@ -26,6 +26,7 @@ REGISTER_COMPONENT(NHUDMatchInfo)
 namespace {
 
 constexpr int kNoTeamHasWon = -1;  // in place of the winning team, when a round ends in a draw
+constexpr float kRedAttacks = 0, kBlueAttacks = 1;  // for SetSideColours
 
 }  // namespace
 
@@ -64,59 +65,81 @@ void NHUDMatchInfo::Fade(const Ref<Widget>& widget, float alpha, float seconds) 
     if (widget) QivHudUtility::StartFadeOut(*this, widget, alpha, seconds);
 }
 
-// Fades the result in and out again. If the teams change sides, that is shown before the result disappears,
-// and a text announces the second half of the match after it.
+// How the result of a round fades in and out. The times are seconds since the start of the animation.
+namespace {
+
+constexpr float kQuickFade = 0.5f, kSlowFade = 1.5f;  // durations in seconds
+constexpr double kResultFadesIn = 0.7, kResultIsVisible = 1.4, kResultFadesOut = 2.9, kResultIsGone = 4.4;
+
+// When the icons of attack and defence begin to swap their colours, in seconds since their panel appeared.
+constexpr double kSwapStart = 1;
+
+}  // namespace
+
+// Fades the result in and out again. If the teams change sides, that is shown in between.
 Coroutine NHUDMatchInfo::PlayResult(int winTeam, bool isSideChange) {
-    const auto& sideChangePanel = RuleChangeRoot;
-    constexpr float kBackgroundAlpha = 0.7f, kQuickFade = 0.5f, kSlowFade = 1.5f;  // fades in seconds
-    // Seconds since the start of the animation.
-    constexpr double kResultAppears = 0.7, kResultIsVisible = 1.4, kResultDisappears = 2.9;
-    constexpr double kResultIsGone = 4.4, kSecondRoundTextIsGone = 5.4;
+    constexpr float kBackgroundAlpha = 0.7f;
     const Ref<Label> result = ResultLabel(winTeam);
     const double startTime = Now();
     Fade(BackGround, kBackgroundAlpha, kQuickFade);
-    co_await hud::UntilRealTime(startTime + kResultAppears);
+    co_await hud::UntilRealTime(startTime + kResultFadesIn);
     Fade(result, 1, kQuickFade);
     co_await hud::UntilRealTime(startTime + kResultIsVisible);
-    if (isSideChange) {
-        co_await ChangeSides(startTime + kResultIsVisible);
-        for (const Ref<Widget>& widget : {sideChangePanel, BackGround, Ref<Widget>(result)})
-            Fade(widget, 0, kQuickFade);
-        co_await hud::UntilRealTime(startTime + kResultIsGone);
-        SetActive(StartSecondRoundText, true);
-        co_await hud::UntilRealTime(startTime + kSecondRoundTextIsGone);
-    } else {
-        Fade(BackGround, 0, kSlowFade);
-        co_await hud::UntilRealTime(startTime + kResultDisappears);
-        Fade(result, 0, kSlowFade);
-        co_await hud::UntilRealTime(startTime + kResultIsGone);
-    }
+    if (isSideChange)
+        co_await FinishResultWithSideChange(startTime, result);
+    else
+        co_await FinishResult(startTime, result);
     Hide();
 }
 
-// Shows a panel with the icons of attack and defence, and swaps their team colours, because the teams change
-// sides. The game mode already has the new sides, so the animation begins with the opposite.
+Coroutine NHUDMatchInfo::FinishResult(double startTime, Ref<Label> result) {
+    Fade(BackGround, 0, kSlowFade);
+    co_await hud::UntilRealTime(startTime + kResultFadesOut);
+    Fade(result, 0, kSlowFade);
+    co_await hud::UntilRealTime(startTime + kResultIsGone);
+}
+
+// Shows that the teams change sides, fades out, and announces the second half of the match.
+Coroutine NHUDMatchInfo::FinishResultWithSideChange(double startTime, Ref<Label> result) {
+    constexpr double kAnnouncementIsGone = 5.4;
+    const auto& sideChangePanel = RuleChangeRoot;
+    const auto& secondHalfText = StartSecondRoundText;
+    co_await ChangeSides(startTime + kResultIsVisible);
+    for (const Ref<Widget>& widget : {sideChangePanel, BackGround, Ref<Widget>(result)})
+        Fade(widget, 0, kQuickFade);
+    co_await hud::UntilRealTime(startTime + kResultIsGone);
+    SetActive(secondHalfText, true);
+    co_await hud::UntilRealTime(startTime + kAnnouncementIsGone);
+}
+
+// Shows a panel with the icons of attack and defence, and swaps their team colours. Takes 2.5 seconds.
 Coroutine NHUDMatchInfo::ChangeSides(double startTime) {
-    constexpr double kSwapStart = 1, kEnd = 2.5;  // seconds after startTime; the swap takes one second
-    constexpr float kFadeInSeconds = 0.5f;
+    constexpr double kEnd = 2.5;
     const auto& sideChangePanel = RuleChangeRoot;
     // The next round explains the goal again, because the players have another one on their new side.
     if (const auto roundStart = NHUDManager::Find<NHUDRoundStart>()) roundStart->IsFirstRoundByRule = true;
     const BombGameMode* bombMode = BombGameMode::Current();
     const bool isRedAttackingNow = bombMode && bombMode->currentAttackTeam == 0;
-    const float oldFraction = isRedAttackingNow ? 1 : 0, newFraction = 1 - oldFraction;  // see SetSideColours
+    // The game mode already has the new sides, so the animation begins with the opposite.
+    SetSideColours(isRedAttackingNow ? kBlueAttacks : kRedAttacks);
     if (RotationTweener) RotationTweener->SetValue(RotationTweener->from);
-    SetSideColours(oldFraction);
     SetActive(sideChangePanel, true);
-    Fade(sideChangePanel, 1, kFadeInSeconds);
+    Fade(sideChangePanel, 1, kQuickFade);
     co_await hud::UntilRealTime(startTime + kSwapStart);
     if (RotationTweener) RotationTweener->Restart();
+    co_await SwapSideColours(startTime, isRedAttackingNow);
+    co_await hud::UntilRealTime(startTime + kEnd);
+}
+
+// Blends the colours of the old sides into those of the new ones, within a second.
+Coroutine NHUDMatchInfo::SwapSideColours(double startTime, bool isRedAttackingNow) {
+    const float oldSides = isRedAttackingNow ? kBlueAttacks : kRedAttacks;
+    const float newSides = isRedAttackingNow ? kRedAttacks : kBlueAttacks;
     for (float progress = 0; progress < 1;) {
         co_await NextFrame();
         progress = Clamp01(static_cast<float>(Now() - startTime - kSwapStart));
-        SetSideColours(std::lerp(oldFraction, newFraction, progress));
+        SetSideColours(std::lerp(oldSides, newSides, progress));
     }
-    co_await hud::UntilRealTime(startTime + kEnd);
 }
 
 // Gives the icons of attack and defence their teams' colours. At 0 the red team attacks, at 1 the blue team;

@@ -29,6 +29,9 @@ private:
     void MakeInvisible();
     engine::Coroutine Anima(int winTeam, bool isSideChange) { return PlayResult(winTeam, isSideChange); }
     engine::Coroutine PlayResult(int winTeam, bool isSideChange);
+    engine::Coroutine FinishResult(double startTime, engine::Ref<engine::Label> result);
+    engine::Coroutine FinishResultWithSideChange(double startTime, engine::Ref<engine::Label> result);
+    engine::Coroutine SwapSideColours(double startTime, bool isRedAttackingNow);
     engine::Coroutine ChangeSides(double startTime);
     void Fade(const engine::Ref<engine::Widget>& widget, float alpha, float seconds);
     void SetSideColours(float blueAttackFraction);

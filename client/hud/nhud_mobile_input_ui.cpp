@@ -42,6 +42,7 @@ REGISTER_COMPONENT(DelayFire)
 namespace {
 
 constexpr int kJumpKey = ' ', kZoomKey = 'z';
+constexpr float kViewSlack = 0.5f;  // how far the view stays behind the finger that turns it, in pixels
 
 // Positions of the finger that caused the current event, in units of the HUD's layout: where it is, and where
 // it came down.
@@ -149,54 +150,70 @@ float DistanceToScreenEdge(const glm::vec2& from, const glm::vec2& direction) {
 NHUDMobileInputUI::NHUDMobileInputUI() = default;
 NHUDMobileInputUI::~NHUDMobileInputUI() = default;
 
-// Prepares the controls for a match. The options decide whether the fire button follows the finger.
+// Prepares the controls for a match.
 void NHUDMobileInputUI::OnInit() {
-    EnableSetUpBomb(false);
-    EnableDisarmBomb(false);
+    const auto& stickCircle = StickArea;
+    auto& stickRadius = stickAreaSize;
+    EnableSetUpBomb(false);   // hides the button to plant the bomb
+    EnableDisarmBomb(false);  // hides the button to defuse it
     SwitchZoomMode(false);
-    const bool isFixed = GameOption::IsFireButtonFix();
-    SetActive(_fireButtonBG, isFixed);
-    if (isFixed)
-        _fireBtnHandler = std::make_unique<FixedPositionHandler>(FireBtn);
-    else
-        _fireBtnHandler = std::make_unique<FireButtonHandler>(FireBtn);
-    if (StickArea) {
-        stickAreaSize = StickArea->size.x / 2;  // the radius
-        _stickHome = StickArea->Owner().Local().position;
+    PrepareFireButton();
+    if (stickCircle) {
+        stickRadius = stickCircle->size.x / 2;
+        _stickHome = stickCircle->Owner().Local().position;
     }
     BindTouchAreas();
 }
 
-// Subscribes to the touch events of the stick, the fire button, the score button and the areas that turn the
-// view.
+// The options decide whether the fire button stays at its place or follows the finger everywhere.
+void NHUDMobileInputUI::PrepareFireButton() {
+    const bool hasFixedPosition = GameOption::IsFireButtonFix();
+    SetActive(_fireButtonBG, hasFixedPosition);
+    if (hasFixedPosition)
+        _fireBtnHandler = std::make_unique<FixedPositionHandler>(FireBtn);
+    else
+        _fireBtnHandler = std::make_unique<FireButtonHandler>(FireBtn);
+}
+
 void NHUDMobileInputUI::BindTouchAreas() {
-    using Self = NHUDMobileInputUI;
+    BindStick();
+    BindViewAndFire();
+    BindScoreButton();
+}
+
+void NHUDMobileInputUI::BindStick() {
     const auto& stickArea = MoveInput;
+    if (!stickArea) return;
+    stickArea->onPress.Add({this, &NHUDMobileInputUI::OnMovePress});
+    stickArea->onDrag.Add({this, &NHUDMobileInputUI::OnMoveDrag});
+    stickArea->onRelease.Add({this, &NHUDMobileInputUI::OnMoveRelease});
+}
+
+// A drag turns the view wherever it begins, also on a button. Only touches on the fire button, and on the
+// part of the screen without buttons, can also fire, so only these two need to know when a finger is lifted.
+void NHUDMobileInputUI::BindViewAndFire() {
     const auto& freeArea = AimInput;  // the part of the screen without buttons
     const auto& areasWithButtons = DragAreas;
-    const auto& scoreButton = _infoBtn;
-    if (stickArea) {
-        stickArea->onPress.Add({this, &Self::OnMovePress});
-        stickArea->onDrag.Add({this, &Self::OnMoveDrag});
-        stickArea->onRelease.Add({this, &Self::OnMoveRelease});
-    }
-    if (freeArea) freeArea->onPress.Add({this, &Self::OnAimClick});
+    if (freeArea) freeArea->onPress.Add({this, &NHUDMobileInputUI::OnAimClick});
 
     std::vector<Ref<TouchArea>> areasThatTurnView = areasWithButtons;
     areasThatTurnView.insert(areasThatTurnView.end(), {freeArea, FireBtn});
     for (const auto& area : areasThatTurnView) {
         if (!area) continue;
-        area->onDragStart.Add({this, &Self::OnAimDragStart});
-        area->onDrag.Add({this, &Self::OnAimDrag});
-        area->onDragEnd.Add({this, &Self::OnAimDragEnd});
+        area->onDragStart.Add({this, &NHUDMobileInputUI::OnAimDragStart});
+        area->onDrag.Add({this, &NHUDMobileInputUI::OnAimDrag});
+        area->onDragEnd.Add({this, &NHUDMobileInputUI::OnAimDragEnd});
     }
     for (const auto& area : {freeArea, FireBtn})
-        if (area) area->onRelease.Add({this, &Self::OnAimRelease});
-    if (FireBtn) FireBtn->onPress.Add({this, &Self::OnFirePress});
-    if (scoreButton) {
-        scoreButton->onPress.Add({this, [this] { OnInfoBtnPress(true); }});
-        scoreButton->onRelease.Add({this, [this] { OnInfoBtnPress(false); }});
-    }
+        if (area) area->onRelease.Add({this, &NHUDMobileInputUI::OnAimRelease});
+    if (FireBtn) FireBtn->onPress.Add({this, &NHUDMobileInputUI::OnFirePress});
+}
+
+void NHUDMobileInputUI::BindScoreButton() {
+    const auto& scoreButton = _infoBtn;
+    if (!scoreButton) return;
+    scoreButton->onPress.Add({this, [this] { OnInfoBtnPress(true); }});
+    scoreButton->onRelease.Add({this, [this] { OnInfoBtnPress(false); }});
 }
 
 void NHUDMobileInputUI::AddPacketListner() {
@@ -369,28 +386,30 @@ void NHUDMobileInputUI::OnAimDrag() {
 void NHUDMobileInputUI::TurnView() {
     // What a drag across the whole screen adds to AngleDelta, in the units that GamePlayer expects.
     constexpr glm::vec2 kDeltaPerScreen(120, 2.5f);
-    const glm::vec2 step = FollowFinger();
+    const glm::vec2 step = TakeViewMovement();
     const bool isResting = step == glm::vec2(0);
     if (isResting) return;
     AngleDelta += step / Screen::Instance().size * kDeltaPerScreen;
     if (const auto aim = NHUDUtil::instance()) aim->CheckDragAssist(UiEvent::Current().movement);
 }
 
-// Returns how far the view follows the finger in this event, in pixels. The view stays half a pixel behind,
-// so that the trembling of a resting finger doesn't turn it.
-glm::vec2 NHUDMobileInputUI::FollowFinger() {
-    constexpr float kSlack = 0.5f;  // pixels
+// Returns how far the view turns after a finger that is this far ahead of it, in pixels. The view stays half
+// a pixel behind, so that the trembling of a resting finger doesn't turn it.
+static glm::vec2 StepTowardsFinger(const glm::vec2& offset) {
+    const float distance = glm::length(offset);
+    return distance <= kViewSlack ? glm::vec2(0) : offset * (1 - kViewSlack / distance);
+}
+
+// Returns how far the view follows the finger in this event, in pixels, and remembers the point that it has
+// reached.
+glm::vec2 NHUDMobileInputUI::TakeViewMovement() {
     const UiEvent& event = UiEvent::Current();
     const glm::vec2 previousPosition = event.position - event.movement;
-    glm::vec2& followedTo = _viewFollowedTo.try_emplace(event.fingerId, previousPosition).first->second;
-    const bool hasMissedDrags = glm::distance(followedTo, previousPosition) > 2 * kSlack;
-    if (hasMissedDrags) followedTo = previousPosition;  // touches were blocked for a while
-
-    const glm::vec2 offset = event.position - followedTo;
-    const float distance = glm::length(offset);
-    if (distance <= kSlack) return glm::vec2(0);
-    const glm::vec2 step = offset * (1 - kSlack / distance);
-    followedTo += step;
+    glm::vec2& reachedPoint = _viewFollowedTo.try_emplace(event.fingerId, previousPosition).first->second;
+    const bool hasMissedDrags = glm::distance(reachedPoint, previousPosition) > 2 * kViewSlack;
+    if (hasMissedDrags) reachedPoint = previousPosition;  // touches were blocked for a while
+    const glm::vec2 step = StepTowardsFinger(event.position - reachedPoint);
+    reachedPoint += step;
     return step;
 }
 
@@ -482,9 +501,10 @@ static bool IsReloading() { return hud::LocalPlayer() && hud::LocalPlayer()->Get
 void NHUDMobileInputUI::PressKey(int key) {
     auto& pressedKey = ButtonKeyCode;
     auto& keyForNextFrame = _nextKeyCode;
+    const bool isCrouching = IsDuckMode;
     if (!QivClient::CanInputPlayer()) return;
     if (key == kZoomKey && IsReloading()) return;
-    if (key == kJumpKey && IsDuckMode) return SetDuckMode(false);  // a crouching player only stands up
+    if (key == kJumpKey && isCrouching) return SetDuckMode(false);  // stands up instead of jumping
     if (pressedKey == 0 || pressedKey == key)
         pressedKey = key;
     else

@@ -78,7 +78,11 @@ public:
     void OnFireEnd();
 
 private:
+    void PrepareFireButton();
     void BindTouchAreas();
+    void BindStick();
+    void BindViewAndFire();
+    void BindScoreButton();
     void UpdateVisibility();
 
     void OnFrame() override;
@@ -94,7 +98,7 @@ private:
     void OnAimDragStart();
     void OnAimDrag();
     void TurnView();
-    glm::vec2 FollowFinger();
+    glm::vec2 TakeViewMovement();
     void OnAimDragEnd();
     void OnAimRelease();
     void OnFirePress();

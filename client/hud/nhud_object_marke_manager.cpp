@@ -34,92 +34,90 @@ struct MarkInfomation {
     float heightAboveObject;  // in world units
 };
 
-// The appearance of each type of mark; the index is ObjectMarkType.
-constexpr std::array<MarkInfomation, 6> kMarks{{{"", {1, 1, 1, 0.78f}, 0},
-                                                {"HUD_A", {1, 1, 1, 0.78f}, 0},
-                                                {"HUD_B", {1, 1, 1, 0.78f}, 0},
-                                                {"HUD_C4", {1, 1, 1, 0.78f}, 1.5f},
-                                                {"HUD_C4", {1, 0.26f, 0, 0.78f}, 1.5f},
-                                                {"", {1, 1, 1, 1}, 3}}};
+// The appearance of each type of marker; the index is ObjectMarkType.
+constexpr std::array<MarkInfomation, 6> kMarkerAppearances{{{"", {1, 1, 1, 0.78f}, 0},
+                                                            {"HUD_A", {1, 1, 1, 0.78f}, 0},
+                                                            {"HUD_B", {1, 1, 1, 0.78f}, 0},
+                                                            {"HUD_C4", {1, 1, 1, 0.78f}, 1.5f},
+                                                            {"HUD_C4", {1, 0.26f, 0, 0.78f}, 1.5f},
+                                                            {"", {1, 1, 1, 1}, 3}}};
 
-const MarkInfomation& AppearanceOf(ObjectMarkType type) { return kMarks[static_cast<std::size_t>(type)]; }
+const MarkInfomation& AppearanceOf(ObjectMarkType type) {
+    return kMarkerAppearances[static_cast<std::size_t>(type)];
+}
 
 // Icons of near objects are larger, and more transparent, so that they hide nothing.
-void ScaleIconByDistance(NHUDObjectMark& mark) {
+void ScaleIconByDistance(NHUDObjectMark& marker) {
     constexpr float MAX_SIZE_DISTANCE = 5;  // icons of nearer objects don't grow any more
     constexpr float kMaxScale = 5, kMinDistance = 0.1f;
     constexpr float kOpaqueDistance = 20, kMinOpacity = 0.25f;
     const float scale =
-        std::clamp(kMaxScale * MAX_SIZE_DISTANCE / std::max(mark.distance, kMinDistance), 1.0f, kMaxScale);
-    mark.Owner().SetLocalScale({scale, scale, 1});
-    if (mark._Icon) mark._Icon->alpha = std::clamp(mark.distance / kOpaqueDistance, kMinOpacity, 1.0f);
+        std::clamp(kMaxScale * MAX_SIZE_DISTANCE / std::max(marker.distance, kMinDistance), 1.0f, kMaxScale);
+    marker.Owner().SetLocalScale({scale, scale, 1});
+    if (marker._Icon) marker._Icon->alpha = std::clamp(marker.distance / kOpaqueDistance, kMinOpacity, 1.0f);
 }
 
 }  // namespace
 
 // ---- objects ----
 
-// Creates the marks for the bomb sites and the bomb. They show once they have an object to follow.
+// Creates the markers for the bomb sites and the bomb. They show once they have an object to follow.
 void NHUDObjectMarkeManager::OnInit() {
-    const auto& markTemplate = _originalObject;
+    const auto& markerTemplate = _originalObject;
     const auto& nameTagTemplate = _originNameMark;
-    SetActive(markTemplate, false);
+    SetActive(markerTemplate, false);
     SetActive(nameTagTemplate, false);
-    if (!markTemplate) return;
+    if (!markerTemplate) return;
     for (const auto type : {ObjectMarkType::BombSiteA, ObjectMarkType::BombSiteB, ObjectMarkType::DropedC4,
                             ObjectMarkType::PlacedC4}) {
-        const auto mark = Copy(&markTemplate->Owner(), UiRoot)->Get<NHUDObjectMark>();
-        mark->markType = type;
-        if (mark->_Icon) {
-            mark->_Icon->name = AppearanceOf(type).spriteName;  // a sprite's name selects its image
-            mark->_Icon->colour = AppearanceOf(type).color;
-        }
-        _markList.push_back(mark);
+        const auto marker = Copy(&markerTemplate->Owner(), UiRoot)->Get<NHUDObjectMark>();
+        marker->markType = type;
+        hud::SetSpriteImage(marker->_Icon, AppearanceOf(type).spriteName);
+        hud::SetColour(marker->_Icon, AppearanceOf(type).color);
+        _markList.push_back(marker);
     }
 }
 
-NHUDObjectMarkeManager::Mark NHUDObjectMarkeManager::GetObjectMark(ObjectMarkType type) const {
+NHUDObjectMarkeManager::Marker NHUDObjectMarkeManager::GetObjectMark(ObjectMarkType type) const {
     const auto found = std::ranges::find_if(
-        _markList, [&](const Mark& mark) { return mark->markType == type && mark->traceUser == -1; });
+        _markList, [&](const Marker& marker) { return marker->markType == type && marker->traceUser == -1; });
     return found == _markList.end() ? nullptr : *found;
 }
 
 void NHUDObjectMarkeManager::InitTraceObject(ObjectMarkType type, const Ref<SceneObject>& target, bool show) {
-    if (const Mark mark = GetObjectMark(type)) mark->traceObject = target;
+    if (const Marker marker = GetObjectMark(type)) marker->traceObject = target;
     ShowMark(type, show);
 }
 
-// Shows or hides the mark of this type. It needs an object to follow, see InitTraceObject.
+// Shows or hides the marker of this type. It needs an object to follow, see InitTraceObject.
 void NHUDObjectMarkeManager::ShowMark(ObjectMarkType type, bool show) {
-    const Mark mark = GetObjectMark(type);
-    if (!mark || (show && !mark->traceObject))
+    const Marker marker = GetObjectMark(type);
+    if (!marker || (show && !marker->traceObject))
         return QivLog::LogError(Format(" *** [NHUDObjectMarker.{0}ObjectMarker] Error ObjectType {1} {2}",
                                        show ? "Show" : "Hide", static_cast<int>(type),
-                                       mark ? "TraceObject is Null" : "mark Is null"));
-    mark->isShow = show;
-    mark->Owner().SetActive(show);
+                                       marker ? "TraceObject is Null" : "mark Is null"));
+    marker->isShow = show;
+    marker->Owner().SetActive(show);
 }
 
-// Adds a mark that follows an object on the screen, so that the player finds it. Returns the id of the new
-// mark, or -1 if the layout has no marks.
+// Adds a marker that follows an object on the screen, so that the player finds it. Returns the id of the new
+// marker, or -1 if the layout has no markers.
 int NHUDObjectMarkeManager::AddMarker(const std::string& name, const std::string& sprite,
                                       const Ref<SceneObject>& target) {
-    constexpr int kNoMark = -1;
-    const auto& markTemplate = _originalObject;
+    constexpr int kNoMarker = -1;
+    const auto& markerTemplate = _originalObject;
     auto& nextId = _uid;
-    if (!markTemplate) return kNoMark;
-    const Mark mark = Copy(&markTemplate->Owner(), UiRoot)->Get<NHUDObjectMark>();
-    mark->Owner().name = name;
-    mark->_uid = nextId;
+    if (!markerTemplate) return kNoMarker;
+    const Marker marker = Copy(&markerTemplate->Owner(), UiRoot)->Get<NHUDObjectMark>();
+    marker->Owner().name = name;
+    marker->_uid = nextId;
     ++nextId;
-    mark->traceObject = target;
-    mark->isShow = true;
-    if (mark->_Icon) {
-        mark->_Icon->name = sprite;
-        mark->_Icon->colour = AppearanceOf(ObjectMarkType::None).color;
-    }
-    _markList.push_back(mark);
-    return mark->_uid;
+    marker->traceObject = target;
+    marker->isShow = true;
+    hud::SetSpriteImage(marker->_Icon, sprite);
+    hud::SetColour(marker->_Icon, AppearanceOf(ObjectMarkType::None).color);
+    _markList.push_back(marker);
+    return marker->_uid;
 }
 
 int NHUDObjectMarkeManager::AddTraceDropItem(const std::string& markName, const Ref<SceneObject>& target) {
@@ -132,39 +130,40 @@ int NHUDObjectMarkeManager::AddPVEDropItem(const QivData::ConsumableInfo::Info& 
 }
 
 void NHUDObjectMarkeManager::RemoveMark(int uid) {
-    const auto found = std::ranges::find(_markList, uid, [](const Mark& mark) { return mark->_uid; });
+    const auto found = std::ranges::find(_markList, uid, [](const Marker& marker) { return marker->_uid; });
     if (uid < 0 || found == _markList.end()) return;
     Destroy(&(*found)->Owner());
     _markList.erase(found);
 }
 
-// Moves all marks to their objects. Near marks are drawn over distant ones.
+// Moves all markers to their objects. Near markers are drawn over distant ones.
 void NHUDObjectMarkeManager::OnUpdate() {
     if (!hud::LocalPlayer()) return;
     auto farthestFirst = _markList;
-    std::ranges::sort(farthestFirst, std::ranges::greater(), [](const Mark& mark) { return mark->distance; });
-    for (const Mark& mark : farthestFirst) {
-        mark->Owner().SetSiblingIndex(UiRoot->ChildCount());
-        if (mark->isShow && mark->traceObject) UpdateMarkPosition(*mark);
+    std::ranges::sort(farthestFirst, std::ranges::greater(),
+                      [](const Marker& marker) { return marker->distance; });
+    for (const Marker& marker : farthestFirst) {
+        marker->Owner().SetSiblingIndex(UiRoot->ChildCount());
+        if (marker->isShow && marker->traceObject) UpdateMarkerPosition(*marker);
     }
 }
 
-// Moves a mark over its object on the screen. Icons change their size with the distance; names keep theirs,
+// Moves a marker over its object on the screen. Icons change their size with the distance; names keep theirs,
 // but are hidden under other widgets.
-void NHUDObjectMarkeManager::UpdateMarkPosition(NHUDObjectMark& mark) const {
-    const auto& target = mark.traceObject;
+void NHUDObjectMarkeManager::UpdateMarkerPosition(NHUDObjectMark& marker) const {
+    const auto& target = marker.traceObject;
     const glm::vec3 position =
-        target->Global().position + glm::vec3(0, AppearanceOf(mark.markType).heightAboveObject, 0);
-    mark.distance = glm::distance(position, GameCameraManager::ViewPosition());
+        target->Global().position + glm::vec3(0, AppearanceOf(marker.markType).heightAboveObject, 0);
+    marker.distance = glm::distance(position, GameCameraManager::ViewPosition());
     const glm::vec3 screenPosition = hud::WorldToScreen(position);
     const bool isBehindCamera = screenPosition.z < 0;
-    mark.Owner().SetActive(!isBehindCamera);
+    marker.Owner().SetActive(!isBehindCamera);
     if (isBehindCamera) return;
-    mark.Owner().SetPosition({screenPosition.x, screenPosition.y, 0});
-    if (mark._userNameLabel)
-        mark.Owner().SetActive(!IsNameCovered(*mark._userNameLabel));
+    marker.Owner().SetPosition({screenPosition.x, screenPosition.y, 0});
+    if (marker._userNameLabel)
+        marker.Owner().SetActive(!IsNameCovered(*marker._userNameLabel));
     else
-        ScaleIconByDistance(mark);
+        ScaleIconByDistance(marker);
 }
 
 bool NHUDObjectMarkeManager::IsNameCovered(Widget& name) const {
@@ -178,9 +177,9 @@ bool NHUDObjectMarkeManager::IsNameCovered(Widget& name) const {
 
 // ---- names of players, for observers ----
 
-NHUDObjectMarkeManager::Mark NHUDObjectMarkeManager::FindUserMark(int characterIndex) const {
-    const auto found =
-        std::ranges::find_if(_markList, [&](const Mark& mark) { return mark->traceUser == characterIndex; });
+NHUDObjectMarkeManager::Marker NHUDObjectMarkeManager::FindUserMark(int characterIndex) const {
+    const auto found = std::ranges::find_if(
+        _markList, [&](const Marker& marker) { return marker->traceUser == characterIndex; });
     return found == _markList.end() ? nullptr : *found;
 }
 
@@ -189,12 +188,12 @@ void NHUDObjectMarkeManager::AddUserName(int characterIndex) {
     if (player && _originNameMark) AddNameTag(*player);
 }
 
-// Creates a mark with the player's name, which follows the player's head. A player who has one already, for
+// Creates a marker with the player's name, which follows the player's head. A player who has one already, for
 // example after leaving and joining again, keeps it.
 void NHUDObjectMarkeManager::AddNameTag(const Game3rdPlayer& player) {
     constexpr Colour kRedPlate{0.341f, 0.098f, 0.117f, 1}, kBluePlate{0.023f, 0.074f, 0.105f, 1};
     const auto& nameTagTemplate = _originNameMark;
-    Mark nameTag = FindUserMark(player.playerIndex);
+    Marker nameTag = FindUserMark(player.playerIndex);
     if (!nameTag) {
         nameTag = Copy(&nameTagTemplate->Owner(), UiRoot)->Get<NHUDObjectMark>();
         _markList.push_back(nameTag);
@@ -209,9 +208,9 @@ void NHUDObjectMarkeManager::AddNameTag(const Game3rdPlayer& player) {
 }
 
 void NHUDObjectMarkeManager::SetUserNameShow(int characterIndex, bool isShow) {
-    const Mark mark = FindUserMark(characterIndex);
-    if (!mark) return;
-    mark->isShow = isShow;
+    const Marker marker = FindUserMark(characterIndex);
+    if (!marker) return;
+    marker->isShow = isShow;
     if (!isShow)
-        mark->Owner().SetActive(false);  // OnUpdate shows the mark after moving it over the player's head
+        marker->Owner().SetActive(false);  // OnUpdate shows the marker after moving it over the player's head
 }

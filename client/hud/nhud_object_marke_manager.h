@@ -26,9 +26,9 @@ public:
     HAS_FIELDS(NHUDObjectMark)
 
     ObjectMarkType markType = ObjectMarkType::None;
-    engine::Ref<engine::SceneObject> traceObject;  // the object that the mark follows
+    engine::Ref<engine::SceneObject> traceObject;  // the object that the marker follows
     int traceUser = -1;                            // character index of the named player; -1 for objects
-    int _uid = -1;                                 // identifies the mark of an item; -1 for others
+    int _uid = -1;                                 // identifies the marker of an item; -1 for others
     bool isShow = false;                           // whether it shows while it is in front of the camera
     float distance = 0;                            // from the camera, in world units
 };
@@ -55,15 +55,15 @@ public:
     void OnUpdate() override;
 
 private:
-    using Mark = engine::Ref<NHUDObjectMark>;
+    using Marker = engine::Ref<NHUDObjectMark>;
     int AddMarker(const std::string& name, const std::string& sprite,
                   const engine::Ref<engine::SceneObject>& target);
     bool IsNameCovered(engine::Widget& name) const;
-    Mark GetObjectMark(ObjectMarkType type) const;
-    Mark FindUserMark(int characterIndex) const;
+    Marker GetObjectMark(ObjectMarkType type) const;
+    Marker FindUserMark(int characterIndex) const;
     void AddNameTag(const Game3rdPlayer& player);
-    void UpdateMarkPosition(NHUDObjectMark& mark) const;
+    void UpdateMarkerPosition(NHUDObjectMark& marker) const;
 
-    std::vector<Mark> _markList;
-    int _uid = 0;  // the id that the next item's mark gets
+    std::vector<Marker> _markList;
+    int _uid = 0;  // the id that the next item's marker gets
 };

@@ -93,9 +93,18 @@ void ObserverUserInfo::UpdateUser(const Game3rdPlayer& player) {
 
 // ---- the menu ----
 
-// Connects the buttons of the observer's menu with their actions. Those that change the camera have no effect
-// until a round begins, because there is nobody to observe before.
+// Prepares the menu for a match. The buttons that change the camera have no effect until a round begins,
+// because there is nobody to observe before.
 void NHUDObserveMenu::OnInit() {
+    BindButtons();
+    BindTouchAreas();
+    for (const auto& rowTemplate : {_originRedProp, _originBlueProp}) SetActive(rowTemplate, false);
+    SetActive(_UserInfoUi, false);
+    SetActive(_openBtn, false);  // the lists of players are open at first
+    DisableInteract();
+}
+
+void NHUDObserveMenu::BindButtons() {
     const auto& firstPersonButton = _changePVObserverBtn;
     const auto& thirdPersonButton = _changeGVObserverBtn;
     constexpr bool kOpenLists = true, kCloseLists = false;
@@ -109,11 +118,6 @@ void NHUDObserveMenu::OnInit() {
     onClick(_openBtn, [this] { OnClickListShowBtn(kOpenLists); });
     onClick(_closeBtn, [this] { OnClickListShowBtn(kCloseLists); });
     onClick(_helpPopupCloseBtn, [this] { _helpPopup->Close(); });
-    BindTouchAreas();
-    for (const auto& rowTemplate : {_originRedProp, _originBlueProp}) SetActive(rowTemplate, false);
-    SetActive(_UserInfoUi, false);
-    SetActive(_openBtn, false);
-    _canInteract = false;
 }
 
 // Connects the touch areas: one opens the menu, one shows the scores while it is held, and dragging over the
@@ -149,9 +153,9 @@ void NHUDObserveMenu::SetListsOpen(bool isOpen) {
 
 // ---- the lists of players ----
 
-NHUDObserveMenu::Prop NHUDObserveMenu::FindUserProp(int index) const {
+NHUDObserveMenu::Row NHUDObserveMenu::FindUserProp(int index) const {
     const auto found =
-        std::ranges::find_if(_userProps, [&](const Prop& row) { return row->targetUserIndex == index; });
+        std::ranges::find_if(_userProps, [&](const Row& row) { return row->targetUserIndex == index; });
     return found == _userProps.end() ? nullptr : *found;
 }
 
@@ -160,7 +164,7 @@ void NHUDObserveMenu::AddUser(const Game3rdPlayer& player) {
     const auto& rowTemplate = player.team == 0 ? _originRedProp : _originBlueProp;
     const auto& teamList = player.team == 0 ? _redBtnRoot : _blueBtnRoot;
     if (!rowTemplate || !teamList) return;
-    const Prop row = Copy(&rowTemplate->Owner(), &teamList->Owner())->Get<ObserverUserProp>();
+    const Row row = Copy(&rowTemplate->Owner(), &teamList->Owner())->Get<ObserverUserProp>();
     AddRow(row, player.playerIndex);
     if (const auto nameTags = NHUDManager::Find<NHUDObjectMarkeManager>())
         nameTags->AddUserName(player.playerIndex);
@@ -168,7 +172,7 @@ void NHUDObserveMenu::AddUser(const Game3rdPlayer& player) {
 
 // Adds the row of a player. A click on it lets the camera follow that player. For the player who is watched
 // already, a click does nothing, because it would turn the third-person camera back to its first direction.
-void NHUDObserveMenu::AddRow(const Prop& row, int characterIndex) {
+void NHUDObserveMenu::AddRow(const Row& row, int characterIndex) {
     const auto watchPlayer = [this, characterIndex] {
         if (!hud::IsWatched(characterIndex)) MoveToPlayer(characterIndex);
     };
@@ -196,19 +200,20 @@ void NHUDObserveMenu::RemoveUser(ObserverUserProp& row) {
 void NHUDObserveMenu::OnUpdate() {
     if (!hud::Mode() || !IsShown() || !GameCameraManager::isObserverTeam()) return;
     AddNewPlayers();
+    HideNameTagsUnderLists();
     UpdateRows();
     UpdateWatchedPlayer();
 }
 
 void NHUDObserveMenu::AddNewPlayers() {
-    for (const auto& [index, player] : hud::Mode()->Get3rdPlayerDictionary()) {
+    for (const auto& [index, player] : hud::Players()) {
         const bool isPlaying = player && player->team != Game3rdPlayer::OBSERVER_TEAM;
         if (isPlaying && !FindUserProp(index)) AddUser(*player);
     }
 }
 
 // While the lists of players are open, no name tag shows under them.
-void NHUDObserveMenu::HideNamesUnderLists() {
+void NHUDObserveMenu::HideNameTagsUnderLists() {
     const auto nameTags = NHUDManager::Find<NHUDObjectMarkeManager>();
     if (!nameTags) return;
     const bool areListsOpen = _closeBtn && _closeBtn->Owner().IsLocallyActive();
@@ -220,16 +225,17 @@ void NHUDObserveMenu::HideNamesUnderLists() {
 // player and the dead have no name tag.
 void NHUDObserveMenu::UpdateRows() {
     const auto nameTags = NHUDManager::Find<NHUDObjectMarkeManager>();
-    HideNamesUnderLists();
-    for (const Prop& row : std::vector(_userProps)) {  // a copy, because RemoveUser changes the list
+    const auto rows = _userProps;  // a copy, because RemoveUser changes the list
+    for (const Row& row : rows) {
         const auto player = hud::FindPlayer(row->targetUserIndex);
         if (!player) {
             RemoveUser(*row);
             continue;
         }
         const bool isWatched = hud::IsWatched(player->playerIndex);
+        const bool hasNameTag = !isWatched && !player->IsDead;
         row->UpdateUser(*player, isWatched);
-        if (nameTags) nameTags->SetUserNameShow(player->playerIndex, !isWatched && !player->IsDead);
+        if (nameTags) nameTags->SetUserNameShow(player->playerIndex, hasNameTag);
     }
 }
 
@@ -309,7 +315,7 @@ void NHUDObserveMenu::OnFrame() {
 }
 
 // Observers need the mouse pointer for the lists, except while the mouse turns the third-person camera.
-bool NHUDObserveMenu::NeedsPointer() const {
+bool NHUDObserveMenu::NeedsCursor() const {
     const bool isHelpOpen = _helpPopup && _helpPopup->IsOpen();
     const bool mouseTurnsCamera =
         _mouseTurnsThirdPerson && _currentObserveMode == CameraState::ObserveGV && !isHelpOpen;

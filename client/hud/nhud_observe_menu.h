@@ -71,20 +71,21 @@ public:
     void OnInit() override;
     void AddPacketListner() override;
     void OnUpdate() override;
-    bool NeedsPointer() const;
+    bool NeedsCursor() const;
 
 private:
-    using Prop = engine::Ref<ObserverUserProp>;
+    using Row = engine::Ref<ObserverUserProp>;
 
+    void BindButtons();
     void BindTouchAreas();
     void AddNewPlayers();
     void UpdateRows();
     void UpdateWatchedPlayer();
-    Prop FindUserProp(int index) const;
+    Row FindUserProp(int index) const;
     void AddUser(const Game3rdPlayer& player);
-    void AddRow(const Prop& row, int characterIndex);
-    void HideNamesUnderLists();
-    void RemoveUser(ObserverUserProp& prop);
+    void AddRow(const Row& row, int characterIndex);
+    void HideNameTagsUnderLists();
+    void RemoveUser(ObserverUserProp& row);
     void MoveToPlayer(int index);
     void MoveToNextPlayer(bool isDownTheList);
     void ChangeObserverView(bool isFirstPerson);
@@ -98,7 +99,7 @@ private:
     engine::Coroutine DieObserverChange() { return ShowDeathOfWatchedPlayer(); }
     engine::Coroutine ShowDeathOfWatchedPlayer();
 
-    std::vector<Prop> _userProps;
+    std::vector<Row> _userProps;
     bool _canInteract = false;  // whether the observer can choose players: only during a round
     // Whether the mouse turns the third-person camera. Otherwise it moves the pointer.
     bool _mouseTurnsThirdPerson = false;

@@ -60,10 +60,12 @@ float NameWidth(const NHUDHpBarProp& plate) {
     return plate.PlayerName ? plate.PlayerName->MeasureSize().x : 0;
 }
 
+}  // namespace
+
 // Arranges the names of one update on the screen, so that none covers another.
-class NamePlateLayout {
+class NHUDPlayerHpBar::Layout {
 public:
-    explicit NamePlateLayout(const glm::vec2& halfScreenSize) : halfScreen_(halfScreenSize) {}
+    explicit Layout(const glm::vec2& halfScreenSize) : halfScreen_(halfScreenSize) {}
 
     bool IsInView(const glm::vec3& screenPosition) const {
         return screenPosition.z > 0 && std::abs(screenPosition.x) < halfScreen_.x &&
@@ -138,8 +140,6 @@ private:
     std::array<float, 2> namesAtEdge_{};  // number of names at the left and at the right edge
 };
 
-}  // namespace
-
 void NHUDPlayerHpBar::OnInit() {
     SetActive(Origin, false);
     if (const auto aim = NHUDUtil::instance()) {
@@ -173,8 +173,7 @@ void NHUDPlayerHpBar::RemoveUnusedPlates() {
     });
 }
 
-// Decides which names show over the players, and arranges them on the screen. In spite of the class's name,
-// there are no health bars.
+// Updates the names over the players' heads. In spite of the class's name, there are no health bars.
 void NHUDPlayerHpBar::OnUpdate() {
     const auto& namePlates = playerHpBarList;
     const auto myCharacter = hud::MyCharacter();
@@ -183,26 +182,32 @@ void NHUDPlayerHpBar::OnUpdate() {
 
     // After death, the player sees through the eyes of a teammate, whose own name isn't shown.
     const auto viewer = hud::WatchedPlayer() ? hud::WatchedPlayer() : myCharacter;
-    const Ref<SceneObject> viewerHead = viewer->Gv_InfoPos();
-    constexpr glm::vec3 kBehindCamera(0, 0, -1);
-    NamePlateLayout layout(Screen::Instance().Area().Size() / 2.0f);
+    Layout layout(Screen::Instance().Area().Size() / 2.0f);
     for (const auto& [characterIndex, plate] : namePlates) {
         const auto player = hud::FindPlayer(characterIndex);
         const bool isEnemy = player->team != myCharacter->team;
         ShowName(*plate, *player, isEnemy);
-
-        const Ref<SceneObject> head = player == viewer ? nullptr : player->Gv_InfoPos();
-        const glm::vec3 screenPosition = head ? hud::WorldToScreen(head->Global().position) : kBehindCamera;
-        const bool isInView = layout.IsInView(screenPosition);
-        const bool isAimedAt = characterIndex == lastAimedIndex;
-        // Enemies are named only while the player aims at them, teammates whenever they are visible or near.
-        const bool isNamed = isEnemy ? (isInView && isAimedAt) : (isInView || AreNear(head, viewerHead));
-        const bool isShown = head && !player->IsDead && isNamed;
-        SetActive(plate, isShown);
-        if (!isShown) continue;
-        if (plate->PlayerName) plate->PlayerName->alpha = NameAlpha(isInView, head->Global().position);
-        layout.PutName(*plate, screenPosition);
+        if (player == viewer || player->IsDead)
+            SetActive(plate, false);
+        else
+            PlaceName(*plate, *player, isEnemy, viewer->Gv_InfoPos(), layout);
     }
+}
+
+// Shows the name over the player's head, or hides it. Enemies are named only while the player aims at them,
+// teammates whenever they are in view or near.
+void NHUDPlayerHpBar::PlaceName(NHUDHpBarProp& plate, const Game3rdPlayer& player, bool isEnemy,
+                                const Ref<SceneObject>& viewerHead, Layout& layout) const {
+    const Ref<SceneObject> head = player.Gv_InfoPos();
+    if (!head) return plate.Owner().SetActive(false);
+    const glm::vec3 screenPosition = hud::WorldToScreen(head->Global().position);
+    const bool isInView = layout.IsInView(screenPosition);
+    const bool isAimedAt = player.playerIndex == lastAimedIndex;
+    const bool isNamed = isEnemy ? (isInView && isAimedAt) : (isInView || AreNear(head, viewerHead));
+    plate.Owner().SetActive(isNamed);
+    if (!isNamed) return;
+    if (plate.PlayerName) plate.PlayerName->alpha = NameAlpha(isInView, head->Global().position);
+    layout.PutName(plate, screenPosition);
 }
 
 void NHUDPlayerHpBar::ShowAimedEnemyName(int characterIndex) { lastAimedIndex = characterIndex; }
@@ -229,12 +234,12 @@ void NHUDPlayerName::OnUpdate() {
     constexpr float kAlphaPerStep = 0.3f;  // 0.9 at the end of the fade
     const auto aim = NHUDUtil::instance();
     if (!aim || !UserNameLabel) return;
-    const bool isOnEnemy = aim->IsAiming;
+    const bool isCrossHairOnEnemy = aim->IsAiming;
     const auto& enemy = aim->TargetPlayer;
-    if (isOnEnemy && enemy) SetText(UserNameLabel, enemy->strUserName);
+    if (isCrossHairOnEnemy && enemy) SetText(UserNameLabel, enemy->strUserName);
     const auto namePlates = NHUDManager::Find<NHUDPlayerHpBar>();
     const bool hasNamePlate = enemy && namePlates && namePlates->HasNamePlate(enemy->playerIndex);
-    const bool isShown = isOnEnemy && !hasNamePlate;
+    const bool isShown = isCrossHairOnEnemy && !hasNamePlate;
     fadeStep = std::clamp(fadeStep + (isShown ? 1 : -1), 0, kMaxStep);
     UserNameLabel->alpha = kAlphaPerStep * static_cast<float>(fadeStep);
 }

@@ -9,6 +9,7 @@
 namespace engine {
 class Label;
 }
+class Game3rdPlayer;
 
 class NHUDHpBarProp : public engine::Component {  // a name plate
 public:
@@ -29,7 +30,10 @@ public:
     void ExitWorld() override;
 
 private:
+    class Layout;
     void RemoveUnusedPlates();
+    void PlaceName(NHUDHpBarProp& plate, const Game3rdPlayer& player, bool isEnemy,
+                   const engine::Ref<engine::SceneObject>& viewerHead, Layout& layout) const;
     void ShowAimedEnemyName(int characterIndex);
     void HideAimedEnemyName();
 

@@ -33,29 +33,31 @@ void NHUDPlayerInfomation::AddPacketListner() {
                    this, [this](const SYNC_ROUND_START_READY&) { InitWeaponSlot(); }));
 }
 
-// Shows health and armour. The picture changes whenever the mode gives the player another character.
+// Shows a value of 0 to 100, such as health, as a bar and as a number.
+static void ShowOnBar(const Ref<ProgressBar>& bar, const Ref<Label>& number, int value) {
+    constexpr float kMaxValue = 100;
+    SetText(number, std::to_string(std::max(value, 0)));
+    if (bar) bar->value = static_cast<float>(value) / kMaxValue;
+}
+
+// Shows the player's portrait, health and armour. The bar is red while health is low.
 void NHUDPlayerInfomation::OnUpdate() {
-    const auto myCharacter = hud::MyCharacter();
-    if (!myCharacter) return;
-    if (_shownCharacterID != myCharacter->characterID) {
-        _shownCharacterID = myCharacter->characterID;
-        ShowPortrait(myCharacter->characterID);
-    }
+    constexpr float kLowHealth = 0.5f;  // fraction of the full bar
     const auto& healthBar = PlayerHp;
     const auto& armourBar = PlayerAP;
+    const auto myCharacter = hud::MyCharacter();
+    if (!myCharacter) return;
     const int health = myCharacter->replicationData._hp, armour = myCharacter->replicationData._ap;
-    const auto showValue = [](const Ref<ProgressBar>& bar, const Ref<Label>& text, int value) {
-        constexpr float kMaxValue = 100;
-        SetText(text, std::to_string(std::max(value, 0)));
-        if (bar) bar->value = static_cast<float>(value) / kMaxValue;
-    };
-    showValue(healthBar, PlayerHpText, health);
-    showValue(armourBar, PlayerApText, armour);
-    constexpr float kLowHealth = 0.5f;  // fraction of the full bar
+    ShowPortrait(myCharacter->characterID);
+    ShowOnBar(healthBar, PlayerHpText, health);
+    ShowOnBar(armourBar, PlayerApText, armour);
     if (healthBar) hud::SetColour(healthBar->bar, healthBar->value < kLowHealth ? hud::kRed : hud::kWhite);
 }
 
+// The portrait is only loaded when the mode has given the player another character.
 void NHUDPlayerInfomation::ShowPortrait(int characterID) {
+    if (characterID == _shownCharacterID) return;
+    _shownCharacterID = characterID;
     if (const auto* character = QivData::GameData::FindItem(characterID))
         hud::ShowPicture(_characterThumbnail, character->LobbyIcon);
 }

@@ -13,7 +13,8 @@ FIELDS(NHUDProgressBar, NHUDBase, MessageLabel, Bar)
 REGISTER_COMPONENT(NHUDProgressBar)
 
 void NHUDProgressBar::ShowProgress(int stringID, float seconds, Handler<> onDone) {
-    ShowProgress(stringID == -1 ? "" : UILabelEx::GetString(stringID), seconds, std::move(onDone));
+    constexpr int kNoText = -1;
+    ShowProgress(stringID == kNoText ? "" : UILabelEx::GetString(stringID), seconds, std::move(onDone));
 }
 
 void NHUDProgressBar::ShowProgress(const std::string& message, float seconds, Handler<> onDone) {

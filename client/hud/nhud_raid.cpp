@@ -73,9 +73,8 @@ void NHUDZombieScoreBoard::SetScore(int myScore, int teamScore) {
     if (teamScore < 0) return;
     SetText(_teamKillCount, std::to_string(teamScore));
     const auto teamPanel = _teamKillCount ? _teamKillCount->Owner().Parent() : nullptr;
-    const auto* mode = hud::Mode();
-    if (!mode || !teamPanel) return;
-    const bool hasTeammates = mode->Get3rdPlayerDictionary().size() > 1;
+    if (!hud::Mode() || !teamPanel) return;
+    const bool hasTeammates = hud::Players().size() > 1;
     teamPanel->SetActive(hasTeammates);  // otherwise both numbers would be the same
 }
 
@@ -200,20 +199,26 @@ bool NHUDZombieReviveMenu::IsRevivePopupActive() const {
 // Asks a player who has died in a raid whether to revive for a coin. A player without coins only sees a
 // message.
 void NHUDZombieReviveMenu::ShowRevivePopup(float secondsToAnswer) {
-    auto& answerDeadline = _waitTime;
-    auto& originalDeadline = _fullWaitTime;
-    auto& canAnswer = _isPossiableRevive;
     constexpr double kMessageSeconds = 5;
     const bool hasTimeToAnswer = secondsToAnswer != 0;
     if (!hasTimeToAnswer) return;
     if (_coinCount <= 0) return ShowMessage(FormatRevivalCoins(0), kMessageSeconds);
     BringToFront();
+    StartWaitingForAnswer(secondsToAnswer);
+    SetActive(_revivePopupRoot, true);
+    OnUpdate();  // shows the seconds left at once
+}
+
+// The server can shorten the time to answer. When another player revives, the original deadline applies
+// again.
+void NHUDZombieReviveMenu::StartWaitingForAnswer(float seconds) {
+    auto& answerDeadline = _waitTime;
+    auto& originalDeadline = _fullWaitTime;
+    auto& canAnswer = _isPossiableRevive;
     _questionTime = Now();
-    originalDeadline = _questionTime + secondsToAnswer;
+    originalDeadline = _questionTime + seconds;
     answerDeadline = originalDeadline;
     canAnswer = true;
-    SetActive(_revivePopupRoot, true);
-    OnUpdate();
 }
 
 // The server sends the time left to decide. A message that was delayed on its way would extend that time, so
@@ -321,7 +326,7 @@ void NHUDZombieReviveMenu::HideMessage() { SetActive(_reviveMessageRoot, false);
 void NHUDZombieStageInfo::ShowStageInfo(int titleStringID, int messageStringID,
                                         const std::string& iconSprite) {
     SetActive(_messageIcon, !IsBlank(iconSprite));
-    if (_messageIcon) _messageIcon->name = iconSprite;  // a sprite's name selects its image
+    hud::SetSpriteImage(_messageIcon, iconSprite);
     Show();
     hud::SetStringID(_titleText, titleStringID);
     hud::SetStringID(_messageText, messageStringID);
@@ -329,22 +334,29 @@ void NHUDZombieStageInfo::ShowStageInfo(int titleStringID, int messageStringID,
     _animationCoroutine = RunCoroutine(ShowAnimation());
 }
 
+// Starts the tweens that let the message appear. Returns how many seconds they take.
+float NHUDZombieStageInfo::StartAppearing() {
+    float seconds = 0;
+    if (!_messageBoxRoot) return seconds;
+    for (const auto& tween : _messageBoxRoot->FindAllInDescendants<Tween>()) {
+        tween->Restart();
+        seconds = std::max(seconds, tween->delay + tween->duration);
+    }
+    return seconds;
+}
+
 // Lets the message appear, shows it for a moment, and lets it disappear again.
-Coroutine NHUDZombieStageInfo::ShowAnimation() {
+Coroutine NHUDZombieStageInfo::PlayAnnouncement() {
     constexpr double MESSAGE_SHOW_TIME = 1;
     constexpr bool kBackwards = false;
+    const auto& announcement = _backGround;
     const auto& fadeOut = _endTweener;
-    SetActive(_backGround, true);
-    float appearSeconds = 0;
-    if (_messageBoxRoot)
-        for (const auto& tween : _messageBoxRoot->FindAllInDescendants<Tween>()) {
-            tween->Restart();
-            appearSeconds = std::max(appearSeconds, tween->delay + tween->duration);
-        }
+    SetActive(announcement, true);
+    const float appearSeconds = StartAppearing();
     co_await Seconds(appearSeconds + MESSAGE_SHOW_TIME);
     if (fadeOut) fadeOut->Restart();
     co_await Seconds(fadeOut ? fadeOut->duration : 0);
-    SetActive(_backGround, false);
+    SetActive(announcement, false);
     if (fadeOut) fadeOut->Restart(kBackwards);  // otherwise the next message would be invisible
     Hide();
 }

@@ -111,6 +111,7 @@ private:
     void OnFrame() override;
     void OnClickReviveBtn();
     void OnClickExitBtn();
+    void StartWaitingForAnswer(float seconds);
     void DeclineRevival();
     void RequestRevival(PVE::RaidResapwnType type);
     void OnRevivalAnswer(PVE::RaidResapwnType type, bool isAccepted, int coinsLeft);
@@ -142,7 +143,9 @@ public:
     void OnInit() override { Hide(); }
 
 private:
-    engine::Coroutine ShowAnimation();
+    engine::Coroutine ShowAnimation() { return PlayAnnouncement(); }
+    engine::Coroutine PlayAnnouncement();
+    float StartAppearing();
 
     engine::CoroutineHandle _animationCoroutine;
 };

@@ -67,8 +67,8 @@ void NHUDRespawn::ShowCauseOfDeath(const std::string& killerName, int weaponItem
     if (weapon.empty()) weapon = UILabelEx::GetString(kUnknownWeapon);
     weapon = Highlighted(weapon);
     const auto myCharacter = hud::MyCharacter();
-    const bool isOwnFault = myCharacter && myCharacter->lastKillerIndex == myCharacter->playerIndex;
-    if (isOwnFault)
+    const bool isSuicide = myCharacter && myCharacter->lastKillerIndex == myCharacter->playerIndex;
+    if (isSuicide)
         SetText(causeOfDeathLabel, Format(UILabelEx::GetString(kKilledYourself), weapon));
     else
         SetText(causeOfDeathLabel,
@@ -81,7 +81,7 @@ void NHUDRespawn::OnFrame() {
     const auto& progressBar = Respawn_ing;
     constexpr float kDefaultWaitSeconds = 2;
     if (!IsShown()) return;
-    if (!hud::LocalPlayer() || !hud::LocalPlayer()->GetDeadState()) return RespawnComplete();
+    if (!hud::IsLocalPlayerDead()) return RespawnComplete();
     const auto myCharacter = hud::MyCharacter();
     const bool hasWaitTime = myCharacter && myCharacter->respawnTime > 0;  // in milliseconds
     const float waitSeconds = hasWaitTime ? myCharacter->respawnTime / 1000 : kDefaultWaitSeconds;

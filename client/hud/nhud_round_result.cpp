@@ -45,16 +45,29 @@ void NHUDRoundResult::SetResult(int winTeam) {
     if (hud::Mode() && !isLeavingMatch) ShowResultBanner(winTeam);
 }
 
-// Plays the animation of the banner for victory, defeat or a draw. After it, the scene with the results of
-// the match is loaded, see OnTweenFinished.
-void NHUDRoundResult::ShowResultBanner(int winTeam) {
+// Returns the banner for victory, defeat or a draw. Observers see the victory banner with the winner's name.
+const Ref<SceneObject>& NHUDRoundResult::BannerFor(int winTeam) const {
     constexpr int kDrawnMatch = -1;
-    const auto& banner = winTeam == kDrawnMatch ? gameDraw : hud::IsVictory(winTeam) ? gameWin : gameLose;
+    const auto& victory = gameWin;
+    const auto& defeat = gameLose;
+    if (winTeam == kDrawnMatch) return gameDraw;
+    return hud::IsVictory(winTeam) ? victory : defeat;
+}
+
+// Shows the banner for victory, defeat or a draw.
+void NHUDRoundResult::ShowResultBanner(int winTeam) {
+    const auto& victoryBanner = gameWin;
+    const auto& banner = BannerFor(winTeam);
     for (const auto& each : {gameWin, gameLose, gameDraw}) SetActive(each, each == banner);
     const bool isObserver = hud::MyTeam() == Game3rdPlayer::OBSERVER_TEAM;
-    if (isObserver && banner && banner == gameWin) ShowWinnerName(winTeam);
+    if (isObserver && banner && banner == victoryBanner) ShowWinnerName(winTeam);
     HideOtherElements();
     Show();
+    PlayBanner(banner);
+}
+
+// Plays the banner's animation. After it, the scene with the results of the match is loaded.
+void NHUDRoundResult::PlayBanner(const Ref<SceneObject>& banner) {
     const auto animation = banner ? banner->Get<TweenPlayer>() : nullptr;
     if (!animation) return OnTweenFinished();
     animation->finished.Set({this, &NHUDRoundResult::OnTweenFinished});

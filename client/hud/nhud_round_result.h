@@ -19,7 +19,9 @@ public:
     void SetResult(int winTeam);  // -1 for a draw
 
 private:
+    const engine::Ref<engine::SceneObject>& BannerFor(int winTeam) const;
     void ShowResultBanner(int winTeam);
+    void PlayBanner(const engine::Ref<engine::SceneObject>& banner);
     void HideOtherElements();
     void ShowWinnerName(int team);
     void OnTweenFinished();

@@ -106,7 +106,7 @@ void NHUDRoundStart::ShowGoal() {
         icon = isAttacker ? "hud_C4" : "btn_boomcut";
         description = isAttacker ? kPlantBomb : kGuardSites;
     }
-    if (ModeIcon) ModeIcon->name = icon;
+    hud::SetSpriteImage(ModeIcon, icon);
     SetText(ModeGoalDescription, UILabelEx::GetString(description));
     SetActive(ModeGoalPanel, true);
 }

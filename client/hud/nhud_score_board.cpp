@@ -29,7 +29,7 @@ constexpr int kRoundsToWin = 2110102, kKillsToWin = 583;
 void ShowLivingPlayers(const std::vector<Ref<Sprite>>& icons, int team) {
     constexpr Colour kDead{0.098f, 0.098f, 0.098f, 1}, kOtherTeam{0.392f, 0.396f, 0.392f, 1};
     std::size_t playerCount = 0, livingCount = 0;
-    for (const auto& [index, player] : hud::Mode()->Get3rdPlayerDictionary()) {
+    for (const auto& [index, player] : hud::Players()) {
         if (!player || player->team != team) continue;
         ++playerCount;
         if (!player->IsDead) ++livingCount;
@@ -56,7 +56,8 @@ void NHUDScoreBoard::AddPacketListner() {
                                        this, [this](const SYNC_ROUND_START&) { StartClock(); }));
     AddListner("SYNC_ROUND_START_READY",
                hud::MakePushHandler<SYNC_ROUND_START_READY>(this, [this](const SYNC_ROUND_START_READY& push) {
-                   SetGameInfo(push.goalRoundWin, push.goalTime, push.goalKill);
+                   const int roundsToWin = push.goalRoundWin, killsToWin = push.goalKill;
+                   SetGameInfo(roundsToWin, /*roundSeconds=*/push.goalTime, killsToWin);
                }));
     AddListner("SYNC_WAIT_OTHER_PLAYER", hud::MakePushHandler<SYNC_WAIT_OTHER_PLAYER>(
                                              this, [this](const SYNC_WAIT_OTHER_PLAYER&) { PauseClock(); }));
@@ -102,18 +103,19 @@ void NHUDScoreBoard::ShowGoal(int roundsToWin, int killsToWin) {
     SetText(_goalValueText, std::to_string(countsRounds ? roundsToWin : killsToWin));
 }
 
-// The player's own score has a coloured outline, the other one a grey one.
+// The player's own score has a coloured outline, the other one a grey one. In a deathmatch, the player's
+// score is on the left; in other modes, that of the red team.
 void NHUDScoreBoard::HighlightOwnScore() {
     const auto& leftScore = MyScore;
     const auto& rightScore = EnemyScore;
     constexpr Colour kGrey{0.392f, 0.392f, 0.392f, 1}, kDeathmatchYellow{0.957f, 0.722f, 0.176f, 1};
-    const bool isRedTeam = hud::MyTeam() == 0;
+    const bool amInRedTeam = hud::MyTeam() == 0;
     if (hud::DeathmatchMode()) {
         SetOutline(leftScore, kDeathmatchYellow);
         SetOutline(rightScore, kGrey);
     } else {
-        SetOutline(leftScore, isRedTeam ? hud::kRedTeam : kGrey);
-        SetOutline(rightScore, isRedTeam ? kGrey : hud::kBlueTeam);
+        SetOutline(leftScore, amInRedTeam ? hud::kRedTeam : kGrey);
+        SetOutline(rightScore, amInRedTeam ? kGrey : hud::kBlueTeam);
     }
 }
 

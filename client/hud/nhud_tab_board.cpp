@@ -1,5 +1,7 @@
 #include "client/hud/nhud_tab_board.h"
 
+#include <algorithm>
+
 #include "client/core/define.h"
 #include "client/core/qiv_client.h"
 #include "client/core/ui/rank_ui.h"
@@ -119,18 +121,20 @@ void ShowRankedPlayer(const Ref<Label>& line, int rank, const Game3rdPlayer& pla
 
 }  // namespace
 
-// Shows the ranking by kills, in which players with equal kills share a rank. The label for the local
-// player's own rank shows the one that they would have in the results, which is never shared if other scores
-// differ.
 void NHUDDMRank::OnUpdate() {
-    const auto& lines = OnList;
-    const auto& ownRankLabel = Num;
-    constexpr std::size_t kLinesOfOneColumn = 6;
     const auto* deathmatch = hud::DeathmatchMode();
     if (!deathmatch) return;
-    const auto& ranking = deathmatch->GetUserRank();
+    const auto& playersByRank = deathmatch->GetUserRank();
+    ShowRanking(playersByRank);
+    ShowOwnRank(playersByRank);
+}
+
+// Shows a line for each player, the best first. Players with equal kills share a rank.
+void NHUDDMRank::ShowRanking(const std::vector<Ref<Game3rdPlayer>>& ranking) {
+    const auto& lines = OnList;
+    constexpr std::size_t kLinesOfOneColumn = 6;
     if (SlotRoot) SlotRoot->columns = ranking.size() > kLinesOfOneColumn ? 2 : 1;
-    int sharedRank = 0;
+    int rank = 0;
     for (std::size_t i = 0; i < lines.size(); ++i) {
         const auto player = i < ranking.size() ? ranking[i] : nullptr;
         SetActive(lines[i], bool(player));
@@ -138,9 +142,15 @@ void NHUDDMRank::OnUpdate() {
         const auto playerAbove = i > 0 ? ranking[i - 1] : nullptr;
         const bool hasEqualKills =
             playerAbove && playerAbove->replicationData._kill == player->replicationData._kill;
-        if (!hasEqualKills) sharedRank = static_cast<int>(i) + 1;
-        const bool isLocalPlayer = player == hud::MyCharacter();
-        ShowRankedPlayer(lines[i], sharedRank, *player, isLocalPlayer);
-        if (isLocalPlayer) SetText(ownRankLabel, std::to_string(RankInResults(ranking, player)));
+        if (!hasEqualKills) rank = static_cast<int>(i) + 1;
+        ShowRankedPlayer(lines[i], rank, *player, /*isLocalPlayer=*/player == hud::MyCharacter());
     }
+}
+
+// Shows the rank that the local player would have in the results after the match.
+void NHUDDMRank::ShowOwnRank(const std::vector<Ref<Game3rdPlayer>>& ranking) {
+    const auto& ownRankLabel = Num;
+    const auto myCharacter = hud::MyCharacter();
+    const bool isRanked = myCharacter && std::ranges::find(ranking, myCharacter) != ranking.end();
+    if (isRanked) SetText(ownRankLabel, std::to_string(RankInResults(ranking, myCharacter)));
 }

@@ -59,5 +59,8 @@ public:
     void OnUpdate() override;
 
 private:
+    void ShowRanking(const std::vector<engine::Ref<Game3rdPlayer>>& ranking);
+    void ShowOwnRank(const std::vector<engine::Ref<Game3rdPlayer>>& ranking);
+
     std::vector<engine::Ref<engine::Label>> OnList;  // the lines, the best player first
 };

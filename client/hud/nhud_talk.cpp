@@ -77,7 +77,7 @@ void NHUDMobileRadioMessage::Hide() {
 // players, the list stays closed.
 void NHUDMobileRadioMessage::ToggleTab(int tab) {
     const int openTab = CurState;
-    const bool canSendMessages = HasTeammates() && !hud::LocalPlayer()->GetDeadState();
+    const bool canSendMessages = HasTeammates() && !hud::IsLocalPlayerDead();
     if (canSendMessages && tab != openTab)
         OpenTab(tab);
     else
@@ -104,7 +104,7 @@ void NHUDMobileRadioMessage::OpenTab(int tab) {
 void NHUDMobileRadioMessage::InputPlayRadioSoundKey(int index) {
     const auto myCharacter = hud::MyCharacter();
     if (CurState == kNoTab || !myCharacter) return;
-    if (!hud::LocalPlayer()->GetDeadState()) SendMessage(*myCharacter, CurState * kMessagesPerTab + index);
+    if (!hud::IsLocalPlayerDead()) SendMessage(*myCharacter, CurState * kMessagesPerTab + index);
     Hide();
 }
 
@@ -121,36 +121,34 @@ void NHUDMobileRadioMessage::SendMessage(const Game3rdPlayer& speaker, int messa
     ShowInChat(speaker, message);
 }
 
-// Counts an attempt to send a radio message, and answers whether the message may be sent. Attempts are
-// counted in pairs: if the second one follows within two seconds, no message can be sent for three seconds.
-// Attempts during that time count, too, and can prolong it.
-bool NHUDMobileRadioMessage::CountAttemptToSend() {
+// Limits how fast a player can send radio messages; answers whether the message may be sent. Attempts are
+// compared in pairs: if the second one follows within two seconds, no message can be sent for three seconds.
+// Attempts during that time are compared, too, and can prolong it.
+bool NHUDMobileRadioMessage::LimitMessageRate() {
     auto& isBlocked = BlockMessage;
-    auto& attempts = SoundPlayCount;
-    constexpr int kNextBeginsPair = 0;
+    auto& attemptsInPair = SoundPlayCount;
+    auto& firstAttemptTime = _lastSendTime;
     constexpr double RADIO_PENALTY_CHECK_TIME = 2, RADIO_PENALTY_TIME = 3;
     const double now = World::current->clock.realTime;
     if (isBlocked && now - _lastBlockedTime > RADIO_PENALTY_TIME) {
         isBlocked = false;
-        attempts = kNextBeginsPair;
+        attemptsInPair = 0;
     }
-    const bool isFirstOfPair = attempts == kNextBeginsPair;
-    const bool isTooSoon = !isFirstOfPair && now - _lastSendTime <= RADIO_PENALTY_CHECK_TIME;
-    ++attempts;
-    if (isFirstOfPair) {
-        _lastSendTime = now;
-    } else if (isTooSoon) {
-        isBlocked = true;
+    if (attemptsInPair == 0) {
+        attemptsInPair = 1;
+        firstAttemptTime = now;
+    } else if (now - firstAttemptTime <= RADIO_PENALTY_CHECK_TIME) {
+        isBlocked = true;  // the pair stays open, so that further attempts can prolong the block
         _lastBlockedTime = now;
     } else {
-        attempts = kNextBeginsPair;
+        attemptsInPair = 0;
     }
     return !isBlocked;
 }
 
 // Closes the list when the player fires or dies, because it would be in the way.
 void NHUDMobileRadioMessage::OnUpdate() {
-    const bool isAlive = hud::LocalPlayer() && !hud::LocalPlayer()->GetDeadState();
+    const bool isAlive = hud::LocalPlayer() && !hud::IsLocalPlayerDead();
     hud::SetActive(Opener, HasTeammates());
     if (Opener) Opener->SetEnabled(isAlive);
     if (CurState == kNoTab) return;

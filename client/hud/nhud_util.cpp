@@ -30,7 +30,7 @@ struct CurrentUtil {
 
 using Cameras = GameCameraManager;
 
-bool IsFireButtonHeld() {
+bool IsFingerOnFireButton() {
     const auto touchControls = NHUDManager::Find<NHUDMobileInputUI>();
     return touchControls && touchControls->IsFire;
 }
@@ -79,27 +79,31 @@ Ref<NHUDUtil> NHUDUtil::instance() { return ProcessState::Get<CurrentUtil>().uti
 void NHUDUtil::OnCreated() { ProcessState::Get<CurrentUtil>().util = this; }
 void NHUDUtil::Init() { _isAssistEnabled = true; }
 
-// Finds out whether the cross-hair is on an enemy. If it is beside one while a finger fires, aim assist turns
-// the view to that enemy. Players with a mouse get no such help.
+// Finds out in each frame whether the cross-hair is on an enemy, and updates aim assist.
 void NHUDUtil::OnFrame() {
     ForgetLostTarget();
     GamePlayer* me = hud::LocalPlayer();
-    const bool isOnEnemy = me && CheckIsAiming();
-    IsAiming = isOnEnemy;
-    if (!me) return;
-    const bool needsAssist = !isOnEnemy && _isAssistEnabled && IsFireButtonHeld();
+    const bool isCrossHairOnEnemy = me && CheckIsAiming();  // also makes that enemy the target of aim assist
+    IsAiming = isCrossHairOnEnemy;
+    if (me) UpdateAssist(*me, isCrossHairOnEnemy);
+}
+
+// While a finger fires beside an enemy, aim assist turns the view to that enemy. Players with a mouse don't
+// use the fire button on the screen, so they get no such help.
+void NHUDUtil::UpdateAssist(GamePlayer& me, bool isCrossHairOnEnemy) {
+    const bool needsAssist = !isCrossHairOnEnemy && _isAssistEnabled && IsFingerOnFireButton();
     if (needsAssist) {
-        CheckAssistAiming(*me);
+        CheckAssistAiming(me);  // turns the view
     } else {
-        me->ClearAssistAim();
-        _isEnemyNearCrossHair = isOnEnemy;
+        me.ClearAssistAim();
+        _isEnemyNearCrossHair = isCrossHairOnEnemy;
     }
 }
 
 // Aim assist lets go of its target when the player stops firing or drags away from the enemy, and when the
 // enemy dies or disappears behind a wall.
 void NHUDUtil::ForgetLostTarget() {
-    const bool isFiring = IsFireButtonHeld();
+    const bool isFiring = IsFingerOnFireButton();
     if (!isFiring) _hasDraggedAway = false;
     if (!isFiring || _hasDraggedAway || !IsTargetVisible()) _assistTarget = {};
 }
@@ -113,22 +117,24 @@ bool NHUDUtil::TargetEnemyUnderCrossHair() {
     const WEAPONINFO* weapon = me.CurWeaponInfo();
     if (!weapon || IsUnscopedSniperRifle(me, *weapon)) return false;
     me.UpdateAssistTime();  // pauses aim assist a second after the last press or drag
+
     const Hit hit = CastRayThroughCrossHair(kMaxDistance);
     const auto hitBox = hit ? hit.Object().Get<HitBox>() : nullptr;
     if (!hitBox) return false;
     const auto player = hud::FindPlayer(hitBox->ParentCharacterIndex);
     // In a raid, all players are on one side, so only monsters are enemies.
-    const bool isEnemy =
-        hud::IsMode(ModeIndex_AIRaid) ? !player : CheckAimedPlayer(player, me.GetMy3rdPlayer());
+    const bool isEnemy = hud::IsMode(ModeIndex_AIRaid) ? !player : ShowNameIfEnemy(player);
     if (isEnemy) SetAssistTarget(hitBox, hit.point);
     return isEnemy;
 }
 
 // Remembers the player under the cross-hair, and shows the name if that is an enemy. Answers whether it is.
-bool NHUDUtil::CheckAimedPlayer(const Ref<Game3rdPlayer>& player, const Ref<Game3rdPlayer>& me) {
-    if (!player || !me) return false;
+bool NHUDUtil::ShowNameIfEnemy(const Ref<Game3rdPlayer>& player) {
+    const auto myCharacter = hud::MyCharacter();
+    if (!player || !myCharacter) return false;
     TargetPlayer = player;
-    if (hud::Mode()->IsSameTeam(*player, *me)) return false;
+    const bool isTeammate = hud::Mode()->IsSameTeam(*player, *myCharacter);
+    if (isTeammate) return false;
     ShowAimedName(player->playerIndex);
     return true;
 }
@@ -181,29 +187,35 @@ Hit NHUDUtil::CastForAssistCollider(const glm::vec3& direction, float length) co
     return {};
 }
 
-// Looks for an enemy near the cross-hair and turns the view towards them. Answers false if there is none. If
-// the enemy is outside the field of view, aim assist keeps the point that it was turning to before.
-bool NHUDUtil::AimAtNearbyEnemy(GamePlayer& me) {
+// Finds an enemy whose assist collider is under the cross-hair and whom no wall hides.
+NHUDUtil::NearbyEnemy NHUDUtil::FindEnemyNearCrossHair() const {
     constexpr float kMaxDistance = Dist;
-    if (!CanWeaponUseAssist(me)) return false;
     const Hit hitInView = CastForAssistCollider(Cameras::ViewDirection(), kMaxDistance);
-    if (!hitInView) return false;
+    if (!hitInView) return {};
 
     // The colliders are larger than the body, so their centre can be behind a wall or another enemy. That
     // other enemy then becomes the target.
     const glm::vec3 offset = hitInView.Object().Global().position - Cameras::ViewPosition();
     const Hit hitAtCentre = CastForAssistCollider(offset, glm::length(offset));
-    if (!hitAtCentre || IsHiddenByWall(offset)) return false;
+    if (!hitAtCentre || IsHiddenByWall(offset)) return {};
+    return {hitAtCentre.Object().FindInAncestors<AssistCollider>(), offset};
+}
 
-    const auto collider = hitAtCentre.Object().FindInAncestors<AssistCollider>();
-    const bool hasTouchedLately = me.IsAssistTimeLeft();  // aim assist pauses a second after the last press or drag
-    const bool canTurnView = !IsOutsideFieldOfView(offset) && hasTouchedLately;
-    return hud::IsMode(ModeIndex_AIRaid) ? AssistWithMonster(me, *collider, canTurnView)
-                                         : AssistWithPlayer(me, *collider, canTurnView);
+// Looks for an enemy near the cross-hair and turns the view towards them. Answers false if there is none. If
+// the enemy is outside the field of view, aim assist keeps the point that it was turning to before.
+bool NHUDUtil::AimAtNearbyEnemy(GamePlayer& me) {
+    if (!CanWeaponUseAssist(me)) return false;
+    const auto [collider, offsetFromCamera] = FindEnemyNearCrossHair();
+    if (!collider) return false;
+    const bool hasTouchedLately =
+        me.IsAssistTimeLeft();  // within the last second; aim assist pauses after it
+    const bool canTurnView = !IsOutsideFieldOfView(offsetFromCamera) && hasTouchedLately;
+    return hud::IsMode(ModeIndex_AIRaid) ? AimAtMonster(me, *collider, canTurnView)
+                                         : AimAtPlayer(me, *collider, canTurnView);
 }
 
 // Turns the view towards a monster of a raid. Answers false if it is dead.
-bool NHUDUtil::AssistWithMonster(GamePlayer& me, const AssistCollider& collider, bool canTurnView) {
+bool NHUDUtil::AimAtMonster(GamePlayer& me, const AssistCollider& collider, bool canTurnView) {
     const auto monster = PVE::Manager::Instance().GetLiveNpc(collider.ParentCharacterIndex);
     if (!monster) return false;  // following a dead monster would lower the view to the ground
     _assistTarget = {collider.Owner().Get<HitBox>()};
@@ -212,9 +224,9 @@ bool NHUDUtil::AssistWithMonster(GamePlayer& me, const AssistCollider& collider,
 }
 
 // Turns the view towards an enemy player. Answers false if the player is dead.
-bool NHUDUtil::AssistWithPlayer(GamePlayer& me, const AssistCollider& collider, bool canTurnView) {
+bool NHUDUtil::AimAtPlayer(GamePlayer& me, const AssistCollider& collider, bool canTurnView) {
     const auto target = hud::FindPlayer(collider.ParentCharacterIndex);
-    const auto myCharacter = me.GetMy3rdPlayer();
+    const auto myCharacter = hud::MyCharacter();
     if (!target || !myCharacter) return true;
     if (target->IsDead) return false;  // following a dead player would lower the view to the ground
     if (hud::Mode()->IsSameTeam(*target, *myCharacter)) return true;
@@ -224,18 +236,21 @@ bool NHUDUtil::AssistWithPlayer(GamePlayer& me, const AssistCollider& collider, 
     return true;
 }
 
+bool NHUDUtil::IsDragAwayFromTarget(const glm::vec2& drag) const {
+    const glm::vec3 targetOnScreen = hud::WorldToScreen(_assistTarget.hitBox->Owner().Global().position);
+    const bool isTargetLeft = targetOnScreen.x < 0;  // 0 is the centre of the screen
+    return isTargetLeft ? drag.x > 0 : drag.x < 0;
+}
+
 // Switches aim assist off when the player drags away from the enemy, and on again when they drag back.
 // Vertical drags leave it as it is.
 void NHUDUtil::UpdateAssistAfterDrag(const glm::vec2& drag) {
     GamePlayer* me = hud::LocalPlayer();
-    if (!_isAssistEnabled || !me || !IsFireButtonHeld()) return;
+    if (!_isAssistEnabled || !me || !IsFingerOnFireButton()) return;
     if (!_isEnemyNearCrossHair) _assistTarget = {};  // the enemy is gone, and the player looks for another
     if (!_assistTarget.hitBox) return;
-    const glm::vec3 targetOnScreen = hud::WorldToScreen(_assistTarget.hitBox->Owner().Global().position);
-    const bool isTargetLeft = targetOnScreen.x < 0;  // 0 is the centre of the screen
-    const bool isDragAwayFromTarget = isTargetLeft ? drag.x > 0 : drag.x < 0;
     const bool isVerticalDrag = drag.x == 0;
-    if (!isVerticalDrag) _hasDraggedAway = isDragAwayFromTarget;
+    if (!isVerticalDrag) _hasDraggedAway = IsDragAwayFromTarget(drag);
     if (_hasDraggedAway)
         me->ClearAssistAim();
     else

@@ -33,16 +33,23 @@ private:
     void OnCreated() override;
     void OnFrame() override;
     void ForgetLostTarget();
+    void UpdateAssist(GamePlayer& me, bool isCrossHairOnEnemy);
     bool CheckIsAiming() { return TargetEnemyUnderCrossHair(); }
     bool TargetEnemyUnderCrossHair();
+    bool IsDragAwayFromTarget(const glm::vec2& drag) const;
     void UpdateAssistAfterDrag(const glm::vec2& drag);
-    bool CheckAimedPlayer(const engine::Ref<Game3rdPlayer>& player, const engine::Ref<Game3rdPlayer>& me);
+    bool ShowNameIfEnemy(const engine::Ref<Game3rdPlayer>& player);
     void SetAssistTarget(const engine::Ref<HitBox>& hitBox, const glm::vec3& aimPoint);
     void CheckAssistAiming(GamePlayer& me);
     bool IsTargetVisible() const;
+    struct NearbyEnemy {
+        engine::Ref<AssistCollider> collider;  // null if there is no enemy
+        glm::vec3 offsetFromCamera{0};
+    };
+    NearbyEnemy FindEnemyNearCrossHair() const;
     bool AimAtNearbyEnemy(GamePlayer& me);
-    bool AssistWithMonster(GamePlayer& me, const AssistCollider& collider, bool canTurnView);
-    bool AssistWithPlayer(GamePlayer& me, const AssistCollider& collider, bool canTurnView);
+    bool AimAtMonster(GamePlayer& me, const AssistCollider& collider, bool canTurnView);
+    bool AimAtPlayer(GamePlayer& me, const AssistCollider& collider, bool canTurnView);
     engine::Hit CastForAssistCollider(const glm::vec3& direction, float length) const;
 
     bool _isAssistEnabled = false;

@@ -65,7 +65,7 @@ void NHUDWeaponChange::OnFrame() {
     const auto& offeredItemID = _currentShow;
     const GameMode* mode = hud::Mode();
     const bool isRoundOver = !mode || IsRoundOver(mode->phase);
-    const bool isDead = hud::LocalPlayer() && hud::LocalPlayer()->GetDeadState();
+    const bool isDead = hud::IsLocalPlayerDead();
     if (isRoundOver || isDead) WithdrawOffer(offeredItemID);
     if (offeredItemID != -1 && Controls::Instance().WasPressed('f')) OnClickWeaponChangeBtn();
 }
