@@ -27,6 +27,7 @@ public:
 private:
     void SetTextStyle() { StyleAndPlaceLine(); }
     void StyleAndPlaceLine();
+    float LineHeight(bool isUrgent) const;
     void MoveIntoFreeStrip();
     engine::Coroutine Flow(float pauseSeconds, float passSeconds) {
         return ScrollText(pauseSeconds, passSeconds);
@@ -72,7 +73,7 @@ public:
     // Makes this manager show all notices from now on. Null: the scene shows none.
     static void SetCurrent(const engine::Ref<NotificationManager>& manager);
 
-    void CheckNotifications();
+    void CheckNotifications() { ShowCurrentNotice(); }
     void ShowNotification_Line(const std::string& message, float pauseSeconds);
     void HideLine();
     void SetCountDownText(const std::string& text);
@@ -80,4 +81,5 @@ public:
 
 private:
     void OnActivated() override { CheckNotifications(); }
+    void ShowCurrentNotice();
 };
