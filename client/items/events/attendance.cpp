@@ -133,7 +133,7 @@ std::vector<AttendanceProductInfo> AttendanceEventDataHandler::RewardsOfRunningE
     return DailyRewards(RunningEvents()[index].EventID);
 }
 
-// Returns the reward for each day of an event, as the data tables define it. The server only sends which
+// Returns the reward for each day of an event from the data tables, because the server only sends which
 // events run. The list is empty if the tables don't have the event.
 std::vector<AttendanceProductInfo> AttendanceEventDataHandler::DailyRewards(int eventID) {
     std::vector<AttendanceProductInfo> dailyRewards;

@@ -158,9 +158,8 @@ void NoticeMessageLineElement::MoveIntoFreeStrip() {
     }
 }
 
-// Moves the text from the right edge of the line to beyond the left one, as often as the notice demands, with
-// a pause after each pass.
-Coroutine NoticeMessageLineElement::ScrollText(float pauseSeconds, float passSeconds) {
+// Prepares the animation that moves the text from the right edge of the line to beyond the left one.
+void NoticeMessageLineElement::PrepareAnimation(float passSeconds) {
     constexpr float kMargin = 20;  // how far the text moves beyond the left edge
     const float halfLineWidth = lineWidget->MeasureSize().x / 2;
     const float textWidth = flowText->MeasureSize().x;
@@ -168,6 +167,11 @@ Coroutine NoticeMessageLineElement::ScrollText(float pauseSeconds, float passSec
     flowText_Tween->to = {-halfLineWidth - textWidth - kMargin, 0, 0};
     flowText_Tween->duration = passSeconds;
     flowText_Tween->curve = Tween::Curve::Linear;
+}
+
+// Lets the text run across the screen as often as the notice demands, with a pause after each pass.
+Coroutine NoticeMessageLineElement::ScrollText(float pauseSeconds, float passSeconds) {
+    PrepareAnimation(passSeconds);
     bool hasPassesLeft = true;  // the text runs at least once
     while (hasPassesLeft) {
         lineWidget->Owner().SetActive(true);

@@ -33,6 +33,7 @@ private:
         return ScrollText(pauseSeconds, passSeconds);
     }
     engine::Coroutine ScrollText(float pauseSeconds, float passSeconds);
+    void PrepareAnimation(float passSeconds);
 
     engine::CoroutineHandle flowCoroutine;
 };

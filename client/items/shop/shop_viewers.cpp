@@ -83,25 +83,29 @@ void PremiumShopViewer::ShowItems(const Offers& showList) {
     if (!showList.empty()) ShowOffer(*showList[0]);
 }
 
-// Shows an offer, and previews its item on the lobby's character. If the player owns the item permanently, it
-// can't be bought again.
+// Shows an offer, and previews its item on the lobby's character.
 void PremiumShopViewer::ShowOffer(const Offer& offer) {
     _currentShow = offer.ID;  // what the buy button buys
     const int itemID = offer.GetItemCode;
-    const bool isOwnedPermanently = Shop::IsOwnedPermanently(itemID);
     _itemNameLabel->SetStringID(offer.ItemNameID);
-    const int usableHours = isOwnedPermanently ? ItemBase::kForever : offer.Hour;
-    _LimitTimeLabel->SetText(Etc::GetRemainTime(Etc::HourToSecond(usableHours)));
-    _ownedText->SetActive(Shop::IsOwned(itemID));
-    _priceRoot->SetActive(!isOwnedPermanently);
-    _buyBtn->SetEnabled(!isOwnedPermanently);
-    _buyPriceLabel->text = Shop::PriceText(offer);
-    _buyPriceIcon->name = Shop::CurrencyIcon(offer.PriceType);
     _itemTextureLoader->SetTextureInBundle(offer.ThumbNail);
+    _ownedText->SetActive(Shop::IsOwned(itemID));
+    ShowPriceAndTime(offer);
     BuffDescriptionUI::ShowBuffsOfItem(itemID, _buffDescParent, _toolTipUi);
     _prevBtn->SetEnabled(CanMove(kToPreviousPage));
     _nextBtn->SetEnabled(CanMove(kToNextPage));
     Preview(itemID);
+}
+
+// If the player owns the item permanently, he can't buy it again.
+void PremiumShopViewer::ShowPriceAndTime(const Offer& offer) {
+    const bool isOwnedPermanently = Shop::IsOwnedPermanently(offer.GetItemCode);
+    const int usableHours = isOwnedPermanently ? ItemBase::kForever : offer.Hour;
+    _LimitTimeLabel->SetText(Etc::GetRemainTime(Etc::HourToSecond(usableHours)));
+    _buyPriceLabel->text = Shop::PriceText(offer);
+    _buyPriceIcon->name = Shop::CurrencyIcon(offer.PriceType);
+    _priceRoot->SetActive(!isOwnedPermanently);
+    _buyBtn->SetEnabled(!isOwnedPermanently);
 }
 
 void PremiumShopViewer::OnClickBuyItem() {

@@ -69,6 +69,7 @@ private:
     int ItemsPerPage() const override { return 1; }
     void ShowItems(const Offers& showList) override;
     void ShowOffer(const Offer& offer);
+    void ShowPriceAndTime(const Offer& offer);
     void OnClickBuyItem();
 
     int _currentShow = -1;  // id of the visible offer in the shop table
