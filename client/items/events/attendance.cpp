@@ -31,49 +31,49 @@ void ShowClaimError(int resultCode) {
                               kMessageSeconds);
 }
 
-// Stores the player's new balance of gold or cash. Ignores other values of `currency` (an eFixedItem): the
-// server only sends a currency if the player has paid for a late claim.
-void UpdateBalanceAfterClaim(int currency, int balance) {
-    const bool isGold = currency == static_cast<int>(eFixedItem::Point1);
-    const bool isCash = currency == static_cast<int>(eFixedItem::Point2);
-    if (isGold || isCash) ItemManager::Instance().SetFixedItemCountByIdx(currency, balance);
+// Stores the player's new balance of gold or cash. Ignores other values of `currency`: the server only sends
+// a currency if the player has paid for a late claim.
+void UpdateBalanceAfterClaim(eFixedItem currency, int balance) {
+    if (currency == ItemManager::kGold || currency == ItemManager::kCash)
+        ItemManager::Instance().SetBalance(currency, balance);
 }
 
 }  // namespace
 
-void AttendanceEventDataHandler::Init() {
+void AttendanceEventDataHandler::ForgetEvents() {
     dataList.clear();
     checkList.clear();
     _requestedOnDay = -1;
 }
 
-// Requests the attendance events, unless they were already requested today. "Today" is the server's day, so
-// its time is requested first.
-void AttendanceEventDataHandler::RequestTodaysEvents(Handler<> callback) {
-    const auto onServerTime = [this, callback](const ANS_SERVER_TIME& answer) {
+// Requests the attendance events, unless the server has already sent today's. "Today" is the server's day, so
+// its time is requested first. `onDone` runs in any case, also if a request fails or the events are known.
+void AttendanceEventDataHandler::RequestTodaysEvents(Handler<> onDone) {
+    const auto onServerTime = [this, onDone](const ANS_SERVER_TIME& answer) {
         const int resultCode = answer.RS;
         const auto serverTime = Date::Parse(answer.dt, "yyyy-MM-dd HH:mm:ss");
-        if (resultCode != eRtn_Success || !serverTime) return callback();
+        if (resultCode != eRtn_Success || !serverTime) return onDone();
         const std::int64_t today = serverTime->ticks / Date::kDay;
-        if (_requestedOnDay == today) return callback();
-        _requestedOnDay = today;
-        RequestEventList(callback);
+        const bool areEventsKnown = _requestedOnDay == today;
+        if (areEventsKnown) return onDone();
+        _requestedOnDay = today;  // reset if the request fails
+        RequestEventList(onDone);
     };
     Manager::Request<ANS_SERVER_TIME>(eHubType::lobby, REQ_SERVER_TIME(), {this, onServerTime},
                                       Manager::kBlockInput);
 }
 
 // Replaces the known events by those that the server sends, or by none if the request fails.
-void AttendanceEventDataHandler::RequestEventList(Handler<> callback) {
-    const auto onEventList = [this, callback](const ANS_ATTENDANCE_EVENT_LIST& answer) {
+void AttendanceEventDataHandler::RequestEventList(Handler<> onDone) {
+    const auto onEventList = [this, onDone](const ANS_ATTENDANCE_EVENT_LIST& answer) {
         const int resultCode = answer.RS;
         if (resultCode == eRtn_Success) {
             dataList = answer.al;    // running events
             checkList = answer.cal;  // days whose reward was claimed
         } else {
-            Init();  // forgets all events
+            ForgetEvents();
         }
-        callback();
+        onDone();
     };
     Manager::Request<ANS_ATTENDANCE_EVENT_LIST>(eHubType::lobby, REQ_ATTENDANCE_EVENT_LIST(),
                                                 {this, onEventList}, Manager::kBlockInput);
@@ -81,12 +81,12 @@ void AttendanceEventDataHandler::RequestEventList(Handler<> callback) {
 
 // Requests the events again because the server's day has changed, so that the page shows the new day.
 void AttendanceEventDataHandler::RequestEventsOfNewDay() {
-    _requestedOnDay = -1;  // otherwise the old events would count as today's
+    _requestedOnDay = -1;  // otherwise the known events would count as today's
     SendEventList(onNewDay);
 }
 
-// Claims the reward for one day of an event; days are counted from 0. `onClaimed` only runs if the player
-// gets the reward.
+// Claims the reward for one day of an event; days are counted from 0. `type` tells the server whether it is
+// today's reward or that of a missed day. `onClaimed` only runs if the player gets the reward.
 void AttendanceEventDataHandler::ClaimReward(eAttendanceReqType type, int eventID, int day,
                                              Handler<> onClaimed) {
     REQ_CHECK_ATTENDANCE_EVENT request;
@@ -98,8 +98,8 @@ void AttendanceEventDataHandler::ClaimReward(eAttendanceReqType type, int eventI
         const bool hasNewDayBegun = resultCode == eRtn_User_AttendanceTurn_Not_Match;
         if (hasNewDayBegun) return RequestEventsOfNewDay();
         if (resultCode != eRtn_Success) return ShowClaimError(resultCode);
-        const int currency = answer.GI, balance = answer.C;
-        UpdateBalanceAfterClaim(currency, balance);
+        const int currency = answer.GI, newBalance = answer.C;
+        UpdateBalanceAfterClaim(static_cast<eFixedItem>(currency), newBalance);
         checkList.push_back({.EventID = eventID, .AttendanceTurn = day});  // the claimed days
         onClaimed();
     };
@@ -109,7 +109,7 @@ void AttendanceEventDataHandler::ClaimReward(eAttendanceReqType type, int eventI
 
 // Tells whether today's reward of any event can still be claimed.
 bool AttendanceEventDataHandler::isCollectibleEvent() const {
-    return std::ranges::any_of(dataList, [this](const AttendanceData& event) {
+    return std::ranges::any_of(RunningEvents(), [this](const AttendanceData& event) {
         return !IsClaimed(event.EventID, event.CurAttendanceTurn);
     });
 }
@@ -122,18 +122,18 @@ bool AttendanceEventDataHandler::IsClaimed(int eventID, int day) const {
 
 // Returns which day of the event is today, counted from 0, or null if the event doesn't run.
 std::optional<int> AttendanceEventDataHandler::CurrentDay(int eventID) const {
-    const auto event = std::ranges::find(dataList, eventID, &AttendanceData::EventID);
-    if (event == dataList.end()) return std::nullopt;
+    const auto event = std::ranges::find(RunningEvents(), eventID, &AttendanceData::EventID);
+    if (event == RunningEvents().end()) return std::nullopt;
     return event->CurAttendanceTurn;
 }
 
 std::vector<AttendanceProductInfo> AttendanceEventDataHandler::RewardsOfRunningEvent(
     std::size_t index) const {
-    if (index >= dataList.size()) return {};
-    return DailyRewards(dataList[index].EventID);
+    if (index >= RunningEvents().size()) return {};
+    return DailyRewards(RunningEvents()[index].EventID);
 }
 
-// Returns the reward for each day of an event, as the data tables define it. The server only sends which
+// Returns the reward for each day of an event from the data tables, because the server only sends which
 // events run. The list is empty if the tables don't have the event.
 std::vector<AttendanceProductInfo> AttendanceEventDataHandler::DailyRewards(int eventID) {
     std::vector<AttendanceProductInfo> dailyRewards;

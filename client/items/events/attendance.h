@@ -39,10 +39,10 @@ public:
 
     engine::Handler<> onNewDay;  // called when the server's day changed while the page showed the old one
 
-    void Init();  // forgets the events, so that they are requested again
+    void Init() { ForgetEvents(); }
 
-    // Requests the events from the server, at most once per day. The callback always runs.
-    void SendEventList(engine::Handler<> callback) { RequestTodaysEvents(std::move(callback)); }
+    // Requests the events from the server, at most once per day. `onDone` always runs.
+    void SendEventList(engine::Handler<> onDone) { RequestTodaysEvents(std::move(onDone)); }
     // Claims the reward of one day. `onClaimed` runs only if the server accepts the claim. Otherwise the
     // player sees an error, or the new day if the server's day has changed.
     void SendCheckEvent(eAttendanceReqType type, int eventID, int day, engine::Handler<> onClaimed) {
@@ -61,15 +61,19 @@ public:
     static std::vector<AttendanceProductInfo> MakeEventData(int eventId) { return DailyRewards(eventId); }
 
 private:
-    void RequestTodaysEvents(engine::Handler<> callback);
+    const std::vector<QivServerCommon::LobbyProtocol::AttendanceData>& RunningEvents() const {
+        return dataList;
+    }
+    void ForgetEvents();  // so that they are requested again
+    void RequestTodaysEvents(engine::Handler<> onDone);
     void ClaimReward(eAttendanceReqType type, int eventID, int day, engine::Handler<> onClaimed);
-    void RequestEventList(engine::Handler<> callback);
+    void RequestEventList(engine::Handler<> onDone);
     void RequestEventsOfNewDay();
     // `index` is the event's position among the running events.
     std::vector<AttendanceProductInfo> RewardsOfRunningEvent(std::size_t index) const;
     static std::vector<AttendanceProductInfo> DailyRewards(int eventID);
 
     // Days of the server's calendar, counted from the year 1.
-    std::int64_t _requestedOnDay = -1;  // when dataList was requested; -1: it has to be requested again
+    std::int64_t _requestedOnDay = -1;  // when the events were requested; -1: they have to be requested again
     std::int64_t _lastSeenDay = -1;     // the last day whose rewards the player has seen
 };

@@ -41,6 +41,13 @@ const char* CurrencyIcon(int currency) {
     return currency == static_cast<int>(eFixedItem::Point2) ? "cash" : "coin";
 }
 
+// How much the player gets of money and the like, and for how long he can use any other item.
+std::string AmountOrUsableTimeOf(const AttendanceProductInfo& reward) {
+    const int usableSeconds = reward.ramainTime;
+    const bool isCounted = ItemManager::IsCountedItem(reward.ItemID);
+    return isCounted ? Format("{0:N0}", reward.ItemCount) : Etc::GetRemainTime(usableSeconds);
+}
+
 }  // namespace
 
 // ---- AttendanceExtraCheckPopup ----
@@ -81,17 +88,13 @@ void AttendanceProductObject::ShowReward(const AttendanceProductInfo& reward,
                                          const Ref<AttendanceExtraCheckPopup>& missedDayPopup,
                                          Handler<> onClaimed) {
     _productInfo = reward;
-    _onClaimed = std::move(onClaimed);
     _checkPopup = missedDayPopup;
-    const auto* item = QivData::GameData::FindItem(reward.ItemID);
-    if (item) {
+    _onClaimed = std::move(onClaimed);
+    if (const auto* item = QivData::GameData::FindItem(reward.ItemID)) {
         _itemName->SetStringID(item->NameStringID);
         _texture->SetTextureInBundle(item->LobbyIcon);
     }
-    // The player gets a number of money and the like, and can use other items for a limited time.
-    const bool isCounted = ItemManager::IsCountedItem(reward.ItemID);
-    _timeAndCount->text =
-        isCounted ? Format("{0:N0}", reward.ItemCount) : Etc::GetRemainTime(reward.ramainTime);
+    _timeAndCount->text = AmountOrUsableTimeOf(reward);
     ShowClaimState();
 }
 
@@ -103,11 +106,11 @@ void AttendanceProductObject::ShowClaimState() {
     const int today = Attendance().CurrentDay(reward.eventID).value_or(-1);  // -1: the event doesn't run
     const bool isToday = day == today;
     const bool isClaimed = Attendance().IsClaimed(reward.eventID, day);
-    // Days can only be missed in events that follow the calendar. In events of type Day_Accumulate_Type, the
-    // next day begins after the player has claimed one.
-    const bool isMissed = day < today && reward.type == eAttendanceCheckType::Day_Starting_Type;
-    const bool canClaim = !isClaimed && (isToday || isMissed);
-    const bool hasPrice = !isClaimed && isMissed && reward.demandItemID != 0;
+    // In other events, the next day only begins after the player has claimed one, so that he can't miss any.
+    const bool followsCalendar = reward.type == eAttendanceCheckType::Day_Starting_Type;
+    const bool isMissed = followsCalendar && day < today && !isClaimed;
+    const bool canClaim = isMissed || (isToday && !isClaimed);
+    const bool hasPrice = isMissed && reward.demandItemID != 0;
 
     _productTitleLabel->text =
         isToday ? UILabelEx::GetString(kToday) : Format(UILabelEx::GetString(kDayNumber), day + 1);
@@ -134,13 +137,16 @@ void AttendanceProductObject::LabelClaimButton(bool isToday, bool hasPrice) {
 // Claims the reward of today or of a missed day; asks first if the missed day has a price. The reward of a
 // day to come can only be looked at.
 void AttendanceProductObject::OnClickEvent() {
-    const int today = Attendance().CurrentDay(_productInfo.eventID).value_or(-1);
-    if (_productInfo.turn > today) return ShowItemInfo();
-    if (_productInfo.turn == today) return ClaimReward(eAttendanceReqType::Normal_Attendance);
+    const AttendanceProductInfo& reward = _productInfo;
+    const int day = reward.turn;
+    const int today = Attendance().CurrentDay(reward.eventID).value_or(-1);  // -1: the event doesn't run
+    if (day > today) return ShowItemInfo();
+    if (day == today) return ClaimReward(eAttendanceReqType::Normal_Attendance);
     const auto claimLate = [this] { ClaimReward(eAttendanceReqType::Extra_Attendance); };
-    if (_productInfo.demandItemID == 0) return claimLate();
-    _checkPopup->ShowPopUp(ItemManager::GetFixedItemIndexByItemID(_productInfo.demandItemID),
-                           _productInfo.demandPrice, {this, claimLate});
+    const int currencyItemID = reward.demandItemID, price = reward.demandPrice;
+    const bool isFree = currencyItemID == 0;
+    if (isFree) return claimLate();
+    _checkPopup->ShowPopUp(ItemManager::GetFixedItemIndexByItemID(currencyItemID), price, {this, claimLate});
 }
 
 void AttendanceProductObject::ClaimReward(eAttendanceReqType type) {
@@ -156,17 +162,20 @@ void AttendanceProductObject::OnRewardClaimed() {
 
 // Opens the popup that describes the reward's item.
 void AttendanceProductObject::ShowItemInfo() {
-    const int seconds = _productInfo.ramainTime;            // for which the item can be used
-    const int hours = seconds == -1 ? -1 : seconds / 3600;  // -1: forever
+    const AttendanceProductInfo& reward = _productInfo;
+    const int usableSeconds = reward.ramainTime;
+    const bool isPermanent = usableSeconds == ItemBase::kForever;
+    const int usableHours = isPermanent ? ItemBase::kForever : usableSeconds / 3600;
     constexpr bool kIsInUse = false;
     _item =
-        ItemManager::CreatePreviewItem(_productInfo.ItemID, seconds, kIsInUse, hours, _productInfo.ItemCount);
+        ItemManager::CreatePreviewItem(reward.ItemID, usableSeconds, kIsInUse, usableHours, reward.ItemCount);
     if (_item) InventoryEquipPopup::ShowPopup(_item.get(), InventoryUiItem::eItemLocate::attendance);
 }
 
 // ---- AttendanceEventTabUi ----
 
 // Shows the rewards of an event, with a cell for each day. Without rewards the event's tab is hidden.
+// `missedDayPopup` asks the player to pay for the reward of a missed day.
 void AttendanceEventTabUi::ShowRewards(const std::vector<AttendanceProductInfo>& dailyRewards,
                                        const Ref<AttendanceExtraCheckPopup>& missedDayPopup) {
     const auto& dayCells = _eventProductList;

@@ -36,8 +36,8 @@ void FirstLoginUiItem::SetInfo(const ItemBase& item) {
     // The last counted item in eFixedItem. The values after it stand for weapons, and for prices in real
     // money.
     constexpr int kLastCounted = static_cast<int>(eFixedItem::Syringe);
-    const int fixedItem = ItemManager::GetFixedItemIndexByItemID(item.itemID);
-    const bool isCounted = fixedItem >= 0 && fixedItem <= kLastCounted;
+    const int countedItem = ItemManager::GetFixedItemIndexByItemID(item.itemID);
+    const bool isCounted = countedItem >= 0 && countedItem <= kLastCounted;
     _itemName->SetStringID(item.nameStringID());
     _remainDay->text =
         isCounted ? Format("{0:n0}", item.ItemCount) : Utils::Etc::GetRemainTime(item.remainTime);
@@ -79,8 +79,8 @@ void GiftPage::ShowGifts(const std::vector<InventoryItem>& items, const std::vec
     for (std::size_t currency = 0; currency < currencyAmounts.size(); ++currency) {
         const int amount = currencyAmounts[currency];
         if (amount == 0) continue;
-        const int itemID = ItemManager::GetFixedItemID(static_cast<eFixedItem>(currency));
-        addCell(ItemManager::CreatePermanentPreview(itemID, amount));
+        const int currencyItemID = ItemManager::GetFixedItemID(static_cast<eFixedItem>(currency));
+        addCell(ItemManager::CreatePermanentPreview(currencyItemID, amount));
     }
 }
 

@@ -36,6 +36,9 @@ std::string FormatRank(int formatTextId, const QivData::ExpInfoTable::Info& leve
                   UILabelEx::GetString(level.StepStringID));
 }
 
+// The highest experience of a player on this level. Max_Value is where the next level begins.
+auto HighestExperienceOf(const QivData::ExpInfoTable::Info& level) { return level.Max_Value - 1; }
+
 }  // namespace
 
 // Shows a reward, or hides the cell if there is none. Money and other counted items show how many there are.
@@ -61,24 +64,22 @@ void LevelUpPopupUI::OpenRewardPopup(const RewardManager::LevelReward& reward) {
     Define::SoundMgr().PlaySound("ui_level", {}, false);
     SetRankData(reward.Level);
     SetRewardData(reward.rewardList);
+    ItemUI::MarkNewItemsInLobby();
     if (auto* analytics = PlatformDependency::Elements::analytics())
         analytics->SendEventMessage(
             "LevelUP", {{"level", std::to_string(reward.Level)}, {"NickName", MyInfo::Instance().NickName}});
 }
 
 // Shows the badge and name of the level that the player had, and of the one just reached.
-void LevelUpPopupUI::SetRankData(int reachedLevel) {
+void LevelUpPopupUI::ShowPromotion(int reachedLevel) {
     const auto* table = QivData::GameData::getExpInfoTable();
     if (!table) return;
     const auto& levels = table->Infos.Info;
     const auto reached = std::ranges::find(levels, reachedLevel, &QivData::ExpInfoTable::Info::Level);
     if (reached == levels.end()) return;
     const auto& previous = reached == levels.begin() ? *reached : *std::prev(reached);
-    // RankUI chooses the badge by the player's experience. Max_Value is the experience at which the next
-    // level begins, so that one less is the highest that still belongs to the level.
-    const auto highestExpOf = [](const auto& level) { return level.Max_Value - 1; };
-    _beforeRankUI->UpdateUI(highestExpOf(previous));
-    _nextRankUI->UpdateUI(highestExpOf(*reached));
+    _beforeRankUI->UpdateUI(HighestExperienceOf(previous));  // RankUI chooses the badge by the experience
+    _nextRankUI->UpdateUI(HighestExperienceOf(*reached));
     _beforeRankLabel->text = FormatRank(kRankAndStep, previous);
     _nextRankLabel->text = FormatRank(kRankAndStep, *reached);
     _titleLabel->text = FormatRank(text_id::kPromoted, *reached);
@@ -91,7 +92,6 @@ void LevelUpPopupUI::SetRewardData(const std::vector<InventoryItem>& items) {
         const bool hasItem = cell >= firstCell && cell - firstCell < items.size();
         _itemList[cell]->Show(hasItem ? &items[cell - firstCell] : nullptr);
     }
-    if (const auto lobby = LobbyScene::instance()) lobby->SetLobbyMainIndicator();
 }
 
 // Shows the next level that the player has reached. After the last one, says that the rewards came by mail,

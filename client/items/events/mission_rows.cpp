@@ -91,10 +91,11 @@ void MissionUIElement::SetEnable(bool enable) {
 // Shows a mission. Once its goal is reached, the progress bar stays full.
 void MissionUIElement::UpdateInfo(const MissionInfo& mission, const Handler<>& claimReward) {
     SetEnable(true);
-    _title->SetStringID(mission._tableInfo.TitleID);
-    _subTitle->SetStringID(mission._tableInfo.SubTitleID);
+    const auto& row = mission._tableInfo;
+    _title->SetStringID(row.TitleID);
+    _subTitle->SetStringID(row.SubTitleID);
     _uiItem->Show(mission, claimReward);
-    const int goal = mission._tableInfo.Value;
+    const int goal = row.Value;
     const int progress = mission._state == MissionInfo::InProgress ? mission._data.V : goal;  // V: progress
     SetProgressBar(progress, goal);
 }

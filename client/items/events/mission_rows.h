@@ -32,6 +32,7 @@ public:
     HAS_FIELDS(MissionUIElement)
 
     void UpdateInfo(const MissionInfo& mission, const engine::Handler<>& claimReward);
+    void ShowEmpty() { SetEnable(false); }
     void SetEnable(bool enable);
 
 private:

@@ -9,7 +9,6 @@
 #include "client/items/events/mission_rows.h"
 #include "client/items/model/item_manager.h"
 #include "client/lobby/lobby_scene.h"
-#include "client/login/my_info.h"
 #include "client/login/service_manager.h"
 #include "client/net/manager.h"
 #include "client/net/protocol/return_type.h"
@@ -133,14 +132,15 @@ void MissionUI::ShowRows(MissionType type, int wantedPage) {
     const auto firstMission = static_cast<std::size_t>(page * rowsPerPage);
     for (std::size_t i = 0; i < rows.size(); ++i) {
         const std::size_t index = firstMission + i;
-        const MissionRef mission = index < missions.size() ? missions[index] : nullptr;
-        if (!mission) {
-            rows[i]->SetEnable(false);
-            continue;
-        }
-        const auto claimReward = [this, missionID = mission->_id] { req_mission_reward(missionID); };
-        rows[i]->UpdateInfo(*mission, {this, claimReward});
+        ShowMission(*rows[i], index < missions.size() ? missions[index] : nullptr);
     }
+}
+
+// Shows a mission in a row, with a button that claims its reward. Null leaves the row empty.
+void MissionUI::ShowMission(MissionUIElement& row, const MissionRef& mission) {
+    if (!mission) return row.ShowEmpty();
+    const auto claimReward = [this, missionID = mission->_id] { req_mission_reward(missionID); };
+    row.UpdateInfo(*mission, {this, claimReward});
 }
 
 // ---- rewards ----
@@ -161,31 +161,33 @@ void MissionUI::ClaimReward(int missionID) {
 
 // Handles the server's answer to the claim of a reward.
 void MissionUI::ans_mission_reward(const ANS_MISSION_REWARD& answer) {
-    const int resultCode = answer.RS, rewardItem = answer.GI, newCount = answer.C;
+    const int resultCode = answer.RS, newBalance = answer.C;
+    const auto rewardCurrency = static_cast<eFixedItem>(answer.GI);
     const MissionData& mission = answer.MI;
     _waitingPage->SetActive(false);
     _req_mission_reward_sendinig = false;  // no claim runs any more
     if (resultCode == eRtn_Success)
-        OnClaimAccepted(mission, rewardItem, newCount);
+        OnClaimAccepted(mission, rewardCurrency, newBalance);
     else
         OnClaimRefused(mission);
 }
 
-// Completes the claimed mission and gives the player the reward. `nextMission` is the mission that follows
-// the completed one; its id is 0 if there is none.
-void MissionUI::OnClaimAccepted(const MissionData& nextMission, int rewardItem, int newCount) {
-    const int claimedMissionID = requestMissionNum;
-    UpdateCompleteMission(claimedMissionID);
+// Completes the claimed mission and gives the player the reward, which is an amount of a currency.
+// `nextMission` is the mission that follows the completed one; its id is 0 if there is none.
+void MissionUI::OnClaimAccepted(const MissionData& nextMission, eFixedItem currency, int newBalance) {
+    CompleteClaimedMission();
     const bool hasNextMission = nextMission.ID != 0;
-    if (hasNextMission) {
-        UpdateMissionData(nextMission);
-        AddDisplayData(nextMission);  // lists the mission on the page
-        AddSyncData(nextMission);     // lets the client count the mission's progress
-    }
+    if (hasNextMission) StartNextMission(nextMission);
     SortAndRedraw();
     Define::SoundMgr().PlaySound("ui_buy", {}, false);
     UpdateRewardIndicator();
-    UpdateReceiveItem(rewardItem, newCount);
+    UpdateReceiveItem(currency, newBalance);
+}
+
+void MissionUI::StartNextMission(const MissionData& mission) {
+    UpdateMissionData(mission);
+    AddDisplayData(mission);  // lists the mission on the page
+    AddSyncData(mission);     // lets the client count the mission's progress
 }
 
 // Shows the mission's real progress, which the server sends when it refuses a claim. An id of 0 means that it
@@ -196,13 +198,13 @@ void MissionUI::OnClaimRefused(const MissionData& mission) {
     SortAndRedraw();
 }
 
-// Adds the reward to what the player has, and shows how much he has received. `currency` is an eFixedItem
-// such as gold. The server only sends the new balance, so the amount is the difference to the old one.
-void MissionUI::ReceiveReward(int currency, int newBalance) {
-    const int oldBalance = ItemManager::Instance().GetFixedItemCountByIdx(currency);
-    MyInfo::Instance().SetFixedItemByIdx(currency, newBalance);
-    const int itemID = ItemManager::GetFixedItemID(static_cast<eFixedItem>(currency));
-    const std::string received = ItemManager::FormatItemCount(itemID, newBalance - oldBalance);
+// Adds the reward to what the player has, and shows how much he has received. The server only sends the new
+// balance, so the amount is the difference to the old one.
+void MissionUI::ReceiveReward(eFixedItem currency, int newBalance) {
+    const int oldBalance = ItemManager::Instance().GetBalance(currency);
+    ItemManager::Instance().SetBalance(currency, newBalance);
+    const int currencyItemID = ItemManager::GetFixedItemID(currency);
+    const std::string received = ItemManager::FormatItemCount(currencyItemID, newBalance - oldBalance);
     const auto showTabAgain = [this] { OnClickMissionType(_currentType); };
     _signalBox->Show(Format(UILabelEx::GetString(kReceivedItem), received), {this, showTabAgain});
 }

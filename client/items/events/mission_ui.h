@@ -10,12 +10,14 @@
 
 #include "client/core/ui/ui_button_container.h"
 #include "client/core/ui/ui_contents.h"
+#include "client/data/tables/fixed_items.h"
 #include "client/data/tables/reward_tables.h"
 #include "client/net/protocol/base_protocol.h"
 #include "client/net/protocol/mode_index.h"
 #include "engine/net/hub_client.h"
 
 class MailBoxUISignal;
+class MissionUIElement;
 class PageButtons;
 namespace QivServerCommon::LobbyProtocol {
 struct ANS_MISSION_REWARD;
@@ -28,6 +30,10 @@ struct MissionInfo : engine::Object {
     eState _state = InProgress;
     QivData::MissionInfoTable::Info _tableInfo;        // the mission's goal, reward and texts
     QivServerCommon::BaseProtocol::MissionData _data;  // the player's progress
+
+    // Both also update the state.
+    void SetProgress(const QivServerCommon::BaseProtocol::MissionData& progress);
+    void AddProgress(int count);  // stops at the mission's goal
 
     void SetState();  // updates the state after the progress has changed
 };
@@ -71,7 +77,7 @@ public:
     static void UpdateCompleteMission(int id);
     static void AddDisplayData(const MissionData& data);  // lists the mission on the page
     static void AddSyncData(const MissionData& data);     // lets the client count the mission's progress
-    static void SortDisplayData();
+    static void SortDisplayData() { SortMissions(); }
     static void SyncMissionUI();  // updates the page if it is open
 
     static MissionRef FindMissionInfoByID(int id);
@@ -97,21 +103,26 @@ private:
     void ShowResetTime(MissionType type);
     void ShowTabs(MissionType selected);
     void ShowRows(MissionType type, int wantedPage);
+    void ShowMission(MissionUIElement& row, const MissionRef& mission);
     void SelectPageWithReward(MissionType type);
     void req_mission_reward(int missionID) { ClaimReward(missionID); }
     void ClaimReward(int missionID);
     void ans_mission_reward(const QivServerCommon::LobbyProtocol::ANS_MISSION_REWARD& answer);
-    void OnClaimAccepted(const MissionData& nextMission, int rewardItem, int newCount);
+    void OnClaimAccepted(const MissionData& nextMission, eFixedItem currency, int newBalance);
+    void CompleteClaimedMission() { UpdateCompleteMission(requestMissionNum); }
+    static void StartNextMission(const MissionData& mission);
     static void OnClaimRefused(const MissionData& mission);
-    void UpdateReceiveItem(int fixedItem, int newCount) { ReceiveReward(fixedItem, newCount); }
-    void ReceiveReward(int currency, int newBalance);
+    void UpdateReceiveItem(eFixedItem currency, int newBalance) { ReceiveReward(currency, newBalance); }
+    void ReceiveReward(eFixedItem currency, int newBalance);
 
     static void ReplaceAllProgress(const std::vector<MissionData>& missions);
     static void CreateMissionsFromTable();
     static void StartNewMissions(const std::vector<MissionData>& newMissions);
     static void SortAndRedraw();
     static void ListOnPage(const MissionRef& mission);
-    static void AddSyncInfo(const MissionRef& mission);
+    static void AddSyncInfo(const MissionRef& mission) { StartCounting(mission); }
+    static void StartCounting(const MissionRef& mission);
+    static void SortMissions();
     static void ReplaceMissions(MissionType type, const MissionList& missions);
     static void UpdateRewardIndicator();  // the mark on the lobby's mission button while there is a reward
 

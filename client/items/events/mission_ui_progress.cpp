@@ -21,10 +21,11 @@ using QivSignalR::ReadPush;
 
 namespace {
 
+using MissionsByType = std::array<MissionUI::MissionList, MissionUI::Max>;  // Max: the number of types
+
 struct MissionLists {
     std::vector<Owned<MissionInfo>> _allInfo;  // a mission for each row of the mission table
-    // What the page lists, by MissionType.
-    std::array<MissionUI::MissionList, MissionUI::Max> _displayInfo;
+    MissionsByType _displayInfo;               // what the page lists
     // The missions whose progress the client can count, by eMissionConditionType.
     std::map<int, MissionUI::MissionList> _syncInfo;
 
@@ -57,10 +58,28 @@ MissionUI::MissionList FindMissionsThatCount(eMissionConditionType conditionType
 
 // Begins a mission anew. The player may have completed it on an earlier day, which doesn't count any more.
 void RestartMission(MissionInfo& mission, const MissionData& progress) {
-    mission._data = progress;
-    // SetState() computes the state from the progress, but would keep a completed mission completed.
-    mission._state = MissionInfo::InProgress;
-    mission.SetState();
+    mission._state = MissionInfo::InProgress;  // otherwise a completed mission would stay completed
+    mission.SetProgress(progress);
+}
+
+// Sorts by the goal, the lowest first, and missions with the same goal by their id.
+void SortByGoal(MissionUI::MissionList& missions) {
+    std::ranges::sort(missions, {}, [](const MissionUI::MissionRef& mission) {
+        const int goal = mission->_tableInfo.Value;
+        return std::pair(goal, mission->_id);
+    });
+}
+
+// Moves the completed missions to the end and sorts them by their id. The others keep their order.
+void MoveCompletedToEnd(MissionUI::MissionList& missions) {
+    const auto isCompleted = [](const MissionUI::MissionRef& mission) {
+        return mission->_state == MissionInfo::Completed;
+    };
+    MissionUI::MissionList completed;
+    std::ranges::copy_if(missions, std::back_inserter(completed), isCompleted);
+    std::ranges::sort(completed, {}, [](const MissionUI::MissionRef& mission) { return mission->_id; });
+    std::erase_if(missions, isCompleted);
+    missions.insert(missions.end(), completed.begin(), completed.end());
 }
 
 }  // namespace
@@ -77,6 +96,18 @@ void MissionInfo::SetState() {
     } else {
         _state = _data.V >= goal ? RewardAvailable : InProgress;
     }
+}
+
+void MissionInfo::SetProgress(const MissionData& progress) {
+    _data = progress;
+    SetState();
+}
+
+void MissionInfo::AddProgress(int count) {
+    const int goal = _tableInfo.Value;
+    int& progress = _data.V;
+    progress = std::min(progress + count, goal);
+    SetState();
 }
 
 // ---- progress that the server sends ----
@@ -108,13 +139,12 @@ void MissionUI::ReplaceAllProgress(const std::vector<MissionData>& missions) {
     for (const MissionData& progress : missions) {
         const MissionRef mission = FindMissionInfoByID(progress.ID);
         if (!mission) continue;  // the server has another version of the table
-        mission->_data = progress;
-        mission->SetState();  // updates the state from the progress
+        mission->SetProgress(progress);
         const bool isRewardClaimed = progress.IC;
-        if (!isRewardClaimed) AddSyncInfo(mission);  // lets the client count its progress
+        if (!isRewardClaimed) StartCounting(mission);
         ListOnPage(mission);
     }
-    SortDisplayData();
+    SortMissions();
 }
 
 REGISTER_PUSH_HANDLER("SYNC_MISSION_DATA", &MissionUI::FUNC_SYNC_MISSION_DATA, lobby, chatLobby, chatGame,
@@ -137,11 +167,11 @@ void MissionUI::FUNC_SYNC_NEW_MISSION_DATA(HubProxy&, const HubMessage& push) {
 
 // Replaces the daily missions, the weekly missions or both by new ones.
 void MissionUI::StartNewMissions(const std::vector<MissionData>& newMissions) {
-    std::array<MissionList, Max> missionsByType;
-    for (const MissionData& progress : newMissions) {
-        const MissionRef mission = FindMissionInfoByID(progress.ID);
+    MissionsByType missionsByType;
+    for (const MissionData& newMission : newMissions) {
+        const MissionRef mission = FindMissionInfoByID(newMission.ID);
         if (!mission) continue;
-        RestartMission(*mission, progress);
+        RestartMission(*mission, newMission);
         const int type = mission->_tableInfo.Class;  // a MissionType
         if (type == Daily || type == Weekly)
             missionsByType[type].push_back(mission);
@@ -161,7 +191,7 @@ void MissionUI::ReplaceMissions(MissionType type, const MissionList& missions) {
         std::erase_if(countedMissions,
                       [type](const MissionRef& mission) { return mission->_tableInfo.Class == type; });
     lists._displayInfo[type] = missions;
-    for (const MissionRef& mission : missions) AddSyncInfo(mission);
+    for (const MissionRef& mission : missions) StartCounting(mission);
 }
 
 void MissionUI::UpdateMissionData(const std::vector<MissionData>& list) {
@@ -170,10 +200,7 @@ void MissionUI::UpdateMissionData(const std::vector<MissionData>& list) {
 
 // Sets the progress of one mission.
 void MissionUI::UpdateMissionData(const MissionData& data) {
-    const MissionRef mission = FindMissionInfoByID(data.ID);
-    if (!mission) return;
-    mission->_data = data;
-    mission->SetState();
+    if (const MissionRef mission = FindMissionInfoByID(data.ID)) mission->SetProgress(data);
 }
 
 void MissionUI::UpdateCompleteMission(int id) {
@@ -196,7 +223,7 @@ void MissionUI::ListOnPage(const MissionRef& mission) {
 }
 
 // Lets the client count the mission's progress, if it can count the mission's condition.
-void MissionUI::AddSyncInfo(const MissionRef& mission) {
+void MissionUI::StartCounting(const MissionRef& mission) {
     auto& missionsByCondition = MissionLists::Instance()._syncInfo;
     const int condition = mission->_tableInfo.Condition;
     if (CanClientCount(condition)) AddIfMissing(missionsByCondition[condition], mission);
@@ -208,25 +235,12 @@ void MissionUI::SortAndRedraw() {
     SyncMissionUI();
 }
 
-// Sorts the missions as the page shows them. Daily and weekly missions begin with the lowest goal. Special
-// missions keep their order, but completed ones move to the end.
-void MissionUI::SortDisplayData() {
-    auto& missionsByType = MissionLists::Instance()._displayInfo;
-    for (const MissionType type : {Daily, Weekly})
-        std::ranges::sort(missionsByType[type], {}, [](const MissionRef& mission) {
-            const int goal = mission->_tableInfo.Value;
-            return std::pair(goal, mission->_id);
-        });
-
-    const auto isCompleted = [](const MissionRef& mission) {
-        return mission->_state == MissionInfo::Completed;
-    };
-    MissionList& special = missionsByType[Special];
-    MissionList completed;
-    std::ranges::copy_if(special, std::back_inserter(completed), isCompleted);
-    std::ranges::sort(completed, {}, [](const MissionRef& mission) { return mission->_id; });
-    std::erase_if(special, isCompleted);
-    special.insert(special.end(), completed.begin(), completed.end());
+// Puts the missions into the order in which the page lists them.
+void MissionUI::SortMissions() {
+    MissionsByType& missionsByType = MissionLists::Instance()._displayInfo;
+    SortByGoal(missionsByType[Daily]);
+    SortByGoal(missionsByType[Weekly]);
+    MoveCompletedToEnd(missionsByType[Special]);
 }
 
 // Returns the mission of that id. If the mission table doesn't have it, logs an error and returns null.
@@ -295,19 +309,14 @@ void MissionUI::PlayGameSync(int misisonDetailType) {
     SendMissionData(eMissionConditionType::eMatchGame, 1, misisonDetailType, 0);
 }
 
-// Adds `count` to the progress of all missions for an event, for example a match (the condition) against bots
-// (the first detail; there is no second one, so it is 0). Progress stops at the mission's goal. The server
+// Adds `count` to the progress of all missions that count an event, such as a match against bots. The match
+// is the condition, and the bots are its first detail. A detail of 0 means that there is none. The server
 // isn't notified; SendMissionData() does that.
 void MissionUI::IncreaseProgressValue(eMissionConditionType conditionType, int count, int detailType1,
                                       int detailType2) {
     if (AreMissionsDisabled()) return;
-    for (const MissionRef& mission : FindMissionsThatCount(conditionType, detailType1, detailType2)) {
-        if (mission->_state != MissionInfo::InProgress) continue;
-        const int goal = mission->_tableInfo.Value;
-        int& progress = mission->_data.V;
-        progress = std::min(progress + count, goal);
-        mission->SetState();
-    }
+    for (const MissionRef& mission : FindMissionsThatCount(conditionType, detailType1, detailType2))
+        if (mission->_state == MissionInfo::InProgress) mission->AddProgress(count);
     UpdateRewardIndicator();
     SyncMissionUI();
 }

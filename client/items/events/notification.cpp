@@ -18,6 +18,12 @@ using QivSignalR::ReadPush;
 
 Notification::State& Notification::CurrentState() { return ProcessState::Get<State>(); }
 
+// The text runs across the screen repeatedly, with a pause after each pass.
+void Notification::State::SetText(const std::string& text, int pauseSeconds) {
+    notificationLineText = text;
+    notificationLineTiming = static_cast<float>(pauseSeconds);
+}
+
 // ---- messages from the servers ----
 
 REGISTER_PUSH_HANDLER("SYNC_NOTICE", &Notification::FUNC_SYNC_NOTICE, auth, lobby)
@@ -29,16 +35,16 @@ void Notification::FUNC_SYNC_NOTICE(HubProxy&, const HubMessage& push) {
     const auto type = static_cast<eNoticeType>(notice.NT);
     const std::string& text = notice.M;
     const int pauseSeconds = notice.I, passCount = notice.PlayCnt;  // how the text runs across the screen
-    const bool isMaintenanceNow = type == eNoticeType::ServerCheck && notice.ClosingRemain == 0;
+    const auto secondsUntilMaintenance = notice.ClosingRemain;
 
     State& state = CurrentState();
     state.currentNotificationType = type;
-    state.notificationLineText = text;
-    state.notificationLineTiming = static_cast<float>(pauseSeconds);
+    state.SetText(text, pauseSeconds);
     state.notificationLinePlayCount = passCount;
-    state.secondsUntilServerClose = notice.ClosingRemain;
+    state.secondsUntilServerClose = secondsUntilMaintenance;
+    const bool isMaintenanceNow = type == eNoticeType::ServerCheck && secondsUntilMaintenance == 0;
     if (isMaintenanceNow) return MoveToMaintenanceScreen();
-    state.onNotificationLine(text, pauseSeconds, passCount);
+    state.onNotificationLine(text, pauseSeconds);
     DoFunctionByType();  // starts or cancels the count-down
 }
 
@@ -49,7 +55,7 @@ void Notification::MoveToMaintenanceScreen() {
 }
 
 // Starts or cancels the count-down to the maintenance, as the current notice demands.
-void Notification::UpdateCountDown() {
+void Notification::StartOrCancelCountDown() {
     switch (CurrentState().currentNotificationType) {
         case eNoticeType::ServerCheck:
             return StartCloseCountdown();
@@ -70,13 +76,13 @@ void Notification::StartCloseCountdown() {
     if (const auto client = Define::QivClient(); client && !state.closeCountdown.IsRunning())
         state.closeCountdown = client->RunCoroutine(QuitClientTimer());
     state.onSetActiveCountDown(true);
-    state.onChangeCloseTime(GetCurrentServerCloseTime());
+    ShowRemainingTime();
 }
 
 REGISTER_PUSH_HANDLER("SYNC_EMERGENCY_NOTICE", &Notification::FUNC_SYNC_EMERGENCY_NOTICE, chatLobby, chatGame)
 
-// Handles an urgent notice from the chat servers. It changes the type of an ordinary notice to Emergency,
-// because ordinary notices aren't shown during a match. The more important types stay.
+// Shows an urgent notice from the chat servers in place of the current one. Its type is Emergency, because
+// ordinary notices aren't shown during a match. Only the types for the maintenance are kept.
 void Notification::FUNC_SYNC_EMERGENCY_NOTICE(HubProxy&, const HubMessage& push) {
     const auto notice = ReadPush<ChatProtocol::SYNC_EMERGENCY_NOTICE>(push);
     const std::string& text = notice.M;
@@ -84,11 +90,8 @@ void Notification::FUNC_SYNC_EMERGENCY_NOTICE(HubProxy&, const HubMessage& push)
     State& state = CurrentState();
     if (state.currentNotificationType == eNoticeType::Normal)
         state.currentNotificationType = eNoticeType::Emergency;
-    state.notificationLineText = text;
-    state.notificationLineTiming = static_cast<float>(pauseSeconds);  // between two passes of the text
-    // Has no effect: the text passes as often as the previous notice still had to, but at least once.
-    constexpr int kPassCount = 1;
-    state.onNotificationLine(text, pauseSeconds, kPassCount);
+    state.SetText(text, pauseSeconds);
+    state.onNotificationLine(text, pauseSeconds);
 }
 
 REGISTER_PUSH_HANDLER("SYNC_CANCEL_EMERGENCY_NOTICE", &Notification::FUNC_SYNC_CANCEL_EMERGENCY_NOTICE,
@@ -105,8 +108,8 @@ void Notification::FUNC_SYNC_CANCEL_EMERGENCY_NOTICE(HubProxy&, const HubMessage
 
 // ---- the count-down to the maintenance ----
 
-// Counts the seconds until the servers close, and then moves the player to the maintenance screen. Measures
-// the real time that has passed, because the game's clock falls behind when frames are slow.
+// Shows the time until the servers close, and then moves the player to the maintenance screen. Measures the
+// real time that has passed, because the game's clock falls behind when frames are slow.
 Coroutine Notification::CountDownToMaintenance() {
     double lastUpdate = World::current->clock.realTime;
     while (CurrentState().secondsUntilServerClose > 0.5) {  // less is shown as 00:00
@@ -114,11 +117,10 @@ Coroutine Notification::CountDownToMaintenance() {
         const double now = World::current->clock.realTime;
         CurrentState().secondsUntilServerClose -= now - lastUpdate;  // a new notice may have changed it, too
         lastUpdate = now;
-        CurrentState().onChangeCloseTime(GetCurrentServerCloseTime());
+        ShowRemainingTime();
     }
     co_await EndOfFrame();
-    // Also stops this coroutine. That only takes effect at its next co_await, and there is none any more.
-    MoveToMaintenanceScreen();
+    MoveToMaintenanceScreen();  // also stops this coroutine, which ends here anyway
 }
 
 // Ends the current notice and the count-down to the maintenance, and hides both.
@@ -127,8 +129,7 @@ void Notification::Reset() {
     state.closeCountdown.Stop();
     state.onNotificationLineCancel();
     state.onSetActiveCountDown(false);
-    state.notificationLineText.clear();
-    state.notificationLineTiming = 0;
+    state.SetText("", 0);
     state.isServerClosing = false;
     state.secondsUntilServerClose = 0;
     state.currentNotificationType = eNoticeType::Normal;

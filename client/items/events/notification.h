@@ -25,6 +25,8 @@ public:
         // him.
         ~State() override { closeCountdown.Stop(); }
 
+        void SetText(const std::string& text, int pauseSeconds);
+
         std::string notificationLineText;   // empty: there is no notice
         float notificationLineTiming = 0;   // pause before the text runs across the screen again, in seconds
         int notificationLinePlayCount = 0;  // how often the text still runs across the screen
@@ -34,7 +36,7 @@ public:
         engine::CoroutineHandle closeCountdown;
 
         // The NotificationManager of the current scene sets these.
-        engine::Handler<const std::string&, int /*pause in seconds*/, int /*play count*/> onNotificationLine;
+        engine::Handler<const std::string&, int /*pause in seconds*/> onNotificationLine;
         engine::Handler<> onNotificationLineCancel;
         engine::Handler<const std::string&> onChangeCloseTime;
         engine::Handler<bool> onSetActiveCountDown;
@@ -46,13 +48,14 @@ public:
     static void FUNC_SYNC_CANCEL_EMERGENCY_NOTICE(engine::HubProxy& hub, const engine::HubMessage& push);
 
     static void Reset();                             // hides the notice and stops the count-down
-    static std::string GetCurrentServerCloseTime();  // minutes and seconds, like "04:59"
+    static std::string GetCurrentServerCloseTime();  // the time that is left, like "04:59"
     static bool IsServerCloseCountDown();
 
 private:
-    static void DoFunctionByType() { UpdateCountDown(); }
-    static void UpdateCountDown();
+    static void DoFunctionByType() { StartOrCancelCountDown(); }
+    static void StartOrCancelCountDown();
     static void StartCloseCountdown();
+    static void ShowRemainingTime() { CurrentState().onChangeCloseTime(GetCurrentServerCloseTime()); }
     static void MoveToMaintenanceScreen();
     static engine::Coroutine QuitClientTimer() { return CountDownToMaintenance(); }
     static engine::Coroutine CountDownToMaintenance();

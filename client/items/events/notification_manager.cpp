@@ -37,6 +37,14 @@ int CountLines(const std::string& text) {
     return lineCount;
 }
 
+void DisconnectNotices() {
+    auto& notices = Notification::CurrentState();
+    notices.onNotificationLine = {};
+    notices.onNotificationLineCancel = {};
+    notices.onChangeCloseTime = {};
+    notices.onSetActiveCountDown = {};
+}
+
 }  // namespace
 
 // ---- NotificationManager ----
@@ -44,25 +52,22 @@ int CountLines(const std::string& text) {
 // Connects the manager of the current scene with the notices that the servers send, and shows the current
 // notice. Null disconnects the last manager, for a scene that shows no notices.
 void NotificationManager::SetCurrent(const Ref<NotificationManager>& manager) {
-    auto& notification = Notification::CurrentState();
-    notification.onNotificationLine = {};
-    notification.onNotificationLineCancel = {};
-    notification.onChangeCloseTime = {};
-    notification.onSetActiveCountDown = {};
+    DisconnectNotices();
     if (!manager) return;
     NotificationManager* const current = manager.Get();
-    const auto showRunningText = [current](const std::string& message, int pauseSeconds, int /*playCount*/) {
-        current->ShowNotification_Line(message, static_cast<float>(pauseSeconds));
+    const auto showNotice = [current](const std::string& text, int pauseSeconds) {
+        current->ShowNotification_Line(text, static_cast<float>(pauseSeconds));
     };
-    notification.onNotificationLine = {current, showRunningText};
-    notification.onNotificationLineCancel = {current, &NotificationManager::HideLine};
-    notification.onChangeCloseTime = {current, &NotificationManager::SetCountDownText};
-    notification.onSetActiveCountDown = {current, &NotificationManager::SetCountDownActive};
-    current->CheckNotifications();  // shows the current notice
+    auto& notices = Notification::CurrentState();
+    notices.onNotificationLine = {current, showNotice};
+    notices.onNotificationLineCancel = {current, &NotificationManager::HideLine};
+    notices.onChangeCloseTime = {current, &NotificationManager::SetCountDownText};
+    notices.onSetActiveCountDown = {current, &NotificationManager::SetCountDownActive};
+    current->ShowCurrentNotice();
 }
 
 // Shows the current notice, and the time until the servers close if they are about to.
-void NotificationManager::CheckNotifications() {
+void NotificationManager::ShowCurrentNotice() {
     const auto& notification = Notification::CurrentState();
     const std::string& text = notification.notificationLineText;
     const float pauseSeconds = notification.notificationLineTiming;
@@ -114,25 +119,27 @@ void NoticeMessageLineElement::Show(const std::string& message, float pauseSecon
     flowCoroutine = RunCoroutine(Flow(pauseSeconds, passSeconds));
 }
 
-// Sets the colour and size of the text and the height of its line, and places the line. Urgent notices have
-// large orange letters. Other notices are as high as the strip at the bottom of the screen that some scenes
-// keep free for notices.
+// Shows urgent notices in large orange letters, and places the line.
 void NoticeMessageLineElement::StyleAndPlaceLine() {
     static constexpr Colour NORMAL_COLOR{1, 1, 1, 1}, EMERGENCY_COLOR{0.96f, 0.525f, 0.011f, 1};
     constexpr int kUrgentFontSize = 42, kNormalFontSize = 20;
-    constexpr float kUrgentLineHeight = 66, kNormalLineHeight = 45;
     const auto type = Notification::CurrentState().currentNotificationType;
     const bool isUrgent = type == eNoticeType::ServerCheck || type == eNoticeType::ServerClose ||
                           type == eNoticeType::Emergency;
-    const float freeStripHeight = strip;
-    const bool hasFreeStrip = freeStripHeight > 0;
     flowText->colour = isUrgent ? EMERGENCY_COLOR : NORMAL_COLOR;
     flowText->fontSize = isUrgent ? kUrgentFontSize : kNormalFontSize;
-    if (isUrgent)
-        lineWidget->size.y = kUrgentLineHeight;
-    else
-        lineWidget->size.y = hasFreeStrip ? freeStripHeight : kNormalLineHeight;
+    lineWidget->size.y = LineHeight(isUrgent);
+    const bool hasFreeStrip = strip > 0;
     if (hasFreeStrip) MoveIntoFreeStrip();
+}
+
+// Urgent notices need a high line for their large letters. Other notices fill the strip at the bottom of the
+// screen, which some scenes keep free for them.
+float NoticeMessageLineElement::LineHeight(bool isUrgent) const {
+    constexpr float kUrgentHeight = 66, kNormalHeight = 45;
+    if (isUrgent) return kUrgentHeight;
+    const float freeStripHeight = strip;
+    return freeStripHeight > 0 ? freeStripHeight : kNormalHeight;
 }
 
 // Moves the line into the free strip at the bottom of the screen. The line of an urgent notice is higher than
@@ -151,9 +158,8 @@ void NoticeMessageLineElement::MoveIntoFreeStrip() {
     }
 }
 
-// Moves the text from the right edge of the line to beyond the left one, as often as the notice demands, with
-// a pause after each pass.
-Coroutine NoticeMessageLineElement::ScrollText(float pauseSeconds, float passSeconds) {
+// Prepares the animation that moves the text from the right edge of the line to beyond the left one.
+void NoticeMessageLineElement::PrepareAnimation(float passSeconds) {
     constexpr float kMargin = 20;  // how far the text moves beyond the left edge
     const float halfLineWidth = lineWidget->MeasureSize().x / 2;
     const float textWidth = flowText->MeasureSize().x;
@@ -161,6 +167,11 @@ Coroutine NoticeMessageLineElement::ScrollText(float pauseSeconds, float passSec
     flowText_Tween->to = {-halfLineWidth - textWidth - kMargin, 0, 0};
     flowText_Tween->duration = passSeconds;
     flowText_Tween->curve = Tween::Curve::Linear;
+}
+
+// Lets the text run across the screen as often as the notice demands, with a pause after each pass.
+Coroutine NoticeMessageLineElement::ScrollText(float pauseSeconds, float passSeconds) {
+    PrepareAnimation(passSeconds);
     bool hasPassesLeft = true;  // the text runs at least once
     while (hasPassesLeft) {
         lineWidget->Owner().SetActive(true);

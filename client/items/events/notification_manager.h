@@ -27,11 +27,13 @@ public:
 private:
     void SetTextStyle() { StyleAndPlaceLine(); }
     void StyleAndPlaceLine();
+    float LineHeight(bool isUrgent) const;
     void MoveIntoFreeStrip();
     engine::Coroutine Flow(float pauseSeconds, float passSeconds) {
         return ScrollText(pauseSeconds, passSeconds);
     }
     engine::Coroutine ScrollText(float pauseSeconds, float passSeconds);
+    void PrepareAnimation(float passSeconds);
 
     engine::CoroutineHandle flowCoroutine;
 };
@@ -72,7 +74,7 @@ public:
     // Makes this manager show all notices from now on. Null: the scene shows none.
     static void SetCurrent(const engine::Ref<NotificationManager>& manager);
 
-    void CheckNotifications();
+    void CheckNotifications() { ShowCurrentNotice(); }
     void ShowNotification_Line(const std::string& message, float pauseSeconds);
     void HideLine();
     void SetCountDownText(const std::string& text);
@@ -80,4 +82,5 @@ public:
 
 private:
     void OnActivated() override { CheckNotifications(); }
+    void ShowCurrentNotice();
 };

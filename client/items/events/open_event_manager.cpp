@@ -52,6 +52,9 @@ void ILobbyEvent::OpenPage(eLoadContents page) {
 
 namespace {
 
+constexpr eLobbyEvent kFirstGift = eLobbyEvent::accountMake;
+constexpr eLobbyEvent kPartnerReward = eLobbyEvent::ktReward;
+
 // Shows the first items of a new account.
 class AccountMakeEvent : public ILobbyEvent {
     void OpenEvent() override { OpenPopup(eLoadContents::firstLoginrewardPopup); }
@@ -111,25 +114,34 @@ class NaverPlugin : public ILobbyEvent {
     }
 };
 
-// Rewards the customers of a partner, which is a mobile network: they see the partner's objects in maps.
+// Rewards players whose phone uses the mobile network of a partner company: they see additional objects in
+// the maps.
 class KTRewardPlugin : public ILobbyEvent {
-    // Sends the phone's model and mobile network to the server, which answers whether the player is a
-    // customer of the partner and gets the reward. One who has received it earlier is a customer, too.
+    // Asks the server whether this phone gets the reward.
     void OpenEvent() override {
+        Manager::Request<ANS_KT_REWARD>(eHubType::lobby, DescribePhone(), {this, &KTRewardPlugin::OnAnswer},
+                                        Manager::kBlockInput);
+    }
+
+    static REQ_KT_REWARD DescribePhone() {
         REQ_KT_REWARD request;
         if (const auto* device = PlatformDependency::Elements::nativeProxy()) {
             const std::string deviceData = device->GetDeviceDataJson();
-            request.modelID = FindJsonValue(deviceData, {"deviceSpec", "MODEL"}).value_or("");
-            request.simOP = FindJsonValue(deviceData, {"deviceSpec", "UsimOperator"}).value_or("");
+            const auto phoneModel = FindJsonValue(deviceData, {"deviceSpec", "MODEL"});
+            const auto mobileNetwork = FindJsonValue(deviceData, {"deviceSpec", "UsimOperator"});
+            request.modelID = phoneModel.value_or("");
+            request.simOP = mobileNetwork.value_or("");
         }
-        const auto onAnswer = [this](const ANS_KT_REWARD& answer) {
-            const int resultCode = answer.RS;
-            const bool isCustomer = resultCode == eRtn_Success || resultCode == eRtn_KT_Already_Receive;
-            const bool showsPartnerObjects = isCustomer && answer.receiveReward;
-            if (showsPartnerObjects) EventObjectManager::SetShowEvent(EventObjectManager::eEventType::ktUser);
-            CloseEvent();
-        };
-        Manager::Request<ANS_KT_REWARD>(eHubType::lobby, request, {this, onAnswer}, Manager::kBlockInput);
+        return request;
+    }
+
+    void OnAnswer(const ANS_KT_REWARD& answer) {
+        const int resultCode = answer.RS;
+        const bool wasRewardedEarlier = resultCode == eRtn_KT_Already_Receive;
+        const bool isAccepted = resultCode == eRtn_Success || wasRewardedEarlier;
+        const bool isRewarded = isAccepted && answer.receiveReward;
+        if (isRewarded) EventObjectManager::SetShowEvent(EventObjectManager::eEventType::ktUser);
+        CloseEvent();
     }
 };
 
@@ -145,13 +157,13 @@ Owned<ILobbyEvent> CreateEvent() {
 // Lists everything that can open by itself when the player enters the lobby. A number at the end limits how
 // often it opens: the first items of a new account are shown once.
 OpenEventManager::OpenEventManager() {
-    openEventInfoList.push_back({eLobbyEvent::accountMake, CreateEvent<AccountMakeEvent>(), 1});
+    openEventInfoList.push_back({kFirstGift, CreateEvent<AccountMakeEvent>(), 1});
     openEventInfoList.push_back({eLobbyEvent::attendanceEvent, CreateEvent<AttendanceEvent>()});
     openEventInfoList.push_back({eLobbyEvent::levelup, CreateEvent<LevelUpEvent>()});
     openEventInfoList.push_back({eLobbyEvent::levelupPackage, CreateEvent<LevelUpPackageEvent>()});
     openEventInfoList.push_back({eLobbyEvent::dailyPackage, CreateEvent<DailyPackageEvent>()});
     openEventInfoList.push_back({eLobbyEvent::naverPlugin, CreateEvent<NaverPlugin>()});
-    openEventInfoList.push_back({eLobbyEvent::ktReward, CreateEvent<KTRewardPlugin>()});
+    openEventInfoList.push_back({kPartnerReward, CreateEvent<KTRewardPlugin>()});
 }
 
 REGISTER_PUSH_HANDLER("SYNC_NEW_MISSION_DATA", &OpenEventManager::FUNC_SYNC_NEW_MISSION_DATA, lobby)
@@ -202,10 +214,10 @@ void OpenEventManager::QueuePendingEvents(std::span<const std::uint8_t> accountS
     const bool hasAttendanceReward = isSet(kAttendanceBit, pendingEvents);
     const bool hasDailyPackageReward = isSet(kDailyPackageBit, pendingEvents);
 
-    if (!hasClaimedFirstGift) AddEvent(eLobbyEvent::accountMake);
-    if (hasPartnerReward) AddEvent(eLobbyEvent::ktReward);
+    if (!hasClaimedFirstGift) AddEvent(kFirstGift);
+    if (hasPartnerReward) AddEvent(kPartnerReward);
     if (hasLevelUpReward) {
-        RewardManager::Instance().LevelUpRewardExist();  // otherwise it wouldn't request the rewards
+        RewardManager::Instance().LevelUpRewardExist();  // makes the event request the rewards
         AddEvent(eLobbyEvent::levelup);
     }
     if (hasAttendanceReward)

@@ -14,17 +14,18 @@ namespace {
 constexpr int kPushMessage = 1;  // REQ_REFERRAL_REWARD::ReferralType; 0 requests level-up rewards
 }
 
-// Requests the level-up rewards from the server. If the server has none, the callback runs at once. In spite
-// of its name, REQ_REFERRAL_REWARD requests level-up rewards by default.
-void RewardManager::SendLevelUpReward(Handler<> callback) {
-    if (!isLevelUpReward) return callback();
-    isLevelUpReward = false;
+// Requests the level-up rewards from the server. If the server has none, `onDone` runs at once. In spite of
+// its name, REQ_REFERRAL_REWARD requests level-up rewards by default.
+void RewardManager::RequestLevelUpRewards(Handler<> onDone) {
+    const bool hasRewards = isLevelUpReward;
+    if (!hasRewards) return onDone();
+    isLevelUpReward = false;  // the server hands them out once
     _levelUpRewardList.clear();
-    const auto onAnswer = [this, callback](const ANS_REFERRAL_REWARD& answer) {
+    const auto onAnswer = [this, onDone](const ANS_REFERRAL_REWARD& answer) {
         const int resultCode = answer.RS;
         const std::vector<LevelReward>& levelUpRewards = answer.LUR;
         if (resultCode == eRtn_Success) _levelUpRewardList = levelUpRewards;
-        callback();
+        onDone();
     };
     Manager::Request<ANS_REFERRAL_REWARD>(eHubType::lobby, REQ_REFERRAL_REWARD(), {this, onAnswer},
                                           Manager::kBlockInput);

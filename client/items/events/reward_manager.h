@@ -16,8 +16,8 @@ public:
 
     void LevelUpRewardExist() { isLevelUpReward = true; }
 
-    // Requests the level-up rewards if the server has any. The callback always runs.
-    void SendLevelUpReward(engine::Handler<> callback);
+    // Requests the level-up rewards if the server has any. `onDone` always runs.
+    void SendLevelUpReward(engine::Handler<> onDone) { RequestLevelUpRewards(std::move(onDone)); }
     const std::vector<LevelReward>& GetLevelUpRewardList() const { return _levelUpRewardList; }
     std::optional<LevelReward> GetLevepUpReward();  // removes the next reward from the list and returns it
 
@@ -28,5 +28,7 @@ public:
     bool isLevelUpReward = false;  // whether the server has level-up rewards for the player
 
 private:
+    void RequestLevelUpRewards(engine::Handler<> onDone);
+
     std::vector<LevelReward> _levelUpRewardList;  // the requested rewards that the player hasn't seen yet
 };

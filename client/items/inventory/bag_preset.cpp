@@ -62,6 +62,13 @@ void ShowMessage(const std::string& text) {
     MessageManager::AddMessage(MessageManager::Normal, text, kSeconds);
 }
 
+// The player wants to take this bag into matches although it has no gun.
+void ConfirmUnarmedBag(int bag) {
+    SaveConfirmedUnarmedBag(bag);
+    const int bagNumber = bag + 1;  // players count bags from 1
+    ShowMessage(Format(UILabelEx::GetString(kUnarmedBagConfirmed), bagNumber));
+}
+
 // Makes this the player's current bag, here and on the server. The lobby's character shows its equipment.
 void ChangeToBag(int bag) {
     Inventory::update_ChangeBag(bag);
@@ -85,44 +92,45 @@ bool BagPreset::Show() {
     return isOpening;
 }
 
-// While the panel is open, asks the server to replace items as soon as they expire.
+// While the panel is open, lets the server replace items as soon as they expire. After a request, the next
+// check waits longer, so that the request isn't repeated before the server has answered.
 Coroutine BagPreset::ReplaceExpiredItems() {
-    constexpr double kCheckInterval = 1, kRetryInterval = 10;  // seconds
-    const auto onReplaced = [this] {
-        const int currentBag = ItemManager::Instance().currentBagIndex;
-        ChangeToBag(currentBag);  // takes expired equipment off the lobby's character
-        ShowBag(currentBag);
-        ItemUI::Base::RedrawItems({});  // removes the expired items from the open page
-    };
+    constexpr double kCheckInterval = 1, kRequestInterval = 10;  // seconds
     for (;;) {
         const bool hasExpiredItem = std::ranges::any_of(ItemManager::Instance().All<ItemBase>(),
                                                         [](const auto& item) { return item->IsExpired(); });
-        if (hasExpiredItem) ItemManager::RequestExpiredItemRemoval({this, onReplaced});
-        co_await Seconds(hasExpiredItem ? kRetryInterval : kCheckInterval);
+        if (hasExpiredItem)
+            ItemManager::RequestExpiredItemRemoval({this, &BagPreset::OnExpiredItemsReplaced});
+        co_await Seconds(hasExpiredItem ? kRequestInterval : kCheckInterval);
     }
 }
 
-// Closes the panel with the player's bags, the sets of equipment for matches. If the chosen bag has no gun,
-// changes to one that has, because the player may not have noticed. If he then chooses the same bag again, he
-// means it: he keeps the bag, and the choice is stored.
+void BagPreset::OnExpiredItemsReplaced() {
+    const int currentBag = ItemManager::Instance().currentBagIndex;
+    ChangeToBag(currentBag);  // takes expired equipment off the lobby's character
+    ShowBag(currentBag);
+    ItemUI::Base::HideRemovedItems();
+}
+
+// Closes the panel with the player's bags, the sets of equipment for matches.
 void BagPreset::Exit() {
     UiContents::Exit();
     _expiryCheck.Stop();
-    int& lastUnarmedBag = State::Instance().lastUnarmedBag;
     const int chosenBag = ItemManager::Instance().currentBagIndex;
-    if (HasGun(chosenBag)) {
-        lastUnarmedBag = ItemManager::kNoBag;
-        return ForgetConfirmedUnarmedBag();
-    }
-    const bool isChosenAgain = lastUnarmedBag == chosenBag;
-    lastUnarmedBag = chosenBag;
-    const bool isConfirmedAlready = ConfirmedUnarmedBag() == chosenBag;
+    if (!HasGun(chosenBag)) return KeepOrReplaceUnarmedBag(chosenBag);
+    State::Instance().lastUnarmedBag = ItemManager::kNoBag;
+    ForgetConfirmedUnarmedBag();
+}
+
+// Changes to a bag with a gun, because the player may not have noticed that his bag has none. If he then
+// chooses the same bag again, he means it, and keeps the bag from now on.
+void BagPreset::KeepOrReplaceUnarmedBag(int bag) {
+    int& lastUnarmedBag = State::Instance().lastUnarmedBag;
+    const bool isChosenAgain = lastUnarmedBag == bag;
+    lastUnarmedBag = bag;
+    const bool isConfirmedAlready = ConfirmedUnarmedBag() == bag;
     if (isConfirmedAlready) return;
-    if (isChosenAgain) {
-        SaveConfirmedUnarmedBag(chosenBag);
-        const int bagNumber = chosenBag + 1;  // players count bags from 1
-        return ShowMessage(Format(UILabelEx::GetString(kUnarmedBagConfirmed), bagNumber));
-    }
+    if (isChosenAgain) return ConfirmUnarmedBag(bag);
     ForgetConfirmedUnarmedBag();
     SwitchToArmedBag();
 }

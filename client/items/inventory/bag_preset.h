@@ -38,6 +38,8 @@ private:
     void ShowBag(int idx);
     void UpdateBag(eEquipSlot slot);
     engine::Coroutine ReplaceExpiredItems();
+    void OnExpiredItemsReplaced();
+    static void KeepOrReplaceUnarmedBag(int bag);
     void OnChangedMainWeapon(int result);
     struct State;
 

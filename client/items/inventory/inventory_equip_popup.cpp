@@ -87,21 +87,40 @@ void ShowTakenOutOfBag(int bag) {
                                Format(UILabelEx::GetString(kTakenOutOfOtherBag), bagName), kMessageSeconds);
 }
 
-// The ammunition that a weapon holds, like "30/90". Some items are better versions of a weapon, and have
-// buffs that let it hold more; the numbers include that.
-std::string AmmoWithBuffs(int itemID, const WEAPONINFO& weapon) {
+struct CarriedAmmo {
+    int magazineSize = 0, reserve = 0;
+};
+
+// How much ammunition the player can carry for a weapon. Some items are better versions of a weapon, and have
+// buffs that let it hold more.
+CarriedAmmo AmmoWithBuffs(int itemID, const WEAPONINFO& weapon) {
     WEAPONINFO weaponWithBuffs = weapon;
     weaponWithBuffs.InitWeaponPassive(itemID);  // adds the item's buffs
-    int reserveAmmo = 0, magazineSize = 0;
-    // Sets nothing by itself: computes the ammunition and passes it to the callback at once.
-    PlayerWeapon::SetAmmoByLocalData(weaponWithBuffs, [&](int reserve, int /*loaded*/, int magazine) {
-        reserveAmmo = reserve;
-        magazineSize = magazine;
-    });
-    // For grenades, the second number is all that the player can carry; for guns, only the reserve.
-    const bool isThrown = weapon.equipSlot == eEquipSlot::WEAPONSLOT_THROWN;
-    const int secondNumber = isThrown ? magazineSize + reserveAmmo : reserveAmmo;
-    return Format("{0}/{1}", magazineSize, secondNumber);
+    CarriedAmmo ammo;
+    const auto receiveAmmo = [&](int reserve, int /*loaded*/, int magazineSize) {
+        ammo = {.magazineSize = magazineSize, .reserve = reserve};
+    };
+    PlayerWeapon::SetAmmoByLocalData(weaponWithBuffs, receiveAmmo);  // calls receiveAmmo() at once
+    return ammo;
+}
+
+// Returns a text like "30/90": the size of the magazine and the reserve. For grenades, the second number is
+// all that the player can carry.
+std::string AmmoText(int itemID, const WEAPONINFO& weapon) {
+    const auto [magazineSize, reserve] = AmmoWithBuffs(itemID, weapon);
+    const bool isGrenade = weapon.equipSlot == eEquipSlot::WEAPONSLOT_THROWN;
+    return Format("{0}/{1}", magazineSize, isGrenade ? magazineSize + reserve : reserve);
+}
+
+// What the popup offers to do with an item.
+enum class ItemAction { Equip, TakeOff, None };
+
+ItemAction ActionFor(const ItemBase& item, InventoryUiItem::eItemLocate openedFrom) {
+    using enum InventoryUiItem::eItemLocate;
+    if (openedFrom == inven && CanBeEquipped(item) && !IsEquipped(item)) return ItemAction::Equip;
+    const bool isDefaultKnife = item.itemID == ItemManager::kDefaultKnifeID;  // the player always has it
+    if (openedFrom == bag && !isDefaultKnife) return ItemAction::TakeOff;
+    return ItemAction::None;
 }
 
 }  // namespace
@@ -124,7 +143,7 @@ void WeaponStats::Show(int itemID) const {
     SpeedStat.SetOriginal(info->WeaponStatus_RapidSpeed);
     ControlStat.SetOriginal(info->WeaponStatus_RecoilControl);
     AccuracyStat.SetOriginal(info->WeaponStatus_Accuracy);
-    if (AmmoLable) AmmoLable->text = AmmoWithBuffs(itemID, *info);
+    if (AmmoLable) AmmoLable->text = AmmoText(itemID, *info);
 }
 
 // ---- opening and closing ----
@@ -155,23 +174,29 @@ bool InventoryEquipPremium::Show() {
     return isOpening;
 }
 
-// Fills the popup with the item for which ShowPopup() was called.
+// Fills the popup with the item for which ShowPopup() was called. Returns whether the popup was closed
+// before.
 bool InventoryEquipPopup::Show() {
     const bool isOpening = UiContents::Show();
     const auto item = OpenedItem::Instance().item;
     if (!item) return isOpening;
     ItemTextureLoader->SetTextureInBundle(item->lobbyIcon());
-    ItemName->SetStringID(item->nameStringID());
-    ItemDesc->SetStringID(item->descStringID());
-    const std::string equippedIn = ItemUI::Base::GetEquipString(item->UID);
-    const auto &equippedInLabel = SetLable, &amountLabel = DateLable;
-    equippedInLabel->Owner().SetActive(!equippedIn.empty());
-    equippedInLabel->SetText(equippedIn);
-    amountLabel->SetText(AmountOrRemainingTime(*item));
+    ShowLabels(*item);
     stats.Show(item->itemID);
     if (item->kind == Kind::Item_Piece) ShowPieces(*item);
     SetButtonState(*item);
     return isOpening;
+}
+
+// Shows the item's name and description, in which bag it is, and how much or for how long the player has it.
+void InventoryEquipPopup::ShowLabels(const ItemBase& item) {
+    const auto &equippedInLabel = SetLable, &amountLabel = DateLable;
+    const std::string equippedIn = ItemUI::Base::GetEquipString(item.UID);
+    ItemName->SetStringID(item.nameStringID());
+    ItemDesc->SetStringID(item.descStringID());
+    equippedInLabel->Owner().SetActive(!equippedIn.empty());
+    equippedInLabel->SetText(equippedIn);
+    amountLabel->SetText(AmountOrRemainingTime(item));
 }
 
 void InventoryEquipPopup::Exit() {
@@ -210,45 +235,43 @@ void InventoryEquipPopup::ShowPieceProgress(int ownedPieces, int neededPieces) {
             static_cast<float>(std::min(ownedPieces, neededPieces)) / static_cast<float>(neededPieces);
 }
 
-// Shows the buttons that make sense for the item. In the inventory it can be equipped, and a main weapon has
-// a button for each of its two slots. In the bag it can be taken off, except for the default knife. If there
-// is nothing to do with the item, there is an OK button. The popup for pieces in the inventory has none,
-// because its window has another button that closes it.
-void InventoryEquipPopup::SetButtonState(const ItemBase& item) {
+// Shows the buttons that equip the item or take it off. If neither is possible, an OK button closes the
+// popup.
+void InventoryEquipPopup::ShowButtonsFor(const ItemBase& item) {
     const eItemLocate openedFrom = OpenedItem::Instance().openedFrom;
-    const bool isInInventory = openedFrom == eItemLocate::inven;
-    const bool isInBag = openedFrom == eItemLocate::bag;
-    const bool canEquip = isInInventory && CanBeEquipped(item) && !IsEquipped(item);
-    const bool canTakeOff = isInBag && item.itemID != ItemManager::kDefaultKnifeID;
-    const bool isMainWeapon = IsMainWeaponSlot(SlotOf(item));
-    const bool isPieceInInventory = isInInventory && item.kind == Kind::Item_Piece;
+    const ItemAction action = ActionFor(item, openedFrom);
+    const bool hasTwoSlots = IsMainWeaponSlot(SlotOf(item));  // there is a button for each slot
+    // In the inventory, the popup for pieces has another button that closes it.
+    const bool needsOkButton = openedFrom != eItemLocate::inven || item.kind != Kind::Item_Piece;
     const auto setVisible = [](const Ref<SceneObject>& button, bool isVisible) {
         if (button) button->SetActive(isVisible);
     };
-    const bool hasAction = canEquip || canTakeOff;
-    setVisible(btnMainWeaponEquip, canEquip && isMainWeapon);
-    setVisible(btnEquip, canEquip && !isMainWeapon);
-    setVisible(btnUnEquip, canTakeOff);
-    setVisible(btnOk, !hasAction && !isPieceInInventory);
+    setVisible(btnMainWeaponEquip, action == ItemAction::Equip && hasTwoSlots);
+    setVisible(btnEquip, action == ItemAction::Equip && !hasTwoSlots);
+    setVisible(btnUnEquip, action == ItemAction::TakeOff);
+    setVisible(btnOk, action == ItemAction::None && needsOkButton);
 }
 
 // ---- buttons ----
 
-// Puts the item into the current bag (the equipment for matches), or makes it the current character. `slot`
-// is None for items that fit into one slot only.
+// Equips the item, or makes it the current character. `slot` is None for items that fit into one slot only.
 void InventoryEquipPopup::OnClickUiBtn_EquipItem(eEquipSlot slot) {
-    ItemManager& inventory = ItemManager::Instance();
     const auto item = OpenedItem::Instance().item;
-    if (!item || !inventory.GetItem(item->UID)) return OnClickUiBtn_Close();
+    const bool isOwned = item && ItemManager::Instance().GetItem(item->UID);
+    if (!isOwned) return OnClickUiBtn_Close();  // the item has expired while the popup was open
     if (item->kind == Kind::character) return ChangeCharacter(item->UID);
-    const bool isErrorVisible = equipErrorMessage != -1;
-    if (isErrorVisible) return;  // the player has to read first why the last change has failed
+    PutIntoCurrentBag(*item, slot == eEquipSlot::None ? SlotOf(*item) : slot);
+}
 
-    const int previousBag = inventory.GetEquipBagIdx(item->UID);
-    const eEquipSlot targetSlot = slot == eEquipSlot::None ? SlotOf(*item) : slot;
-    ItemManager::EventLog log;
-    inventory.SetEquipWeapon(item->UID, targetSlot, ItemManager::kCurrentBag, &log);  // or part of a costume
-    SendBagChanges(log);
+// Puts a weapon or a part of a costume into the current bag, which is the equipment for matches, and reports
+// all changes of the bags to the server.
+void InventoryEquipPopup::PutIntoCurrentBag(const ItemBase& item, eEquipSlot slot) {
+    if (IsErrorVisible()) return;  // the player has to read first why the last change has failed
+    ItemManager& inventory = ItemManager::Instance();
+    const int previousBag = inventory.GetEquipBagIdx(item.UID);
+    ItemManager::EventLog bagChanges;
+    inventory.SetEquipWeapon(item.UID, slot, ItemManager::kCurrentBag, &bagChanges);
+    SendBagChanges(bagChanges);
     const bool wasInOtherBag = previousBag != ItemManager::kNoBag && previousBag != inventory.currentBagIndex;
     if (wasInOtherBag) ShowTakenOutOfBag(previousBag);
 }
@@ -269,40 +292,46 @@ void InventoryEquipPopup::ChangeCharacter(std::int64_t uid) {
 void InventoryEquipPopup::OnClickUiBtn_UnEquipItem() {
     const auto item = OpenedItem::Instance().item;
     if (!item) return OnClickUiBtn_Close();  // the item has expired while the popup was open
-    ItemManager::EventLog log;
+    ItemManager::EventLog bagChanges;
     constexpr bool kFillSlot = true;  // with the second main weapon or a default knife
-    ItemManager::Instance().UnEquipWeapon(item->UID, kFillSlot, &log);
-    SendBagChanges(log);
+    ItemManager::Instance().UnEquipWeapon(item->UID, kFillSlot, &bagChanges);
+    SendBagChanges(bagChanges);
 }
 
 // Reports the changes to the server, and shows the loading screen until it has answered.
-void InventoryEquipPopup::SendBagChanges(const ItemManager::EventLog& log) {
-    if (log.empty()) return;
+void InventoryEquipPopup::SendBagChanges(const ItemManager::EventLog& bagChanges) {
+    if (bagChanges.empty()) return;
     const int loadingTicket = LobbyScene::instance()->ShowLoadingUi();
-    const auto onAnswer = [this, log, loadingTicket](int result) {
+    const auto onAnswer = [this, bagChanges, loadingTicket](int result) {
         if (const auto lobby = LobbyScene::instance()) lobby->OnLoadingUiDone(loadingTicket);
-        OnBagChangesSent(log, result);
+        OnBagChangesSent(bagChanges, result);
     };
-    Inventory::RequestCalcBagpackEvent(log, {this, onAnswer});
+    Inventory::RequestCalcBagpackEvent(bagChanges, {this, onAnswer});
 }
 
 // Redraws what has changed in the bags, and closes the popup. If the server has refused the changes (`result`
 // isn't 0), the player is told so. The bags stay changed here until the lobby loads them from the server
 // again.
-void InventoryEquipPopup::OnBagChangesSent(const ItemManager::EventLog& log, int result) {
-    const auto onMessageGone = [this] { equipErrorMessage = -1; };
+void InventoryEquipPopup::OnBagChangesSent(const ItemManager::EventLog& bagChanges, int result) {
+    const auto onMessageGone = [this] { equipErrorMessage = kNoMessage; };
     if (result != 0)
         equipErrorMessage = MessageManager::AddNetWorkError(
             result, {this, onMessageGone}, QivSignalR::ErrorTextId(result, text_id::kNotSaved));
-    std::vector<std::int64_t> changedUIDs;
-    for (const auto& event : log) {
-        changedUIDs.push_back(event.uid);
-        if (event.bagpackIndex == ItemManager::Instance().currentBagIndex)
-            BagPreset::UpdateUI(static_cast<eEquipSlot>(event.slotIndex));
-    }
-    ItemUI::Base::RedrawItems(changedUIDs);
+    RedrawChangedItems(bagChanges);
     OnClickUiBtn_Close();
     UpdateWeaponOfCharacter();
+}
+
+// Redraws the changed slots of the current bag, and the items in the inventory's list.
+void InventoryEquipPopup::RedrawChangedItems(const ItemManager::EventLog& bagChanges) {
+    std::vector<std::int64_t> changedUIDs;
+    for (const auto& change : bagChanges) {
+        changedUIDs.push_back(change.uid);
+        const int bag = change.bagpackIndex;
+        if (bag == ItemManager::Instance().currentBagIndex)
+            BagPreset::UpdateUI(static_cast<eEquipSlot>(change.slotIndex));
+    }
+    ItemUI::Base::RedrawItems(changedUIDs);
 }
 
 // The lobby's character holds the weapon that was just equipped. If another item was equipped, or one was

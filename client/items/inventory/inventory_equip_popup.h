@@ -63,15 +63,20 @@ private:
     void ShowPieces(const ItemBase& piece);
     void ShowWhereToFindPieces(int pieceRowID);
     void ShowPieceProgress(int ownedPieces, int neededPieces);
-    void SetButtonState(const ItemBase& item);
+    void ShowLabels(const ItemBase& item);
+    void SetButtonState(const ItemBase& item) { ShowButtonsFor(item); }
+    void ShowButtonsFor(const ItemBase& item);
     void OnClickUiBtn_EquipItem(eEquipSlot slot);  // None: the slot for this kind of item
+    void PutIntoCurrentBag(const ItemBase& item, eEquipSlot slot);
     void ChangeCharacter(std::int64_t uid);
-    void SendBagChanges(const ItemManager::EventLog& log);
-    void OnBagChangesSent(const ItemManager::EventLog& log, int result);
+    void SendBagChanges(const ItemManager::EventLog& bagChanges);
+    void OnBagChangesSent(const ItemManager::EventLog& bagChanges, int result);
+    static void RedrawChangedItems(const ItemManager::EventLog& bagChanges);
     static void UpdateWeaponOfCharacter();
+    bool IsErrorVisible() const { return equipErrorMessage != kNoMessage; }
 
-    // The error message that is visible, or -1. Nothing can be equipped until the message has disappeared.
-    int equipErrorMessage = -1;
+    static constexpr int kNoMessage = -1;
+    int equipErrorMessage = kNoMessage;  // the error message that is visible
 };
 
 // The popup for premium items, which also lists their buffs.

@@ -158,7 +158,7 @@ bool InventoryUi::Show() {
 void InventoryUi::Exit() {
     UiContents::Exit();
     ItemManager::NotifyInventoryNewItems();
-    if (const auto lobby = LobbyScene::instance()) lobby->SetLobbyMainIndicator();
+    ItemUI::MarkNewItemsInLobby();
 }
 
 // Opens the panel with the player's current bag.
@@ -201,17 +201,29 @@ void InventoryUi::OnClick_OpenFilter() { filterRoot->SetActive(!filterRoot->IsLo
 
 // Lists the items of the selected tab for one of its filters, such as rifles.
 void InventoryUi::SelectFilter(int idx) {
-    filterRoot->SetActive(false);
-    const auto& filters = kTabs[_selectTabID].filters;
-    if (idx == _selectFilter || idx < 0 || idx >= std::ssize(filters)) return;
+    filterRoot->SetActive(false);  // closes the list of filters
+    const bool exists = idx >= 0 && idx < std::ssize(kTabs[_selectTabID].filters);
+    if (!exists || idx == _selectFilter) return;
     _selectFilter = idx;
-    CurrentSelectFilter->SetStringID(filters[static_cast<std::size_t>(idx)].textID);
-    for (std::size_t i = 0; i < _filters.size(); ++i)
-        _filters[i]->SetSelect(i == static_cast<std::size_t>(idx));
+    ShowSelectedFilter();
+    ListItems();
+}
 
-    _lastViewItems = ItemsOfTab(_selectTabID, idx);  // the list on all pages
-    SortNewestFirst(_lastViewItems);
-    MarkAsSeen(_lastViewItems);
+// Shows the filter's name above the closed list of filters, and marks its button in the list.
+void InventoryUi::ShowSelectedFilter() {
+    const auto selectedFilter = static_cast<std::size_t>(_selectFilter);
+    const auto& selectedFilterLabel = CurrentSelectFilter;
+    const auto& filterButtons = _filters;
+    selectedFilterLabel->SetStringID(kTabs[_selectTabID].filters[selectedFilter].textID);
+    for (std::size_t i = 0; i < filterButtons.size(); ++i) filterButtons[i]->SetSelect(i == selectedFilter);
+}
+
+// Lists the items of the selected tab and filter, and shows the first page.
+void InventoryUi::ListItems() {
+    Items items = ItemsOfTab(_selectTabID, _selectFilter);
+    SortNewestFirst(items);
+    MarkAsSeen(items);
+    _lastViewItems = std::move(items);  // what ShowPage() shows
     ShowPage(0);
 }
 

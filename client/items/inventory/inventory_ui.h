@@ -38,6 +38,8 @@ public:
 
 private:
     void OnDestroyed() override;
+    void ShowSelectedFilter();
+    void ListItems();
     void ShowPage(int pageIndex);
     void SetUiFilter();
     void SetTabIndicator();

@@ -42,6 +42,10 @@ bool IsTimeRunning(const ItemBase& item) {
 
 }  // namespace
 
+void ItemUI::MarkNewItemsInLobby() {
+    if (const auto lobby = LobbyScene::instance()) lobby->SetLobbyMainIndicator();
+}
+
 // ---- what a cell shows about its item ----
 
 // Where an item is equipped: the name of its bag, or "In use" for the current character. "" if it isn't.
@@ -148,7 +152,8 @@ void InventoryUiItemPiece::SetInformation(const ItemBase& piece) {
 // ---- cell ----
 
 // Shows an item of the player, and from now on updates its remaining time. `itemLocate` is the list that the
-// cell belongs to. It decides what a click on the cell offers.
+// cell belongs to. It decides what a click on the cell offers. Returns the item, or null if the player
+// doesn't have it.
 ItemManager::Item InventoryUiItem::ShowItem(std::int64_t uid, eItemLocate itemLocate) {
     _uid = uid;
     itemlocate = itemLocate;
@@ -157,7 +162,7 @@ ItemManager::Item InventoryUiItem::ShowItem(std::int64_t uid, eItemLocate itemLo
     if (!item) return nullptr;
     Owner().name = std::to_string(uid);
     if (!_itemUi) SetItemUi(new ItemUI::Base);
-    _itemUi->UpdateUi(*this, *item);
+    _itemUi->UpdateUi(*this, *item);  // shows the icon and the name
     ShowAmount(*item);
     StartTimeUpdates();
     return item;
@@ -181,23 +186,30 @@ void InventoryUiItem::SetIcon(const std::string& iconName) {
     if (uiTextureLoader) uiTextureLoader->SetTextureInBundle(iconName);
 }
 
-// Updates what can change while the cell is visible: where the item is equipped, whether it is new, and for
-// how long it can still be used. An expired item is hidden.
 bool InventoryUiItem::UpdateUi() {
     const auto item = ItemManager::Instance().GetItem(_uid);
     Owner().SetActive(bool(item));
-    if (!item) return false;
+    return item && ShowCurrentState(*item);
+}
+
+// Shows what can change while the cell is visible: where the item is equipped, whether it is new, and for how
+// long it can still be used. Returns whether that time is running out, so that the cell has to be updated
+// again.
+bool InventoryUiItem::ShowCurrentState(const ItemBase& item) {
     if (_itemUi) _itemUi->UpdateUiEquipInfo(*this, _uid);
+    const bool isCounted = item.kind == ItemBase::Kind::Item_Piece || item.kind == ItemBase::Kind::fixedItem;
+    const bool canExpire = !isCounted && !item.IsPermanent();
+    const bool wasNeverUsed = canExpire && !item.isActive;
+    ShowMarks(wasNeverUsed);
+    if (canExpire) ShowRemainingTime(item);
+    return canExpire && IsTimeRunning(item);
+}
+
+// Marks the item as new or as never used. An item that is both only has the first mark.
+void InventoryUiItem::ShowMarks(bool wasNeverUsed) {
     const bool isNew = ItemManager::Check_Inven_NewItem(_uid);
-    const bool isCounted =
-        item->kind == ItemBase::Kind::Item_Piece || item->kind == ItemBase::Kind::fixedItem;
-    const bool canExpire = !isCounted && !item->IsPermanent();
-    const bool wasNeverUsed = canExpire && !item->isActive;
-    const auto &newLabel = _newItemText, &neverUsedLabel = _unusedText;
-    SetVisible(newLabel, isNew);
-    SetVisible(neverUsedLabel, wasNeverUsed && !isNew);
-    if (canExpire) ShowRemainingTime(*item);
-    return canExpire && IsTimeRunning(*item);
+    SetVisible(_newItemText, isNew);
+    SetVisible(_unusedText, wasNeverUsed && !isNew);
 }
 
 // Shows for how long the item can still be used, or hides the cell if the item has expired. The time of an

@@ -18,6 +18,9 @@ namespace ItemUI {
 
 enum class eItemLocate : int { none, bag, inven, attendance };  // the list that a cell is in
 
+// Marks the lobby's buttons for the shop and the inventory if they have new items.
+void MarkNewItemsInLobby();
+
 class Base : public engine::Object {
 public:
     virtual void UpdateUi(InventoryUiItem& cell, const ItemBase& item);
@@ -35,6 +38,7 @@ public:
     static void RedrawItems(const std::vector<std::int64_t>& changedUIDs) {
         onUpdateChildItems()(changedUIDs);
     }
+    static void HideRemovedItems() { RedrawItems({}); }
     static engine::Handler<const std::vector<std::int64_t>&>& onUpdateChildItems();  // set by the open page
 };
 
@@ -111,6 +115,8 @@ private:
     void StartTimeUpdates();
     engine::Coroutine UpdateEverySecond();
     void ShowAmount(const ItemBase& item);
+    bool ShowCurrentState(const ItemBase& item);
+    void ShowMarks(bool wasNeverUsed);
     void ShowRemainingTime(const ItemBase& item);
 
     std::int64_t _uid = -1;  // the item's unique id

@@ -45,8 +45,7 @@ Owned<ItemBase> New() {
 
 // Makes an object of the class for this kind of item. Null for kinds that a player can't own. Counted items
 // have two classes: one for experience and the currencies, and one for the others, like tickets.
-// `countedItem` is the item's eFixedItem.
-Owned<ItemBase> NewItemOfKind(Kind kind, int countedItem) {
+Owned<ItemBase> NewItemOfKind(Kind kind, bool isExperienceOrCurrency) {
     switch (kind) {
         case Kind::weapon:
             return New<WeaponItem>();
@@ -59,7 +58,7 @@ Owned<ItemBase> NewItemOfKind(Kind kind, int countedItem) {
         case Kind::Package:
             return New<PackageItem>();
         case Kind::fixedItem:
-            return IsExperienceOrCurrency(countedItem) ? New<GoodsItem>() : New<FixedItem>();
+            return isExperienceOrCurrency ? New<GoodsItem>() : New<FixedItem>();
         case Kind::Item_Piece:
             return New<ItemPiece>();
         default:
@@ -70,7 +69,8 @@ Owned<ItemBase> NewItemOfKind(Kind kind, int countedItem) {
 // Makes an item that belongs to no account yet. Null if a player can't own such an item.
 Owned<ItemBase> NewItem(std::int64_t uid, int id) {
     const Kind kind = id == 0 ? Kind::none : QivData::Table::GetCode(id);
-    auto item = NewItemOfKind(kind, ItemManager::GetFixedItemIndexByItemID(id));
+    const int countedItem = ItemManager::GetFixedItemIndexByItemID(id);
+    auto item = NewItemOfKind(kind, IsExperienceOrCurrency(countedItem));
     if (!item) return nullptr;
     item->UID = uid;
     item->itemID = id;
@@ -230,13 +230,14 @@ void ItemManager::Remove(std::int64_t uid) {
 
 // Asks the server which items have expired and what replaces them, and applies the answer.
 void ItemManager::RequestExpiredItemRemoval(engine::Handler<> done) {
-    ItemManager* const manager = &Instance();
-    const auto onAnswer = [manager, done](const ANS_DELETE_EXPIRE_ITEM& answer) {
-        const std::vector<BagPackItem>& refilledBags = answer.BPL;
-        manager->RemoveExpiredItem(answer.ItemUID, answer.defaultCharcterUID, refilledBags);
+    ItemManager* const inventory = &Instance();
+    const auto onAnswer = [inventory, done](const ANS_DELETE_EXPIRE_ITEM& answer) {
+        const std::vector<std::int64_t>& expiredUIDs = answer.ItemUID;
+        const std::vector<BagPackItem>& newBagContents = answer.BPL;
+        inventory->RemoveExpiredItem(expiredUIDs, answer.defaultCharcterUID, newBagContents);
         done();
     };
-    Manager::Request<ANS_DELETE_EXPIRE_ITEM>(eHubType::lobby, REQ_DELETE_EXPIRE_ITEM(), {manager, onAnswer},
+    Manager::Request<ANS_DELETE_EXPIRE_ITEM>(eHubType::lobby, REQ_DELETE_EXPIRE_ITEM(), {inventory, onAnswer},
                                              Manager::kBlockInput);
 }
 
@@ -244,19 +245,24 @@ void ItemManager::RequestExpiredItemRemoval(engine::Handler<> done) {
 // expired), and what the bags contain now.
 void ItemManager::RemoveExpiredItem(const std::vector<std::int64_t>& expiredUIDs,
                                     std::int64_t newCharacterUID,
-                                    const std::vector<BagPackItem>& refilledBags) {
+                                    const std::vector<BagPackItem>& newBagContents) {
     for (const std::int64_t uid : expiredUIDs) {
-        constexpr bool kFillSlot = false;  // the server has chosen the item for the slot, see refilledBags
+        constexpr bool kFillSlot = false;  // the server has chosen what replaces the item
         UnEquipWeapon(uid, kFillSlot);
         Remove(uid);
     }
-    if (newCharacterUID != 0) {
-        // Changes at once, because the old character no longer exists. The request is made all the same: its
-        // answer says for how long the new character can be used.
-        currentCharacterUID = newCharacterUID;
-        Inventory::request_ChangeCharacter(newCharacterUID, {});
+    if (newCharacterUID != 0) ReplaceCurrentCharacter(newCharacterUID);
+    for (const BagPackItem& bag : newBagContents) {
+        const std::vector<std::int64_t>& itemUIDs = bag.UID;
+        InitBag(bag.Idx, itemUIDs);
     }
-    for (const BagPackItem& bag : refilledBags) InitBag(bag.Idx, bag.UID);  // bag index
+}
+
+// Changes the character at once, because the old one no longer exists. The request is made all the same: its
+// answer says for how long the new character can be used.
+void ItemManager::ReplaceCurrentCharacter(std::int64_t newCharacterUID) {
+    currentCharacterUID = newCharacterUID;
+    Inventory::request_ChangeCharacter(newCharacterUID, {});
 }
 
 void ItemManager::DownLoadTextures() const {
@@ -315,7 +321,7 @@ void ItemManager::ReplaceBagContents(int bagIndex, const std::vector<std::int64_
     for (std::size_t slot = 0; slot < itemUIDs.size(); ++slot) {
         const Item item = GetItem(itemUIDs[slot]);
         const bool fitsIntoBag = item && (item->kind == Kind::weapon || item->kind == Kind::costumeItem);
-        if (fitsIntoBag) SetEquipWeapon(item->UID, static_cast<eEquipSlot>(slot), bagIndex);
+        if (fitsIntoBag) PutIntoBag(item->UID, static_cast<eEquipSlot>(slot), bagIndex, nullptr);
     }
 }
 
@@ -338,12 +344,12 @@ void LogBagEvent(ItemManager::EventLog* log, const ItemManager& manager, int bag
 }  // namespace
 
 // Puts a weapon or a part of a costume into a slot of a bag. If the first main weapon's slot is taken and the
-// second one is free, the item goes into the second. All changes are added to `eventLog`, so that the caller
-// can send them to the server.
-void ItemManager::SetEquipWeapon(std::int64_t uid, eEquipSlot slot, int bagIdx, EventLog* eventLog) {
+// second one is free, the item goes into the second. All changes are added to `bagChanges`, so that the
+// caller can send them to the server.
+void ItemManager::PutIntoBag(std::int64_t uid, eEquipSlot slot, int bagIndex, EventLog* bagChanges) {
     using enum eEquipSlot;
-    if (bagIdx == kCurrentBag) bagIdx = currentBagIndex;
-    const BagInfo* bag = Bag(bagIdx);
+    if (bagIndex == kCurrentBag) bagIndex = currentBagIndex;
+    const BagInfo* bag = Bag(bagIndex);
     if (!bag || uid == 0 || !BagInfo::IsValidSlot(slot)) return;
 
     if (slot == WEAPONSLOT_MAIN_1) {
@@ -352,49 +358,49 @@ void ItemManager::SetEquipWeapon(std::int64_t uid, eEquipSlot slot, int bagIdx, 
         if (firstWeapon == uid) return;  // the item is there already
         if (firstWeapon != 0 && secondWeapon == 0) slot = WEAPONSLOT_MAIN_2;
     }
-    EquipItem(uid, {bagIdx, slot}, eventLog);
+    EquipItem(uid, {bagIndex, slot}, bagChanges);
 }
 
 // Moves an item to a slot of a bag, and takes out what was in that slot.
-void ItemManager::EquipItem(std::int64_t uid, const BagPosition& position, EventLog* eventLog) {
+void ItemManager::EquipItem(std::int64_t uid, const BagPosition& position, EventLog* bagChanges) {
     BagInfo& bag = _bags[position.bag];
-    const BagPosition previousPosition = RemoveFromBag(uid, eventLog);
-    FillEmptySlot(previousPosition, uid, eventLog);
+    const BagPosition previousPosition = RemoveFromBag(uid, bagChanges);
+    FillEmptySlot(previousPosition, uid, bagChanges);
     // The new slot is emptied last, because FillEmptySlot() may have moved an item into it.
-    RemoveFromBag(bag.GetSlotItemUID(position.slot), eventLog);
+    RemoveFromBag(bag.GetSlotItemUID(position.slot), bagChanges);
     bag.Equip(position.slot, uid);
     constexpr bool kIsEquipped = true;
-    LogBagEvent(eventLog, *this, position.bag, position.slot, uid, kIsEquipped);
+    LogBagEvent(bagChanges, *this, position.bag, position.slot, uid, kIsEquipped);
 }
 
-void ItemManager::UnEquipWeapon(std::int64_t uid, bool autoEquip, EventLog* eventLog) {
-    const BagPosition freePosition = RemoveFromBag(uid, eventLog);
-    if (autoEquip) FillEmptySlot(freePosition, 0, eventLog);
+void ItemManager::UnEquipWeapon(std::int64_t uid, bool autoEquip, EventLog* bagChanges) {
+    const BagPosition freePosition = RemoveFromBag(uid, bagChanges);
+    if (autoEquip) FillEmptySlot(freePosition, 0, bagChanges);
 }
 
 // Returns the bag and slot that the item was in.
-ItemManager::BagPosition ItemManager::RemoveFromBag(std::int64_t uid, EventLog* eventLog) {
+ItemManager::BagPosition ItemManager::RemoveFromBag(std::int64_t uid, EventLog* bagChanges) {
     const BagPosition position{GetEquipBagIdx(uid), GetEquipSlot(uid)};
     if (position.bag == kNoBag) return position;
     _bags[position.bag].UnEquip(uid);
     constexpr bool kIsEquipped = false;
-    LogBagEvent(eventLog, *this, position.bag, position.slot, uid, kIsEquipped);
+    LogBagEvent(bagChanges, *this, position.bag, position.slot, uid, kIsEquipped);
     return position;
 }
 
 // Fills a slot that has become free, because a bag shouldn't be without a knife or a first main weapon: a
 // default knife that is in no bag is put into the knife's slot, and the second main weapon moves to the first
 // slot. `excludedUID` is an item that must not be put back there; 0: none.
-void ItemManager::FillEmptySlot(const BagPosition& position, std::int64_t excludedUID, EventLog* eventLog) {
+void ItemManager::FillEmptySlot(const BagPosition& position, std::int64_t excludedUID, EventLog* bagChanges) {
     using enum eEquipSlot;
     if (position.slot == WEAPONSLOT_MELEE) {
         for (const Item& knife : GetAllItemByID(kDefaultKnifeID)) {
             const bool isAvailable = knife->UID != excludedUID && GetEquipBagIdx(knife->UID) == kNoBag;
-            if (isAvailable) return SetEquipWeapon(knife->UID, WEAPONSLOT_MELEE, position.bag, eventLog);
+            if (isAvailable) return PutIntoBag(knife->UID, WEAPONSLOT_MELEE, position.bag, bagChanges);
         }
     } else if (position.slot == WEAPONSLOT_MAIN_1) {
         const std::int64_t secondWeapon = _bags[position.bag].GetSlotItemUID(WEAPONSLOT_MAIN_2);
-        SetEquipWeapon(secondWeapon, WEAPONSLOT_MAIN_1, position.bag, eventLog);
+        PutIntoBag(secondWeapon, WEAPONSLOT_MAIN_1, position.bag, bagChanges);
     }
 }
 
@@ -460,17 +466,17 @@ eEquipSlot ItemManager::GetCurrentBagEquipSlot(std::int64_t uid) const {
 
 // Asks the server which items are marked as new. `callback` isn't called if the server refuses.
 void ItemManager::RequestInventoryNewItems(engine::Handler<> callback) {
-    ItemManager* const manager = &Instance();
-    const auto onAnswer = [manager, callback](const ANS_INVETORY_NEW_ITEM& answer) {
+    ItemManager* const inventory = &Instance();
+    const auto onAnswer = [inventory, callback](const ANS_INVETORY_NEW_ITEM& answer) {
         const int resultCode = answer.RS;
         if (resultCode != 0) return;
-        manager->inventoryNewUIDList = answer.NewItemList;
+        inventory->inventoryNewUIDList = answer.NewItemList;  // unique ids of the new items
         callback();
     };
     // The message is called ANS_INVENTORY_NEW_ITEM, but its struct ANS_INVETORY_NEW_ITEM. So the name has to
     // be given here.
     Manager::Request<ANS_INVETORY_NEW_ITEM>(eHubType::lobby, "ANS_INVENTORY_NEW_ITEM",
-                                            REQ_INVENTORY_NEW_ITEM(), {manager, onAnswer},
+                                            REQ_INVENTORY_NEW_ITEM(), {inventory, onAnswer},
                                             Manager::kBlockInput);
 }
 

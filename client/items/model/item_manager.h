@@ -45,9 +45,14 @@ public:
     static ItemManager& Get(const std::string& uKey);
     static void Clear(const std::string& uKey);  // "" clears all accounts
 
+    static constexpr eFixedItem kGold = eFixedItem::Point1, kCash = eFixedItem::Point2;
+
     static std::vector<int>& fixedItemIds() { return FixedItemIds(); }
     static int GetFixedItemID(eFixedItem type);        // its item id; 0 if the table doesn't have it
     static int GetFixedItemIndexByItemID(int itemID);  // its eFixedItem; -1 if the item isn't counted
+    static eFixedItem CurrencyOf(int itemID) {         // None if the item isn't counted
+        return static_cast<eFixedItem>(GetFixedItemIndexByItemID(itemID));
+    }
     static bool IsCountedItem(int itemID) { return GetFixedItemIndexByItemID(itemID) >= 0; }
     static std::string FormatItemCount(int itemID, int count);  // "3,000 Gold", "Crate Ticket x3"
 
@@ -80,7 +85,7 @@ public:
     // Asks the server which items have expired, and calls `done` after they have been replaced.
     static void RequestExpiredItemRemoval(engine::Handler<> done);
     void RemoveExpiredItem(const std::vector<std::int64_t>& expiredUIDs, std::int64_t newCharacterUID,
-                           const std::vector<BagPackItem>& refilledBags);
+                           const std::vector<BagPackItem>& newBagContents);
     void DownLoadTextures() const;  // loads the weapons' icons for the lobby's pages in advance
 
     // ---- counted items, by eFixedItem ----
@@ -88,8 +93,10 @@ public:
     Item GetFixedItemBaseByIdx(int _idx) const;
     int GetFixedItemIndexByUID(std::int64_t _uid) const;  // -1 if the item isn't counted
     int GetFixedItemCountByIdx(int idx) const;            // -1 if there is no such counted item
-    int GetBalance(int currencyItemID) const {            // how much the player has of this currency
-        return GetFixedItemCountByIdx(GetFixedItemIndexByItemID(currencyItemID));
+    int GetBalance(eFixedItem currency) const { return GetFixedItemCountByIdx(static_cast<int>(currency)); }
+    int GetBalance(int currencyItemID) const { return GetBalance(CurrencyOf(currencyItemID)); }
+    void SetBalance(eFixedItem currency, int newBalance) {
+        SetFixedItemCountByIdx(static_cast<int>(currency), newBalance);
     }
     void SetFixedItemCountByIdx(int idx, int count);
     void SetFixedItemByArray(const std::vector<int>& counts);  // the first one is the experience
@@ -106,8 +113,10 @@ public:
     // Puts an item into a bag, and takes it out of the bag in which it was before, because an item can be in
     // one bag only. The slot that becomes free is filled with the second main weapon or a default knife.
     void SetEquipWeapon(std::int64_t uid, eEquipSlot slot, int bagIdx = kCurrentBag,
-                        EventLog* eventLog = nullptr);
-    void UnEquipWeapon(std::int64_t uid, bool autoEquip, EventLog* eventLog = nullptr);
+                        EventLog* bagChanges = nullptr) {
+        PutIntoBag(uid, slot, bagIdx, bagChanges);
+    }
+    void UnEquipWeapon(std::int64_t uid, bool autoEquip, EventLog* bagChanges = nullptr);
 
     Item GetItemByEquipInfo(eEquipSlot slot, int bagIdx = kCurrentBag) const;
     Item GetEquipFirstWeapon() const;  // the first gun of the current bag, otherwise the knife
@@ -144,10 +153,12 @@ private:
     Item FindOrAddItem(std::int64_t uid, int itemID);
     Item AddItem(std::int64_t uid, int id);
     void Remove(std::int64_t uid);
+    void ReplaceCurrentCharacter(std::int64_t newCharacterUID);
     void ReplaceBagContents(int bagIndex, const std::vector<std::int64_t>& itemUIDs);
-    void EquipItem(std::int64_t uid, const BagPosition& position, EventLog* eventLog);
-    BagPosition RemoveFromBag(std::int64_t uid, EventLog* eventLog);
-    void FillEmptySlot(const BagPosition& position, std::int64_t excludedUID, EventLog* eventLog);
+    void PutIntoBag(std::int64_t uid, eEquipSlot slot, int bagIndex, EventLog* bagChanges);
+    void EquipItem(std::int64_t uid, const BagPosition& position, EventLog* bagChanges);
+    BagPosition RemoveFromBag(std::int64_t uid, EventLog* bagChanges);
+    void FillEmptySlot(const BagPosition& position, std::int64_t excludedUID, EventLog* bagChanges);
     const BagInfo* Bag(int idx) const;
     BagInfo* Bag(int idx) { return const_cast<BagInfo*>(std::as_const(*this).Bag(idx)); }
 

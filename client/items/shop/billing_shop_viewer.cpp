@@ -9,7 +9,6 @@
 #include "client/data/text_ids.h"
 #include "client/items/model/item_manager.h"
 #include "client/lobby/lobby_scene.h"
-#include "client/login/my_info.h"
 #include "client/login/platform/platform_dependency.h"
 #include "engine/core/text.h"
 #include "engine/scene/class_info.h"
@@ -35,12 +34,10 @@ constexpr int kBonusAmount = 100538;   // "+{0}"
 constexpr int kBonusPercent = 100546;  // "+{0}%"
 constexpr int kThankYou = 100556;      // "Thank you for your purchase."
 
-constexpr int kCashCurrency = static_cast<int>(eFixedItem::Point2);
-
 // The price of an offer as the platform's store displays it. "" if there is no store that sells the offer.
-std::string MarketPrice(int shopItemID) {
+std::string MarketPrice(int offerID) {
     const auto* store = Elements::iap();
-    return store ? store->GetMarketPrice(shopItemID) : "";
+    return store ? store->GetMarketPrice(offerID) : "";
 }
 
 // Whether MarketPrice() has returned a placeholder, because the store hasn't loaded its prices yet.
@@ -61,27 +58,38 @@ void ShowBonus(const Ref<Label>& label, int textID, int bonus) {
 // ---- one offer ----
 
 // Shows an offer in this cell. Null hides the cell.
-void ShopProductItem::Init(const Shop::Row* row) {
+void ShopProductItem::Init(const Shop::Offer* offer) {
     co.Stop();  // the cell may still wait for the price of its last offer
-    Owner().SetActive(row != nullptr);
-    if (row) ShowOffer(*row);
+    Owner().SetActive(offer != nullptr);
+    if (offer) ShowOffer(*offer);
 }
 
 // Shows how much gold or cash the player gets, the bonus and the price.
-void ShopProductItem::ShowOffer(const Shop::Row& row) {
-    shopItemInfo = row.ID;  // what a click buys
-    const auto& amountLabel = getItemCount;
-    const auto &boughtCurrencyIcon = getItemType, &priceCurrencyIcon = priceType;
-    if (title) title->SetStringID(row.ItemNameID);
-    if (uiTextureLoader) uiTextureLoader->SetTextureInBundle(row.ThumbNail);
-    amountLabel->text = Format("{0:N0}", row.GetItemCount);
-    boughtCurrencyIcon->name = Shop::CurrencyIcon(row.GetItemCode);
-    ShowBonus(getItemBonusCount, kBonusAmount, row.BonusGetItemCount);
-    ShowBonus(getItemBonusPer, kBonusPercent, row.BonusRate);
-    priceCurrencyIcon->name = Shop::CurrencyIcon(row.PriceType);
+void ShopProductItem::ShowOffer(const Shop::Offer& offer) {
+    shopItemInfo = offer.ID;  // what a click buys
+    if (title) title->SetStringID(offer.ItemNameID);
+    if (uiTextureLoader) uiTextureLoader->SetTextureInBundle(offer.ThumbNail);
+    ShowBoughtAmount(offer);
+    ShowPrice(offer);
+}
 
-    const std::string marketPrice = MarketPrice(row.ID);
-    price->text = marketPrice.empty() ? Shop::PriceText(row) : marketPrice;
+void ShopProductItem::ShowBoughtAmount(const Shop::Offer& offer) {
+    const auto& amountLabel = getItemCount;
+    const auto& currencyIcon = getItemType;
+    const int boughtCurrency = offer.GetItemCode, amount = offer.GetItemCount;
+    amountLabel->text = Format("{0:N0}", amount);
+    currencyIcon->name = Shop::CurrencyIcon(boughtCurrency);
+    ShowBonus(getItemBonusCount, kBonusAmount, offer.BonusGetItemCount);
+    ShowBonus(getItemBonusPer, kBonusPercent, offer.BonusRate);
+}
+
+// Shows the price in the platform's store if the store sells this offer, and otherwise that of the shop
+// table.
+void ShopProductItem::ShowPrice(const Shop::Offer& offer) {
+    const auto& currencyIcon = priceType;
+    currencyIcon->name = Shop::CurrencyIcon(offer.PriceType);
+    const std::string marketPrice = MarketPrice(offer.ID);
+    price->text = marketPrice.empty() ? Shop::PriceText(offer) : marketPrice;
     if (IsPriceLoading(marketPrice)) co = RunCoroutine(WaitForMarketPrice());
 }
 
@@ -99,33 +107,27 @@ Coroutine ShopProductItem::WaitForMarketPrice() {
 // Starts the purchase. Gold is paid with cash, after a popup has asked for confirmation. Cash is paid with
 // real money, through the platform's store.
 void ShopProductItem::OnClick() {
-    const auto* row = Shop::FindRow(shopItemInfo);
-    if (!row) return;
-    const bool isPaidWithCash = ItemManager::GetFixedItemIndexByItemID(row->PriceType) == kCashCurrency;
+    const auto* offer = Shop::FindOffer(shopItemInfo);
+    if (!offer) return;
+    const bool isPaidWithCash = ItemManager::CurrencyOf(offer->PriceType) == ItemManager::kCash;
     if (isPaidWithCash)
-        LobbyScene::instance()->LoadContents_popup(eLoadContents::buygp, std::to_string(row->ID));
+        LobbyScene::instance()->LoadContents_popup(eLoadContents::buygp, std::to_string(offer->ID));
     else
-        BuyWithRealMoney(*row);
+        BuyWithRealMoney(*offer);
 }
 
 // Buys the offer in the platform's store. If the store can't sell it yet, the player is told so.
-void ShopProductItem::BuyWithRealMoney(const Shop::Row& row) {
-    auto* store = Elements::iap();
-    const bool isSoldByStore = store && !MarketPrice(row.ID).empty();
-    if (isSoldByStore) {
-        const auto* login = Elements::login();
-        const bool isGuest = !login || !login->IsSignIn();
-        store->StartPurchase(isGuest, row.ID, {this, &ShopProductItem::OnPurchaseSuccess},
-                             {this, &ShopProductItem::OnPurchaseFail});
-        return;
-    }
+void ShopProductItem::BuyWithRealMoney(const Shop::Offer& offer) {
+    const bool hasStarted = Shop::StartStorePurchase(offer, {this, &ShopProductItem::OnPurchaseSuccess},
+                                                     {this, &ShopProductItem::OnPurchaseFail});
+    if (hasStarted) return;
     MessageManager::ShowError(text_id::kNotAvailableYet, MessageManager::kErrorSeconds);
     // Connects to the store again, so that the prices are there when the player tries again.
-    if (store) store->StoreInit({this, &ShopProductItem::InitStore}, {});
+    if (auto* store = Elements::iap()) store->StoreInit({this, &ShopProductItem::InitStore}, {});
 }
 
-// The platform's store is connected: fetches its products with their prices.
-void ShopProductItem::InitStore() {
+// Called when the platform's store is connected.
+void ShopProductItem::LoadStorePrices() {
     if (auto* store = Elements::iap()) store->GetMarketProducts();
     Shop::OpenPage().onRefreshViewer();
 }
@@ -133,9 +135,8 @@ void ShopProductItem::InitStore() {
 // Thanks the player for a purchase with real money, and accepts touches again, which the lobby has blocked
 // meanwhile. If the player has bought cash, `newCash` is the new balance.
 void ShopProductItem::OnPurchaseSuccess(int newCash) {
-    const auto* row = Shop::FindRow(shopItemInfo);
-    if (row && ItemManager::GetFixedItemIndexByItemID(row->GetItemCode) == kCashCurrency)
-        MyInfo::Instance().SetFixedItemByIdx(kCashCurrency, newCash);
+    const auto* offer = Shop::FindOffer(shopItemInfo);
+    if (offer) Shop::ApplyBoughtCash(*offer, newCash);
     const auto lobby = LobbyScene::instance();
     if (!lobby) return;
     lobby->SetUserEventClose(false);
@@ -146,7 +147,7 @@ void ShopProductItem::OnPurchaseFail(int errorCode) { Shop::ShowPaymentFailed(er
 
 // ---- the page of offers ----
 
-void BillingShopViewer::ShowItems(const Rows& showList) {
+void BillingShopViewer::ShowItems(const Offers& showList) {
     for (std::size_t i = 0; i < _shopProductItems.size(); ++i)
         _shopProductItems[i]->Init(i < showList.size() ? showList[i] : nullptr);
 }
@@ -168,8 +169,8 @@ void BuyGpPopup::Enter(ContentsInfo* contentsInfo, Handler<> showStartFunc) {
     const std::string content = argument.substr(afterComma);
     if (content == kPurchaseSucceeded)
         OnBuyGpSuccess(0);  // shows the thanks
-    else if (const auto* row = Shop::FindRow(std::atoi(content.c_str())))
-        ShowOffer(*row);
+    else if (const auto* offer = Shop::FindOffer(std::atoi(content.c_str())))
+        ShowOffer(*offer);
     UiContents::Enter(contentsInfo, std::move(showStartFunc));
 }
 
@@ -180,22 +181,25 @@ void BuyGpPopup::ShowRoot(const Ref<SceneObject>& visibleRoot) {
 }
 
 // Shows the price and what the player would have left, or says that he can't afford it.
-void BuyGpPopup::ShowOffer(const Shop::Row& row) {
-    shopItemInfo = row.ID;  // what the buy button buys
-    shopProductItem->Init(&row);
-    const int balance = ItemManager::Instance().GetBalance(row.PriceType);
-    const int balanceAfterwards = balance - row.Price;
+void BuyGpPopup::ShowOffer(const Shop::Offer& offer) {
+    shopItemInfo = offer.ID;  // what the buy button buys
+    shopProductItem->Init(&offer);
+    const int balance = ItemManager::Instance().GetBalance(offer.PriceType);
+    const int balanceAfterwards = balance - offer.Price;
     const bool canAfford = balanceAfterwards >= 0;
-    const auto &affordableRoot = possibleRoot, &tooExpensiveRoot = impossibleRoot;
-    ShowRoot(canAfford ? affordableRoot : tooExpensiveRoot);
-    const auto [title, text] = Shop::GetInsufficientFundsText(row.PriceType);
+    ShowRoot(canAfford ? possibleRoot : impossibleRoot);
+    buyPrice->text = Format("{0:N0}", offer.Price);
+    ShowBalance(balance, balanceAfterwards);
+    const auto [title, text] = Shop::GetInsufficientFundsText(offer.PriceType);
     impossibleTitle->text = title;
     impossibleDesc->text = text;
+    buyButton->SetEnabled(true);  // the last purchase has disabled it
+}
+
+void BuyGpPopup::ShowBalance(int balance, int balanceAfterwards) {
     const auto &balanceLabel = current, &balanceAfterwardsLabel = payTotal;
     balanceLabel->text = Format("{0:N0}", balance);
-    buyPrice->text = Format("{0:N0}", row.Price);
     balanceAfterwardsLabel->text = Format("{0:N0}", balanceAfterwards);
-    buyButton->SetEnabled(true);  // the last purchase has disabled it
 }
 
 void BuyGpPopup::OnClick_Buy() {
@@ -213,7 +217,7 @@ void BuyGpPopup::OnBuyGpSuccess(int result) {
 // Opens the shop's page where the player can get more of the currency that he lacks.
 void BuyGpPopup::OnClick_Link() {
     OnClick_Close();
-    if (const auto* row = Shop::FindRow(shopItemInfo)) Shop::OpenPage().onLinkToBilling(row->PriceType);
+    if (const auto* offer = Shop::FindOffer(shopItemInfo)) Shop::OpenPage().onLinkToBilling(offer->PriceType);
 }
 
 void BuyGpPopup::OnClick_Close() { LobbyScene::instance()->CloseContentsByContentsKey(contentsKey); }

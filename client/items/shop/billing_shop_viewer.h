@@ -16,14 +16,17 @@ public:
     engine::Ref<UITextureLoader> uiTextureLoader;
     HAS_FIELDS(ShopProductItem)
 
-    void Init(const Shop::Row* row);  // null hides the offer
+    void Init(const Shop::Offer* offer);  // null hides the offer
     void OnClick();
 
 private:
-    void ShowOffer(const Shop::Row& row);
+    void ShowOffer(const Shop::Offer& offer);
+    void ShowBoughtAmount(const Shop::Offer& offer);
+    void ShowPrice(const Shop::Offer& offer);
     engine::Coroutine WaitForMarketPrice();
-    void BuyWithRealMoney(const Shop::Row& row);
-    void InitStore();
+    void BuyWithRealMoney(const Shop::Offer& offer);
+    void InitStore() { LoadStorePrices(); }
+    void LoadStorePrices();
     void OnPurchaseSuccess(int newCash);
     void OnPurchaseFail(int errorCode);
 
@@ -38,7 +41,7 @@ public:
 
 private:
     int ItemsPerPage() const override { return static_cast<int>(_shopProductItems.size()); }
-    void ShowItems(const Rows& showList) override;
+    void ShowItems(const Offers& showList) override;
     void OnApplicationPause(bool isPaused) override;
 };
 
@@ -63,7 +66,8 @@ public:
     void OnClick_Close();
 
 private:
-    void ShowOffer(const Shop::Row& row);
+    void ShowOffer(const Shop::Offer& offer);
+    void ShowBalance(int balance, int balanceAfterwards);
     void ShowRoot(const engine::Ref<engine::SceneObject>& visibleRoot);
     void OnBuyGpSuccess(int result);
 

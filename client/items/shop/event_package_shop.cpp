@@ -50,8 +50,8 @@ const QivData::PackageInfoTable::Info* FirstPackageOfType(PackageType type) {
 }
 
 // The list's category of a package. `All` means that the package isn't sold in this list.
-NormalPackageList::NormalPackageCategory CategoryOf(const Shop::Row& row) {
-    switch (static_cast<ShopCategory>(row.Category1)) {
+NormalPackageList::NormalPackageCategory CategoryOf(const Shop::Offer& offer) {
+    switch (static_cast<ShopCategory>(offer.Category1)) {
         case ShopCategory::Character_Package:
             return NormalPackageList::Character;
         case ShopCategory::Weapon_Package:
@@ -82,17 +82,31 @@ bool CheckExistItem(int packageGroup) {
 }
 
 // Whether the player can buy this package now.
-bool IsAvailable(const QivData::PackageInfoTable::Info& package, const Shop::Row& row) {
-    const bool isOnSale = row.Use && Shop::ServerTimeCheck(row);
-    return isOnSale && CategoryOf(row) != NormalPackageList::All && !HasMissedFirstPurchase(package) &&
-           !Shop::IsOwned(row.GetItemCode);
+bool IsAvailable(const QivData::PackageInfoTable::Info& package, const Shop::Offer& offer) {
+    const bool isOnSale = offer.Use && Shop::ServerTimeCheck(offer);
+    return isOnSale && CategoryOf(offer) != NormalPackageList::All && !HasMissedFirstPurchase(package) &&
+           !Shop::IsOwned(offer.GetItemCode);
+}
+
+bool IsMonthlyPackage(int packageGroup) {
+    const auto* package = Packages().GetPackageHeadByPackageGroup(packageGroup);
+    return package && package->PackType == static_cast<int>(PackageType::MonthlyPackage);
+}
+
+// Tells the player that today's reward of the monthly package is in the mail. Today is the last of the
+// claimed days that the server has sent with the package.
+void ShowClaimedDailyReward(const PackageInfo& package) {
+    const std::vector<int>& claimedDays = package.LSL;
+    if (claimedDays.empty()) return;
+    const int today = claimedDays.back();
+    PopupManager::ShowReward(text_id::kRewardTitle, Format(UILabelEx::GetString(kRewardInMail), today));
 }
 
 // Shows a package with the number of its items. Null hides the cell.
-void ShowPackage(ShopItem& cell, const Shop::Row* row) {
-    cell.Show(row);
-    if (!row) return;
-    const auto* package = Packages().GetPackageInfoByShopID(row->ID);
+void ShowPackage(ShopItem& cell, const Shop::Offer* offer) {
+    cell.Show(offer);
+    if (!offer) return;
+    const auto* package = Packages().GetPackageInfoByShopID(offer->ID);
     const std::size_t itemCount = PackageReward::FromPackage(package->ID).size();
     cell._remainText->SetText(Format(UILabelEx::GetString(kItemsInPackage), itemCount));
 }
@@ -111,8 +125,8 @@ void NormalPackageList::SetPackages() {
     normalPackageList.clear();
     for (const PackageType type : {PackageType::FirstBuyPackage, PackageType::NormalPackage})
         for (const auto* package : Packages().GetPackagesByPackageType(type)) {
-            const auto* row = Packages().GetPackageShopInfo(package->ID);
-            if (row && IsAvailable(*package, *row)) normalPackageList.push_back(row->ID);
+            const auto* offer = Packages().GetPackageShopInfo(package->ID);
+            if (offer && IsAvailable(*package, *offer)) normalPackageList.push_back(offer->ID);
         }
     SetCategory(currentCategory);
 }
@@ -121,10 +135,7 @@ void NormalPackageList::SetPackages() {
 void NormalPackageList::SetCategory(int category) {
     for (std::size_t i = 0; i < categoryBtnList.size(); ++i)
         categoryBtnList[i]->SetSelect(i == static_cast<std::size_t>(category));
-    _packagesOfCategory.clear();
-    for (const int shopItemID : normalPackageList)
-        if (category == All || CategoryOf(*Shop::FindRow(shopItemID)) == category)
-            _packagesOfCategory.push_back(shopItemID);
+    _packagesOfCategory = PackagesInCategory(category);
     const bool isEmpty = _packagesOfCategory.empty();
     itemGridRoot->SetActive(!isEmpty);
     _pages->Owner().SetActive(!isEmpty);
@@ -132,6 +143,16 @@ void NormalPackageList::SetCategory(int category) {
     if (isEmpty) return;  // doesn't remember the category, so that the list isn't empty when it opens again
     currentCategory = category;
     ChangePage(0);
+}
+
+// Returns the offers' ids in the shop table.
+std::vector<int> NormalPackageList::PackagesInCategory(int category) const {
+    const std::vector<int>& offerIDs = normalPackageList;
+    std::vector<int> offersInCategory;
+    for (const int offerID : offerIDs)
+        if (category == All || CategoryOf(*Shop::FindOffer(offerID)) == category)
+            offersInCategory.push_back(offerID);
+    return offersInCategory;
 }
 
 // Shows a page of the selected category's packages.
@@ -143,7 +164,7 @@ void NormalPackageList::ChangePage(int page) {
     auto index = static_cast<std::size_t>(page * cellsPerPage);
     for (const auto& cell : cells) {
         const bool hasPackage = index < _packagesOfCategory.size();
-        ShowPackage(*cell, hasPackage ? Shop::FindRow(_packagesOfCategory[index]) : nullptr);
+        ShowPackage(*cell, hasPackage ? Shop::FindOffer(_packagesOfCategory[index]) : nullptr);
         ++index;
     }
 }
@@ -155,9 +176,7 @@ void NormalPackageList::ChangePage(int page) {
 void EventPackageShop::Enter(ContentsInfo* contentsInfo, Handler<> showStartFunc) {
     Shop::PageCallbacks& callbacks = Shop::OpenPage();
     callbacks.onRequestShowBuyPopup = {this, &EventPackageShop::BuyPackage};
-    // Tells whether an offer is on sale by the server's time.
-    callbacks._ServerTiemCheck = {
-        this, [](const Shop::Row& row, bool& isOnSale) { isOnSale = ShopUi::IsOnSale(row); }};
+    callbacks._ServerTiemCheck = {this, &ShopUi::CheckOnSale};
     callbacks._notifiOwned = {&EventPackageShop::ShowNotifyOwnedItemPopup};  // if the player owns the item
     callbacks.onRefreshViewer = {this, &EventPackageShop::Refresh};
     growUpRewardList->growUpRewardCompleteCallback = {this, &EventPackageShop::Refresh};
@@ -218,14 +237,14 @@ void EventPackageShop::ShowRewardsOfPackage(const QivData::PackageInfoTable::Inf
 // Shows the name, price and banner of the level or monthly package. If the player owns it, it can't be
 // bought.
 void EventPackageShop::SetEventPackageInfo(const QivData::PackageInfoTable::Info& package) {
-    const auto* row = Packages().GetPackageShopInfo(package.ID);
-    if (!row) return;
-    const bool isOwned = Shop::IsOwned(row->GetItemCode);
-    packageBannerLoader->SetTextureInBundle(row->ThumbNail);
-    packageNameTxt->SetStringID(row->ItemNameID);
-    packageExplainTxt->SetStringID(row->Explain);
-    packagePriceTxt->text = isOwned ? "" : Shop::PriceText(*row);
-    packagePriceIcon->name = isOwned ? "" : Shop::CurrencyIcon(row->PriceType);
+    const auto* offer = Packages().GetPackageShopInfo(package.ID);
+    if (!offer) return;
+    const bool isOwned = Shop::IsOwned(offer->GetItemCode);
+    packageBannerLoader->SetTextureInBundle(offer->ThumbNail);
+    packageNameTxt->SetStringID(offer->ItemNameID);
+    packageExplainTxt->SetStringID(offer->Explain);
+    packagePriceTxt->text = isOwned ? "" : Shop::PriceText(*offer);
+    packagePriceIcon->name = isOwned ? "" : Shop::CurrencyIcon(offer->PriceType);
     packageBuyButton->SetEnabled(!isOwned);
     _ownedText->SetActive(isOwned);
 }
@@ -236,24 +255,24 @@ void EventPackageShop::SetEventPackageInfo(const QivData::PackageInfoTable::Info
 // if he already owns something that it contains.
 void EventPackageShop::OnClickUiBtn_BuyPackage() {
     const auto* package = Packages().GetItem(currentPackage);
-    const auto* row = Packages().GetPackageShopInfo(currentPackage);
-    if (!package || !row) return;
+    const auto* offer = Packages().GetPackageShopInfo(currentPackage);
+    if (!package || !offer) return;
     buyDoneAction = {};  // no popup waits for the result
     const Handler<> buy{this, &EventPackageShop::StartPurchase};
     if (CheckExistItem(package->PackageGroup)) return ShowNotifyOwnedItemPopup(true, buy);
-    const std::string name = UILabelEx::GetString(row->ItemNameID);
-    const std::string price = ItemManager::FormatItemCount(row->PriceType, row->Price);
+    const std::string name = UILabelEx::GetString(offer->ItemNameID);
+    const std::string price = ItemManager::FormatItemCount(offer->PriceType, offer->Price);
     PopupManager::ShowCommonPopup(ePopupType::TwoButton, text_id::kNotice,
                                   Format(UILabelEx::GetString(kBuyQuestion), name, price), buy, {});
 }
 
 // Opens the popup of a normal package. If the player already owns something that it contains, he is asked
 // first.
-void EventPackageShop::BuyPackage(int shopItemID) {
-    const auto* package = Packages().GetPackageInfoByShopID(shopItemID);
+void EventPackageShop::BuyPackage(int offerID) {
+    const auto* package = Packages().GetPackageInfoByShopID(offerID);
     if (!package || package->PackageGroup == -1) return;
-    const auto openPopup = [this, shopItemID] {
-        buyPopup->ShowItemPopUp(shopItemID, {this, &EventPackageShop::BuyFromPopup});
+    const auto openPopup = [this, offerID] {
+        buyPopup->ShowItemPopUp(offerID, {this, &EventPackageShop::BuyFromPopup});
     };
     if (CheckExistItem(package->PackageGroup))
         ShowNotifyOwnedItemPopup(true, {this, openPopup});
@@ -270,35 +289,29 @@ void EventPackageShop::BuyFromPopup(int package, const Shop::OnBuyResult& onResu
 // Buys the current package. Packages whose price is in Price_KR or Price_US cost real money and are sold by
 // the platform's store, all others by the game's server.
 void EventPackageShop::StartPurchase() {
-    const auto* row = Packages().GetPackageShopInfo(currentPackage);
-    if (!row) return buyPopup->StopWaiting();
-    const bool isForRealMoney = row->PriceType == ItemManager::GetFixedItemID(eFixedItem::Price_KR) ||
-                                row->PriceType == ItemManager::GetFixedItemID(eFixedItem::Price_US);
+    const auto* offer = Packages().GetPackageShopInfo(currentPackage);
+    if (!offer) return buyPopup->StopWaiting();
+    const bool isForRealMoney = offer->PriceType == ItemManager::GetFixedItemID(eFixedItem::Price_KR) ||
+                                offer->PriceType == ItemManager::GetFixedItemID(eFixedItem::Price_US);
     if (isForRealMoney)
-        BuyWithRealMoney(*row);
+        BuyWithRealMoney(*offer);
     else
-        Shop::req_buy_item(row->ID, {this, &EventPackageShop::OnBuyDone});
+        Shop::req_buy_item(offer->ID, {this, &EventPackageShop::OnBuyDone});
 }
 
 // Buys the package in the platform's store. If the store can't sell it yet, the player is told so.
-void EventPackageShop::BuyWithRealMoney(const Shop::Row& row) {
-    auto* store = Elements::iap();
-    const bool isSoldByStore = store && !store->GetMarketPrice(row.ID).empty();
-    if (isSoldByStore) {
-        const auto* login = Elements::login();
-        const bool isGuest = !login || !login->IsSignIn();
-        store->StartPurchase(isGuest, row.ID, {this, &EventPackageShop::OnPurchaseSuccess},
-                             {this, &EventPackageShop::OnPurchaseFail});
-        return;
-    }
+void EventPackageShop::BuyWithRealMoney(const Shop::Offer& offer) {
+    const bool hasStarted = Shop::StartStorePurchase(offer, {this, &EventPackageShop::OnPurchaseSuccess},
+                                                     {this, &EventPackageShop::OnPurchaseFail});
+    if (hasStarted) return;
     buyPopup->StopWaiting();
     MessageManager::ShowError(text_id::kNotAvailableYet, MessageManager::kErrorSeconds);
     // Connects to the store again, so that the prices are there when the player tries again.
-    if (store) store->StoreInit({this, &EventPackageShop::InitStore}, {});
+    if (auto* store = Elements::iap()) store->StoreInit({this, &EventPackageShop::InitStore}, {});
 }
 
-// The platform's store is connected: fetches its products with their prices.
-void EventPackageShop::InitStore() {
+// Called when the platform's store is connected.
+void EventPackageShop::LoadStorePrices() {
     if (auto* store = Elements::iap()) store->GetMarketProducts();
 }
 
@@ -315,11 +328,10 @@ void EventPackageShop::OnBuyDone(int result) {
 // The package was paid with real money: accepts touches again, which the lobby has blocked meanwhile. If the
 // player has bought cash, `newCash` is the new balance.
 void EventPackageShop::OnPurchaseSuccess(int newCash) {
-    constexpr int kCashCurrency = static_cast<int>(eFixedItem::Point2);
-    const auto* row = Packages().GetPackageShopInfo(currentPackage);
-    if (row) Shop::RecordPurchase(row->ID);
-    if (row && ItemManager::GetFixedItemIndexByItemID(row->GetItemCode) == kCashCurrency)
-        MyInfo::Instance().SetFixedItemByIdx(kCashCurrency, newCash);
+    if (const auto* offer = Packages().GetPackageShopInfo(currentPackage)) {
+        Shop::RecordPurchase(offer->ID);
+        Shop::ApplyBoughtCash(*offer, newCash);
+    }
     if (const auto lobby = LobbyScene::instance()) lobby->SetUserEventClose(false);
     OnBuyDone(0);
     Refresh();
@@ -350,20 +362,12 @@ void EventPackageShop::ShowNotifyOwnedItemPopup(bool canBuy, const Handler<>& bu
 // Claims today's reward of each monthly package that the player has bought. The server decides whether it is
 // due, because the date there can differ from the player's. If it isn't, nothing is shown.
 void EventPackageShop::Request_MonthlyPackageReward() {
-    const auto showReward = [](const PackageInfo& package) {
-        const std::vector<int>& claimedDays = package.LSL;
-        if (!claimedDays.empty())
-            PopupManager::ShowReward(text_id::kRewardTitle,
-                                     Format(UILabelEx::GetString(kRewardInMail), claimedDays.back()));
-    };
     const std::vector<PackageInfo>& packagesWithRewardsLeft = MyInfo::Instance().incompletePackageList;
     for (const PackageInfo& package : packagesWithRewardsLeft) {
         const int packageGroup = package.GID;
-        const auto* tableRow = Packages().GetPackageHeadByPackageGroup(packageGroup);
-        const bool isMonthly =
-            tableRow && tableRow->PackType == static_cast<int>(PackageType::MonthlyPackage);
-        if (isMonthly)
-            Shop::req_package_reward(packageGroup, Shop::kTodaysReward, {&MyInfo::Instance(), showReward});
+        if (IsMonthlyPackage(packageGroup))
+            Shop::req_package_reward(packageGroup, Shop::kTodaysReward,
+                                     {&MyInfo::Instance(), &ShowClaimedDailyReward});
     }
 }
 

@@ -28,6 +28,7 @@ public:
 
 private:
     void SetPackages();
+    std::vector<int> PackagesInCategory(int category) const;
     void ChangePage(int page);
 
     int currentCategory = All;
@@ -70,11 +71,12 @@ private:
     void Refresh();
     void ShowRewardsOfPackage(const QivData::PackageInfoTable::Info& package);
     void SetEventPackageInfo(const QivData::PackageInfoTable::Info& package);
-    void BuyPackage(int shopItemID);
+    void BuyPackage(int offerID);
     void BuyFromPopup(int package, const Shop::OnBuyResult& onResult);
     void StartPurchase();
-    void BuyWithRealMoney(const Shop::Row& row);
-    void InitStore();
+    void BuyWithRealMoney(const Shop::Offer& offer);
+    void InitStore() { LoadStorePrices(); }
+    static void LoadStorePrices();
     void OnBuyDone(int result);
     void OnPurchaseSuccess(int newCash);
     void OnPurchaseFail(int errorCode);

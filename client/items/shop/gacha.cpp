@@ -1,6 +1,7 @@
 #include "client/items/shop/gacha.h"
 
 #include "client/core/account_state.h"
+#include "client/items/inventory/inventory_ui_item.h"
 #include "client/items/model/item_manager.h"
 #include "client/lobby/lobby_scene.h"
 #include "client/login/my_info.h"
@@ -19,6 +20,12 @@ struct OpenedBox {
     static OpenedBox& Instance() { return AccountState::Of<OpenedBox>(); }
 };
 
+// Adds to what the player has. The amounts are in the order of eFixedItem.
+void AddCurrencies(const std::vector<int>& amounts) {
+    for (std::size_t currency = 0; currency < amounts.size(); ++currency)
+        MyInfo::Instance().AddFixedItemByIndex(static_cast<int>(currency), amounts[currency]);
+}
+
 }  // namespace
 
 REGISTER_PUSH_HANDLER("SYNC_OPEN_RANDOMBOX", &Gacha::OnReciveGachaResult, lobby)
@@ -34,16 +41,14 @@ void Gacha::OnReciveGachaResult(engine::HubProxy&, const engine::HubMessage& pus
 
     OpenedBox::Instance().contents = contents;
     OpenedBox::Instance().id = boxID;
-    MyInfo& player = MyInfo::Instance();
-    player.SetRandomBoxStack(boxID, boxesSinceRareItem);  // a rare item is guaranteed after some boxes
-    for (std::size_t currency = 0; currency < currencyAmounts.size(); ++currency)
-        player.AddFixedItemByIndex(static_cast<int>(currency), currencyAmounts[currency]);
+    // The shop shows how many more boxes the player has to open for a guaranteed rare item.
+    MyInfo::Instance().SetRandomBoxStack(boxID, boxesSinceRareItem);
+    AddCurrencies(currencyAmounts);
     for (const InventoryItem& item : newItems) ItemManager::ApplyReceivedItem(item);
 
+    if (!newItems.empty()) ItemUI::MarkNewItemsInLobby();
     const auto lobby = LobbyScene::instance();
-    if (!lobby) return;
-    if (!newItems.empty()) lobby->SetLobbyMainIndicator();
-    if (!contents.empty()) lobby->LoadContents(eLoadContents::gachaResult, "");
+    if (lobby && !contents.empty()) lobby->LoadContents(eLoadContents::gachaResult, "");
 }
 
 const std::vector<SelectedItem>& Gacha::GetGachaItemResult() { return OpenedBox::Instance().contents; }

@@ -41,6 +41,27 @@ std::vector<const QivData::RandomBoxInfoTable::Info*> RewardsOf(int boxID) {
     return boxes ? boxes->GetItem(boxID) : std::vector<const QivData::RandomBoxInfoTable::Info*>();
 }
 
+// Returns the id of the box that the offer sells, in the table of what boxes contain.
+int BoxIDOf(const Shop::Offer& offer) {
+    const auto* boxItem = GameData::FindItem(offer.GetItemCode);
+    return boxItem ? boxItem->LinkID : 0;
+}
+
+// Some boxes guarantee a rare item after a certain number of boxes.
+struct RareItemGuarantee {
+    int boxCount = 0;  // 0: there is no guarantee
+    int itemNameTextID = 0;
+};
+
+RareItemGuarantee GuaranteeOf(int boxID) {
+    const auto* boxes = GameData::getRandomBoxInfoTable();
+    const auto* rareReward = boxes ? boxes->GetRareItem(boxID) : nullptr;
+    const auto* rareItem =
+        rareReward ? GameData::getRewardInfoTable()->GetRewardItem(rareReward->RewardID) : nullptr;
+    if (!rareItem) return {};
+    return {.boxCount = rareReward->FixCount, .itemNameTextID = rareItem->NameStringID};
+}
+
 }  // namespace
 
 // ---- list of probabilities ----
@@ -74,45 +95,44 @@ void GachaPercentageViewer::OnPageChange(int page) {
 
 // ---- one box ----
 
-void PriceRoot::Show(const Shop::Row& row) const {
-    const bool isOnSale = row.Sale != 0;
-    buttonText->text = Format(UILabelEx::GetString(kOpenCount), row.GetItemCount);
-    saleLabel->text = isOnSale ? Format("[s]{0:N0}[/s]", row.SalePrice) : "";
-    priceLabel->text = Shop::PriceText(row);
-    priceIcon->name = Shop::CurrencyIcon(row.PriceType);
+void PriceRoot::Show(const Shop::Offer& offer) const {
+    const bool isOnSale = offer.Sale != 0;
+    buttonText->text = Format(UILabelEx::GetString(kOpenCount), offer.GetItemCount);
+    saleLabel->text = isOnSale ? Format("[s]{0:N0}[/s]", offer.SalePrice) : "";
+    priceLabel->text = Shop::PriceText(offer);
+    priceIcon->name = Shop::CurrencyIcon(offer.PriceType);
 }
 
 // Shows a random box that the shop sells. `onRequestBuy` runs when one of its price buttons is clicked,
 // `onClickShowItemList` when the player wants to see what the box can contain.
-void GachaShopElement::ShowBox(const Shop::Row& row, const OnRequestBuy& onRequestBuy,
+void GachaShopElement::ShowBox(const Shop::Offer& offer, const OnRequestBuy& onRequestBuy,
                                const OnClickShowItemList& onClickShowItemList) {
     Owner().SetActive(true);
-    _itemNameLabel->SetStringID(row.ItemNameID);
-    _itemTextureLoader->SetTextureInBundle(row.ThumbNail);
-    ShowPriceButtons(row.ItemGroup, onRequestBuy);
+    _itemNameLabel->SetStringID(offer.ItemNameID);
+    _itemTextureLoader->SetTextureInBundle(offer.ThumbNail);
+    ShowPriceButtons(offer, onRequestBuy);
 
-    const auto* item = GameData::FindItem(row.GetItemCode);
-    const int boxID = item ? item->LinkID : 0;  // in the table of what boxes contain
-    const auto showList = [onClickShowItemList, name = row.ItemNameID, boxID] {
+    const int boxID = BoxIDOf(offer);
+    const auto showList = [onClickShowItemList, name = offer.ItemNameID, boxID] {
         onClickShowItemList(name, boxID);
     };
     _showItemListBtn->onClick.Set({this, showList});
     ShowProgressToRareItem(boxID);
 }
 
-// The rows of the shop table with this item group sell the same box in different quantities. Shows a price
-// button for each quantity, and hides the buttons that are left over.
-void GachaShopElement::ShowPriceButtons(int itemGroup, const OnRequestBuy& onRequestBuy) {
-    auto offers = GameData::getShopInfoTabel()->GetSameGroupItems(itemGroup);
-    std::ranges::sort(offers, {}, &Shop::Row::GetItemCount);
+// The shop sells the same box in different quantities. Shows a price button for each quantity, and hides the
+// buttons that are left over.
+void GachaShopElement::ShowPriceButtons(const Shop::Offer& offer, const OnRequestBuy& onRequestBuy) {
+    auto offers = Shop::OffersOfSameItem(offer);
+    std::ranges::sort(offers, {}, &Shop::Offer::GetItemCount);
     for (std::size_t i = 0; i < _priceRoots.size(); ++i) {
         const PriceRoot& priceButton = _priceRoots[i];
         const bool hasOffer = i < offers.size();
         priceButton.rootObject->SetActive(hasOffer);
         if (!hasOffer) continue;
         priceButton.Show(*offers[i]);
-        const auto requestBuy = [onRequestBuy, shopItemID = offers[i]->ID] {
-            if (const auto* row = Shop::FindRow(shopItemID)) onRequestBuy(*row);
+        const auto requestBuy = [onRequestBuy, offerID = offers[i]->ID] {
+            if (const auto* chosenOffer = Shop::FindOffer(offerID)) onRequestBuy(*chosenOffer);
         };
         priceButton.buyBtn->onClick.Set({this, requestBuy});
     }
@@ -121,11 +141,8 @@ void GachaShopElement::ShowPriceButtons(int itemGroup, const OnRequestBuy& onReq
 // Some boxes guarantee a rare item after a certain number of boxes. Shows how close the player is to it, and
 // hides the progress bar of other boxes.
 void GachaShopElement::ShowProgressToRareItem(int boxID) {
-    const auto* boxes = GameData::getRandomBoxInfoTable();
-    const auto* rareReward = boxes ? boxes->GetRareItem(boxID) : nullptr;
-    const auto* rareItem =
-        rareReward ? GameData::getRewardInfoTable()->GetRewardItem(rareReward->RewardID) : nullptr;
-    const bool hasGuarantee = rareItem && rareReward->FixCount > 0;
+    const RareItemGuarantee guarantee = GuaranteeOf(boxID);
+    const bool hasGuarantee = guarantee.boxCount > 0;
     const auto& progressBar = _boxStackProgress;
     const auto& guaranteedItemLabel = _fixStackLabel;
     const auto& fullBarEffect = _gageUnderEffect;
@@ -135,19 +152,18 @@ void GachaShopElement::ShowProgressToRareItem(int boxID) {
     fullBarEffect->SetActive(false);
     if (!hasGuarantee) return;
 
-    const int boxesUntilRareItem = rareReward->FixCount;
     const int openedBoxes = MyInfo::Instance().GetRandomBoxStack(boxID);  // since the last rare item
-    const float progress = static_cast<float>(openedBoxes) / static_cast<float>(boxesUntilRareItem);
+    const float progress = static_cast<float>(openedBoxes) / static_cast<float>(guarantee.boxCount);
     progressBar->value = progress;
     _percentageLabel->text = Format("{0}%", std::lround(progress * 100));
     fullBarEffect->SetActive(progress >= 1);
-    const std::string rareItemName = UILabelEx::GetString(rareItem->NameStringID);
+    const std::string rareItemName = UILabelEx::GetString(guarantee.itemNameTextID);
     guaranteedItemLabel->text = Format(UILabelEx::GetString(kGuaranteedItem), rareItemName);
 }
 
 // ---- page of boxes ----
 
-void PremiumGachaShopViewer::ShowItems(const Rows& showList) {
+void PremiumGachaShopViewer::ShowItems(const Offers& showList) {
     for (std::size_t i = 0; i < _itemViewers.size(); ++i)
         if (i < showList.size())
             _itemViewers[i]->SetInfomation(*showList[i], {this, &PremiumGachaShopViewer::OnClickBuyItem},
@@ -162,25 +178,25 @@ void PremiumGachaShopViewer::OnClickShowItemList(int nameStringID, int boxID) {
 }
 
 // Asks the player to confirm the purchase, and shows the price and how much he has of that currency.
-void PremiumGachaShopViewer::OnClickBuyItem(const Row& shopItemInfo) {
-    currentBilling = shopItemInfo.ID;  // the offer that the player may buy
+void PremiumGachaShopViewer::OnClickBuyItem(const Offer& offer) {
+    currentBilling = offer.ID;  // what `buy` buys
     const auto buy = [this] {
         Shop::req_buy_item(currentBilling, {this, &PremiumGachaShopViewer::OnBuyResult});
     };
-    const auto* currency = GameData::FindItem(shopItemInfo.PriceType);
+    const int currencyItemID = offer.PriceType, boxCount = offer.GetItemCount;
+    const auto* currency = GameData::FindItem(currencyItemID);
     const std::string currencyName = currency ? UILabelEx::GetString(currency->NameStringID) : "";
-    const int balance = ItemManager::Instance().GetBalance(shopItemInfo.PriceType);
-    const int boxCount = shopItemInfo.GetItemCount;
+    const int balance = ItemManager::Instance().GetBalance(currencyItemID);
     const std::string question = Format(UILabelEx::GetString(kBuyBoxesQuestion), boxCount);
-    const std::string price = Shop::PriceText(shopItemInfo) + " " + currencyName;
+    const std::string price = Shop::PriceText(offer) + " " + currencyName;
     const std::string ownedMoney = Format("{0}: {1:N0}", UILabelEx::GetString(kYouHave), balance);
-    PopupManager::ShowCommonPopup(ePopupType::TwoButton, shopItemInfo.ItemNameID,
+    PopupManager::ShowCommonPopup(ePopupType::TwoButton, offer.ItemNameID,
                                   question + "\n" + price + "\n" + ownedMoney, {this, buy}, {});
 }
 
 // Only shows errors: after a purchase, the server opens the box itself and sends the contents (see Gacha).
 void PremiumGachaShopViewer::OnBuyResult(int result) {
-    const Row* wantedOffer = Shop::FindRow(currentBilling);
+    const Offer* wantedOffer = Shop::FindOffer(currentBilling);
     currentBilling = -1;  // no offer is being bought any more
     if (result == 0 || !wantedOffer) return;
     switch (result) {
@@ -196,8 +212,8 @@ void PremiumGachaShopViewer::OnBuyResult(int result) {
 }
 
 // Offers to open the page where the player can get more of the currency.
-void PremiumGachaShopViewer::ShowInsufficientFunds(int priceType) {
-    const auto [title, text] = Shop::GetInsufficientFundsText(priceType);
-    const auto getMore = [priceType] { Shop::OpenPage().onLinkToBilling(priceType); };
+void PremiumGachaShopViewer::ShowInsufficientFunds(int currencyItemID) {
+    const auto [title, text] = Shop::GetInsufficientFundsText(currencyItemID);
+    const auto getMore = [currencyItemID] { Shop::OpenPage().onLinkToBilling(currencyItemID); };
     PopupManager::ShowCommonPopup(ePopupType::TwoButton, title, text, {this, getMore}, {});
 }

@@ -35,7 +35,7 @@ public:
         engine::Ref<engine::Sprite> priceIcon;
         HAS_FIELDS(PriceRoot)
 
-        void Show(const Shop::Row& row) const;
+        void Show(const Shop::Offer& offer) const;
     };
     engine::Ref<UILabelEx> _itemNameLabel;
     engine::Ref<UITextureLoader> _itemTextureLoader;
@@ -46,18 +46,18 @@ public:
     engine::Ref<engine::Button> _showItemListBtn;
     HAS_FIELDS(GachaShopElement)
 
-    using OnRequestBuy = engine::Handler<const Shop::Row&>;
+    using OnRequestBuy = engine::Handler<const Shop::Offer&>;
     using OnClickShowItemList = engine::Handler<int /*text id of the name*/, int /*box*/>;
-    void SetInfomation(const Shop::Row& row, const OnRequestBuy& onRequestBuy,
+    void SetInfomation(const Shop::Offer& offer, const OnRequestBuy& onRequestBuy,
                        const OnClickShowItemList& onClickShowItemList) {
-        ShowBox(row, onRequestBuy, onClickShowItemList);
+        ShowBox(offer, onRequestBuy, onClickShowItemList);
     }
     void SetDisable() { Owner().SetActive(false); }
 
 private:
-    void ShowBox(const Shop::Row& row, const OnRequestBuy& onRequestBuy,
+    void ShowBox(const Shop::Offer& offer, const OnRequestBuy& onRequestBuy,
                  const OnClickShowItemList& onClickShowItemList);
-    void ShowPriceButtons(int itemGroup, const OnRequestBuy& onRequestBuy);
+    void ShowPriceButtons(const Shop::Offer& offer, const OnRequestBuy& onRequestBuy);
     void ShowProgressToRareItem(int boxID);
 };
 
@@ -70,10 +70,10 @@ public:
 
 private:
     int ItemsPerPage() const override { return static_cast<int>(_itemViewers.size()); }
-    void ShowItems(const Rows& showList) override;
-    void OnClickBuyItem(const Row& shopItemInfo);
+    void ShowItems(const Offers& showList) override;
+    void OnClickBuyItem(const Offer& offer);
     void OnBuyResult(int result);
-    void ShowInsufficientFunds(int priceType);
+    void ShowInsufficientFunds(int currencyItemID);
     void OnClickShowItemList(int nameStringID, int boxID);
 
     int currentBilling = -1;  // id in the shop table of the box that is being bought

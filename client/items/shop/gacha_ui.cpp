@@ -42,6 +42,10 @@ void GachaResultViewer::Show(Items items, bool isOnePage, Handler<> onClose) {
     _page = 0;
     isShowFinished = false;  // the items have to be revealed first
     UpdateArrows();
+    StartRevealing(isOnePage);
+}
+
+void GachaResultViewer::StartRevealing(bool isOnePage) {
     _showEventCoroutine.Stop();
     _changePageCoroutine.Stop();
     _showEventCoroutine = RunCoroutine(isOnePage ? ShowOpenThree() : ShowOpenEvent());
@@ -147,21 +151,26 @@ void GachaUi::Enter(ContentsInfo* contentsInfo, Handler<> showStartFunc) {
     UiContents::Enter(contentsInfo, std::move(showStartFunc));
 }
 
-// Loads the 3D scene if necessary, and then opens the random box ("gacha") in it. The contents are shown
-// after the animation, which the back key skips.
+// Opens the random box ("gacha") in a 3D scene, which is loaded for the first box. The contents are shown
+// after the animation. Returns whether the page was closed before.
 bool GachaUi::Show() {
-    constexpr int kBundlePriority = 256;  // the priority that all ordinary content is downloaded with
     for (const auto& viewer : {_resultOneViewer, _resultTenViewer}) viewer->Owner().SetActive(false);
     const bool isOpening = UiContents::Show();
     _resultItem = Gacha::GetGachaItemResult();
     _isOpen = true;
-    _backKeyToken.Acquire();  // the page gets the back key until Exit(), see OnFrame()
-    if (_gachaSceneModel)
-        DoOpenEvent();
+    _backKeyToken.Acquire();  // until the page closes, the back key skips the animation
+    const bool isSceneLoaded = bool(_gachaSceneModel);
+    if (isSceneLoaded)
+        DoOpenEvent();  // plays the animation
     else
-        Define::QivDataLoader()->LoadResourceBundle(kSceneAsset, {this, &GachaUi::OnGachaModelLoadDone},
-                                                    kBundlePriority);
+        LoadScene();
     return isOpening;
+}
+
+void GachaUi::LoadScene() {
+    constexpr int kBundlePriority = 256;  // the priority that all ordinary content is downloaded with
+    Define::QivDataLoader()->LoadResourceBundle(kSceneAsset, {this, &GachaUi::OnGachaModelLoadDone},
+                                                kBundlePriority);
 }
 
 // Creates the 3D scene. If it couldn't be loaded, the contents of the box are shown without an animation.

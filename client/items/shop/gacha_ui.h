@@ -28,6 +28,7 @@ public:
     void OnClickClose();
 
 private:
+    void StartRevealing(bool isOnePage);
     engine::Coroutine ShowOpenThree() { return RevealSinglePage(); }
     engine::Coroutine ShowOpenEvent() { return RevealPageByPage(); }
     engine::Coroutine RevealSinglePage();
@@ -61,6 +62,7 @@ public:
 private:
     void OnGachaModelLoadDone();
     void DoOpenEvent() { PlayOpeningAnimation(); }
+    void LoadScene();
     void PlayOpeningAnimation();
     void OnOpenEventDone();
     void CloseBox();

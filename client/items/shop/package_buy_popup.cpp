@@ -34,34 +34,43 @@ std::string FormatStartDay(const QivData::PackageInfoTable::Info& package) {
 }  // namespace
 
 // Opens the popup. `purchase` runs when the player clicks the buy button.
-void PackageBuyPopup::ShowItemPopUp(int shopItemID, PurchaseHandler purchase) {
-    const auto* row = GameData::getShopInfoTabel()->GetItem(shopItemID);
-    const auto* package = GameData::getPackageInfoTable()->GetPackageInfoByShopID(shopItemID);
-    if (!row || !package) return;
+void PackageBuyPopup::ShowItemPopUp(int offerID, PurchaseHandler purchase) {
+    const auto* offer = GameData::getShopInfoTabel()->GetItem(offerID);
+    const auto* package = GameData::getPackageInfoTable()->GetPackageInfoByShopID(offerID);
+    if (!offer || !package) return;
     currentPackage = package->ID;
     purchaseFunc = std::move(purchase);
     Owner().SetActive(true);
     StopWaiting();
-    SetPopup(*row, *package);
+    SetPopup(*offer, *package);
 }
 
 // Fills the popup with the package's name, contents and price.
-void PackageBuyPopup::ShowPackage(const Shop::Row& row, const QivData::PackageInfoTable::Info& package) {
-    ItemName->SetStringID(row.ItemNameID);
-    ExplainText->SetStringID(row.Explain);
-    ItemImage->SetTextureInBundle(GameData::FindItem(row.GetItemCode)->LobbyIcon);
+void PackageBuyPopup::ShowPackage(const Shop::Offer& offer, const QivData::PackageInfoTable::Info& package) {
+    ItemName->SetStringID(offer.ItemNameID);
+    ExplainText->SetStringID(offer.Explain);
+    ItemImage->SetTextureInBundle(GameData::FindItem(offer.GetItemCode)->LobbyIcon);
+    ShowContents(package);
+    ShowFirstPurchaseTerms(package);
+    priceText->text = Shop::PriceText(offer);
+    priceIcon->name = Shop::CurrencyIcon(offer.PriceType);
+}
+
+// Lists the package's items, one per line.
+void PackageBuyPopup::ShowContents(const QivData::PackageInfoTable::Info& package) {
     const auto rewards = PackageReward::FromPackage(package.ID);
     for (std::size_t i = 0; i < packageItemList.size(); ++i) {
         packageItemList[i]->text = i < rewards.size() ? rewards[i].Description() : "";
         packageItemList[i]->Owner().SetActive(!packageItemList[i]->text.empty());
     }
-    // For first-purchase packages, the popup also explains who can buy them.
+}
+
+// Explains who can buy a first-purchase package. For other packages, the explanation is hidden.
+void PackageBuyPopup::ShowFirstPurchaseTerms(const QivData::PackageInfoTable::Info& package) {
     const bool isForFirstPurchase = package.PackType == static_cast<int>(PackageType::FirstBuyPackage);
     firstBuyExplainRoot->SetActive(isForFirstPurchase);
     firstBuyPackageMark->SetActive(isForFirstPurchase);
     firstBuyExplainText->text = Format(UILabelEx::GetString(kFirstPurchaseOnly), FormatStartDay(package));
-    priceText->text = Shop::PriceText(row);
-    priceIcon->name = Shop::CurrencyIcon(row.PriceType);
 }
 
 void PackageBuyPopup::OnClickBtn_Buy() {

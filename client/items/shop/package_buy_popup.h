@@ -22,16 +22,18 @@ public:
     std::vector<engine::Ref<engine::Label>> packageItemList;  // a line per item
     HAS_FIELDS(PackageBuyPopup)
 
-    void ShowItemPopUp(int shopItemID, PurchaseHandler purchase);
+    void ShowItemPopUp(int offerID, PurchaseHandler purchase);
     void HidePopup() { Owner().SetActive(false); }
     void StopWaiting() { LoadingUI->SetActive(false); }
     void OnClickBtn_Buy();
 
 private:
-    void SetPopup(const Shop::Row& row, const QivData::PackageInfoTable::Info& package) {
-        ShowPackage(row, package);
+    void SetPopup(const Shop::Offer& offer, const QivData::PackageInfoTable::Info& package) {
+        ShowPackage(offer, package);
     }
-    void ShowPackage(const Shop::Row& row, const QivData::PackageInfoTable::Info& package);
+    void ShowPackage(const Shop::Offer& offer, const QivData::PackageInfoTable::Info& package);
+    void ShowContents(const QivData::PackageInfoTable::Info& package);
+    void ShowFirstPurchaseTerms(const QivData::PackageInfoTable::Info& package);
     void OnBuyDone(int result);
 
     int currentPackage = -1;  // id in the package table

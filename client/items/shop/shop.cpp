@@ -5,6 +5,7 @@
 #include "client/core/ui/ui_label_ex.h"
 #include "client/data/tables/game_data.h"
 #include "client/data/text_ids.h"
+#include "client/items/inventory/inventory_ui_item.h"
 #include "client/items/model/item_manager.h"
 #include "client/items/shop/grow_up_item_list.h"
 #include "client/lobby/lobby_scene.h"
@@ -72,41 +73,44 @@ void Shop::PageCallbacks::Clear() {
 Shop::PageCallbacks& Shop::OpenPage() { return engine::ProcessState::Get<PageCallbacks>(); }
 engine::Date& Shop::currentServerTime() { return PendingRequests::Instance().serverTime; }
 
-bool Shop::IsMeSelected(const Row& row) {
+bool Shop::IsMeSelected(const Offer& offer) {
     bool isSelected = false;
-    OpenPage()._SelectedCheck(row, isSelected);
+    OpenPage()._SelectedCheck(offer, isSelected);
     return isSelected;
 }
 
-bool Shop::ServerTimeCheck(const Row& row) {
+bool Shop::ServerTimeCheck(const Offer& offer) {
     bool isOnSale = false;
-    OpenPage()._ServerTiemCheck(row, isOnSale);
+    OpenPage()._ServerTiemCheck(offer, isOnSale);
     return isOnSale;
 }
 
 // ---- offers ----
 
-const Shop::Row* Shop::FindRow(int shopItemID) {
+const Shop::Offer* Shop::FindOffer(int offerID) {
     const auto* table = QivData::GameData::getShopInfoTabel();
-    return table ? table->GetItem(shopItemID) : nullptr;
+    return table ? table->GetItem(offerID) : nullptr;
 }
 
-std::string Shop::PriceText(const Row& row) {
-    const std::string price = engine::Format("{0:N0}", row.Price);
-    if (row.PriceType == ItemManager::GetFixedItemID(eFixedItem::Price_KR))
+std::vector<const Shop::Offer*> Shop::OffersOfSameItem(const Offer& offer) {
+    return QivData::GameData::getShopInfoTabel()->GetSameGroupItems(offer.ItemGroup);
+}
+
+std::string Shop::PriceText(const Offer& offer) {
+    const std::string price = engine::Format("{0:N0}", offer.Price);
+    if (offer.PriceType == ItemManager::GetFixedItemID(eFixedItem::Price_KR))
         return engine::Format(UILabelEx::GetString(kPriceInWon), price);
-    if (row.PriceType == ItemManager::GetFixedItemID(eFixedItem::Price_US))
+    if (offer.PriceType == ItemManager::GetFixedItemID(eFixedItem::Price_US))
         return engine::Format(UILabelEx::GetString(kPriceInDollars), price);
     return price;
 }
 
-// The name of the icon beside a price; `priceType` is the currency's item id. Prices in real money have none.
-const char* Shop::CurrencyIcon(int priceType) {
-    const auto currency = static_cast<eFixedItem>(ItemManager::GetFixedItemIndexByItemID(priceType));
-    switch (currency) {
-        case eFixedItem::Point1:  // gold
+// The name of the icon beside a price. Prices in real money have none.
+const char* Shop::CurrencyIcon(int currencyItemID) {
+    switch (ItemManager::CurrencyOf(currencyItemID)) {
+        case ItemManager::kGold:
             return "coin";
-        case eFixedItem::Point2:
+        case ItemManager::kCash:
             return "cash";
         case eFixedItem::RandomboxTicket:
             return "ticket";
@@ -177,11 +181,11 @@ PurchaseKind KindOfPurchase(int itemID) {
 
 // Opens the popup that sells an item. If the player already owns the item, he is told so first, and asked
 // whether he wants another one if he can use it.
-void Shop::RequestBuyPopup(const Row& row) {
+void Shop::RequestBuyPopup(const Offer& offer) {
     constexpr bool kCanBuyAnother = true, kCannotBuyAnother = false;
-    const auto openBuyPopup = [shopItemID = row.ID] { OpenPage().onRequestShowBuyPopup(shopItemID); };
+    const auto openBuyPopup = [offerID = offer.ID] { OpenPage().onRequestShowBuyPopup(offerID); };
     const auto& showAlreadyOwned = OpenPage()._notifiOwned;  // the open page's own popup
-    switch (KindOfPurchase(row.GetItemCode)) {
+    switch (KindOfPurchase(offer.GetItemCode)) {
         case PurchaseKind::FirstOne:
             return openBuyPopup();
         case PurchaseKind::ForAnotherBag:
@@ -216,10 +220,10 @@ int Shop::PurchaseErrorTextID(int result) {
     }
 }
 
-Shop::InsufficientFundsText Shop::GetInsufficientFundsText(int priceType) {
-    if (priceType == ItemManager::GetFixedItemID(eFixedItem::RandomboxTicket))
+Shop::InsufficientFundsText Shop::GetInsufficientFundsText(int currencyItemID) {
+    if (currencyItemID == ItemManager::GetFixedItemID(eFixedItem::RandomboxTicket))
         return {UILabelEx::GetString(kMissingTicketsTitle), UILabelEx::GetString(kMissingTicketsText)};
-    const auto* currency = QivData::GameData::FindItem(priceType);
+    const auto* currency = QivData::GameData::FindItem(currencyItemID);
     const std::string name = currency ? UILabelEx::GetString(currency->NameStringID) : "";
     return {engine::Format(UILabelEx::GetString(kMissingCurrencyTitle), name),
             engine::Format(UILabelEx::GetString(kMissingCurrencyText), name, name)};
@@ -238,85 +242,110 @@ void Shop::ShowPaymentFailed(int errorCode) {
 }
 
 // Remembers which packages the player has bought, because some are only sold once. Ignores other offers.
-void Shop::RecordPurchase(int shopItemID) {
+void Shop::RecordPurchase(int offerID) {
     const auto* packages = QivData::GameData::getPackageInfoTable();
-    if (const auto* package = packages ? packages->GetPackageInfoByShopID(shopItemID) : nullptr)
+    if (const auto* package = packages ? packages->GetPackageInfoByShopID(offerID) : nullptr)
         MyInfo::Instance().CurrentPackageList.push_back(package->PackageGroup);
+}
+
+bool Shop::StartStorePurchase(const Offer& offer, Handler<int> onSuccess, Handler<int> onFailure) {
+    auto* store = PlatformDependency::Elements::iap();
+    const bool isSoldByStore = store && !store->GetMarketPrice(offer.ID).empty();
+    if (!isSoldByStore) return false;
+    const auto* login = PlatformDependency::Elements::login();
+    const bool isGuest = !login || !login->IsSignIn();
+    store->StartPurchase(isGuest, offer.ID, std::move(onSuccess), std::move(onFailure));
+    return true;
+}
+
+void Shop::ApplyBoughtCash(const Offer& offer, int newCash) {
+    const bool isCash = ItemManager::CurrencyOf(offer.GetItemCode) == ItemManager::kCash;
+    if (isCash) ItemManager::Instance().SetBalance(ItemManager::kCash, newCash);
 }
 
 // ---- requests ----
 
 namespace {
 
+// Sends a request to the lobby's server, and blocks the player's input until the answer arrives.
+// PendingRequests owns the handler, because there is no object of the class Shop.
+template <class Answer, class Request, class OnAnswer>
+void SendShopRequest(const Request& request, const OnAnswer& onAnswer) {
+    Manager::Request<Answer>(eHubType::lobby, request, {&PendingRequests::Instance(), onAnswer},
+                             Manager::kBlockInput);
+}
+
+void SetBalance(int currency, int newBalance) {
+    ItemManager::Instance().SetBalance(static_cast<eFixedItem>(currency), newBalance);
+}
+
 // Adds what was bought to the player's items and currencies, and subtracts the price. The purchase can bring
 // an item, a currency such as gold, or both.
-void ApplyPurchase(int shopItemID, const ANS_BUY_ITEM& answer) {
+void ApplyPurchase(int offerID, const ANS_BUY_ITEM& answer) {
     const InventoryItem& boughtItem = answer.ii;
     const int paidCurrency = answer.GI, newBalance = answer.C;
     const int boughtCurrency = answer.PGI, newBoughtAmount = answer.PC;
     const bool hasItem = boughtItem.UID != 0, hasBoughtCurrency = boughtCurrency != -1;
 
-    Shop::RecordPurchase(shopItemID);
+    Shop::RecordPurchase(offerID);
     if (hasItem) {
         ItemManager::ApplyReceivedItem(boughtItem);
-        if (const auto lobby = LobbyScene::instance()) lobby->SetLobbyMainIndicator();  // marks new items
+        ItemUI::MarkNewItemsInLobby();
     }
-    MyInfo::Instance().SetFixedItemByIdx(paidCurrency, newBalance);
-    if (hasBoughtCurrency) MyInfo::Instance().SetFixedItemByIdx(boughtCurrency, newBoughtAmount);
-    SendAnalytics("ItemBuySuccess", boughtItem, "Count", boughtItem.C);
+    SetBalance(paidCurrency, newBalance);
+    if (hasBoughtCurrency) SetBalance(boughtCurrency, newBoughtAmount);
+    const int itemCount = boughtItem.C;
+    SendAnalytics("ItemBuySuccess", boughtItem, "Count", itemCount);
 }
 
-// Updates the item that can be used longer, and subtracts the price. Returns the seconds for which the player
-// can use the item now, or ItemBase::kForever.
-int ApplyExtension(const ANS_ITEM_PERIOD_EXTENTION& answer) {
+// Updates the item that can be used longer, and subtracts the price. Returns the item.
+ItemManager::Item ApplyExtension(const ANS_ITEM_PERIOD_EXTENTION& answer) {
     const InventoryItem& extendedItem = answer.ii;
     const int paidCurrency = answer.GI, newBalance = answer.C;
-
-    const auto item = ItemManager::CreateItem(extendedItem);  // updates the item
-    MyInfo::Instance().SetFixedItemByIdx(paidCurrency, newBalance);
-    int remainingSeconds = 0;
-    if (item) {
-        // An item's time only starts when the player equips it. Before that, its whole lifetime is left.
-        const int lifetimeSeconds = Utils::Etc::HourToSecond(item->expiredHour);
-        remainingSeconds = item->isActive ? extendedItem.RemainTime : lifetimeSeconds;
-    }
+    const auto item = ItemManager::CreateItem(extendedItem);  // updates the item if the player has it already
+    SetBalance(paidCurrency, newBalance);
     SendAnalytics("ItemPeriodSuccess", extendedItem, "RemainTime", extendedItem.RemainTime);
-    return remainingSeconds;
+    return item;
+}
+
+// Returns for how many seconds the player can use an item, or ItemBase::kForever. `remainingSeconds` only
+// counts for items that he has equipped before. Until then, the whole lifetime is left.
+int UsableSeconds(const ItemBase& item, int remainingSeconds) {
+    return item.isActive ? remainingSeconds : Utils::Etc::HourToSecond(item.expiredHour);
 }
 
 }  // namespace
 
 // Buys an item. The callback gets the server's result, which is 0 for success.
-void Shop::req_buy_item(int shopItemID, OnBuyResult callback) {
+void Shop::req_buy_item(int offerID, OnBuyResult callback) {
     PendingRequests::Instance().onBuyResult = std::move(callback);
     REQ_BUY_ITEM request;
-    request.ID = shopItemID;
-    const auto onAnswer = [shopItemID](const ANS_BUY_ITEM& answer) {
+    request.ID = offerID;
+    const auto onAnswer = [offerID](const ANS_BUY_ITEM& answer) {
         const int result = answer.RS;
-        if (result == 0) ApplyPurchase(shopItemID, answer);
+        if (result == 0) ApplyPurchase(offerID, answer);
         std::exchange(PendingRequests::Instance().onBuyResult, {})(result);
     };
-    Manager::Request<ANS_BUY_ITEM>(eHubType::lobby, request, {&PendingRequests::Instance(), onAnswer},
-                                   Manager::kBlockInput);
+    SendShopRequest<ANS_BUY_ITEM>(request, onAnswer);
 }
 
-// Buys more time for an item that the player owns. The callback gets the seconds for which the item could be
-// used before (`secondsBefore`) and can be used now, so that the popup can show both.
-void Shop::ExtendUsableTime(std::int64_t itemUID, int shopItemID, int secondsBefore,
-                            OnPeriodExtentionResult callback) {
-    PendingRequests::Instance().onExtensionResult = std::move(callback);
+// Buys more time for an item that the player owns. `onDone` gets the seconds for which the item could be used
+// before (`secondsBefore`) and can be used now, so that the popup can show both.
+void Shop::ExtendUsableTime(std::int64_t itemUID, int offerID, int secondsBefore,
+                            OnPeriodExtentionResult onDone) {
+    PendingRequests::Instance().onExtensionResult = std::move(onDone);
     REQ_ITEM_PERIOD_EXTENTION request;
     request.IUID = itemUID;
-    request.SIID = shopItemID;
+    request.SIID = offerID;
     const auto onAnswer = [secondsBefore](const ANS_ITEM_PERIOD_EXTENTION& answer) {
         const int result = answer.RS;
-        const int secondsAfter = result == 0 ? ApplyExtension(answer) : 0;
-        // Takes the callback out, so that the answer to a double click doesn't call it again.
+        const auto item = result == 0 ? ApplyExtension(answer) : nullptr;
+        const int secondsAfter = item ? UsableSeconds(*item, answer.ii.RemainTime) : 0;
+        // Takes the callback out, so that the second answer after a double click doesn't call it again.
         const auto notifyCaller = std::exchange(PendingRequests::Instance().onExtensionResult, {});
         notifyCaller(secondsBefore, secondsAfter, result);
     };
-    Manager::Request<ANS_ITEM_PERIOD_EXTENTION>(
-        eHubType::lobby, request, {&PendingRequests::Instance(), onAnswer}, Manager::kBlockInput);
+    SendShopRequest<ANS_ITEM_PERIOD_EXTENTION>(request, onAnswer);
 }
 
 // Asks for the server's clock, which decides what is on sale. The callback can read it with
@@ -330,23 +359,22 @@ void Shop::req_server_time(Handler<> callback) {
         currentServerTime() = *time;
         std::exchange(PendingRequests::Instance().onServerTime, {})();
     };
-    Manager::Request<ANS_SERVER_TIME>(eHubType::lobby, REQ_SERVER_TIME(),
-                                      {&PendingRequests::Instance(), onAnswer}, Manager::kBlockInput);
+    SendShopRequest<ANS_SERVER_TIME>(REQ_SERVER_TIME(), onAnswer);
 }
 
-// Claims a reward of a package that the player has bought: the one for a level, or kTodaysReward.
-void Shop::req_package_reward(int packageGroup, int level, const OnGetPackageReward& callback) {
+// Claims a reward of a package that the player has bought. The level package has a reward for each `level`.
+// For the monthly package, `level` is kTodaysReward.
+void Shop::ClaimPackageReward(int packageGroup, int level, const OnGetPackageReward& onClaimed) {
     REQ_PACKAGE_REWARD request;
     request.GID = packageGroup;
     request.LV = level;
-    const auto onAnswer = [callback](const ANS_PACKAGE_REWARD& answer) {
+    const auto onAnswer = [onClaimed](const ANS_PACKAGE_REWARD& answer) {
         const int result = answer.RS;
         const PackageInfo& package = answer.PI;
         MyInfo::Instance().UpdatePackage(package);  // a refusal, too, contains the package's current state
-        if (result == 0) callback(package);
+        if (result == 0) onClaimed(package);
     };
-    Manager::Request<ANS_PACKAGE_REWARD>(eHubType::lobby, request, {&PendingRequests::Instance(), onAnswer},
-                                         Manager::kBlockInput);
+    SendShopRequest<ANS_PACKAGE_REWARD>(request, onAnswer);
 }
 
 // Asks how many random boxes the player has opened since the last rare item. The callback also runs after a
@@ -359,6 +387,5 @@ void Shop::req_user_shop_info(Handler<> callback) {
         if (result == 0) MyInfo::Instance().OnReciveUserRandomBoxStackInfo(openedBoxes);
         PendingRequests::Instance().onShopInfo();
     };
-    Manager::Request<ANS_USER_SHOP_INFO>(eHubType::lobby, REQ_USER_SHOP_INFO(),
-                                         {&PendingRequests::Instance(), onAnswer}, Manager::kBlockInput);
+    SendShopRequest<ANS_USER_SHOP_INFO>(REQ_USER_SHOP_INFO(), onAnswer);
 }

@@ -86,32 +86,32 @@ bool IsDeliveredAtOnce(const QivData::PackageInfoTable::Info& package) {
 // ---- price option ----
 
 // Shows the price of an option, what the player gets for it, and the discount.
-void ShopPriceInfomation::ShowPriceOption(const Shop::Row& row, bool isSelected) {
-    holdinfo = row.ID;  // what a click selects
-    PriceType->name = Shop::CurrencyIcon(row.PriceType);
-    Price->text = Format("{0:N0}", row.Price);
-    const bool isSoldByCount = row.CountType == 1;
+void ShopPriceInfomation::ShowPriceOption(const Shop::Offer& offer, bool isSelected) {
+    holdinfo = offer.ID;  // what a click selects
+    PriceType->name = Shop::CurrencyIcon(offer.PriceType);
+    Price->text = Format("{0:N0}", offer.Price);
+    const bool isSoldByCount = offer.CountType == 1;
     DayText->text = isSoldByCount ? Format(UILabelEx::GetString(text_id::kItemCount),
-                                           row.GetItemCount + row.BonusGetItemCount)
-                                  : Etc::GetRemainTime(Etc::HourToSecond(row.Hour));
-    SaleValue->Owner().SetActive(row.Sale > 0);
-    SaleValue->text = Format("-{0}%  [s]{1:N0}[/s]", row.Sale, row.SalePrice);  // [s] strikes through
+                                           offer.GetItemCount + offer.BonusGetItemCount)
+                                  : Etc::GetRemainTime(Etc::HourToSecond(offer.Hour));
+    SaleValue->Owner().SetActive(offer.Sale > 0);
+    SaleValue->text = Format("-{0}%  [s]{1:N0}[/s]", offer.Sale, offer.SalePrice);  // [s] strikes through
     MyButton->SetSelect(isSelected);
 }
 
 void ShopPriceInfomation::OnClick() {
-    if (const auto* row = Shop::FindRow(holdinfo)) Shop::OpenPage()._ChangeHold(*row);
+    if (const auto* offer = Shop::FindOffer(holdinfo)) Shop::OpenPage()._ChangeHold(*offer);
 }
 
 // ---- popup ----
 
-const Shop::Row* ShopBuyPopup::SelectedRow() const { return Shop::FindRow(_currentHoldItem); }
+const Shop::Offer* ShopBuyPopup::SelectedOffer() const { return Shop::FindOffer(_currentHoldItem); }
 
 // Offers an item for sale. `onClose` runs when the player confirms the result or asks for more of a currency,
 // but not for the close button.
-void ShopBuyPopup::ShowItemPopup(int shopItemID, OnPopupClose onClose) {
-    _currentHoldItem = shopItemID;
-    if (!SelectedRow()) return;
+void ShopBuyPopup::ShowItemPopup(int offerID, OnPopupClose onClose) {
+    _currentHoldItem = offerID;
+    if (!SelectedOffer()) return;
     onPopupClose = std::move(onClose);
     Owner().SetActive(true);
     SetPopUp();
@@ -120,25 +120,25 @@ void ShopBuyPopup::ShowItemPopup(int shopItemID, OnPopupClose onClose) {
 // Fills the popup with the selected item and its price options. The offer that the player has clicked is the
 // selected price; ChangeHold() also shows the others.
 void ShopBuyPopup::ShowSelectedOffer() {
-    const Shop::Row& row = *SelectedRow();
+    const Shop::Offer& offer = *SelectedOffer();
     for (const auto& root : {ResultRoot, linkBillingRoot, LoadingUI}) root->SetActive(false);
     PriceInfoRoot->SetActive(true);
-    ItemName->SetStringID(row.ItemNameID);
-    ExplainText->SetText(Description(row));
-    ItemImage->SetTextureInBundle(row.ThumbNail);
-    stats.Show(row.GetItemCode);
-    CheckItemOwned(row.GetItemCode);
-    ChangeHold(row.ID);  // selects this price
+    ItemName->SetStringID(offer.ItemNameID);
+    ExplainText->SetText(Description(offer));
+    ItemImage->SetTextureInBundle(offer.ThumbNail);
+    stats.Show(offer.GetItemCode);
+    CheckItemOwned(offer.GetItemCode);
+    ChangeHold(offer.ID);  // selects this price
 }
 
 // The item's description, followed by the contents of a package, or by the names of what a costume part
 // replaces.
-std::string ShopBuyPopup::Description(const Shop::Row& row) {
-    std::string description = UILabelEx::GetString(row.Explain);
-    if (const auto* package = GameData::getPackageInfoTable()->GetPackageInfoByShopID(row.ID))
+std::string ShopBuyPopup::Description(const Shop::Offer& offer) {
+    std::string description = UILabelEx::GetString(offer.Explain);
+    if (const auto* package = GameData::getPackageInfoTable()->GetPackageInfoByShopID(offer.ID))
         for (const PackageReward& reward : PackageReward::FromPackage(package->ID))
             description += "\n" + reward.Description();
-    const std::string alternatives = NamesOfAlternatives(row.GetItemCode);
+    const std::string alternatives = NamesOfAlternatives(offer.GetItemCode);
     if (!alternatives.empty())
         description += "\n" + Format(UILabelEx::GetString(kReplacesItems), alternatives);
     return description;
@@ -159,36 +159,37 @@ void ShopBuyPopup::ShowPurchaseButtons(int itemID) {
     _extentionOnlyBtnRoot->SetActive(purchaseType == ExtendOnly && !arePermanent);
 }
 
-// Selects a price option; `shopItemID` is its id in the shop table.
-void ShopBuyPopup::ChangeHold(int shopItemID) {
-    _currentHoldItem = shopItemID;
-    if (!SelectedRow()) return;
+// Selects a price option; `offerID` is its id in the shop table.
+void ShopBuyPopup::ChangeHold(int offerID) {
+    _currentHoldItem = offerID;
+    if (!SelectedOffer()) return;
     SetPriceInfomation();
     CheckBalance();  // shows what the player would have left
 }
 
 // Shows all price options of the item, the shortest time first.
 void ShopBuyPopup::ShowPriceOptions() {
-    auto rows = GameData::getShopInfoTabel()->GetSameGroupItems(SelectedRow()->ItemGroup);
-    std::ranges::sort(rows, {}, [](const Shop::Row* row) { return std::pair(row->Hour, row->ID); });
-    while (PriceInfoGrid->ChildCount() < rows.size()) Copy(PriceInfoGrid->Child(0), PriceInfoGrid);
-    const int selectedOption = _currentHoldItem;
-    for (std::size_t i = 0; i < PriceInfoGrid->ChildCount(); ++i) {
-        const auto option = PriceInfoGrid->Child(i);
-        const bool isUsed = i < rows.size();
-        option->SetActive(isUsed);
+    auto offers = Shop::OffersOfSameItem(*SelectedOffer());
+    std::ranges::sort(offers, {}, [](const Shop::Offer* offer) { return std::pair(offer->Hour, offer->ID); });
+    const auto& buttons = PriceInfoGrid;
+    while (buttons->ChildCount() < offers.size()) Copy(buttons->Child(0), buttons);
+    const int selectedOfferID = _currentHoldItem;
+    for (std::size_t i = 0; i < buttons->ChildCount(); ++i) {
+        const auto button = buttons->Child(i);
+        const bool isUsed = i < offers.size();
+        button->SetActive(isUsed);
         if (!isUsed) continue;
-        const bool isSelected = rows[i]->ID == selectedOption;
-        option->Get<ShopPriceInfomation>()->SetInfomation(*rows[i], isSelected);
+        const bool isSelected = offers[i]->ID == selectedOfferID;
+        button->Get<ShopPriceInfomation>()->SetInfomation(*offers[i], isSelected);
     }
 }
 
 // Shows what the player has of the currency and would have left. Returns the latter, which is negative if he
 // can't afford the item.
 int ShopBuyPopup::CheckBalance() {
-    const Shop::Row& row = *SelectedRow();
-    const int balance = ItemManager::Instance().GetBalance(row.PriceType);
-    const int balanceAfterwards = balance - row.Price;
+    const Shop::Offer& offer = *SelectedOffer();
+    const int balance = ItemManager::Instance().GetBalance(offer.PriceType);
+    const int balanceAfterwards = balance - offer.Price;
     MyMoneyText->text = Format("{0:N0}", balance);
     BalanceText->text = Format("{0:N0}", balanceAfterwards);
     BalanceText->colour = balanceAfterwards < 0 ? kMissingMoneyColour : Colour{};
@@ -197,11 +198,11 @@ int ShopBuyPopup::CheckBalance() {
 
 // If the player can't afford the item, offers to open the page where he gets more of the currency.
 bool ShopBuyPopup::CanBuyItem() {
-    if (!SelectedRow()) return false;
+    if (!SelectedOffer()) return false;
     if (CheckBalance() >= 0) return true;
     linkBillingRoot->SetActive(true);
     PriceInfoRoot->SetActive(false);
-    const auto [title, text] = Shop::GetInsufficientFundsText(SelectedRow()->PriceType);
+    const auto [title, text] = Shop::GetInsufficientFundsText(SelectedOffer()->PriceType);
     linkBillingTitle->text = title;
     linkBillingDesc->text = text;
     return false;
@@ -223,7 +224,7 @@ void ShopBuyPopup::OnClickBuyButton() {
 // Extends the time of an item that the player owns. If he has several, it is the one that expires first.
 void ShopBuyPopup::OnClickPeriodExtentionBtn() {
     if (!CanBuyItem()) return;
-    const auto ownedItems = ItemManager::Instance().GetAllItemByID(SelectedRow()->GetItemCode);
+    const auto ownedItems = ItemManager::Instance().GetAllItemByID(SelectedOffer()->GetItemCode);
     if (ownedItems.empty()) return;
     const auto nextToExpire = *std::ranges::min_element(ownedItems, {}, [](const auto& item) {
         return static_cast<unsigned>(SecondsLeft(*item));  // turns -1 (for ever) into the largest number
@@ -233,46 +234,61 @@ void ShopBuyPopup::OnClickPeriodExtentionBtn() {
                                {this, &ShopBuyPopup::OnExtentionDone});
 }
 
-void ShopBuyPopup::ShowResult(bool isBought, const std::string& text) {
-    Define::SoundMgr().PlaySound(isBought ? "ui_buy" : "ui_error", {}, false);
+void ShopBuyPopup::ShowSuccess(const std::string& text) {
+    Define::SoundMgr().PlaySound("ui_buy", {}, false);
+    ShowResult(text_id::kPurchaseTitle, text);
+}
+
+// Tells the player why the server has refused; `result` is its error code.
+void ShopBuyPopup::ShowError(int result) {
+    Define::SoundMgr().PlaySound("ui_error", {}, false);
+    ShowResult(text_id::kNotice, UILabelEx::GetString(Shop::PurchaseErrorTextID(result)));
+}
+
+void ShopBuyPopup::ShowResult(int titleTextID, const std::string& text) {
     ResultRoot->SetActive(true);
     LoadingUI->SetActive(false);
-    resultTitle->text = UILabelEx::GetString(isBought ? text_id::kPurchaseTitle : text_id::kNotice);
+    resultTitle->text = UILabelEx::GetString(titleTextID);
     ResultText->text = text;
 }
 
-// Tells the player whether the purchase has succeeded (`result` is 0), and where he finds what he has bought.
+// Called when the server has answered. `result` is 0 for success.
 void ShopBuyPopup::OnBuyDone(int result) {
-    if (result != 0) return ShowResult(false, UILabelEx::GetString(Shop::PurchaseErrorTextID(result)));
+    if (result != 0) return ShowError(result);
+    ShowSuccess(PurchaseMessage());
+    Shop::OpenPage().onRefreshViewer();  // now, because not every way to close the popup refreshes the page
+}
+
+// Tells the player that he has bought the selected offer, and where he finds it.
+std::string ShopBuyPopup::PurchaseMessage() const {
     const int boughtOfferID = _currentHoldItem;
     std::string message = UILabelEx::GetString(kBought);
     if (const auto* package = GameData::getPackageInfoTable()->GetPackageInfoByShopID(boughtOfferID))
         message += "\n" + UILabelEx::GetString(IsDeliveredAtOnce(*package) ? text_id::kPackageSentByMail
                                                                            : text_id::kPackageArrivesLater);
-    const Shop::Row* boughtOffer = SelectedRow();
+    const Shop::Offer* boughtOffer = SelectedOffer();
     if (boughtOffer && HasUnequippedItem(boughtOffer->GetItemCode))
         message += "\n" + UILabelEx::GetString(kEquipToUse);
-    ShowResult(true, message);
-    Shop::OpenPage().onRefreshViewer();  // now, because not every way to close the popup refreshes the page
+    return message;
 }
 
 // Shows for how long the item could be used before and can be used now, in the same words as the inventory.
 void ShopBuyPopup::OnExtentionDone(int secondsBefore, int secondsAfter, int result) {
-    if (result != 0) return ShowResult(false, UILabelEx::GetString(Shop::PurchaseErrorTextID(result)));
+    if (result != 0) return ShowError(result);
     const auto toText = [](int seconds) {
         if (seconds == ItemBase::kForever) return Etc::GetRemainTime(ItemBase::kForever);
         const auto now = static_cast<std::int64_t>(World::current->clock.realTime);
         return Etc::GetRemainTime(now + seconds, true);
     };
-    ShowResult(true, Format("{0}\n{1} > {2}", UILabelEx::GetString(kBought), toText(secondsBefore),
-                            toText(secondsAfter)));
+    ShowSuccess(
+        Format("{0}\n{1} > {2}", UILabelEx::GetString(kBought), toText(secondsBefore), toText(secondsAfter)));
 }
 
 // Closes the popup and opens the page where the player gets more of the currency.
 void ShopBuyPopup::OnClickLinkBilling() {
-    const int priceType = SelectedRow() ? SelectedRow()->PriceType : -1;
+    const int currencyItemID = SelectedOffer() ? SelectedOffer()->PriceType : -1;
     HidePopUp();
-    onPopupClose(priceType);
+    onPopupClose(currencyItemID);
 }
 
 void ShopBuyPopup::OnClickOkBtn() {

@@ -18,18 +18,18 @@ public:
     engine::Ref<engine::Label> Price, DayText, SaleValue;
     HAS_FIELDS(ShopPriceInfomation)
 
-    void SetInfomation(const Shop::Row& row, bool isSelected) { ShowPriceOption(row, isSelected); }
+    void SetInfomation(const Shop::Offer& offer, bool isSelected) { ShowPriceOption(offer, isSelected); }
     void OnClick();
 
 private:
-    void ShowPriceOption(const Shop::Row& row, bool isSelected);
+    void ShowPriceOption(const Shop::Offer& offer, bool isSelected);
 
     int holdinfo = -1;  // id of the option in the shop table
 };
 
 class ShopBuyPopup : public engine::Component {
 public:
-    // If the player needs more of a currency, the parameter is its price type; otherwise -1.
+    // If the player needs more of a currency, the parameter is its item id; otherwise -1.
     using OnPopupClose = engine::Handler<int>;
 
     engine::Ref<UILabelEx> ItemName, ExplainText, _ownedText;
@@ -43,8 +43,8 @@ public:
     engine::Ref<engine::Label> linkBillingTitle, linkBillingDesc, resultTitle, ResultText;
     HAS_FIELDS(ShopBuyPopup)
 
-    void ShowItemPopup(int shopItemID, OnPopupClose onClose);
-    void ChangeHold(int shopItemID);
+    void ShowItemPopup(int offerID, OnPopupClose onClose);
+    void ChangeHold(int offerID);
     void HidePopUp() { Owner().SetActive(false); }
 
     void OnClickBuyButton();
@@ -53,10 +53,10 @@ public:
     void OnClickOkBtn();
 
 private:
-    const Shop::Row* SelectedRow() const;
+    const Shop::Offer* SelectedOffer() const;
     void SetPopUp() { ShowSelectedOffer(); }
     void ShowSelectedOffer();
-    static std::string Description(const Shop::Row& row);
+    static std::string Description(const Shop::Offer& offer);
     void CheckItemOwned(int itemID) { ShowPurchaseButtons(itemID); }
     void ShowPurchaseButtons(int itemID);
     void SetPriceInfomation() { ShowPriceOptions(); }
@@ -64,7 +64,10 @@ private:
     int CheckBalance();
     bool CanBuyItem();
     void StartWaiting();
-    void ShowResult(bool isBought, const std::string& text);
+    void ShowSuccess(const std::string& text);
+    void ShowError(int result);
+    void ShowResult(int titleTextID, const std::string& text);
+    std::string PurchaseMessage() const;
     void OnBuyDone(int result);
     void OnExtentionDone(int secondsBefore, int secondsAfter, int result);
 

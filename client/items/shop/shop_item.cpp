@@ -35,16 +35,17 @@ void PreviewItem(int itemID) {
 
 namespace ItemUI {
 
+// Decides what a click on a cell of the shop does.
 class ShopItem : public Base {
 public:
     explicit ShopItem(::ShopItem& cell) : _uiElement(&cell) {}
 
     void OnClick(std::int64_t) override {
-        const auto* row = _uiElement ? Shop::FindRow(_uiElement->ItmeID()) : nullptr;
-        if (!row) return;
+        const auto* offer = _uiElement ? Shop::FindOffer(_uiElement->ItmeID()) : nullptr;
+        if (!offer) return;
         Shop::OpenPage()._SetSelect(*_uiElement);
-        PreviewItem(row->GetItemCode);
-        Shop::RequestBuyPopup(*row);
+        PreviewItem(offer->GetItemCode);
+        Shop::RequestBuyPopup(*offer);
     }
 
 private:
@@ -56,46 +57,56 @@ private:
 namespace {
 
 // The text of the ribbon at the cell's corner, or 0 for none.
-int RibbonTextID(const Shop::Row& row) {
+int RibbonTextID(const Shop::Offer& offer) {
     using QivData::PackageInfoTable::PackageType;
     const auto* packages = GameData::getPackageInfoTable();
-    const auto* package = packages ? packages->GetPackageInfoByShopID(row.ID) : nullptr;
+    const auto* package = packages ? packages->GetPackageInfoByShopID(offer.ID) : nullptr;
     const bool isForFirstPurchase =
         package && package->PackType == static_cast<int>(PackageType::FirstBuyPackage);
-    if (isForFirstPurchase) return Shop::IsOwned(row.GetItemCode) ? 0 : kOnlyOnceRibbon;
-    if (row.Sale > 0) return kSaleRibbon;
-    return row.IsNew == 1 ? kNewRibbon : 0;
+    if (isForFirstPurchase) return Shop::IsOwned(offer.GetItemCode) ? 0 : kOnlyOnceRibbon;
+    if (offer.Sale > 0) return kSaleRibbon;
+    return offer.IsNew == 1 ? kNewRibbon : 0;
 }
 
 // How many items are sold, or for how long the player can use the item.
-std::string AmountOrUsableTime(const Shop::Row& row, bool isOwnedPermanently) {
-    const bool isSoldByCount = row.CountType == 1;
+std::string AmountOrUsableTime(const Shop::Offer& offer, bool isOwnedPermanently) {
+    const bool isSoldByCount = offer.CountType == 1;
     if (isSoldByCount)
-        return Format(UILabelEx::GetString(text_id::kItemCount), row.GetItemCount + row.BonusGetItemCount);
-    const int hours = isOwnedPermanently ? ItemBase::kForever : row.Hour;
+        return Format(UILabelEx::GetString(text_id::kItemCount),
+                      offer.GetItemCount + offer.BonusGetItemCount);
+    const int hours = isOwnedPermanently ? ItemBase::kForever : offer.Hour;
     return Etc::GetRemainTime(Etc::HourToSecond(hours));
 }
 
 }  // namespace
 
-// Shows an offer of the shop. The price is left out if the player owns the item permanently, because he can't
-// buy it again.
-void ShopItem::Show(const Shop::Row* row) {
-    Owner().SetActive(row != nullptr);
-    if (!row) return;
-    _itemID = row->ID;  // the offer's id, which a click passes on
-    if (!HasItemUi()) SetItemUi(new ItemUI::ShopItem(*this));
-    const auto &amountLabel = _remainText, &ribbonLabel = SpecialText;
-    _name->SetStringID(row->ItemNameID);
-    const bool isOwnedPermanently = Shop::IsOwnedPermanently(row->GetItemCode);
-    amountLabel->SetText(AmountOrUsableTime(*row, isOwnedPermanently));
-    PriceText->text = isOwnedPermanently ? "" : Shop::PriceText(*row);
-    PricetypeIcon->name = isOwnedPermanently ? "" : Shop::CurrencyIcon(row->PriceType);
-    const int ribbonTextID = RibbonTextID(*row);
-    ribbonLabel->Owner().SetActive(ribbonTextID != 0);
-    if (ribbonTextID != 0) ribbonLabel->SetStringID(ribbonTextID);
-    if (_ownedText) _ownedText->SetActive(Shop::IsOwned(row->GetItemCode));
-    const bool isSelected = Shop::IsMeSelected(*row);
+// Shows an offer of the shop.
+void ShopItem::Show(const Shop::Offer* offer) {
+    Owner().SetActive(offer != nullptr);
+    if (!offer) return;
+    _itemID = offer->ID;                                       // the offer that a click selects
+    if (!HasItemUi()) SetItemUi(new ItemUI::ShopItem(*this));  // handles the clicks
+    SetIcon(offer->ThumbNail);
+    _name->SetStringID(offer->ItemNameID);
+    ShowAmountAndPrice(*offer);
+    ShowRibbon(RibbonTextID(*offer));
+    if (_ownedText) _ownedText->SetActive(Shop::IsOwned(offer->GetItemCode));
+    const bool isSelected = Shop::IsMeSelected(*offer);
     OnSelected(isSelected);  // shows or hides the frame
-    SetIcon(row->ThumbNail);
+}
+
+// The price is left out if the player owns the item permanently, because he can't buy it again.
+void ShopItem::ShowAmountAndPrice(const Shop::Offer& offer) {
+    const auto& amountLabel = _remainText;
+    const bool isOwnedPermanently = Shop::IsOwnedPermanently(offer.GetItemCode);
+    amountLabel->SetText(AmountOrUsableTime(offer, isOwnedPermanently));
+    PriceText->text = isOwnedPermanently ? "" : Shop::PriceText(offer);
+    PricetypeIcon->name = isOwnedPermanently ? "" : Shop::CurrencyIcon(offer.PriceType);
+}
+
+// 0 hides the ribbon.
+void ShopItem::ShowRibbon(int textID) {
+    const auto& ribbonLabel = SpecialText;
+    ribbonLabel->Owner().SetActive(textID != 0);
+    if (textID != 0) ribbonLabel->SetStringID(textID);
 }

@@ -15,13 +15,15 @@ public:
     engine::Ref<engine::SceneObject> Selected;    // frame of the selected cell
     HAS_FIELDS(ShopItem)
 
-    void Show(const Shop::Row* row);  // null hides the cell
+    void Show(const Shop::Offer* offer);  // null hides the cell
     void OnSelected(bool isSelected) { Selected->SetActive(isSelected); }
     int ItmeID() const { return _itemID; }  // the offer's id in the shop table
 
 private:
+    void ShowAmountAndPrice(const Shop::Offer& offer);
+    void ShowRibbon(int textID);
     // The player doesn't own the item, so that no remaining time has to be updated.
     bool UpdateUi() override { return false; }
 
-    int _itemID = -1;
+    int _itemID = -1;  // see ItmeID()
 };

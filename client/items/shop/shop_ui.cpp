@@ -34,12 +34,7 @@ constexpr auto kRandomBoxes = static_cast<ShopCategory>(18);
 constexpr auto kRandomBoxTickets = static_cast<ShopCategory>(19);
 constexpr auto kNoCategory = static_cast<ShopCategory>(-1);
 
-constexpr eFixedItem kGold = eFixedItem::Point1, kCash = eFixedItem::Point2;
-
-// The currency that an item id stands for. None for items that aren't counted.
-eFixedItem CurrencyOf(int itemID) {
-    return static_cast<eFixedItem>(ItemManager::GetFixedItemIndexByItemID(itemID));
-}
+constexpr eFixedItem kGold = ItemManager::kGold, kCash = ItemManager::kCash;
 
 bool IsGoldOrCash(eFixedItem currency) { return currency == kGold || currency == kCash; }
 
@@ -123,68 +118,81 @@ ShopViewer::ShopViewerType ViewerTypeOf(int midCategory) {
     }
 }
 
-// The rows of the shop table that get a cell of their own. Rows of the same group sell the same item for
-// different times, so only one of them is listed, and its popup offers the others. Normally that is the first
-// row of the group. If the first row sells the item for permanent use, the last permanent row is listed
-// instead. Each amount of gold or cash has its own cell.
-std::vector<const Shop::Row*> ListedRows() {
-    std::vector<const Shop::Row*> rows;
-    const auto* table = GameData::getShopInfoTabel();
-    if (!table) return rows;
-    for (const Shop::Row& row : table->Infos.Info) {
-        const auto listedRow = std::ranges::find(rows, row.ItemGroup, &Shop::Row::ItemGroup);
-        const bool isFirstOfGroup = listedRow == rows.end();
-        if (IsGoldOrCash(CurrencyOf(row.GetItemCode)) || isFirstOfGroup) {
-            rows.push_back(&row);
-            continue;
-        }
-        const bool areBothPermanent =
-            (*listedRow)->Hour == ItemBase::kForever && row.Hour == ItemBase::kForever;
-        if (areBothPermanent) {  // the new row takes the place of the listed one, at the end of the list
-            rows.erase(listedRow);
-            rows.push_back(&row);
-        }
+bool IsPermanent(const Shop::Offer& offer) { return offer.Hour == ItemBase::kForever; }
+
+// Adds an offer to the list, unless the list already has one of the same item: the popup of that one also
+// sells the item for other times. Of several permanent offers, the last one is listed.
+void AddUnlessListed(std::vector<const Shop::Offer*>& list, const Shop::Offer& offer) {
+    const auto sameItem = std::ranges::find(list, offer.ItemGroup, &Shop::Offer::ItemGroup);
+    const bool isListed = sameItem != list.end();
+    if (isListed) {
+        const bool replacesListedOffer = IsPermanent(**sameItem) && IsPermanent(offer);
+        if (!replacesListedOffer) return;
+        list.erase(sameItem);
     }
-    return rows;
+    list.push_back(&offer);
 }
 
+// Returns the offers that get a cell of their own: one for each item, and one for each amount of gold or
+// cash.
+std::vector<const Shop::Offer*> ListedOffers() {
+    std::vector<const Shop::Offer*> list;
+    const auto* table = GameData::getShopInfoTabel();
+    if (!table) return list;
+    for (const Shop::Offer& offer : table->Infos.Info) {
+        if (IsGoldOrCash(ItemManager::CurrencyOf(offer.GetItemCode)))
+            list.push_back(&offer);
+        else
+            AddUnlessListed(list, offer);
+    }
+    return list;
+}
+
+bool SellsCurrency(const Shop::Offer& offer) {
+    const auto category = static_cast<ShopCategory>(offer.Category1);
+    return category == ShopCategory::Cash || category == ShopCategory::GP;  // GP is gold
+}
+bool SellsRandomBoxes(const Shop::Offer& offer) {
+    return static_cast<ShopCategory>(offer.Category1) == kRandomBoxes;
+}
+
+// Both ends are included.
 bool IsBetween(int value, int first, int last) { return value >= first && value <= last; }
 
 }  // namespace
 
 // ---- opening and closing ----
 
-// Opens the shop. The argument can be "top,mid", the numbers of the categories to begin with.
 void ShopUi::Enter(ContentsInfo* contentsInfo, Handler<> showStartFunc) {
     SetPageCallbacks();
-    firstOpenTopCategory = NewItem;
-    firstOpenMidCategory = All;
-    int topCategory = 0, midCategory = 0;
-    const bool hasCategories =
-        contentsInfo && std::sscanf(contentsInfo->argm.c_str(), "%d,%d", &topCategory, &midCategory) == 2;
-    if (hasCategories && IsBetween(topCategory, NewItem, Billing) && IsBetween(midCategory, All, Total)) {
-        firstOpenTopCategory = topCategory;
-        firstOpenMidCategory = midCategory;
-    }
+    SetFirstCategories(contentsInfo ? contentsInfo->argm : "");
     UiContents::Enter(contentsInfo, std::move(showStartFunc));
 }
 
-// Lets the cells, viewers and popups call this page. They don't know it, because the shop for packages uses
-// them, too. Callbacks can't return a value, so two of them write their answer into a parameter.
-void ShopUi::SetPageCallbacks() {
-    const auto checkSelected = [this](const Row& row, bool& isSelected) {
-        const int selectedOffer = SingleTarget;
-        isSelected = row.ID == selectedOffer;
-    };
-    const auto checkOnSale = [](const Row& row, bool& isOnSale) { isOnSale = IsOnSale(row); };
-    const auto selectPrice = [this](const Row& row) { buyPopup->ChangeHold(row.ID); };
+// Sets the categories with which the shop opens. `argument` has their numbers, like "3,10" (top, middle).
+// Without them, the shop opens with all new items.
+void ShopUi::SetFirstCategories(const std::string& argument) {
+    firstOpenTopCategory = NewItem;
+    firstOpenMidCategory = All;
+    int topCategory = 0, midCategory = 0;
+    const bool hasBoth = std::sscanf(argument.c_str(), "%d,%d", &topCategory, &midCategory) == 2;
+    constexpr int kFirstVisible = Total;  // is also allowed as the middle category
+    if (!hasBoth || !IsBetween(topCategory, NewItem, Billing) || !IsBetween(midCategory, All, kFirstVisible))
+        return;
+    firstOpenTopCategory = topCategory;
+    firstOpenMidCategory = midCategory;
+}
 
+// Lets the cells, viewers and popups call this page. They don't know it, because the shop for packages uses
+// them, too. Callbacks can't return a value, so that CheckSelected() and CheckOnSale() write their answer
+// into a parameter.
+void ShopUi::SetPageCallbacks() {
     Shop::PageCallbacks& callbacks = Shop::OpenPage();
     callbacks.onRequestShowBuyPopup = {this, &ShopUi::ShowBuyPopUp};
-    callbacks._SetSelect = {this, &ShopUi::SetSelectSingle};
-    callbacks._SelectedCheck = {this, checkSelected};
-    callbacks._ServerTiemCheck = {this, checkOnSale};
-    callbacks._ChangeHold = {this, selectPrice};
+    callbacks._SetSelect = {this, &ShopUi::SetSelectSingle};  // selects the clicked cell
+    callbacks._SelectedCheck = {this, &ShopUi::CheckSelected};
+    callbacks._ServerTiemCheck = {this, &ShopUi::CheckOnSale};
+    callbacks._ChangeHold = {this, &ShopUi::SelectPrice};
     callbacks._notifiOwned = {this, &ShopUi::ShowNotifiOwnedItemPopup};  // the player has the item already
     callbacks.onLinkToBilling = {this, &ShopUi::LinkToBillingPage};
     callbacks.onRefreshViewer = {this, &ShopUi::RefreshViewer};
@@ -207,7 +215,7 @@ bool ShopUi::Show() {
 void ShopUi::Exit() {
     UiContents::Exit();
     Shop::OpenPage().Clear();
-    if (const auto lobby = LobbyScene::instance()) lobby->SetLobbyMainIndicator();
+    ItemUI::MarkNewItemsInLobby();
 }
 
 // ---- categories ----
@@ -270,31 +278,31 @@ void ShopUi::RefreshItems() { Shop::req_server_time({this, &ShopUi::SetItem}); }
 // Shows the items of the selected categories in the viewer for them, because random boxes, premium items and
 // money look different from other items. Also ends the preview of the last item on the lobby's character.
 void ShopUi::ShowItems() {
-    std::vector<int> items = ItemsOfCategory();
+    std::vector<int> offerIDs = OffersInSelectedCategories();
     HideViewers();
     if (const auto lobby = LobbyScene::instance()) lobby->ResetCharacterPreview();
-    _emptyList->SetActive(items.empty());
+    _emptyList->SetActive(offerIDs.empty());
     const auto viewer = CurrentViewer();
     if (!viewer) return;
-    if (items.empty()) return viewer->_pages->Show(0, 0);
-    viewer->SetItems(std::move(items));
+    if (offerIDs.empty()) return viewer->HidePageNumbers();  // otherwise those of the last list would stay
+    viewer->SetItems(std::move(offerIDs));
     viewer->Show();
 }
 
 // Ids in the shop table of what is on sale in the selected categories, new items first.
-std::vector<int> ShopUi::ItemsOfCategory() const {
-    std::vector<int> newItems, otherItems;
-    for (const Row* row : ListedRows()) {
-        const bool isAvailable = row->Use && IsOnSale(*row);
+std::vector<int> ShopUi::OffersInSelectedCategories() const {
+    std::vector<int> newOffers, otherOffers;
+    for (const Offer* offer : ListedOffers()) {
+        const bool isAvailable = offer->Use && IsOnSale(*offer);
         if (!isAvailable) continue;
-        const bool isInCategories = CheckTopItem(*row) && CheckMidItem(*row) && CheckSideItem(*row);
+        const bool isInCategories = CheckTopItem(*offer) && CheckMidItem(*offer) && CheckSideItem(*offer);
         if (!isInCategories) continue;
-        const bool isNew = row->IsNew != 0;
-        (isNew ? newItems : otherItems).push_back(row->ID);
+        const bool isNew = offer->IsNew != 0;
+        (isNew ? newOffers : otherOffers).push_back(offer->ID);
     }
-    std::vector<int> items = std::move(newItems);
-    items.insert(items.end(), otherItems.begin(), otherItems.end());
-    return items;
+    std::vector<int> offerIDs = std::move(newOffers);
+    offerIDs.insert(offerIDs.end(), otherOffers.begin(), otherOffers.end());
+    return offerIDs;
 }
 
 Ref<ShopViewer> ShopUi::CurrentViewer() const {
@@ -308,49 +316,46 @@ void ShopUi::HideViewers() {
         if (viewer) viewer->Hide();
 }
 
-bool ShopUi::IsOnSale(const Row& row) { return row.IsOnSale(Shop::currentServerTime()); }
+bool ShopUi::IsOnSale(const Offer& offer) { return offer.IsOnSale(Shop::currentServerTime()); }
 
-// Whether the selected top category contains this offer. The top categories for gold and for cash list what
-// is sold for that currency, except premium items, which have a category of their own. Gold and random boxes
-// are sold for cash, but have categories of their own, too.
-bool ShopUi::IsInTopCategory(const Row& row) const {
-    const auto* item = GameData::FindItem(row.GetItemCode);
+// Whether the selected top category contains this offer. Most top categories leave out premium items, which
+// have a category of their own.
+bool ShopUi::IsInTopCategory(const Offer& offer) const {
+    const auto* item = GameData::FindItem(offer.GetItemCode);
     const bool isNormalItem = item && item->IsPremium != 1;
-    const auto category = static_cast<ShopCategory>(row.Category1);
-    const bool isCurrency = category == ShopCategory::Cash || category == ShopCategory::GP;
-    const eFixedItem paidWith = CurrencyOf(row.PriceType);
+    const eFixedItem paidWith = ItemManager::CurrencyOf(offer.PriceType);
     switch (_currentTopCategory) {
         case NewItem:
-            return isNormalItem && row.IsNew == 1;
+            return isNormalItem && offer.IsNew == 1;
         case GoldItem:
             return isNormalItem && paidWith == kGold;
-        case CashItem:
-            return isNormalItem && paidWith == kCash && !isCurrency && category != kRandomBoxes;
+        case CashItem:  // gold and random boxes are paid with cash, too, but are listed elsewhere
+            return isNormalItem && paidWith == kCash && !SellsCurrency(offer) && !SellsRandomBoxes(offer);
         case PremiumItem:
-            return true;  // its middle categories only contain premium items, see IsInMidCategory()
-        default:          // Billing, which sells gold and cash
-            return isCurrency;
+            return true;  // IsInMidCategory() only accepts what belongs there
+        default:          // Billing
+            return SellsCurrency(offer);
     }
 }
 
 // Whether the selected middle category contains this offer.
-bool ShopUi::IsInMidCategory(const Row& row) const {
+bool ShopUi::IsInMidCategory(const Offer& offer) const {
     if (_currentMidCategory == All) return true;
     const bool isForPremiumItems =
         _currentMidCategory == PremiumWeapon || _currentMidCategory == PremiumCharacter;
     if (!isForPremiumItems)
-        return static_cast<ShopCategory>(row.Category1) == ShopCategoryOf(_currentMidCategory);
-    const auto* item = GameData::FindItem(row.GetItemCode);
+        return static_cast<ShopCategory>(offer.Category1) == ShopCategoryOf(_currentMidCategory);
+    const auto* item = GameData::FindItem(offer.GetItemCode);
     const Kind listedKind = _currentMidCategory == PremiumWeapon ? Kind::weapon : Kind::character;
-    return item && item->IsPremium == 1 && QivData::Table::GetCode(row.GetItemCode) == listedKind;
+    return item && item->IsPremium == 1 && QivData::Table::GetCode(offer.GetItemCode) == listedKind;
 }
 
 // Whether the selected side category contains this offer, by the weapon's class and the type of grenade.
-bool ShopUi::IsInSideCategory(const Row& row) const {
+bool ShopUi::IsInSideCategory(const Offer& offer) const {
     const auto& sideCategories = SideCategoriesOf(_currentMidCategory);
     if (sideCategories.size() == 1) return true;  // the only one is "All"
     const SideCategory& selected = sideCategories[static_cast<std::size_t>(_currentSideCategory)];
-    const auto* weapon = WeaponButeManager::GetWeaponInfo(row.GetItemCode);
+    const auto* weapon = WeaponButeManager::GetWeaponInfo(offer.GetItemCode);
     if (!weapon) return false;
     const bool isClassListed =
         selected.weaponClass == WEAPON_CLASS_NUM || selected.weaponClass == weapon->nWeaponClass;
@@ -361,19 +366,19 @@ bool ShopUi::IsInSideCategory(const Row& row) const {
 
 // ---- callbacks for the cells, viewers and popups of the page ----
 
-void ShopUi::ShowBuyPopUp(int shopItemID) {
-    buyPopup->ShowItemPopup(shopItemID, {this, &ShopUi::OnCloseBuyPopup});
-}
+void ShopUi::ShowBuyPopUp(int offerID) { buyPopup->ShowItemPopup(offerID, {this, &ShopUi::OnCloseBuyPopup}); }
 
 // Opens the page for more of a currency if the player has asked for it in the popup. Otherwise the items are
 // drawn anew, because he may have bought one.
-void ShopUi::OnCloseBuyPopup(int priceType) {
-    const eFixedItem currency = CurrencyOf(priceType);
+void ShopUi::OnCloseBuyPopup(int currencyItemID) {
+    const eFixedItem currency = ItemManager::CurrencyOf(currencyItemID);
     if (IsGoldOrCash(currency) || currency == eFixedItem::RandomboxTicket)
-        LinkToBillingPage(priceType);
+        LinkToBillingPage(currencyItemID);
     else
         RefreshViewer();
 }
+
+void ShopUi::SelectPrice(const Offer& offer) { buyPopup->ChangeHold(offer.ID); }
 
 void ShopUi::RefreshViewer() {
     const auto viewer = CurrentViewer();
@@ -381,15 +386,15 @@ void ShopUi::RefreshViewer() {
 }
 
 // Opens the page where the player gets more of a currency.
-void ShopUi::LinkToBillingPage(int priceType) {
-    const eFixedItem currency = CurrencyOf(priceType);
+void ShopUi::LinkToBillingPage(int currencyItemID) {
+    const eFixedItem currency = ItemManager::CurrencyOf(currencyItemID);
     if (currency == kGold) OnChangeTopCategory(Billing, Gp);
     if (currency == kCash) OnChangeTopCategory(Billing, Cash);
     if (currency == eFixedItem::RandomboxTicket) OnChangeTopCategory(PremiumItem, PremiumTicket);
 }
 
 // Selects the cell that was clicked, and deselects all others. A second click deselects it.
-void ShopUi::SetSelectSingle(ShopItem& clickedCell) {
+void ShopUi::ToggleSelection(ShopItem& clickedCell) {
     int& selectedOffer = SingleTarget;  // -1: none
     const bool wasSelected = selectedOffer == clickedCell.ItmeID();
     selectedOffer = wasSelected ? -1 : clickedCell.ItmeID();

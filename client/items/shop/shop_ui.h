@@ -14,7 +14,7 @@ class ShopItem;
 
 class ShopUi : public UiContents {
 public:
-    using Row = Shop::Row;
+    using Offer = Shop::Offer;
     enum TopCategory : int { NewItem, GoldItem, CashItem, PremiumItem, Billing };
     enum MidCategory : int {
         All,
@@ -55,32 +55,37 @@ public:
     void OnSelectSideBtn(int index);
     void OnClickSideCategory();
 
-    static bool IsOnSale(const Row& row);
+    static bool IsOnSale(const Offer& offer);
+    static void CheckOnSale(const Offer& offer, bool& isOnSale) { isOnSale = IsOnSale(offer); }
 
 private:
     void SetPageCallbacks();
+    void SetFirstCategories(const std::string& argument);
     void OnChangeTopCategory(int topCategory, int midCategory);
     void SetSideCategory();
     void RefreshItems();
     void SetItem() { ShowItems(); }
     void ShowItems();
-    std::vector<int> ItemsOfCategory() const;
+    std::vector<int> OffersInSelectedCategories() const;
     engine::Ref<ShopViewer> CurrentViewer() const;
     void HideViewers();
-    bool CheckTopItem(const Row& row) const { return IsInTopCategory(row); }
-    bool CheckMidItem(const Row& row) const { return IsInMidCategory(row); }
-    bool CheckSideItem(const Row& row) const { return IsInSideCategory(row); }
-    bool IsInTopCategory(const Row& row) const;
-    bool IsInMidCategory(const Row& row) const;
-    bool IsInSideCategory(const Row& row) const;
+    bool CheckTopItem(const Offer& offer) const { return IsInTopCategory(offer); }
+    bool CheckMidItem(const Offer& offer) const { return IsInMidCategory(offer); }
+    bool CheckSideItem(const Offer& offer) const { return IsInSideCategory(offer); }
+    bool IsInTopCategory(const Offer& offer) const;
+    bool IsInMidCategory(const Offer& offer) const;
+    bool IsInSideCategory(const Offer& offer) const;
 
     // ---- callbacks for the cells, viewers and popups of the page, see Shop::PageCallbacks ----
 
-    void ShowBuyPopUp(int shopItemID);
-    void OnCloseBuyPopup(int priceType);
-    void SetSelectSingle(ShopItem& clickedCell);
+    void ShowBuyPopUp(int offerID);
+    void OnCloseBuyPopup(int currencyItemID);
+    void SetSelectSingle(ShopItem& clickedCell) { ToggleSelection(clickedCell); }
+    void ToggleSelection(ShopItem& clickedCell);
+    void CheckSelected(const Offer& offer, bool& isSelected) const { isSelected = offer.ID == SingleTarget; }
+    void SelectPrice(const Offer& offer);
     void ShowNotifiOwnedItemPopup(bool canBuy, const engine::Handler<>& buyAnyway);
-    void LinkToBillingPage(int priceType);
+    void LinkToBillingPage(int currencyItemID);
     void RefreshViewer();
 
     int firstOpenTopCategory = NewItem, firstOpenMidCategory = All;

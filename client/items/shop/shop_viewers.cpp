@@ -35,6 +35,11 @@ void ShopViewer::Show() {
     OnPageChange(0);
 }
 
+void ShopViewer::HidePageNumbers() {
+    constexpr int kPage = 0, kPageCount = 0;
+    _pages->Show(kPage, kPageCount);
+}
+
 bool ShopViewer::CanMove(bool isNext) const { return isNext ? _page + 1 < PageCount() : _page > 0; }
 
 void ShopViewer::MovePage(bool isNext) {
@@ -45,12 +50,12 @@ void ShopViewer::MovePage(bool isNext) {
 void ShopViewer::OnPageChange(int page) {
     _page = page;
     _pages->Show(_page, PageCount());
-    Rows rows;
+    Offers offers;
     const auto firstIndex = static_cast<std::size_t>(_page * ItemsPerPage());
     const auto endIndex = std::min(firstIndex + static_cast<std::size_t>(ItemsPerPage()), _items.size());
     for (std::size_t i = firstIndex; i < endIndex; ++i)
-        if (const Row* row = Shop::FindRow(_items[i])) rows.push_back(row);
-    ShowItems(rows);
+        if (const Offer* offer = Shop::FindOffer(_items[i])) offers.push_back(offer);
+    ShowItems(offers);
 }
 
 // ---- grid ----
@@ -59,7 +64,7 @@ int NormalShopViewer::ItemsPerPage() const {
     return static_cast<int>(Owner().FindAllInDescendants<ShopItem>().size());
 }
 
-void NormalShopViewer::ShowItems(const Rows& showList) {
+void NormalShopViewer::ShowItems(const Offers& showList) {
     const auto cells = Owner().FindAllInDescendants<ShopItem>();
     for (std::size_t i = 0; i < cells.size(); ++i)
         cells[i]->Show(i < showList.size() ? showList[i] : nullptr);
@@ -74,32 +79,37 @@ void PremiumShopViewer::OnCreated() {
 }
 
 // Premium items have a page each, so that the list has one offer at most.
-void PremiumShopViewer::ShowItems(const Rows& showList) {
+void PremiumShopViewer::ShowItems(const Offers& showList) {
     if (!showList.empty()) ShowOffer(*showList[0]);
 }
 
-// Shows an offer, and previews its item on the lobby's character. If the player owns the item permanently, it
-// can't be bought again.
-void PremiumShopViewer::ShowOffer(const Row& row) {
-    _currentShow = row.ID;  // what the buy button buys
-    _itemNameLabel->SetStringID(row.ItemNameID);
-    const bool isOwnedPermanently = Shop::IsOwnedPermanently(row.GetItemCode);
-    const int usableHours = isOwnedPermanently ? ItemBase::kForever : row.Hour;
-    _LimitTimeLabel->SetText(Etc::GetRemainTime(Etc::HourToSecond(usableHours)));
-    _ownedText->SetActive(Shop::IsOwned(row.GetItemCode));
-    _priceRoot->SetActive(!isOwnedPermanently);
-    _buyBtn->SetEnabled(!isOwnedPermanently);
-    _buyPriceLabel->text = Shop::PriceText(row);
-    _buyPriceIcon->name = Shop::CurrencyIcon(row.PriceType);
-    _itemTextureLoader->SetTextureInBundle(row.ThumbNail);
-    BuffDescriptionUI::ShowBuffsOfItem(row.GetItemCode, _buffDescParent, _toolTipUi);
+// Shows an offer, and previews its item on the lobby's character.
+void PremiumShopViewer::ShowOffer(const Offer& offer) {
+    _currentShow = offer.ID;  // what the buy button buys
+    const int itemID = offer.GetItemCode;
+    _itemNameLabel->SetStringID(offer.ItemNameID);
+    _itemTextureLoader->SetTextureInBundle(offer.ThumbNail);
+    _ownedText->SetActive(Shop::IsOwned(itemID));
+    ShowPriceAndTime(offer);
+    BuffDescriptionUI::ShowBuffsOfItem(itemID, _buffDescParent, _toolTipUi);
     _prevBtn->SetEnabled(CanMove(kToPreviousPage));
     _nextBtn->SetEnabled(CanMove(kToNextPage));
-    Preview(row.GetItemCode);
+    Preview(itemID);
+}
+
+// If the player owns the item permanently, he can't buy it again.
+void PremiumShopViewer::ShowPriceAndTime(const Offer& offer) {
+    const bool isOwnedPermanently = Shop::IsOwnedPermanently(offer.GetItemCode);
+    const int usableHours = isOwnedPermanently ? ItemBase::kForever : offer.Hour;
+    _LimitTimeLabel->SetText(Etc::GetRemainTime(Etc::HourToSecond(usableHours)));
+    _buyPriceLabel->text = Shop::PriceText(offer);
+    _buyPriceIcon->name = Shop::CurrencyIcon(offer.PriceType);
+    _priceRoot->SetActive(!isOwnedPermanently);
+    _buyBtn->SetEnabled(!isOwnedPermanently);
 }
 
 void PremiumShopViewer::OnClickBuyItem() {
-    if (const Row* row = Shop::FindRow(_currentShow)) Shop::RequestBuyPopup(*row);
+    if (const Offer* offer = Shop::FindOffer(_currentShow)) Shop::RequestBuyPopup(*offer);
 }
 
 void PremiumWeaponShopViewer::Preview(int itemID) {

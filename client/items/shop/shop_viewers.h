@@ -14,15 +14,16 @@ class PageButtons;
 class ShopViewer : public engine::Component {
 public:
     enum ShopViewerType : int { NormalShop, PremiumWeapon, PremiumCharacter, Gacha, Billing };
-    using Row = Shop::Row;
-    using Rows = std::vector<const Row*>;
+    using Offer = Shop::Offer;
+    using Offers = std::vector<const Offer*>;
 
     engine::Ref<PageButtons> _pages;  // several viewers can share these buttons: the visible one uses them
     HAS_FIELDS(ShopViewer)
 
-    void SetItems(std::vector<int> shopItemIDs) { _items = std::move(shopItemIDs); }
+    void SetItems(std::vector<int> offerIDs) { _items = std::move(offerIDs); }
     void Show();  // begins with the first page
     void Hide() { Owner().SetActive(false); }
+    void HidePageNumbers();  // for an empty list
     bool IsShowing() const { return Owner().IsActive(); }
     void RefreshViewer() { OnPageChange(_page); }
     bool CanMove(bool isNext) const;
@@ -30,7 +31,7 @@ public:
 
 protected:
     virtual int ItemsPerPage() const = 0;
-    virtual void ShowItems(const Rows& showList) = 0;
+    virtual void ShowItems(const Offers& showList) = 0;
 
 private:
     int PageCount() const;
@@ -44,7 +45,7 @@ private:
 class NormalShopViewer : public ShopViewer {
 private:
     int ItemsPerPage() const override;
-    void ShowItems(const Rows& showList) override;
+    void ShowItems(const Offers& showList) override;
 };
 
 // Shows one premium item at a time, with its buffs and a preview on the lobby's character.
@@ -66,8 +67,9 @@ protected:
 private:
     void OnCreated() override;
     int ItemsPerPage() const override { return 1; }
-    void ShowItems(const Rows& showList) override;
-    void ShowOffer(const Row& row);
+    void ShowItems(const Offers& showList) override;
+    void ShowOffer(const Offer& offer);
+    void ShowPriceAndTime(const Offer& offer);
     void OnClickBuyItem();
 
     int _currentShow = -1;  // id of the visible offer in the shop table

@@ -228,7 +228,7 @@ TEST_F(ItemPages, APermanentWeaponCanBeBoughtAgainForAnotherBag) {
     AddItem(5, kRifle);
     ItemManager::Instance().InitBag(0, {5});
     OpenPage<ShopUi>("ui_lobby/shop_new");
-    Shop::RequestBuyPopup(*Shop::FindRow(2));
+    Shop::RequestBuyPopup(*Shop::FindOffer(2));
     stage.Advance(0.3);
     EXPECT_FALSE(FindObject("buy/window")->IsActive())
         << "the player wasn't told about the owned weapon first";
@@ -311,11 +311,11 @@ TEST_F(PackagePages, PackagesBoughtInTheNormalShopCountAsOwned) {
     servers.answers["FUNC_ANS_BUY_ITEM"] = R"({"RS":0,"GI":2,"C":0,"PGI":-1})";
     servers.answers["FUNC_ANS_USER_SHOP_INFO"] = R"({"RS":0})";
     OpenPage<ShopUi>("ui_lobby/shop_new");
-    Shop::RequestBuyPopup(*Shop::FindRow(2));
+    Shop::RequestBuyPopup(*Shop::FindOffer(2));
     stage.Advance(0.3);
     Tap("prices/once");
     Tap("result/okay");
-    Shop::RequestBuyPopup(*Shop::FindRow(2));
+    Shop::RequestBuyPopup(*Shop::FindOffer(2));
     stage.Advance(0.3);
     EXPECT_TRUE(PopupManager::IsShowingPopup());
     EXPECT_FALSE(FindObject("buy/window")->IsActive()) << "the player can buy the package a second time";
