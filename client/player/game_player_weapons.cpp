@@ -117,9 +117,9 @@ void GamePlayer::PlayPVGunFireSound() {
 
 void GamePlayer::QivOnModelKey(QivModelObject&, KeyType event) { OnAnimationEvent(event); }
 
-// Handles the events in the animation clips of the arms. A clip tells in this way when the knife can hit, or
-// when the magazine is in the gun. The clip of a player who has died plays on, but he does nothing any more.
-// Only the end of a knife's swing still counts.
+// Handles the events in the animation clips of the arms. With an event, a clip tells when the knife can hit,
+// or when the magazine is in the gun. The clip of a player who has died plays on, but only the end of a
+// knife's swing still counts.
 void GamePlayer::OnAnimationEvent(KeyType event) {
     if (_bDead && event != KeyType::KnifeOff) return;
     switch (event) {
@@ -139,21 +139,29 @@ void GamePlayer::OnAnimationEvent(KeyType event) {
             LoadMagazineOrShell();
             break;
         case KeyType::GunFireSound:
-            PlayPVGunFireSound();
-            if (_curWeapon && !_curWeapon->IsExistAmmo()) OnCommandOn_WeaponReaload();  // after the last shot
+            FinishShot();
             break;
         case KeyType::DoneFire:
-            CheckLauncherAmmo();  // reloads, or takes another weapon
+            ReloadOrReplaceLauncher();
             break;
         default:
             break;
     }
 }
 
+// Plays the sound of a shot, and reloads after the last one in the magazine.
+void GamePlayer::FinishShot() {
+    PlayPVGunFireSound();
+    const bool isMagazineEmpty = _curWeapon && !_curWeapon->IsExistAmmo();
+    if (isMagazineEmpty) ReloadWeapon();
+}
+
 // ---- reloading ----
 
+void GamePlayer::OnCommandOn_WeaponReaload() { ReloadWeapon(); }
+
 // Starts to reload, if the gun isn't full and there is ammunition in reserve. This also ends the zoom.
-void GamePlayer::OnCommandOn_WeaponReaload() {
+void GamePlayer::ReloadWeapon() {
     const WEAPONINFO* weapon = CurWeaponInfo();
     if (!weapon || !CanAct() || GetHandAct() == HANDACT_RELOAD) return;
     const bool isGrenade = weapon->equipSlot == eEquipSlot::WEAPONSLOT_THROWN;
@@ -194,9 +202,11 @@ void GamePlayer::OnMessageReloadFinish() { Mode().GetPvPlayerViewer().FinishRelo
 
 // ---- zoom, and the weapon's second action ----
 
+void GamePlayer::OnCommandOn_WeaponSpecial() { UseSecondaryAction(); }
+
 // The second button of a weapon: the scope of a gun, or the heavy strike of a knife. While the player changes
 // his weapon, the button already belongs to the new one.
-void GamePlayer::OnCommandOn_WeaponSpecial() {
+void GamePlayer::UseSecondaryAction() {
     const WEAPONINFO* weapon = RequestedWeaponInfo();
     if (!weapon || !CanAct() || GetHandAct() == HANDACT_RELOAD) return;
     const bool canZoom = weapon->CheckGunAttribute(eGunTypeRightClick, GUN_RIGHTCLICK::eZoomMode);
@@ -342,16 +352,22 @@ float GamePlayer::KnifeRange(const WEAPONINFO& weapon) const {
     return rangeByStrike[0];
 }
 
-// Looks for an enemy or another object in front of the blade, and strikes the nearer one. Returns whether the
-// strike is over; otherwise this is called again in the next frame.
+// Finds an enemy in front of the blade, also if he is a little beside the cross-hair. The search starts
+// behind the eye, because a sphere doesn't find what it touches at its start.
+Hit GamePlayer::FindEnemyInFrontOfBlade(const glm::vec3& eye, const glm::vec3& aim, float range) const {
+    constexpr float kBladeRadius = 0.5f;
+    const auto enemies = static_cast<LayerMask>(GetEnemyHitBoxLayer());
+    return CastSphere(eye - aim * kBladeRadius, kBladeRadius, aim, range, {enemies, Triggers::Hit});
+}
+
+// Looks for an enemy, a wall or an object in front of the blade, and strikes the nearest. Returns true if
+// the strike is over, because something was hit or the player has no weapon any more.
 bool GamePlayer::TryHitWithKnife() {
-    constexpr float kBladeRadius = 0.5f;  // enemies are also hit that far beside the cross-hair
     const WEAPONINFO* weapon = CurWeaponInfo();
     if (!weapon) return true;
     const float range = KnifeRange(*weapon);
     const glm::vec3 eye = Cameras::ViewPosition(), aim = AimRotation() * kForward;
-    const Hit enemy = CastSphere(eye - aim * kBladeRadius, kBladeRadius, aim, range,
-                                 {static_cast<LayerMask>(GetEnemyHitBoxLayer()), Triggers::Hit});
+    const Hit enemy = FindEnemyInFrontOfBlade(eye, aim, range);
     const Hit surface = CastRay(eye, aim, range, World::current->layers.Mask({"WorldModel", "Explosion"}));
     const auto distanceTo = [&](const Hit& hit) { return glm::dot(hit.point - eye, aim); };
     const bool isSurfaceNearer = surface && (!enemy || distanceTo(surface) < distanceTo(enemy));
@@ -448,7 +464,7 @@ void GamePlayer::ThrowGrenade() {
     SendSyncGVAnimType(GVSync_GrenadeThrow);
     _curWeapon->ProcFire();                              // uses the grenade up
     const bool hasAnother = _curWeapon->ProcReload();    // takes one from the reserve
-    if (!hasAnother) weaponSlotMgr()->SetEnable(false);  // the slot can't be selected any more
+    if (!hasAnother) weaponSlotMgr()->SetEnable(false);  // disables the slot of grenades
 }
 
 // Takes the next grenade after a throw. If that was the last one, takes the previous weapon or, if there is
@@ -463,11 +479,11 @@ void GamePlayer::CheckGrenadeAmmo() {
 }
 
 // Reloads a launcher after its last shot, or takes the previous weapon if there is nothing to load.
-void GamePlayer::CheckLauncherAmmo() {
+void GamePlayer::ReloadOrReplaceLauncher() {
     const WEAPONINFO* weapon = CurWeaponInfo();
     if (!weapon || weapon->nWeaponClass != WEAPON_CLASS_LAUNCHER || _curWeapon->IsExistAmmo()) return;
     if (_curWeapon->CanReload())
-        OnCommandOn_WeaponReaload();
+        ReloadWeapon();
     else
         ChangePreWeapon();
 }
@@ -533,9 +549,11 @@ void GamePlayer::EquipWeapon(eEquipSlot slot) {
     PlayPVAnimation(PV_ANIM_IDX_SELECT, GameOption::Current().ReloadRateDefault);
 }
 
+void GamePlayer::UpdateInputWeaponSlot(int key) { SelectWeaponByKey(key); }
+
 // Selects the weapon slot that belongs to a number key. The two main weapons share a key: it switches between
 // them, or selects the one that the player has.
-void GamePlayer::UpdateInputWeaponSlot(int key) {
+void GamePlayer::SelectWeaponByKey(int key) {
     const auto entry = weaponSlotTargetByKey.find(key);
     if (_bDead || entry == weaponSlotTargetByKey.end() || !weaponSlotMgr()) return;
     const eEquipSlot slot = entry->second;
@@ -557,21 +575,21 @@ void GamePlayer::RequestWeapon(eEquipSlot slot) {
 }
 
 // Does what the player has asked for while his hands were busy: changes to the requested weapon or, if there
-// is none, zooms or fires. Runs in every frame, and does nothing while a weapon is being raised.
+// is none, zooms or fires. Runs in every frame. If the hands are still busy, zooming and firing queue
+// themselves again.
 void GamePlayer::RunQueuedInput() {
     const bool isRaisingWeapon = GetHandAct() == HANDACT_SELECT;
     if (isRaisingWeapon) return;
-    const QueuedInput input = _queuedInput;
-    _queuedInput = {};
+    const QueuedInput input = std::exchange(_queuedInput, {});
     if (input.weaponSlot != eEquipSlot::None) {
         const bool hasChanged = ChangeWeaponSlot(input.weaponSlot) != eEquipSlot::None;
         if (hasChanged) _queuedInput.action = input.action;  // until the new weapon has been raised
         return;
     }
-    if (input.action == QueuedInput::Action::Zoom) OnCommandOn_WeaponSpecial();
-    if (input.action == QueuedInput::Action::Shoot) {  // as if the fire button was tapped
-        OnCommandOn_Shoot();
-        OnCommandBtnUpOn_Shoot();
+    if (input.action == QueuedInput::Action::Zoom) UseSecondaryAction();
+    if (input.action == QueuedInput::Action::Shoot) {
+        PressFireButton();
+        ReleaseFireButton();
     }
 }
 

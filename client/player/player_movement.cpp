@@ -26,7 +26,7 @@ namespace {
 // Speeds are in world units per second, accelerations in world units per second squared. A standing player is
 // 3.8 world units tall.
 constexpr float kAirAcceleration = 10;  // from steering during a jump
-constexpr float kJumpSpeed = 23.4f, kDuckedJumpSpeed = 29.4f;
+constexpr float kJumpStartSpeed = 23.4f, kDuckedJumpStartSpeed = 29.4f;
 constexpr float kFallAcceleration = 50;  // until the player falls at kFastFall; from then on, gravity alone
 constexpr float kFastFall = 10.5f;
 constexpr float kSnapSpeed = 16;  // a player follows ground that drops away more slowly than this
@@ -118,13 +118,16 @@ void PlayerMovement::ApplyMoveInput(const WEAPONINFO& weapon, glm::vec3& velocit
     velocity += VelocityChange(dir, velocity, heading, dt, speedFactor);
 
     TryGrabLadder();
-    const bool wantsToJump = _moveDir.y != 0;       // the jump key sets y
-    _moveDir.y = 0;                                 // further steps of this frame start no other jump
-    if (wantsToJump) StartJump(heading, velocity);  // or lets go of a ladder
+    const bool wantsToJump = _moveDir.y != 0;  // the jump key sets y
+    _moveDir.y = 0;                            // further steps of this frame start no other jump
+    if (wantsToJump && IsClimbing())
+        JumpOffLadder();
+    else if (wantsToJump)
+        StartJump(heading, velocity);
     if (IsClimbing()) Climb(heading, velocity);
 
-    // In spite of its name, kJumpSpeed limits the horizontal speed on the ground, too.
-    LimitRunningSpeed(velocity, std::max(speedFactor * MovementConstants::kJumpSpeed, 0.0f));
+    constexpr float kMaxRunSpeed = MovementConstants::kJumpSpeed;  // the same on the ground and in a jump
+    LimitRunningSpeed(velocity, std::max(speedFactor * kMaxRunSpeed, 0.0f));
 }
 
 // Moves the player by one frame. At a low frame rate that takes several steps, so that he jumps as far and as
@@ -159,27 +162,30 @@ void PlayerMovement::AnimateArms() {
 
 // Moves the player by one step, which takes about a sixtieth of a second: input, jump or fall, and obstacles.
 void PlayerMovement::Step(const WEAPONINFO& weapon, float dt) {
-    constexpr float kWaitingFallSpeed = 9.8f;  // keeps players on the ground until the round starts
     GamePlayerObject& body = Body();
     body._Acceleration = {0, 0, 0};
-    glm::vec3 velocity = body._Velocity;
-    const bool isWaitingForRound = _player.isRoundReady();
-    if (isWaitingForRound) velocity.y = -kWaitingFallSpeed;
-    m_bJumpFirstMoment = false;
-    if (_player.CanAct())
-        ApplyMoveInput(weapon, velocity, dt);
-    else if (!IsInAir())
-        velocity.x = velocity.z = 0;
-    // A jump that ApplyMoveInput has just started is still on the ground, which doesn't count as landing.
-    const bool hasJustJumped = m_bJumpFirstMoment;
-    if (!hasJustJumped) CheckLandingPos(velocity, dt);
-    UpdateJump(dt, velocity);
-
-    body._Velocity = velocity;
+    body._Velocity = ChooseVelocity(weapon, body._Velocity, dt);
     // Both functions apply friction and gravity, and return how far the body moves.
     const glm::vec3 offset = IsClimbing() ? body.LadderUpdateMoment(dt) : body.UpdateMoment(dt);
     MoveBody(offset, dt);
     body.UpdateGroundState();
+}
+
+// Returns the velocity with which the player moves in this step, before friction and gravity.
+glm::vec3 PlayerMovement::ChooseVelocity(const WEAPONINFO& weapon, glm::vec3 velocity, float dt) {
+    constexpr float kWaitingFallSpeed = 9.8f;  // keeps players on the ground until the round starts
+    const bool isWaitingForRound = _player.isRoundReady();
+    if (isWaitingForRound) velocity.y = -kWaitingFallSpeed;
+    m_bJumpFirstMoment = false;  // ApplyMoveInput sets it if a jump starts
+    if (_player.CanAct())
+        ApplyMoveInput(weapon, velocity, dt);
+    else if (!IsInAir())
+        velocity.x = velocity.z = 0;  // in the air, a player who has died flies on
+    // A player who has just jumped is still on the ground, but hasn't landed.
+    const bool hasJustJumped = m_bJumpFirstMoment;
+    if (!hasJustJumped) CheckLandingPos(velocity, dt);
+    UpdateJump(dt, velocity);
+    return velocity;
 }
 
 // Moves the body as far as obstacles allow. The body takes a step of a staircase at once, and
@@ -226,20 +232,28 @@ bool PlayerMovement::IsWallInReach() const {
                         World::current->layers.Mask({"Character_Collider"})));
 }
 
-// Starts to climb if the player is in the trigger of a ladder, has something to climb right in front of him,
-// and moves or jumps. On the ground he has to move forward.
+// Starts to climb if the player is at a ladder and moves. A player who stays on the ground leaves the
+// ladder, and its trigger offers it again in the next frame.
 void PlayerMovement::TryGrabLadder() {
-    if (m_eLadderState == PLAYER_LADDER_NONE_STATE) return;
-    const bool isMovingForward = _moveDir.z > 0;
-    const bool standsOnGround = Body()._IsOnGround && (!isMovingForward || !IsWallInReach());
-    if (standsOnGround) {
+    const bool isAtLadder = m_eLadderState != PLAYER_LADDER_NONE_STATE;
+    if (!isAtLadder) return;
+    if (StaysOnGround()) {
         m_eLadderState = PLAYER_LADDER_NONE_STATE;
-        return;
+    } else if (!IsClimbing() && CanGrabLadder()) {
+        m_eLadderState = PLAYER_LADDER_AIR_STATE;  // climbing
+        m_ePlayerInAirState = PLAYER_INAIR_NONE_STATE;
     }
+}
+
+// A player who stands at a ladder only climbs it if he moves forward, and it is right in front of him.
+bool PlayerMovement::StaysOnGround() const {
+    const bool isMovingForward = _moveDir.z > 0;
+    return Body()._IsOnGround && (!isMovingForward || !IsWallInReach());
+}
+
+bool PlayerMovement::CanGrabLadder() const {
     const bool isMoving = _movePower != 0 || IsJumping();
-    if (IsClimbing() || _hasReleasedLadder || !isMoving || !IsWallInReach()) return;
-    m_eLadderState = PLAYER_LADDER_AIR_STATE;
-    m_ePlayerInAirState = PLAYER_INAIR_NONE_STATE;
+    return !_hasReleasedLadder && isMoving && IsWallInReach();
 }
 
 // Moving forward climbs up, and moving back climbs down. At the upper end the player steps off the ladder.
@@ -273,26 +287,35 @@ void PlayerMovement::OnCommandOn_Jump() {
     AddInputDir({0, 1, 0}, 1);
 }
 
-// Jumps in the direction of `heading`. A climbing player lets go of the ladder instead.
+// A player who jumps from a ladder only lets go of it, and falls.
+void PlayerMovement::JumpOffLadder() {
+    ReleaseLadder();
+    m_ePlayerInAirState = PLAYER_FALL_STATE;
+}
+
+// Jumps in the direction of `heading`, unless the ground is too steep. A ducking player stands up in any
+// case.
 void PlayerMovement::StartJump(const glm::quat& heading, glm::vec3& velocity) {
-    constexpr float kMaxSlope = 0.8f;  // radians; nobody can jump from steeper ground
+    constexpr float kMaxSlope = 0.8f;  // radians
     if (m_ePlayerInAirState == PLAYER_JUMP_STATE) return;
-    if (IsClimbing()) {
-        ReleaseLadder();
-        m_ePlayerInAirState = PLAYER_FALL_STATE;
-        return;
-    }
-    const float speed = _moveType == MOVETYPE_DUCKWALK ? kDuckedJumpSpeed : kJumpSpeed;
-    StartSitDown(false);  // stands up, even if the ground turns out to be too steep
+    StartSitDown(/*isSit=*/false);
     const float slope = glm::radians(AngleBetween({0, 1, 0}, Body()._GroundNormal));
     const bool canJump = Body()._IsOnGround && slope < kMaxSlope;
     if (!canJump) return;
-    m_fJumpFirstVelocityY = velocity.y = speed;
+    const bool isDucking = _moveType == MOVETYPE_DUCKWALK;
+    velocity.y = isDucking ? kDuckedJumpStartSpeed : kJumpStartSpeed;
+    RememberJumpStart(heading, velocity.y);
     m_ePlayerInAirState = PLAYER_JUMP_STATE;
-    m_bJumpFirstMoment = true;  // this step can't end the jump yet
-    _player.SendSyncGVAnimType(GamePlayer::GVSync_JumpBegin);
-    m_rJumpedRot = heading;            // kept while the jump rises
-    m_vJumpedPos = Body().Position();  // UpdateJump measures the height from here
+    m_bJumpFirstMoment = true;                                 // this step can't end the jump yet
+    _player.SendSyncGVAnimType(GamePlayer::GVSync_JumpBegin);  // shows the jump to the others
+}
+
+// The direction of a jump stays the same while the jump rises. Its speed and height are measured from its
+// start.
+void PlayerMovement::RememberJumpStart(const glm::quat& heading, float startSpeed) {
+    m_rJumpedRot = heading;
+    m_fJumpFirstVelocityY = startSpeed;
+    m_vJumpedPos = Body().Position();
 }
 
 namespace {
@@ -309,28 +332,32 @@ float JumpSpeedAt(float height, float startSpeed, float dt) {
 
 // Lets the jump rise more and more slowly. At its full height, or at a ceiling, the player starts to fall.
 void PlayerMovement::UpdateJump(float dt, glm::vec3& velocity) {
-    constexpr float kStoppedSpeed = 0.7f;  // world units per second
     if (m_ePlayerInAirState != PLAYER_JUMP_STATE) return;
     if (velocity.y <= 0) {
         m_ePlayerInAirState = PLAYER_JUMPFALL_STATE;
         return;
     }
-    const bool hasJustJumped = m_bJumpFirstMoment;
     const float startSpeed = m_fJumpFirstVelocityY, startHeight = m_vJumpedPos.y;
-    const float height = Body().Position().y, previousHeight = m_fJumpBeforeHeight;
-    const float heightAboveStart = height - startHeight;
-    const float actualSpeed = (height - previousHeight) / dt;
-    const bool hasHitCeiling = !hasJustJumped && actualSpeed <= kStoppedSpeed;
-    const bool hasEnded = heightAboveStart >= MovementConstants::kJumpHeight || hasHitCeiling;
+    const float height = Body().Position().y, heightAboveStart = height - startHeight;
+    const bool hasEnded = heightAboveStart >= MovementConstants::kJumpHeight || HasHitCeiling(height, dt);
     if (hasEnded) m_ePlayerInAirState = PLAYER_JUMPFALL_STATE;
     const float speed = hasEnded ? 0 : JumpSpeedAt(heightAboveStart, startSpeed, dt);
-    velocity.y = std::min(speed, startSpeed);
+    velocity.y = std::min(speed, startSpeed);  // a long step would make the jump faster than at its start
     m_fJumpBeforeHeight = height;
     m_bJumpFirstMoment = false;
 }
 
+// A ceiling has stopped the player if he has hardly risen since the previous step. The first step of a jump
+// has no previous one to compare with.
+bool PlayerMovement::HasHitCeiling(float height, float dt) const {
+    constexpr float kStoppedSpeed = 0.7f;  // world units per second
+    const bool isFirstStep = m_bJumpFirstMoment;
+    const float previousHeight = m_fJumpBeforeHeight;
+    return !isFirstStep && (height - previousHeight) / dt <= kStoppedSpeed;
+}
+
 // Takes speed from a jump while the player still touches the ground, unless an obstacle is right above him.
-void PlayerMovement::SlowJumpOnGround(glm::vec3& velocity, float dt) const {
+void PlayerMovement::SlowJumpNearGround(glm::vec3& velocity, float dt) const {
     constexpr float kDeceleration = 10;
     const Hit obstacle =
         CastBox(Body().Position() + glm::vec3(0, 1, 0), {1, 0.05f, 1}, _player.Owner().Global().rotation,
@@ -383,12 +410,12 @@ void PlayerMovement::CheckLandingPos(glm::vec3& velocity, float dt) {
 void PlayerMovement::UpdateAirState(glm::vec3& velocity, float dt) {
     const bool isOnGround = Body()._IsOnGround;
     if (m_ePlayerInAirState == PLAYER_JUMP_STATE) {
-        SlowJumpOnGround(velocity, dt);
+        SlowJumpNearGround(velocity, dt);
     } else if (IsInAir() && isOnGround) {
         Land();
     } else if (IsInAir()) {
         Fall(velocity, dt);
-    } else if (IsClimbing() && velocity.y >= 0) {
+    } else if (IsClimbing() && velocity.y >= 0) {  // not while the player climbs down
         DetectLadderEnd(velocity);
     } else if (!IsClimbing() && !isOnGround) {
         m_ePlayerInAirState = PLAYER_FALL_STATE;
@@ -516,7 +543,7 @@ void PlayerMovement::PlayFootSound(bool isLeft) {
     const float frameTime = std::max(static_cast<float>(World::current->clock.deltaTime), kMinFrameTime);
     const float speed = glm::distance(position, _prevPos) / frameTime;
     const float minSpeed = (1 - (weapon ? weapon->fMoveSpeedPenalty : 0)) * Game3rdPlayer::MIN_MOVE_VELOCITY;
-    const bool isClimbing = m_eLadderState == PLAYER_LADDER_AIR_STATE;
+    const bool isClimbing = m_eLadderState == PLAYER_LADDER_AIR_STATE;  // false while he steps off
     if (!isClimbing && speed < minSpeed) return;
     const std::string sound =
         isClimbing ? FootstepSoundOn("metal", isLeft) : FootstepSoundAt(position, isLeft);

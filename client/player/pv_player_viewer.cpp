@@ -50,7 +50,7 @@ void Restart(CoroutineHandle& running, Coroutine next) {
     running = Define::QivClient()->RunCoroutine(std::move(next));
 }
 
-bool HasFullZoom(const WEAPONINFO& weapon) {
+bool HasScope(const WEAPONINFO& weapon) {
     return weapon.CheckGunAttribute(eGunTypeZoom, GUN_ZOOM::eFullZoom);
 }
 
@@ -65,8 +65,8 @@ float TransitionProgress(double startTime, double duration) {
     return duration > 0 ? Clamp01(static_cast<float>(elapsed / duration)) : 1;
 }
 
-// The animation state in which the arms play an animation, which has another name there. None for animations
-// that the arms don't have.
+// The animator's state for an animation. The game names what the player does, like the first strike of a
+// combo, and the animator names its clips, like AttackA. None for animations that the arms don't have.
 std::optional<PV_ANIM_STATE> StateOfAnimation(PV_ANIM_IDX animation) {
     static constexpr struct {
         PV_ANIM_IDX animation;
@@ -176,12 +176,9 @@ void PvPlayerViewer::SetWeaponModel(int itemID) {
     model->SetShadowCastingMode(Renderer::Shadows::Off);
     ShowModel(true);
     model->Owner().SetLocalScale(weapon->vModelScale);
-    _state->modelPosition = weapon->vModelPos;
-    _state->modelRotation = weapon->qModelRot;
-    _state->UpdateModelTransform();
-    _state->arms.SetModelObj(model);
-    _state->modelMove.Stop();
-    ResetCameraFov(*weapon);  // ends the zoom
+    PlaceModel(weapon->vModelPos, weapon->qModelRot, /*isSmoothMove=*/false);
+    _state->arms.SetModelObj(model);  // the arms may be those of another character by now
+    ResetCameraFov(*weapon);          // ends the zoom
 }
 
 // Shows or hides the arms and what they hold.
@@ -222,7 +219,7 @@ void PvPlayerViewer::PlayPVAnimation(PV_ANIM_IDX animationIndex, float animation
         const float speed = StateSpeed(*state, animationSpeed);
         if (speed > 0) _state->arms.SetPVAnimState(*state, speed);
     }
-    if (isRaisingWeapon) PoseArmsAgain();
+    if (isRaisingWeapon) ApplyPoseNow();
 }
 
 // The speed of an animation state, as a factor. It is 1 except for reloading, which buffs make faster.
@@ -233,7 +230,7 @@ float PvPlayerViewer::StateSpeed(PV_ANIM_STATE state, float animationSpeed) cons
 
 // After a throw, or the last shot of a launcher, the next weapon comes when the arms have already been posed
 // for this frame. They are posed again, so that the weapon isn't seen in the old pose.
-void PvPlayerViewer::PoseArmsAgain() {
+void PvPlayerViewer::ApplyPoseNow() {
     const auto animator = _state->model ? _state->model->GetAnimator() : nullptr;
     if (animator && animator->IsRunning()) animator->Advance(0);
 }
@@ -251,8 +248,8 @@ bool PvPlayerViewer::IsAnimationBlending() const {
            animator->CurrentState().normalisedTime < kBeginning;
 }
 
-// Plays an animation of the weapon itself, like a moving bolt. The left weapon of a pair, _DualWeaponObj,
-// only plays the one for reloading.
+// Plays an animation of the weapon itself, like a moving bolt. The left weapon of a pair only plays the one
+// for reloading.
 void PvPlayerViewer::PlayWeaponAnimation(const std::string& animName) {
     const auto weapon = _state->model ? _state->model->_WeaponObj : nullptr;
     if (!weapon || !weapon->GetAnimator()) return;
@@ -265,7 +262,7 @@ void PvPlayerViewer::PlayWeaponAnimation(const std::string& animName) {
         model->GetAnimator()->Play(animName, 0);
     };
     play(weapon);
-    if (isReload) play(_state->model->_DualWeaponObj);
+    if (isReload) play(_state->model->_DualWeaponObj);  // the left weapon
 }
 
 void PvPlayerViewer::ResetWeaponAnimationState() { PlayWeaponAnimation("W_Idle"); }
@@ -326,24 +323,35 @@ glm::vec3 PvPlayerViewer::MuzzlePosition(const WEAPONINFO& weapon, bool isDualLe
     return cameras.GetScreenToWorldPoint(CameraType::GameCamera, screenPoint);
 }
 
-// Shows a shot of the player's own weapon: the muzzle flash and the ejected shell, and a launcher without its
-// rocket. Of a pair of weapons, only the one that fires moves.
+// Shows a shot of the player's own weapon: the muzzle flash and the ejected shell, and a launcher without
+// its rocket.
 void PvPlayerViewer::PlayFireEffect(const WEAPONINFO& weaponInfo, bool isDualLeft) {
+    constexpr float kShellDuration = 2;  // seconds
+    const bool isLeftWeapon = isDualLeft;
     ShowLoadedRocket(false);
-    auto& effects = Define::EffectManager();
-    if (const auto& model = _state->model; weaponInfo.bPairWeapon && model) {
-        const auto& firedWeapon = isDualLeft ? model->_DualWeaponObj : model->_WeaponObj;
-        if (firedWeapon && firedWeapon->GetAnimator()) firedWeapon->GetAnimator()->Play("W_Fire", 0);
-    }
+    if (weaponInfo.bPairWeapon) MoveFiredWeapon(isLeftWeapon);
+    if (const auto muzzle = GetWeaponSocket(weaponInfo, "gunfire", isLeftWeapon))
+        SpawnMuzzleFlash(weaponInfo, muzzle);
+    if (const auto shell = GetWeaponSocket(weaponInfo, "shell", isLeftWeapon))
+        Define::EffectManager().Spawn(eEventName::Shell_Target, shell, kShellDuration);
+}
+
+// Moves the one of a pair of weapons that fires. Single weapons are moved by events in the animation of the
+// arms instead, see PlayWeaponAnimation.
+void PvPlayerViewer::MoveFiredWeapon(bool isLeftWeapon) {
+    const auto& model = _state->model;
+    if (!model) return;
+    const auto& firedWeapon = isLeftWeapon ? model->_DualWeaponObj : model->_WeaponObj;
+    if (firedWeapon && firedWeapon->GetAnimator()) firedWeapon->GetAnimator()->Play("W_Fire", 0);
+}
+
+// Shows the flash at the muzzle. It is as large on models of any scale, and smaller for pistols.
+void PvPlayerViewer::SpawnMuzzleFlash(const WEAPONINFO& weapon, const Ref<SceneObject>& muzzle) {
     constexpr float kDuration = 2;  // seconds
-    if (const auto muzzle = GetWeaponSocket(weaponInfo, "gunfire", isDualLeft)) {
-        const float flashSize = weaponInfo.nWeaponClass == WEAPON_CLASS_PISTOL ? 0.7f : 1;
-        // The flash is as large on models of any scale.
-        const glm::vec3 modelScale = glm::max(muzzle->Global().scale, glm::vec3(1e-4f));
-        effects.Spawn(eEventName::PVMuzzle_Target, muzzle, kDuration, glm::vec3(flashSize) / modelScale);
-    }
-    if (const auto shell = GetWeaponSocket(weaponInfo, "shell", isDualLeft))
-        effects.Spawn(eEventName::Shell_Target, shell, kDuration);
+    const float size = weapon.nWeaponClass == WEAPON_CLASS_PISTOL ? 0.7f : 1;
+    const glm::vec3 modelScale = glm::max(muzzle->Global().scale, glm::vec3(1e-4f));
+    Define::EffectManager().Spawn(eEventName::PVMuzzle_Target, muzzle, kDuration,
+                                  glm::vec3(size) / modelScale);
 }
 
 // Tells the player that he has hit somebody. The pellets of a shotgun make only one sound together.
@@ -412,25 +420,25 @@ void PvPlayerViewer::ShowNormalView(const WEAPONINFO& weapon) {
     ResetCameraFov(weapon);
     PlaceModel(weapon.vModelPos, weapon.qModelRot, /*isSmoothMove=*/false);
     events.scopeVisibilityChanged(false);
-    const bool hasCrossHair = !HasFullZoom(weapon);
+    const bool hasCrossHair = !HasScope(weapon);
     events.crossHairVisibilityChanged(hasCrossHair, weapon.weaponItemID);
 }
 
 // Lets the player aim. Sniper rifles show a scope instead of the arms. Other guns are raised to the eye,
 // where their own sights replace the cross-hair.
 void PvPlayerViewer::ShowFirstZoom(const WEAPONINFO& weapon, int prevZoomStep, bool isImmediate) {
-    const bool hasScope = HasFullZoom(weapon);
+    const bool hasScope = HasScope(weapon);
     if (hasScope) {
         ShowModel(false);
         MatchEvents::Instance().scopeVisibilityChanged(true);
     } else {
-        constexpr int kNoWeapon = 0;
-        MatchEvents::Instance().crossHairVisibilityChanged(false, kNoWeapon);
+        constexpr int kAnyWeapon = 0;  // only a cross-hair that is shown depends on the weapon
+        MatchEvents::Instance().crossHairVisibilityChanged(false, kAnyWeapon);
     }
     // From the second magnification of a scope the player returns to the first one, without a transition.
     const bool isZoomImmediate = prevZoomStep == kSecondZoom || isImmediate;
-    SetZoomCameraFov(weapon, kFirstZoom, isZoomImmediate);
-    SetPVModelCameraFov(weapon, isZoomImmediate);
+    SetZoomCameraFov(weapon, kFirstZoom, isZoomImmediate);  // the camera that shows the world
+    SetPVModelCameraFov(weapon, isZoomImmediate);           // the camera that shows the arms
     PlaceModel(weapon.ZoomPos, weapon.ZoomRot, /*isSmoothMove=*/!isImmediate);
 }
 

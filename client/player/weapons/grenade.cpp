@@ -170,7 +170,8 @@ void Grenade::HitPlayers(const glm::vec3& position) {
         if (!isAlive) continue;
         const float distance = glm::distance(position, player->GetEyePos());
         const bool isInRange = distance <= _WeaponInfo->fRange && DealsBlastDamage(*_WeaponInfo, distance);
-        if (!isInRange || !CanHitGrenade(position, *player)) continue;
+        const bool isHit = isInRange && CanHitGrenade(position, *player);  // no cover is in between
+        if (!isHit) continue;
         ConfirmBlastHit();
         Mode().SendHitGrenade(m_nThrowIndex, position, weaponItemID, index);
     }
@@ -211,19 +212,20 @@ Coroutine Grenade::SmokeThrow() {
     End();
 }
 
-// The nearer the flash, the longer it blinds. A player who looked away is blinded half as long.
+// The nearer the flash, the longer it blinds. A player who looked away is blinded half as long, but at least
+// for a second. Distances are compared as squares, which saves the square root.
 float Grenade::GetBlindSeconds(float squaredDistance, float range, bool isSeen) {
-    constexpr float kLongestTime = 8.5f;  // seconds
-    // A row applies to players who are further away. Distance and range are squared: 0.8 is 89 % of the
-    // range.
+    constexpr float kLongestTime = 8.5f, kShortestTime = 1;  // seconds
+    // A row applies to players who are further away than this part of the range. The parts are squared, too:
+    // 0.8 is 89 % of the range.
     static constexpr struct {
         float squaredRangeFraction, seconds;
-    } kRows[] = {{1, 0}, {0.8f, 1}, {0.6f, 3.4f}, {0.4f, 5.1f}, {0.2f, 6.8f}};
+    } kRows[] = {{1, 0}, {0.8f, kShortestTime}, {0.6f, 3.4f}, {0.4f, 5.1f}, {0.2f, 6.8f}};
     const float squaredRange = range * range;
     const auto* const found = std::ranges::find_if(
         kRows, [&](const auto& row) { return squaredDistance > row.squaredRangeFraction * squaredRange; });
     const float seconds = found == std::end(kRows) ? kLongestTime : found->seconds;
-    const bool isHalved = !isSeen && seconds > 1;  // a single second isn't halved
+    const bool isHalved = !isSeen && seconds > kShortestTime;
     return isHalved ? seconds / 2 : seconds;
 }
 
@@ -234,18 +236,22 @@ Coroutine Grenade::FlashBang() {
     constexpr double kSecondsUntilBlind = 0.02;  // shows the explosion for a moment before the white screen
     co_await WaitUntilLanded();
     const glm::vec3 position = GetPosition();
-    const auto player = Mode().GetGamePlayer();
-    const auto local = player ? player->GetMy3rdPlayer() : nullptr;
-    float blindSeconds = 0;
-    if (local && !local->IsDead && CanHitGrenade(position, *local)) {
-        const glm::vec3 horizontalOffset = (local->GetPos() - position) * glm::vec3(1, 0, 1);
-        const float squaredDistance = glm::dot(horizontalOffset, horizontalOffset);
-        const bool isSeen = _ModelObj->IsVisible();  // the player was looking at the grenade
-        blindSeconds = GetBlindSeconds(squaredDistance, _WeaponInfo->fRange, isSeen);
-    }
+    const float blindSeconds = LocalPlayerBlindSeconds(position);
     Define::EffectManager().Spawn(eEventName::FlashBangExplosion, position, kNoRotation, kExplosionSeconds);
     Define::SoundMgr().PlaySound("sound_exp_drum", position);
     co_await Seconds(kSecondsUntilBlind);
     if (blindSeconds > 0) MatchEvents::Instance().playerBlinded(blindSeconds);
     End();
+}
+
+// How long a flash at this position blinds the local player. 0 if he is dead, or behind cover.
+float Grenade::LocalPlayerBlindSeconds(const glm::vec3& flash) const {
+    const auto player = Mode().GetGamePlayer();
+    const auto character = player ? player->GetMy3rdPlayer() : nullptr;
+    const bool isReached = character && !character->IsDead && CanHitGrenade(flash, *character);
+    if (!isReached) return 0;
+    const glm::vec3 horizontalOffset = (character->GetPos() - flash) * glm::vec3(1, 0, 1);
+    const float squaredDistance = glm::dot(horizontalOffset, horizontalOffset);
+    const bool isSeen = _ModelObj->IsVisible();  // the player was looking at the grenade
+    return GetBlindSeconds(squaredDistance, _WeaponInfo->fRange, isSeen);
 }

@@ -32,6 +32,7 @@ private:
     engine::Coroutine FlashBang();
     engine::Coroutine WarnLocalPlayer();
     engine::Coroutine WaitUntilLanded();
+    float LocalPlayerBlindSeconds(const glm::vec3& flash) const;
 
     glm::vec3 GetPosition() const;
     void ShakeCamera(const glm::vec3& position) const;
