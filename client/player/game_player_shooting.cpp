@@ -155,7 +155,8 @@ void GamePlayer::TryAttack(const WEAPONINFO& weapon, bool isSecondaryAttack) {
     const bool isThrowingGrenade = act == HANDACT_READYACT_END, isReloading = act == HANDACT_RELOAD;
     if (IsChangingWeapon()) return StopShooting();
     if (isThrowingGrenade) return;
-    if (!_curWeapon->IsExistAmmo()) return OnFireWithoutAmmo();
+    const bool isMagazineEmpty = !_curWeapon->IsExistAmmo();
+    if (isMagazineEmpty) return OnFireWithoutAmmo();
     if (isReloading) return InterruptReload(weapon);
     // While the button stays down, only automatic weapons go on. Others need a new press for each attack.
     const bool isNewPress = _fireButton.IsPending();
@@ -168,11 +169,11 @@ void GamePlayer::StartAttack(const WEAPONINFO& weapon, bool isSecondaryAttack) {
         case eEquipSlot::WEAPONSLOT_THROWN:
             return ReadyGrenade();
         case eEquipSlot::WEAPONSLOT_MELEE:
-            return OnAttackKeyDownKnife(isSecondaryAttack);
+            return OnAttackKeyDownKnife(isSecondaryAttack);  // strikes, unless a strike is going on
         case kBombSlot:
             return ActionByModeItem();  // plants the bomb
         default:
-            return OnAttackKeyDownShot();
+            return OnAttackKeyDownShot();  // fires a gun, if its rate of fire allows it
     }
 }
 
@@ -232,7 +233,7 @@ void GamePlayer::TryFireGun(const WEAPONINFO& weapon) {
     _fireButton.Consume();
     // Never true with the present weapon table: all main weapons are made for the first main slot.
     if (isNewPress && weapon.equipSlot == eEquipSlot::WEAPONSLOT_MAIN_2) return PlayStateFire();
-    ProcessClientShooting();
+    ProcessClientShooting();  // fires one shot
 }
 
 // Whether the gun's rate of fire allows a shot in this frame. A shot belongs to the frame that is nearest to
@@ -262,8 +263,7 @@ void GamePlayer::SpinUpBarrels() {
 // but this time after all buffs. Bolt-action rifles, and guns that fire automatically through a scope, always
 // have the rate that the weapon table gives for their scope.
 double GamePlayer::ShotInterval(const WEAPONINFO& weapon) const {
-    const bool isBoltAction =
-        IsSemiAutomatic(weapon) && weapon.CheckGunAttribute(eGunTypeZoom, GUN_ZOOM::eFullZoom);
+    const bool isBoltAction = IsSemiAutomatic(weapon) && weapon.HasScope();
     const bool hasScopeRate =
         isBoltAction || weapon.CheckGunAttribute(eGunTypeZoom, GUN_ZOOM::eRepeatFireInZoom);
     return std::trunc(hasScopeRate ? weapon.fZoomShootPerMilliseconds
@@ -296,14 +296,14 @@ void GamePlayer::StopShooting() {
 // Fires one shot: recoil, animation, bullet or rocket, and ammunition.
 void GamePlayer::ProcessClientShooting() {
     const WEAPONINFO& weapon = *CurWeaponInfo();
-    OnShotAck();
-    PlayStateFire();
+    OnShotAck();      // burst and recoil
+    PlayStateFire();  // animation and sound
     if (weapon.nWeaponClass == WEAPON_CLASS_LAUNCHER)
         ShootLauncher();
     else
         ProcessShooting();
-    _curWeapon->ProcFire();
-    ZoomFireStepAction(weapon);
+    _curWeapon->ProcFire();      // uses up one round
+    ZoomFireStepAction(weapon);  // bolt-action rifles leave the scope
 }
 
 // Adds the shot to the burst, and its recoil to the view.

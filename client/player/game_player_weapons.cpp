@@ -30,6 +30,7 @@ using QivData::WeaponInfo::kHeavyMeleeAttack;
 namespace {
 
 constexpr glm::vec3 kForward{0, 0, 1};
+constexpr int kNextSlot = 1, kPreviousSlot = -1;  // directions in which the player looks for a weapon
 // All messages about knife attacks contain this direction, wherever the player looks.
 constexpr glm::vec3 kStrikeDirection = kForward;
 
@@ -44,7 +45,9 @@ bool IsMuzzleClear(const glm::vec3& eye, const glm::vec3& muzzle, const glm::vec
 }
 
 // Plays a sound of the local player, which has no position in the world.
-void PlayOwnSound(const std::string& name) { Define::SoundMgr().PlaySound(name, nullptr, false); }
+void PlayOwnSound(const std::string& name) {
+    Define::SoundMgr().PlaySound(name, nullptr, /*is3rdPlayer=*/false);
+}
 
 // How many degrees higher than the player looks a grenade flies. That is less, the further down he looks, and
 // nothing if he looks steeply up or down.
@@ -117,9 +120,9 @@ void GamePlayer::PlayPVGunFireSound() {
 
 void GamePlayer::QivOnModelKey(QivModelObject&, KeyType event) { OnAnimationEvent(event); }
 
-// Handles the events in the animation clips of the arms. With an event, a clip tells when the knife can hit,
-// or when the magazine is in the gun. The clip of a player who has died plays on, but only the end of a
-// knife's swing still counts.
+// Handles the events in the animation clips of the arms, whose type is called KeyType. With an event, a clip
+// tells when the knife can hit, or when the magazine is in the gun. The clip of a player who has died plays
+// on, but only the end of a knife's swing still counts.
 void GamePlayer::OnAnimationEvent(KeyType event) {
     if (_bDead && event != KeyType::KnifeOff) return;
     switch (event) {
@@ -261,10 +264,10 @@ void GamePlayer::SetZoom(const WEAPONINFO& weapon, int step, bool immediate) {
 
 // Leaves the scope after a shot with a bolt-action rifle, because the player has to work the bolt.
 void GamePlayer::ZoomFireStepAction(const WEAPONINFO& weapon) {
-    const int zoom = weapon.GetGunAttribute(eGunTypeZoom);
-    const bool canFireAgain = zoom & (GUN_ZOOM::eRepeatFireInZoom | GUN_ZOOM::eSingleFireInZoom);
-    if ((zoom & GUN_ZOOM::eFullZoom) && !canFireAgain && m_uCurZoomStep != 0)
-        SetZoom(weapon, 0, !weapon.isZoomAnimationAction);
+    constexpr int kFiresAgainInScope = GUN_ZOOM::eRepeatFireInZoom | GUN_ZOOM::eSingleFireInZoom;
+    const bool isBoltAction =
+        weapon.HasScope() && !weapon.CheckGunAttribute(eGunTypeZoom, kFiresAgainInScope);
+    if (isBoltAction && m_uCurZoomStep != 0) SetZoom(weapon, 0, /*immediate=*/!weapon.isZoomAnimationAction);
 }
 
 void GamePlayer::SwitchZoom() {
@@ -272,14 +275,14 @@ void GamePlayer::SwitchZoom() {
     const WEAPONINFO& weapon = *CurWeaponInfo();
     PlayOwnSound("sound_scope_zoom_01");
     const int step = std::max(NextZoomStep(), 1);  // step 0 would leave the scope
-    SetZoom(weapon, step, !weapon.isZoomAnimationAction);
+    SetZoom(weapon, step, /*immediate=*/!weapon.isZoomAnimationAction);
 }
 
 void GamePlayer::ExitZoom() {
     const WEAPONINFO* weapon = CurWeaponInfo();
     if (!weapon || _bDead) return;
     PlayOwnSound("sound_scope_zoom_out_01");
-    SetZoom(*weapon, 0, !weapon->isZoomAnimationAction);
+    SetZoom(*weapon, 0, /*immediate=*/!weapon->isZoomAnimationAction);
 }
 
 // ---- the knife ----
@@ -475,7 +478,8 @@ void GamePlayer::CheckGrenadeAmmo() {
     const auto slots = weaponSlotMgr();
     if (!slots) return;
     if (_curWeapon->IsExistAmmo()) return SendChangeWeaponSlot(eEquipSlot::WEAPONSLOT_THROWN);
-    if (ChangeWeaponSlot(slots->prevSlot) == eEquipSlot::None) FindChangeEnableWeapon(1);
+    const bool hasPreviousWeapon = ChangeWeaponSlot(slots->prevSlot) != eEquipSlot::None;
+    if (!hasPreviousWeapon) FindChangeEnableWeapon(kNextSlot);
 }
 
 // Reloads a launcher after its last shot, or takes the previous weapon if there is nothing to load.
@@ -510,13 +514,13 @@ void GamePlayer::ChangeWeapon(const Weapon& weapon) {
     _curWeapon = weapon;
     const WEAPONINFO* info = CurWeaponInfo();
     if (!info) return;
-    _my3rdPlayer->ChangeWeapon(weapon->weaponItemID);  // the player's body, as others see it
-    MatchEvents::Instance().weaponChanged(m_nPlayerIndex, weapon->weaponItemID);
-    const bool hasScope = info->CheckGunAttribute(eGunTypeZoom, GUN_ZOOM::eFullZoom);  // like sniper rifles
-    const bool hasCrossHair = !hasScope;
-    MatchEvents::Instance().crossHairVisibilityChanged(hasCrossHair, weapon->weaponItemID);
-    Mode().GetPvPlayerViewer().SetWeaponModel(weapon->weaponItemID);
     constexpr int kNoZoom = 0;
+    const int itemID = weapon->weaponItemID;
+    _my3rdPlayer->ChangeWeapon(itemID);  // in the hands of the character that the others see
+    MatchEvents::Instance().weaponChanged(m_nPlayerIndex, itemID);
+    const bool hasCrossHair = !info->HasScope();
+    MatchEvents::Instance().crossHairVisibilityChanged(hasCrossHair, itemID);
+    Mode().GetPvPlayerViewer().SetWeaponModel(itemID);  // in the arms that the player sees
     SetZoom(*info, kNoZoom, /*immediate=*/true);
 }
 
@@ -619,10 +623,11 @@ bool GamePlayer::ChangePreWeapon() {
 }
 
 void GamePlayer::WheelSlotChange(float scroll) {
-    if (scroll != 0) FindChangeEnableWeapon(scroll > 0 ? 1 : -1);
+    if (scroll != 0) FindChangeEnableWeapon(scroll > 0 ? kNextSlot : kPreviousSlot);
 }
 
-// Changes to the next slot with a usable weapon. `direction` is 1 or -1. After the last slot comes the first.
+// Changes to the nearest slot with a usable weapon. `direction` is kNextSlot or kPreviousSlot. After the
+// last slot comes the first.
 void GamePlayer::FindChangeEnableWeapon(int direction) {
     if (!weaponSlotMgr()) return;
     constexpr int kSlotCount = static_cast<int>(kBombSlot) + 1;  // the bomb's slot is the last one

@@ -80,16 +80,17 @@ float PlayerMovement::GetMoveRatio() const {
     return _moveType == MOVETYPE_WALK || isAiming || isDucking ? 0.5f : 1;
 }
 
-// The change of velocity that the player's input causes. `dir` is relative to his view, and `heading` turns
-// it into the world. In the air he can only steer while a jump still rises.
+// The change of velocity in this step that the player's input causes. `dir` is relative to his view, and
+// `heading` turns it into the world. He can steer on the ground, and a little while a jump rises.
 glm::vec3 PlayerMovement::VelocityChange(const glm::vec3& dir, const glm::vec3& velocity,
                                          const glm::quat& heading, float dt, float speedFactor) const {
     constexpr float kMinRiseSpeed = 0.5f;
     const bool isOnLadderOrOverEdge = !Body()._IsOnGround && !IsInAir();
     if (dir == glm::vec3(0) || isOnLadderOrOverEdge) return {0, 0, 0};
     if (!IsInAir()) return heading * dir * (MovementConstants::kAcceleration * dt * speedFactor);
-    const float riseSpeed = glm::dot(velocity, m_rJumpedRot * glm::vec3(0, 1, 0));
-    if (riseSpeed <= kMinRiseSpeed) return {0, 0, 0};
+    const glm::vec3 jumpUp = m_rJumpedRot * glm::vec3(0, 1, 0);
+    const bool isRising = glm::dot(velocity, jumpUp) > kMinRiseSpeed;
+    if (!isRising) return {0, 0, 0};
     return heading * dir * (kAirAcceleration * dt * speedFactor) * glm::vec3(1, 0, 1);
 }
 

@@ -50,10 +50,6 @@ void Restart(CoroutineHandle& running, Coroutine next) {
     running = Define::QivClient()->RunCoroutine(std::move(next));
 }
 
-bool HasScope(const WEAPONINFO& weapon) {
-    return weapon.CheckGunAttribute(eGunTypeZoom, GUN_ZOOM::eFullZoom);
-}
-
 // Seconds that the current animation of the arms takes.
 double AnimationDuration(const Ref<QivPVModelObject>& model) {
     return model && model->GetAnimator() ? model->GetAnimator()->CurrentState().duration : 0;
@@ -141,18 +137,18 @@ void PvPlayerViewer::ChangePVModel(int _characterID) {
 // which the game knows when a magazine is in the gun, or when a sound has to start.
 void PvPlayerViewer::SetCharacter(int _characterID) {
     const auto* character = QivData::GameData::FindCharacter(_characterID);
-    const auto arms = character ? Define::QivPVModelFactory().GetPVModel(character->PVModel) : nullptr;
-    if (!arms) return;
-    arms->SetActive(true);
-    const auto model = arms->Get<QivPVModelObject>();
-    _state->model = model;
-    if (!model)
+    const auto armsObject = character ? Define::QivPVModelFactory().GetPVModel(character->PVModel) : nullptr;
+    if (!armsObject) return;
+    armsObject->SetActive(true);
+    const auto armsModel = armsObject->Get<QivPVModelObject>();
+    _state->model = armsModel;
+    if (!armsModel)
         return QivLog::LogError(" *** [PvPlayerViewer.SetCharacter] no arms in " + character->PVModel);
-    model->_OnModelKeyFunc = {this, &PvPlayerViewer::OnModelKey};
-    model->_onAnimationSoundEvent = {this, &PvPlayerViewer::OnAnimationSoundEvent};
-    model->_onPlayWeaponAnimation = {this, &PvPlayerViewer::PlayWeaponAnimation};
-    Cameras::Instance().AttachPVModel(*arms);
-    arms->SetLocal({});
+    armsModel->_OnModelKeyFunc = {this, &PvPlayerViewer::OnModelKey};
+    armsModel->_onAnimationSoundEvent = {this, &PvPlayerViewer::OnAnimationSoundEvent};
+    armsModel->_onPlayWeaponAnimation = {this, &PvPlayerViewer::PlayWeaponAnimation};
+    Cameras::Instance().AttachPVModel(*armsObject);
+    armsObject->SetLocal({});
 }
 
 // Passes on events in the animation clips of the arms. A grenade leaves the hand when it is thrown.
@@ -420,14 +416,14 @@ void PvPlayerViewer::ShowNormalView(const WEAPONINFO& weapon) {
     ResetCameraFov(weapon);
     PlaceModel(weapon.vModelPos, weapon.qModelRot, /*isSmoothMove=*/false);
     events.scopeVisibilityChanged(false);
-    const bool hasCrossHair = !HasScope(weapon);
+    const bool hasCrossHair = !weapon.HasScope();
     events.crossHairVisibilityChanged(hasCrossHair, weapon.weaponItemID);
 }
 
 // Lets the player aim. Sniper rifles show a scope instead of the arms. Other guns are raised to the eye,
 // where their own sights replace the cross-hair.
 void PvPlayerViewer::ShowFirstZoom(const WEAPONINFO& weapon, int prevZoomStep, bool isImmediate) {
-    const bool hasScope = HasScope(weapon);
+    const bool hasScope = weapon.HasScope();
     if (hasScope) {
         ShowModel(false);
         MatchEvents::Instance().scopeVisibilityChanged(true);

@@ -490,8 +490,11 @@ bool Game3rdPlayer::HasRoomToFall(const glm::vec3& direction) const {
 // face. If there is no room for that either, the player sinks to the ground where he is. `bodyPart` is the
 // part of the body that was hit.
 void Game3rdPlayer::PlayDieAnim(float /*targetDeg*/, int bodyPart) {
-    // Most clips are named after the side from which the shot came: DieFrontBody falls on the back.
     using enum GVAnimType;
+    // Most clips are named after the side from which the shot came, and not after how the character falls.
+    constexpr GVAnimType kFallOnBack = DieFrontBody, kFallOnBackAfterHeadShot = DieFrontHead;
+    constexpr GVAnimType kFallOnFace = DieBackBody, kFallOnFaceFromDucking = DieFrontCrouch;
+    constexpr GVAnimType kSinkDown = DieFrontUnder;
     const bool isHeadShot = bodyPart == static_cast<int>(eHitBoxType::Head);
     const bool isDucking = PoseState == CharPoseState::Pose_Sit;
     const glm::vec3 forward = Gv_Rotation() * glm::vec3(0, 0, 1);
@@ -499,8 +502,8 @@ void Game3rdPlayer::PlayDieAnim(float /*targetDeg*/, int bodyPart) {
     const bool fallsOnFace = !fallsOnBack && HasRoomToFall(forward);
     deathFallDirection = fallsOnBack ? -forward : forward;
 
-    GVAnimType animation = DieFrontUnder;  // sinks to the ground
-    if (fallsOnBack) animation = isHeadShot ? DieFrontHead : DieFrontBody;
-    if (fallsOnFace) animation = isDucking ? DieFrontCrouch : DieBackBody;
+    GVAnimType animation = kSinkDown;
+    if (fallsOnBack) animation = isHeadShot ? kFallOnBackAfterHeadShot : kFallOnBack;
+    if (fallsOnFace) animation = isDucking ? kFallOnFaceFromDucking : kFallOnFace;
     PlayAnimation(animation, 1);
 }

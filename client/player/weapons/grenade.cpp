@@ -112,9 +112,9 @@ Coroutine Grenade::Boom(float fuse) {
 void Grenade::ShakeCamera(const glm::vec3& position) const {
     constexpr float kSquaredReach = 1000;
     const auto player = Mode().GetGamePlayer();
-    const auto local = player ? player->GetMy3rdPlayer() : nullptr;
-    if (!local) return;
-    const glm::vec3 offset = local->GetPos() - position;
+    const auto localPlayer = player ? player->GetMy3rdPlayer() : nullptr;
+    if (!localPlayer) return;
+    const glm::vec3 offset = localPlayer->GetPos() - position;
     if (glm::dot(offset, offset) >= kSquaredReach) return;
     GameCameraManager::Instance().ShakeGameCamera(
         {0.1f, -0.1f, 0.05f, 0, -0.05f, -0.1f, 0.05f, 0, -0.05f, 0.1f},
@@ -128,13 +128,14 @@ Coroutine Grenade::WarnLocalPlayer() {
     for (;;) {
         co_await Seconds(kCheckInterval);
         const auto player = Mode().GetGamePlayer();
-        const auto local = player ? player->GetMy3rdPlayer() : nullptr;
+        const auto localPlayer = player ? player->GetMy3rdPlayer() : nullptr;
         const auto thrower = Mode().Get3rdPlayer(m_nThrowIndex);
-        if (!local || !thrower || thrower == local || Mode().IsSameTeam(*local, *thrower)) co_return;
+        if (!localPlayer || !thrower || thrower == localPlayer || Mode().IsSameTeam(*localPlayer, *thrower))
+            co_return;
         const glm::vec3 position = GetPosition();
-        const bool isInRange = glm::distance(position, local->GetEyePos()) <= _WeaponInfo->fRange;
-        if (!local->IsDead && isInRange && CanHitGrenade(position, *local))
-            co_return local->PlayGrenadeWarning();
+        const bool isInRange = glm::distance(position, localPlayer->GetEyePos()) <= _WeaponInfo->fRange;
+        const bool isInDanger = !localPlayer->IsDead && isInRange && CanHitGrenade(position, *localPlayer);
+        if (isInDanger) co_return localPlayer->PlayGrenadeWarning();
     }
 }
 

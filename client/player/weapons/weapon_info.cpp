@@ -6,6 +6,8 @@ bool WEAPONINFO::CheckGunAttribute(GunAttributeType type, int bits) const {
     return GetGunAttribute(type) & bits;
 }
 
+bool WEAPONINFO::HasScope() const { return CheckGunAttribute(eGunTypeZoom, GUN_ZOOM::eFullZoom); }
+
 // The flags that describe how a gun fires (LeftClick), what its second button does (RightClick), and how it
 // zooms and reloads. -1 for an unknown type.
 int WEAPONINFO::GetGunAttribute(GunAttributeType type) const {
