@@ -340,6 +340,8 @@ protected:
     int KnifeAttackType() const;
     glm::quat AimRotation(float recoilFraction = 1) const;
     void OnZoomKeyDown();
+    bool IsWorkingBolt(const WEAPONINFO& weapon) const;
+    void ZoomTo(const WEAPONINFO& weapon, int step);
     void PlayZoomAnimation(int nextStep);
     int NextZoomStep() const;
     void SetZoom(const WEAPONINFO& weapon, int step, bool immediate);

@@ -1,5 +1,6 @@
 // The local player's guns: the fire button, the rate of fire, spread and recoil. This client decides what a
 // shot hits, the server how much damage that does.
+#include <algorithm>
 #include <cmath>
 
 #include "client/core/define.h"
@@ -74,27 +75,18 @@ constexpr HandActOfState kHandActs[] = {
     {PV_ANIM_STATE::ReloadToIdle, HANDACT_RELOAD},
 };
 
-// Whether a shot adds to the burst, by whose length the recoil is chosen. That depends on the animation
-// state of the arms, because a throw of a grenade has recoil, too, but isn't part of a burst.
+// The animation states in which the arms hold or fire a gun.
+constexpr PV_ANIM_STATE kGunStates[] = {
+    PV_ANIM_STATE::Idle,         PV_ANIM_STATE::run,        PV_ANIM_STATE::Attack_Semi,
+    PV_ANIM_STATE::Attack_Burst, PV_ANIM_STATE::Jump,       PV_ANIM_STATE::JumpEnd,
+    PV_ANIM_STATE::Zoom,         PV_ANIM_STATE::Dash,       PV_ANIM_STATE::DashToIdle,
+    PV_ANIM_STATE::IdleToDash,   PV_ANIM_STATE::ZoomToIdle, PV_ANIM_STATE::IdleToZoom,
+    PV_ANIM_STATE::Zoom_Fire};
+
+// Whether a shot adds to the burst, by whose length the recoil is chosen. A throw of a grenade has recoil,
+// too, but isn't part of a burst.
 bool IsCountedInBurst(PV_ANIM_STATE state) {
-    switch (state) {
-        case PV_ANIM_STATE::Idle:
-        case PV_ANIM_STATE::run:
-        case PV_ANIM_STATE::Attack_Semi:
-        case PV_ANIM_STATE::Attack_Burst:
-        case PV_ANIM_STATE::Jump:
-        case PV_ANIM_STATE::JumpEnd:
-        case PV_ANIM_STATE::Zoom:
-        case PV_ANIM_STATE::Dash:
-        case PV_ANIM_STATE::DashToIdle:
-        case PV_ANIM_STATE::IdleToDash:
-        case PV_ANIM_STATE::ZoomToIdle:
-        case PV_ANIM_STATE::IdleToZoom:
-        case PV_ANIM_STATE::Zoom_Fire:
-            return true;
-        default:
-            return false;
-    }
+    return std::ranges::find(kGunStates, state) != std::end(kGunStates);
 }
 
 }  // namespace

@@ -77,6 +77,14 @@ AttackRayResult StrikeOnSurface(const Hit& surface) {
     return strike;
 }
 
+// Whether the last quarter of the magazine has begun. The shots of a small magazine are easy to count
+// without a warning.
+bool IsMagazineNearlyEmpty(const PlayerWeapon& weapon) {
+    constexpr int kSmallMagazine = 8;
+    const int magazineSize = weapon.Magazine, roundsLeft = weapon.CurAmmo;
+    return magazineSize >= kSmallMagazine && roundsLeft * 4 <= magazineSize;
+}
+
 // Whether the second button of a knife attacks. For guns, it is the button of the scope.
 bool HasSecondaryAttack(const WEAPONINFO& weapon) {
     constexpr int kSecondaryAttacks =
@@ -107,15 +115,13 @@ void GamePlayer::PlayPVAnimation(PV_ANIM_IDX animation, float speed) {
 // leaves its firing animation here, because each of its shots needs a new press of the button.
 void GamePlayer::PlayPVGunFireSound() {
     const WEAPONINFO* weapon = CurWeaponInfo();
-    if (!weapon || weapon->_soundCount < 0 || weapon->_PVGunSoundName[0].empty()) return;
-    Define::SoundMgr().PlayLocalPlayerShot(weapon->_PVGunSoundName[0]);
-
-    // Another sound warns of the last quarter of a magazine. The shots of a small one are easy to count.
-    constexpr int kSmallMagazine = 8;
-    const bool warnsOfEnd = _curWeapon && _curWeapon->Magazine >= kSmallMagazine;
-    if (warnsOfEnd && _curWeapon->CurAmmo * 4 <= _curWeapon->Magazine) PlayOwnSound("last_bullets");
-
-    if (weapon->CheckGunAttribute(eGunTypeLeftClick, GUN_LEFTCLICK::eSingleFire)) SetFireState(false);
+    if (!weapon || weapon->_soundCount < 0) return;
+    const std::string& shotSound = weapon->_PVGunSoundName[0];
+    if (shotSound.empty()) return;
+    Define::SoundMgr().PlayLocalPlayerShot(shotSound);
+    if (IsMagazineNearlyEmpty(*_curWeapon)) PlayOwnSound("last_bullets");
+    const bool isSemiAutomatic = weapon->CheckGunAttribute(eGunTypeLeftClick, GUN_LEFTCLICK::eSingleFire);
+    if (isSemiAutomatic) SetFireState(false);
 }
 
 void GamePlayer::QivOnModelKey(QivModelObject&, KeyType event) { OnAnimationEvent(event); }
@@ -218,23 +224,28 @@ void GamePlayer::UseSecondaryAction() {
 }
 
 // Changes to the next zoom step. While the player changes his weapon or works the bolt of a rifle, the zoom
-// waits until his hands are free. A rifle's bolt is worked after a shot, outside the scope.
+// waits until his hands are free.
 void GamePlayer::OnZoomKeyDown() {
     const WEAPONINFO& weapon = *RequestedWeaponInfo();
-    const WEAPON_HANDACT act = GetHandAct();
-    const bool isRaisingGunToEye = act == HANDACT_IDLE_TO_ZOOM;
+    const bool isRaisingGunToEye = GetHandAct() == HANDACT_IDLE_TO_ZOOM;
     if (isRaisingGunToEye) return;
+    const bool areHandsBusy = IsChangingWeapon() || IsWorkingBolt(weapon);
+    _queuedInput.action = areHandsBusy ? QueuedInput::Action::Zoom : QueuedInput::Action::None;
+    if (!areHandsBusy) ZoomTo(weapon, NextZoomStep());
+}
+
+// A sniper rifle's bolt is worked after each shot, outside the scope.
+bool GamePlayer::IsWorkingBolt(const WEAPONINFO& weapon) const {
     const bool isSniper = weapon.nWeaponClass == WEAPON_CLASS_SNIPER;
-    const bool isWorkingBolt = isSniper && act == HANDACT_ATTACK && m_uCurZoomStep == 0;
-    if (IsChangingWeapon() || isWorkingBolt) {
-        _queuedInput.action = QueuedInput::Action::Zoom;
-        return;
-    }
-    _queuedInput.action = QueuedInput::Action::None;
-    const int step = NextZoomStep();
-    const bool hasAnimation = weapon.isZoomAnimationAction;  // the zoom then takes as long as the animation
+    return isSniper && GetHandAct() == HANDACT_ATTACK && m_uCurZoomStep == 0;
+}
+
+// Guns that are raised to the eye zoom as long as that animation takes, others at once.
+void GamePlayer::ZoomTo(const WEAPONINFO& weapon, int step) {
+    const bool hasAnimation = weapon.isZoomAnimationAction;
     if (hasAnimation) PlayZoomAnimation(step);
     SetZoom(weapon, step, /*immediate=*/!hasAnimation);
+    const bool isSniper = weapon.nWeaponClass == WEAPON_CLASS_SNIPER;
     if (isSniper) PlayOwnSound(step != 0 ? "sound_scope_zoom_01" : "sound_scope_zoom_out_01");
 }
 

@@ -76,8 +76,9 @@ float PlayerMovement::GetMoveRatio() const {
     if (IsClimbing()) return 1;
     const WEAPON_HANDACT act = _player.GetHandAct();
     const bool isAiming = act == HANDACT_ZOOM || act == HANDACT_ZOOM_FIRE;
-    const bool isDucking = _moveType == MOVETYPE_DUCKWALK && !IsInAir();
-    return _moveType == MOVETYPE_WALK || isAiming || isDucking ? 0.5f : 1;
+    const bool isWalking = _moveType == MOVETYPE_WALK;
+    const bool isDuckingOnGround = IsDucking() && !IsInAir();
+    return isWalking || isAiming || isDuckingOnGround ? 0.5f : 1;
 }
 
 // The change of velocity in this step that the player's input causes. `dir` is relative to his view, and
@@ -89,15 +90,15 @@ glm::vec3 PlayerMovement::VelocityChange(const glm::vec3& dir, const glm::vec3& 
     if (dir == glm::vec3(0) || isOnLadderOrOverEdge) return {0, 0, 0};
     if (!IsInAir()) return heading * dir * (MovementConstants::kAcceleration * dt * speedFactor);
     const glm::vec3 jumpUp = m_rJumpedRot * glm::vec3(0, 1, 0);
-    const bool isRising = glm::dot(velocity, jumpUp) > kMinRiseSpeed;
-    if (!isRising) return {0, 0, 0};
+    const bool hasStoppedRising = glm::dot(velocity, jumpUp) <= kMinRiseSpeed;
+    if (hasStoppedRising) return {0, 0, 0};
     return heading * dir * (kAirAcceleration * dt * speedFactor) * glm::vec3(1, 0, 1);
 }
 
 // The factor for the player's acceleration and for his highest speed. Ducking, aiming and heavy weapons make
 // it smaller. While a jump rises, the player keeps the factor that he had on the ground.
 float PlayerMovement::UpdateSpeedFactor(const WEAPONINFO& weapon) {
-    const bool isRising = m_ePlayerInAirState == PLAYER_JUMP_STATE;
+    const bool isRising = IsRising();
     if (!isRising) m_fRatioBeforeJump = GetMoveRatio();
     const float accelerationBonus = isRising ? 0 : GameOption::Current().MoveingRate;
     const float weightPenalty = weapon.GetWeaponWeightPenalty(_player.GetZoomStep());
@@ -107,8 +108,7 @@ float PlayerMovement::UpdateSpeedFactor(const WEAPONINFO& weapon) {
 // The direction in which the player moves when he pushes the stick forward: that of his view or, while a jump
 // rises, that of the jump.
 glm::quat PlayerMovement::Heading() const {
-    const bool isRising = m_ePlayerInAirState == PLAYER_JUMP_STATE;
-    return isRising ? m_rJumpedRot : FromEuler({0, ToEuler(GameCameraManager::ViewRotation()).y, 0});
+    return IsRising() ? m_rJumpedRot : FromEuler({0, ToEuler(GameCameraManager::ViewRotation()).y, 0});
 }
 
 // Changes the velocity to what the player wants: on the ground, in the air or on a ladder.
@@ -157,7 +157,7 @@ void PlayerMovement::MoveCameraAfterStep(float frameTime) {
 void PlayerMovement::AnimateArms() {
     AK47Controller& arms = _player.Mode().GetPvPlayerViewer().getAnimStateController();
     arms.SetMoveState(_movePower != 0 && _player.GetZoomStep() == 0);
-    if (m_ePlayerInAirState == PLAYER_JUMP_STATE) arms.SetJumpState(true);
+    if (IsRising()) arms.SetJumpState(true);
     if (!IsInAir()) arms.SetJumpState(false);
 }
 
@@ -275,9 +275,9 @@ void PlayerMovement::DetectLadderEnd(glm::vec3& velocity) {
 
 // ---- jumping and falling ----
 
-bool PlayerMovement::IsJumping() const {
-    return m_ePlayerInAirState == PLAYER_JUMP_STATE || m_ePlayerInAirState == PLAYER_JUMPFALL_STATE;
-}
+bool PlayerMovement::IsRising() const { return m_ePlayerInAirState == PLAYER_JUMP_STATE; }
+bool PlayerMovement::IsJumping() const { return IsRising() || m_ePlayerInAirState == PLAYER_JUMPFALL_STATE; }
+bool PlayerMovement::IsDucking() const { return _moveType == MOVETYPE_DUCKWALK; }
 
 // The jump button is pressed. The jump itself begins in the next movement step.
 void PlayerMovement::OnCommandOn_Jump() {
@@ -298,13 +298,12 @@ void PlayerMovement::JumpOffLadder() {
 // case.
 void PlayerMovement::StartJump(const glm::quat& heading, glm::vec3& velocity) {
     constexpr float kMaxSlope = 0.8f;  // radians
-    if (m_ePlayerInAirState == PLAYER_JUMP_STATE) return;
+    if (IsRising()) return;
     StartSitDown(/*isSit=*/false);
     const float slope = glm::radians(AngleBetween({0, 1, 0}, Body()._GroundNormal));
     const bool canJump = Body()._IsOnGround && slope < kMaxSlope;
     if (!canJump) return;
-    const bool isDucking = _moveType == MOVETYPE_DUCKWALK;
-    velocity.y = isDucking ? kDuckedJumpStartSpeed : kJumpStartSpeed;
+    velocity.y = IsDucking() ? kDuckedJumpStartSpeed : kJumpStartSpeed;
     RememberJumpStart(heading, velocity.y);
     m_ePlayerInAirState = PLAYER_JUMP_STATE;
     m_bJumpFirstMoment = true;                                 // this step can't end the jump yet
@@ -333,7 +332,7 @@ float JumpSpeedAt(float height, float startSpeed, float dt) {
 
 // Lets the jump rise more and more slowly. At its full height, or at a ceiling, the player starts to fall.
 void PlayerMovement::UpdateJump(float dt, glm::vec3& velocity) {
-    if (m_ePlayerInAirState != PLAYER_JUMP_STATE) return;
+    if (!IsRising()) return;
     if (velocity.y <= 0) {
         m_ePlayerInAirState = PLAYER_JUMPFALL_STATE;
         return;
@@ -387,8 +386,7 @@ void PlayerMovement::DetectStuckFall(float dt) {
 // The player has reached the ground after a jump or a fall. If he has ducked in the air, he ducks now.
 void PlayerMovement::Land() {
     m_ePlayerInAirState = PLAYER_INAIR_NONE_STATE;
-    const bool isDucking = _moveType == MOVETYPE_DUCKWALK;
-    StartSitDown(isDucking);
+    StartSitDown(IsDucking());
 }
 
 // Accelerates the fall more than gravity alone would, until the player falls at kFastFall.
@@ -410,7 +408,7 @@ void PlayerMovement::CheckLandingPos(glm::vec3& velocity, float dt) {
 // moves differently in each of these states.
 void PlayerMovement::UpdateAirState(glm::vec3& velocity, float dt) {
     const bool isOnGround = Body()._IsOnGround;
-    if (m_ePlayerInAirState == PLAYER_JUMP_STATE) {
+    if (IsRising()) {
         SlowJumpNearGround(velocity, dt);
     } else if (IsInAir() && isOnGround) {
         Land();
@@ -460,7 +458,7 @@ void PlayerMovement::SetMovementType(MOVE_TYPE type) {
 // Runs in every frame while the duck button is down.
 void PlayerMovement::OnCommandDuck() {
     if (m_bInAirDuck) return;
-    if (_moveType != MOVETYPE_DUCKWALK) m_bInAirDuck = true;
+    if (!IsDucking()) m_bInAirDuck = true;
     SetMovementType(MOVETYPE_DUCKWALK);
 }
 
@@ -473,12 +471,14 @@ bool PlayerMovement::UpdateDuckStandUp() const {
 }
 
 void PlayerMovement::SetNormalMoveType() {
-    if (_moveType == MOVETYPE_DUCKWALK && !UpdateDuckStandUp()) return;
+    const bool canStandUp = !IsDucking() || UpdateDuckStandUp();
+    if (!canStandUp) return;
     SetMovementType(_player.GetZoomStep() != 0 ? MOVETYPE_WALK : MOVETYPE_RUN);
 }
 
 void PlayerMovement::OnCommandWalk() {
-    if (_moveType != MOVETYPE_DUCKWALK || UpdateDuckStandUp()) SetMovementType(MOVETYPE_WALK);
+    const bool canStandUp = !IsDucking() || UpdateDuckStandUp();
+    if (canStandUp) SetMovementType(MOVETYPE_WALK);
 }
 
 // ---- messages to the server ----
@@ -520,16 +520,23 @@ void PlayerMovement::SendViewDirection() {
 
 // ---- footsteps ----
 
-// Walking and ducking players make no sound. Heavy weapons slow the steps down.
+// Walking and ducking players make no sound.
+bool PlayerMovement::MakesFootsteps() const {
+    constexpr float kMinSpeed = 0.05f;  // world units per second
+    const bool isRunning = _movePower != 0 && _moveType != MOVETYPE_WALK && !IsDucking();
+    return isRunning && glm::length(Body()._Velocity) > kMinSpeed;
+}
+
+// Plays a footstep at regular intervals while the player runs. Heavy weapons slow the steps down.
 void PlayerMovement::PlaySound(float dt) {
-    constexpr float kMinSpeed = 0.05f, kStepInterval = 0.35f;  // world units per second, seconds
-    if (_movePower == 0 || _moveType == MOVETYPE_WALK || _moveType == MOVETYPE_DUCKWALK) return;
-    if (glm::length(Body()._Velocity) <= kMinSpeed) return;
+    constexpr float kStepInterval = 0.35f;  // seconds
+    if (!MakesFootsteps()) return;
     const WEAPONINFO* weapon = _player.CurWeaponInfo();
     const float interval = kStepInterval * (1 + (weapon ? weapon->fMoveSpeedPenalty : 0));
-    _curMoveSoundTime += dt;
-    if (_curMoveSoundTime < interval) return;
-    _curMoveSoundTime = 0;
+    float& sinceLastStep = _curMoveSoundTime;
+    sinceLastStep += dt;
+    if (sinceLastStep < interval) return;
+    sinceLastStep = 0;
     _isLeftFoot = !_isLeftFoot;
     PlayFootSound(_isLeftFoot);
 }

@@ -73,7 +73,9 @@ private:
     glm::vec3 VelocityChange(const glm::vec3& dir, const glm::vec3& velocity, const glm::quat& heading,
                              float dt, float speedFactor) const;
 
+    bool IsRising() const;   // in the first part of a jump
     bool IsJumping() const;  // rising, or falling after a jump
+    bool IsDucking() const;  // also in the air, where the player keeps his height
     void StartJump(const glm::quat& heading, glm::vec3& velocity);
     void RememberJumpStart(const glm::quat& heading, float startSpeed);
     void UpdateJump(float dt, glm::vec3& velocity);
@@ -99,6 +101,7 @@ private:
     bool UpdateDuckStandUp() const;
     void UpdatePosRot();
     void SendViewDirection();
+    bool MakesFootsteps() const;
     void PlayFootSound(bool isLeft);
 
     GamePlayer& _player;

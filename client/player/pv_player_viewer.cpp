@@ -61,40 +61,43 @@ float TransitionProgress(double startTime, double duration) {
     return duration > 0 ? Clamp01(static_cast<float>(elapsed / duration)) : 1;
 }
 
-// The animator's state for an animation. The game names what the player does, like the first strike of a
-// combo, and the animator names its clips, like AttackA. None for animations that the arms don't have.
+// The animator's state for each animation of the arms. The game names what the player does, like the first
+// strike of a combo, and the animator names its clips, like AttackA.
+struct StateOfArms {
+    PV_ANIM_IDX animation;
+    PV_ANIM_STATE state;
+};
+constexpr StateOfArms kStatesOfArms[] = {
+    {PV_ANIM_IDX_SELECT, PV_ANIM_STATE::Select},
+    {PV_ANIM_IDX_IDLE, PV_ANIM_STATE::Idle},
+    {PV_ANIM_IDX_DUAL_FIRE, PV_ANIM_STATE::Dual_rightAttack_Semi},
+    {PV_ANIM_IDX_FIRE, PV_ANIM_STATE::Attack_Semi},
+    {PV_ANIM_IDX_RELOAD, PV_ANIM_STATE::Reload},
+    {PV_ANIM_IDX_COMBO1, PV_ANIM_STATE::AttackA},
+    {PV_ANIM_IDX_COMBO2, PV_ANIM_STATE::AttackB},
+    {PV_ANIM_IDX_BIGSHOT, PV_ANIM_STATE::BigShot},
+    {PV_ANIM_IDX_GRENADEBEGIN, PV_ANIM_STATE::GrenadeReadyBegin},
+    {PV_ANIM_IDX_GRENADEPAUSE, PV_ANIM_STATE::GrenadeReadyPause},
+    {PV_ANIM_IDX_GRENADEEND, PV_ANIM_STATE::GrenadeReadyEnd},
+    {PV_ANIM_IDX_ZOOM, PV_ANIM_STATE::Zoom},
+    {PV_ANIM_IDX_ZOOM_TO_IDLE, PV_ANIM_STATE::ZoomToIdle},
+    {PV_ANIM_IDX_IDLE_TO_ZOOM, PV_ANIM_STATE::IdleToZoom},
+    {PV_ANIM_IDX_DASH, PV_ANIM_STATE::Dash},
+    {PV_ANIM_IDX_DASH_TO_IDLE, PV_ANIM_STATE::DashToIdle},
+    {PV_ANIM_IDX_IDLE_TO_DASH, PV_ANIM_STATE::IdleToDash},
+    {PV_ANIM_IDX_PUT_DOWN, PV_ANIM_STATE::PutDown},
+    {PV_ANIM_IDX_ZOOM_FIRE, PV_ANIM_STATE::Zoom_Fire},
+    {PV_ANIM_IDX_CHARGE_READY, PV_ANIM_STATE::ChargeReady},
+    {PV_ANIM_IDX_IDLE_TO_CHARGE, PV_ANIM_STATE::IdleToCharge},
+    {PV_ANIM_IDX_CHARGE_CANCEL, PV_ANIM_STATE::ChargeCancel},
+    {PV_ANIM_IDX_RELOAD_TO_IDLE, PV_ANIM_STATE::ReloadToIdle},
+    {PV_ANIM_IDX_IDLE_TO_RELOAD, PV_ANIM_STATE::IdleToReload},
+    {PV_ANIM_IDX_CUSTOM_A, PV_ANIM_STATE::Custom_A},
+};
+
+// None for animations that the arms don't have.
 std::optional<PV_ANIM_STATE> StateOfAnimation(PV_ANIM_IDX animation) {
-    static constexpr struct {
-        PV_ANIM_IDX animation;
-        PV_ANIM_STATE state;
-    } kStates[] = {
-        {PV_ANIM_IDX_SELECT, PV_ANIM_STATE::Select},
-        {PV_ANIM_IDX_IDLE, PV_ANIM_STATE::Idle},
-        {PV_ANIM_IDX_DUAL_FIRE, PV_ANIM_STATE::Dual_rightAttack_Semi},
-        {PV_ANIM_IDX_FIRE, PV_ANIM_STATE::Attack_Semi},
-        {PV_ANIM_IDX_RELOAD, PV_ANIM_STATE::Reload},
-        {PV_ANIM_IDX_COMBO1, PV_ANIM_STATE::AttackA},
-        {PV_ANIM_IDX_COMBO2, PV_ANIM_STATE::AttackB},
-        {PV_ANIM_IDX_BIGSHOT, PV_ANIM_STATE::BigShot},
-        {PV_ANIM_IDX_GRENADEBEGIN, PV_ANIM_STATE::GrenadeReadyBegin},
-        {PV_ANIM_IDX_GRENADEPAUSE, PV_ANIM_STATE::GrenadeReadyPause},
-        {PV_ANIM_IDX_GRENADEEND, PV_ANIM_STATE::GrenadeReadyEnd},
-        {PV_ANIM_IDX_ZOOM, PV_ANIM_STATE::Zoom},
-        {PV_ANIM_IDX_ZOOM_TO_IDLE, PV_ANIM_STATE::ZoomToIdle},
-        {PV_ANIM_IDX_IDLE_TO_ZOOM, PV_ANIM_STATE::IdleToZoom},
-        {PV_ANIM_IDX_DASH, PV_ANIM_STATE::Dash},
-        {PV_ANIM_IDX_DASH_TO_IDLE, PV_ANIM_STATE::DashToIdle},
-        {PV_ANIM_IDX_IDLE_TO_DASH, PV_ANIM_STATE::IdleToDash},
-        {PV_ANIM_IDX_PUT_DOWN, PV_ANIM_STATE::PutDown},
-        {PV_ANIM_IDX_ZOOM_FIRE, PV_ANIM_STATE::Zoom_Fire},
-        {PV_ANIM_IDX_CHARGE_READY, PV_ANIM_STATE::ChargeReady},
-        {PV_ANIM_IDX_IDLE_TO_CHARGE, PV_ANIM_STATE::IdleToCharge},
-        {PV_ANIM_IDX_CHARGE_CANCEL, PV_ANIM_STATE::ChargeCancel},
-        {PV_ANIM_IDX_RELOAD_TO_IDLE, PV_ANIM_STATE::ReloadToIdle},
-        {PV_ANIM_IDX_IDLE_TO_RELOAD, PV_ANIM_STATE::IdleToReload},
-        {PV_ANIM_IDX_CUSTOM_A, PV_ANIM_STATE::Custom_A},
-    };
-    for (const auto& row : kStates)
+    for (const StateOfArms& row : kStatesOfArms)
         if (row.animation == animation) return row.state;
     return std::nullopt;
 }

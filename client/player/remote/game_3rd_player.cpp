@@ -220,33 +220,37 @@ void Game3rdPlayer::OnGvAnimSync(int startedAnimation) {
     PlayCharacterAnimation(startedAnimation);
 }
 
-// Plays the animation of the character model that belongs to one of the player's arms. Arms have more of
-// them than characters: those that aren't in this table can't be seen by others, and some share a clip.
+namespace {
+
+// What a character shows while the player's arms play an animation. Arms have more animations than
+// characters: those that aren't in this table can't be seen by others, and some share a clip.
+struct CharacterAnimation {
+    GamePlayer::GVSyncIndex ofArms;
+    GVAnimType ofCharacter;
+    const char* sound = nullptr;
+};
+constexpr CharacterAnimation kCharacterAnimations[] = {
+    {GamePlayer::GVSync_JumpBegin, GVAnimType::JumpStart, "jump"},
+    {GamePlayer::GVSync_JumpEnd, GVAnimType::Default, "landing"},
+    {GamePlayer::GVSync_KnifeCombo1, GVAnimType::AttackA},
+    {GamePlayer::GVSync_KnifeCombo2, GVAnimType::AttackB},
+    {GamePlayer::GVSync_KnifeBitShot, GVAnimType::AttackC},
+    {GamePlayer::GVSync_ChargeBegin, GVAnimType::Charge},
+    {GamePlayer::GVSync_Fire, GVAnimType::ZoomFire},
+    {GamePlayer::GVSync_ZoomFire, GVAnimType::ZoomFire},
+    {GamePlayer::GVSync_GrenadeThrow, GVAnimType::ZoomFire},
+    {GamePlayer::GVSync_C4_Defuse_Cancel, GVAnimType::Idle},
+    {GamePlayer::GVSync_C4_SetUp_Cancel, GVAnimType::Idle},
+    {GamePlayer::GVSync_Custom_A, GVAnimType::Custom_A},
+};
+
+}  // namespace
+
 void Game3rdPlayer::PlayCharacterAnimation(int armsAnimation) {
-    using enum GamePlayer::GVSyncIndex;
-    using enum GVAnimType;
-    static constexpr struct {
-        int armsAnimation;
-        GVAnimType characterAnimation;
-        const char* sound = nullptr;
-    } kAnimations[] = {
-        {GVSync_JumpBegin, JumpStart, "jump"},
-        {GVSync_JumpEnd, Default, "landing"},
-        {GVSync_KnifeCombo1, AttackA},
-        {GVSync_KnifeCombo2, AttackB},
-        {GVSync_KnifeBitShot, AttackC},
-        {GVSync_ChargeBegin, Charge},
-        {GVSync_Fire, ZoomFire},
-        {GVSync_ZoomFire, ZoomFire},
-        {GVSync_GrenadeThrow, ZoomFire},
-        {GVSync_C4_Defuse_Cancel, Idle},
-        {GVSync_C4_SetUp_Cancel, Idle},
-        {GVSync_Custom_A, Custom_A},
-    };
-    for (const auto& row : kAnimations) {
-        if (row.armsAnimation != armsAnimation) continue;
+    for (const CharacterAnimation& row : kCharacterAnimations) {
+        if (row.ofArms != armsAnimation) continue;
         if (row.sound) Define::SoundMgr().PlaySound(row.sound, GetPos());
-        PlayAnimation(row.characterAnimation, 1);
+        PlayAnimation(row.ofCharacter, 1);
     }
 }
 

@@ -178,15 +178,15 @@ void Game3rdPlayer::UpdateHasMoved(bool isMoving) {
 // its first frame the model is put there at once.
 void Game3rdPlayer::MoveTowardsGoal(float deltaTime) {
     constexpr float kSmoothing = 40, kMinSmoothing = 0.05f, kMaxSmoothing = 0.3f;
-    const glm::vec3 toGoal = m_vGoalPos - m_vCurPos;
     const float smoothing = std::clamp(deltaTime * kSmoothing, kMinSmoothing, kMaxSmoothing);
-    m_vCurGoalDelta = Lerp(m_vCurGoalDelta, m_vGoalDelta, smoothing);
-    const float modelSpeed = glm::length(m_vCurGoalDelta);
-    const float step = modelSpeed * deltaTime, distance = glm::length(toGoal);
+    glm::vec3& modelVelocity = m_vCurGoalDelta;
+    modelVelocity = Lerp(modelVelocity, m_vGoalDelta, smoothing);
+    const glm::vec3 position = m_vCurPos, goal = m_vGoalPos, toGoal = goal - position;
+    const float step = glm::length(modelVelocity) * deltaTime, distance = glm::length(toGoal);
     _ProcessVelocityY(Normalised(toGoal));  // for the footsteps
     const bool isFirstFrame = !_wasUpdated;
     const bool reachesGoal = isFirstFrame || distance <= step;
-    SetPos(reachesGoal ? m_vGoalPos : m_vCurPos + toGoal * (step / distance));
+    SetPos(reachesGoal ? goal : position + toGoal * (step / distance));
 }
 
 // Makes a teammate transparent who stands close to the camera, so that he doesn't block the view.

@@ -53,16 +53,21 @@ void Grenade::Create(int throwerIndex, int itemID, const glm::vec3& pos, const g
     _WeaponInfo = WeaponButeManager::GetWeaponInfo(itemID);
     _ModelObj = Define::QivGVModelFactory().GetWeaponObject(*_WeaponInfo);
     if (!_ModelObj) return Destroy(&Owner());
-    SceneObject& model = _ModelObj->Owner();
+    PrepareModel(_ModelObj->Owner());
+    _flight->Throw(pos, force);
+    Define::SoundMgr().PlaySound("throw_grenade", pos);
+    Mode().IgnoreOwnsHitBoxes(throwerIndex, _flight->GetCollider());  // the grenade flies through the thrower
+    StartEffect(fuse);
+}
+
+// Lets the model fly freely. It comes from the pool of weapons, so it may have been in a character's hand
+// before.
+void Grenade::PrepareModel(SceneObject& model) {
     model.SetParent({});
     model.SetActive(true);
     model.layer = World::current->layers.IndexOf("Default");
     _flight = model.Get<QivGVGrenadeObject>();
     if (!_flight) _flight = model.Add<QivGVGrenadeObject>();
-    _flight->Throw(pos, force);
-    Define::SoundMgr().PlaySound("throw_grenade", pos);
-    Mode().IgnoreOwnsHitBoxes(throwerIndex, _flight->GetCollider());  // the grenade flies through the thrower
-    StartEffect(fuse);
 }
 
 // Starts what this kind of grenade does. Smoke and flash bangs have no fuse: they wait until they have
@@ -70,7 +75,7 @@ void Grenade::Create(int throwerIndex, int itemID, const glm::vec3& pos, const g
 void Grenade::StartEffect(float fuse) {
     switch (_WeaponInfo->grenadeType) {
         case GRENADE_TYPE_EXPLOSION:
-            RunCoroutine(Boom(fuse));
+            RunCoroutine(Boom(fuse));  // explodes when the fuse has burnt down
             break;
         case GRENADE_TYPE_SMOKE:
             RunCoroutine(SmokeThrow());

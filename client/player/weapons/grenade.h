@@ -26,6 +26,7 @@ public:
     static bool CanHitGrenade(const glm::vec3& position, const Game3rdPlayer& player);
 
 private:
+    void PrepareModel(engine::SceneObject& model);
     void StartEffect(float fuse);
     engine::Coroutine Boom(float fuse);
     engine::Coroutine SmokeThrow();
