@@ -145,7 +145,7 @@ void GamePlayer::OnAttackKeyDown(bool isSecondaryAttack) {
 void GamePlayer::TryAttack(const WEAPONINFO& weapon, bool isSecondaryAttack) {
     const WEAPON_HANDACT act = GetHandAct();
     const bool isThrowingGrenade = act == HANDACT_READYACT_END, isReloading = act == HANDACT_RELOAD;
-    if (IsChangingWeapon()) return StopShooting();
+    if (IsChangingWeapon()) return StopShooting();  // the next weapon starts a new burst
     if (isThrowingGrenade) return;
     const bool isMagazineEmpty = !_curWeapon->IsExistAmmo();
     if (isMagazineEmpty) return OnFireWithoutAmmo();
@@ -186,10 +186,10 @@ void GamePlayer::ReadyGrenade() {
 void GamePlayer::OnFireWithoutAmmo() {
     StopShooting();
     if (GetHandAct() == HANDACT_RELOAD) return;
-    const auto emptyClick = static_cast<std::size_t>(eAnimationSoundEvent::Fire1);
-    const std::string& sound = CurWeaponInfo()->soundNameByEvent[emptyClick];
-    if (_fireButton.IsPending() && !sound.empty())
-        Define::SoundMgr().PlaySound(sound, nullptr, /*is3rdPlayer=*/false);
+    const std::string& emptyClick = CurWeaponInfo()->SoundOf(eAnimationSoundEvent::Fire1);
+    const bool isNewPress = _fireButton.IsPending();
+    if (isNewPress && !emptyClick.empty())
+        Define::SoundMgr().PlaySound(emptyClick, nullptr, /*is3rdPlayer=*/false);
     const bool hasReserveAmmo = _curWeapon->IsExistFullAmmo();
     if (hasReserveAmmo) return ReloadWeapon();
     _fireButton.Consume();
@@ -344,6 +344,8 @@ glm::vec2 RecoilPerShot(const WEAPONINFO& weapon, std::size_t movementColumn) {
             weapon.fDetailReactYawShotRatio[WEAPONINFO::kNormalView][movementColumn]};
 }
 
+int RandomPercent() { return Define::rand() % 100; }
+
 // The columns of the table uSideReactDirect. Chances are in percent.
 enum RecoilSideColumn : std::size_t { kLastShot, kLeftChance, kCentreChance, kRightChance };
 
@@ -418,11 +420,11 @@ void GamePlayer::UpdateRecoilRandomness(int partOfBurst) {
     const bool isFirstShot = m_nShotRepeatCount == 1;
     const bool isNewPartOfBurst = partOfBurst != m_nPreSideDirectState;
     if (isFirstShot) {
-        // The chance that left and right are not swapped in this burst.
         const int unswappedChance = CurWeaponInfo()->uSideReactDirect[kUnswappedRow][kUnswappedColumn];
-        m_bLeftOrRight = Define::rand() % 100 < unswappedChance;
+        const bool areSidesSwapped = RandomPercent() >= unswappedChance;  // during this burst
+        m_bLeftOrRight = !areSidesSwapped;
     }
-    if (isFirstShot || isNewPartOfBurst) m_iProbability = Define::rand() % 100;
+    if (isFirstShot || isNewPartOfBurst) m_iProbability = RandomPercent();  // chooses the side
     m_nPreSideDirectState = partOfBurst;
 }
 

@@ -541,19 +541,28 @@ void PlayerMovement::PlaySound(float dt) {
     PlayFootSound(_isLeftFoot);
 }
 
-// Plays the sound of the ground under the player if he really moves: running against a wall is silent. Steps
-// on a ladder always sound, because climbing is slower than the slowest run that can be heard. The local
-// player's own steps are quieter than those of others, which tell him more.
-void PlayerMovement::PlayFootSound(bool isLeft) {
-    constexpr float kVolume = 0.5f, kMinFrameTime = 1e-4f;
+// Running against a wall is silent, so the distance counts that the player has really moved in this frame.
+// Steps on a ladder always sound, because climbing is slower than the slowest run that can be heard.
+bool PlayerMovement::IsStepAudible() const {
+    constexpr float kMinFrameTime = 1e-4f;
+    const bool isClimbing = m_eLadderState == PLAYER_LADDER_AIR_STATE;
+    if (isClimbing) return true;
     const WEAPONINFO* weapon = _player.CurWeaponInfo();
-    const glm::vec3 position = Body().Position();
     const float frameTime = std::max(static_cast<float>(World::current->clock.deltaTime), kMinFrameTime);
-    const float speed = glm::distance(position, _prevPos) / frameTime;
+    const float speed = glm::distance(Body().Position(), _prevPos) / frameTime;
     const float minSpeed = (1 - (weapon ? weapon->fMoveSpeedPenalty : 0)) * Game3rdPlayer::MIN_MOVE_VELOCITY;
-    const bool isClimbing = m_eLadderState == PLAYER_LADDER_AIR_STATE;  // false while he steps off
-    if (!isClimbing && speed < minSpeed) return;
+    const bool isTooSlow = speed < minSpeed;
+    return !isTooSlow;
+}
+
+// Plays the sound of the ground under the player. His own steps are quieter than those of others, which tell
+// him more.
+void PlayerMovement::PlayFootSound(bool isLeft) {
+    constexpr float kVolume = 0.5f;
+    if (!IsStepAudible()) return;
+    const glm::vec3 position = Body().Position();
+    const bool isOnLadder = m_eLadderState == PLAYER_LADDER_AIR_STATE;
     const std::string sound =
-        isClimbing ? FootstepSoundOn("metal", isLeft) : FootstepSoundAt(position, isLeft);
+        isOnLadder ? FootstepSoundOn("metal", isLeft) : FootstepSoundAt(position, isLeft);
     if (const auto step = Define::SoundMgr().PlaySound(sound, position)) step->ScaleVolume(kVolume);
 }

@@ -102,6 +102,7 @@ private:
     void UpdatePosRot();
     void SendViewDirection();
     bool MakesFootsteps() const;
+    bool IsStepAudible() const;
     void PlayFootSound(bool isLeft);
 
     GamePlayer& _player;

@@ -287,11 +287,9 @@ void PvPlayerViewer::FinishReload() {
 // changes his weapon, or when the camera changes to another view.
 void PvPlayerViewer::OnAnimationSoundEvent(QivModelObject&, eAnimationSoundEvent eventKey) {
     const WEAPONINFO* weapon = WeaponButeManager::GetWeaponInfo(currentWeapon);
-    const auto index = static_cast<std::size_t>(eventKey);  // eAnimationSoundEvent::None is out of range
-    if (!weapon || index >= weapon->soundNameByEvent.size() || weapon->soundNameByEvent[index].empty())
-        return;
+    if (!weapon || weapon->SoundOf(eventKey).empty()) return;
     const auto sound =
-        Define::SoundMgr().PlaySound(weapon->soundNameByEvent[index], nullptr, /*is3rdPlayer=*/false);
+        Define::SoundMgr().PlaySound(weapon->SoundOf(eventKey), nullptr, /*is3rdPlayer=*/false);
     if (!sound || !IsReload(eventKey)) return;
     sound->shouldContinue = [self = Ref<PvPlayerViewer>(this), weaponItemID = currentWeapon,
                              view = Cameras::Instance().currentState] {

@@ -196,10 +196,9 @@ void Game3rdPlayer::QivOnModelKey(QivModelObject& model, KeyType type) {
 void Game3rdPlayer::OnAnimationSoundEvent(QivModelObject& model, eAnimationSoundEvent event) {
     if (IsLocalPlayer() || IsViewedInFirstPerson() || !curWeaponInfo) return;
     if (!gv_Viewer || gv_Viewer->gv_CharacterModel.Get() != &model) return;
-    const auto index = static_cast<std::size_t>(event);  // eAnimationSoundEvent::None is out of range
-    const auto& sounds = curWeaponInfo->soundNameByEvent;
-    if (index >= sounds.size() || sounds[index].empty()) return;
-    const auto sound = Define::SoundMgr().PlaySound(sounds[index], GetTrans(), true);
+    const std::string& soundName = curWeaponInfo->SoundOf(event);
+    if (soundName.empty()) return;
+    const auto sound = Define::SoundMgr().PlaySound(soundName, GetTrans(), /*is3rdPlayer=*/true);
     if (!sound || !IsReload(event)) return;
     sound->shouldContinue = [self = Ref<Game3rdPlayer>(this), weaponItemID = curWeaponItemID] {
         return self && !self->IsDead && self->curWeaponItemID == weaponItemID;

@@ -195,6 +195,7 @@ void ReadModels(const Row& row, WEAPONINFO& weapon) {
     weapon.vModelScale = ParseVector(row.PVModelScale);
     weapon.qModelRot = engine::FromEuler(ParseVector(row.ModelRot));
     weapon.ZoomRot = engine::FromEuler(ParseVector(row.ZoomRot));
+    JsonLoader::SetArrData(row.PVModelFov, weapon._pvModelFov);  // of the camera that shows the arms
 }
 
 // Reads how fast the weapon fires. The weapon table has shots per minute, and the game needs milliseconds
@@ -295,6 +296,20 @@ void ReadDamage(const Row& row, WEAPONINFO& weapon) {
     JsonLoader::SetArrData(row.Knockback, weapon.fKnockback);
 }
 
+// Reads by how much the weapon slows its owner down.
+void ReadWeight(const Row& row, WEAPONINFO& weapon) {
+    weapon.fMoveSpeedPenalty = row.MoveSpeedPenalty;
+    weapon.fZoomInMoveSpeedPenalty = row.ZoomInMoveSpeedPenalty;
+}
+
+// Reads how much of the recoil is left at each zoom step. The weapon table has percentages.
+void ReadRecoilAtZoomSteps(const Row& row, WEAPONINFO& weapon) {
+    constexpr float kFractionPerPercent = 0.01f;
+    auto& recoilFractions = weapon._zoomReactRate;
+    JsonLoader::SetArrData(row.ZoomReactRate, recoilFractions);
+    for (float& fraction : recoilFractions) fraction *= kFractionPerPercent;
+}
+
 // Parses a row of the weapon table.
 WEAPONINFO ReadWeapon(const Row& row) {
     WEAPONINFO weapon;
@@ -303,19 +318,14 @@ WEAPONINFO ReadWeapon(const Row& row) {
     ReadInventoryStats(row, weapon);
     ReadAmmo(row, weapon);
     ReadDamage(row, weapon);
-    weapon.fZoomInMoveSpeedPenalty = row.ZoomInMoveSpeedPenalty;
-    weapon.fMoveSpeedPenalty = row.MoveSpeedPenalty;
-    JsonLoader::SetArrData(row.PVModelFov, weapon._pvModelFov);
-    JsonLoader::SetArrData(row.ZoomReactRate, weapon._zoomReactRate);
-    constexpr float kFractionPerPercent = 0.01f;
-    for (float& rate : weapon._zoomReactRate) rate *= kFractionPerPercent;
-
+    ReadWeight(row, weapon);
     ReadModels(row, weapon);
     ReadRateOfFire(row, weapon);
     ReadSpread(row, weapon);
     ReadRecoilAngles(row, weapon);
     ReadRecoilSides(row, weapon);
     ReadRecoilSpeedsOfBurst(row, weapon);
+    ReadRecoilAtZoomSteps(row, weapon);
     ReadCameraRecoil(row, weapon);
     ReadCrossHair(row, weapon);
     ReadGrenade(row, weapon);
