@@ -308,6 +308,7 @@ protected:
                                 QivServerCommon::GameProtocol::FIREBULLETINFO&) {}
     void ShootLauncher();
     void ThrowGrenade();
+    void PlayThrowCallout() const;
     void OnShotAck();
     int CountShotInBurst();
     void OnWeaponShotReact();

@@ -20,10 +20,8 @@ void GamePlayer::UpdateCheckInput() {
     UpdateCheckInputMobile(isAllowed);  // stick and buttons on the screen
     // Runs after the keys, because the button of a charged attack can be pressed and released in one frame.
     // Opening a menu releases it, too.
-    if (_isChargeReleased) {
-        _isChargeReleased = false;
-        ReleaseChargedAttack();
-    }
+    const bool isChargeReleased = std::exchange(_isChargeReleased, false);
+    if (isChargeReleased) ReleaseChargedAttack();
     // Shots, zoom and weapon changes are queued while the player's hands are busy.
     if (isAllowed)
         RunQueuedInput();

@@ -174,9 +174,9 @@ void GamePlayer::ClearDropWeaponList() {
         if (*element) (*element)->OnExitBound();
 }
 
-// Asks the server for an item on the ground, and returns whether the request was sent. While the server
-// still has to answer another request there is none, because each request for a gun first drops the one in
-// its slot.
+// Asks the server for an item on the ground, and returns whether the request was sent. A request for a gun
+// first drops the gun in its slot, so there is no second request before the server has answered the first
+// one.
 bool GamePlayer::SendGetDropItem(int itemID, int itemUID) {
     if (_bDead || !_PlayerObj || !weaponSlotMgr() || Mode().IsPickupPending()) return false;
     if (IsConsumable(itemID)) {  // only raids have them

@@ -469,16 +469,20 @@ Coroutine GamePlayer::SwingCamera(glm::vec2 farthestPitchAndYaw, float time) {
 void GamePlayer::ThrowGrenade() {
     if (!_curWeapon) return;
     const glm::vec3 force = ThrowForce(Cameras::ViewRotation());
-
-    const auto* character = QivData::GameData::FindCharacter(Mode().GetPvPlayerViewer().currentCharacterID);
-    const bool isMan = character && character->Gender == "man";
-    PlayOwnSound(isMan ? "sound_sol_bat_grthr_our_01" : "sound_w_sol_bat_grthr_our_01");
-
+    PlayThrowCallout();
     SendThrowGrenade(_curWeapon->weaponItemID, Cameras::ViewPosition(), force);
-    SendSyncGVAnimType(GVSync_GrenadeThrow);
+    SendSyncGVAnimType(GVSync_GrenadeThrow);             // shows the throw to the others
     _curWeapon->ProcFire();                              // uses the grenade up
     const bool hasAnother = _curWeapon->ProcReload();    // takes one from the reserve
     if (!hasAnother) weaponSlotMgr()->SetEnable(false);  // disables the slot of grenades
+}
+
+// The player's character calls out that he throws a grenade.
+void GamePlayer::PlayThrowCallout() const {
+    const int characterID = Mode().GetPvPlayerViewer().currentCharacterID;
+    const auto* character = QivData::GameData::FindCharacter(characterID);
+    const bool isMan = character && character->Gender == "man";
+    PlayOwnSound(isMan ? "sound_sol_bat_grthr_our_01" : "sound_w_sol_bat_grthr_our_01");
 }
 
 // Takes the next grenade after a throw. If that was the last one, takes the previous weapon or, if there is

@@ -424,19 +424,25 @@ void PvPlayerViewer::ShowNormalView(const WEAPONINFO& weapon) {
 // Lets the player aim. Sniper rifles show a scope instead of the arms. Other guns are raised to the eye,
 // where their own sights replace the cross-hair.
 void PvPlayerViewer::ShowFirstZoom(const WEAPONINFO& weapon, int prevZoomStep, bool isImmediate) {
-    const bool hasScope = weapon.HasScope();
-    if (hasScope) {
-        ShowModel(false);
-        MatchEvents::Instance().scopeVisibilityChanged(true);
-    } else {
-        constexpr int kAnyWeapon = 0;  // only a cross-hair that is shown depends on the weapon
-        MatchEvents::Instance().crossHairVisibilityChanged(false, kAnyWeapon);
-    }
+    if (weapon.HasScope())
+        ReplaceArmsByScope();
+    else
+        HideCrossHair();
     // From the second magnification of a scope the player returns to the first one, without a transition.
     const bool isZoomImmediate = prevZoomStep == kSecondZoom || isImmediate;
     SetZoomCameraFov(weapon, kFirstZoom, isZoomImmediate);  // the camera that shows the world
     SetPVModelCameraFov(weapon, isZoomImmediate);           // the camera that shows the arms
     PlaceModel(weapon.ZoomPos, weapon.ZoomRot, /*isSmoothMove=*/!isImmediate);
+}
+
+void PvPlayerViewer::ReplaceArmsByScope() {
+    ShowModel(false);
+    MatchEvents::Instance().scopeVisibilityChanged(true);
+}
+
+void PvPlayerViewer::HideCrossHair() {
+    constexpr int kAnyWeapon = 0;  // only a cross-hair that is shown depends on the weapon
+    MatchEvents::Instance().crossHairVisibilityChanged(false, kAnyWeapon);
 }
 
 // Gives both cameras their field of view without zoom.

@@ -85,6 +85,8 @@ private:
     void ShowModel(bool isShown);
     void ShowNormalView(const WEAPONINFO& weapon);
     void ShowFirstZoom(const WEAPONINFO& weapon, int prevZoomStep, bool isImmediate);
+    void ReplaceArmsByScope();
+    static void HideCrossHair();
     void SetZoomCameraFov(const WEAPONINFO& weapon, int toZoomStep, bool isImmediate);
     void SetPVModelCameraFov(const WEAPONINFO& weapon, bool isImmediate);
     void PlaceModel(const glm::vec3& position, const glm::quat& rotation, bool isSmoothMove);

@@ -121,25 +121,28 @@ void ReadFireSounds(const Row& row, WEAPONINFO& weapon) {
     weapon._soundCount = firstPersonCount == 0 || thirdPersonCount == 0 ? 0 : thirdPersonCount - 1;
 }
 
-// Reads how fast recoil turns the gun sideways (yaw) and up (pitch) during a burst. The name of a column ends
-// with two numbers: ShotReactYaw1_2 is for the normal view (1) and the second part of a burst (2). The
-// columns for the zoom steps (2 and 3) are read, too, but the game uses those of the normal view at every
-// zoom step.
-void ReadRecoilSpeedsOfBurst(const Row& row, WEAPONINFO& weapon) {
-    constexpr std::size_t kFirstZoomStep = 1, kSecondZoomStep = 2;
-    auto &yaw = weapon.ShotReactYaw, &pitch = weapon.ShotReactPitch;
-    ReadRecoilSpeeds(row, {&Row::ShotReactYaw1_1, &Row::ShotReactYaw1_2}, yaw[WEAPONINFO::kNormalView]);
+// Reads how fast recoil turns the gun sideways during a burst. The name of a column ends with two numbers:
+// ShotReactYaw1_2 is for the normal view (1) and the second part of a burst (2). The game uses the speeds
+// for the normal view at every zoom step.
+void ReadRecoilYawSpeeds(const Row& row, WEAPONINFO& weapon) {
+    auto& [normalView, firstZoom, secondZoom] = weapon.ShotReactYaw;
+    ReadRecoilSpeeds(row, {&Row::ShotReactYaw1_1, &Row::ShotReactYaw1_2}, normalView);
     ReadRecoilSpeeds(
         row, {&Row::ShotReactYaw2_1, &Row::ShotReactYaw2_2, &Row::ShotReactYaw2_3, &Row::ShotReactYaw2_4},
-        yaw[kFirstZoomStep]);
-    ReadRecoilSpeeds(row, {&Row::ShotReactYaw3_1}, yaw[kSecondZoomStep]);
+        firstZoom);
+    ReadRecoilSpeeds(row, {&Row::ShotReactYaw3_1}, secondZoom);
+}
+
+// Reads how fast recoil lifts the gun during a burst. The columns are named like those for the yaw.
+void ReadRecoilPitchSpeeds(const Row& row, WEAPONINFO& weapon) {
+    auto& [normalView, firstZoom, secondZoom] = weapon.ShotReactPitch;
     ReadRecoilSpeeds(
         row,
         {&Row::ShotReactPitch1_1, &Row::ShotReactPitch1_2, &Row::ShotReactPitch1_3, &Row::ShotReactPitch1_4},
-        pitch[WEAPONINFO::kNormalView]);
+        normalView);
     ReadRecoilSpeeds(row, {&Row::ShotReactPitch2_1, &Row::ShotReactPitch2_2, &Row::ShotReactPitch2_3},
-                     pitch[kFirstZoomStep]);
-    ReadRecoilSpeeds(row, {&Row::ShotReactPitch3_1}, pitch[kSecondZoomStep]);
+                     firstZoom);
+    ReadRecoilSpeeds(row, {&Row::ShotReactPitch3_1}, secondZoom);
 }
 
 // Reads how far shots spread, which the weapon table calls "Perturb". There is a column for each zoom step,
@@ -175,27 +178,33 @@ void ReadRecoilSides(const Row& row, WEAPONINFO& weapon) {
              weapon.uSideReactDirect);
 }
 
-// Reads the models, animations and icons of the weapon. "PV" stands for the view of the player who holds it,
-// "GV" for what the others see. An "AnimController" is the name of a set of animation clips. The positions,
-// rotations and the scale without PV or GV are those of the first-person model.
-void ReadModels(const Row& row, WEAPONINFO& weapon) {
+void ReadIcons(const Row& row, WEAPONINFO& weapon) {
     weapon.szKillLogIcon = row.KillLogIcon;
     weapon.szHudIcon = row.HudIcon;
-    weapon._GVModelScale = row.GvModelSacle;
+}
+
+// Reads the model and the animations for the player who holds the weapon ("PV"), and where his camera shows
+// them: normally, and while he aims ("Zoom").
+void ReadFirstPersonModel(const Row& row, WEAPONINFO& weapon) {
     weapon._PVManAnimController = row.PVManAnimController;
     weapon._PVWomanAnimController = row.PVWomanAnimController;
     weapon._PVWeaponModel = row.PVWeaponModel;
+    weapon.vModelPos = ParseVector(row.ModelPos);
+    weapon.qModelRot = engine::FromEuler(ParseVector(row.ModelRot));
+    weapon.vModelScale = ParseVector(row.PVModelScale);
+    weapon.ZoomPos = ParseVector(row.ZoomPos);
+    weapon.ZoomRot = engine::FromEuler(ParseVector(row.ZoomRot));
+    JsonLoader::SetArrData(row.PVModelFov, weapon._pvModelFov);  // the camera's field of view
+}
+
+// Reads the models and the animations that the other players see ("GV").
+void ReadThirdPersonModel(const Row& row, WEAPONINFO& weapon) {
     weapon._GVManAnimController = row.GVManAnimController;
     weapon._GVWomanAnimController = row.GVWomanAnimController;
     weapon._GVWeaponModel = row.GVWeaponModel;
-    weapon._GVDualWeaponModel = row.GVDualWeaponModel;
-    weapon.Projectile = row.Projectile;
-    weapon.vModelPos = ParseVector(row.ModelPos);
-    weapon.ZoomPos = ParseVector(row.ZoomPos);
-    weapon.vModelScale = ParseVector(row.PVModelScale);
-    weapon.qModelRot = engine::FromEuler(ParseVector(row.ModelRot));
-    weapon.ZoomRot = engine::FromEuler(ParseVector(row.ZoomRot));
-    JsonLoader::SetArrData(row.PVModelFov, weapon._pvModelFov);  // of the camera that shows the arms
+    weapon._GVDualWeaponModel = row.GVDualWeaponModel;  // in the left hand
+    weapon._GVModelScale = row.GvModelSacle;
+    weapon.Projectile = row.Projectile;  // the model of a rocket
 }
 
 // Reads how fast the weapon fires. The weapon table has shots per minute, and the game needs milliseconds
@@ -319,12 +328,15 @@ WEAPONINFO ReadWeapon(const Row& row) {
     ReadAmmo(row, weapon);
     ReadDamage(row, weapon);
     ReadWeight(row, weapon);
-    ReadModels(row, weapon);
+    ReadIcons(row, weapon);
+    ReadFirstPersonModel(row, weapon);
+    ReadThirdPersonModel(row, weapon);
     ReadRateOfFire(row, weapon);
     ReadSpread(row, weapon);
     ReadRecoilAngles(row, weapon);
     ReadRecoilSides(row, weapon);
-    ReadRecoilSpeedsOfBurst(row, weapon);
+    ReadRecoilYawSpeeds(row, weapon);
+    ReadRecoilPitchSpeeds(row, weapon);
     ReadRecoilAtZoomSteps(row, weapon);
     ReadCameraRecoil(row, weapon);
     ReadCrossHair(row, weapon);
