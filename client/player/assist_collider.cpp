@@ -58,10 +58,15 @@ void AssistCollider::SetRadius(float radius) {
     if (_collider) _collider->radius = radius;
 }
 
+void AssistColliderManager::Init(int characterIndex, const HitBoxManager& hitBoxes) {
+    AddAssistColliders(characterIndex, hitBoxes);
+}
+
 // Puts a sphere around the head and the body of an enemy, by which aim assist finds him. Teammates and the
 // local player get none.
-void AssistColliderManager::Init(int characterIndex, const HitBoxManager& hitBoxes) {
-    constexpr glm::vec3 kHeadCentre{0}, kBodyCentre{1, 0.35f, 0};  // relative to the hit box
+void AssistColliderManager::AddAssistColliders(int characterIndex, const HitBoxManager& hitBoxes) {
+    // Relative to the hit box, in world units.
+    constexpr glm::vec3 kHeadCentre{0}, kBodyCentre{1, 0.35f, 0};
     const auto client = Define::QivClient();
     const auto* player = client ? client->GetGamePlayer() : nullptr;
     if (!player || player->GetPlayerIndex() == characterIndex) return;

@@ -38,5 +38,7 @@ public:
     void ClearAssistCollider();
 
 private:
+    void AddAssistColliders(int characterIndex, const HitBoxManager& hitBoxes);
+
     std::vector<engine::Ref<AssistCollider>> _HitCols;
 };

@@ -51,10 +51,10 @@ void GamePlayer::Initialize() {
     _PlayerObj = Owner().Get<GamePlayerObject>();
     _PlayerObj->_Velocity = {0, 0, 0};
     SubscribeToBody(*_PlayerObj);
-    InitVars();
+    InitVars();  // as before each life
     // Of some keys the last one that was pressed has to win, for example of those that choose a weapon.
-    for (const MatchKey& matchKey : MatchKeys())
-        if (matchKey.dependsOnOrder) Controls::Instance().orderedKeys.insert(matchKey.key);
+    for (const KeyBinding& binding : KeyBindings())
+        if (binding.dependsOnOrder) Controls::Instance().orderedKeys.insert(binding.key);
     Cameras::Instance().ResetCameraFov();
 }
 
@@ -69,7 +69,8 @@ void GamePlayer::SubscribeToBody(GamePlayerObject& body) {
 
 void GamePlayer::InitVars() { ResetForNewLife(); }
 
-// Resets what belongs to one life: the burst, the fire button, and which weapons the number keys select.
+// Resets what belongs to one life: the burst, the fire button, and which weapons the number keys select. Key
+// 1 selects the main weapon that the player used last, and a new life starts with the first one.
 void GamePlayer::ResetForNewLife() {
     multikillCount = 0;
     m_nShotRepeatCount = 0;  // shots in the current burst
@@ -125,27 +126,34 @@ glm::vec3 GroundBelow(const glm::vec3& spawnPoint) {
 // Puts the player on the ground at a spawn point, alive again, and shows the world through his eyes.
 void GamePlayer::OnRespawn(const glm::vec3& pos, const glm::quat& rot) {
     constexpr glm::quat kNoRotation{1, 0, 0, 0};
-    const bool isFirstSpawn = !_isFirstRespawn;  // _isFirstRespawn is set after the first spawn
-    if (isFirstSpawn) Owner().SetRotation(kNoRotation);
+    const bool isFirstSpawn = !_isFirstRespawn;          // the member becomes true after the first spawn
+    if (isFirstSpawn) Owner().SetRotation(kNoRotation);  // the body never turns after that, only the view
     SetDeadState(false);
     const glm::vec3 spawnPosition = GroundBelow(pos);
-    _PlayerObj->Owner().SetPosition(spawnPosition);
-    _PlayerObj->_Velocity = {0, 0, 0};
+    PlaceBody(spawnPosition);
     ShowFirstPersonView();
     SetViewDirection(rot);
-    _my3rdPlayer->OnRespawn(spawnPosition, rot);
-    Mode().OnVisibleGVModel(_my3rdPlayer, false);  // players don't see their own body, only their arms
-    InitVars();                                    // forgets the previous life
+    _my3rdPlayer->OnRespawn(spawnPosition, rot);  // the character that the others see
+    HideOwnCharacter();
+    ResetForNewLife();
     movement.SetInAirState(PLAYER_INAIR_NONE_STATE);
-    if (isFirstSpawn) {
-        _isFirstRespawn = true;
-        HideLoadingScreen();
-    }
+    _isFirstRespawn = true;
+    if (isFirstSpawn) HideLoadingScreen();
     movement.SetMovementType(MOVETYPE_RUN);
-    // The arms glow while the player is invulnerable.
-    Mode().GetPvPlayerViewer().SetSuperMode(Define::SUPERMODE_TIME);
+    ShowInvulnerability();
     MatchEvents::Instance().weaponSlotsChanged();
 }
+
+void GamePlayer::PlaceBody(const glm::vec3& position) {
+    _PlayerObj->Owner().SetPosition(position);
+    _PlayerObj->_Velocity = {0, 0, 0};
+}
+
+// Players don't see their own body, only their arms.
+void GamePlayer::HideOwnCharacter() { Mode().OnVisibleGVModel(_my3rdPlayer, false); }
+
+// Lets the arms glow for the first seconds after a respawn, in which nothing can hurt the player.
+void GamePlayer::ShowInvulnerability() { Mode().GetPvPlayerViewer().SetSuperMode(Define::SUPERMODE_TIME); }
 
 // Lets the camera look through the player's eyes, at the height of a standing player, and connects the events
 // in the animations of his arms.
@@ -207,11 +215,14 @@ Coroutine GamePlayer::StartMultiKillTime(float time) {
     multikillCount = 0;
 }
 
+// Lets the dead player watch the next player who lives, or the one with this index. Returns false if that
+// isn't possible.
 bool GamePlayer::ChangeToNextPlayer() { return Mode().ObserveNextPlayer(); }
-bool GamePlayer::ChangeToNextPlayer(int playerIndex) { return Mode().ObserveNextPlayer(playerIndex); }
+bool GamePlayer::ChangeToNextPlayer(int indexToWatch) { return Mode().ObserveNextPlayer(indexToWatch); }
 
 // ---- the frame ----
 
+// Runs first in every frame, before keys and buttons add the input of this frame.
 void GamePlayer::FirstUpdate() { movement.ClearInput(); }
 
 // Runs in every frame, but does nothing while the player watches somebody else. The player moves last, so

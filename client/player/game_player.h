@@ -41,7 +41,8 @@ class InteractItemElement;
 class PlayerWeapon;
 class QivModelObject;
 struct AttackRayResult;
-struct MatchKey;
+struct KeyBinding;
+struct TouchInput;
 struct WEAPONINFO;
 enum class KeyType : int;
 
@@ -235,6 +236,9 @@ public:
 protected:
     void InitVars();
     void ResetForNewLife();
+    void PlaceBody(const glm::vec3& position);
+    void HideOwnCharacter();
+    void ShowInvulnerability();
     void SubscribeToBody(GamePlayerObject& body);
     void ShowFirstPersonView();
     void HideLoadingScreen();
@@ -259,14 +263,21 @@ protected:
     std::size_t CameraRecoilRow() const;
     static std::size_t MovementColumn();
     bool IsRecoilReduced() const;
+    float ShotRecoilFraction() const;
     glm::vec2 CameraRecoil() const;
     glm::vec2 ClampToRecoil(const glm::vec2& rotation) const;
 
     // ---- input and weapons ----
 
+    void PressFireButton();
+    void ReleaseFireButton();
+    void UseSecondaryAction();
+    void ReloadWeapon();
+    void SelectWeaponByKey(int key);
     void UpdateCheckInputPC(bool isAllowed);
-    void HandleKey(const MatchKey& matchKey, bool isDown);
+    void HandleKey(const KeyBinding& binding, bool isDown);
     void UpdateCheckInputMobile(bool isAllowed);
+    void HandleTouch(TouchInput& touchInput);
     void HandleButton(int key);
     bool CanEquip(eEquipSlot slot) const;
     void RunQueuedInput();
@@ -282,26 +293,31 @@ protected:
     void OnAttackKeyDownShot();
     void TryFireGun(const WEAPONINFO& weapon);
     bool TryStartShot(const WEAPONINFO& weapon);
-    bool SpinUpBarrels(const WEAPONINFO& weapon);
+    void SpinUpBarrels();
     double ShotInterval(const WEAPONINFO& weapon) const;
     void OnCancelAttackKeyDown(bool throwGrenade);
     void StopShooting();
     void ProcessClientShooting();
     void ProcessShooting();
     void FireBullets(const WEAPONINFO& weapon, bool isLeftHand);
+    QivServerCommon::GameProtocol::FIREBULLETINFO FirePellet(const WEAPONINFO& weapon, const glm::vec3& eye,
+                                                             const glm::vec3& direction, bool isLeftHand);
     // Called for each pellet of a shot. In raids a pellet can hit a monster, and this writes the monster into
     // the message to the server.
     virtual void OnPelletTraced(const AttackRayResult&, const glm::vec3& /*from*/,
                                 QivServerCommon::GameProtocol::FIREBULLETINFO&) {}
     void ShootLauncher();
     void ThrowGrenade();
+    void PlayThrowCallout() const;
     void OnShotAck();
     int CountShotInBurst();
     void OnWeaponShotReact();
     void AddRecoil(const WEAPONINFO& weapon);
+    float RecoilStrength(const WEAPONINFO& weapon) const;
     float ChooseRecoilSide(float yaw);
     float ChooseAnyRecoilSide(float yaw);
-    void DrawRecoilNumbers(int burstRow);
+    GUN_ROTATION_LEFT_CENTER_RIGHT DrawRecoilSide();
+    void UpdateRecoilRandomness(int partOfBurst);
     void PlayStateFire();
     void PlayFireAnimation(bool isZoomed);
     void SetFireState(bool on);
@@ -316,6 +332,7 @@ protected:
     engine::Coroutine SwingKnife();
     bool TryHitWithKnife();
     float KnifeRange(const WEAPONINFO& weapon) const;
+    engine::Hit FindEnemyInFrontOfBlade(const glm::vec3& eye, const glm::vec3& aim, float range) const;
     void HitEnemyWithKnife(int characterIndex, eHitBoxType bodyPart);
     void HitSurfaceWithKnife(const engine::Hit& surface, const glm::vec3& aim);
     void SendBreakableHit(int attackType);
@@ -324,6 +341,8 @@ protected:
     int KnifeAttackType() const;
     glm::quat AimRotation(float recoilFraction = 1) const;
     void OnZoomKeyDown();
+    bool IsWorkingBolt(const WEAPONINFO& weapon) const;
+    void ZoomTo(const WEAPONINFO& weapon, int step);
     void PlayZoomAnimation(int nextStep);
     int NextZoomStep() const;
     void SetZoom(const WEAPONINFO& weapon, int step, bool immediate);
@@ -333,7 +352,8 @@ protected:
     void LoadMagazineOrShell();
     void EndReload(const WEAPONINFO& weapon);
     void CheckGrenadeAmmo();
-    void CheckLauncherAmmo();
+    void ReloadOrReplaceLauncher();
+    void FinishShot();
     void PlayPVGunFireSound();
     void FindChangeEnableWeapon(int direction);
 
@@ -412,7 +432,7 @@ protected:
         Action action = Action::None;              // what to do with the weapon once it has been raised
     };
     QueuedInput _queuedInput;
-    std::set<int> _keysDown;                                      // see MatchKeys
+    std::set<int> _keysDown;                                      // see KeyBindings
     std::vector<engine::Ref<DropItemElement>> _dropItemElements;  // items on the ground within reach
     engine::Ref<DropItemElement> _offeredItem;                    // the item that the HUD offers to pick up
 };

@@ -16,14 +16,12 @@ using namespace engine;
 // open, can't do anything.
 void GamePlayer::UpdateCheckInput() {
     const bool isAllowed = Define::QivClient()->CanInputPlayer() && !_bDead;
-    UpdateCheckInputPC(isAllowed);
-    UpdateCheckInputMobile(isAllowed);
+    UpdateCheckInputPC(isAllowed);      // keyboard and mouse buttons
+    UpdateCheckInputMobile(isAllowed);  // stick and buttons on the screen
     // Runs after the keys, because the button of a charged attack can be pressed and released in one frame.
     // Opening a menu releases it, too.
-    if (_isChargeReleased) {
-        _isChargeReleased = false;
-        ReleaseChargedAttack();
-    }
+    const bool isChargeReleased = std::exchange(_isChargeReleased, false);
+    if (isChargeReleased) ReleaseChargedAttack();
     // Shots, zoom and weapon changes are queued while the player's hands are busy.
     if (isAllowed)
         RunQueuedInput();
@@ -37,42 +35,44 @@ void GamePlayer::UpdateCheckInput() {
 void GamePlayer::UpdateCheckInputPC(bool isAllowed) {
     const Controls& controls = Controls::Instance();
     isAllowed = isAllowed && controls.isCursorLocked;
-    std::multimap<long, MatchKey> keysByPress;
-    for (const MatchKey& matchKey : MatchKeys())
-        keysByPress.emplace(controls.PressNumber(matchKey.key), matchKey);
-    for (const auto& [pressNumber, matchKey] : keysByPress)
-        HandleKey(matchKey, isAllowed && controls.IsHeld(matchKey.key));
+    std::multimap<long, KeyBinding> keysByPress;
+    for (const KeyBinding& binding : KeyBindings())
+        keysByPress.emplace(controls.PressNumber(binding.key), binding);
+    for (const auto& [pressNumber, binding] : keysByPress)
+        HandleKey(binding, isAllowed && controls.IsHeld(binding.key));
     if (isAllowed) WheelSlotChange(controls.Axis("Mouse ScrollWheel"));
 }
 
 // Calls what a key does when it is pressed, while it is down, and when it is released.
-void GamePlayer::HandleKey(const MatchKey& matchKey, bool isDown) {
-    const bool wasDown = _keysDown.contains(matchKey.key);  // in the previous frame
+void GamePlayer::HandleKey(const KeyBinding& binding, bool isDown) {
+    const bool wasDown = _keysDown.contains(binding.key);  // in the previous frame
     if (isDown)
-        _keysDown.insert(matchKey.key);
+        _keysDown.insert(binding.key);
     else
-        _keysDown.erase(matchKey.key);
-    if (isDown && !wasDown && matchKey.pressed) matchKey.pressed(*this);
-    if (isDown && matchKey.held) matchKey.held(*this);
-    if (!isDown && wasDown && matchKey.released) matchKey.released(*this);
+        _keysDown.erase(binding.key);
+    if (isDown && !wasDown && binding.pressed) binding.pressed(*this);
+    if (isDown && binding.held) binding.held(*this);
+    if (!isDown && wasDown && binding.released) binding.released(*this);
 }
 
 // Reads the stick and the buttons on the screen. Releasing the fire button counts even if input isn't allowed
 // any more, because the player would go on firing otherwise.
 void GamePlayer::UpdateCheckInputMobile(bool isAllowed) {
     const auto touchInput = MatchEvents::Instance().touchInput;
-    const bool isFireReleased = touchInput && touchInput->IsCancelFire;
-    if (isFireReleased) {
-        touchInput->IsCancelFire = false;
-        OnCommandBtnUpOn_Shoot();
-    }
-    if (!touchInput || !isAllowed) return;
-    if (touchInput->_stickPower > 0)
-        movement.AddInputDir({touchInput->_stickDir.x, 0, touchInput->_stickDir.y}, touchInput->_stickPower);
-    if (touchInput->IsFire) OnCommandOn_Shoot();
-    const int pressedButton = std::exchange(touchInput->ButtonKeyCode, 0);
+    if (!touchInput) return;
+    const bool isFireReleased = std::exchange(touchInput->IsCancelFire, false);
+    if (isFireReleased) ReleaseFireButton();
+    if (isAllowed) HandleTouch(*touchInput);
+}
+
+// Moves the player as the stick says, and runs the actions of the buttons on the screen.
+void GamePlayer::HandleTouch(TouchInput& touchInput) {
+    const glm::vec2 stick = touchInput._stickDir;
+    if (touchInput._stickPower > 0) movement.AddInputDir({stick.x, 0, stick.y}, touchInput._stickPower);
+    if (touchInput.IsFire) PressFireButton();
+    const int pressedButton = std::exchange(touchInput.ButtonKeyCode, 0);
     if (pressedButton != 0) HandleButton(pressedButton);
-    if (touchInput->IsDuckMode)
+    if (touchInput.IsDuckMode)
         movement.OnCommandDuck();
     else
         movement.SetNormalMoveType();  // stands up
@@ -82,7 +82,7 @@ void GamePlayer::UpdateCheckInputMobile(bool isAllowed) {
 // weapons stand for the number keys.
 void GamePlayer::HandleButton(int key) {
     constexpr int kReload = 'r', kZoom = 'z';
-    UpdateInputWeaponSlot(key);  // changes the weapon, if this is a number key
+    SelectWeaponByKey(key);  // does nothing for other keys than numbers
     switch (key) {
         case keys::Escape:
             MatchEvents::Instance().menuRequested();
@@ -91,10 +91,10 @@ void GamePlayer::HandleButton(int key) {
             movement.OnCommandOn_Jump();
             break;
         case kReload:
-            OnCommandOn_WeaponReaload();
+            ReloadWeapon();
             break;
         case kZoom:
-            OnCommandOn_WeaponSpecial();
+            UseSecondaryAction();
             break;
         default:
             break;

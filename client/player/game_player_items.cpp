@@ -69,7 +69,7 @@ void GamePlayer::SendDrop(const PlayerWeapon& weapon, eEquipSlot slot, eEquipSlo
     const auto body = _my3rdPlayer->GetTrans();
     const glm::quat bodyRotation = body ? body->Global().rotation : glm::quat(1, 0, 0, 0);
     const glm::vec3 velocity = bodyRotation * glm::vec3(0, 0, 1);  // the item leaves the player forwards
-    const glm::quat itemRotation = _my3rdPlayer->Gv_LookRot();
+    const glm::quat itemRotation = _my3rdPlayer->Gv_LookRot();     // where the player looks
     const int reserveAmmo = weapon.CurMaxAmmo, roundsInMagazine = weapon.CurAmmo;
     if (slot == kBombSlot)
         Mode().SendDropC4(*_my3rdPlayer, nextSlot, position, velocity, itemRotation);
@@ -174,8 +174,9 @@ void GamePlayer::ClearDropWeaponList() {
         if (*element) (*element)->OnExitBound();
 }
 
-// Asks the server for an item on the ground, but not while the server still has to answer another request,
-// because a gun that is exchanged would be dropped for nothing.
+// Asks the server for an item on the ground, and returns whether the request was sent. A request for a gun
+// first drops the gun in its slot, so there is no second request before the server has answered the first
+// one.
 bool GamePlayer::SendGetDropItem(int itemID, int itemUID) {
     if (_bDead || !_PlayerObj || !weaponSlotMgr() || Mode().IsPickupPending()) return false;
     if (IsConsumable(itemID)) {  // only raids have them
@@ -225,7 +226,7 @@ void GamePlayer::OnInteractInteractItem(InteractItemElement& item) {
                        raidPlayer->_pvePoint);
 }
 
-void GamePlayer::OnExitInteractItme(InteractItemElement& item) { item.OnExitBound(); }
+void GamePlayer::OnExitInteractItme(InteractItemElement& item) { item.OnExitBound(); }  // out of reach
 
 namespace {
 

@@ -31,6 +31,15 @@ float Magnification(const WEAPONINFO& weapon, int zoomStep) {
     return weapon.fZoomFOV.at(static_cast<std::size_t>(zoomStep));
 }
 
+// How much more slowly touch and aim assist turn the view through a scope. The less of the world the scope
+// shows, the more slowly the view turns, so that the player can aim at small targets.
+float ScopeTurnFactor(const WEAPONINFO& weapon, int zoomStep) {
+    constexpr float kFactorPerRadian = 0.5f;  // of the scope's field of view
+    const float magnification = Magnification(weapon, zoomStep);
+    const bool isMagnified = zoomStep != 0 && magnification > 0;
+    return isMagnified ? Define::_DEFAULT_FOV / magnification * kFactorPerRadian : 1;
+}
+
 }  // namespace
 
 // ---- turning the view ----
@@ -106,18 +115,14 @@ void GamePlayer::UpdateRotation(float yaw, float pitch, float roll) {
     PointSightAtShots();
 }
 
-// Turns the view by these angles. Through a scope it turns more slowly, the less of the world the scope
-// shows.
+// Turns the view by these angles, in radians.
 void GamePlayer::TurnView(float yaw, float pitch, float roll) {
-    constexpr float kFactorPerRadian = 0.5f;  // rotation factor per radian of the scope's field of view
-    const float magnification = Magnification(*CurWeaponInfo(), m_uCurZoomStep);
-    const bool isMagnified = m_uCurZoomStep != 0 && magnification > 0;
-    const float factor = isMagnified ? Define::_DEFAULT_FOV / magnification * kFactorPerRadian : 1;
     const bool isInvalid = std::isnan(yaw) || std::isnan(pitch) || std::isnan(roll);
     if (isInvalid) {  // the view would stay invalid for the rest of the match
         QivLog::LogError("The view can't turn by an angle that is not a number");
         yaw = pitch = roll = 0;
     }
+    const float factor = ScopeTurnFactor(*CurWeaponInfo(), m_uCurZoomStep);
     // In spite of their names, these members also hold what touch and aim assist have turned.
     m_fMouseYaw += yaw * factor;
     m_fMousePitch = std::clamp(m_fMousePitch + pitch * factor, -GUNDIR_MAXPITCH, GUNDIR_MAXPITCH);
@@ -147,6 +152,9 @@ void GamePlayer::PointSightAtShots() {
 bool GamePlayer::IsRecoilReduced() const {
     return m_uCurZoomStep != 0 && CurWeaponInfo()->nWeaponClass != WEAPON_CLASS_SNIPER;
 }
+
+// How much of the recoil moves the shots. Aiming steadies the gun, so that aimed shots land closer together.
+float GamePlayer::ShotRecoilFraction() const { return IsRecoilReduced() ? GunRate2 : 1; }
 
 // How far recoil turns the camera now: by a fraction of the angle by which it turns the gun. The fraction
 // depends on the weapon and on the length of the burst.

@@ -1,5 +1,6 @@
 // The local player's guns: the fire button, the rate of fire, spread and recoil. This client decides what a
 // shot hits, the server how much damage that does.
+#include <algorithm>
 #include <cmath>
 
 #include "client/core/define.h"
@@ -24,6 +25,7 @@
 
 using namespace engine;
 using Cameras = GameCameraManager;
+using QivServerCommon::GameProtocol::FIREBULLETINFO;
 
 namespace {
 
@@ -73,28 +75,18 @@ constexpr HandActOfState kHandActs[] = {
     {PV_ANIM_STATE::ReloadToIdle, HANDACT_RELOAD},
 };
 
-// Whether a shot that is fired in this animation state of the arms adds to the burst, by whose length the
-// recoil is chosen. In the states that aren't listed, the arms do something else than holding or firing a
-// gun, like throwing a grenade.
+// The animation states in which the arms hold or fire a gun.
+constexpr PV_ANIM_STATE kGunStates[] = {
+    PV_ANIM_STATE::Idle,         PV_ANIM_STATE::run,        PV_ANIM_STATE::Attack_Semi,
+    PV_ANIM_STATE::Attack_Burst, PV_ANIM_STATE::Jump,       PV_ANIM_STATE::JumpEnd,
+    PV_ANIM_STATE::Zoom,         PV_ANIM_STATE::Dash,       PV_ANIM_STATE::DashToIdle,
+    PV_ANIM_STATE::IdleToDash,   PV_ANIM_STATE::ZoomToIdle, PV_ANIM_STATE::IdleToZoom,
+    PV_ANIM_STATE::Zoom_Fire};
+
+// Whether a shot adds to the burst, by whose length the recoil is chosen. A throw of a grenade has recoil,
+// too, but isn't part of a burst.
 bool IsCountedInBurst(PV_ANIM_STATE state) {
-    switch (state) {
-        case PV_ANIM_STATE::Idle:
-        case PV_ANIM_STATE::run:
-        case PV_ANIM_STATE::Attack_Semi:
-        case PV_ANIM_STATE::Attack_Burst:
-        case PV_ANIM_STATE::Jump:
-        case PV_ANIM_STATE::JumpEnd:
-        case PV_ANIM_STATE::Zoom:
-        case PV_ANIM_STATE::Dash:
-        case PV_ANIM_STATE::DashToIdle:
-        case PV_ANIM_STATE::IdleToDash:
-        case PV_ANIM_STATE::ZoomToIdle:
-        case PV_ANIM_STATE::IdleToZoom:
-        case PV_ANIM_STATE::Zoom_Fire:
-            return true;
-        default:
-            return false;
-    }
+    return std::ranges::find(kGunStates, state) != std::end(kGunStates);
 }
 
 }  // namespace
@@ -108,18 +100,21 @@ WEAPON_HANDACT GamePlayer::GetHandAct() const {
 
 // ---- the fire button ----
 
+void GamePlayer::OnCommandOn_Shoot() { PressFireButton(); }
+void GamePlayer::OnCommandBtnUpOn_Shoot() { ReleaseFireButton(); }
+
 // Runs in every frame while the button is down.
-void GamePlayer::OnCommandOn_Shoot() {
+void GamePlayer::PressFireButton() {
     const bool isShotQueued = _queuedInput.action == QueuedInput::Action::Shoot;
     if (isShotQueued) _queuedInput.action = QueuedInput::Action::None;  // this press fires it
     if (!CanAct()) return;
     _fireButton.Press();
-    if (_fireButton.IsActive()) OnAttackKeyDown(false);
+    if (_fireButton.IsActive()) OnAttackKeyDown(/*isSecondaryAttack=*/false);
 }
 
 // Runs when the button is released. A press that hasn't fired yet gets a last chance, or is queued.
-void GamePlayer::OnCommandBtnUpOn_Shoot() {
-    if (_fireButton.IsPending() && CanAct()) OnAttackKeyDown(false);
+void GamePlayer::ReleaseFireButton() {
+    if (_fireButton.IsPending() && CanAct()) OnAttackKeyDown(/*isSecondaryAttack=*/false);
     if (_fireButton.IsPending() && CanQueueShot()) _queuedInput.action = QueuedInput::Action::Shoot;
     _fireButton.Release();
     // A grenade is only thrown if the player can act: not while he is dead, or before the round starts.
@@ -137,7 +132,7 @@ bool GamePlayer::CanQueueShot() const {
 void GamePlayer::CancelFireInput() {
     _queuedInput.action = QueuedInput::Action::None;
     _fireButton.Cancel();
-    OnCancelAttackKeyDown(false);
+    OnCancelAttackKeyDown(/*throwGrenade=*/false);
 }
 
 void GamePlayer::OnAttackKeyDown(bool isSecondaryAttack) {
@@ -150,9 +145,10 @@ void GamePlayer::OnAttackKeyDown(bool isSecondaryAttack) {
 void GamePlayer::TryAttack(const WEAPONINFO& weapon, bool isSecondaryAttack) {
     const WEAPON_HANDACT act = GetHandAct();
     const bool isThrowingGrenade = act == HANDACT_READYACT_END, isReloading = act == HANDACT_RELOAD;
-    if (IsChangingWeapon()) return OnCancelAttackKeyDown(/*throwGrenade=*/false);  // ends the last burst
+    if (IsChangingWeapon()) return StopShooting();  // the next weapon starts a new burst
     if (isThrowingGrenade) return;
-    if (!_curWeapon->IsExistAmmo()) return OnFireWithoutAmmo();
+    const bool isMagazineEmpty = !_curWeapon->IsExistAmmo();
+    if (isMagazineEmpty) return OnFireWithoutAmmo();
     if (isReloading) return InterruptReload(weapon);
     // While the button stays down, only automatic weapons go on. Others need a new press for each attack.
     const bool isNewPress = _fireButton.IsPending();
@@ -165,11 +161,11 @@ void GamePlayer::StartAttack(const WEAPONINFO& weapon, bool isSecondaryAttack) {
         case eEquipSlot::WEAPONSLOT_THROWN:
             return ReadyGrenade();
         case eEquipSlot::WEAPONSLOT_MELEE:
-            return OnAttackKeyDownKnife(isSecondaryAttack);
+            return OnAttackKeyDownKnife(isSecondaryAttack);  // strikes, unless a strike is going on
         case kBombSlot:
             return ActionByModeItem();  // plants the bomb
         default:
-            return OnAttackKeyDownShot();
+            return OnAttackKeyDownShot();  // fires a gun, if its rate of fire allows it
     }
 }
 
@@ -188,13 +184,14 @@ void GamePlayer::ReadyGrenade() {
 // Reloads, or takes another gun if no ammunition is left. If the player keeps the button down, a reloaded gun
 // fires at once, but another gun only if it is automatic.
 void GamePlayer::OnFireWithoutAmmo() {
-    OnCancelAttackKeyDown(false);
+    StopShooting();
     if (GetHandAct() == HANDACT_RELOAD) return;
-    const auto emptyClick = static_cast<std::size_t>(eAnimationSoundEvent::Fire1);
-    const std::string& sound = CurWeaponInfo()->soundNameByEvent[emptyClick];
-    if (_fireButton.IsPending() && !sound.empty())
-        Define::SoundMgr().PlaySound(sound, nullptr, /*is3rdPlayer=*/false);
-    if (_curWeapon->IsExistFullAmmo()) return OnCommandOn_WeaponReaload();  // rounds in reserve
+    const std::string& emptyClick = CurWeaponInfo()->SoundOf(eAnimationSoundEvent::Fire1);
+    const bool isNewPress = _fireButton.IsPending();
+    if (isNewPress && !emptyClick.empty())
+        Define::SoundMgr().PlaySound(emptyClick, nullptr, /*is3rdPlayer=*/false);
+    const bool hasReserveAmmo = _curWeapon->IsExistFullAmmo();
+    if (hasReserveAmmo) return ReloadWeapon();
     _fireButton.Consume();
     ChangeWeaponSlot(weaponSlotMgr()->GetFirstEquipSlot_Bullet());
 }
@@ -202,7 +199,7 @@ void GamePlayer::OnFireWithoutAmmo() {
 // Shotguns stop reloading when the player wants to fire. That takes a new press, so that holding the button
 // after a shot doesn't stop it.
 void GamePlayer::InterruptReload(const WEAPONINFO& weapon) {
-    OnCancelAttackKeyDown(false);
+    StopShooting();
     const bool canInterrupt = weapon.CheckGunAttribute(eGunTypeReload, GUN_RELOAD::eEnableInterruptReload);
     if (!canInterrupt || !_fireButton.IsPending()) return;
     const auto state = Mode().GetPvPlayerViewer().getAnimStateController().GetCurAnimState();
@@ -216,17 +213,19 @@ void GamePlayer::OnAttackKeyDownShot() { TryFireGun(*CurWeaponInfo()); }
 // Fires the gun if its rate of fire allows it. Semi-automatic guns need a new press of the button for each
 // shot.
 void GamePlayer::TryFireGun(const WEAPONINFO& weapon) {
-    const bool canFire = SpinUpBarrels(weapon);
-    if (!canFire) return;
+    if (HasSpinningBarrels(weapon)) {
+        SpinUpBarrels();
+        const bool areBarrelsReady = NowInMilliseconds() >= _barrelsReadyTime;
+        if (!areBarrelsReady) return;
+    }
     const bool isNewPress = _fireButton.IsPending();
     if (IsSemiAutomatic(weapon)) _fireButton.Consume();  // also if it is too early for the next shot
     const bool isShotDue = TryStartShot(weapon);
     if (!isShotDue) return;
     _fireButton.Consume();
-    // With a weapon made for the second main slot, a new press only plays the animation. The tables have no
-    // such weapon: main weapons are made for the first slot, and also fit into the second.
+    // Never true with the present weapon table: all main weapons are made for the first main slot.
     if (isNewPress && weapon.equipSlot == eEquipSlot::WEAPONSLOT_MAIN_2) return PlayStateFire();
-    ProcessClientShooting();
+    ProcessClientShooting();  // fires one shot
 }
 
 // Whether the gun's rate of fire allows a shot in this frame. A shot belongs to the frame that is nearest to
@@ -241,25 +240,22 @@ bool GamePlayer::TryStartShot(const WEAPONINFO& weapon) {
     return true;
 }
 
-// Returns whether the gun can fire. The barrels of a heavy machine gun have to turn for a moment before, and
-// do so until the button is released.
-bool GamePlayer::SpinUpBarrels(const WEAPONINFO& weapon) {
+// The barrels of a heavy machine gun have to turn for a moment before it can fire, and turn on until the
+// button is released.
+void GamePlayer::SpinUpBarrels() {
     constexpr double kSpinUpTime = 300;  // milliseconds
-    if (!HasSpinningBarrels(weapon)) return true;
-    if (_barrelsReadyTime == 0) {
-        PlayPVAnimation(PV_ANIM_IDX_PREFIRE);
-        _barrelsReadyTime = NowInMilliseconds() + kSpinUpTime;
-        Define::SoundMgr().PlaySound("barrels_spin", nullptr, /*is3rdPlayer=*/false);
-    }
-    return NowInMilliseconds() >= _barrelsReadyTime;
+    const bool areSpinning = _barrelsReadyTime != 0;
+    if (areSpinning) return;
+    PlayPVAnimation(PV_ANIM_IDX_PREFIRE);
+    _barrelsReadyTime = NowInMilliseconds() + kSpinUpTime;
+    Define::SoundMgr().PlaySound("barrels_spin", nullptr, /*is3rdPlayer=*/false);
 }
 
 // Whole milliseconds between two shots. In spite of its name, AddFirerate_Percent isn't a percentage here,
 // but this time after all buffs. Bolt-action rifles, and guns that fire automatically through a scope, always
 // have the rate that the weapon table gives for their scope.
 double GamePlayer::ShotInterval(const WEAPONINFO& weapon) const {
-    const bool isBoltAction =
-        IsSemiAutomatic(weapon) && weapon.CheckGunAttribute(eGunTypeZoom, GUN_ZOOM::eFullZoom);
+    const bool isBoltAction = IsSemiAutomatic(weapon) && weapon.HasScope();
     const bool hasScopeRate =
         isBoltAction || weapon.CheckGunAttribute(eGunTypeZoom, GUN_ZOOM::eRepeatFireInZoom);
     return std::trunc(hasScopeRate ? weapon.fZoomShootPerMilliseconds
@@ -292,14 +288,14 @@ void GamePlayer::StopShooting() {
 // Fires one shot: recoil, animation, bullet or rocket, and ammunition.
 void GamePlayer::ProcessClientShooting() {
     const WEAPONINFO& weapon = *CurWeaponInfo();
-    OnShotAck();
-    PlayStateFire();
+    OnShotAck();      // burst and recoil
+    PlayStateFire();  // animation and sound
     if (weapon.nWeaponClass == WEAPON_CLASS_LAUNCHER)
         ShootLauncher();
     else
         ProcessShooting();
-    _curWeapon->ProcFire();
-    ZoomFireStepAction(weapon);
+    _curWeapon->ProcFire();      // uses up one round
+    ZoomFireStepAction(weapon);  // bolt-action rifles leave the scope
 }
 
 // Adds the shot to the burst, and its recoil to the view.
@@ -341,18 +337,14 @@ std::size_t GamePlayer::MovementColumn() {
 
 namespace {
 
-// The strength of a shot's recoil, as a factor for the angles in the weapon table. The wider the cross-hair
-// is open, the stronger is the recoil. It is also stronger in the air. For sniper rifles, only the zoom step
-// counts. An `opening` of 0 stands for the smallest one that the weapon table allows.
-float RecoilStrength(const WEAPONINFO& weapon, int zoomStep, std::size_t movementColumn, float opening,
-                     bool isInAir) {
-    constexpr float kMinStrength = 0.15f, kFactorInAir = 1.5f;
-    if (weapon.nWeaponClass == WEAPON_CLASS_SNIPER)
-        return weapon._zoomReactRate[weapon.ZoomTableRow(zoomStep)];
-    const float leastOpening = 1 - weapon.fDetailPerturbShotRatio[WEAPONINFO::kNormalView][movementColumn];
-    const float strength = (opening > 0 ? opening : leastOpening) + kMinStrength;
-    return isInAir ? strength * kFactorInAir : strength;
+// The recoil of one shot, pitch and yaw, in radians. It depends on how the player moves. The weapon table
+// also has values for the zoom steps, but the game scales those of the normal view instead.
+glm::vec2 RecoilPerShot(const WEAPONINFO& weapon, std::size_t movementColumn) {
+    return {weapon.fDetailReactPitchShotRatio[WEAPONINFO::kNormalView][movementColumn],
+            weapon.fDetailReactYawShotRatio[WEAPONINFO::kNormalView][movementColumn]};
 }
+
+int RandomPercent() { return Define::rand() % 100; }
 
 // The columns of the table uSideReactDirect. Chances are in percent.
 enum RecoilSideColumn : std::size_t { kLastShot, kLeftChance, kCentreChance, kRightChance };
@@ -373,57 +365,67 @@ void GamePlayer::OnWeaponShotReact() {
     if (const WEAPONINFO* weapon = CurWeaponInfo()) AddRecoil(*weapon);
 }
 
-// Sets how far the recoil of this shot lifts and turns the gun. In the next frames, UpdateAddAngles moves the
-// gun towards these goals. The pitch is negative, because that lifts the gun.
+// Sets how far the recoil of this shot lifts and turns the gun. In the next frames, UpdateAddAngles moves
+// the gun towards these goals. Negative pitch lifts the gun.
 void GamePlayer::AddRecoil(const WEAPONINFO& weapon) {
     constexpr float kGoalFraction = 0.3f;  // keeps the recoil of a long burst from growing without end
-    const auto crossHair = MatchEvents::Instance().crossHair;
-    const float opening = crossHair ? crossHair->m_fCircleRealSize : 0;  // how far the cross-hair is open
-    const std::size_t movementColumn = MovementColumn();
-    const float strength =
-        RecoilStrength(weapon, m_uCurZoomStep, movementColumn, opening, movement.IsInAir());
-    const float yaw = weapon.fDetailReactYawShotRatio[WEAPONINFO::kNormalView][movementColumn] * -strength;
-    const float pitch =
-        weapon.fDetailReactPitchShotRatio[WEAPONINFO::kNormalView][movementColumn] * -strength;
-    const float currentYaw = m_fAddYaw, currentPitch = m_fAddPitch, currentRoll = m_fAddRoll;
-    m_fAddGoalYaw = (ChooseRecoilSide(yaw) + currentYaw) * kGoalFraction;
+    const glm::vec2 shotRecoil = RecoilPerShot(weapon, MovementColumn()) * -RecoilStrength(weapon);
+    const float pitch = shotRecoil.x, yaw = ChooseRecoilSide(shotRecoil.y);
+    const float currentPitch = m_fAddPitch, currentYaw = m_fAddYaw, currentRoll = m_fAddRoll;
     m_fAddGoalPitch = (pitch + currentPitch) * kGoalFraction;
+    m_fAddGoalYaw = (yaw + currentYaw) * kGoalFraction;
     m_fAddGoalRoll = currentRoll * kGoalFraction;
 }
 
-// Chooses at random whether the gun kicks to the left, to the right or to neither side, and returns `yaw`
-// with the sign for that. The weapon table has the chances of each side, in a row for each part of a burst.
-float GamePlayer::ChooseRecoilSide(float yaw) {
-    constexpr std::size_t kFirstBurstRow = 1;
-    const auto& table = CurWeaponInfo()->uSideReactDirect;
-    const bool hasChances = table[kFirstBurstRow][kCentreChance] != 0;
-    if (!hasChances) return ChooseAnyRecoilSide(yaw);
-
+// The strength of a shot's recoil, as a factor for the angles in the weapon table. The cross-hair opens with
+// each shot, and the wider it is open, the stronger is the recoil. For sniper rifles, only the zoom step
+// counts.
+float GamePlayer::RecoilStrength(const WEAPONINFO& weapon) const {
+    constexpr float kMinStrength = 0.15f, kFactorInAir = 1.5f;
+    if (weapon.nWeaponClass == WEAPON_CLASS_SNIPER) return RecoilFractionAtZoom(weapon);
     const auto crossHair = MatchEvents::Instance().crossHair;
-    const int burstRow = crossHair ? crossHair->m_nCurSideDirectState : 0;
-    DrawRecoilNumbers(burstRow);
-    const int randomPercent = m_iProbability;
-    const bool areSidesSwapped = !m_bLeftOrRight;
-    const auto& chances = table.at(static_cast<std::size_t>(burstRow));
-    const auto side = SideByChance(chances, randomPercent, areSidesSwapped);
-    m_byGunRotLeftCenterRight = side;  // the shot spreads to this side, too
+    const float opening = crossHair ? crossHair->m_fCircleRealSize : 0;
+    const float minOpening = 1 - weapon.fDetailPerturbShotRatio[WEAPONINFO::kNormalView][MovementColumn()];
+    const float strength = (opening > 0 ? opening : minOpening) + kMinStrength;
+    return movement.IsInAir() ? strength * kFactorInAir : strength;
+}
+
+// Chooses at random whether the gun kicks to the left, to the right or to neither side. Returns `yaw` as it
+// is for the left, negated for the right, or 0.
+float GamePlayer::ChooseRecoilSide(float yaw) {
+    constexpr std::size_t kFirstPartOfBurst = 1;
+    const bool hasChances = CurWeaponInfo()->uSideReactDirect[kFirstPartOfBurst][kCentreChance] != 0;
+    if (!hasChances) return ChooseAnyRecoilSide(yaw);
+    const auto side = DrawRecoilSide();
+    m_byGunRotLeftCenterRight = side;  // the bullets of this shot spread to the same side
     if (side == GUN_ROTATION_CENTER) return 0;
     return side == GUN_ROTATION_LEFT ? yaw : -yaw;
 }
 
-// Draws the random numbers that choose the side of the recoil. Each is kept for a while, so that shots that
-// follow each other kick to the same side. `burstRow` is the table's row for this part of the burst.
-void GamePlayer::DrawRecoilNumbers(int burstRow) {
+// Draws the side by the chances that the weapon table has for the present part of the burst.
+GUN_ROTATION_LEFT_CENTER_RIGHT GamePlayer::DrawRecoilSide() {
+    const auto crossHair = MatchEvents::Instance().crossHair;
+    const int partOfBurst = crossHair ? crossHair->m_nCurSideDirectState : 0;  // a row of the table
+    UpdateRecoilRandomness(partOfBurst);
+    const int randomPercent = m_iProbability;
+    const bool areSidesSwapped = !m_bLeftOrRight;
+    const auto& chances = CurWeaponInfo()->uSideReactDirect.at(static_cast<std::size_t>(partOfBurst));
+    return SideByChance(chances, randomPercent, areSidesSwapped);
+}
+
+// Draws new random numbers for the side of the recoil when a burst or a part of it begins. In between they
+// stay the same, so that shots that follow each other kick to the same side.
+void GamePlayer::UpdateRecoilRandomness(int partOfBurst) {
     constexpr std::size_t kUnswappedRow = 0, kUnswappedColumn = 1;
     const bool isFirstShot = m_nShotRepeatCount == 1;
-    const bool isNewPartOfBurst = burstRow != m_nPreSideDirectState;
+    const bool isNewPartOfBurst = partOfBurst != m_nPreSideDirectState;
     if (isFirstShot) {
-        // The chance that left and right are not swapped in this burst.
         const int unswappedChance = CurWeaponInfo()->uSideReactDirect[kUnswappedRow][kUnswappedColumn];
-        m_bLeftOrRight = Define::rand() % 100 < unswappedChance;
+        const bool areSidesSwapped = RandomPercent() >= unswappedChance;  // during this burst
+        m_bLeftOrRight = !areSidesSwapped;
     }
-    if (isFirstShot || isNewPartOfBurst) m_iProbability = Define::rand() % 100;
-    m_nPreSideDirectState = burstRow;
+    if (isFirstShot || isNewPartOfBurst) m_iProbability = RandomPercent();  // chooses the side
+    m_nPreSideDirectState = partOfBurst;
 }
 
 // For guns whose table has no chances: the side to which the shots spread and the side to which the view
@@ -468,25 +470,32 @@ void GamePlayer::ProcessShooting() {
     FireBullets(weapon, isLeftHand);
 }
 
-// Traces each pellet of a shot, shows it, and tells the server whom the pellets have hit. The server decides
-// about the damage.
+// Fires the pellets of a shot, and tells the server whom they have hit. The server decides about the damage.
 void GamePlayer::FireBullets(const WEAPONINFO& weapon, bool isLeftHand) {
-    const float recoilFraction = IsRecoilReduced() ? GunRate2 : 1;  // aiming steadies most guns
-    const glm::quat gunRotation = AimRotation(recoilFraction);
+    const glm::quat gunRotation = AimRotation(ShotRecoilFraction());
     const glm::vec3 eye = Cameras::ViewPosition();
+    const int pelletCount = weapon.shotsPerAmmo;
     Bullets bullets;
-    for (int pellet = 0; pellet < weapon.shotsPerAmmo; ++pellet) {
-        const glm::vec3 direction = CalculateWeaponPath(weapon, gunRotation);
-        const AttackRayResult hit =
-            Mode().ProcFire(weapon, eye, direction, GetEnemyHitBoxLayer(), /*isMyShoot=*/true);
-        auto& bullet = bullets.emplace_back();
-        bullet.shotDir = direction;
-        bullet.hitCharIndex = hit.hitCharIndex;
-        bullet.hitNodeType = static_cast<std::int16_t>(hit.hitNodeType);
-        OnPelletTraced(hit, eye, bullet);  // in raids, reports the monster that was hit
-        Mode().GetPvPlayerViewer().PlayTracerEffect(weapon, hit, direction, isLeftHand);
+    for (int pellet = 0; pellet < pelletCount; ++pellet) {
+        const glm::vec3 direction = CalculateWeaponPath(weapon, gunRotation);  // with a random spread
+        bullets.push_back(FirePellet(weapon, eye, direction, isLeftHand));
     }
     SendFire(_curWeapon->weaponItemID, bullets);
+}
+
+// Finds out what a pellet hits, shows it to the player, and returns it for the message to the server.
+FIREBULLETINFO GamePlayer::FirePellet(const WEAPONINFO& weapon, const glm::vec3& eye,
+                                      const glm::vec3& direction, bool isLeftHand) {
+    // This also damages objects that can break, and marks walls.
+    const AttackRayResult hit =
+        Mode().ProcFire(weapon, eye, direction, GetEnemyHitBoxLayer(), /*isMyShoot=*/true);
+    FIREBULLETINFO bullet;
+    bullet.shotDir = direction;
+    bullet.hitCharIndex = hit.hitCharIndex;
+    bullet.hitNodeType = static_cast<std::int16_t>(hit.hitNodeType);  // the part of the body
+    OnPelletTraced(hit, eye, bullet);  // in raids, adds the monster that was hit
+    Mode().GetPvPlayerViewer().PlayTracerEffect(weapon, hit, direction, isLeftHand);
+    return bullet;
 }
 
 namespace {

@@ -30,6 +30,7 @@ using QivData::WeaponInfo::kHeavyMeleeAttack;
 namespace {
 
 constexpr glm::vec3 kForward{0, 0, 1};
+constexpr int kNextSlot = 1, kPreviousSlot = -1;  // directions in which the player looks for a weapon
 // All messages about knife attacks contain this direction, wherever the player looks.
 constexpr glm::vec3 kStrikeDirection = kForward;
 
@@ -44,7 +45,9 @@ bool IsMuzzleClear(const glm::vec3& eye, const glm::vec3& muzzle, const glm::vec
 }
 
 // Plays a sound of the local player, which has no position in the world.
-void PlayOwnSound(const std::string& name) { Define::SoundMgr().PlaySound(name, nullptr, false); }
+void PlayOwnSound(const std::string& name) {
+    Define::SoundMgr().PlaySound(name, nullptr, /*is3rdPlayer=*/false);
+}
 
 // How many degrees higher than the player looks a grenade flies. That is less, the further down he looks, and
 // nothing if he looks steeply up or down.
@@ -72,6 +75,14 @@ AttackRayResult StrikeOnSurface(const Hit& surface) {
     strike.hitLayer = surface.Object().layer;
     strike.hitTag = surface.Object().tag;
     return strike;
+}
+
+// Whether the last quarter of the magazine has begun. The shots of a small magazine are easy to count
+// without a warning.
+bool IsMagazineNearlyEmpty(const PlayerWeapon& weapon) {
+    constexpr int kSmallMagazine = 8;
+    const int magazineSize = weapon.Magazine, roundsLeft = weapon.CurAmmo;
+    return magazineSize >= kSmallMagazine && roundsLeft * 4 <= magazineSize;
 }
 
 // Whether the second button of a knife attacks. For guns, it is the button of the scope.
@@ -104,22 +115,20 @@ void GamePlayer::PlayPVAnimation(PV_ANIM_IDX animation, float speed) {
 // leaves its firing animation here, because each of its shots needs a new press of the button.
 void GamePlayer::PlayPVGunFireSound() {
     const WEAPONINFO* weapon = CurWeaponInfo();
-    if (!weapon || weapon->_soundCount < 0 || weapon->_PVGunSoundName[0].empty()) return;
-    Define::SoundMgr().PlayLocalPlayerShot(weapon->_PVGunSoundName[0]);
-
-    // Another sound warns of the last quarter of a magazine. The shots of a small one are easy to count.
-    constexpr int kSmallMagazine = 8;
-    const bool warnsOfEnd = _curWeapon && _curWeapon->Magazine >= kSmallMagazine;
-    if (warnsOfEnd && _curWeapon->CurAmmo * 4 <= _curWeapon->Magazine) PlayOwnSound("last_bullets");
-
-    if (weapon->CheckGunAttribute(eGunTypeLeftClick, GUN_LEFTCLICK::eSingleFire)) SetFireState(false);
+    if (!weapon || weapon->_soundCount < 0) return;
+    const std::string& shotSound = weapon->_PVGunSoundName[0];
+    if (shotSound.empty()) return;
+    Define::SoundMgr().PlayLocalPlayerShot(shotSound);
+    if (IsMagazineNearlyEmpty(*_curWeapon)) PlayOwnSound("last_bullets");
+    const bool isSemiAutomatic = weapon->CheckGunAttribute(eGunTypeLeftClick, GUN_LEFTCLICK::eSingleFire);
+    if (isSemiAutomatic) SetFireState(false);
 }
 
 void GamePlayer::QivOnModelKey(QivModelObject&, KeyType event) { OnAnimationEvent(event); }
 
-// Handles the events in the animation clips of the arms. A clip tells in this way when the knife can hit, or
-// when the magazine is in the gun. The clip of a player who has died plays on, but he does nothing any more.
-// Only the end of a knife's swing still counts.
+// Handles the events in the animation clips of the arms, whose type is called KeyType. With an event, a clip
+// tells when the knife can hit, or when the magazine is in the gun. The clip of a player who has died plays
+// on, but only the end of a knife's swing still counts.
 void GamePlayer::OnAnimationEvent(KeyType event) {
     if (_bDead && event != KeyType::KnifeOff) return;
     switch (event) {
@@ -139,21 +148,29 @@ void GamePlayer::OnAnimationEvent(KeyType event) {
             LoadMagazineOrShell();
             break;
         case KeyType::GunFireSound:
-            PlayPVGunFireSound();
-            if (_curWeapon && !_curWeapon->IsExistAmmo()) OnCommandOn_WeaponReaload();  // after the last shot
+            FinishShot();
             break;
         case KeyType::DoneFire:
-            CheckLauncherAmmo();  // reloads, or takes another weapon
+            ReloadOrReplaceLauncher();
             break;
         default:
             break;
     }
 }
 
+// Plays the sound of a shot, and reloads after the last one in the magazine.
+void GamePlayer::FinishShot() {
+    PlayPVGunFireSound();
+    const bool isMagazineEmpty = _curWeapon && !_curWeapon->IsExistAmmo();
+    if (isMagazineEmpty) ReloadWeapon();
+}
+
 // ---- reloading ----
 
+void GamePlayer::OnCommandOn_WeaponReaload() { ReloadWeapon(); }
+
 // Starts to reload, if the gun isn't full and there is ammunition in reserve. This also ends the zoom.
-void GamePlayer::OnCommandOn_WeaponReaload() {
+void GamePlayer::ReloadWeapon() {
     const WEAPONINFO* weapon = CurWeaponInfo();
     if (!weapon || !CanAct() || GetHandAct() == HANDACT_RELOAD) return;
     const bool isGrenade = weapon->equipSlot == eEquipSlot::WEAPONSLOT_THROWN;
@@ -194,9 +211,11 @@ void GamePlayer::OnMessageReloadFinish() { Mode().GetPvPlayerViewer().FinishRelo
 
 // ---- zoom, and the weapon's second action ----
 
+void GamePlayer::OnCommandOn_WeaponSpecial() { UseSecondaryAction(); }
+
 // The second button of a weapon: the scope of a gun, or the heavy strike of a knife. While the player changes
 // his weapon, the button already belongs to the new one.
-void GamePlayer::OnCommandOn_WeaponSpecial() {
+void GamePlayer::UseSecondaryAction() {
     const WEAPONINFO* weapon = RequestedWeaponInfo();
     if (!weapon || !CanAct() || GetHandAct() == HANDACT_RELOAD) return;
     const bool canZoom = weapon->CheckGunAttribute(eGunTypeRightClick, GUN_RIGHTCLICK::eZoomMode);
@@ -205,23 +224,28 @@ void GamePlayer::OnCommandOn_WeaponSpecial() {
 }
 
 // Changes to the next zoom step. While the player changes his weapon or works the bolt of a rifle, the zoom
-// waits until his hands are free. A rifle's bolt is worked after a shot, outside the scope.
+// waits until his hands are free.
 void GamePlayer::OnZoomKeyDown() {
     const WEAPONINFO& weapon = *RequestedWeaponInfo();
-    const WEAPON_HANDACT act = GetHandAct();
-    const bool isRaisingGunToEye = act == HANDACT_IDLE_TO_ZOOM;
+    const bool isRaisingGunToEye = GetHandAct() == HANDACT_IDLE_TO_ZOOM;
     if (isRaisingGunToEye) return;
+    const bool areHandsBusy = IsChangingWeapon() || IsWorkingBolt(weapon);
+    _queuedInput.action = areHandsBusy ? QueuedInput::Action::Zoom : QueuedInput::Action::None;
+    if (!areHandsBusy) ZoomTo(weapon, NextZoomStep());
+}
+
+// A sniper rifle's bolt is worked after each shot, outside the scope.
+bool GamePlayer::IsWorkingBolt(const WEAPONINFO& weapon) const {
     const bool isSniper = weapon.nWeaponClass == WEAPON_CLASS_SNIPER;
-    const bool isWorkingBolt = isSniper && act == HANDACT_ATTACK && m_uCurZoomStep == 0;
-    if (IsChangingWeapon() || isWorkingBolt) {
-        _queuedInput.action = QueuedInput::Action::Zoom;
-        return;
-    }
-    _queuedInput.action = QueuedInput::Action::None;
-    const int step = NextZoomStep();
-    const bool hasAnimation = weapon.isZoomAnimationAction;  // the zoom then takes as long as the animation
+    return isSniper && GetHandAct() == HANDACT_ATTACK && m_uCurZoomStep == 0;
+}
+
+// Guns that are raised to the eye zoom as long as that animation takes, others at once.
+void GamePlayer::ZoomTo(const WEAPONINFO& weapon, int step) {
+    const bool hasAnimation = weapon.isZoomAnimationAction;
     if (hasAnimation) PlayZoomAnimation(step);
     SetZoom(weapon, step, /*immediate=*/!hasAnimation);
+    const bool isSniper = weapon.nWeaponClass == WEAPON_CLASS_SNIPER;
     if (isSniper) PlayOwnSound(step != 0 ? "sound_scope_zoom_01" : "sound_scope_zoom_out_01");
 }
 
@@ -251,10 +275,10 @@ void GamePlayer::SetZoom(const WEAPONINFO& weapon, int step, bool immediate) {
 
 // Leaves the scope after a shot with a bolt-action rifle, because the player has to work the bolt.
 void GamePlayer::ZoomFireStepAction(const WEAPONINFO& weapon) {
-    const int zoom = weapon.GetGunAttribute(eGunTypeZoom);
-    const bool canFireAgain = zoom & (GUN_ZOOM::eRepeatFireInZoom | GUN_ZOOM::eSingleFireInZoom);
-    if ((zoom & GUN_ZOOM::eFullZoom) && !canFireAgain && m_uCurZoomStep != 0)
-        SetZoom(weapon, 0, !weapon.isZoomAnimationAction);
+    constexpr int kFiresAgainInScope = GUN_ZOOM::eRepeatFireInZoom | GUN_ZOOM::eSingleFireInZoom;
+    const bool isBoltAction =
+        weapon.HasScope() && !weapon.CheckGunAttribute(eGunTypeZoom, kFiresAgainInScope);
+    if (isBoltAction && m_uCurZoomStep != 0) SetZoom(weapon, 0, /*immediate=*/!weapon.isZoomAnimationAction);
 }
 
 void GamePlayer::SwitchZoom() {
@@ -262,14 +286,14 @@ void GamePlayer::SwitchZoom() {
     const WEAPONINFO& weapon = *CurWeaponInfo();
     PlayOwnSound("sound_scope_zoom_01");
     const int step = std::max(NextZoomStep(), 1);  // step 0 would leave the scope
-    SetZoom(weapon, step, !weapon.isZoomAnimationAction);
+    SetZoom(weapon, step, /*immediate=*/!weapon.isZoomAnimationAction);
 }
 
 void GamePlayer::ExitZoom() {
     const WEAPONINFO* weapon = CurWeaponInfo();
     if (!weapon || _bDead) return;
     PlayOwnSound("sound_scope_zoom_out_01");
-    SetZoom(*weapon, 0, !weapon->isZoomAnimationAction);
+    SetZoom(*weapon, 0, /*immediate=*/!weapon->isZoomAnimationAction);
 }
 
 // ---- the knife ----
@@ -342,16 +366,22 @@ float GamePlayer::KnifeRange(const WEAPONINFO& weapon) const {
     return rangeByStrike[0];
 }
 
-// Looks for an enemy or another object in front of the blade, and strikes the nearer one. Returns whether the
-// strike is over; otherwise this is called again in the next frame.
+// Finds an enemy in front of the blade, also if he is a little beside the cross-hair. The search starts
+// behind the eye, because a sphere doesn't find what it touches at its start.
+Hit GamePlayer::FindEnemyInFrontOfBlade(const glm::vec3& eye, const glm::vec3& aim, float range) const {
+    constexpr float kBladeRadius = 0.5f;
+    const auto enemies = static_cast<LayerMask>(GetEnemyHitBoxLayer());
+    return CastSphere(eye - aim * kBladeRadius, kBladeRadius, aim, range, {enemies, Triggers::Hit});
+}
+
+// Looks for an enemy, a wall or an object in front of the blade, and strikes the nearest. Returns true if
+// the strike is over, because something was hit or the player has no weapon any more.
 bool GamePlayer::TryHitWithKnife() {
-    constexpr float kBladeRadius = 0.5f;  // enemies are also hit that far beside the cross-hair
     const WEAPONINFO* weapon = CurWeaponInfo();
     if (!weapon) return true;
     const float range = KnifeRange(*weapon);
     const glm::vec3 eye = Cameras::ViewPosition(), aim = AimRotation() * kForward;
-    const Hit enemy = CastSphere(eye - aim * kBladeRadius, kBladeRadius, aim, range,
-                                 {static_cast<LayerMask>(GetEnemyHitBoxLayer()), Triggers::Hit});
+    const Hit enemy = FindEnemyInFrontOfBlade(eye, aim, range);
     const Hit surface = CastRay(eye, aim, range, World::current->layers.Mask({"WorldModel", "Explosion"}));
     const auto distanceTo = [&](const Hit& hit) { return glm::dot(hit.point - eye, aim); };
     const bool isSurfaceNearer = surface && (!enemy || distanceTo(surface) < distanceTo(enemy));
@@ -439,16 +469,20 @@ Coroutine GamePlayer::SwingCamera(glm::vec2 farthestPitchAndYaw, float time) {
 void GamePlayer::ThrowGrenade() {
     if (!_curWeapon) return;
     const glm::vec3 force = ThrowForce(Cameras::ViewRotation());
-
-    const auto* character = QivData::GameData::FindCharacter(Mode().GetPvPlayerViewer().currentCharacterID);
-    const bool isMan = character && character->Gender == "man";
-    PlayOwnSound(isMan ? "sound_sol_bat_grthr_our_01" : "sound_w_sol_bat_grthr_our_01");
-
+    PlayThrowCallout();
     SendThrowGrenade(_curWeapon->weaponItemID, Cameras::ViewPosition(), force);
-    SendSyncGVAnimType(GVSync_GrenadeThrow);
+    SendSyncGVAnimType(GVSync_GrenadeThrow);             // shows the throw to the others
     _curWeapon->ProcFire();                              // uses the grenade up
     const bool hasAnother = _curWeapon->ProcReload();    // takes one from the reserve
-    if (!hasAnother) weaponSlotMgr()->SetEnable(false);  // the slot can't be selected any more
+    if (!hasAnother) weaponSlotMgr()->SetEnable(false);  // disables the slot of grenades
+}
+
+// The player's character calls out that he throws a grenade.
+void GamePlayer::PlayThrowCallout() const {
+    const int characterID = Mode().GetPvPlayerViewer().currentCharacterID;
+    const auto* character = QivData::GameData::FindCharacter(characterID);
+    const bool isMan = character && character->Gender == "man";
+    PlayOwnSound(isMan ? "sound_sol_bat_grthr_our_01" : "sound_w_sol_bat_grthr_our_01");
 }
 
 // Takes the next grenade after a throw. If that was the last one, takes the previous weapon or, if there is
@@ -459,15 +493,16 @@ void GamePlayer::CheckGrenadeAmmo() {
     const auto slots = weaponSlotMgr();
     if (!slots) return;
     if (_curWeapon->IsExistAmmo()) return SendChangeWeaponSlot(eEquipSlot::WEAPONSLOT_THROWN);
-    if (ChangeWeaponSlot(slots->prevSlot) == eEquipSlot::None) FindChangeEnableWeapon(1);
+    const bool hasPreviousWeapon = ChangeWeaponSlot(slots->prevSlot) != eEquipSlot::None;
+    if (!hasPreviousWeapon) FindChangeEnableWeapon(kNextSlot);
 }
 
 // Reloads a launcher after its last shot, or takes the previous weapon if there is nothing to load.
-void GamePlayer::CheckLauncherAmmo() {
+void GamePlayer::ReloadOrReplaceLauncher() {
     const WEAPONINFO* weapon = CurWeaponInfo();
     if (!weapon || weapon->nWeaponClass != WEAPON_CLASS_LAUNCHER || _curWeapon->IsExistAmmo()) return;
     if (_curWeapon->CanReload())
-        OnCommandOn_WeaponReaload();
+        ReloadWeapon();
     else
         ChangePreWeapon();
 }
@@ -494,13 +529,13 @@ void GamePlayer::ChangeWeapon(const Weapon& weapon) {
     _curWeapon = weapon;
     const WEAPONINFO* info = CurWeaponInfo();
     if (!info) return;
-    _my3rdPlayer->ChangeWeapon(weapon->weaponItemID);  // the player's body, as others see it
-    MatchEvents::Instance().weaponChanged(m_nPlayerIndex, weapon->weaponItemID);
-    const bool hasScope = info->CheckGunAttribute(eGunTypeZoom, GUN_ZOOM::eFullZoom);  // like sniper rifles
-    const bool hasCrossHair = !hasScope;
-    MatchEvents::Instance().crossHairVisibilityChanged(hasCrossHair, weapon->weaponItemID);
-    Mode().GetPvPlayerViewer().SetWeaponModel(weapon->weaponItemID);
     constexpr int kNoZoom = 0;
+    const int itemID = weapon->weaponItemID;
+    _my3rdPlayer->ChangeWeapon(itemID);  // in the hands of the character that the others see
+    MatchEvents::Instance().weaponChanged(m_nPlayerIndex, itemID);
+    const bool hasCrossHair = !info->HasScope();
+    MatchEvents::Instance().crossHairVisibilityChanged(hasCrossHair, itemID);
+    Mode().GetPvPlayerViewer().SetWeaponModel(itemID);  // in the arms that the player sees
     SetZoom(*info, kNoZoom, /*immediate=*/true);
 }
 
@@ -533,9 +568,11 @@ void GamePlayer::EquipWeapon(eEquipSlot slot) {
     PlayPVAnimation(PV_ANIM_IDX_SELECT, GameOption::Current().ReloadRateDefault);
 }
 
+void GamePlayer::UpdateInputWeaponSlot(int key) { SelectWeaponByKey(key); }
+
 // Selects the weapon slot that belongs to a number key. The two main weapons share a key: it switches between
 // them, or selects the one that the player has.
-void GamePlayer::UpdateInputWeaponSlot(int key) {
+void GamePlayer::SelectWeaponByKey(int key) {
     const auto entry = weaponSlotTargetByKey.find(key);
     if (_bDead || entry == weaponSlotTargetByKey.end() || !weaponSlotMgr()) return;
     const eEquipSlot slot = entry->second;
@@ -557,21 +594,21 @@ void GamePlayer::RequestWeapon(eEquipSlot slot) {
 }
 
 // Does what the player has asked for while his hands were busy: changes to the requested weapon or, if there
-// is none, zooms or fires. Runs in every frame, and does nothing while a weapon is being raised.
+// is none, zooms or fires. Runs in every frame. If the hands are still busy, zooming and firing queue
+// themselves again.
 void GamePlayer::RunQueuedInput() {
     const bool isRaisingWeapon = GetHandAct() == HANDACT_SELECT;
     if (isRaisingWeapon) return;
-    const QueuedInput input = _queuedInput;
-    _queuedInput = {};
+    const QueuedInput input = std::exchange(_queuedInput, {});
     if (input.weaponSlot != eEquipSlot::None) {
         const bool hasChanged = ChangeWeaponSlot(input.weaponSlot) != eEquipSlot::None;
         if (hasChanged) _queuedInput.action = input.action;  // until the new weapon has been raised
         return;
     }
-    if (input.action == QueuedInput::Action::Zoom) OnCommandOn_WeaponSpecial();
-    if (input.action == QueuedInput::Action::Shoot) {  // as if the fire button was tapped
-        OnCommandOn_Shoot();
-        OnCommandBtnUpOn_Shoot();
+    if (input.action == QueuedInput::Action::Zoom) UseSecondaryAction();
+    if (input.action == QueuedInput::Action::Shoot) {
+        PressFireButton();
+        ReleaseFireButton();
     }
 }
 
@@ -601,10 +638,11 @@ bool GamePlayer::ChangePreWeapon() {
 }
 
 void GamePlayer::WheelSlotChange(float scroll) {
-    if (scroll != 0) FindChangeEnableWeapon(scroll > 0 ? 1 : -1);
+    if (scroll != 0) FindChangeEnableWeapon(scroll > 0 ? kNextSlot : kPreviousSlot);
 }
 
-// Changes to the next slot with a usable weapon. `direction` is 1 or -1. After the last slot comes the first.
+// Changes to the nearest slot with a usable weapon. `direction` is kNextSlot or kPreviousSlot. After the
+// last slot comes the first.
 void GamePlayer::FindChangeEnableWeapon(int direction) {
     if (!weaponSlotMgr()) return;
     constexpr int kSlotCount = static_cast<int>(kBombSlot) + 1;  // the bomb's slot is the last one

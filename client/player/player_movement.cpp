@@ -26,7 +26,7 @@ namespace {
 // Speeds are in world units per second, accelerations in world units per second squared. A standing player is
 // 3.8 world units tall.
 constexpr float kAirAcceleration = 10;  // from steering during a jump
-constexpr float kJumpSpeed = 23.4f, kDuckedJumpSpeed = 29.4f;
+constexpr float kJumpStartSpeed = 23.4f, kDuckedJumpStartSpeed = 29.4f;
 constexpr float kFallAcceleration = 50;  // until the player falls at kFastFall; from then on, gravity alone
 constexpr float kFastFall = 10.5f;
 constexpr float kSnapSpeed = 16;  // a player follows ground that drops away more slowly than this
@@ -76,27 +76,29 @@ float PlayerMovement::GetMoveRatio() const {
     if (IsClimbing()) return 1;
     const WEAPON_HANDACT act = _player.GetHandAct();
     const bool isAiming = act == HANDACT_ZOOM || act == HANDACT_ZOOM_FIRE;
-    const bool isDucking = _moveType == MOVETYPE_DUCKWALK && !IsInAir();
-    return _moveType == MOVETYPE_WALK || isAiming || isDucking ? 0.5f : 1;
+    const bool isWalking = _moveType == MOVETYPE_WALK;
+    const bool isDuckingOnGround = IsDucking() && !IsInAir();
+    return isWalking || isAiming || isDuckingOnGround ? 0.5f : 1;
 }
 
-// The change of velocity that the player's input causes. `dir` is relative to his view, and `heading` turns
-// it into the world. In the air he can only steer while a jump still rises.
+// The change of velocity in this step that the player's input causes. `dir` is relative to his view, and
+// `heading` turns it into the world. He can steer on the ground, and a little while a jump rises.
 glm::vec3 PlayerMovement::VelocityChange(const glm::vec3& dir, const glm::vec3& velocity,
                                          const glm::quat& heading, float dt, float speedFactor) const {
     constexpr float kMinRiseSpeed = 0.5f;
     const bool isOnLadderOrOverEdge = !Body()._IsOnGround && !IsInAir();
     if (dir == glm::vec3(0) || isOnLadderOrOverEdge) return {0, 0, 0};
     if (!IsInAir()) return heading * dir * (MovementConstants::kAcceleration * dt * speedFactor);
-    const float riseSpeed = glm::dot(velocity, m_rJumpedRot * glm::vec3(0, 1, 0));
-    if (riseSpeed <= kMinRiseSpeed) return {0, 0, 0};
+    const glm::vec3 jumpUp = m_rJumpedRot * glm::vec3(0, 1, 0);
+    const bool hasStoppedRising = glm::dot(velocity, jumpUp) <= kMinRiseSpeed;
+    if (hasStoppedRising) return {0, 0, 0};
     return heading * dir * (kAirAcceleration * dt * speedFactor) * glm::vec3(1, 0, 1);
 }
 
 // The factor for the player's acceleration and for his highest speed. Ducking, aiming and heavy weapons make
 // it smaller. While a jump rises, the player keeps the factor that he had on the ground.
 float PlayerMovement::UpdateSpeedFactor(const WEAPONINFO& weapon) {
-    const bool isRising = m_ePlayerInAirState == PLAYER_JUMP_STATE;
+    const bool isRising = IsRising();
     if (!isRising) m_fRatioBeforeJump = GetMoveRatio();
     const float accelerationBonus = isRising ? 0 : GameOption::Current().MoveingRate;
     const float weightPenalty = weapon.GetWeaponWeightPenalty(_player.GetZoomStep());
@@ -106,8 +108,7 @@ float PlayerMovement::UpdateSpeedFactor(const WEAPONINFO& weapon) {
 // The direction in which the player moves when he pushes the stick forward: that of his view or, while a jump
 // rises, that of the jump.
 glm::quat PlayerMovement::Heading() const {
-    const bool isRising = m_ePlayerInAirState == PLAYER_JUMP_STATE;
-    return isRising ? m_rJumpedRot : FromEuler({0, ToEuler(GameCameraManager::ViewRotation()).y, 0});
+    return IsRising() ? m_rJumpedRot : FromEuler({0, ToEuler(GameCameraManager::ViewRotation()).y, 0});
 }
 
 // Changes the velocity to what the player wants: on the ground, in the air or on a ladder.
@@ -118,13 +119,16 @@ void PlayerMovement::ApplyMoveInput(const WEAPONINFO& weapon, glm::vec3& velocit
     velocity += VelocityChange(dir, velocity, heading, dt, speedFactor);
 
     TryGrabLadder();
-    const bool wantsToJump = _moveDir.y != 0;       // the jump key sets y
-    _moveDir.y = 0;                                 // further steps of this frame start no other jump
-    if (wantsToJump) StartJump(heading, velocity);  // or lets go of a ladder
+    const bool wantsToJump = _moveDir.y != 0;  // the jump key sets y
+    _moveDir.y = 0;                            // further steps of this frame start no other jump
+    if (wantsToJump && IsClimbing())
+        JumpOffLadder();
+    else if (wantsToJump)
+        StartJump(heading, velocity);
     if (IsClimbing()) Climb(heading, velocity);
 
-    // In spite of its name, kJumpSpeed limits the horizontal speed on the ground, too.
-    LimitRunningSpeed(velocity, std::max(speedFactor * MovementConstants::kJumpSpeed, 0.0f));
+    constexpr float kMaxRunSpeed = MovementConstants::kJumpSpeed;  // the same on the ground and in a jump
+    LimitRunningSpeed(velocity, std::max(speedFactor * kMaxRunSpeed, 0.0f));
 }
 
 // Moves the player by one frame. At a low frame rate that takes several steps, so that he jumps as far and as
@@ -153,33 +157,36 @@ void PlayerMovement::MoveCameraAfterStep(float frameTime) {
 void PlayerMovement::AnimateArms() {
     AK47Controller& arms = _player.Mode().GetPvPlayerViewer().getAnimStateController();
     arms.SetMoveState(_movePower != 0 && _player.GetZoomStep() == 0);
-    if (m_ePlayerInAirState == PLAYER_JUMP_STATE) arms.SetJumpState(true);
+    if (IsRising()) arms.SetJumpState(true);
     if (!IsInAir()) arms.SetJumpState(false);
 }
 
 // Moves the player by one step, which takes about a sixtieth of a second: input, jump or fall, and obstacles.
 void PlayerMovement::Step(const WEAPONINFO& weapon, float dt) {
-    constexpr float kWaitingFallSpeed = 9.8f;  // keeps players on the ground until the round starts
     GamePlayerObject& body = Body();
     body._Acceleration = {0, 0, 0};
-    glm::vec3 velocity = body._Velocity;
-    const bool isWaitingForRound = _player.isRoundReady();
-    if (isWaitingForRound) velocity.y = -kWaitingFallSpeed;
-    m_bJumpFirstMoment = false;
-    if (_player.CanAct())
-        ApplyMoveInput(weapon, velocity, dt);
-    else if (!IsInAir())
-        velocity.x = velocity.z = 0;
-    // A jump that ApplyMoveInput has just started is still on the ground, which doesn't count as landing.
-    const bool hasJustJumped = m_bJumpFirstMoment;
-    if (!hasJustJumped) CheckLandingPos(velocity, dt);
-    UpdateJump(dt, velocity);
-
-    body._Velocity = velocity;
+    body._Velocity = ChooseVelocity(weapon, body._Velocity, dt);
     // Both functions apply friction and gravity, and return how far the body moves.
     const glm::vec3 offset = IsClimbing() ? body.LadderUpdateMoment(dt) : body.UpdateMoment(dt);
     MoveBody(offset, dt);
     body.UpdateGroundState();
+}
+
+// Returns the velocity with which the player moves in this step, before friction and gravity.
+glm::vec3 PlayerMovement::ChooseVelocity(const WEAPONINFO& weapon, glm::vec3 velocity, float dt) {
+    constexpr float kWaitingFallSpeed = 9.8f;  // keeps players on the ground until the round starts
+    const bool isWaitingForRound = _player.isRoundReady();
+    if (isWaitingForRound) velocity.y = -kWaitingFallSpeed;
+    m_bJumpFirstMoment = false;  // ApplyMoveInput sets it if a jump starts
+    if (_player.CanAct())
+        ApplyMoveInput(weapon, velocity, dt);
+    else if (!IsInAir())
+        velocity.x = velocity.z = 0;  // in the air, a player who has died flies on
+    // A player who has just jumped is still on the ground, but hasn't landed.
+    const bool hasJustJumped = m_bJumpFirstMoment;
+    if (!hasJustJumped) CheckLandingPos(velocity, dt);
+    UpdateJump(dt, velocity);
+    return velocity;
 }
 
 // Moves the body as far as obstacles allow. The body takes a step of a staircase at once, and
@@ -226,20 +233,28 @@ bool PlayerMovement::IsWallInReach() const {
                         World::current->layers.Mask({"Character_Collider"})));
 }
 
-// Starts to climb if the player is in the trigger of a ladder, has something to climb right in front of him,
-// and moves or jumps. On the ground he has to move forward.
+// Starts to climb if the player is at a ladder and moves. A player who stays on the ground leaves the
+// ladder, and its trigger offers it again in the next frame.
 void PlayerMovement::TryGrabLadder() {
-    if (m_eLadderState == PLAYER_LADDER_NONE_STATE) return;
-    const bool isMovingForward = _moveDir.z > 0;
-    const bool standsOnGround = Body()._IsOnGround && (!isMovingForward || !IsWallInReach());
-    if (standsOnGround) {
+    const bool isAtLadder = m_eLadderState != PLAYER_LADDER_NONE_STATE;
+    if (!isAtLadder) return;
+    if (StaysOnGround()) {
         m_eLadderState = PLAYER_LADDER_NONE_STATE;
-        return;
+    } else if (!IsClimbing() && CanGrabLadder()) {
+        m_eLadderState = PLAYER_LADDER_AIR_STATE;  // climbing
+        m_ePlayerInAirState = PLAYER_INAIR_NONE_STATE;
     }
+}
+
+// A player who stands at a ladder only climbs it if he moves forward, and it is right in front of him.
+bool PlayerMovement::StaysOnGround() const {
+    const bool isMovingForward = _moveDir.z > 0;
+    return Body()._IsOnGround && (!isMovingForward || !IsWallInReach());
+}
+
+bool PlayerMovement::CanGrabLadder() const {
     const bool isMoving = _movePower != 0 || IsJumping();
-    if (IsClimbing() || _hasReleasedLadder || !isMoving || !IsWallInReach()) return;
-    m_eLadderState = PLAYER_LADDER_AIR_STATE;
-    m_ePlayerInAirState = PLAYER_INAIR_NONE_STATE;
+    return !_hasReleasedLadder && isMoving && IsWallInReach();
 }
 
 // Moving forward climbs up, and moving back climbs down. At the upper end the player steps off the ladder.
@@ -260,9 +275,9 @@ void PlayerMovement::DetectLadderEnd(glm::vec3& velocity) {
 
 // ---- jumping and falling ----
 
-bool PlayerMovement::IsJumping() const {
-    return m_ePlayerInAirState == PLAYER_JUMP_STATE || m_ePlayerInAirState == PLAYER_JUMPFALL_STATE;
-}
+bool PlayerMovement::IsRising() const { return m_ePlayerInAirState == PLAYER_JUMP_STATE; }
+bool PlayerMovement::IsJumping() const { return IsRising() || m_ePlayerInAirState == PLAYER_JUMPFALL_STATE; }
+bool PlayerMovement::IsDucking() const { return _moveType == MOVETYPE_DUCKWALK; }
 
 // The jump button is pressed. The jump itself begins in the next movement step.
 void PlayerMovement::OnCommandOn_Jump() {
@@ -273,26 +288,34 @@ void PlayerMovement::OnCommandOn_Jump() {
     AddInputDir({0, 1, 0}, 1);
 }
 
-// Jumps in the direction of `heading`. A climbing player lets go of the ladder instead.
+// A player who jumps from a ladder only lets go of it, and falls.
+void PlayerMovement::JumpOffLadder() {
+    ReleaseLadder();
+    m_ePlayerInAirState = PLAYER_FALL_STATE;
+}
+
+// Jumps in the direction of `heading`, unless the ground is too steep. A ducking player stands up in any
+// case.
 void PlayerMovement::StartJump(const glm::quat& heading, glm::vec3& velocity) {
-    constexpr float kMaxSlope = 0.8f;  // radians; nobody can jump from steeper ground
-    if (m_ePlayerInAirState == PLAYER_JUMP_STATE) return;
-    if (IsClimbing()) {
-        ReleaseLadder();
-        m_ePlayerInAirState = PLAYER_FALL_STATE;
-        return;
-    }
-    const float speed = _moveType == MOVETYPE_DUCKWALK ? kDuckedJumpSpeed : kJumpSpeed;
-    StartSitDown(false);  // stands up, even if the ground turns out to be too steep
+    constexpr float kMaxSlope = 0.8f;  // radians
+    if (IsRising()) return;
+    StartSitDown(/*isSit=*/false);
     const float slope = glm::radians(AngleBetween({0, 1, 0}, Body()._GroundNormal));
     const bool canJump = Body()._IsOnGround && slope < kMaxSlope;
     if (!canJump) return;
-    m_fJumpFirstVelocityY = velocity.y = speed;
+    velocity.y = IsDucking() ? kDuckedJumpStartSpeed : kJumpStartSpeed;
+    RememberJumpStart(heading, velocity.y);
     m_ePlayerInAirState = PLAYER_JUMP_STATE;
-    m_bJumpFirstMoment = true;  // this step can't end the jump yet
-    _player.SendSyncGVAnimType(GamePlayer::GVSync_JumpBegin);
-    m_rJumpedRot = heading;            // kept while the jump rises
-    m_vJumpedPos = Body().Position();  // UpdateJump measures the height from here
+    m_bJumpFirstMoment = true;                                 // this step can't end the jump yet
+    _player.SendSyncGVAnimType(GamePlayer::GVSync_JumpBegin);  // shows the jump to the others
+}
+
+// The direction of a jump stays the same while the jump rises. Its speed and height are measured from its
+// start.
+void PlayerMovement::RememberJumpStart(const glm::quat& heading, float startSpeed) {
+    m_rJumpedRot = heading;
+    m_fJumpFirstVelocityY = startSpeed;
+    m_vJumpedPos = Body().Position();
 }
 
 namespace {
@@ -309,28 +332,32 @@ float JumpSpeedAt(float height, float startSpeed, float dt) {
 
 // Lets the jump rise more and more slowly. At its full height, or at a ceiling, the player starts to fall.
 void PlayerMovement::UpdateJump(float dt, glm::vec3& velocity) {
-    constexpr float kStoppedSpeed = 0.7f;  // world units per second
-    if (m_ePlayerInAirState != PLAYER_JUMP_STATE) return;
+    if (!IsRising()) return;
     if (velocity.y <= 0) {
         m_ePlayerInAirState = PLAYER_JUMPFALL_STATE;
         return;
     }
-    const bool hasJustJumped = m_bJumpFirstMoment;
     const float startSpeed = m_fJumpFirstVelocityY, startHeight = m_vJumpedPos.y;
-    const float height = Body().Position().y, previousHeight = m_fJumpBeforeHeight;
-    const float heightAboveStart = height - startHeight;
-    const float actualSpeed = (height - previousHeight) / dt;
-    const bool hasHitCeiling = !hasJustJumped && actualSpeed <= kStoppedSpeed;
-    const bool hasEnded = heightAboveStart >= MovementConstants::kJumpHeight || hasHitCeiling;
+    const float height = Body().Position().y, heightAboveStart = height - startHeight;
+    const bool hasEnded = heightAboveStart >= MovementConstants::kJumpHeight || HasHitCeiling(height, dt);
     if (hasEnded) m_ePlayerInAirState = PLAYER_JUMPFALL_STATE;
     const float speed = hasEnded ? 0 : JumpSpeedAt(heightAboveStart, startSpeed, dt);
-    velocity.y = std::min(speed, startSpeed);
+    velocity.y = std::min(speed, startSpeed);  // a long step would make the jump faster than at its start
     m_fJumpBeforeHeight = height;
     m_bJumpFirstMoment = false;
 }
 
+// A ceiling has stopped the player if he has hardly risen since the previous step. The first step of a jump
+// has no previous one to compare with.
+bool PlayerMovement::HasHitCeiling(float height, float dt) const {
+    constexpr float kStoppedSpeed = 0.7f;  // world units per second
+    const bool isFirstStep = m_bJumpFirstMoment;
+    const float previousHeight = m_fJumpBeforeHeight;
+    return !isFirstStep && (height - previousHeight) / dt <= kStoppedSpeed;
+}
+
 // Takes speed from a jump while the player still touches the ground, unless an obstacle is right above him.
-void PlayerMovement::SlowJumpOnGround(glm::vec3& velocity, float dt) const {
+void PlayerMovement::SlowJumpNearGround(glm::vec3& velocity, float dt) const {
     constexpr float kDeceleration = 10;
     const Hit obstacle =
         CastBox(Body().Position() + glm::vec3(0, 1, 0), {1, 0.05f, 1}, _player.Owner().Global().rotation,
@@ -359,8 +386,7 @@ void PlayerMovement::DetectStuckFall(float dt) {
 // The player has reached the ground after a jump or a fall. If he has ducked in the air, he ducks now.
 void PlayerMovement::Land() {
     m_ePlayerInAirState = PLAYER_INAIR_NONE_STATE;
-    const bool isDucking = _moveType == MOVETYPE_DUCKWALK;
-    StartSitDown(isDucking);
+    StartSitDown(IsDucking());
 }
 
 // Accelerates the fall more than gravity alone would, until the player falls at kFastFall.
@@ -382,13 +408,13 @@ void PlayerMovement::CheckLandingPos(glm::vec3& velocity, float dt) {
 // moves differently in each of these states.
 void PlayerMovement::UpdateAirState(glm::vec3& velocity, float dt) {
     const bool isOnGround = Body()._IsOnGround;
-    if (m_ePlayerInAirState == PLAYER_JUMP_STATE) {
-        SlowJumpOnGround(velocity, dt);
+    if (IsRising()) {
+        SlowJumpNearGround(velocity, dt);
     } else if (IsInAir() && isOnGround) {
         Land();
     } else if (IsInAir()) {
         Fall(velocity, dt);
-    } else if (IsClimbing() && velocity.y >= 0) {
+    } else if (IsClimbing() && velocity.y >= 0) {  // not while the player climbs down
         DetectLadderEnd(velocity);
     } else if (!IsClimbing() && !isOnGround) {
         m_ePlayerInAirState = PLAYER_FALL_STATE;
@@ -432,7 +458,7 @@ void PlayerMovement::SetMovementType(MOVE_TYPE type) {
 // Runs in every frame while the duck button is down.
 void PlayerMovement::OnCommandDuck() {
     if (m_bInAirDuck) return;
-    if (_moveType != MOVETYPE_DUCKWALK) m_bInAirDuck = true;
+    if (!IsDucking()) m_bInAirDuck = true;
     SetMovementType(MOVETYPE_DUCKWALK);
 }
 
@@ -445,12 +471,14 @@ bool PlayerMovement::UpdateDuckStandUp() const {
 }
 
 void PlayerMovement::SetNormalMoveType() {
-    if (_moveType == MOVETYPE_DUCKWALK && !UpdateDuckStandUp()) return;
+    const bool canStandUp = !IsDucking() || UpdateDuckStandUp();
+    if (!canStandUp) return;
     SetMovementType(_player.GetZoomStep() != 0 ? MOVETYPE_WALK : MOVETYPE_RUN);
 }
 
 void PlayerMovement::OnCommandWalk() {
-    if (_moveType != MOVETYPE_DUCKWALK || UpdateDuckStandUp()) SetMovementType(MOVETYPE_WALK);
+    const bool canStandUp = !IsDucking() || UpdateDuckStandUp();
+    if (canStandUp) SetMovementType(MOVETYPE_WALK);
 }
 
 // ---- messages to the server ----
@@ -492,33 +520,49 @@ void PlayerMovement::SendViewDirection() {
 
 // ---- footsteps ----
 
-// Walking and ducking players make no sound. Heavy weapons slow the steps down.
+// Walking and ducking players make no sound.
+bool PlayerMovement::MakesFootsteps() const {
+    constexpr float kMinSpeed = 0.05f;  // world units per second
+    const bool isRunning = _movePower != 0 && _moveType != MOVETYPE_WALK && !IsDucking();
+    return isRunning && glm::length(Body()._Velocity) > kMinSpeed;
+}
+
+// Plays a footstep at regular intervals while the player runs. Heavy weapons slow the steps down.
 void PlayerMovement::PlaySound(float dt) {
-    constexpr float kMinSpeed = 0.05f, kStepInterval = 0.35f;  // world units per second, seconds
-    if (_movePower == 0 || _moveType == MOVETYPE_WALK || _moveType == MOVETYPE_DUCKWALK) return;
-    if (glm::length(Body()._Velocity) <= kMinSpeed) return;
+    constexpr float kStepInterval = 0.35f;  // seconds
+    if (!MakesFootsteps()) return;
     const WEAPONINFO* weapon = _player.CurWeaponInfo();
     const float interval = kStepInterval * (1 + (weapon ? weapon->fMoveSpeedPenalty : 0));
-    _curMoveSoundTime += dt;
-    if (_curMoveSoundTime < interval) return;
-    _curMoveSoundTime = 0;
+    float& sinceLastStep = _curMoveSoundTime;
+    sinceLastStep += dt;
+    if (sinceLastStep < interval) return;
+    sinceLastStep = 0;
     _isLeftFoot = !_isLeftFoot;
     PlayFootSound(_isLeftFoot);
 }
 
-// Plays the sound of the ground under the player if he really moves: running against a wall is silent. Steps
-// on a ladder always sound, because climbing is slower than the slowest run that can be heard. The local
-// player's own steps are quieter than those of others, which tell him more.
-void PlayerMovement::PlayFootSound(bool isLeft) {
-    constexpr float kVolume = 0.5f, kMinFrameTime = 1e-4f;
-    const WEAPONINFO* weapon = _player.CurWeaponInfo();
-    const glm::vec3 position = Body().Position();
-    const float frameTime = std::max(static_cast<float>(World::current->clock.deltaTime), kMinFrameTime);
-    const float speed = glm::distance(position, _prevPos) / frameTime;
-    const float minSpeed = (1 - (weapon ? weapon->fMoveSpeedPenalty : 0)) * Game3rdPlayer::MIN_MOVE_VELOCITY;
+// Running against a wall is silent, so the distance counts that the player has really moved in this frame.
+// Steps on a ladder always sound, because climbing is slower than the slowest run that can be heard.
+bool PlayerMovement::IsStepAudible() const {
+    constexpr float kMinFrameTime = 1e-4f;
     const bool isClimbing = m_eLadderState == PLAYER_LADDER_AIR_STATE;
-    if (!isClimbing && speed < minSpeed) return;
+    if (isClimbing) return true;
+    const WEAPONINFO* weapon = _player.CurWeaponInfo();
+    const float frameTime = std::max(static_cast<float>(World::current->clock.deltaTime), kMinFrameTime);
+    const float speed = glm::distance(Body().Position(), _prevPos) / frameTime;
+    const float minSpeed = (1 - (weapon ? weapon->fMoveSpeedPenalty : 0)) * Game3rdPlayer::MIN_MOVE_VELOCITY;
+    const bool isTooSlow = speed < minSpeed;
+    return !isTooSlow;
+}
+
+// Plays the sound of the ground under the player. His own steps are quieter than those of others, which tell
+// him more.
+void PlayerMovement::PlayFootSound(bool isLeft) {
+    constexpr float kVolume = 0.5f;
+    if (!IsStepAudible()) return;
+    const glm::vec3 position = Body().Position();
+    const bool isOnLadder = m_eLadderState == PLAYER_LADDER_AIR_STATE;
     const std::string sound =
-        isClimbing ? FootstepSoundOn("metal", isLeft) : FootstepSoundAt(position, isLeft);
+        isOnLadder ? FootstepSoundOn("metal", isLeft) : FootstepSoundAt(position, isLeft);
     if (const auto step = Define::SoundMgr().PlaySound(sound, position)) step->ScaleVolume(kVolume);
 }

@@ -61,6 +61,7 @@ private:
     GamePlayerObject& Body() const;
 
     void Step(const WEAPONINFO& weapon, float dt);
+    glm::vec3 ChooseVelocity(const WEAPONINFO& weapon, glm::vec3 velocity, float dt);
     void ApplyMoveInput(const WEAPONINFO& weapon, glm::vec3& velocity, float dt);
     void MoveBody(const glm::vec3& offset, float dt);
     void FollowGround(float startHeight, float verticalOffset, float dt);
@@ -72,17 +73,24 @@ private:
     glm::vec3 VelocityChange(const glm::vec3& dir, const glm::vec3& velocity, const glm::quat& heading,
                              float dt, float speedFactor) const;
 
+    bool IsRising() const;   // in the first part of a jump
     bool IsJumping() const;  // rising, or falling after a jump
+    bool IsDucking() const;  // also in the air, where the player keeps his height
     void StartJump(const glm::quat& heading, glm::vec3& velocity);
+    void RememberJumpStart(const glm::quat& heading, float startSpeed);
     void UpdateJump(float dt, glm::vec3& velocity);
+    bool HasHitCeiling(float height, float dt) const;
     void CheckLandingPos(glm::vec3& velocity, float dt);
     void UpdateAirState(glm::vec3& velocity, float dt);
     void Land();
     void Fall(glm::vec3& velocity, float dt);
-    void SlowJumpOnGround(glm::vec3& velocity, float dt) const;
+    void SlowJumpNearGround(glm::vec3& velocity, float dt) const;
     void DetectStuckFall(float dt);
 
     void TryGrabLadder();
+    bool StaysOnGround() const;
+    bool CanGrabLadder() const;
+    void JumpOffLadder();
     void ReleaseLadder();  // the player can't grab it again until he has landed
     void DetectLadderEnd(glm::vec3& velocity);
     bool IsClimbing() const;
@@ -93,6 +101,8 @@ private:
     bool UpdateDuckStandUp() const;
     void UpdatePosRot();
     void SendViewDirection();
+    bool MakesFootsteps() const;
+    bool IsStepAudible() const;
     void PlayFootSound(bool isLeft);
 
     GamePlayer& _player;

@@ -50,10 +50,6 @@ void Restart(CoroutineHandle& running, Coroutine next) {
     running = Define::QivClient()->RunCoroutine(std::move(next));
 }
 
-bool HasFullZoom(const WEAPONINFO& weapon) {
-    return weapon.CheckGunAttribute(eGunTypeZoom, GUN_ZOOM::eFullZoom);
-}
-
 // Seconds that the current animation of the arms takes.
 double AnimationDuration(const Ref<QivPVModelObject>& model) {
     return model && model->GetAnimator() ? model->GetAnimator()->CurrentState().duration : 0;
@@ -65,40 +61,43 @@ float TransitionProgress(double startTime, double duration) {
     return duration > 0 ? Clamp01(static_cast<float>(elapsed / duration)) : 1;
 }
 
-// The animation state in which the arms play an animation, which has another name there. None for animations
-// that the arms don't have.
+// The animator's state for each animation of the arms. The game names what the player does, like the first
+// strike of a combo, and the animator names its clips, like AttackA.
+struct StateOfArms {
+    PV_ANIM_IDX animation;
+    PV_ANIM_STATE state;
+};
+constexpr StateOfArms kStatesOfArms[] = {
+    {PV_ANIM_IDX_SELECT, PV_ANIM_STATE::Select},
+    {PV_ANIM_IDX_IDLE, PV_ANIM_STATE::Idle},
+    {PV_ANIM_IDX_DUAL_FIRE, PV_ANIM_STATE::Dual_rightAttack_Semi},
+    {PV_ANIM_IDX_FIRE, PV_ANIM_STATE::Attack_Semi},
+    {PV_ANIM_IDX_RELOAD, PV_ANIM_STATE::Reload},
+    {PV_ANIM_IDX_COMBO1, PV_ANIM_STATE::AttackA},
+    {PV_ANIM_IDX_COMBO2, PV_ANIM_STATE::AttackB},
+    {PV_ANIM_IDX_BIGSHOT, PV_ANIM_STATE::BigShot},
+    {PV_ANIM_IDX_GRENADEBEGIN, PV_ANIM_STATE::GrenadeReadyBegin},
+    {PV_ANIM_IDX_GRENADEPAUSE, PV_ANIM_STATE::GrenadeReadyPause},
+    {PV_ANIM_IDX_GRENADEEND, PV_ANIM_STATE::GrenadeReadyEnd},
+    {PV_ANIM_IDX_ZOOM, PV_ANIM_STATE::Zoom},
+    {PV_ANIM_IDX_ZOOM_TO_IDLE, PV_ANIM_STATE::ZoomToIdle},
+    {PV_ANIM_IDX_IDLE_TO_ZOOM, PV_ANIM_STATE::IdleToZoom},
+    {PV_ANIM_IDX_DASH, PV_ANIM_STATE::Dash},
+    {PV_ANIM_IDX_DASH_TO_IDLE, PV_ANIM_STATE::DashToIdle},
+    {PV_ANIM_IDX_IDLE_TO_DASH, PV_ANIM_STATE::IdleToDash},
+    {PV_ANIM_IDX_PUT_DOWN, PV_ANIM_STATE::PutDown},
+    {PV_ANIM_IDX_ZOOM_FIRE, PV_ANIM_STATE::Zoom_Fire},
+    {PV_ANIM_IDX_CHARGE_READY, PV_ANIM_STATE::ChargeReady},
+    {PV_ANIM_IDX_IDLE_TO_CHARGE, PV_ANIM_STATE::IdleToCharge},
+    {PV_ANIM_IDX_CHARGE_CANCEL, PV_ANIM_STATE::ChargeCancel},
+    {PV_ANIM_IDX_RELOAD_TO_IDLE, PV_ANIM_STATE::ReloadToIdle},
+    {PV_ANIM_IDX_IDLE_TO_RELOAD, PV_ANIM_STATE::IdleToReload},
+    {PV_ANIM_IDX_CUSTOM_A, PV_ANIM_STATE::Custom_A},
+};
+
+// None for animations that the arms don't have.
 std::optional<PV_ANIM_STATE> StateOfAnimation(PV_ANIM_IDX animation) {
-    static constexpr struct {
-        PV_ANIM_IDX animation;
-        PV_ANIM_STATE state;
-    } kStates[] = {
-        {PV_ANIM_IDX_SELECT, PV_ANIM_STATE::Select},
-        {PV_ANIM_IDX_IDLE, PV_ANIM_STATE::Idle},
-        {PV_ANIM_IDX_DUAL_FIRE, PV_ANIM_STATE::Dual_rightAttack_Semi},
-        {PV_ANIM_IDX_FIRE, PV_ANIM_STATE::Attack_Semi},
-        {PV_ANIM_IDX_RELOAD, PV_ANIM_STATE::Reload},
-        {PV_ANIM_IDX_COMBO1, PV_ANIM_STATE::AttackA},
-        {PV_ANIM_IDX_COMBO2, PV_ANIM_STATE::AttackB},
-        {PV_ANIM_IDX_BIGSHOT, PV_ANIM_STATE::BigShot},
-        {PV_ANIM_IDX_GRENADEBEGIN, PV_ANIM_STATE::GrenadeReadyBegin},
-        {PV_ANIM_IDX_GRENADEPAUSE, PV_ANIM_STATE::GrenadeReadyPause},
-        {PV_ANIM_IDX_GRENADEEND, PV_ANIM_STATE::GrenadeReadyEnd},
-        {PV_ANIM_IDX_ZOOM, PV_ANIM_STATE::Zoom},
-        {PV_ANIM_IDX_ZOOM_TO_IDLE, PV_ANIM_STATE::ZoomToIdle},
-        {PV_ANIM_IDX_IDLE_TO_ZOOM, PV_ANIM_STATE::IdleToZoom},
-        {PV_ANIM_IDX_DASH, PV_ANIM_STATE::Dash},
-        {PV_ANIM_IDX_DASH_TO_IDLE, PV_ANIM_STATE::DashToIdle},
-        {PV_ANIM_IDX_IDLE_TO_DASH, PV_ANIM_STATE::IdleToDash},
-        {PV_ANIM_IDX_PUT_DOWN, PV_ANIM_STATE::PutDown},
-        {PV_ANIM_IDX_ZOOM_FIRE, PV_ANIM_STATE::Zoom_Fire},
-        {PV_ANIM_IDX_CHARGE_READY, PV_ANIM_STATE::ChargeReady},
-        {PV_ANIM_IDX_IDLE_TO_CHARGE, PV_ANIM_STATE::IdleToCharge},
-        {PV_ANIM_IDX_CHARGE_CANCEL, PV_ANIM_STATE::ChargeCancel},
-        {PV_ANIM_IDX_RELOAD_TO_IDLE, PV_ANIM_STATE::ReloadToIdle},
-        {PV_ANIM_IDX_IDLE_TO_RELOAD, PV_ANIM_STATE::IdleToReload},
-        {PV_ANIM_IDX_CUSTOM_A, PV_ANIM_STATE::Custom_A},
-    };
-    for (const auto& row : kStates)
+    for (const StateOfArms& row : kStatesOfArms)
         if (row.animation == animation) return row.state;
     return std::nullopt;
 }
@@ -141,18 +140,18 @@ void PvPlayerViewer::ChangePVModel(int _characterID) {
 // which the game knows when a magazine is in the gun, or when a sound has to start.
 void PvPlayerViewer::SetCharacter(int _characterID) {
     const auto* character = QivData::GameData::FindCharacter(_characterID);
-    const auto arms = character ? Define::QivPVModelFactory().GetPVModel(character->PVModel) : nullptr;
-    if (!arms) return;
-    arms->SetActive(true);
-    const auto model = arms->Get<QivPVModelObject>();
-    _state->model = model;
-    if (!model)
+    const auto armsObject = character ? Define::QivPVModelFactory().GetPVModel(character->PVModel) : nullptr;
+    if (!armsObject) return;
+    armsObject->SetActive(true);
+    const auto armsModel = armsObject->Get<QivPVModelObject>();
+    _state->model = armsModel;
+    if (!armsModel)
         return QivLog::LogError(" *** [PvPlayerViewer.SetCharacter] no arms in " + character->PVModel);
-    model->_OnModelKeyFunc = {this, &PvPlayerViewer::OnModelKey};
-    model->_onAnimationSoundEvent = {this, &PvPlayerViewer::OnAnimationSoundEvent};
-    model->_onPlayWeaponAnimation = {this, &PvPlayerViewer::PlayWeaponAnimation};
-    Cameras::Instance().AttachPVModel(*arms);
-    arms->SetLocal({});
+    armsModel->_OnModelKeyFunc = {this, &PvPlayerViewer::OnModelKey};
+    armsModel->_onAnimationSoundEvent = {this, &PvPlayerViewer::OnAnimationSoundEvent};
+    armsModel->_onPlayWeaponAnimation = {this, &PvPlayerViewer::PlayWeaponAnimation};
+    Cameras::Instance().AttachPVModel(*armsObject);
+    armsObject->SetLocal({});
 }
 
 // Passes on events in the animation clips of the arms. A grenade leaves the hand when it is thrown.
@@ -176,12 +175,9 @@ void PvPlayerViewer::SetWeaponModel(int itemID) {
     model->SetShadowCastingMode(Renderer::Shadows::Off);
     ShowModel(true);
     model->Owner().SetLocalScale(weapon->vModelScale);
-    _state->modelPosition = weapon->vModelPos;
-    _state->modelRotation = weapon->qModelRot;
-    _state->UpdateModelTransform();
-    _state->arms.SetModelObj(model);
-    _state->modelMove.Stop();
-    ResetCameraFov(*weapon);  // ends the zoom
+    PlaceModel(weapon->vModelPos, weapon->qModelRot, /*isSmoothMove=*/false);
+    _state->arms.SetModelObj(model);  // the arms may be those of another character by now
+    ResetCameraFov(*weapon);          // ends the zoom
 }
 
 // Shows or hides the arms and what they hold.
@@ -222,7 +218,7 @@ void PvPlayerViewer::PlayPVAnimation(PV_ANIM_IDX animationIndex, float animation
         const float speed = StateSpeed(*state, animationSpeed);
         if (speed > 0) _state->arms.SetPVAnimState(*state, speed);
     }
-    if (isRaisingWeapon) PoseArmsAgain();
+    if (isRaisingWeapon) ApplyPoseNow();
 }
 
 // The speed of an animation state, as a factor. It is 1 except for reloading, which buffs make faster.
@@ -233,7 +229,7 @@ float PvPlayerViewer::StateSpeed(PV_ANIM_STATE state, float animationSpeed) cons
 
 // After a throw, or the last shot of a launcher, the next weapon comes when the arms have already been posed
 // for this frame. They are posed again, so that the weapon isn't seen in the old pose.
-void PvPlayerViewer::PoseArmsAgain() {
+void PvPlayerViewer::ApplyPoseNow() {
     const auto animator = _state->model ? _state->model->GetAnimator() : nullptr;
     if (animator && animator->IsRunning()) animator->Advance(0);
 }
@@ -251,8 +247,8 @@ bool PvPlayerViewer::IsAnimationBlending() const {
            animator->CurrentState().normalisedTime < kBeginning;
 }
 
-// Plays an animation of the weapon itself, like a moving bolt. The left weapon of a pair, _DualWeaponObj,
-// only plays the one for reloading.
+// Plays an animation of the weapon itself, like a moving bolt. The left weapon of a pair only plays the one
+// for reloading.
 void PvPlayerViewer::PlayWeaponAnimation(const std::string& animName) {
     const auto weapon = _state->model ? _state->model->_WeaponObj : nullptr;
     if (!weapon || !weapon->GetAnimator()) return;
@@ -265,7 +261,7 @@ void PvPlayerViewer::PlayWeaponAnimation(const std::string& animName) {
         model->GetAnimator()->Play(animName, 0);
     };
     play(weapon);
-    if (isReload) play(_state->model->_DualWeaponObj);
+    if (isReload) play(_state->model->_DualWeaponObj);  // the left weapon
 }
 
 void PvPlayerViewer::ResetWeaponAnimationState() { PlayWeaponAnimation("W_Idle"); }
@@ -291,11 +287,9 @@ void PvPlayerViewer::FinishReload() {
 // changes his weapon, or when the camera changes to another view.
 void PvPlayerViewer::OnAnimationSoundEvent(QivModelObject&, eAnimationSoundEvent eventKey) {
     const WEAPONINFO* weapon = WeaponButeManager::GetWeaponInfo(currentWeapon);
-    const auto index = static_cast<std::size_t>(eventKey);  // eAnimationSoundEvent::None is out of range
-    if (!weapon || index >= weapon->soundNameByEvent.size() || weapon->soundNameByEvent[index].empty())
-        return;
+    if (!weapon || weapon->SoundOf(eventKey).empty()) return;
     const auto sound =
-        Define::SoundMgr().PlaySound(weapon->soundNameByEvent[index], nullptr, /*is3rdPlayer=*/false);
+        Define::SoundMgr().PlaySound(weapon->SoundOf(eventKey), nullptr, /*is3rdPlayer=*/false);
     if (!sound || !IsReload(eventKey)) return;
     sound->shouldContinue = [self = Ref<PvPlayerViewer>(this), weaponItemID = currentWeapon,
                              view = Cameras::Instance().currentState] {
@@ -326,24 +320,35 @@ glm::vec3 PvPlayerViewer::MuzzlePosition(const WEAPONINFO& weapon, bool isDualLe
     return cameras.GetScreenToWorldPoint(CameraType::GameCamera, screenPoint);
 }
 
-// Shows a shot of the player's own weapon: the muzzle flash and the ejected shell, and a launcher without its
-// rocket. Of a pair of weapons, only the one that fires moves.
+// Shows a shot of the player's own weapon: the muzzle flash and the ejected shell, and a launcher without
+// its rocket.
 void PvPlayerViewer::PlayFireEffect(const WEAPONINFO& weaponInfo, bool isDualLeft) {
+    constexpr float kShellDuration = 2;  // seconds
+    const bool isLeftWeapon = isDualLeft;
     ShowLoadedRocket(false);
-    auto& effects = Define::EffectManager();
-    if (const auto& model = _state->model; weaponInfo.bPairWeapon && model) {
-        const auto& firedWeapon = isDualLeft ? model->_DualWeaponObj : model->_WeaponObj;
-        if (firedWeapon && firedWeapon->GetAnimator()) firedWeapon->GetAnimator()->Play("W_Fire", 0);
-    }
+    if (weaponInfo.bPairWeapon) MoveFiredWeapon(isLeftWeapon);
+    if (const auto muzzle = GetWeaponSocket(weaponInfo, "gunfire", isLeftWeapon))
+        SpawnMuzzleFlash(weaponInfo, muzzle);
+    if (const auto shell = GetWeaponSocket(weaponInfo, "shell", isLeftWeapon))
+        Define::EffectManager().Spawn(eEventName::Shell_Target, shell, kShellDuration);
+}
+
+// Moves the one of a pair of weapons that fires. Single weapons are moved by events in the animation of the
+// arms instead, see PlayWeaponAnimation.
+void PvPlayerViewer::MoveFiredWeapon(bool isLeftWeapon) {
+    const auto& model = _state->model;
+    if (!model) return;
+    const auto& firedWeapon = isLeftWeapon ? model->_DualWeaponObj : model->_WeaponObj;
+    if (firedWeapon && firedWeapon->GetAnimator()) firedWeapon->GetAnimator()->Play("W_Fire", 0);
+}
+
+// Shows the flash at the muzzle. It is as large on models of any scale, and smaller for pistols.
+void PvPlayerViewer::SpawnMuzzleFlash(const WEAPONINFO& weapon, const Ref<SceneObject>& muzzle) {
     constexpr float kDuration = 2;  // seconds
-    if (const auto muzzle = GetWeaponSocket(weaponInfo, "gunfire", isDualLeft)) {
-        const float flashSize = weaponInfo.nWeaponClass == WEAPON_CLASS_PISTOL ? 0.7f : 1;
-        // The flash is as large on models of any scale.
-        const glm::vec3 modelScale = glm::max(muzzle->Global().scale, glm::vec3(1e-4f));
-        effects.Spawn(eEventName::PVMuzzle_Target, muzzle, kDuration, glm::vec3(flashSize) / modelScale);
-    }
-    if (const auto shell = GetWeaponSocket(weaponInfo, "shell", isDualLeft))
-        effects.Spawn(eEventName::Shell_Target, shell, kDuration);
+    const float size = weapon.nWeaponClass == WEAPON_CLASS_PISTOL ? 0.7f : 1;
+    const glm::vec3 modelScale = glm::max(muzzle->Global().scale, glm::vec3(1e-4f));
+    Define::EffectManager().Spawn(eEventName::PVMuzzle_Target, muzzle, kDuration,
+                                  glm::vec3(size) / modelScale);
 }
 
 // Tells the player that he has hit somebody. The pellets of a shotgun make only one sound together.
@@ -412,26 +417,32 @@ void PvPlayerViewer::ShowNormalView(const WEAPONINFO& weapon) {
     ResetCameraFov(weapon);
     PlaceModel(weapon.vModelPos, weapon.qModelRot, /*isSmoothMove=*/false);
     events.scopeVisibilityChanged(false);
-    const bool hasCrossHair = !HasFullZoom(weapon);
+    const bool hasCrossHair = !weapon.HasScope();
     events.crossHairVisibilityChanged(hasCrossHair, weapon.weaponItemID);
 }
 
 // Lets the player aim. Sniper rifles show a scope instead of the arms. Other guns are raised to the eye,
 // where their own sights replace the cross-hair.
 void PvPlayerViewer::ShowFirstZoom(const WEAPONINFO& weapon, int prevZoomStep, bool isImmediate) {
-    const bool hasScope = HasFullZoom(weapon);
-    if (hasScope) {
-        ShowModel(false);
-        MatchEvents::Instance().scopeVisibilityChanged(true);
-    } else {
-        constexpr int kNoWeapon = 0;
-        MatchEvents::Instance().crossHairVisibilityChanged(false, kNoWeapon);
-    }
+    if (weapon.HasScope())
+        ReplaceArmsByScope();
+    else
+        HideCrossHair();
     // From the second magnification of a scope the player returns to the first one, without a transition.
     const bool isZoomImmediate = prevZoomStep == kSecondZoom || isImmediate;
-    SetZoomCameraFov(weapon, kFirstZoom, isZoomImmediate);
-    SetPVModelCameraFov(weapon, isZoomImmediate);
+    SetZoomCameraFov(weapon, kFirstZoom, isZoomImmediate);  // the camera that shows the world
+    SetPVModelCameraFov(weapon, isZoomImmediate);           // the camera that shows the arms
     PlaceModel(weapon.ZoomPos, weapon.ZoomRot, /*isSmoothMove=*/!isImmediate);
+}
+
+void PvPlayerViewer::ReplaceArmsByScope() {
+    ShowModel(false);
+    MatchEvents::Instance().scopeVisibilityChanged(true);
+}
+
+void PvPlayerViewer::HideCrossHair() {
+    constexpr int kAnyWeapon = 0;  // only a cross-hair that is shown depends on the weapon
+    MatchEvents::Instance().crossHairVisibilityChanged(false, kAnyWeapon);
 }
 
 // Gives both cameras their field of view without zoom.

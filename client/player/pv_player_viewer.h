@@ -71,11 +71,13 @@ private:
     void OnModelKey(QivModelObject& model, KeyType key);
     void OnAnimationSoundEvent(QivModelObject& model, eAnimationSoundEvent eventKey);
     float StateSpeed(PV_ANIM_STATE state, float animationSpeed) const;
-    void PoseArmsAgain();
+    void ApplyPoseNow();
     void PlayWeaponAnimation(const std::string& animName);
     engine::Ref<engine::SceneObject> GetWeaponSocket(const WEAPONINFO& weapon, const std::string& socketName,
                                                      bool isDualWeaponSocket) const;
     void ShowLoadedRocket(bool isShown);
+    void MoveFiredWeapon(bool isLeftWeapon);
+    static void SpawnMuzzleFlash(const WEAPONINFO& weapon, const engine::Ref<engine::SceneObject>& muzzle);
     void ConfirmHit(bool isHeadShot);
     glm::vec3 MuzzlePosition(const WEAPONINFO& weapon, bool isDualLeft) const;
     float ReloadSpeed() const;
@@ -83,6 +85,8 @@ private:
     void ShowModel(bool isShown);
     void ShowNormalView(const WEAPONINFO& weapon);
     void ShowFirstZoom(const WEAPONINFO& weapon, int prevZoomStep, bool isImmediate);
+    void ReplaceArmsByScope();
+    static void HideCrossHair();
     void SetZoomCameraFov(const WEAPONINFO& weapon, int toZoomStep, bool isImmediate);
     void SetPVModelCameraFov(const WEAPONINFO& weapon, bool isImmediate);
     void PlaceModel(const glm::vec3& position, const glm::quat& rotation, bool isSmoothMove);

@@ -15,17 +15,18 @@ REGISTER_COMPONENT(MatchKeyList)
 
 // Creates a line for each action. Keys that follow each other and do the same share a line.
 void MatchKeyList::OnCreated() {
+    const auto& lineTemplate = line;
     int previousDescription = 0;
-    for (const MatchKey& matchKey : MatchKeys()) {
-        const int description = matchKey.descriptionID;
+    for (const KeyBinding& binding : KeyBindings()) {
+        const int description = binding.descriptionID;
         if (description == 0) continue;  // keys without a description aren't listed
         if (description != previousDescription) {
-            const auto newLine = Copy(line.Get(), &Owner());
+            const auto newLine = Copy(lineTemplate.Get(), &Owner());
             newLine->SetActive(true);
             newLine->FindDescendant("does")->Get<UILabelEx>()->SetStringID(description);
             lines_.push_back({.label = newLine->FindDescendant("keys")->Get<Label>(), .keys = {}});
         }
-        lines_.back().keys.push_back(matchKey.key);
+        lines_.back().keys.push_back(binding.key);
         previousDescription = description;
     }
 }

@@ -51,26 +51,27 @@ void Select(GamePlayer& player) {
     if (!hasChosenCall) player.UpdateInputWeaponSlot(NumberKey);
 }
 
-// The actions of the keys, as functions that the table below can point to.
+// What the keys do. The table below needs functions with the same parameter for all of them.
 void StartFiring(GamePlayer& player) { player.OnCommandOn_Shoot(); }
 void StopFiring(GamePlayer& player) { player.OnCommandBtnUpOn_Shoot(); }
-void StartSpecialAction(GamePlayer& player) { player.OnCommandOn_WeaponSpecial(); }
-void StopSpecialAction(GamePlayer& player) { player.OnKnifeChargeCheck(); }
+void ZoomOrStrikeHeavily(GamePlayer& player) { player.OnCommandOn_WeaponSpecial(); }
+// Some knives charge a strike while the button is down, and strike when it is released.
+void ReleaseChargedStrike(GamePlayer& player) { player.OnKnifeChargeCheck(); }
 void Jump(GamePlayer& player) { player.movement.OnCommandOn_Jump(); }
 void Reload(GamePlayer& player) { player.OnCommandOn_WeaponReaload(); }
-void Use(GamePlayer&) { Interaction::RequestUse(); }
-void PlantOrDefuse(GamePlayer& player) { player.OnCommandOn_Action(); }
+void UseNearbyObject(GamePlayer&) { Interaction::RequestUse(); }
+void PlantOrDefuseBomb(GamePlayer& player) { player.OnCommandOn_Action(); }
 void DropCurrentWeapon(GamePlayer& player) { player.DropItem(player.weaponSlotMgr()->curSlot); }
 void TakePreviousWeapon(GamePlayer& player) { player.ChangePreWeapon(); }
 
 // Marks a key that has to be handled in the order in which the player presses keys. The last of them wins,
 // for example if he chooses two weapons.
-constexpr MatchKey InOrderOfPresses(MatchKey matchKey) {
-    matchKey.dependsOnOrder = true;
-    return matchKey;
+constexpr KeyBinding InOrderOfPresses(KeyBinding binding) {
+    binding.dependsOnOrder = true;
+    return binding;
 }
 
-constexpr MatchKey kKeys[] = {
+constexpr KeyBinding kKeyBindings[] = {
     {.key = 'w', .descriptionID = text_id::kKeyWalk, .held = &Walk<0, 1>},
     {.key = 'a', .descriptionID = text_id::kKeyWalk, .held = &Walk<-1, 0>},
     {.key = 's', .descriptionID = text_id::kKeyWalk, .held = &Walk<0, -1>},
@@ -83,10 +84,10 @@ constexpr MatchKey kKeys[] = {
     {.key = keys::Mouse0, .descriptionID = text_id::kKeyFire, .held = &StartFiring, .released = &StopFiring},
     {.key = keys::Mouse1,
      .descriptionID = kScopeOrHeavyStrike,
-     .pressed = &StartSpecialAction,
-     .released = &StopSpecialAction},
+     .pressed = &ZoomOrStrikeHeavily,
+     .released = &ReleaseChargedStrike},
     {.key = 'r', .descriptionID = text_id::kKeyReload, .pressed = &Reload},
-    {.key = 'e', .descriptionID = kUseOrPlantBomb, .pressed = &Use, .held = &PlantOrDefuse},
+    {.key = 'e', .descriptionID = kUseOrPlantBomb, .pressed = &UseNearbyObject, .held = &PlantOrDefuseBomb},
     InOrderOfPresses({.key = 'g', .descriptionID = kDropWeapon, .pressed = &DropCurrentWeapon}),
     InOrderOfPresses({.key = '1', .descriptionID = kMainWeapons, .pressed = &Select<'1'>}),
     InOrderOfPresses({.key = '2', .descriptionID = kPistol, .pressed = &Select<'2'>}),
@@ -113,7 +114,7 @@ constexpr MatchKey kKeys[] = {
 
 }  // namespace
 
-std::span<const MatchKey> MatchKeys() { return kKeys; }
+std::span<const KeyBinding> KeyBindings() { return kKeyBindings; }
 
 // Keys with a letter or a sign are named after it, other keys have a text.
 std::string KeyName(int key) {

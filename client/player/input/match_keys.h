@@ -11,7 +11,7 @@ class GamePlayer;
 // show.
 inline constexpr int kWheelKey = -1, kMouseKey = -2;
 
-struct MatchKey {
+struct KeyBinding {
     int key;                // see engine/input/keys.h; each key has only one row in the table
     int descriptionID = 0;  // id of the text that says what the key does; 0: the key isn't listed
 
@@ -25,5 +25,5 @@ struct MatchKey {
     bool dependsOnOrder = false;
 };
 
-std::span<const MatchKey> MatchKeys();
+std::span<const KeyBinding> KeyBindings();
 std::string KeyName(int key);  // in the player's language

@@ -63,14 +63,24 @@ void Game3rdPlayer::Init(const std::string& userKey, int index, int teamNumber, 
     const auto* user = GameRoom::sData().Find(userKey);
     exp = user ? user->TE : 0;  // total experience
     characterPassive = std::make_shared<ActionManager::Passive>(characterID);
-    ShootedPlayer = -1;  // no player has hit this one yet
-    curZoomStep = prevZoomStep = 0;
-    IsDead = isZoom = isParticipate = false;
-    m_eVelState = ChracFxVelocityState::CHARAC_Y_VELOCITY_ZERO;  // the player runs neither up nor down
+    ResetFight();
     InitVoice();
-    if (!equipWeaponInfos) return;
+    if (equipWeaponInfos) EquipStartingWeapons(*equipWeaponInfos);
+}
+
+// Forgets what has happened to the player in an earlier match.
+void Game3rdPlayer::ResetFight() {
+    constexpr int kNobody = -1;
+    ShootedPlayer = kNobody;  // who has hit this player last
+    curZoomStep = prevZoomStep = 0;
+    IsDead = isZoom = false;
+    isParticipate = false;                                       // the player hasn't spawned yet
+    m_eVelState = ChracFxVelocityState::CHARAC_Y_VELOCITY_ZERO;  // neither up nor down
+}
+
+void Game3rdPlayer::EquipStartingWeapons(const WeaponList& weapons) {
     weaponSlotMgr->Clear();
-    weaponSlotMgr->InitByServerData(*equipWeaponInfos);
+    weaponSlotMgr->InitByServerData(weapons);
     weaponSlotMgr->RestoreToOriginal();  // puts these weapons into the slots
 }
 
@@ -87,8 +97,8 @@ void Game3rdPlayer::InitGvViewer() {
 }
 
 // Creates the character model, in the clothes that the player wears. With `isMatchWaiting` the match only
-// starts after that: when the model has been shown for a frame or, if it has to be downloaded, as soon as the
-// download has begun.
+// starts after that: when the model has been shown for a frame. It doesn't wait for a model that has to be
+// downloaded, because that can take long.
 void Game3rdPlayer::CreateModel(bool isMatchWaiting) {
     const bool isLoaded =
         gv_Viewer->CreateModel(characterID, team, playerIndex, {this, &Game3rdPlayer::QivOnModelKey},
@@ -96,11 +106,11 @@ void Game3rdPlayer::CreateModel(bool isMatchWaiting) {
     if (_gameMode.HasTeams()) gv_Viewer->SetTeamOutfit(team);
     WearCostumes();
     if (!isMatchWaiting) return;
-    const auto stopWaiting = [this] { _gameMode.RemoveCreatingList(ukey, characterID); };
+    const auto endWaiting = [this] { _gameMode.RemoveCreatingList(ukey, characterID); };
     if (isLoaded)
-        gv_Viewer->CallLater(0, {this, stopWaiting});
+        gv_Viewer->CallLater(0, {this, endWaiting});
     else
-        stopWaiting();
+        endWaiting();
 }
 
 void Game3rdPlayer::WearCostumes() {
@@ -125,7 +135,7 @@ std::string Game3rdPlayer::VoiceSoundName(VoiceType type) const {
     return item && characters ? characters->GetVoice(item->LinkID, type) : "";
 }
 
-// Looks up what the player's character calls out, by itself (Voices) or for radio messages (RadioVoices).
+// Looks up the sounds of what the player's character calls out by itself.
 void Game3rdPlayer::InitVoice() {
     for (const auto& [callout, column] :
          {std::pair(PlayerVoiceType::KillEnemy, VoiceType::KillEnemy),
@@ -134,11 +144,18 @@ void Game3rdPlayer::InitVoice() {
           std::pair(PlayerVoiceType::EnemyMachineGun, VoiceType::EnemyMachinegun),
           std::pair(PlayerVoiceType::EnemySniper, VoiceType::EnemySniper)})
         Voices.emplace(callout, VoiceSoundName(column));
+    InitRadioVoices();
+}
 
-    // The columns for radio messages follow each other in the order of eVoiceType.
-    constexpr int kFirstRadioColumn = static_cast<int>(VoiceType::R_Rogerthat);
-    for (int message = 0; message < static_cast<int>(eVoiceType::Max); ++message) {
-        const auto column = static_cast<VoiceType>(kFirstRadioColumn + message);
+// Looks up the sounds of the radio messages. Their columns in the character table follow each other in the
+// order of eVoiceType.
+void Game3rdPlayer::InitRadioVoices() {
+    constexpr int kMessageCount = static_cast<int>(eVoiceType::Max);
+    constexpr int kFirstColumn = static_cast<int>(VoiceType::R_Rogerthat);
+    constexpr int kLastColumn = static_cast<int>(VoiceType::R_DontShoot);
+    static_assert(kLastColumn - kFirstColumn + 1 == kMessageCount);
+    for (int message = 0; message < kMessageCount; ++message) {
+        const auto column = static_cast<VoiceType>(kFirstColumn + message);
         RadioVoices.emplace(static_cast<eVoiceType>(message), VoiceSoundName(column));
     }
 }
@@ -156,10 +173,11 @@ void Game3rdPlayer::PlayVoice(PlayerVoiceType voiceType) {
     const double now = World::current->clock.realTime;
     if (now - LastVoicePlayed < kMinInterval) return;
     LastVoicePlayed = now;
-    const auto voice = Voices.find(voiceType);
-    if (voice == Voices.end())
+    const auto callout = Voices.find(voiceType);
+    if (callout == Voices.end())
         return QivLog::LogError(std::string("Voices.ContainsKey(voiceType) == false  = ") + kNames[index]);
-    if (!voice->second.empty()) Define::SoundMgr().PlaySound(voice->second, GetTrans(), true);
+    const std::string& sound = callout->second;
+    if (!sound.empty()) Define::SoundMgr().PlaySound(sound, GetTrans(), true);
 }
 
 // Handles the events in the character's animation clips: footsteps, and the sound of a shot. The shots of a
@@ -178,10 +196,9 @@ void Game3rdPlayer::QivOnModelKey(QivModelObject& model, KeyType type) {
 void Game3rdPlayer::OnAnimationSoundEvent(QivModelObject& model, eAnimationSoundEvent event) {
     if (IsLocalPlayer() || IsViewedInFirstPerson() || !curWeaponInfo) return;
     if (!gv_Viewer || gv_Viewer->gv_CharacterModel.Get() != &model) return;
-    const auto index = static_cast<std::size_t>(event);  // eAnimationSoundEvent::None is out of range
-    const auto& sounds = curWeaponInfo->soundNameByEvent;
-    if (index >= sounds.size() || sounds[index].empty()) return;
-    const auto sound = Define::SoundMgr().PlaySound(sounds[index], GetTrans(), true);
+    const std::string& soundName = curWeaponInfo->SoundOf(event);
+    if (soundName.empty()) return;
+    const auto sound = Define::SoundMgr().PlaySound(soundName, GetTrans(), /*is3rdPlayer=*/true);
     if (!sound || !IsReload(event)) return;
     sound->shouldContinue = [self = Ref<Game3rdPlayer>(this), weaponItemID = curWeaponItemID] {
         return self && !self->IsDead && self->curWeaponItemID == weaponItemID;
@@ -194,41 +211,45 @@ void Game3rdPlayer::PlayAnimation(GVAnimType type, float speed) {
     if (const auto model = CharacterModel()) GVModelAnimController::PlayAnim(*model, type, speed);
 }
 
-// The player's own client has announced an animation, so that the others see what he does.
-void Game3rdPlayer::OnGvAnimSync(int announcement) {
+// The player's own client has started an animation, a GamePlayer::GVSyncIndex. The others see it, too.
+void Game3rdPlayer::OnGvAnimSync(int startedAnimation) {
     if (IsDead) return;
-    if (announcement == GamePlayer::GVSync_ZoomIn) SetZoomed(true);
-    if (announcement == GamePlayer::GVSync_ZoomOut) SetZoomed(false);
-    PlayAnnouncedAnimation(announcement);
+    if (startedAnimation == GamePlayer::GVSync_ZoomIn) SetZoomed(true);
+    if (startedAnimation == GamePlayer::GVSync_ZoomOut) SetZoomed(false);
+    PlayCharacterAnimation(startedAnimation);
 }
 
-// The values of GVSyncIndex are the numbers of the announcements. Those that aren't in this table show
-// nothing here.
-void Game3rdPlayer::PlayAnnouncedAnimation(int announcement) {
-    using Sync = GamePlayer;
-    using enum GVAnimType;
-    static constexpr struct {
-        int announced;
-        GVAnimType played;
-        const char* sound = nullptr;
-    } kAnimations[] = {
-        {Sync::GVSync_JumpBegin, JumpStart, "jump"},
-        {Sync::GVSync_KnifeCombo1, AttackA},
-        {Sync::GVSync_KnifeCombo2, AttackB},
-        {Sync::GVSync_KnifeBitShot, AttackC},
-        {Sync::GVSync_Fire, ZoomFire},
-        {Sync::GVSync_GrenadeThrow, ZoomFire},
-        {Sync::GVSync_C4_Defuse_Cancel, Idle},
-        {Sync::GVSync_C4_SetUp_Cancel, Idle},
-        {Sync::GVSync_JumpEnd, Default, "landing"},
-        {Sync::GVSync_ZoomFire, ZoomFire},
-        {Sync::GVSync_ChargeBegin, Charge},
-        {Sync::GVSync_Custom_A, Custom_A},
-    };
-    for (const auto& row : kAnimations) {
-        if (row.announced != announcement) continue;
+namespace {
+
+// What a character shows while the player's arms play an animation. Arms have more animations than
+// characters: those that aren't in this table can't be seen by others, and some share a clip.
+struct CharacterAnimation {
+    GamePlayer::GVSyncIndex ofArms;
+    GVAnimType ofCharacter;
+    const char* sound = nullptr;
+};
+constexpr CharacterAnimation kCharacterAnimations[] = {
+    {GamePlayer::GVSync_JumpBegin, GVAnimType::JumpStart, "jump"},
+    {GamePlayer::GVSync_JumpEnd, GVAnimType::Default, "landing"},
+    {GamePlayer::GVSync_KnifeCombo1, GVAnimType::AttackA},
+    {GamePlayer::GVSync_KnifeCombo2, GVAnimType::AttackB},
+    {GamePlayer::GVSync_KnifeBitShot, GVAnimType::AttackC},
+    {GamePlayer::GVSync_ChargeBegin, GVAnimType::Charge},
+    {GamePlayer::GVSync_Fire, GVAnimType::ZoomFire},
+    {GamePlayer::GVSync_ZoomFire, GVAnimType::ZoomFire},
+    {GamePlayer::GVSync_GrenadeThrow, GVAnimType::ZoomFire},
+    {GamePlayer::GVSync_C4_Defuse_Cancel, GVAnimType::Idle},
+    {GamePlayer::GVSync_C4_SetUp_Cancel, GVAnimType::Idle},
+    {GamePlayer::GVSync_Custom_A, GVAnimType::Custom_A},
+};
+
+}  // namespace
+
+void Game3rdPlayer::PlayCharacterAnimation(int armsAnimation) {
+    for (const CharacterAnimation& row : kCharacterAnimations) {
+        if (row.ofArms != armsAnimation) continue;
         if (row.sound) Define::SoundMgr().PlaySound(row.sound, GetPos());
-        PlayAnimation(row.played, 1);
+        PlayAnimation(row.ofCharacter, 1);
     }
 }
 
@@ -237,37 +258,47 @@ void Game3rdPlayer::SetZoomed(bool isZoomed) {
     if (const auto animator = CharacterAnimator()) animator->SetBool("zoom", isZoomed);
 }
 
-// Shows a shot of the player. `directions` has the direction of each pellet.
+// The player has fired. `directions` has the direction of each pellet.
 void Game3rdPlayer::OnMsgFire(int weaponItemID, const std::vector<glm::vec3>& directions) {
     const WEAPONINFO* weapon = WeaponButeManager::GetWeaponInfo(weaponItemID);
-    // The two weapons of a pair fire in turn, so the number of rounds left tells which one it is.
-    const int roundsLeft = roundsInMagazine;
-    const bool isLeftOfPair = weapon && weapon->bPairWeapon && roundsLeft % 2 != 0;
-    --roundsInMagazine;                                                 // the rounds left in the magazine
-    if (IsDead || IsLocalPlayer() || IsViewedInFirstPerson()) return;  // the arms show the shot
-    if (!weapon || !gv_Viewer || !gv_Viewer->gv_WeaponModel()) return;
+    // The two weapons of a pair fire in turn: the left one when an odd number of rounds is left.
+    const bool isLeftOfPair = weapon && weapon->bPairWeapon && roundsInMagazine % 2 != 0;
+    --roundsInMagazine;
+    const bool isShownByArms = IsLocalPlayer() || IsViewedInFirstPerson();
+    if (weapon && !IsDead && !isShownByArms) ShowShot(*weapon, isLeftOfPair, directions);
+}
+
+void Game3rdPlayer::ShowShot(const WEAPONINFO& weapon, bool isLeftOfPair,
+                             const std::vector<glm::vec3>& directions) {
+    if (!gv_Viewer || !gv_Viewer->gv_WeaponModel()) return;
     const auto weaponModel = isLeftOfPair ? gv_Viewer->gv_DualWeaponModel() : gv_Viewer->gv_WeaponModel();
     const auto muzzle = weaponModel ? weaponModel->GetSocket("gunfire") : nullptr;
     if (!muzzle) return;
-    for (const glm::vec3& direction : directions) ShowPellet(*weapon, muzzle, direction);
+    for (const glm::vec3& direction : directions) ShowPellet(weapon, muzzle, direction);
 }
 
-// Shows one pellet of a shot: muzzle flash, tracer and the mark on the wall, for which the pellet is traced
-// here again. Whom it has hurt is up to the server.
+// Shows one pellet of a shot: muzzle flash, tracer and the mark on the wall. Whom the pellet has hurt is up
+// to the server.
 void Game3rdPlayer::ShowPellet(const WEAPONINFO& weapon, const Ref<SceneObject>& muzzle,
                                const glm::vec3& direction) {
-    constexpr float kTracerDuration = 1, kFlashDuration = 0.5f;  // seconds
-    constexpr glm::vec3 kFlashAngles{0, 90, 0};                  // degrees, relative to the weapon
-    auto& effects = Define::EffectManager();
+    constexpr float kTracerDuration = 1;  // seconds
     const glm::vec3 start = muzzle->Global().position;
+    // Traces the pellet, and leaves the mark on the wall.
     const auto hit = _gameMode.ProcFire(weapon, start, direction, GetEnemyHitBoxLayer(), /*isMyShoot=*/false);
     const glm::vec3 end = hit.IsHit ? hit.point : start + direction * weapon.fRange;
     PlayBulletFlyby(start, end);
     if (hit.IsHit)
-        effects.Spawn(eEventName::BulletTracer, start, RotationFacing(end - start), kTracerDuration);
+        Define::EffectManager().Spawn(eEventName::BulletTracer, start, RotationFacing(end - start),
+                                      kTracerDuration);
     PlayAnimation(isZoom ? GVAnimType::ZoomFire : GVAnimType::Fire, 1);
-    muzzle->SetLocalRotation(FromEuler(kFlashAngles));
-    effects.Spawn(eEventName::GVMuzzle_Target, muzzle, kFlashDuration);
+    SpawnMuzzleFlash(muzzle);
+}
+
+void Game3rdPlayer::SpawnMuzzleFlash(const Ref<SceneObject>& muzzle) {
+    constexpr float kDuration = 0.5f;       // seconds
+    constexpr glm::vec3 kAngles{0, 90, 0};  // degrees, relative to the weapon
+    muzzle->SetLocalRotation(FromEuler(kAngles));
+    Define::EffectManager().Spawn(eEventName::GVMuzzle_Target, muzzle, kDuration);
 }
 
 void Game3rdPlayer::OnReload() {

@@ -97,7 +97,7 @@ public:
     void PlayGrenadeWarning() const;  // the player's voice warns of a grenade
     void OnFireLauncher(int shooterIndex, int weaponItemID, const glm::vec3& start, const glm::vec3& target);
     void OnReload();
-    void OnGvAnimSync(int announcement);  // a GamePlayer::GVSyncIndex
+    void OnGvAnimSync(int startedAnimation);  // a GamePlayer::GVSyncIndex
     void SetPoseState(CharPoseState state);
     void SetCurZoomStep(std::int16_t zoomStep);
     void ChangeWeapon(int weaponItemID);
@@ -149,7 +149,7 @@ public:
     int curWeaponItemID = 1;
     const WEAPONINFO* curWeaponInfo = nullptr;
     int roundsInMagazine = 0;  // rounds left in the magazine
-    int maxAmmo = 0;          // rounds in reserve
+    int maxAmmo = 0;           // rounds in reserve
     std::int16_t curZoomStep = 0, prevZoomStep = 0;
     CharPoseState PoseState = CharPoseState::Pose_Stand;
     glm::vec3 deathFallDirection{0, 0, 1};  // to which side the player fell when he died
@@ -186,13 +186,24 @@ private:
     std::string VoiceSoundName(QivData::CharacterInfoTable::VoiceType type) const;
     void QivOnModelKey(QivModelObject& model, KeyType type);
     void OnAnimationSoundEvent(QivModelObject& model, eAnimationSoundEvent event);
-    void PlayAnnouncedAnimation(int announcement);
+    void PlayCharacterAnimation(int armsAnimation);
     void SetZoomed(bool isZoomed);
+    void ResetFight();
+    void EquipStartingWeapons(const WeaponList& weapons);
+    void InitRadioVoices();
     void WearCostumes();
+    void ShowShot(const WEAPONINFO& weapon, bool isLeftOfPair, const std::vector<glm::vec3>& directions);
     void ShowPellet(const WEAPONINFO& weapon, const engine::Ref<engine::SceneObject>& muzzle,
                     const glm::vec3& direction);
+    static void SpawnMuzzleFlash(const engine::Ref<engine::SceneObject>& muzzle);
     float AngleTo(const glm::vec3& position) const;
-    void SpawnBloodDecals(const glm::vec3& point, const glm::vec3& shotDirection, bool isBody);
+    void UsePendingStopPosition();
+    float OpacityNearCamera() const;
+    void StandOnGround(const glm::vec3& position, const glm::quat& rotation);
+    void ShowWeapon(bool isShown);
+    void SetUpperBodyFree(bool isFree);
+    void PlayDeathCry() const;
+    void SpawnBloodDecals(const glm::vec3& wound, const glm::vec3& shotDirection, bool isBody);
     void _ProcessVelocityY(const glm::vec3& vecDir);
     void PlaySound(float deltaTime, bool isMoving);
     bool HasJustSpawned() const;

@@ -136,18 +136,22 @@ void Game3rdPlayer::Update(float deltaTime) {
     constexpr float kMinSpeed = 0.05f;   // world units per second
     FadeNearCamera();
     if (IsDead) return FallAfterDeath(deltaTime);
-    // SetGoalPos has put off this position, because it came too soon after the respawn.
-    const auto stopPosition = _pendingStopPosition;
-    if (stopPosition && !HasJustSpawned()) SetGoalPos(*stopPosition, glm::vec3(0));
-
-    const bool isUpToDate = World::current->clock.realTime < m_nLastTime + _interpolationTime + kTolerance;
+    UsePendingStopPosition();
+    const double lastUpdateTime = m_nLastTime;
+    const bool isUpToDate = World::current->clock.realTime < lastUpdateTime + _interpolationTime + kTolerance;
     const glm::vec3 velocity = isUpToDate ? m_vVel : glm::vec3(0);
     AnimateLegs(deltaTime, velocity);
     InterpolatePosition(deltaTime, isUpToDate);
     const bool isMoving = HorizontalSpeed(velocity) > kMinSpeed;
     UpdateHasMoved(isMoving);
     PlaySound(deltaTime, isMoving);  // footsteps
-    ClimbLadders(velocity);
+    ClimbLadders(velocity);          // after the other animations, because climbing replaces them
+}
+
+// Uses the position that SetGoalPos has put off, because it came right after the respawn.
+void Game3rdPlayer::UsePendingStopPosition() {
+    const auto stopPosition = _pendingStopPosition;
+    if (stopPosition && !HasJustSpawned()) SetGoalPos(*stopPosition, glm::vec3(0));  // clears the member
 }
 
 // Moves the character model on its way to the position that the server has sent. If the time for that has
@@ -174,36 +178,40 @@ void Game3rdPlayer::UpdateHasMoved(bool isMoving) {
 // its first frame the model is put there at once.
 void Game3rdPlayer::MoveTowardsGoal(float deltaTime) {
     constexpr float kSmoothing = 40, kMinSmoothing = 0.05f, kMaxSmoothing = 0.3f;
-    const glm::vec3 toGoal = m_vGoalPos - m_vCurPos;
     const float smoothing = std::clamp(deltaTime * kSmoothing, kMinSmoothing, kMaxSmoothing);
-    m_vCurGoalDelta = Lerp(m_vCurGoalDelta, m_vGoalDelta, smoothing);
-    const float modelSpeed = glm::length(m_vCurGoalDelta);
-    const float step = modelSpeed * deltaTime, distance = glm::length(toGoal);
+    glm::vec3& modelVelocity = m_vCurGoalDelta;
+    modelVelocity = Lerp(modelVelocity, m_vGoalDelta, smoothing);
+    const glm::vec3 position = m_vCurPos, goal = m_vGoalPos, toGoal = goal - position;
+    const float step = glm::length(modelVelocity) * deltaTime, distance = glm::length(toGoal);
     _ProcessVelocityY(Normalised(toGoal));  // for the footsteps
     const bool isFirstFrame = !_wasUpdated;
     const bool reachesGoal = isFirstFrame || distance <= step;
-    SetPos(reachesGoal ? m_vGoalPos : m_vCurPos + toGoal * (step / distance));
+    SetPos(reachesGoal ? goal : position + toGoal * (step / distance));
 }
 
 // Makes a teammate transparent who stands close to the camera, so that he doesn't block the view.
 void Game3rdPlayer::FadeNearCamera() {
-    using Cameras = GameCameraManager;
-    constexpr float kInvisibleDistance = 2.5f, kOpaqueDistance = 6;
     const auto model = CharacterModel();
     if (!model) return;
+    const float opacity = OpacityNearCamera();
+    model->SetOpacity(opacity);
+    const auto rightWeapon = gv_Viewer->gv_WeaponModel(), leftWeapon = gv_Viewer->gv_DualWeaponModel();
+    for (const auto& weapon : {rightWeapon, leftWeapon})
+        if (weapon) weapon->SetOpacity(opacity);
+}
+
+// From 0 for a teammate right in front of the camera to 1. Enemies and the dead are always opaque.
+float Game3rdPlayer::OpacityNearCamera() const {
+    using Cameras = GameCameraManager;
+    constexpr float kInvisibleDistance = 2.5f, kOpaqueDistance = 6;
     const auto watchedPlayer = _gameMode.Get3rdPlayer(Cameras::Instance().currentPlayer);
     const bool areBothAlive = watchedPlayer && !watchedPlayer->IsDead && !IsDead;
     const bool isTeammate =
         areBothAlive && watchedPlayer != this && _gameMode.IsSameTeam(*watchedPlayer, *this);
-    float opacity = 1;
-    if (isTeammate) {
-        const glm::vec3 eyes = m_vCurPos + Cameras::PV_STAND_POSITION;
-        const float distance = glm::distance(eyes, Cameras::ViewPosition());
-        opacity = Clamp01((distance - kInvisibleDistance) / (kOpaqueDistance - kInvisibleDistance));
-    }
-    model->SetOpacity(opacity);
-    for (const auto& weapon : {gv_Viewer->gv_WeaponModel(), gv_Viewer->gv_DualWeaponModel()})
-        if (weapon) weapon->SetOpacity(opacity);
+    if (!isTeammate) return 1;
+    const glm::vec3 eyes = m_vCurPos + Cameras::PV_STAND_POSITION;
+    const float distance = glm::distance(eyes, Cameras::ViewPosition());
+    return Clamp01((distance - kInvisibleDistance) / (kOpaqueDistance - kInvisibleDistance));
 }
 
 // ---- ladders ----
@@ -248,10 +256,18 @@ void Game3rdPlayer::ClimbLadders(const glm::vec3& velocity) {
 // animation.
 void Game3rdPlayer::SetClimbing(bool isClimbing) {
     _isClimbing = isClimbing;
-    SetAnimLayerWeight(kUpperBodyLayer, isClimbing ? 0 : 1);
-    Set_Gv_EnableLookIK(!isClimbing);
-    SetGVWeaponRender(!isClimbing && !IsViewedInFirstPerson() && !IsLocalPlayer());
+    SetUpperBodyFree(!isClimbing);
+    ShowWeapon(!isClimbing && !IsViewedInFirstPerson() && !IsLocalPlayer());
     if (!isClimbing) PlayAnimation(GVAnimType::Default, 1);
+}
+
+void Game3rdPlayer::ShowWeapon(bool isShown) { SetGVWeaponRender(isShown); }
+
+// Lets the upper body hold the weapon, and turn to where the player looks. With false, it follows the
+// animation of the legs.
+void Game3rdPlayer::SetUpperBodyFree(bool isFree) {
+    SetAnimLayerWeight(kUpperBodyLayer, isFree ? 1 : 0);
+    Set_Gv_EnableLookIK(isFree);
 }
 
 // Climbs up or down, or holds still at speed 0.
@@ -326,24 +342,29 @@ void Game3rdPlayer::Teleport(const glm::vec3& pos, const glm::quat& rot, CharPos
     SetLookRot(rot, true);
 }
 
-// Puts the player on the ground at a spawn point. Nothing can hurt him for the first seconds, during which
-// the character model is highlighted.
+// The player has spawned, and stands on the ground below the spawn point. Nothing can hurt him for the first
+// seconds, during which the character model is highlighted.
 void Game3rdPlayer::OnRespawn(const glm::vec3& pos, const glm::quat& rot) {
-    LastRecvSpawnTime = World::current->clock.gameTime;
+    LastRecvSpawnTime = World::current->clock.gameTime;  // IsSuperMode counts from here
     IsDead = false;
     isParticipate = true;       // the player has spawned in this round
     isDiscoveredEnemy = false;  // enemies don't see the player on their map
     curZoomStep = prevZoomStep = 0;
-    Set_Gv_EnableLookIK(true);
+    Set_Gv_EnableLookIK(true);  // the upper body turns to where the player looks
     const auto model = CharacterModel();
     if (model) model->RebindAnimator();  // ends the pose of the dead body
     PlayAnimation(GVAnimType::Default, 1);
-    const Hit ground = CastRay(pos + glm::vec3(0, 1, 0), {0, -1, 0}, kUnlimited, Obstacles());
-    Teleport(ground ? ground.point : GetPos(), rot, CharPoseState::Pose_Stand);
+    StandOnGround(pos, rot);
     if (team == OBSERVER_TEAM) return;
     if (model) model->SetSuperMode(Define::SUPERMODE_TIME);  // highlights the character
-    SetGVWeaponRender(true);
-    PlayAnimation(GVAnimType::Select, 1);
+    ShowWeapon(true);
+    PlayAnimation(GVAnimType::Select, 1);  // raises the weapon
+}
+
+// Puts the player on the ground below this position. If there is none, he stays where he is.
+void Game3rdPlayer::StandOnGround(const glm::vec3& position, const glm::quat& rotation) {
+    const Hit ground = CastRay(position + glm::vec3(0, 1, 0), {0, -1, 0}, kUnlimited, Obstacles());
+    Teleport(ground ? ground.point : GetPos(), rotation, CharPoseState::Pose_Stand);
 }
 
 // ---- being hit ----
@@ -371,11 +392,11 @@ void Game3rdPlayer::OnHit(const glm::vec3& attackPos, int bodyPart) {
     PlayAnimation(DamageAnimation(AngleTo(attackPos)), 1);
     const auto hitBoxType = static_cast<eHitBoxType>(bodyPart);
     const auto hitBox = GetGvHitBox(hitBoxType);
-    const glm::vec3 point = hitBox ? hitBox->Owner().Global().position : GetPos();
-    const glm::vec3 shotDirection = point - attackPos;
-    Define::EffectManager().Spawn(eEventName::BloodImpact, point, RotationFacing(shotDirection),
+    const glm::vec3 wound = hitBox ? hitBox->Owner().Global().position : GetPos();
+    const glm::vec3 shotDirection = wound - attackPos;
+    Define::EffectManager().Spawn(eEventName::BloodImpact, wound, RotationFacing(shotDirection),
                                   kBloodSeconds);
-    SpawnBloodDecals(point, shotDirection, hitBoxType == eHitBoxType::Body);
+    SpawnBloodDecals(wound, shotDirection, /*isBody=*/hitBoxType == eHitBoxType::Body);
 }
 
 namespace {
@@ -393,26 +414,30 @@ Hit FindGroundBelowWound(const glm::vec3& wound, const glm::vec3& shotDirection,
                    World::current->layers.Mask({"WorldModel"}));
 }
 
-}  // namespace
-
-// Leaves blood on the walls behind the player or, if there are none, on the ground near him. The decals
-// differ in texture, rotation and size, so that they don't look alike.
-void Game3rdPlayer::SpawnBloodDecals(const glm::vec3& point, const glm::vec3& shotDirection, bool isBody) {
+// Leaves blood on a surface. The decals differ in texture, rotation and size, so that they don't look alike.
+void SpawnBloodDecal(const glm::vec3& point, const glm::vec3& normal) {
     constexpr float kDuration = 8, kDistanceFromSurface = 0.01f;
     constexpr float kMinSize = 1, kMaxSize = 2.5f;
     Random& random = Random::Instance();
-    auto decals = Decal::GetArrEffectPosDir(point, shotDirection, kMaxBloodDistance);
-    if (decals.empty()) {
-        const Hit ground = FindGroundBelowWound(point, shotDirection, isBody);
-        if (ground) decals.push_back({ground.point, ground.normal});
+    const eEventName texture = random.NextInt(0, 2) ? eEventName::BloodMark1 : eEventName::BloodMark2;
+    const glm::quat spin = AxisAngle({0, 0, 1}, random.NextFloat(0, 360));
+    const glm::vec3 scale(random.NextFloat(kMinSize, kMaxSize));
+    Define::EffectManager().Spawn(texture, point + normal * kDistanceFromSurface,
+                                  RotationFacing(normal) * spin, kDuration, scale);
+}
+
+}  // namespace
+
+// Leaves blood on the walls behind the player or, if there are none, on the ground near him. `isBody`: the
+// shot hit the body, see FindGroundBelowWound.
+void Game3rdPlayer::SpawnBloodDecals(const glm::vec3& wound, const glm::vec3& shotDirection, bool isBody) {
+    auto surfaces = Decal::GetArrEffectPosDir(wound, shotDirection, kMaxBloodDistance);
+    if (surfaces.empty()) {
+        const Hit ground = FindGroundBelowWound(wound, shotDirection, isBody);
+        if (ground) surfaces.push_back({ground.point, ground.normal});
     }
-    for (const EffectPosDir& decal : decals) {
-        const eEventName texture = random.NextInt(0, 2) ? eEventName::BloodMark1 : eEventName::BloodMark2;
-        const glm::quat spin = AxisAngle({0, 0, 1}, random.NextFloat(0, 360));
-        const glm::vec3 scale(random.NextFloat(kMinSize, kMaxSize));
-        Define::EffectManager().Spawn(texture, decal._pos + decal._dir * kDistanceFromSurface,
-                                      RotationFacing(decal._dir) * spin, kDuration, scale);
-    }
+    for (const EffectPosDir& surface : surfaces)
+        SpawnBloodDecal(/*point=*/surface._pos, /*normal=*/surface._dir);
 }
 
 // ---- dying ----
@@ -421,14 +446,18 @@ void Game3rdPlayer::SpawnBloodDecals(const glm::vec3& point, const glm::vec3& sh
 void Game3rdPlayer::OnDie(const glm::vec3& attackPos, int /*attackWeaponIndex*/, int bodyPart) {
     IsDead = true;
     _isClimbing = false;
-    SetGVWeaponRender(false);
-    SetAnimLayerWeight(kUpperBodyLayer, 0);  // the death animation moves the whole body
-    Set_Gv_EnableLookIK(false);              // the upper body no longer turns to where the player looked
+    ShowWeapon(false);
+    SetUpperBodyFree(false);  // the death animation moves the whole body
     const Hit ground = CastRay(m_vCurPos + glm::vec3(0, 0.5f, 0), {0, -1, 0}, kUnlimited, Obstacles());
     m_vGoalPos = ground ? ground.point : m_vCurPos;  // FallAfterDeath moves the body there
     m_vVel = glm::vec3(0);
     PlayDieAnim(AngleTo(attackPos), bodyPart);
     SetHitBoxActiveCollider(false);  // shots no longer hit the body
+    PlayDeathCry();
+}
+
+// The cry of the local player has no position in the world. Others are heard from where they die.
+void Game3rdPlayer::PlayDeathCry() const {
     if (IsLocalPlayer())
         Define::SoundMgr().PlaySound(VoiceSoundName(VoiceType::Die), nullptr, true);
     else
@@ -461,8 +490,11 @@ bool Game3rdPlayer::HasRoomToFall(const glm::vec3& direction) const {
 // face. If there is no room for that either, the player sinks to the ground where he is. `bodyPart` is the
 // part of the body that was hit.
 void Game3rdPlayer::PlayDieAnim(float /*targetDeg*/, int bodyPart) {
-    // Most clips are named after the side from which the shot came: DieFrontBody falls on the back.
     using enum GVAnimType;
+    // Most clips are named after the side from which the shot came, and not after how the character falls.
+    constexpr GVAnimType kFallOnBack = DieFrontBody, kFallOnBackAfterHeadShot = DieFrontHead;
+    constexpr GVAnimType kFallOnFace = DieBackBody, kFallOnFaceFromDucking = DieFrontCrouch;
+    constexpr GVAnimType kSinkDown = DieFrontUnder;
     const bool isHeadShot = bodyPart == static_cast<int>(eHitBoxType::Head);
     const bool isDucking = PoseState == CharPoseState::Pose_Sit;
     const glm::vec3 forward = Gv_Rotation() * glm::vec3(0, 0, 1);
@@ -470,8 +502,8 @@ void Game3rdPlayer::PlayDieAnim(float /*targetDeg*/, int bodyPart) {
     const bool fallsOnFace = !fallsOnBack && HasRoomToFall(forward);
     deathFallDirection = fallsOnBack ? -forward : forward;
 
-    GVAnimType animation = DieFrontUnder;  // sinks to the ground
-    if (fallsOnBack) animation = isHeadShot ? DieFrontHead : DieFrontBody;
-    if (fallsOnFace) animation = isDucking ? DieFrontCrouch : DieBackBody;
+    GVAnimType animation = kSinkDown;
+    if (fallsOnBack) animation = isHeadShot ? kFallOnBackAfterHeadShot : kFallOnBack;
+    if (fallsOnFace) animation = isDucking ? kFallOnFaceFromDucking : kFallOnFace;
     PlayAnimation(animation, 1);
 }

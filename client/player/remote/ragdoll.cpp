@@ -26,6 +26,8 @@ REGISTER_COMPONENT(Game3rdPlayerRagdollController)
 namespace {
 
 using enum RagdollInfo;
+constexpr RagdollInfo kPelvis = RagdollInfo::Hip, kChest = RagdollInfo::Body;
+constexpr RagdollInfo kLeftThigh = LHip, kRightThigh = RHip;
 
 bool IsRaid() {
     const auto client = Define::QivClient();
@@ -42,18 +44,18 @@ RagdollInfo ConnectedLimb(RagdollInfo limb) {
         case RForeArm:
             return RUpperArm;
         case LCalf:
-            return LHip;
+            return kLeftThigh;
         case RCalf:
-            return RHip;
-        case RagdollInfo::Body:
-            return RagdollInfo::Hip;
+            return kRightThigh;
+        case kChest:
+            return kPelvis;
         default:
-            return RagdollInfo::Body;
+            return kChest;
     }
 }
 
 bool IsLowerBody(RagdollInfo limb) {
-    return limb == RagdollInfo::Hip || limb == LHip || limb == LCalf || limb == RHip || limb == RCalf;
+    return limb == kPelvis || limb == kLeftThigh || limb == LCalf || limb == kRightThigh || limb == RCalf;
 }
 
 // Lets animations move the limb; with false, physics moves it.
@@ -65,24 +67,27 @@ void SetAnimated(RigidBody& limb, bool isAnimated) {
 
 }  // namespace
 
-// Sets up the physics of all limbs that the model has, and collects them in HitinfoDictonary. Until the first
-// hit, animations move the limbs.
+// Collects the limbs that the model has, and sets up their physics. Until the first hit, animations move
+// them.
 void Game3rdPlayerRagdollController::Init() {
-    const int layer = World::current->layers.IndexOf("RagDoll_Collider");
-    auto& limbs = HitinfoDictonary;  // LHip and RHip are the thighs, Hip is the pelvis
-    limbs = {{RagdollInfo::Hip, Hip},   {RagdollInfo::Head, Head}, {RagdollInfo::Body, Body},
-             {LUpperArm, LeftUpperArm}, {LForeArm, LeftForeArm},   {RUpperArm, RightUpperArm},
-             {RForeArm, RightForeArm},  {LHip, LeftHip},           {LCalf, LeftCalf},
-             {RHip, RightHip},          {RCalf, RightCalf}};
+    auto& limbs = HitinfoDictonary;
+    limbs = {{kPelvis, Hip},           {RagdollInfo::Head, Head},
+             {kChest, Body},           {LUpperArm, LeftUpperArm},
+             {LForeArm, LeftForeArm},  {RUpperArm, RightUpperArm},
+             {RForeArm, RightForeArm}, {kLeftThigh, LeftHip},
+             {LCalf, LeftCalf},        {kRightThigh, RightHip},
+             {RCalf, RightCalf}};
     std::erase_if(limbs, [](const auto& entry) { return !entry.second; });
-    for (const auto& [name, limb] : limbs) {
-        limb->Owner().layer = layer;
-        limb->isInterpolated = limb->hasContinuousCollision = limb->hasGravity = true;
-        limb->drag = drag;
-        limb->angularDrag = angularDrag;
-        limb->maxAngularVelocity = maxAngularVelocity;
-    }
+    for (const auto& [name, limb] : limbs) InitLimb(*limb);
     ResetAllBody(/*isAnimated=*/true);
+}
+
+void Game3rdPlayerRagdollController::InitLimb(RigidBody& limb) const {
+    limb.Owner().layer = World::current->layers.IndexOf("RagDoll_Collider");
+    limb.isInterpolated = limb.hasContinuousCollision = limb.hasGravity = true;
+    limb.drag = drag;
+    limb.angularDrag = angularDrag;
+    limb.maxAngularVelocity = maxAngularVelocity;
 }
 
 // Lets animations move the whole body; with false, physics moves it.
@@ -124,7 +129,7 @@ void Game3rdPlayerRagdollController::ThrowBodyAwayFrom(const glm::vec3& attackPo
     direction.y = 0;
     for (const auto& [name, limb] : HitinfoDictonary) {
         float force = kLimbForce;
-        if (name == RagdollInfo::Body) force = kBodyForce;
+        if (name == kChest) force = kBodyForce;
         if (name == RagdollInfo::Head) force = kHeadForce;
         limb->AddForce(direction * force);
     }
@@ -141,29 +146,34 @@ void Game3rdPlayerRagdollController::Free(RagdollInfo limb, const glm::vec3& for
 }
 
 // Pushes the limb that was hit. In raids, hits are half as strong.
-void Game3rdPlayerRagdollController::OnHit(RagdollInfo limb, const glm::vec3& direction, float force) {
-    if (!isDead) RunCoroutine(Hit(limb, direction, IsRaid() ? force / 2 : force));
+void Game3rdPlayerRagdollController::OnHit(RagdollInfo limb, const glm::vec3& towardsAttacker, float force) {
+    if (!isDead) RunCoroutine(Hit(limb, towardsAttacker, IsRaid() ? force / 2 : force));
 }
 
-// Lets physics move the limb that was hit for a moment, and gives the body back to its animations. The moment
-// is longer while several clips are being blended. The limb is pushed against `direction`.
-Coroutine Game3rdPlayerRagdollController::Hit(RagdollInfo limb, glm::vec3 direction, float force) {
+// Lets physics move the limb that was hit for a moment, and gives the body back to its animations. The
+// moment is longer while several clips are being blended.
+Coroutine Game3rdPlayerRagdollController::Hit(RagdollInfo limb, glm::vec3 towardsAttacker, float force) {
     constexpr double kSecondsPerClip = 0.2;
     constexpr float kConnectedLimbFraction = 0.5f;  // the connected limb swings back with half the force
     const int animationLayer = IsLowerBody(limb) ? 1 : 0;
     const std::size_t clipCount = Anima ? Anima->ClipsPlaying(animationLayer).size() : 0;
     if (Anima) Anima->SetEnabled(false);
-    Free(limb, -direction * force);
-    Free(ConnectedLimb(limb), direction * force * kConnectedLimbFraction);
+    Free(limb, -towardsAttacker * force);  // lets physics move the limb, and pushes it
+    Free(ConnectedLimb(limb), towardsAttacker * force * kConnectedLimbFraction);
     co_await Seconds(kSecondsPerClip * static_cast<double>(clipCount));
-    StoreBodyParts();  // OnLateFrame moves the limbs from here to their animation
+    ReturnToAnimation();
+}
+
+// Lets the animations move the body again. With UseMotionBlend, OnLateFrame moves the limbs there smoothly.
+void Game3rdPlayerRagdollController::ReturnToAnimation() {
+    StorePoseForBlending();
     if (Anima) Anima->SetEnabled(true);
     ResetAllBody(/*isAnimated=*/true);
     ragdollingEndTime = World::current->clock.gameTime;
     if (UseMotionBlend) CurrentState = RagdollState::blendToAnim;
 }
 
-void Game3rdPlayerRagdollController::StoreBodyParts() {
+void Game3rdPlayerRagdollController::StorePoseForBlending() {
     for (BodyPart& part : Parts) {
         if (!part.transform) continue;
         part.storedPosition = part.transform->Global().position;

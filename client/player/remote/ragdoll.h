@@ -75,8 +75,9 @@ public:
     void ResetAllBody(bool isAnimated);                    // moves the body by animations; false: by physics
     void SetForceVector(const glm::vec3& attackPosition);  // the next death throws the body away from there
     void SetDead(bool isDying);
-    void OnHit(RagdollInfo limb, const glm::vec3& direction, float force);  // starts Hit() on a living body
-    engine::Coroutine Hit(RagdollInfo limb, glm::vec3 direction, float force);
+    // Pushes a limb of a living body away from the attacker, and bends the joint to the next one.
+    void OnHit(RagdollInfo limb, const glm::vec3& towardsAttacker, float force);
+    engine::Coroutine Hit(RagdollInfo limb, glm::vec3 towardsAttacker, float force);
 
     // From now on physics takes over as soon as the body touches a wall, so that a death animation doesn't
     // move it into the wall.
@@ -88,9 +89,11 @@ public:
 
 private:
     void OnLateFrame() override;
+    void InitLimb(engine::RigidBody& limb) const;
     void ThrowBodyAwayFrom(const glm::vec3& attackPosition);
     void Free(RagdollInfo limb, const glm::vec3& force);
-    void StoreBodyParts();
+    void ReturnToAnimation();
+    void StorePoseForBlending();
     engine::Coroutine Check();
 
     std::map<RagdollInfo, Limb> HitinfoDictonary;

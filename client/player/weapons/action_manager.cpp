@@ -79,8 +79,11 @@ float BuffedShotInterval(const WEAPONINFO& weapon, Buffs buffs) {
 
 }  // namespace
 
+// A value of the weapon with all buffs added. `type` is the kind of buff that changes the value. Buffs that
+// don't change weapons, like those for health, have no such value.
 float ActionManager::GetBuffedWeaponValue(ItemFuncType type, const WEAPONINFO& weapon,
                                           std::initializer_list<const Passive*> passives) {
+    constexpr float kNoWeaponValue = -1;
     switch (type) {
         case ItemFuncType::AdditionalAmmo_Absolute:
             return BuffedMagazineSize(weapon, passives);
@@ -91,7 +94,7 @@ float ActionManager::GetBuffedWeaponValue(ItemFuncType type, const WEAPONINFO& w
         case ItemFuncType::AddFirerate_Percent:
             return BuffedShotInterval(weapon, passives);
         default:
-            return -1;
+            return kNoWeaponValue;
     }
 }
 

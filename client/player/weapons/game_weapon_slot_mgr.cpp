@@ -111,7 +111,8 @@ GameWeaponSlotMgr::Weapon GameWeaponSlotMgr::SetEnable(bool value, eEquipSlot sl
     return weapon;
 }
 
-// Puts a weapon into a slot, in place of the one that was there.
+// Puts a weapon into a slot, in place of the one that was there. The slot keeps its PlayerWeapon object, so
+// everybody who refers to it has the new weapon.
 GameWeaponSlotMgr::Weapon GameWeaponSlotMgr::Replace(eEquipSlot slot, int weaponItemID, int reserveAmmo,
                                                      int roundsInMagazine, int magazineSize) {
     auto& slotWeapon = _currentEquipWeapons[slot];
@@ -121,7 +122,7 @@ GameWeaponSlotMgr::Weapon GameWeaponSlotMgr::Replace(eEquipSlot slot, int weapon
                                           OnAmmoChange(changedSlot, current, reserve);
                                       }});
     }
-    const Weapon weapon = slotWeapon.get();  // stays valid if a listener empties the slot
+    const Weapon weapon = slotWeapon.get();  // becomes null if OnSlotDataChange empties the slot
     weapon->Initialize(weaponItemID);
     weapon->CurrentEquipedSlot = slot;
     weapon->SetAmmo(reserveAmmo, roundsInMagazine, magazineSize);

@@ -53,16 +53,21 @@ void Grenade::Create(int throwerIndex, int itemID, const glm::vec3& pos, const g
     _WeaponInfo = WeaponButeManager::GetWeaponInfo(itemID);
     _ModelObj = Define::QivGVModelFactory().GetWeaponObject(*_WeaponInfo);
     if (!_ModelObj) return Destroy(&Owner());
-    SceneObject& model = _ModelObj->Owner();
+    PrepareModel(_ModelObj->Owner());
+    _flight->Throw(pos, force);
+    Define::SoundMgr().PlaySound("throw_grenade", pos);
+    Mode().IgnoreOwnsHitBoxes(throwerIndex, _flight->GetCollider());  // the grenade flies through the thrower
+    StartEffect(fuse);
+}
+
+// Lets the model fly freely. It comes from the pool of weapons, so it may have been in a character's hand
+// before.
+void Grenade::PrepareModel(SceneObject& model) {
     model.SetParent({});
     model.SetActive(true);
     model.layer = World::current->layers.IndexOf("Default");
     _flight = model.Get<QivGVGrenadeObject>();
     if (!_flight) _flight = model.Add<QivGVGrenadeObject>();
-    _flight->Throw(pos, force);
-    Define::SoundMgr().PlaySound("throw_grenade", pos);
-    Mode().IgnoreOwnsHitBoxes(throwerIndex, _flight->GetCollider());  // the grenade flies through the thrower
-    StartEffect(fuse);
 }
 
 // Starts what this kind of grenade does. Smoke and flash bangs have no fuse: they wait until they have
@@ -70,7 +75,7 @@ void Grenade::Create(int throwerIndex, int itemID, const glm::vec3& pos, const g
 void Grenade::StartEffect(float fuse) {
     switch (_WeaponInfo->grenadeType) {
         case GRENADE_TYPE_EXPLOSION:
-            RunCoroutine(Boom(fuse));
+            RunCoroutine(Boom(fuse));  // explodes when the fuse has burnt down
             break;
         case GRENADE_TYPE_SMOKE:
             RunCoroutine(SmokeThrow());
@@ -112,9 +117,9 @@ Coroutine Grenade::Boom(float fuse) {
 void Grenade::ShakeCamera(const glm::vec3& position) const {
     constexpr float kSquaredReach = 1000;
     const auto player = Mode().GetGamePlayer();
-    const auto local = player ? player->GetMy3rdPlayer() : nullptr;
-    if (!local) return;
-    const glm::vec3 offset = local->GetPos() - position;
+    const auto localPlayer = player ? player->GetMy3rdPlayer() : nullptr;
+    if (!localPlayer) return;
+    const glm::vec3 offset = localPlayer->GetPos() - position;
     if (glm::dot(offset, offset) >= kSquaredReach) return;
     GameCameraManager::Instance().ShakeGameCamera(
         {0.1f, -0.1f, 0.05f, 0, -0.05f, -0.1f, 0.05f, 0, -0.05f, 0.1f},
@@ -128,13 +133,14 @@ Coroutine Grenade::WarnLocalPlayer() {
     for (;;) {
         co_await Seconds(kCheckInterval);
         const auto player = Mode().GetGamePlayer();
-        const auto local = player ? player->GetMy3rdPlayer() : nullptr;
+        const auto localPlayer = player ? player->GetMy3rdPlayer() : nullptr;
         const auto thrower = Mode().Get3rdPlayer(m_nThrowIndex);
-        if (!local || !thrower || thrower == local || Mode().IsSameTeam(*local, *thrower)) co_return;
+        if (!localPlayer || !thrower || thrower == localPlayer || Mode().IsSameTeam(*localPlayer, *thrower))
+            co_return;
         const glm::vec3 position = GetPosition();
-        const bool isInRange = glm::distance(position, local->GetEyePos()) <= _WeaponInfo->fRange;
-        if (!local->IsDead && isInRange && CanHitGrenade(position, *local))
-            co_return local->PlayGrenadeWarning();
+        const bool isInRange = glm::distance(position, localPlayer->GetEyePos()) <= _WeaponInfo->fRange;
+        const bool isInDanger = !localPlayer->IsDead && isInRange && CanHitGrenade(position, *localPlayer);
+        if (isInDanger) co_return localPlayer->PlayGrenadeWarning();
     }
 }
 
@@ -170,7 +176,8 @@ void Grenade::HitPlayers(const glm::vec3& position) {
         if (!isAlive) continue;
         const float distance = glm::distance(position, player->GetEyePos());
         const bool isInRange = distance <= _WeaponInfo->fRange && DealsBlastDamage(*_WeaponInfo, distance);
-        if (!isInRange || !CanHitGrenade(position, *player)) continue;
+        const bool isHit = isInRange && CanHitGrenade(position, *player);  // no cover is in between
+        if (!isHit) continue;
         ConfirmBlastHit();
         Mode().SendHitGrenade(m_nThrowIndex, position, weaponItemID, index);
     }
@@ -211,19 +218,20 @@ Coroutine Grenade::SmokeThrow() {
     End();
 }
 
-// The nearer the flash, the longer it blinds. A player who looked away is blinded half as long.
+// The nearer the flash, the longer it blinds. A player who looked away is blinded half as long, but at least
+// for a second. Distances are compared as squares, which saves the square root.
 float Grenade::GetBlindSeconds(float squaredDistance, float range, bool isSeen) {
-    constexpr float kLongestTime = 8.5f;  // seconds
-    // A row applies to players who are further away. Distance and range are squared: 0.8 is 89 % of the
-    // range.
+    constexpr float kLongestTime = 8.5f, kShortestTime = 1;  // seconds
+    // A row applies to players who are further away than this part of the range. The parts are squared, too:
+    // 0.8 is 89 % of the range.
     static constexpr struct {
         float squaredRangeFraction, seconds;
-    } kRows[] = {{1, 0}, {0.8f, 1}, {0.6f, 3.4f}, {0.4f, 5.1f}, {0.2f, 6.8f}};
+    } kRows[] = {{1, 0}, {0.8f, kShortestTime}, {0.6f, 3.4f}, {0.4f, 5.1f}, {0.2f, 6.8f}};
     const float squaredRange = range * range;
     const auto* const found = std::ranges::find_if(
         kRows, [&](const auto& row) { return squaredDistance > row.squaredRangeFraction * squaredRange; });
     const float seconds = found == std::end(kRows) ? kLongestTime : found->seconds;
-    const bool isHalved = !isSeen && seconds > 1;  // a single second isn't halved
+    const bool isHalved = !isSeen && seconds > kShortestTime;
     return isHalved ? seconds / 2 : seconds;
 }
 
@@ -234,18 +242,22 @@ Coroutine Grenade::FlashBang() {
     constexpr double kSecondsUntilBlind = 0.02;  // shows the explosion for a moment before the white screen
     co_await WaitUntilLanded();
     const glm::vec3 position = GetPosition();
-    const auto player = Mode().GetGamePlayer();
-    const auto local = player ? player->GetMy3rdPlayer() : nullptr;
-    float blindSeconds = 0;
-    if (local && !local->IsDead && CanHitGrenade(position, *local)) {
-        const glm::vec3 horizontalOffset = (local->GetPos() - position) * glm::vec3(1, 0, 1);
-        const float squaredDistance = glm::dot(horizontalOffset, horizontalOffset);
-        const bool isSeen = _ModelObj->IsVisible();  // the player was looking at the grenade
-        blindSeconds = GetBlindSeconds(squaredDistance, _WeaponInfo->fRange, isSeen);
-    }
+    const float blindSeconds = LocalPlayerBlindSeconds(position);
     Define::EffectManager().Spawn(eEventName::FlashBangExplosion, position, kNoRotation, kExplosionSeconds);
     Define::SoundMgr().PlaySound("sound_exp_drum", position);
     co_await Seconds(kSecondsUntilBlind);
     if (blindSeconds > 0) MatchEvents::Instance().playerBlinded(blindSeconds);
     End();
+}
+
+// How long a flash at this position blinds the local player. 0 if he is dead, or behind cover.
+float Grenade::LocalPlayerBlindSeconds(const glm::vec3& flash) const {
+    const auto player = Mode().GetGamePlayer();
+    const auto character = player ? player->GetMy3rdPlayer() : nullptr;
+    const bool isReached = character && !character->IsDead && CanHitGrenade(flash, *character);
+    if (!isReached) return 0;
+    const glm::vec3 horizontalOffset = (character->GetPos() - flash) * glm::vec3(1, 0, 1);
+    const float squaredDistance = glm::dot(horizontalOffset, horizontalOffset);
+    const bool isSeen = _ModelObj->IsVisible();  // the player was looking at the grenade
+    return GetBlindSeconds(squaredDistance, _WeaponInfo->fRange, isSeen);
 }

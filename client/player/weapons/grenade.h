@@ -26,12 +26,14 @@ public:
     static bool CanHitGrenade(const glm::vec3& position, const Game3rdPlayer& player);
 
 private:
+    void PrepareModel(engine::SceneObject& model);
     void StartEffect(float fuse);
     engine::Coroutine Boom(float fuse);
     engine::Coroutine SmokeThrow();
     engine::Coroutine FlashBang();
     engine::Coroutine WarnLocalPlayer();
     engine::Coroutine WaitUntilLanded();
+    float LocalPlayerBlindSeconds(const glm::vec3& flash) const;
 
     glm::vec3 GetPosition() const;
     void ShakeCamera(const glm::vec3& position) const;

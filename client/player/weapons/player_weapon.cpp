@@ -22,6 +22,13 @@ QivData::WeaponInfo::Ammo FullAmmo(const WEAPONINFO& weapon) {
     return {allRounds, magazineSize};
 }
 
+// In some modes, the reserve is full again after each reload.
+bool IsReserveInfinite() {
+    const auto client = Define::QivClient();
+    const auto* mode = client ? client->GetGameMode() : nullptr;
+    return mode && mode->HasInfiniteReserveAmmo();
+}
+
 }  // namespace
 
 void PlayerWeapon::Initialize(int itemID) {
@@ -50,20 +57,22 @@ void PlayerWeapon::ProcFire() {
 // that isn't possible.
 bool PlayerWeapon::ProcReload() {
     if (!CanReload()) return false;
-    // Weapons with a motion before and after reloading take shell by shell in between.
+    const int loadedRounds = RoundsToLoad();
+    CurMaxAmmo -= loadedRounds;  // the reserve
+    CurAmmo += loadedRounds;     // in the magazine
+    if (IsReserveInfinite() && weaponInfo) CurMaxAmmo = FullAmmo(*weaponInfo).reserve;
+    SyncAmmoHud();
+    return true;
+}
+
+// A single shell for weapons that take shell by shell: those with a motion before and after reloading. For
+// others as many rounds as are missing.
+int PlayerWeapon::RoundsToLoad() const {
     constexpr int kShellByShell = GUN_RELOAD::eHasPreReload | GUN_RELOAD::eHasPostReload;
     const bool isShellByShell =
         weaponInfo && (weaponInfo->GetGunAttribute(eGunTypeReload) & kShellByShell) == kShellByShell;
     const int reserveAmmo = CurMaxAmmo, missingRounds = Magazine - CurAmmo;
-    const int loadedRounds = isShellByShell ? 1 : std::min(reserveAmmo, missingRounds);
-    CurMaxAmmo -= loadedRounds;
-    CurAmmo += loadedRounds;
-    const auto client = Define::QivClient();
-    const auto* mode = client ? client->GetGameMode() : nullptr;
-    const bool isReserveInfinite = mode && mode->HasInfiniteReserveAmmo();
-    if (isReserveInfinite && weaponInfo) CurMaxAmmo = FullAmmo(*weaponInfo).reserve;
-    SyncAmmoHud();
-    return true;
+    return isShellByShell ? 1 : std::min(reserveAmmo, missingRounds);
 }
 
 void PlayerWeapon::SetAmmoByLocalData(

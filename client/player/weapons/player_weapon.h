@@ -36,4 +36,7 @@ public:
     double m_dwShootTime = 0;  // when the next shot may be fired, in milliseconds
     eEquipSlot CurrentEquipedSlot = eEquipSlot::None;
     engine::Signal<eEquipSlot, int /*current*/, int /*reserve*/> OnAmmoChange;
+
+private:
+    int RoundsToLoad() const;
 };

@@ -45,10 +45,10 @@ std::uint8_t ParseShotNumber(float number) {
     return static_cast<std::uint8_t>(std::clamp(number, 0.0f, 255.0f));
 }
 
-// Fills the recoil of one zoom step. Each column holds an entry: the number of the last shot to which it
-// applies, then the speeds at which recoil fades and builds up.
-void ReadShotReact(const Row& row, std::initializer_list<Column> columns,
-                   std::array<SHOTREACT, 13>& entries) {
+// Fills the speeds of recoil at one zoom step. Each column holds the entry for one part of a burst: the
+// number of the last shot to which it applies, then the speeds at which recoil fades and builds up.
+void ReadRecoilSpeeds(const Row& row, std::initializer_list<Column> columns,
+                      std::array<SHOTREACT, 13>& entries) {
     std::size_t index = 0;
     for (const Column column : columns) {
         std::array<float, 3> numbers{};
@@ -83,28 +83,28 @@ void ReadZoom(const Row& row, WEAPONINFO& weapon) {
     for (std::size_t step = 1; step < stepCount; ++step) weapon.fZoomFOV[step] = numbers[step + 3];
 }
 
-// Reads the sounds that animation clips play. Each column lists those of one action, and a clip asks for them
-// by events that are numbered in the same order.
+// Reads the sounds of one action. Animation clips ask for the sounds by events, which are numbered from
+// `first`.
+void ReadEventSounds(const Row& row, Column column, eAnimationSoundEvent first, eAnimationSoundEvent last,
+                     WEAPONINFO& weapon) {
+    const int firstEvent = static_cast<int>(first), lastEvent = static_cast<int>(last);
+    int event = firstEvent;
+    for (std::string& name : DataUtil::StringToList(row.*column)) {
+        if (event > lastEvent)
+            return QivLog::LogError(engine::Format("Sound List is OutOfRange : {0} to {1} weaponID : {2}",
+                                                   firstEvent, lastEvent, row.ID));
+        weapon.soundNameByEvent[static_cast<std::size_t>(event++)] = std::move(name);
+    }
+}
+
 void ReadAnimationSounds(const Row& row, WEAPONINFO& weapon) {
     using enum eAnimationSoundEvent;
-    constexpr struct {
-        Column column;
-        eAnimationSoundEvent first, last;
-    } kSounds[] = {
-        {&Row::sound_Fire, Fire0, Fire4},          {&Row::sound_Reload, Reload0, Reload4},
-        {&Row::sound_Select, Select0, Select0},    {&Row::sound_ZoomIn, ZoomIn0, ZoomIn0},
-        {&Row::sound_ZoomOut, ZoomOut0, ZoomOut0}, {&Row::sound_GrenadeReady, GrenadeReady0, GrenadeReady0}};
-    for (const auto& [column, first, last] : kSounds) {
-        int event = static_cast<int>(first);
-        for (std::string& name : DataUtil::StringToList(row.*column)) {
-            if (event > static_cast<int>(last)) {
-                QivLog::LogError(engine::Format("Sound List is OutOfRange : {0} to {1} weaponID : {2}",
-                                                static_cast<int>(first), static_cast<int>(last), row.ID));
-                break;
-            }
-            weapon.soundNameByEvent[static_cast<std::size_t>(event++)] = std::move(name);
-        }
-    }
+    ReadEventSounds(row, &Row::sound_Fire, Fire0, Fire4, weapon);
+    ReadEventSounds(row, &Row::sound_Reload, Reload0, Reload4, weapon);
+    ReadEventSounds(row, &Row::sound_Select, Select0, Select0, weapon);
+    ReadEventSounds(row, &Row::sound_ZoomIn, ZoomIn0, ZoomIn0, weapon);
+    ReadEventSounds(row, &Row::sound_ZoomOut, ZoomOut0, ZoomOut0, weapon);
+    ReadEventSounds(row, &Row::sound_GrenadeReady, GrenadeReady0, GrenadeReady0, weapon);
 }
 
 // Returns how many names the list had.
@@ -121,72 +121,90 @@ void ReadFireSounds(const Row& row, WEAPONINFO& weapon) {
     weapon._soundCount = firstPersonCount == 0 || thirdPersonCount == 0 ? 0 : thirdPersonCount - 1;
 }
 
-// Reads how fast recoil turns the gun sideways (yaw) and up (pitch) during a burst. The name of a column ends
-// with two numbers: ShotReactYaw1_2 is for the normal view (1) and the second part of a burst (2). The
-// columns for the zoom steps (2 and 3) are read, too, but the game uses those of the normal view at every
-// zoom step.
-void ReadBurstRecoil(const Row& row, WEAPONINFO& weapon) {
-    constexpr std::size_t kFirstZoomStep = 1, kSecondZoomStep = 2;
-    auto &yaw = weapon.ShotReactYaw, &pitch = weapon.ShotReactPitch;
-    ReadShotReact(row, {&Row::ShotReactYaw1_1, &Row::ShotReactYaw1_2}, yaw[WEAPONINFO::kNormalView]);
-    ReadShotReact(
+// Reads how fast recoil turns the gun sideways during a burst. The name of a column ends with two numbers:
+// ShotReactYaw1_2 is for the normal view (1) and the second part of a burst (2). The game uses the speeds
+// for the normal view at every zoom step.
+void ReadRecoilYawSpeeds(const Row& row, WEAPONINFO& weapon) {
+    auto& [normalView, firstZoom, secondZoom] = weapon.ShotReactYaw;
+    ReadRecoilSpeeds(row, {&Row::ShotReactYaw1_1, &Row::ShotReactYaw1_2}, normalView);
+    ReadRecoilSpeeds(
         row, {&Row::ShotReactYaw2_1, &Row::ShotReactYaw2_2, &Row::ShotReactYaw2_3, &Row::ShotReactYaw2_4},
-        yaw[kFirstZoomStep]);
-    ReadShotReact(row, {&Row::ShotReactYaw3_1}, yaw[kSecondZoomStep]);
-    ReadShotReact(
-        row,
-        {&Row::ShotReactPitch1_1, &Row::ShotReactPitch1_2, &Row::ShotReactPitch1_3, &Row::ShotReactPitch1_4},
-        pitch[WEAPONINFO::kNormalView]);
-    ReadShotReact(row, {&Row::ShotReactPitch2_1, &Row::ShotReactPitch2_2, &Row::ShotReactPitch2_3},
-                  pitch[kFirstZoomStep]);
-    ReadShotReact(row, {&Row::ShotReactPitch3_1}, pitch[kSecondZoomStep]);
+        firstZoom);
+    ReadRecoilSpeeds(row, {&Row::ShotReactYaw3_1}, secondZoom);
 }
 
-// Reads how far shots spread ("Perturb") and how the gun kicks ("React"): with each shot ("DetailReact"), at
-// most ("FullReact"), and to which side ("SideReact"). These values are arrays with a row for each zoom step,
-// or for each part of a burst ("SideReact"). The weapon table has a column for each of these rows:
-// PerturbMin1 is the first row of fMinPerturb.
-void ReadSpreadAndRecoil(const Row& row, WEAPONINFO& weapon) {
+// Reads how fast recoil lifts the gun during a burst. The columns are named like those for the yaw.
+void ReadRecoilPitchSpeeds(const Row& row, WEAPONINFO& weapon) {
+    auto& [normalView, firstZoom, secondZoom] = weapon.ShotReactPitch;
+    ReadRecoilSpeeds(
+        row,
+        {&Row::ShotReactPitch1_1, &Row::ShotReactPitch1_2, &Row::ShotReactPitch1_3, &Row::ShotReactPitch1_4},
+        normalView);
+    ReadRecoilSpeeds(row, {&Row::ShotReactPitch2_1, &Row::ShotReactPitch2_2, &Row::ShotReactPitch2_3},
+                     firstZoom);
+    ReadRecoilSpeeds(row, {&Row::ShotReactPitch3_1}, secondZoom);
+}
+
+// Reads how far shots spread, which the weapon table calls "Perturb". There is a column for each zoom step,
+// with a number for each way in which the player moves. "DetailPerturbShot" limits how far the cross-hair
+// can close.
+void ReadSpread(const Row& row, WEAPONINFO& weapon) {
     ReadRows(row, {&Row::PerturbMin1, &Row::PerturbMin2, &Row::PerturbMin3}, weapon.fMinPerturb);
     ReadRows(row, {&Row::PerturbMax1, &Row::PerturbMax2, &Row::PerturbMax3}, weapon.fMaxPerturb);
-    ReadRows(row, {&Row::FullReactPitch1, &Row::FullReactPitch2, &Row::FullReactPitch3},
-             weapon.fFullReactPitch);
-    ReadRows(row, {&Row::FullReactYaw1, &Row::FullReactYaw2, &Row::FullReactYaw3}, weapon.fFullReactYaw);
     ReadRows(row, {&Row::DetailPerturbShot1, &Row::DetailPerturbShot2, &Row::DetailPerturbShot3},
              weapon.fDetailPerturbShotRatio);
+}
+
+// Reads how far recoil turns the gun, which the weapon table calls "React": with each shot ("DetailReact"),
+// and at most ("FullReact"). There is a column for each zoom step, with a number for each way in which the
+// player moves.
+void ReadRecoilAngles(const Row& row, WEAPONINFO& weapon) {
     ReadRows(row, {&Row::DetailReactPitchShot1, &Row::DetailReactPitchShot2, &Row::DetailReactPitchShot3},
              weapon.fDetailReactPitchShotRatio);
     ReadRows(row, {&Row::DetailReactYawShot1, &Row::DetailReactYawShot2, &Row::DetailReactYawShot3},
              weapon.fDetailReactYawShotRatio);
+    ReadRows(row, {&Row::FullReactPitch1, &Row::FullReactPitch2, &Row::FullReactPitch3},
+             weapon.fFullReactPitch);
+    ReadRows(row, {&Row::FullReactYaw1, &Row::FullReactYaw2, &Row::FullReactYaw3}, weapon.fFullReactYaw);
+}
+
+// Reads the chances that recoil turns the gun to the left, to the right or to neither side. There is a
+// column for each part of a burst. Column 0 has the chance that left and right aren't swapped.
+void ReadRecoilSides(const Row& row, WEAPONINFO& weapon) {
     ReadRows(row,
              {&Row::SideReactDirect0, &Row::SideReactDirect1, &Row::SideReactDirect2, &Row::SideReactDirect3,
               &Row::SideReactDirect4, &Row::SideReactDirect5, &Row::SideReactDirect6, &Row::SideReactDirect7,
               &Row::SideReactDirect8},
              weapon.uSideReactDirect);
-    ReadBurstRecoil(row, weapon);
-    ReadCameraRecoil(row, weapon);
 }
 
-// Reads the models, animations and icons of the weapon. "PV" stands for the view of the player who holds it,
-// "GV" for what the others see. An "AnimController" is the name of a set of animation clips. The positions,
-// rotations and the scale without PV or GV are those of the first-person model.
-void ReadModels(const Row& row, WEAPONINFO& weapon) {
+void ReadIcons(const Row& row, WEAPONINFO& weapon) {
     weapon.szKillLogIcon = row.KillLogIcon;
     weapon.szHudIcon = row.HudIcon;
-    weapon._GVModelScale = row.GvModelSacle;
+}
+
+// Reads the model and the animations for the player who holds the weapon ("PV"), and where his camera shows
+// them: normally, and while he aims ("Zoom").
+void ReadFirstPersonModel(const Row& row, WEAPONINFO& weapon) {
     weapon._PVManAnimController = row.PVManAnimController;
     weapon._PVWomanAnimController = row.PVWomanAnimController;
     weapon._PVWeaponModel = row.PVWeaponModel;
+    weapon.vModelPos = ParseVector(row.ModelPos);
+    weapon.qModelRot = engine::FromEuler(ParseVector(row.ModelRot));
+    weapon.vModelScale = ParseVector(row.PVModelScale);
+    weapon.ZoomPos = ParseVector(row.ZoomPos);
+    weapon.ZoomRot = engine::FromEuler(ParseVector(row.ZoomRot));
+    JsonLoader::SetArrData(row.PVModelFov, weapon._pvModelFov);  // the camera's field of view
+}
+
+// Reads the models and the animations that the other players see ("GV").
+void ReadThirdPersonModel(const Row& row, WEAPONINFO& weapon) {
     weapon._GVManAnimController = row.GVManAnimController;
     weapon._GVWomanAnimController = row.GVWomanAnimController;
     weapon._GVWeaponModel = row.GVWeaponModel;
-    weapon._GVDualWeaponModel = row.GVDualWeaponModel;
-    weapon.Projectile = row.Projectile;
-    weapon.vModelPos = ParseVector(row.ModelPos);
-    weapon.ZoomPos = ParseVector(row.ZoomPos);
-    weapon.vModelScale = ParseVector(row.PVModelScale);
-    weapon.qModelRot = engine::FromEuler(ParseVector(row.ModelRot));
-    weapon.ZoomRot = engine::FromEuler(ParseVector(row.ZoomRot));
+    weapon._GVDualWeaponModel = row.GVDualWeaponModel;  // in the left hand
+    weapon._GVModelScale = row.GvModelSacle;
+    weapon.Projectile = row.Projectile;  // the model of a rocket
 }
 
 // Reads how fast the weapon fires. The weapon table has shots per minute, and the game needs milliseconds
@@ -238,63 +256,89 @@ void ReadKnife(const Row& row, WEAPONINFO& weapon) {
     weapon.fKnifeBigshotRange = {ParseVector(row.KnifeBigshotRange).x, 0, 0};
 }
 
-// Reads what kind of weapon it is, and what its buttons do.
+// Reads what kind of weapon it is.
 void ReadKind(const Row& row, WEAPONINFO& weapon) {
+    weapon.weaponItemID = row.ID;
+    weapon._isUseWeapon = row.Use;  // the weapon is in the game
+    weapon.nWeaponClass = static_cast<eWeaponClass>(row.Class);
+    weapon.equipSlot = static_cast<eEquipSlot>(row.TargetSlot);
+    weapon.grenadeType = static_cast<GRENADE_TYPE_e>(row.grenadeType);
+    weapon.bPairWeapon = row.PairWeapon;  // a weapon in each hand
+}
+
+// Reads what the weapon does when the player fires ("LeftClick"), presses the second button ("RightClick"),
+// zooms or reloads. "Action" is for weapons that use up an item: what that does, and the item.
+void ReadActions(const Row& row, WEAPONINFO& weapon) {
     JsonLoader::SetGunAttributeType(weapon.tGunAttributes, row.GunAttributeType_LeftClick,
                                     row.GunAttributeType_RightClick, row.GunAttributeType_Zoom,
                                     row.GunAttributeType_Reload);
     JsonLoader::SetKnifeAttributeType(weapon.tKnifeAttributes, row.KnifeAttributeType_LeftClick,
                                       row.KnifeAttributeType_RightClick);
-    weapon._isUseWeapon = row.Use;
-    weapon.weaponItemID = row.ID;
-    weapon.nWeaponClass = static_cast<eWeaponClass>(row.Class);
-    weapon.equipSlot = static_cast<eEquipSlot>(row.TargetSlot);
-    weapon.grenadeType = static_cast<GRENADE_TYPE_e>(row.grenadeType);
-    weapon.bPairWeapon = row.PairWeapon;
-    weapon.isZoomAnimationAction = row.IsZoomAnimationAction;
+    weapon.isZoomAnimationAction = row.IsZoomAnimationAction;  // the arms raise the weapon to the eye
     weapon.ActionType = row.ActionType;
     weapon.ActionValue = row.ActionValue;
 }
 
 // Reads the numbers that the inventory shows to describe the weapon.
-void ReadStatus(const Row& row, WEAPONINFO& weapon) {
+void ReadInventoryStats(const Row& row, WEAPONINFO& weapon) {
     weapon.WeaponStatus_Damage = row.Status_Damage;
     weapon.WeaponStatus_RapidSpeed = row.Status_Speed;
     weapon.WeaponStatus_RecoilControl = row.Status_Recoil;
     weapon.WeaponStatus_Accuracy = row.Status_Accuracy;
 }
 
-// Reads how much ammunition the weapon has, and what a shot does to its target.
-void ReadAmmoAndDamage(const Row& row, WEAPONINFO& weapon) {
-    weapon.ReloadRate = row.ReloadSpeed;
-    weapon.fRange = static_cast<float>(row.Range);
-    weapon.u16MaxAmmo = row.MaxAmmo;
+void ReadAmmo(const Row& row, WEAPONINFO& weapon) {
+    weapon.u16MaxAmmo = row.MaxAmmo;  // all rounds at the start of a match
     weapon.u16AmmoPerMagazine = row.AmmoPerMagazine;
+    weapon.ReloadRate = row.ReloadSpeed;  // a factor
+}
+
+// Reads what a shot does to its target. The game doesn't use the penalty for the camera and the knockback.
+void ReadDamage(const Row& row, WEAPONINFO& weapon) {
+    weapon.fRange = static_cast<float>(row.Range);
+    weapon.shotsPerAmmo = static_cast<std::uint8_t>(std::clamp(row.ShotsPerAmmo, 0, 255));  // pellets
     weapon.fAmmoDamage = static_cast<float>(row.AmmoDamage);
-    weapon.shotsPerAmmo = static_cast<std::uint8_t>(std::clamp(row.ShotsPerAmmo, 0, 255));
     weapon.fDamageFactorByDistance = row.DamageFactorByDistance;
     weapon.fDamageVariantionFactor = row.DamageVariantionFactor;
+    JsonLoader::SetArrData(row.SimpleDamageRatioPerNode, weapon.fDamageRatioPerNode);  // by part of the body
     weapon.fDamageCameraPenalty = row.DamageCameraPenalty;
     JsonLoader::SetArrData(row.Knockback, weapon.fKnockback);
-    JsonLoader::SetArrData(row.SimpleDamageRatioPerNode, weapon.fDamageRatioPerNode);
+}
+
+// Reads by how much the weapon slows its owner down.
+void ReadWeight(const Row& row, WEAPONINFO& weapon) {
+    weapon.fMoveSpeedPenalty = row.MoveSpeedPenalty;
+    weapon.fZoomInMoveSpeedPenalty = row.ZoomInMoveSpeedPenalty;
+}
+
+// Reads how much of the recoil is left at each zoom step. The weapon table has percentages.
+void ReadRecoilAtZoomSteps(const Row& row, WEAPONINFO& weapon) {
+    constexpr float kFractionPerPercent = 0.01f;
+    auto& recoilFractions = weapon._zoomReactRate;
+    JsonLoader::SetArrData(row.ZoomReactRate, recoilFractions);
+    for (float& fraction : recoilFractions) fraction *= kFractionPerPercent;
 }
 
 // Parses a row of the weapon table.
 WEAPONINFO ReadWeapon(const Row& row) {
     WEAPONINFO weapon;
     ReadKind(row, weapon);
-    ReadStatus(row, weapon);
-    ReadAmmoAndDamage(row, weapon);
-    weapon.fZoomInMoveSpeedPenalty = row.ZoomInMoveSpeedPenalty;
-    weapon.fMoveSpeedPenalty = row.MoveSpeedPenalty;
-    JsonLoader::SetArrData(row.PVModelFov, weapon._pvModelFov);
-    JsonLoader::SetArrData(row.ZoomReactRate, weapon._zoomReactRate);
-    constexpr float kFractionPerPercent = 0.01f;
-    for (float& rate : weapon._zoomReactRate) rate *= kFractionPerPercent;
-
-    ReadModels(row, weapon);
+    ReadActions(row, weapon);
+    ReadInventoryStats(row, weapon);
+    ReadAmmo(row, weapon);
+    ReadDamage(row, weapon);
+    ReadWeight(row, weapon);
+    ReadIcons(row, weapon);
+    ReadFirstPersonModel(row, weapon);
+    ReadThirdPersonModel(row, weapon);
     ReadRateOfFire(row, weapon);
-    ReadSpreadAndRecoil(row, weapon);
+    ReadSpread(row, weapon);
+    ReadRecoilAngles(row, weapon);
+    ReadRecoilSides(row, weapon);
+    ReadRecoilYawSpeeds(row, weapon);
+    ReadRecoilPitchSpeeds(row, weapon);
+    ReadRecoilAtZoomSteps(row, weapon);
+    ReadCameraRecoil(row, weapon);
     ReadCrossHair(row, weapon);
     ReadGrenade(row, weapon);
     ReadKnife(row, weapon);

@@ -6,6 +6,14 @@ bool WEAPONINFO::CheckGunAttribute(GunAttributeType type, int bits) const {
     return GetGunAttribute(type) & bits;
 }
 
+const std::string& WEAPONINFO::SoundOf(eAnimationSoundEvent event) const {
+    static const std::string kNoSound;
+    const auto index = static_cast<std::size_t>(event);  // eAnimationSoundEvent::None is out of range
+    return index < soundNameByEvent.size() ? soundNameByEvent[index] : kNoSound;
+}
+
+bool WEAPONINFO::HasScope() const { return CheckGunAttribute(eGunTypeZoom, GUN_ZOOM::eFullZoom); }
+
 // The flags that describe how a gun fires (LeftClick), what its second button does (RightClick), and how it
 // zooms and reloads. -1 for an unknown type.
 int WEAPONINFO::GetGunAttribute(GunAttributeType type) const {

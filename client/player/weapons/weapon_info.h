@@ -146,7 +146,10 @@ struct WEAPONINFO {
     int ActionType = 0, ActionValue = 0;                    // see ActionManager::DoWeaponAction
     std::shared_ptr<ActionManager::Passive> weaponPassive;  // null until a match loads the weapon
 
-    bool CheckGunAttribute(GunAttributeType type, int bits) const;
+    bool CheckGunAttribute(GunAttributeType type, int bits) const;  // whether any of these flags is set
+    const std::string& SoundOf(
+        eAnimationSoundEvent event) const;  // name of the sound; empty if there is none
+    bool HasScope() const;                  // like sniper rifles; other guns are aimed with their own sights
     int GetGunAttribute(GunAttributeType type) const;  // flags, see client/data/json_loader.h
     int GetKnifeAttribute(KnifeAttributeType type) const;
     float GetWeaponWeightPenalty(int zoomStep) const;  // by how much the weapon slows its owner down
