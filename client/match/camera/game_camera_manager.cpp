@@ -38,14 +38,21 @@ Ref<Game3rdPlayer> FindPlayer(int characterIndex) {
 }  // namespace
 
 // Takes over the cameras of the local player. Before, the map's start camera showed the scene.
-void GameCameraManager::Initialize(const Camera& pvCamera, const Camera& gameCamera) {
-    _pvCamera = pvCamera;
-    _gameCamera = gameCamera;
+void GameCameraManager::Initialize(const Camera& armsCamera, const Camera& worldCamera) {
+    _pvCamera = armsCamera;
+    _gameCamera = worldCamera;
     if (const auto startCamera = World::current->Find("StartCamera")) startCamera->SetActive(false);
     // The first-person arms ("PV") and ejected shells have a camera of their own, so that walls don't cover
     // them. "GVModel" is the layer of the players' third-person models.
-    _gameCamera->layers = {"Default", "WorldModel", "Model", "Particle", "GVModel", "C4"};
-    _pvCamera->layers = {"PV", "Shell"};
+    worldCamera->layers = {"Default", "WorldModel", "Model", "Particle", "GVModel", "C4"};
+    armsCamera->layers = {"PV", "Shell"};
+    CreateCameraModes();
+    pvObserveObject = Create("observed");  // the world's camera is attached to it in first-person views
+    ResetCameraFov();
+    _isInitialized = true;
+}
+
+void GameCameraManager::CreateCameraModes() {
     const auto setMode = [this](CameraState state, ICameraMode* mode) {
         cameraModes[static_cast<std::size_t>(state)].reset(mode);
     };
@@ -55,9 +62,6 @@ void GameCameraManager::Initialize(const Camera& pvCamera, const Camera& gameCam
     setMode(CameraState::BombCam, new BombCameraMode);
     setMode(CameraState::ObservePV, new PvObserverCameraMode);
     setMode(CameraState::ObserveGV, new GvObserverCameraMode);
-    pvObserveObject = Create("observed");
-    ResetCameraFov();
-    _isInitialized = true;
 }
 
 // Forgets the cameras and the watched player, because both belong to the match that ends.
@@ -68,7 +72,7 @@ void GameCameraManager::OnExitWorld() {
     _pvCamera = _gameCamera = nullptr;
     pvObserveObject = nullptr;
     _isInitialized = false;
-    currentState = prevState = CameraState::Max;
+    currentState = prevState = kNoCameraMode;
     currentPlayer = -1;
     thirdCameraRotation = {0, 0};
     cameraPositionOffset = {0, 0, 0};
@@ -85,7 +89,7 @@ Ref<SceneObject> GameCameraManager::GetCameraParent(CameraState state) const {
 
 // Changes the mode. The new one is updated at once, otherwise the next frame would still show the old view.
 void GameCameraManager::SetCameraMode(CameraState state) {
-    if (currentState == CameraState::ObservePV && state != currentState) StopFirstPersonView();
+    if (IsWatchingInFirstPerson() && state != currentState) StopFirstPersonView();
     if (state == CameraState::ObservePV) OnChangePVObserver();
     if (const auto& mode = cameraModes.at(static_cast<std::size_t>(state))) {
         mode->EnterMode(_pvCamera, _gameCamera, GetCameraParent(state));
@@ -99,8 +103,7 @@ void GameCameraManager::SetCameraMode(CameraState state) {
 void GameCameraManager::Update() {
     if (!_isInitialized) return;
     SetGameCameraFov(_gameFov);  // the vertical field of view depends on the window, which can be resized
-    const bool hasCameraMode = currentState != CameraState::Max;
-    if (hasCameraMode) {
+    if (currentState != kNoCameraMode) {
         const auto& mode = cameraModes[static_cast<std::size_t>(currentState)];
         if (!mode)
             return QivLog::LogError(" *** [GameCameraManager] CameraMode " +
@@ -109,7 +112,7 @@ void GameCameraManager::Update() {
         mode->Update(_pvCamera, _gameCamera);
     }
     UpdateNearClipPlane();
-    if (currentState == CameraState::ObservePV) FollowObservedPlayer();
+    if (IsWatchingInFirstPerson()) FollowObservedPlayer();
 }
 
 // Moves the first-person view with the watched player. While the player moves, the arms swing.
@@ -155,17 +158,14 @@ void GameCameraManager::FollowPlayer(const Ref<Game3rdPlayer>& player, CameraSta
     if (isOtherPlayer || currentState == CameraState::DeadCam) MatchEvents::Instance().viewedPlayerChanged();
     ResetCameraFov();
     UpdateModelVisibility(mode, previousPlayer, player, cameraState);
-    if (cameraState == CameraState::PlayCam) {
-        PvPlayerViewer& firstPersonView = mode.GetPvPlayerViewer();
-        firstPersonView.ChangePVModel(player->characterID);  // the arms
-        firstPersonView.SetWeaponModel(player->curWeaponItemID);
-    }
+    const bool followsLocalPlayer = cameraState == CameraState::PlayCam;
+    if (followsLocalPlayer) ShowArmsAndWeaponOf(*player);  // those of others are shown by SetCameraMode()
     SetCameraMode(cameraState);
-    mode.SetTeamBeacon();  // the enemy markers depend on the team of the followed player
+    mode.SetTeamBeacon();  // updates the enemy markers, which depend on the followed player's team
 }
 
 bool GameCameraManager::IsPVObserve(int callerIndex) const {
-    return currentState == CameraState::ObservePV && currentPlayer == callerIndex;
+    return IsWatchingInFirstPerson() && currentPlayer == callerIndex;
 }
 
 bool GameCameraManager::isObserverTeam() {
