@@ -28,6 +28,7 @@ public:
 private:
     engine::Coroutine Loading(eModeIndex mode, int mapIndex, int weaponSpawnRow);
     void RequestDownloads(eModeIndex mode, int weaponSpawnRow);
+    void DownloadEquipmentOfAll();
     void SetDownLoadResourcesData(const std::string& ukey);  // downloads all that a player brings along
     static void DownloadVoices(int characterItemID);
     void SetDownLoadMapWeaponSpawnItem(int weaponSpawnRow);
