@@ -322,6 +322,7 @@ protected:
     void RemovePlayer(const Player& player);
     void ActivateInvisibleHud();
     void WatchUntilFirstSpawn(int localPlayerIndex);
+    static void LoadEquipment(const QivServerCommon::GameProtocol::PlayerSnapshotInfo& player);
     void CreatePlayerObject(const std::string& userKey, int characterItemID);
     static void ShowItemsOnGround(const std::vector<DropItem>& items);
     bool IsLateJoinerLoading() const { return _sync_intrusion_start_player_info != nullptr; }

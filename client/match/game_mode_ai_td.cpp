@@ -181,16 +181,15 @@ void GameMode_AI_TD::OnRecevieSetPlayerIn(const std::string& uKey, int charIndex
     GameMode::OnRecevieSetPlayerIn(uKey, charIndex, characterID, team, nickName, respawnTime,
                                    equipWeaponList);
     const auto newPlayer = ToTrainingPlayer(Get3rdPlayer(uKey));
-    if (newPlayer && team != Game3rdPlayer::OBSERVER_TEAM) MakeEnemies(newPlayer);
+    if (newPlayer && team != Game3rdPlayer::OBSERVER_TEAM) AddToListsOfEnemies(newPlayer, team);
 }
 
 // Adds a new player and everybody of the other team to each other's lists of enemies, because bots attack the
 // players in their list.
-void GameMode_AI_TD::MakeEnemies(const AIBotLocalServer::Player& newPlayer) {
+void GameMode_AI_TD::AddToListsOfEnemies(const AIBotLocalServer::Player& newPlayer, int team) {
     for (const auto& [index, player] : _3rdPlayers) {
         const auto other = ToTrainingPlayer(player);
-        const bool isEnemy =
-            other && other->team != newPlayer->team && other->team != Game3rdPlayer::OBSERVER_TEAM;
+        const bool isEnemy = other && other->team != team && other->team != Game3rdPlayer::OBSERVER_TEAM;
         if (!isEnemy) continue;
         other->AddEnemyPlayer(newPlayer);
         newPlayer->AddEnemyPlayer(other);

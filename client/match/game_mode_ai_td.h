@@ -62,7 +62,7 @@ private:
         const QivServerCommon::GameProtocol::ANS_TRAINING_GAME_END& answer) const;
     void OnGameEnd(const QivServerCommon::GameProtocol::ANS_TRAINING_GAME_END& answer);
     void AdaptSkillToResult(int winTeam) const;
-    void MakeEnemies(const AIBotLocalServer::Player& newPlayer);
+    void AddToListsOfEnemies(const AIBotLocalServer::Player& newPlayer, int team);
 
     engine::Ref<AIBotLocalServer> _aiLocalServer;
     std::vector<std::string> _playMembers;  // user keys by character index

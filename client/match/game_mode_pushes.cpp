@@ -405,10 +405,9 @@ void GameMode::OnMsgSCPlayerIn(Hub&, const Push& push) {
 void GameMode::AddPlayerFromSnapshot(const PlayerSnapshotInfo& snapshot) {
     const int playerIndex = snapshot.CI, characterItemID = snapshot.CID, team = snapshot.T;
     const int respawnMilliseconds = snapshot.RT;
-    const std::string& nickname = snapshot.NN;
+    const std::string &userKey = snapshot.UKey, &nickname = snapshot.NN;
     const WeaponList& weapons = snapshot.PWI;
     const bool hasJoinedBefore = _3rdPlayers.contains(playerIndex);
-    const std::string& userKey = snapshot.UKey;
     // Adds the player, or renews the weapons.
     OnRecevieSetPlayerIn(userKey, playerIndex, characterItemID, team, nickname, respawnMilliseconds, weapons);
     const Player player = Get3rdPlayer(userKey);
@@ -430,7 +429,8 @@ void GameMode::ShowPresentState(const Player& player, const PlayerSnapshotInfo& 
     player->Teleport(snapshot.vPos, snapshot.rot, pose);
     ApplyStats(*player, snapshot);
     const bool isObserver = team == Game3rdPlayer::OBSERVER_TEAM;
-    SetPlayerModelVisible(player, !player->IsDead && !IsLocalPlayer(playerIndex) && !isObserver);
+    const bool isModelVisible = !player->IsDead && !IsLocalPlayer(playerIndex) && !isObserver;
+    SetPlayerModelVisible(player, isModelVisible);
 }
 
 // Shows a player's score, health and armour.
@@ -460,10 +460,6 @@ void CreateThirdPersonModel(Game3rdPlayer& player) {
     player.CreateModel(kMatchWaitsForModel);
 }
 
-}  // namespace
-
-namespace {
-
 constexpr const GameMode::WeaponList* kKeepWeapons = nullptr;  // Game3rdPlayer::Init() doesn't change them
 
 }  // namespace
@@ -485,8 +481,8 @@ void GameMode::OnRecevieSetPlayerIn(const std::string& uKey, int charIndex, int 
     InitialisePlayer(player);
 }
 
-// Whether a player joins for the first time. Only the local player may join again, which happens after a lost
-// connection. For others, an index that is in use already is an error.
+// Whether a player isn't in the match yet. The server can announce the local player again, but if it
+// announces another player with an index that is in use, that is an error.
 bool GameMode::IsNewPlayer(const Game3rdPlayer& player, const std::string& userKey, int playerIndex) const {
     const bool isLocalPlayer = userKey == MyInfo::Instance().UKey;
     const bool hasJoinedBefore = player.ukey != kUninitialisedKey;
@@ -853,8 +849,8 @@ void GameMode::OnRecevieSetDie(int charIndex, int killerIndex, int killWeaponIte
     if (victim && killer) OnPlayerKilled(victim, killer, killWeaponItemID, hitBoxType);
 }
 
-// A player has died: lets the body fall, and the camera watch it if the camera followed the player. Teammates
-// call out who was killed, and the local player's kills in a row are counted.
+// A player has died: lets the body fall, and the camera watch it if the camera followed the player. Voices
+// comment the kill, and the local player's kills in a row are counted.
 void GameMode::OnPlayerKilled(const Player& victim, const Player& killer, int weaponItemID, int hitBoxType) {
     victim->lastKillerIndex = killer->playerIndex;
     if (IsLocalPlayer(victim->playerIndex)) OnLocalPlayerKilled(*killer, weaponItemID);

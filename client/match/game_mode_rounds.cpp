@@ -168,16 +168,21 @@ void GameMode::WatchUntilFirstSpawn(int localPlayerIndex) {
     StartDieCamera(noKiller);  // moves on from the local player after some seconds
 }
 
-// Adds all players of a match that the local player joins late, and downloads their equipment.
+// Stores what a player brings into the match, and starts to download the models and sounds.
+void GameMode::LoadEquipment(const PlayerSnapshotInfo& player) {
+    const std::string& userKey = player.UKey;
+    SetPlayerEquipData(EquipmentOf(player));
+    IngameLoader::Instance().DownloadDuringMatch(userKey);
+}
+
+// Adds all players of a match that the local player joins late. Only the equipment of players who have joined
+// while this client was loading is still unknown.
 void GameMode::AddPlayersOfRunningMatch(const std::vector<PlayerSnapshotInfo>& players) {
     std::vector<std::string> userKeys;
     for (const PlayerSnapshotInfo& player : players) {
         userKeys.push_back(player.UKey);
-        // The equipment is only unknown if the player has joined while this client was loading.
         const bool isEquipmentKnown = playerDatas().contains(player.UKey);
-        if (isEquipmentKnown) continue;
-        SetPlayerEquipData(EquipmentOf(player));
-        IngameLoader::Instance().DownloadDuringMatch(player.UKey);
+        if (!isEquipmentKnown) LoadEquipment(player);
     }
     OnRecevieSetEnterWorld(userKeys);  // creates the players' objects, which the snapshots fill
     for (const PlayerSnapshotInfo& player : players) AddPlayerFromSnapshot(player);
@@ -242,11 +247,9 @@ void GameMode::OnPlayerJoinedLate(const SYNC_INTRUSION_START_PLAYER_INFO& messag
     if (isLocalPlayer) return;
     // Makes IsLateJoinerLoading() true, so that OnModelFinished() doesn't report the end of loading again.
     _sync_intrusion_start_player_info = std::make_unique<SYNC_INTRUSION_START_PLAYER_INFO>(message);
-
     auto& usersInRoom = GameRoom::sData();
     usersInRoom.Set(userKey, RoomUserOf(player));
-    SetPlayerEquipData(EquipmentOf(player));  // the downloads and the model need the equipment
-    IngameLoader::Instance().DownloadDuringMatch(userKey);
+    LoadEquipment(player);
     CreatePlayerObject(userKey, characterItemID);
     AddPlayerFromSnapshot(player);
     if (team != Game3rdPlayer::OBSERVER_TEAM) AddSystemChatMessage(kPlayerJoined, nickname);

@@ -109,7 +109,7 @@ void LobbyRoundResultProp::ShowTexts(const UserGameResult& user, int rank) {
     const std::string &nickname = user.nn, &clan = user.CN;
     SetText(NameLable, nickname);
     SetText(ClanName, clan);
-    SetText(KDALable, Format("{0} / {1}", kills, deaths));
+    SetText(KDALable, Format("{0} / {1}", kills, deaths));  // without assists
     SetText(GoldLable, Format("{0:N0}", gainedGold));
     SetText(ExpLable, Format("{0:N0}", gainedExperience));
     SetText(ScoreLabel, Format("{0:N0}", score));
@@ -464,21 +464,22 @@ Ref<ResultViewerBase> LobbyRoundResultUI::FindResultViewer(eModeIndex mode) cons
     return _uiRoot->FindInDescendants<TDResultViewer>();
 }
 
-// Unloads the match's assets, after which the player can go on to the lobby. `continuesToLobby`: the lobby
-// opens by itself, because no result is shown.
+// Unloads the match's assets, before the lobby loads its own.
 Coroutine LobbyRoundResultUI::UnloadMatch(bool continuesToLobby) {
     constexpr double kSecondsBeforeUnloading = 1;
     co_await Seconds(kSecondsBeforeUnloading);
     Define::QivDataLoader()->UnLoadAllAssets();
     const double secondsAfterUnloading = STATIC_WAITTIME_FORDISPOSE;
     co_await Seconds(secondsAfterUnloading);
+    OnMatchUnloaded(continuesToLobby);
+}
+
+// Opens the lobby, or shows the button that does so if the player is reading the result.
+void LobbyRoundResultUI::OnMatchUnloaded(bool continuesToLobby) {
     CanGotoLobby = true;
-    if (continuesToLobby) {
-        BackToLobby();
-        co_return;
-    }
+    if (continuesToLobby) return BackToLobby();
     Show(OkButton, true);
-    Show(ButtonLoading, false);
+    Show(ButtonLoading, false);  // the sign in place of the button
 }
 
 namespace {

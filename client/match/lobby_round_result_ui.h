@@ -134,6 +134,7 @@ private:
     static void ApplyRewards(const QivServerCommon::GameProtocol::SYNC_GAME_END& result);
     engine::Ref<ResultViewerBase> FindResultViewer(eModeIndex mode) const;
     engine::Coroutine UnloadMatch(bool continuesToLobby);
+    void OnMatchUnloaded(bool continuesToLobby);
 
     bool CanGotoLobby = false;  // the match's assets are unloaded
     engine::Ref<ResultViewerBase> _currentResultViewer;

@@ -112,9 +112,10 @@ void QivSceneManager::StartMatch() {
     }
     MatchEvents::Instance().hudActiveChanged(false);  // GameMode::EnterWorld shows the HUD
     Define::QivDataLoader()->StopLoadCoroutine();     // no new downloads start
+    // If the match can't be entered, the player must not be left behind the loading screen.
     try {
-        DoAfterSceneLoad();  // enters the match
-    } catch (...) {          // the player must not be left behind the loading screen
+        DoAfterSceneLoad();
+    } catch (...) {
         ReportError(this);
         LeaveMatchWithError();
     }
