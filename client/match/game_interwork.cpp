@@ -95,8 +95,8 @@ InGamePos MakeInGamePos(const glm::vec3& position, const glm::vec3& velocity, co
 
 // ---- entering and leaving the match ----
 
-// Asks the game server to let the local player into the match of a room. Without a positive
-// room number, nothing is sent and no handler is called.
+// Asks the game server to let the local player into the match of a room. Without a positive room number,
+// nothing is sent and no handler is called.
 void Game_Interwork::request_Login(const std::string& nickname, int mapIndex, eModeIndex mode, int team,
                                    int roomNumber, int characterID, engine::Handler<> onSuccess,
                                    engine::Handler<> onRefused) {

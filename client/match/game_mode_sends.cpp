@@ -157,9 +157,10 @@ void GameMode::PlayVoiceSound(int charIndex, PlayerVoiceType voiceType) {
     if (!isForEverybody && !IsSameTeam(*_gamePlayer, *speaker)) return;
 
     const double now = World::current->clock.realTime;
-    const auto [lastTime, isFirst] = _lastVoiceTimes.try_emplace(voiceType, now);
-    const bool isRepeated = !isFirst && now - lastTime->second < kMinSecondsBetweenRepeats;
+    const auto lastTime = _lastVoiceTimes.find(voiceType);
+    const bool isRepeated =
+        lastTime != _lastVoiceTimes.end() && now - lastTime->second < kMinSecondsBetweenRepeats;
     if (isRepeated) return;
-    lastTime->second = now;
+    _lastVoiceTimes[voiceType] = now;
     speaker->PlayVoice(voiceType);
 }

@@ -28,6 +28,13 @@ bool IsHitBox(const SceneObject& object) {
     return object.layer == layers.IndexOf("HitBox_BL") || object.layer == layers.IndexOf("HitBox_GR");
 }
 
+// Stores which player an attack has hit, and which part of the body.
+void StoreHitPlayer(AttackRayResult& result, const HitBox& hitBox) {
+    result.hitCharIndex = static_cast<std::int16_t>(hitBox.ParentCharacterIndex);
+    result.hitNodeType = hitBox.type;
+    result.Relative = hitBox.RelativeRagdoll;  // the limb of the ragdoll that was hit
+}
+
 }  // namespace
 
 // Finds the first wall, hit box or explosive object on a ray. `hitBoxMask` says which teams' hit boxes count,
@@ -46,12 +53,8 @@ AttackRayResult GameMode::CheckAttackRay(const glm::vec3& start, const glm::vec3
     result.object = &hit.Object();
     result.hitLayer = object.layer;
     result.hitTag = object.tag;
-    if (!IsHitBox(object)) return result;
-    if (const auto hitBox = object.Get<HitBox>()) {
-        result.hitCharIndex = static_cast<std::int16_t>(hitBox->ParentCharacterIndex);
-        result.hitNodeType = hitBox->type;
-        result.Relative = hitBox->RelativeRagdoll;  // the limb of the ragdoll that was hit
-    }
+    const auto hitBox = IsHitBox(object) ? object.Get<HitBox>() : nullptr;
+    if (hitBox) StoreHitPlayer(result, *hitBox);
     return result;
 }
 

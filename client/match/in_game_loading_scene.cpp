@@ -124,6 +124,18 @@ Coroutine InGameLoadingScene::WaitLoadingTexture(float tweenLength) {
     StartLoadingMatch();
 }
 
+namespace {
+
+// Stores which characters, weapons and costumes the players bring along, and applies the mode's rules: some
+// weapons aren't allowed, others are added.
+void PrepareEquipment(GameMode& mode) {
+    const auto& equipmentOfAll = GameRoom::GetUEDList();
+    GameMode::SetPlayerEquipData(equipmentOfAll);
+    mode.UpdateModeItem(equipmentOfAll);
+}
+
+}  // namespace
+
 // Creates the match's game mode, and starts to download what the mode, the players and the map need.
 void InGameLoadingScene::StartLoadingMatch() {
     const auto& room = GameRoom::currentRoomInfo();
@@ -134,10 +146,8 @@ void InGameLoadingScene::StartLoadingMatch() {
         return Define::QivClient()->LeaveMatch(text_id::kConnectionFailed);
     }
     AssetBundles::AssetBundleManager::ClearErrors();  // earlier errors must not end this match
-    mode->RegisterPacketMessages();
-    const auto& equipmentOfAll = GameRoom::GetUEDList();  // characters and weapons of all players
-    GameMode::SetPlayerEquipData(equipmentOfAll);
-    mode->UpdateModeItem(equipmentOfAll);  // adds and removes weapons by the mode's rules
+    mode->RegisterPacketMessages();                   // subscribes to the server's messages
+    PrepareEquipment(*mode);
     mode->DownloadResource(*loadMapInfo);  // only what this mode needs in addition to the players' equipment
     IngameLoader::Instance().StartLoading(modeIndex, *loadMapInfo);
     const bool isProgressShown = _coUpdateLoadingPer.IsRunning();

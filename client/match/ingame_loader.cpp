@@ -87,8 +87,8 @@ void IngameLoader::DownloadEquipmentOfAll() {
 Coroutine IngameLoader::Loading(eModeIndex mode, int mapIndex, int weaponSpawnRow) {
     co_await EndOfFrame();
     RequestDownloads(mode, weaponSpawnRow);
-    const double startTime = World::current->clock.realTime;
     const auto* loader = Define::QivDataLoader();
+    const double startTime = World::current->clock.realTime;
     while (loader->IsDownloading() && World::current->clock.realTime - startTime < kMaxDownloadSeconds)
         co_await EndOfFrame();
     if (HasDownloadFailed(*loader)) {  // by an error, or because the time is over
@@ -134,23 +134,27 @@ void IngameLoader::DownloadVoices(int characterItemID) {
             Define::SoundMgr().DownloadBundle(sound->BundleName, SoundMgr::LocalisedClipName(*sound), false);
 }
 
-// Downloads a weapon's icons and models, and remembers its sounds for DownloadWeaponSounds. Does nothing if
-// the match has requested the weapon before.
+// Downloads a weapon, and prepares its buffs. Does nothing if the match has requested the weapon before.
 void IngameLoader::DownLoadWeaponDatas(int weaponItemID) {
     const WEAPONINFO* weapon = weaponItemID > 0 ? WeaponButeManager::GetWeaponInfo(weaponItemID) : nullptr;
     if (!weapon) return;
     const bool isNew = _weapons.insert(weaponItemID).second;
     if (!isNew) return;
     WeaponButeManager::InitBuffs(weaponItemID);  // ammunition and reload times depend on these buffs
+    DownloadIconsAndModels(weaponItemID, *weapon);
+}
+
+// Also remembers the weapon's sounds, which DownloadWeaponSounds() downloads.
+void IngameLoader::DownloadIconsAndModels(int weaponItemID, const WEAPONINFO& weapon) {
     const auto* bundles = GameData::FindWeapon(weaponItemID);  // the table row that names the asset bundles
     if (!bundles) return QivLog::LogError("WeaponData is Null!");
     auto& firstPersonModels = Define::QivPVModelFactory();
     auto& thirdPersonModels = Define::QivGVModelFactory();
-    Define::TextureMgr().DownloadBundle(bundles->HudBundleName, weapon->szHudIcon, {});
-    Define::TextureMgr().DownloadBundle(bundles->KillLogBundleName, weapon->szKillLogIcon, {});
+    Define::TextureMgr().DownloadBundle(bundles->HudBundleName, weapon.szHudIcon, {});
+    Define::TextureMgr().DownloadBundle(bundles->KillLogBundleName, weapon.szKillLogIcon, {});
     firstPersonModels.DownloadWeaponAssets(weaponItemID);
     thirdPersonModels.DownloadWeaponAssets(weaponItemID, {});
-    AddWeaponSounds(*weapon, bundles->SoundBundleName);
+    AddWeaponSounds(weapon, bundles->SoundBundleName);
 }
 
 namespace {

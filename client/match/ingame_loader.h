@@ -31,6 +31,7 @@ private:
     void DownloadEquipmentOfAll();
     void SetDownLoadResourcesData(const std::string& ukey);  // downloads all that a player brings along
     static void DownloadVoices(int characterItemID);
+    void DownloadIconsAndModels(int weaponItemID, const WEAPONINFO& weapon);
     void SetDownLoadMapWeaponSpawnItem(int weaponSpawnRow);
     void AddWeaponSounds(const WEAPONINFO& weapon, const std::string& weaponSoundBundle);
     void DownloadWeaponSounds();

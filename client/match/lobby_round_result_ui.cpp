@@ -245,6 +245,15 @@ void TDResultViewer::ShowTeamScores() {
     showScore("blueScore", result->teamBScore);
 }
 
+namespace {
+
+int OutcomeText(int winTeam, int localTeam) {
+    if (winTeam == kNoWinner) return kDraw;
+    return winTeam == localTeam ? kVictory : kDefeat;
+}
+
+}  // namespace
+
 // Shows "Victory", "Defeat" or "Draw" to a player of the match. Observers see no title.
 void TDResultViewer::ShowTitle(const Users& users, int winTeam) {
     const auto title = Owner().Parent() ? Owner().Parent()->Child("title") : nullptr;
@@ -252,11 +261,9 @@ void TDResultViewer::ShowTitle(const Users& users, int winTeam) {
     const bool hasPlayed = localUser != users.end() && localUser->T <= kBlueTeam;  // T is the user's team
     if (!title || !hasPlayed) return;
     const int localTeam = localUser->T;
-    const bool hasWon = winTeam == localTeam;
-    const int wonOrLost = hasWon ? kVictory : kDefeat;
     const auto label = title->Get<UILabelEx>();
-    label->SetStringID(winTeam == kNoWinner ? kDraw : wonOrLost);
-    if (hasWon) label->colour = kVictoryColour;
+    label->SetStringID(OutcomeText(winTeam, localTeam));
+    if (winTeam == localTeam) label->colour = kVictoryColour;
 }
 
 void DMResultViewer::Setup() { _userProps = GetUserProps("userRoot"); }

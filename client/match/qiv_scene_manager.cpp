@@ -74,8 +74,8 @@ void QivSceneManager::OnSceneBundleDownloaded() {
     waitForSceneLoadDone = Define::QivClient()->RunCoroutine(WaitForSceneLoadDone(sceneLoad));
 }
 
-// Shows the map as soon as it is loaded, then loads the HUD and starts the match. QivWorld is the component
-// that each map has to contain. A map without one would never create it, so the wait for it is limited.
+// Shows the map as soon as it is loaded, then loads the HUD and starts the match. Each map has to contain a
+// QivWorld component. The wait for it is limited, because a faulty map may have none.
 Coroutine QivSceneManager::WaitForSceneLoadDone(std::shared_ptr<SceneLoad> sceneLoad) {
     constexpr float kReadyToActivate = 0.9f;  // the rest of the progress is the activation itself
     while (sceneLoad->Progress() < kReadyToActivate) co_await NextFrame();

@@ -272,27 +272,36 @@ std::shared_ptr<Texture> GameCameraManager::GetScreenCapture() const {
 
 // ---- shaking ----
 
-// Shakes the game camera: every `intervalTime` seconds, it moves to the next offset. A camera that shakes
-// already isn't disturbed.
-void GameCameraManager::ShakeGameCamera(std::vector<float> valuesX, std::vector<float> valuesY,
-                                        float intervalTime) {
-    if (_coCameraShake.IsRunning()) return;
-    _coCameraShake =
-        Define::QivClient()->RunCoroutine(Shake(std::move(valuesX), std::move(valuesY), intervalTime));
-}
+namespace {
 
-// Moves the camera from offset to offset. If there are more X than Y offsets, the camera rests at the end for
-// one interval for each missing Y offset. All present shakes have as many X as Y offsets.
-Coroutine GameCameraManager::Shake(std::vector<float> offsetsX, std::vector<float> offsetsY,
-                                   float intervalTime) {
+// Combines the horizontal and the vertical offsets of a shaking camera. A missing offset is 0. If there are
+// more horizontal than vertical ones, the camera also rests at the end, once for each missing one.
+std::vector<glm::vec2> CombineShakeOffsets(const std::vector<float>& offsetsX,
+                                           const std::vector<float>& offsetsY) {
     const std::size_t countX = offsetsX.size(), countY = offsetsY.size();
     const std::size_t restCount = countX > countY ? countX - countY : 0;
-    const std::size_t stepCount = std::max(countX, countY) + restCount;
-    const auto offsetAt = [](const std::vector<float>& offsets, std::size_t step) {
-        return step < offsets.size() ? offsets[step] : 0;
-    };
-    for (std::size_t step = 0; step < stepCount; ++step) {
-        cameraPositionOffset = {offsetAt(offsetsX, step), offsetAt(offsetsY, step), 0};
+    std::vector<glm::vec2> offsets(std::max(countX, countY) + restCount, glm::vec2(0));
+    for (std::size_t i = 0; i < countX; ++i) offsets[i].x = offsetsX[i];
+    for (std::size_t i = 0; i < countY; ++i) offsets[i].y = offsetsY[i];
+    return offsets;
+}
+
+}  // namespace
+
+// Shakes the game camera: every `intervalTime` seconds, it moves to the next offset. A camera that shakes
+// already isn't disturbed.
+void GameCameraManager::ShakeGameCamera(const std::vector<float>& offsetsX,
+                                        const std::vector<float>& offsetsY, float intervalTime) {
+    const bool isShaking = _coCameraShake.IsRunning();
+    if (isShaking) return;
+    _coCameraShake =
+        Define::QivClient()->RunCoroutine(Shake(CombineShakeOffsets(offsetsX, offsetsY), intervalTime));
+}
+
+// Moves the camera from offset to offset, and back to its normal position.
+Coroutine GameCameraManager::Shake(std::vector<glm::vec2> offsets, float intervalTime) {
+    for (const glm::vec2& offset : offsets) {
+        cameraPositionOffset = {offset.x, offset.y, 0};
         co_await Seconds(intervalTime);
     }
     cameraPositionOffset = {0, 0, 0};

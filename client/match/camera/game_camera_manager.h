@@ -84,7 +84,8 @@ public:
     glm::quat GetCameraRotation(CameraType type, bool isLocal) const;
     void AttachPVModel(engine::SceneObject& pvModel);
     std::shared_ptr<engine::Texture> GetScreenCapture() const;
-    void ShakeGameCamera(std::vector<float> valuesX, std::vector<float> valuesY, float intervalTime);
+    void ShakeGameCamera(const std::vector<float>& offsetsX, const std::vector<float>& offsetsY,
+                         float intervalTime);
 
     static constexpr CameraState kNoCameraMode = CameraState::Max;
 
@@ -104,7 +105,7 @@ private:
     void PlayZoomAnimation(const Game3rdPlayer& player, int newStep);
     void ShowFirstPersonViewOf(const engine::Ref<Game3rdPlayer>& player);
     void CheckPVObserverKnifeAttack(int knifeAttack);
-    engine::Coroutine Shake(std::vector<float> offsetsX, std::vector<float> offsetsY, float intervalTime);
+    engine::Coroutine Shake(std::vector<glm::vec2> offsets, float intervalTime);
     const Camera& CameraOf(CameraType type) const;
     void UpdateNearClipPlane();
 
