@@ -24,7 +24,13 @@ using namespace QivServerCommon::GameProtocol;
 
 namespace {
 
-using enum ObjectMarkType;
+// Markers of the HUD that show where the bomb and the bomb sites are.
+constexpr ObjectMarkType kPlantedBombMarker = ObjectMarkType::PlacedC4;
+constexpr ObjectMarkType kDroppedBombMarker = ObjectMarkType::DropedC4;
+constexpr ObjectMarkType kSiteAMarker = ObjectMarkType::BombSiteA, kSiteBMarker = ObjectMarkType::BombSiteB;
+
+void ShowMarker(ObjectMarkType marker) { MatchEvents::Instance().objectMarkerToggled(marker, true); }
+void HideMarker(ObjectMarkType marker) { MatchEvents::Instance().objectMarkerToggled(marker, false); }
 
 constexpr eEquipSlot kC4Slot = eEquipSlot::MODEITEMSLOT1;
 
@@ -59,15 +65,15 @@ Ref<SceneObject> BombGameMode::GetDroppedC4Transform() const {
 // markers by which the HUD shows where the bomb sites and the bomb are.
 void BombGameMode::EnterWorld() {
     GameMode::EnterWorld();
-    auto& bomb = dropedC4;
-    bomb = Create("C4")->Add<C4Script>();
-    bomb->Init();
+    dropedC4 = Create("C4")->Add<C4Script>();  // the bomb
+    dropedC4->Init();
+    const Ref<SceneObject> bomb = &dropedC4->Owner();
     MatchEvents& events = MatchEvents::Instance();
     constexpr bool kIsShown = true, kIsHidden = false;
-    events.objectMarkerCreated(BombSiteA, World::current->Find("BombSite1"), kIsShown);
-    events.objectMarkerCreated(BombSiteB, World::current->Find("BombSite2"), kIsShown);
-    events.objectMarkerCreated(PlacedC4, GetDroppedC4Transform(), kIsHidden);
-    events.objectMarkerCreated(DropedC4, GetDroppedC4Transform(), kIsHidden);
+    events.objectMarkerCreated(kSiteAMarker, World::current->Find("BombSite1"), kIsShown);
+    events.objectMarkerCreated(kSiteBMarker, World::current->Find("BombSite2"), kIsShown);
+    events.objectMarkerCreated(kPlantedBombMarker, bomb, kIsHidden);
+    events.objectMarkerCreated(kDroppedBombMarker, bomb, kIsHidden);
 }
 
 void BombGameMode::ExitWorld() {
@@ -81,12 +87,11 @@ void BombGameMode::ExitWorld() {
 void BombGameMode::Update() {
     GameMode::Update();
     const bool isPlayerAlive = _gamePlayer && !_gamePlayer->GetDeadState();
-    const bool isBombDiscovered = IsReceiveFindOutC4;
     const auto& bomb = dropedC4;
-    if (isBombDiscovered || !isPlayerAlive) return;
+    if (IsBombDiscovered() || !isPlayerAlive) return;
     const bool isBombInView = bomb && bomb->IsPlanted() && bomb->IsVisible();
     if (!isBombInView) return;
-    IsReceiveFindOutC4 = true;  // the bomb is discovered now, so that only one message is sent
+    SetBombDiscovered(true);  // now, so that only one message is sent
     const Pose& pose = bomb->Owner().Global();
     Game_Interwork::update_FIND_OUT_C4(_curBombSite, pose.position, ToEuler(pose.rotation));
 }
@@ -152,7 +157,7 @@ struct BombGameMode::BombPushHandlers {
     // A player has seen the planted bomb. A late message about the bomb of the last round has no effect.
     static void OnBombDiscovered(BombGameMode& mode, const SYNC_FIND_OUT_C4&) {
         const bool isPlanted = mode._curBombSite != BOBMSITE_NONE;
-        mode.IsReceiveFindOutC4 = isPlanted;  // the bomb is discovered
+        mode.SetBombDiscovered(isPlanted);
     }
 
     static void OnDefusingStarted(BombGameMode& mode, const SYNC_START_DEFUSE_C4&) {
@@ -199,7 +204,7 @@ void BombGameMode::GetC4() { Game_Interwork::update_GET_DROP_C4(); }
 // A player now carries the bomb, or nobody does.
 void BombGameMode::SetCarrier(int playerIndex) {
     if (dropedC4) dropedC4->Hide();
-    MatchEvents::Instance().objectMarkerToggled(DropedC4, false);
+    HideMarker(kDroppedBombMarker);
     c4HavePlayerIndex = playerIndex;  // index of the player who carries the bomb
     MatchEvents::Instance().bombCarryingChanged(IsLocalPlayer(playerIndex));
     UpdateC4Slot();
@@ -239,7 +244,7 @@ void BombGameMode::OnC4Dropped(const glm::vec3& position, const glm::vec3& veloc
         bomb->Throw(position, velocity, IsLocalPlayer(throwerIndex));
     else
         bomb->Drop(position);
-    if (IsAttacker()) MatchEvents::Instance().objectMarkerToggled(DropedC4, true);
+    if (IsAttacker()) ShowMarker(kDroppedBombMarker);
 }
 
 // Whether the local player belongs to the team that plants.
@@ -254,10 +259,17 @@ namespace {
 
 // Shows attackers where the planted bomb is, and hides the marker of the other bomb site.
 void MarkPlantedBomb(eBombSite bombSite) {
-    MatchEvents& events = MatchEvents::Instance();
-    events.objectMarkerToggled(PlacedC4, true);
-    if (bombSite == BOBMSITE_B) events.objectMarkerToggled(BombSiteA, false);
-    if (bombSite == BOBMSITE_A) events.objectMarkerToggled(BombSiteB, false);
+    ShowMarker(kPlantedBombMarker);
+    if (bombSite == BOBMSITE_B) HideMarker(kSiteAMarker);
+    if (bombSite == BOBMSITE_A) HideMarker(kSiteBMarker);
+}
+
+// A new round begins with markers at both bomb sites, but none at the bomb.
+void ResetMarkers() {
+    ShowMarker(kSiteAMarker);
+    ShowMarker(kSiteBMarker);
+    HideMarker(kPlantedBombMarker);
+    HideMarker(kDroppedBombMarker);
 }
 
 }  // namespace
@@ -266,21 +278,24 @@ void BombGameMode::OnSetC4(const glm::vec3& position, float secondsLeft, int bom
     ShowPlantedBomb(position, secondsLeft, static_cast<eBombSite>(bombSite));
 }
 
-// A player has planted the bomb, which will explode in `secondsLeft`: takes it from the player who has
-// carried it, shows it on the ground, and starts the countdown and the music that plays until the bomb is
-// defused or explodes.
+// A player has planted the bomb: shows it at the bomb site, and starts the countdown to its explosion. Music
+// plays until the bomb explodes or is defused.
 void BombGameMode::ShowPlantedBomb(const glm::vec3& position, float secondsLeft, eBombSite bombSite) {
-    MatchEvents::Instance().bombCarryingChanged(false);
-    c4HavePlayerIndex = NOBODY;  // nobody carries the bomb any more
+    constexpr const char* kPlantedBombMusic = "eu_defeat";
     _curBombSite = bombSite;
-    UpdateC4Slot();
+    TakeBombFromCarrier();
     StartBombTimer(secondsLeft);
     if (dropedC4) dropedC4->Setup(position);
     const auto localPlayer = GetBombPlayer();
-    if (localPlayer) localPlayer->PutAwayC4();  // the bomb can have been selected again meanwhile
+    if (localPlayer) localPlayer->PutAwayC4();  // if the local player still holds the bomb
     if (IsAttacker()) MarkPlantedBomb(bombSite);
-    constexpr const char* kPlantedBombMusic = "eu_defeat";
     _c4PlacedBGM = Define::SoundMgr().PlayBgm(kPlantedBombMusic);
+}
+
+void BombGameMode::TakeBombFromCarrier() {
+    MatchEvents::Instance().bombCarryingChanged(false);
+    c4HavePlayerIndex = NOBODY;
+    UpdateC4Slot();
 }
 
 void BombGameMode::StartBombTimer(float secondsLeft) {
@@ -306,7 +321,7 @@ void BombGameMode::OnRecevieSetGameReplicationInfo(int type, int value1, int val
 void BombGameMode::ResetBomb() {
     if (dropedC4) dropedC4->Hide();
     _curBombSite = BOBMSITE_NONE;
-    IsReceiveFindOutC4 = false;  // the next planted bomb isn't discovered yet
+    SetBombDiscovered(false);
     const auto music = _c4PlacedBGM;
     _c4PlacedBGM = nullptr;
     if (music) music->_audioSource->Stop();
@@ -314,7 +329,7 @@ void BombGameMode::ResetBomb() {
 
 void BombGameMode::OnDefuseC4() {
     ResetBomb();
-    MatchEvents::Instance().objectMarkerToggled(PlacedC4, false);
+    HideMarker(kPlantedBombMarker);
 }
 
 // ---- rounds ----
@@ -343,17 +358,17 @@ void BombGameMode::OnRoundEnd(int winTeam, bool hasBombExploded, int nextAttackT
     StopBombActions();
     ResetBomb();
     const bool areSidesChanging = currentAttackTeam != nextAttackTeam;
-    currentAttackTeam = nextAttackTeam;
-    if (areSidesChanging) ChangeRule();
-
-    MatchEvents& events = MatchEvents::Instance();
-    events.bombTimerStopped();
-    events.roundEnded(winTeam, areSidesChanging);
-    events.objectMarkerToggled(BombSiteA, true);
-    events.objectMarkerToggled(BombSiteB, true);
-    events.objectMarkerToggled(PlacedC4, false);
-    events.objectMarkerToggled(DropedC4, false);
+    if (areSidesChanging) SwitchSides(nextAttackTeam);
+    MatchEvents::Instance().bombTimerStopped();
+    MatchEvents::Instance().roundEnded(winTeam, areSidesChanging);
+    ResetMarkers();
     PlayRoundEndBGM(winTeam);
+}
+
+// The attackers become defenders, and the other way round.
+void BombGameMode::SwitchSides(int nextAttackTeam) {
+    currentAttackTeam = nextAttackTeam;
+    ChangeRule();  // sets the local player's role
 }
 
 void BombGameMode::ShowExplosion() const {
@@ -437,20 +452,24 @@ void BombGameMode::ApplySnapshot(const GameSnapshotInfo& snapshot) {
     if (bomb) ApplyBombState(*bomb);
 }
 
-// Shows the bomb as it is when the local player joins: planted, carried or on the ground.
+// Shows the bomb as it is when the local player joins: planted, carried or on the ground. A planted bomb is
+// discovered when a player has seen it; then the local player doesn't report it to the server again.
 void BombGameMode::ApplyBombState(const BombState& bomb) {
+    constexpr int kNoSite = BOBMSITE_NONE, kFirstSite = BOBMSITE_A, kLastSite = BOBMSITE_C;
     const int bombSite = bomb.BS, carrierIndex = bomb.HBCI;
     const bool isDiscovered = bomb.FO;
+    const auto secondsLeft = static_cast<float>(bomb.RBT);  // until the explosion
     const glm::vec3 position(bomb.PX, bomb.PY, bomb.PZ);
-    const bool isPlanted = bombSite >= BOBMSITE_A && bombSite <= BOBMSITE_C;
+    const bool isPlanted = bombSite >= kFirstSite && bombSite <= kLastSite;
     if (isPlanted) {
-        const auto secondsLeft = static_cast<float>(bomb.RBT);
         ShowPlantedBomb(position, secondsLeft, static_cast<eBombSite>(bombSite));
-        IsReceiveFindOutC4 = isDiscovered;  // a discovered bomb needn't be reported again
-        return;
+        SetBombDiscovered(isDiscovered);
+    } else if (bombSite == kNoSite) {
+        ShowCarriedOrDroppedBomb(carrierIndex, position);
     }
-    const bool isInvalidSite = bombSite != BOBMSITE_NONE;
-    if (isInvalidSite) return;
+}
+
+void BombGameMode::ShowCarriedOrDroppedBomb(int carrierIndex, const glm::vec3& position) {
     constexpr glm::vec3 kFalling{0, -1, 0};  // a velocity that lets the bomb fall to the ground
     const bool isCarried = carrierIndex >= 0;
     if (isCarried)

@@ -74,6 +74,7 @@ private:
     void UpdateC4Slot();
     void OnSetC4(const glm::vec3& position, float secondsLeft, int bombSite);
     void ShowPlantedBomb(const glm::vec3& position, float secondsLeft, eBombSite bombSite);
+    void TakeBombFromCarrier();
     void StartBombTimer(float secondsLeft);
     void UpdateBombTimer(float secondsLeft);  // corrects the running timer
     void OnDefuseC4();
@@ -84,10 +85,14 @@ private:
     void ShowExplosion() const;
     void StopBombActions();
     void ResetBomb();
+    void SwitchSides(int nextAttackTeam);
     void ChangeRule() { UpdateRole(); }
     void UpdateRole();  // sets whether the local player attacks or defends
     bool IsAttacker() const;
     void ApplyBombState(const BombState& bomb);
+    void ShowCarriedOrDroppedBomb(int carrierIndex, const glm::vec3& position);
+    bool IsBombDiscovered() const { return IsReceiveFindOutC4; }
+    void SetBombDiscovered(bool isDiscovered) { IsReceiveFindOutC4 = isDiscovered; }
     void ObserveAfterDeath(const Player& killer) override;
 
     engine::Ref<SoundObject> _c4PlacedBGM;  // music while the bomb is planted

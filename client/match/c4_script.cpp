@@ -37,23 +37,29 @@ void ShowPart(const Ref<QivModelObject>& model, const char* partName, bool isSho
     if (const auto part = model ? model->Owner().FindDescendant(partName) : nullptr) part->SetActive(isShown);
 }
 
+// Creates the visible model of the bomb as a child of `parent`.
+Ref<QivModelObject> CreateBombModel(SceneObject& parent) {
+    const int bombItemID = ItemManager::GetFixedItemID(eFixedItem::C4);
+    const WEAPONINFO* weapon = WeaponButeManager::GetWeaponInfo(bombItemID);
+    const Ref<QivModelObject> model = weapon ? Define::QivGVModelFactory().GetWeaponObject(*weapon) : nullptr;
+    if (!model) return {};
+    SceneObject& modelObject = model->Owner();
+    modelObject.SetParent(&parent);
+    modelObject.SetLocal({{0, 0, 0}, {1, 0, 0, 0}, glm::vec3(kModelScale)});
+    SetObjectLayer(modelObject, "Default");
+    model->Show();
+    return model;
+}
+
 }  // namespace
 
 // ---- the bomb ----
 
-// Creates the collider and the visible model.
+// Creates the bomb's model, and the collider by which players pick up or defuse the bomb. The bomb stays
+// hidden until it is dropped or planted.
 void C4Script::Init() {
     _collider = Owner().Add<SphereCollider>();
-    const int bombItemID = ItemManager::GetFixedItemID(eFixedItem::C4);
-    const WEAPONINFO* weapon = WeaponButeManager::GetWeaponInfo(bombItemID);
-    _c4Obj = weapon ? Define::QivGVModelFactory().GetWeaponObject(*weapon) : nullptr;
-    if (_c4Obj) {
-        SceneObject& model = _c4Obj->Owner();
-        model.SetParent(&Owner());
-        model.SetLocal({{0, 0, 0}, {1, 0, 0, 0}, glm::vec3(kModelScale)});
-        SetObjectLayer(model, "Default");
-        _c4Obj->Show();  // the model is always shown; Hide() deactivates the object that contains it
-    }
+    _c4Obj = CreateBombModel(Owner());
     Hide();
 }
 

@@ -95,24 +95,24 @@ InGamePos MakeInGamePos(const glm::vec3& position, const glm::vec3& velocity, co
 
 // ---- entering and leaving the match ----
 
-// Asks the game server to let the local player into the match of a room. Without a room number, nothing is
-// sent and no handler is called. GameRoom starts training matches without this request.
+// Asks the game server to let the local player into the match of a room. Without a positive room number,
+// nothing is sent and no handler is called.
 void Game_Interwork::request_Login(const std::string& nickname, int mapIndex, eModeIndex mode, int team,
                                    int roomNumber, int characterID, engine::Handler<> onSuccess,
                                    engine::Handler<> onRefused) {
     AnswerHandlers& handlers = AnswerHandlers::Instance();
     handlers.onLogin = std::move(onSuccess);
     handlers.onLoginRefused = std::move(onRefused);
-    REQ_LOGIN login;  // enters a match; the account is logged in before
-    login.nickName = nickname;
-    login.mapIndex = static_cast<std::int16_t>(mapIndex);
-    login.MT = mode;  // the game mode
-    login.team = static_cast<std::uint8_t>(team);
-    login.roomID = static_cast<std::int16_t>(roomNumber);
-    login.characterID = characterID;
-    const bool isInRoom = login.roomID > 0;
+    REQ_LOGIN joinRequest;  // enters a match; the account is logged in before
+    joinRequest.nickName = nickname;
+    joinRequest.mapIndex = ToInt16(mapIndex);
+    joinRequest.MT = mode;  // game mode
+    joinRequest.team = static_cast<std::uint8_t>(team);
+    joinRequest.roomID = ToInt16(roomNumber);
+    joinRequest.characterID = characterID;
+    const bool isInRoom = joinRequest.roomID > 0;
     if (isInRoom)
-        Manager::Request<ANS_LOGIN>(eHubType::game, login, {&handlers, &AnswerHandlers::OnLogin},
+        Manager::Request<ANS_LOGIN>(eHubType::game, joinRequest, {&handlers, &AnswerHandlers::OnLogin},
                                     kBlocksInput);
 }
 
@@ -127,9 +127,13 @@ void Game_Interwork::REQ_INTRUSION_LOADING_END(engine::Handler<const std::string
                      {&AnswerHandlers::Instance(), onAnswer}, kBlocksInput);
 }
 
-// These tell the game server that the local player has entered or left the match, or has loaded all models.
+// Tells the game server that the local player has entered the match.
 void Game_Interwork::update_ENTER_WORLD() { SendToGameServer(UPDATE_ENTER_WORLD()); }
+
+// Tells the game server that the local player has left the match.
 void Game_Interwork::update_EXIT_WORLD() { SendToGameServer(UPDATE_EXIT_WORLD()); }
+
+// Tells the game server that this client has loaded the character models of all players.
 void Game_Interwork::update_LOADING_END() { SendToGameServer(UPDATE_LOADING_END()); }
 
 // ---- movement and animation ----
@@ -312,19 +316,25 @@ void Game_Interwork::req_get_drop_item(int itemUid, int slot, bool takeInHand,
     Manager::Request<ANS_GET_DROP_ITEM>(eHubType::game, request, {&handlers, &AnswerHandlers::OnGetDropItem});
 }
 
-// Uses an item that heals or revives a player. Fixed items, like revival coins, exist once in every account,
-// with a number of pieces that can be 0. The server knows them by their index, and all other items by their
-// uid.
-void Game_Interwork::req_use_supply_item(int actionType, std::int64_t itemUid, int playerIndex) {
-    auto& items = ItemManager::Instance();
-    const auto item = items.GetItem(itemUid);
-    if (!item) return;
-    const int fixedItemIndex = items.GetFixedItemIndexByUID(itemUid);
+namespace {
+
+// Returns the number by which the server knows an item that can be used in a match. Fixed items, like revival
+// coins, exist once in every account and are known by their index, all others by their uid.
+int ItemIndexOrUid(std::int64_t itemUid) {
+    const int fixedItemIndex = ItemManager::Instance().GetFixedItemIndexByUID(itemUid);
     const bool isFixedItem = fixedItemIndex != -1;
-    const int itemIndexOrUid = isFixedItem ? fixedItemIndex : static_cast<int>(itemUid);
+    return isFixedItem ? fixedItemIndex : static_cast<int>(itemUid);
+}
+
+}  // namespace
+
+// Asks the game server to use an item that heals or revives a player.
+void Game_Interwork::req_use_supply_item(int actionType, std::int64_t itemUid, int playerIndex) {
+    const auto item = ItemManager::Instance().GetItem(itemUid);
+    if (!item) return;
     REQ_USE_SUPPLY_ITEM request;
     request.T = static_cast<std::uint8_t>(actionType);  // whether the item heals or revives
-    request.GI = itemIndexOrUid;
+    request.GI = ItemIndexOrUid(itemUid);
     request.C = item->ItemCount;  // how many such items the local player has
     request.CI = playerIndex;     // the player whom the item helps
     AnswerHandlers& handlers = AnswerHandlers::Instance();

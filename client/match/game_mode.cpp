@@ -76,19 +76,18 @@ void GameMode::SetPlayerEquipData(const std::vector<UserEquipData>& list) {
 GameMode::PlayerData& GameMode::SetPlayerEquipData(const UserEquipData& user) {
     const int characterItemID = user.CID;
     const std::vector<int>& itemIds = user.BID;
-    PlayerData& data = playerDatas()[user.UKey];
-    auto& costumeIdBySlot = data._armors;
+    PlayerData& equipment = playerDatas()[user.UKey];
+    auto& weaponIdBySlot = equipment._weaponIDs;
+    auto& costumeIdBySlot = equipment._armors;
+    equipment._characterID = characterItemID;
     costumeIdBySlot.clear();
-    data._characterID = characterItemID;
-    for (std::size_t i = 0; i < itemIds.size(); ++i) {
-        if (i < ItemManager::MaxWeaponSlot) {
-            data._weaponIDs[i] = std::max(itemIds[i], 0);  // an empty slot can also be -1
-            continue;
-        }
+    const std::size_t weaponCount = std::min<std::size_t>(itemIds.size(), ItemManager::MaxWeaponSlot);
+    for (std::size_t slot = 0; slot < weaponCount; ++slot)
+        weaponIdBySlot[slot] = std::max(itemIds[slot], 0);  // the server can send -1 for an empty slot
+    for (std::size_t i = weaponCount; i < itemIds.size(); ++i)
         if (const auto* costume = GameData::FindCostume(itemIds[i]))
             costumeIdBySlot[static_cast<eEquipSlot>(costume->EquipSlot)] = itemIds[i];
-    }
-    return data;
+    return equipment;
 }
 
 void GameMode::UpdateModeItem(const std::vector<UserEquipData>& list) {
@@ -268,30 +267,33 @@ void SetUpCameras(SceneObject& playerObject) {
 
 }  // namespace
 
-// Creates the local player with both cameras, once the map is loaded. The HUD stays hidden until
-// EnterWorld().
+// Prepares the match once the map is loaded: creates the local player and initialises the HUD, which stays
+// hidden until EnterWorld().
 void GameMode::Initialize() {
     // The match goes on while another window is in front, because the other players don't wait.
     Application::Instance().runsInBackground = true;
-    const auto client = Define::QivClient();
-    const int mapIndex = client->QivSceneManager().curMapIndex;
+    const int mapIndex = Define::QivClient()->QivSceneManager().curMapIndex;
     const auto* mapTable = GameData::getMapInfoTable();
-    if (!mapTable || !mapTable->GetItem(mapIndex))
+    const bool isMapKnown = mapTable && mapTable->GetItem(mapIndex);
+    if (!isMapKnown)
         return QivLog::LogError("GameMode.Initialize MapTable Error Index - " + std::to_string(mapIndex));
+    CreateLocalPlayer();
+    _gameHud = MatchEvents::Instance().hud;
+    InitHud();
+    constexpr bool kIsActive = false;
+    SetShowGameHudRoot(kIsActive);
+}
 
-    const auto& playerTemplate = client->_playableObject;
+// Creates the local player's object with both cameras, and the first-person view of the arms and the weapon.
+void GameMode::CreateLocalPlayer() {
+    const auto& playerTemplate = Define::QivClient()->_playableObject;
     const auto playerObject = Copy(playerTemplate.Get());
     playerObject->SetActive(true);
     SetUpCameras(*playerObject);
-
-    _pvPlayerViewer = Owned<PvPlayerViewer>(new PvPlayerViewer);  // the arms and the weapon
+    _pvPlayerViewer = Owned<PvPlayerViewer>(new PvPlayerViewer);  // the first-person view
     _pvPlayerViewer->Initialize();
-    AddGamePlayerComponent(*playerObject);
+    AddGamePlayerComponent(*playerObject);  // sets _gamePlayer
     _gamePlayer->Initialize();
-
-    _gameHud = MatchEvents::Instance().hud;
-    InitHud();
-    SetShowGameHudRoot(false);
 }
 
 void GameMode::InitHud() {
@@ -299,44 +301,54 @@ void GameMode::InitHud() {
 }
 
 // Starts the match on this client, and tells the server. If the match is already running, the client asks the
-// server for its present state instead.
+// server for its present state instead. The loading screen still covers the match.
 void GameMode::EnterWorld() {
     if (const auto objects = Define::QivWorldObjMgr()) objects->EnterWorld();
     if (_gameHud) {
+        constexpr bool kIsLoadingScreenGone = false;
         MatchEvents::Instance().worldEntered();
-        MatchEvents::Instance().startCameraToggled(false);
+        MatchEvents::Instance().startCameraToggled(kIsLoadingScreenGone);
     }
-    HideHudUntilFadeOut();
+    ActivateInvisibleHud();
     if (IsJoiningRunningMatch())
-        SendIntrusionLoadingEnd();
+        SendIntrusionLoadingEnd();  // asks for the present state
     else
         SendEnterWorld();
     UpdateUserRank();
 }
 
-// Activates the HUD, but leaves it invisible. It appears when the loading screen fades out.
-void GameMode::HideHudUntilFadeOut() {
-    constexpr bool kIsVisible = false;
-    SetShowGameHudRoot(true);
-    SetGameHudRootAlpha(kIsVisible, 0);
+// Activates the HUD, but leaves it invisible until the loading screen fades out.
+void GameMode::ActivateInvisibleHud() {
+    constexpr bool kIsActive = true, kIsVisible = false;
+    constexpr float kNoFade = 0;
+    SetShowGameHudRoot(kIsActive);
+    SetGameHudRootAlpha(kIsVisible, kNoFade);
 }
 
-// Leaves the match: removes its message handlers, objects and players. The result of the match can still
-// arrive afterwards, so that message gets another handler, which only applies the player's rewards.
+// Leaves the match: ends its subscriptions to messages, and removes its objects and players.
 void GameMode::ExitWorld() {
-    _subscriptionOwner = nullptr;  // ends the subscriptions to messages
+    _subscriptionOwner = nullptr;  // ends the subscriptions
     UnfinishedModels().clear();    // character models that were still being created
+    ListenForLateResult();
+    _coDieCamera.Stop();
+    RemovePlayersAndItems();
+    GameCameraManager::Instance().OnExitWorld();
+}
+
+// The result can arrive after the player has left the match. Then only the player's rewards are applied.
+void GameMode::ListenForLateResult() {
     QivSignalR::Manager::OnSyncAdd(QivSignalR::eHubType::game, "SYNC_GAME_END",
                                    &LobbyRoundResultUI::FUNC_SYNC_GAME_END);
-    _coDieCamera.Stop();
+}
+
+void GameMode::RemovePlayersAndItems() {
     DropItemElement::ClearManagedElement();  // removes the weapons on the ground
     InteractItemElement::RemoveAll();
     if (const auto objects = Define::QivWorldObjMgr()) objects->ExitWorld();
     if (_gameHud) MatchEvents::Instance().worldLeft();
     if (_pvPlayerViewer) _pvPlayerViewer->OnExitWorld();
-    // The loop uses a copy of the list, because players can be removed meanwhile.
+    // The loop uses a copy of the list, because ExitWorld() can remove players from it.
     for (const auto& [index, player] : std::map(_3rdPlayers)) player->ExitWorld();
-    GameCameraManager::Instance().OnExitWorld();
 }
 
 void GameMode::FirstUpdate() {

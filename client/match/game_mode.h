@@ -287,7 +287,7 @@ protected:
     void Subscribe(const std::string& messageName, std::function<void(Hub& hub, const Push& push)> handler);
     void Subscribe(const std::string& messageName, void (GameMode::*handler)(Hub& hub, const Push& push));
 
-    // Like Subscribe(), for a handler that takes the parsed message.
+    // For a handler that takes the parsed message.
     template <class Mode, class Message>
     void Listen(const std::string& messageName, void (*handler)(Mode& mode, const Message& message)) {
         Subscribe(messageName, [this, handler](Hub&, const Push& push) {
@@ -296,6 +296,7 @@ protected:
     }
     struct PushHandlers;             // unpack messages and pass their values to the functions above
     void SubscribeToCommonPushes();  // messages of all modes, raids included
+    static void SubscribeToLastingPushes();
     void SubscribeToMovementPushes();
     void SubscribeToShotPushes();
     void SubscribeToDamagePushes();
@@ -319,7 +320,15 @@ protected:
     void ShowPresentState(const Player& player,
                           const QivServerCommon::GameProtocol::PlayerSnapshotInfo& snapshot);
     void RemovePlayer(const Player& player);
-    void HideHudUntilFadeOut();
+    void ActivateInvisibleHud();
+    void WatchUntilFirstSpawn(int localPlayerIndex);
+    static void LoadEquipment(const QivServerCommon::GameProtocol::PlayerSnapshotInfo& player);
+    void CreatePlayerObject(const std::string& userKey, int characterItemID);
+    static void ShowItemsOnGround(const std::vector<DropItem>& items);
+    bool IsLateJoinerLoading() const { return _sync_intrusion_start_player_info != nullptr; }
+    void CreateLocalPlayer();
+    static void ListenForLateResult();
+    void RemovePlayersAndItems();
     // Adds a player with the present score, health, weapon and position.
     void AddPlayerFromSnapshot(const QivServerCommon::GameProtocol::PlayerSnapshotInfo& snapshot);
     void ApplyStats(Game3rdPlayer& player, const QivServerCommon::GameProtocol::PlayerSnapshotInfo& snapshot);
@@ -339,16 +348,29 @@ protected:
     Player FindNextAlivePlayer(int firstIndex, int count, int index) const;
 
     bool IsLocalPlayer(int charIndex) const;
+    bool IsNewPlayer(const Game3rdPlayer& player, const std::string& userKey, int playerIndex) const;
+    void InitialisePlayer(const Player& player);
+    static void RestoreHealth(Game3rdPlayer& player);
     void SetUpLocalPlayer(const Player& player);
     void RespawnPlayer(const Player& player, const glm::vec3& position);
     void RespawnLocalPlayer(Game3rdPlayer& player, const glm::vec3& position, const glm::quat& rotation);
     void ShowHitOnModel(Game3rdPlayer& victim, const Player& attacker, int weaponItemID,
                         int hitBoxType) const;
     void ReportEnemyOnRadar(const Player& victim, const Player& attacker) const;
-    void ShowDeath(const Player& victim, const Player& killer, int weaponItemID, int hitBoxType);
+    void OnPlayerKilled(const Player& victim, const Player& killer, int weaponItemID, int hitBoxType);
+    void OnLocalPlayerKilled(const Game3rdPlayer& killer, int weaponItemID);
+    void OnPlayerAttacked(const Player& victim, int attackerIndex, int weaponItemID, int hitBoxType);
     void PlayKillVoices(const Game3rdPlayer& victim, const Game3rdPlayer& killer);
     void CountMultiKill();
     bool HasOpponents() const;
+    // A weapon that the server gives to the local player, in answer to a request.
+    struct GrantedWeapon {
+        int uid = 0, itemID = 0, slot = 0;
+        int reserveAmmo = 0, ammo = 0, magazineSize = 0;
+        bool wantedInHand = false;  // the player wanted to hold the weapon when sending the request
+    };
+    void ReceiveWeapon(const GameWeaponSlotMgr& slots, const GrantedWeapon& weapon, int resultCode,
+                       int selectionCountAtRequest);
     void FinishPickup(int itemUid, bool isGranted);  // the server has granted or refused the item
     void RequestPickup(const engine::Ref<GameWeaponSlotMgr>& slots, int itemUid, eEquipSlot slot,
                        bool takeInHand, int points);

@@ -21,13 +21,13 @@ GameMode* GameModeAdapter::CreateMode(eModeIndex modeType) {
         case ModeIndex_DevMode:
             return nullptr;
         case ModeIndex_TeamMatch:
-            _gameMode.reset(new TMGameMode);
+            _gameMode.reset(new TMGameMode);  // team match
             break;
         case ModeIndex_DeathMatch:
-            _gameMode.reset(new DMGameMode);
+            _gameMode.reset(new DMGameMode);  // deathmatch without teams
             break;
         case ModeIndex_BotMode_TD:
-            _gameMode.reset(new GameMode_AI_TD);
+            _gameMode.reset(new GameMode_AI_TD);  // team deathmatch against bots
             break;
         case ModeIndex_BombMatch:
             _gameMode.reset(new BombGameMode);

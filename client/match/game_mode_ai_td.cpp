@@ -53,7 +53,8 @@ void ApplyRewards(const ANS_TRAINING_GAME_END& answer) {
     if (hasReachedNewLevel) RewardManager::Instance().LevelUpRewardExist();
 }
 
-AIBotLocalServer::Player ToBotPlayer(const GameMode::Player& player) {
+// In a training match, bots and the local player have the same class.
+AIBotLocalServer::Player ToTrainingPlayer(const GameMode::Player& player) {
     return dynamic_cast<AIBotGame3rdPlayer*>(player.Get());
 }
 
@@ -139,27 +140,28 @@ GameMode::WeaponList WeaponsWithAmmo(const GameMode::PlayerData& playerData) {
         if (!weaponInfo) continue;
         const Ammo ammo = FullAmmo(*weaponInfo);
         auto& weapon = weapons.emplace_back();
-        weapon.ES = static_cast<int>(slot);
-        weapon.WID = weaponId;  // item id
-        weapon.CMA = ammo.reserve;
-        weapon.MG = ammo.magazineSize;
+        weapon.ES = static_cast<int>(slot);  // slot
+        weapon.WID = weaponId;               // item id
+        weapon.CMA = ammo.reserve;           // reserve ammunition
+        weapon.MG = ammo.magazineSize;       // rounds in a full magazine
     }
     return weapons;
 }
 
 // The message by which a game server announces a player of the match. The client builds it for a match
 // against bots, which has no server. `playerIndex` is the index that the player gets in the match.
-SYNC_PLAYER_IN PlayerInMessage(const std::string& userKey, std::size_t playerIndex) {
-    const auto user = GameRoom::sData().Get(userKey);
-    const GameMode::PlayerData& playerData = GameMode::playerDatas()[userKey];
+SYNC_PLAYER_IN MakePlayerJoinedMessage(const std::string& userKey, std::size_t playerIndex) {
+    const auto& usersInRoom = GameRoom::sData();
+    const auto user = usersInRoom.Get(userKey);
+    const GameMode::PlayerData& equipment = GameMode::playerDatas()[userKey];
     SYNC_PLAYER_IN message;
     message.UKey = userKey;
     message.charIndex = static_cast<std::int16_t>(playerIndex);
-    message.charID = playerData._characterID;
-    message.team = user.TI;
-    message.nickName = user.NN;
+    message.charID = equipment._characterID;
+    message.team = user.TI;      // team
+    message.nickName = user.NN;  // nickname
     message.respawnTime = QivServerCommon::Protocol::Define::GameDefine::TD_RespawnTime;
-    message.equipWeaponInfos = WeaponsWithAmmo(playerData);
+    message.equipWeaponInfos = WeaponsWithAmmo(equipment);
     return message;
 }
 
@@ -169,21 +171,24 @@ SYNC_PLAYER_IN PlayerInMessage(const std::string& userKey, std::size_t playerInd
 void GameMode_AI_TD::OnRecevieSetEnterMyInfo(int charIndex, int team, const std::string& nickName) {
     GameMode::OnRecevieSetEnterMyInfo(charIndex, team, nickName);
     for (std::size_t i = 0; i < _playMembers.size(); ++i)
-        _aiLocalServer->PacketSendTimer(kStepDelay, PlayerInMessage(_playMembers[i], i));
+        _aiLocalServer->PacketSendTimer(kStepDelay, MakePlayerJoinedMessage(_playMembers[i], i));
 }
 
-// A player joins the match. Bots attack the players in their list of enemies, so the new player and everybody
-// of the other team are added to each other's lists. The local player has such a list, too, because all
-// players of this mode have the same class.
+// A player joins the match, and becomes the enemy of the other team.
 void GameMode_AI_TD::OnRecevieSetPlayerIn(const std::string& uKey, int charIndex, int characterID, int team,
                                           const std::string& nickName, int respawnTime,
                                           const WeaponList& equipWeaponList) {
     GameMode::OnRecevieSetPlayerIn(uKey, charIndex, characterID, team, nickName, respawnTime,
                                    equipWeaponList);
-    const auto newPlayer = ToBotPlayer(Get3rdPlayer(uKey));
-    if (!newPlayer || team == Game3rdPlayer::OBSERVER_TEAM) return;
+    const auto newPlayer = ToTrainingPlayer(Get3rdPlayer(uKey));
+    if (newPlayer && team != Game3rdPlayer::OBSERVER_TEAM) AddToListsOfEnemies(newPlayer, team);
+}
+
+// Adds a new player and everybody of the other team to each other's lists of enemies, because bots attack the
+// players in their list.
+void GameMode_AI_TD::AddToListsOfEnemies(const AIBotLocalServer::Player& newPlayer, int team) {
     for (const auto& [index, player] : _3rdPlayers) {
-        const auto other = ToBotPlayer(player);
+        const auto other = ToTrainingPlayer(player);
         const bool isEnemy = other && other->team != team && other->team != Game3rdPlayer::OBSERVER_TEAM;
         if (!isEnemy) continue;
         other->AddEnemyPlayer(newPlayer);
@@ -194,7 +199,7 @@ void GameMode_AI_TD::OnRecevieSetPlayerIn(const std::string& uKey, int charIndex
 namespace {
 
 // The message by which a game server announces a round, with the goals that are set in the room.
-SYNC_ROUND_START_READY RoundStartMessage() {
+SYNC_ROUND_START_READY MakeRoundStartMessage() {
     const auto& rules = GameRoom::currentRoomInfo().RO;
     SYNC_ROUND_START_READY message;
     message.waitingTime = kSecondsUntilRound;
@@ -215,7 +220,7 @@ void GameMode_AI_TD::SendLoadingEnd() {
         respawn.vPos = _aiLocalServer->GetSpawnPos(team);
         _aiLocalServer->PacketSendTimer(kStepDelay, respawn);
     }
-    _aiLocalServer->PacketSendTimer(kStepDelay, RoundStartMessage());
+    _aiLocalServer->PacketSendTimer(kStepDelay, MakeRoundStartMessage());
     _aiLocalServer->PacketSendTimer(kSecondsUntilRound, SYNC_ROUND_START());
 }
 
@@ -245,8 +250,8 @@ void GameMode_AI_TD::SendChangeWeaponSlot(Game3rdPlayer& sender, eEquipSlot slot
 void GameMode_AI_TD::SendHitGrenade(int attackerIndex, const glm::vec3& explosion, int weaponItemID,
                                     int hitCharIndex) {
     if (_aiLocalServer)
-        _aiLocalServer->HitGrenade(ToBotPlayer(Get3rdPlayer(attackerIndex)),
-                                   ToBotPlayer(Get3rdPlayer(hitCharIndex)), explosion, weaponItemID);
+        _aiLocalServer->HitGrenade(ToTrainingPlayer(Get3rdPlayer(attackerIndex)),
+                                   ToTrainingPlayer(Get3rdPlayer(hitCharIndex)), explosion, weaponItemID);
 }
 void GameMode_AI_TD::SendKnifeAttack(Game3rdPlayer& sender, int attackType, int weaponItemID,
                                      int hitCharIndex, int hitBoxType, const glm::vec3&) {
@@ -341,13 +346,13 @@ UserGameResult ResultOf(const Game3rdPlayer& player) {
     const ReplicationData& stats = player.replicationData;
     UserGameResult result;
     result.ukey = player.ukey;
-    result.nn = player.strUserName;  // nickname
-    result.T = static_cast<std::uint8_t>(player.team);
-    result.K = stats._kill;    // number of kills
-    result.D = stats._death;   // number of deaths
-    result.A = stats._assist;  // number of assists
-    result.S = stats._score;
-    result.TE = player.exp;  // total experience
+    result.nn = player.strUserName;                     // nickname
+    result.T = static_cast<std::uint8_t>(player.team);  // team
+    result.K = stats._kill;                             // number of kills
+    result.D = stats._death;                            // number of deaths
+    result.A = stats._assist;                           // number of assists
+    result.S = stats._score;                            // score
+    result.TE = player.exp;                             // total experience
     return result;
 }
 
@@ -367,11 +372,12 @@ void AddRewards(UserGameResult& result, const ANS_TRAINING_GAME_END& answer) {
 
 }  // namespace
 
-// The result of the match, as a game server would send it, with the rewards of the real server's answer.
+// The result of the match. In other modes the game server sends it. This match runs on the client, which
+// makes the result itself; `answer` has the local player's rewards.
 SYNC_GAME_END GameMode_AI_TD::MakeMatchResult(const ANS_TRAINING_GAME_END& answer) const {
-    constexpr int kNoWinner = -1;
+    constexpr int kNoWinner = -1, kRedTeamIndex = 0, kBlueTeamIndex = 1;
     const bool isDraw = RedTeamScore == BlueTeamScore;
-    const int leadingTeam = BlueTeamScore > RedTeamScore ? 1 : 0;
+    const int leadingTeam = BlueTeamScore > RedTeamScore ? kBlueTeamIndex : kRedTeamIndex;
     SYNC_GAME_END result;
     result.winTeam = isDraw ? kNoWinner : leadingTeam;
     result.teamAScore = RedTeamScore;
@@ -381,12 +387,14 @@ SYNC_GAME_END GameMode_AI_TD::MakeMatchResult(const ANS_TRAINING_GAME_END& answe
         UserGameResult& playerResult = playerResults.emplace_back(ResultOf(*player));
         if (IsLocalPlayer(index)) AddRewards(playerResult, answer);
     }
-    LobbyEventManager::SetEventInfo(result.ES);  // fills the list with the lobby's events
+    auto& lobbyEvents = result.ES;
+    LobbyEventManager::SetEventInfo(lobbyEvents);  // fills the list
     return result;
 }
 
-// Ends the match with its result, and adapts the skill of the next match's bots to it. Only the first call
-// counts: after a timeout, the server's answer can still arrive.
+// Ends the match with the local player's rewards, when the game server has answered or its answer is late.
+// Only the first call counts, because a late answer can still arrive. The match runs on the client, so
+// AIBotLocalServer delivers the result in place of a game server.
 void GameMode_AI_TD::OnGameEnd(const ANS_TRAINING_GAME_END& answer) {
     constexpr int kMessageSeconds = 4;
     if (!_aiLocalServer || _hasResult) return;
@@ -395,9 +403,14 @@ void GameMode_AI_TD::OnGameEnd(const ANS_TRAINING_GAME_END& answer) {
     if (resultCode == eRtn_Server_Exception) MessageManager::AddMessage(kRewardNotSaved, kMessageSeconds);
 
     const SYNC_GAME_END result = MakeMatchResult(answer);
+    AdaptSkillToResult(result.winTeam);
+    constexpr double kNoDelay = 0;
+    _aiLocalServer->PacketSendTimer(kNoDelay, result);  // sends the result to this client
+}
+
+// The opponents of the next match play better after a victory, and worse after a defeat.
+void GameMode_AI_TD::AdaptSkillToResult(int winTeam) const {
     const bool isDraw = RedTeamScore == BlueTeamScore;
     const Player localPlayer = _gamePlayer->GetMy3rdPlayer();
-    if (localPlayer && !isDraw) UpdateStoredSkill(/*hasWon=*/localPlayer->team == result.winTeam);
-    constexpr double kNoDelay = 0;
-    _aiLocalServer->PacketSendTimer(kNoDelay, result);
+    if (localPlayer && !isDraw) UpdateStoredSkill(/*hasWon=*/localPlayer->team == winTeam);
 }

@@ -61,6 +61,8 @@ private:
     QivServerCommon::GameProtocol::SYNC_GAME_END MakeMatchResult(
         const QivServerCommon::GameProtocol::ANS_TRAINING_GAME_END& answer) const;
     void OnGameEnd(const QivServerCommon::GameProtocol::ANS_TRAINING_GAME_END& answer);
+    void AdaptSkillToResult(int winTeam) const;
+    void AddToListsOfEnemies(const AIBotLocalServer::Player& newPlayer, int team);
 
     engine::Ref<AIBotLocalServer> _aiLocalServer;
     std::vector<std::string> _playMembers;  // user keys by character index

@@ -241,11 +241,9 @@ struct GameMode::PushHandlers {
     }
 };
 
-// Subscribes to the server's messages that all modes have in common, raids included. Listen() parses a
-// message for its handler; Subscribe() is for handlers that parse it themselves. Missions, a second login and
-// the ping also matter outside of matches, so their handlers are added with OnSyncAdd(), and stay when the
-// match ends.
+// Subscribes to the server's messages that all modes have in common, raids included.
 void GameMode::SubscribeToCommonPushes() {
+    SubscribeToLastingPushes();
     SubscribeToMovementPushes();
     SubscribeToShotPushes();
     SubscribeToDamagePushes();
@@ -253,10 +251,15 @@ void GameMode::SubscribeToCommonPushes() {
     Listen("SYNC_GAME_REPLICATION_INFO", &PushHandlers::OnTeamScoreChanged);
     Subscribe("SYNC_USER_REPLICATION_INFO", &GameMode::OnMsgSCReplicationInfo);
     Listen("SYNC_GAME_END", &GameMode::OnGameEndMessage);
+    Subscribe("SYNC_FORCED_EXIT_WORLD", &GameMode::OnMsgSCForcedExitWorld);
+}
+
+// Subscribes to messages that also matter after the match: missions, a second login of the same user, and the
+// ping. Each match adds these handlers again, because it begins by removing those of the waiting room.
+void GameMode::SubscribeToLastingPushes() {
     Manager::OnSyncAdd(eHubType::game, "SYNC_MISSION_DATA", &MissionUI::FUNC_SYNC_MISSION_DATA);
     Manager::OnSyncAdd(eHubType::game, "SYNC_DUPLICATE_GAME", &QivClient::FUNC_SYNC_DUPLICATE_GAME);
     Manager::OnSyncAdd(eHubType::game, "SYNC_PING", &QivClient::FUNC_SYNC_PING);
-    Subscribe("SYNC_FORCED_EXIT_WORLD", &GameMode::OnMsgSCForcedExitWorld);
 }
 
 // Subscribes to messages about players who move, spawn and leave.
@@ -368,16 +371,23 @@ namespace {
 // begins.
 PlayerSnapshotInfo SnapshotOfNewPlayer(const SYNC_PLAYER_IN& message, int characterItemID) {
     PlayerSnapshotInfo player;
-    player.UKey = message.UKey;
+    player.UKey = message.UKey;     // user key
     player.CI = message.charIndex;  // index in the match
     player.CID = characterItemID;
     player.T = message.team;
     player.NN = message.nickName;
-    player.RT = message.respawnTime;
+    player.RT = message.respawnTime;        // milliseconds
     player.PWI = message.equipWeaponInfos;  // weapons that the player carries
-    UserReplicationData& stats = player.PRI;
-    stats.DS = true;  // is dead
+    player.PRI.DS = true;                   // is dead
     return player;
+}
+
+// Downloads a player's weapons, which can include some that the player has found during the match.
+void DownloadWeapons(const GameMode::WeaponList& weapons) {
+    for (const auto& weapon : weapons) {
+        const int weaponItemID = weapon.WID;
+        IngameLoader::Instance().DownloadDuringMatch(weaponItemID);
+    }
 }
 
 }  // namespace
@@ -390,38 +400,37 @@ void GameMode::OnMsgSCPlayerIn(Hub&, const Push& push) {
     AddPlayerFromSnapshot(SnapshotOfNewPlayer(message, characterItemID));
 }
 
-// Adds a player who joins the match, and shows the player's present state. If the player is in the match
-// already, only the weapons are renewed.
+// Adds a player who joins the match, and shows the player's present state. A snapshot of somebody who is in
+// the match already only renews the weapons.
 void GameMode::AddPlayerFromSnapshot(const PlayerSnapshotInfo& snapshot) {
     const int playerIndex = snapshot.CI, characterItemID = snapshot.CID, team = snapshot.T;
     const int respawnMilliseconds = snapshot.RT;
-    const std::string& nickname = snapshot.NN;
+    const std::string &userKey = snapshot.UKey, &nickname = snapshot.NN;
     const WeaponList& weapons = snapshot.PWI;
     const bool hasJoinedBefore = _3rdPlayers.contains(playerIndex);
-    OnRecevieSetPlayerIn(snapshot.UKey, playerIndex, characterItemID, team, nickname, respawnMilliseconds,
-                         weapons);
-    const Player player = Get3rdPlayer(snapshot.UKey);
-    const bool isInMatch = player && player->playerIndex == playerIndex;  // false: the message was invalid
-    if (hasJoinedBefore || !isInMatch) return;
+    // Adds the player, or renews the weapons.
+    OnRecevieSetPlayerIn(userKey, playerIndex, characterItemID, team, nickname, respawnMilliseconds, weapons);
+    const Player player = Get3rdPlayer(userKey);
+    const bool wasAdded = !hasJoinedBefore && player && player->playerIndex == playerIndex;
+    if (!wasAdded) return;
     ShowPresentState(player, snapshot);
     MatchEvents::Instance().playerJoined(playerIndex, team);
     UpdateUserRank();
 }
 
-// Shows a player who has just been added with the weapon, position, pose and health of the snapshot.
+// Shows a player who has just been added with the weapon, position, pose and health of the snapshot. The
+// model is hidden if the player is dead, observes or is the local player.
 void GameMode::ShowPresentState(const Player& player, const PlayerSnapshotInfo& snapshot) {
-    const int playerIndex = snapshot.CI;
-    const WeaponList& weapons = snapshot.PWI;
-    for (const auto& weapon : weapons) {
-        const int weaponItemID = weapon.WID;  // can be a weapon that the player has found during the match
-        IngameLoader::Instance().DownloadDuringMatch(weaponItemID);
-    }
+    const int playerIndex = snapshot.CI, team = snapshot.T;
     const int currentWeaponItemID = snapshot.CWID, currentSlot = snapshot.CWS;
+    const auto pose = static_cast<CharPoseState>(snapshot.state);
+    DownloadWeapons(snapshot.PWI);
     OnRecevieSetWeaponInfo(playerIndex, currentWeaponItemID, currentSlot, kTakesInHand);
-    player->Teleport(snapshot.vPos, snapshot.rot, static_cast<CharPoseState>(snapshot.state));
+    player->Teleport(snapshot.vPos, snapshot.rot, pose);
     ApplyStats(*player, snapshot);
-    const bool isObserver = snapshot.T == Game3rdPlayer::OBSERVER_TEAM;  // T is the team
-    SetPlayerModelVisible(player, !player->IsDead && !IsLocalPlayer(playerIndex) && !isObserver);
+    const bool isObserver = team == Game3rdPlayer::OBSERVER_TEAM;
+    const bool isModelVisible = !player->IsDead && !IsLocalPlayer(playerIndex) && !isObserver;
+    SetPlayerModelVisible(player, isModelVisible);
 }
 
 // Shows a player's score, health and armour.
@@ -451,11 +460,13 @@ void CreateThirdPersonModel(Game3rdPlayer& player) {
     player.CreateModel(kMatchWaitsForModel);
 }
 
+constexpr const GameMode::WeaponList* kKeepWeapons = nullptr;  // Game3rdPlayer::Init() doesn't change them
+
 }  // namespace
 
-// A player joins the match: sets the player's name and team, and creates the character model. The player's
-// object exists already, because OnRecevieSetEnterWorld() or OnPlayerJoinedLate() has created it. If the
-// local player has been initialised before, only the weapons are renewed.
+// A player joins the match. The player's object exists already, because CreatePlayerObject() has created it
+// when the server announced the player. If the player is in the match already, the message only renews the
+// weapons.
 void GameMode::OnRecevieSetPlayerIn(const std::string& uKey, int charIndex, int characterID, int team,
                                     const std::string& nickName, int respawnTime,
                                     const WeaponList& equipWeaponList) {
@@ -464,19 +475,33 @@ void GameMode::OnRecevieSetPlayerIn(const std::string& uKey, int charIndex, int 
         return QivLog::LogError(
             Format("GameMode.OnRecevieSetPlayerIn() _3rdPlayer is null. UKey:{0} Nick:{1}", "***", nickName));
     ReplaceWeapons(*player->weaponSlotMgr, equipWeaponList);
-    const bool isInitialised = player->ukey != kUninitialisedKey;
-    if (uKey == MyInfo::Instance().UKey && isInitialised) return;
-    if (_3rdPlayers.contains(charIndex))
-        return QivLog::LogError(
-            "*** [ OnRecevieSetPlayerIn ] Duplicate 3rdPlayer Please check packet. Index : " +
-            std::to_string(charIndex));
-
-    player->Init(uKey, charIndex, team, characterID, nickName, nullptr);
-    CreateThirdPersonModel(*player);
-    SetTeam(*player);  // updates the enemy marker
+    if (!IsNewPlayer(*player, uKey, charIndex)) return;
+    player->Init(uKey, charIndex, team, characterID, nickName, kKeepWeapons);
     player->respawnTime = static_cast<float>(respawnTime);
-    InitDone3rdPlayer(charIndex, player);  // enters the player in the list by character index
-    if (IsLocalPlayer(charIndex)) SetUpLocalPlayer(player);
+    InitialisePlayer(player);
+}
+
+// Whether a player isn't in the match yet. The server can announce the local player again, but if it
+// announces another player with an index that is in use, that is an error.
+bool GameMode::IsNewPlayer(const Game3rdPlayer& player, const std::string& userKey, int playerIndex) const {
+    const bool isLocalPlayer = userKey == MyInfo::Instance().UKey;
+    const bool hasJoinedBefore = player.ukey != kUninitialisedKey;
+    if (isLocalPlayer && hasJoinedBefore) return false;
+    const bool isIndexInUse = _3rdPlayers.contains(playerIndex);
+    if (isIndexInUse)
+        QivLog::LogError("*** [ OnRecevieSetPlayerIn ] Duplicate 3rdPlayer Please check packet. Index : " +
+                         std::to_string(playerIndex));
+    return !isIndexInUse;
+}
+
+// Completes a player who has joined and whose name and team are known: creates the character model, and shows
+// it with the first weapon.
+void GameMode::InitialisePlayer(const Player& player) {
+    const int playerIndex = player->playerIndex;
+    CreateThirdPersonModel(*player);
+    SetTeam(*player);                        // updates the enemy marker
+    InitDone3rdPlayer(playerIndex, player);  // enters the player in the list by index
+    if (IsLocalPlayer(playerIndex)) SetUpLocalPlayer(player);
     ShowWithFirstWeapon(player);
 }
 
@@ -624,8 +649,8 @@ void GameMode::OnRecevieSetRespawn(int charIndex, const glm::vec3& position, flo
 // have none before their first spawn.
 void GameMode::RespawnPlayer(const Player& player, const glm::vec3& position) {
     const int playerIndex = player->playerIndex;
-    const glm::vec3 towardsFight = GetLookPosOnSpawn(player->team, playerIndex) - position;
-    const glm::quat rotation = RotationFacing(FindOpenDirection(position, towardsFight));
+    const glm::vec3 fightCentre = GetLookPosOnSpawn(player->team, playerIndex);
+    const glm::quat rotation = RotationFacing(FindOpenDirection(position, fightCentre - position));
     if (IsLocalPlayer(playerIndex)) {
         RespawnLocalPlayer(*player, position, rotation);
     } else {
@@ -633,8 +658,14 @@ void GameMode::RespawnPlayer(const Player& player, const glm::vec3& position) {
         SetPlayerModelVisible(player, true);
     }
     UpdateEnemyMarker(*player);
-    player->replicationData._hp = kFullHealth;
-    player->replicationData._ap = WearsArmour(playerDatas()[player->ukey]._armors) ? kFullArmour : 0;
+    RestoreHealth(*player);
+}
+
+// Gives a player full health, and full armour if one of the player's costumes protects against damage.
+void GameMode::RestoreHealth(Game3rdPlayer& player) {
+    const auto& costumeIdBySlot = playerDatas()[player.ukey]._armors;
+    player.replicationData._hp = kFullHealth;
+    player.replicationData._ap = WearsArmour(costumeIdBySlot) ? kFullArmour : 0;
 }
 
 // The local player appears at a spawn point, with the full equipment and the first weapon in hand.
@@ -753,7 +784,8 @@ const char* HitSoundName(const WEAPONINFO& weapon, int hitBoxType) {
 
 }  // namespace
 
-// A player was hit: updates the victim's health and armour, and shows the hit with its sound and effects.
+// A player was hurt: updates the victim's health and armour, and shows who has attacked. Damage that players
+// do to themselves has no attacker.
 void GameMode::OnRecevieSetDamage(int victimIndex, int attackerIndex, int /*damage*/, int hitBoxType,
                                   int health, int weaponID, int armour) {
     const Player victim = Get3rdPlayer(victimIndex), attacker = Get3rdPlayer(attackerIndex);
@@ -763,14 +795,18 @@ void GameMode::OnRecevieSetDamage(int victimIndex, int attackerIndex, int /*dama
     victim->replicationData._hp = health;
     victim->replicationData._ap = armour;
     const bool isOwnDamage = victimIndex == attackerIndex;
-    if (isOwnDamage) return;
+    if (!isOwnDamage) OnPlayerAttacked(victim, attackerIndex, weaponID, hitBoxType);
+}
 
-    // The attacker calls out that an enemy is there, but not again with each further hit.
+// A player was hit by another one: shows the hit, and lets the attacker call out that an enemy is there. The
+// attacker doesn't repeat the call with each further hit.
+void GameMode::OnPlayerAttacked(const Player& victim, int attackerIndex, int weaponItemID, int hitBoxType) {
+    const Player attacker = Get3rdPlayer(attackerIndex);
     const bool isNewAttacker = victim->ShootedPlayer != attackerIndex;
     victim->ShootedPlayer = attackerIndex;  // the last attacker
     if (isNewAttacker) PlayVoiceSound(attackerIndex, PlayerVoiceType::LocateEnemy);
     if (attacker) ReportEnemyOnRadar(victim, attacker);
-    ShowHitOnModel(*victim, attacker, weaponID, hitBoxType);
+    ShowHitOnModel(*victim, attacker, weaponItemID, hitBoxType);
 }
 
 // Plays the sound and the effects of a hit at the victim's third-person model. Nothing is shown if the camera
@@ -810,19 +846,14 @@ void GameMode::OnMsgSCDie(Hub&, const Push& push) {
 
 void GameMode::OnRecevieSetDie(int charIndex, int killerIndex, int killWeaponItemID, int hitBoxType) {
     const Player victim = Get3rdPlayer(charIndex), killer = Get3rdPlayer(killerIndex);
-    if (victim && killer) ShowDeath(victim, killer, killWeaponItemID, hitBoxType);
+    if (victim && killer) OnPlayerKilled(victim, killer, killWeaponItemID, hitBoxType);
 }
 
-// Shows that a player has died: informs the HUD and the cameras, plays the voices of the team and lets the
-// body fall.
-void GameMode::ShowDeath(const Player& victim, const Player& killer, int weaponItemID, int hitBoxType) {
+// A player has died: lets the body fall, and the camera watch it if the camera followed the player. Voices
+// comment the kill, and the local player's kills in a row are counted.
+void GameMode::OnPlayerKilled(const Player& victim, const Player& killer, int weaponItemID, int hitBoxType) {
     victim->lastKillerIndex = killer->playerIndex;
-    if (IsLocalPlayer(victim->playerIndex)) {
-        _gamePlayer->OnDie();
-        constexpr bool kIsCrossHairVisible = false;
-        MatchEvents::Instance().crossHairVisibilityChanged(kIsCrossHairVisible, weaponItemID);
-        MatchEvents::Instance().localPlayerDied(killer->strUserName, weaponItemID);
-    }
+    if (IsLocalPlayer(victim->playerIndex)) OnLocalPlayerKilled(*killer, weaponItemID);
     const bool isFollowedByCamera = Cameras::Instance().currentPlayer == victim->playerIndex;
     if (isFollowedByCamera && !Cameras::isObserverTeam()) StartDieCamera(killer);
     const bool isSuicide = victim == killer;
@@ -830,7 +861,15 @@ void GameMode::ShowDeath(const Player& victim, const Player& killer, int weaponI
     const bool hasLocalPlayerKilled = IsLocalPlayer(killer->playerIndex) && !isSuicide;
     if (hasLocalPlayerKilled && !IsSameTeam(*victim, *killer)) CountMultiKill();
     UpdateEnemyMarker(*victim);
-    victim->OnDie(killer->GetPos(), weaponItemID, hitBoxType);
+    victim->OnDie(killer->GetPos(), weaponItemID, hitBoxType);  // the body falls
+}
+
+// Ends what the local player is doing, and lets the HUD hide the cross-hair and name the killer.
+void GameMode::OnLocalPlayerKilled(const Game3rdPlayer& killer, int weaponItemID) {
+    _gamePlayer->OnDie();
+    constexpr bool kIsCrossHairVisible = false;
+    MatchEvents::Instance().crossHairVisibilityChanged(kIsCrossHairVisible, weaponItemID);
+    MatchEvents::Instance().localPlayerDied(killer.strUserName, weaponItemID);
 }
 
 namespace {

@@ -73,10 +73,9 @@ bool RemoveUnfinishedModel(std::map<std::string, std::vector<int>>& modelsByUser
 void GameMode::OnModelFinished(const std::string& userKey, int characterItemID) {
     const bool wasLastModel = RemoveUnfinishedModel(UnfinishedModels(), userKey, characterItemID);
     if (!wasLastModel) return;
-    const bool hasOtherPlayerJoinedLate = _sync_intrusion_start_player_info != nullptr;
     if (IsJoiningRunningMatch())
         GameRoom::ans_intrusion_start() = nullptr;  // the local player has joined now
-    else if (hasOtherPlayerJoinedLate)
+    else if (IsLateJoinerLoading())
         _sync_intrusion_start_player_info = nullptr;  // the other player has joined now
     else
         SendLoadingEnd();
@@ -85,10 +84,14 @@ void GameMode::OnModelFinished(const std::string& userKey, int characterItemID) 
 // Creates all players of the match. Their character models follow later; OnModelFinished() counts them.
 void GameMode::OnRecevieSetEnterWorld(const std::vector<std::string>& userKeys) {
     UnfinishedModels().clear();  // no model is being created yet
-    for (const std::string& ukey : userKeys) {
-        AddCreatingModelList(ukey, playerDatas()[ukey]._characterID);
-        Add3rdPlayer(ukey, Create3rdPlayer());
-    }
+    for (const std::string& ukey : userKeys) CreatePlayerObject(ukey, playerDatas()[ukey]._characterID);
+}
+
+// Creates the object of a player whom the server has announced. The player's name, team and character model
+// follow with OnRecevieSetPlayerIn(). Until the model is finished, it is in the list of unfinished models.
+void GameMode::CreatePlayerObject(const std::string& userKey, int characterItemID) {
+    AddCreatingModelList(userKey, characterItemID);
+    Add3rdPlayer(userKey, Create3rdPlayer());
 }
 
 // ---- joining a running match ----
@@ -152,49 +155,76 @@ void GameMode::JoinRunningMatch(const ANS_INTRUSION_LOADING_END& answer) {
     OnRecevieSetEnterMyInfo(localPlayerIndex, team, nickname);  // stores them in the local player
     AddPlayersOfRunningMatch(players);
     ApplySnapshot(match);
-    HideHudUntilFadeOut();
-    if (Cameras::isObserverTeam()) return;  // for observers, the HUD's observer menu sets the camera
-    // Until the next spawn, the player watches the match like somebody who has died.
-    Cameras::Instance().SetPlayer(localPlayerIndex, Cameras::CameraState::DeadCam);
-    StartDieCamera({});
+    ActivateInvisibleHud();
+    // For observers, the HUD's observer menu sets the camera.
+    if (!Cameras::isObserverTeam()) WatchUntilFirstSpawn(localPlayerIndex);
 }
 
-// Adds all players of a match that the local player joins late, and downloads their equipment.
+// Lets somebody who has joined a running match watch it like a dead player, until the server spawns the
+// player.
+void GameMode::WatchUntilFirstSpawn(int localPlayerIndex) {
+    const Player noKiller;
+    Cameras::Instance().SetPlayer(localPlayerIndex, Cameras::CameraState::DeadCam);
+    StartDieCamera(noKiller);  // moves on from the local player after some seconds
+}
+
+// Stores what a player brings into the match, and starts to download the models and sounds.
+void GameMode::LoadEquipment(const PlayerSnapshotInfo& player) {
+    const std::string& userKey = player.UKey;
+    SetPlayerEquipData(EquipmentOf(player));
+    IngameLoader::Instance().DownloadDuringMatch(userKey);
+}
+
+// Adds all players of a match that the local player joins late. Only the equipment of players who have joined
+// while this client was loading is still unknown.
 void GameMode::AddPlayersOfRunningMatch(const std::vector<PlayerSnapshotInfo>& players) {
     std::vector<std::string> userKeys;
     for (const PlayerSnapshotInfo& player : players) {
         userKeys.push_back(player.UKey);
-        // The equipment is only unknown if the player has joined while this client was loading.
         const bool isEquipmentKnown = playerDatas().contains(player.UKey);
-        if (isEquipmentKnown) continue;
-        SetPlayerEquipData(EquipmentOf(player));
-        IngameLoader::Instance().DownloadDuringMatch(player.UKey);
+        if (!isEquipmentKnown) LoadEquipment(player);
     }
-    OnRecevieSetEnterWorld(userKeys);
+    OnRecevieSetEnterWorld(userKeys);  // creates the players' objects, which the snapshots fill
     for (const PlayerSnapshotInfo& player : players) AddPlayerFromSnapshot(player);
 }
+
+namespace {
+
+// Shows the HUD of a dead player, who watches the others, to somebody who has just joined a running match.
+// Observers have a HUD of their own.
+void ShowHudOfDeadPlayer() {
+    constexpr bool kIsCrossHairVisible = false;
+    constexpr int kNoWeapon = 0;
+    if (Cameras::isObserverTeam()) return;
+    MatchEvents::Instance().crossHairVisibilityChanged(kIsCrossHairVisible, kNoWeapon);
+    MatchEvents::Instance().observingStarted();
+}
+
+}  // namespace
 
 // Shows a running match as it is now: phase, scores, items on the ground and the map's objects.
 void GameMode::ApplySnapshot(const GameSnapshotInfo& snapshot) {
     const int redScore = snapshot.ATS, blueScore = snapshot.BTS;
     const std::vector<DropItem>& itemsOnGround = snapshot.DI;
+    const auto secondsLeft = static_cast<float>(snapshot.LT);  // until the round starts or ends
     phase = snapshot.PH;
     OnRecevieSetGameReplicationInfoAll(redScore, blueScore);  // sets the scores
-    for (const DropItem& item : itemsOnGround) {
-        IngameLoader::Instance().DownloadDuringMatch(item.ID);
-        const int secondsUntilRemoved = item.RM;  // 0: an item of the map, which the map creates itself
-        if (secondsUntilRemoved > 0) DropItemElement::Create(item);
-    }
+    ShowItemsOnGround(itemsOnGround);
     ApplyMapSnapshot(snapshot);
-    MatchEvents& events = MatchEvents::Instance();
-    events.joinedInProgress();
-    const auto secondsLeft = static_cast<float>(snapshot.LT);  // until the round starts or ends
-    if (phase == Phase::Ready) events.roundCountdownStarted(secondsLeft);
-    if (Cameras::isObserverTeam()) return;  // observers have a HUD of their own
-    // The local player watches the match until the next spawn, like somebody who has died.
-    constexpr int kNoWeapon = 0;
-    events.crossHairVisibilityChanged(false, kNoWeapon);
-    events.observingStarted();
+    MatchEvents::Instance().joinedInProgress();
+    if (phase == Phase::Ready) MatchEvents::Instance().roundCountdownStarted(secondsLeft);
+    ShowHudOfDeadPlayer();  // until the local player spawns
+}
+
+// Shows the items that players have dropped. Those that belong to the map are only downloaded, because the
+// map creates them itself.
+void GameMode::ShowItemsOnGround(const std::vector<DropItem>& items) {
+    for (const DropItem& item : items) {
+        const int itemID = item.ID, secondsUntilRemoved = item.RM;
+        IngameLoader::Instance().DownloadDuringMatch(itemID);
+        const bool belongsToMap = secondsUntilRemoved <= 0;
+        if (!belongsToMap) DropItemElement::Create(item);
+    }
 }
 
 // Shows which objects of the map are broken, and which doors and the like have been used.
@@ -211,19 +241,16 @@ void GameMode::ApplyMapSnapshot(const GameSnapshotInfo& snapshot) {
 // character model are loaded meanwhile. A message about the local player is ignored.
 void GameMode::OnPlayerJoinedLate(const SYNC_INTRUSION_START_PLAYER_INFO& message) {
     const PlayerSnapshotInfo& player = message.PSI;
-    const int characterID = player.CID, team = player.T;
-    const std::string& nickname = player.NN;
-    const bool isLocalPlayer = player.UKey == MyInfo::Instance().UKey;
+    const std::string &userKey = player.UKey, &nickname = player.NN;
+    const int characterItemID = player.CID, team = player.T;
+    const bool isLocalPlayer = userKey == MyInfo::Instance().UKey;
     if (isLocalPlayer) return;
-    // Tells OnModelFinished() that the next model belongs to a player who joins a running match, so that it
-    // doesn't report the end of loading to the server.
+    // Makes IsLateJoinerLoading() true, so that OnModelFinished() doesn't report the end of loading again.
     _sync_intrusion_start_player_info = std::make_unique<SYNC_INTRUSION_START_PLAYER_INFO>(message);
-
-    GameRoom::sData().Set(player.UKey, RoomUserOf(player));
-    SetPlayerEquipData(EquipmentOf(player));
-    IngameLoader::Instance().DownloadDuringMatch(player.UKey);
-    AddCreatingModelList(player.UKey, characterID);
-    Add3rdPlayer(player.UKey, Create3rdPlayer());
+    auto& usersInRoom = GameRoom::sData();
+    usersInRoom.Set(userKey, RoomUserOf(player));
+    LoadEquipment(player);
+    CreatePlayerObject(userKey, characterItemID);
     AddPlayerFromSnapshot(player);
     if (team != Game3rdPlayer::OBSERVER_TEAM) AddSystemChatMessage(kPlayerJoined, nickname);
 }

@@ -53,13 +53,10 @@ void GameMode::SendDropItem(Game3rdPlayer&, eEquipSlot nextSlot, eEquipSlot drop
 
 namespace {
 
-// Whether a weapon that the player has picked up goes into the player's hands. If the player has selected
-// another weapon since the request, that one stays in hand, unless the new weapon replaces it.
-bool GoesInHand(const GameWeaponSlotMgr& slots, eEquipSlot pickupSlot, bool wantsInHand,
-                int selectionCountAtRequest) {
-    const bool hasSelectedOther = slots.weaponSwitchCount != selectionCountAtRequest;
-    const bool replacesCurrentWeapon = slots.curSlot == pickupSlot;
-    return (wantsInHand && !hasSelectedOther) || replacesCurrentWeapon;
+// Whether the player has selected another weapon since sending a request. `selectionCountAtRequest` is how
+// often the player had selected weapons until then.
+bool HasSwitchedWeapons(const GameWeaponSlotMgr& slots, int selectionCountAtRequest) {
+    return slots.weaponSwitchCount != selectionCountAtRequest;
 }
 
 }  // namespace
@@ -71,25 +68,32 @@ bool GameMode::SendGetDropItem(Game3rdPlayer& sender, int itemUid, eEquipSlot sl
     return true;
 }
 
-// Asks the server for a weapon on the ground, and puts it into the player's slot when the answer arrives.
-// `takeInHand` says whether it goes into the player's hands, too. `points` is its price.
+// Asks the server for a weapon on the ground, which costs `points`. The answer can arrive after the match, or
+// after the player has selected another weapon.
 void GameMode::RequestPickup(const Ref<GameWeaponSlotMgr>& slots, int itemUid, eEquipSlot slot,
                              bool takeInHand, int points) {
     const Ref<GameMode> mode = this;
     const int selectionCount = slots->weaponSwitchCount;  // grows whenever the player selects a weapon
     _pendingPickup = {.uid = itemUid, .points = points, .slot = slot, .selectionCount = selectionCount};
-    const auto onAnswer = [mode, itemUid, slots, selectionCount](
-                              int resultCode, int grantedUid, int weaponItemID, int weaponSlot,
-                              int reserveAmmo, int ammo, int magazineSize, bool wantsInHand) {
+    // `weaponFields` are the fields of a GrantedWeapon, in their order.
+    const auto onAnswer = [mode, itemUid, slots, selectionCount](int resultCode, auto... weaponFields) {
         const bool isGranted = resultCode == 0;
         if (mode) mode->FinishPickup(itemUid, isGranted);
-        if (!mode || !slots) return;
-        const bool goesInHand =
-            GoesInHand(*slots, static_cast<eEquipSlot>(weaponSlot), wantsInHand, selectionCount);
-        mode->OnRecevieSetGetDropItem(resultCode, grantedUid, weaponItemID, weaponSlot, reserveAmmo, ammo,
-                                      magazineSize, goesInHand);
+        if (mode && slots) mode->ReceiveWeapon(*slots, {weaponFields...}, resultCode, selectionCount);
     };
     Game_Interwork::req_get_drop_item(itemUid, static_cast<int>(slot), takeInHand, onAnswer);
+}
+
+// Puts a weapon that the local player has picked up into its slot. The player also takes it in hand if the
+// player wanted that and hasn't selected another weapon since, or if it replaces the weapon in hand.
+void GameMode::ReceiveWeapon(const GameWeaponSlotMgr& slots, const GrantedWeapon& weapon, int resultCode,
+                             int selectionCountAtRequest) {
+    const bool isStillWantedInHand =
+        weapon.wantedInHand && !HasSwitchedWeapons(slots, selectionCountAtRequest);
+    const bool replacesWeaponInHand = slots.curSlot == static_cast<eEquipSlot>(weapon.slot);
+    const bool takeInHand = isStillWantedInHand || replacesWeaponInHand;
+    OnRecevieSetGetDropItem(resultCode, weapon.uid, weapon.itemID, weapon.slot, weapon.reserveAmmo,
+                            weapon.ammo, weapon.magazineSize, takeInHand);
 }
 
 // Ends the wait for an item that the local player has asked for. A granted item is paid. After a refusal, the
@@ -110,8 +114,8 @@ void GameMode::FinishPickup(int itemUid, bool isGranted) {
 void GameMode::RequestDroppedWeaponBack(const PendingPickup& pickup) {
     const auto localPlayer = _gamePlayer ? _gamePlayer->GetMy3rdPlayer() : nullptr;
     if (!localPlayer || pickup.droppedItemUid == 0) return;
-    const bool hasSelectedOther = localPlayer->weaponSlotMgr->weaponSwitchCount != pickup.selectionCount;
-    SendGetDropItem(*localPlayer, pickup.droppedItemUid, pickup.slot, !hasSelectedOther);
+    const bool takeInHand = !HasSwitchedWeapons(*localPlayer->weaponSlotMgr, pickup.selectionCount);
+    SendGetDropItem(*localPlayer, pickup.droppedItemUid, pickup.slot, takeInHand);
 }
 
 void GameMode::SendDropC4(Game3rdPlayer& sender, eEquipSlot nextEquipSlot, const glm::vec3& position,
@@ -148,13 +152,15 @@ void GameMode::PlayVoiceSound(int charIndex, PlayerVoiceType voiceType) {
     const auto entry = _3rdPlayers.find(charIndex);
     if (entry == _3rdPlayers.end() || !_gamePlayer) return;
     const Player& speaker = entry->second;
-    const bool isForEverybody = voiceType == PlayerVoiceType::C4Deplite;  // a call about the bomb
+    constexpr PlayerVoiceType kBombCall = PlayerVoiceType::C4Deplite;
+    const bool isForEverybody = voiceType == kBombCall;
     if (!isForEverybody && !IsSameTeam(*_gamePlayer, *speaker)) return;
 
     const double now = World::current->clock.realTime;
-    const auto [lastTime, isFirst] = _lastVoiceTimes.try_emplace(voiceType, now);
-    const bool isRepeated = !isFirst && now - lastTime->second < kMinSecondsBetweenRepeats;
+    const auto lastTime = _lastVoiceTimes.find(voiceType);
+    const bool isRepeated =
+        lastTime != _lastVoiceTimes.end() && now - lastTime->second < kMinSecondsBetweenRepeats;
     if (isRepeated) return;
-    lastTime->second = now;
+    _lastVoiceTimes[voiceType] = now;
     speaker->PlayVoice(voiceType);
 }

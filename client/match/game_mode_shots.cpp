@@ -28,15 +28,22 @@ bool IsHitBox(const SceneObject& object) {
     return object.layer == layers.IndexOf("HitBox_BL") || object.layer == layers.IndexOf("HitBox_GR");
 }
 
+// Stores which player an attack has hit, and which part of the body.
+void StoreHitPlayer(AttackRayResult& result, const HitBox& hitBox) {
+    result.hitCharIndex = static_cast<std::int16_t>(hitBox.ParentCharacterIndex);
+    result.hitNodeType = hitBox.type;
+    result.Relative = hitBox.RelativeRagdoll;  // the limb of the ragdoll that was hit
+}
+
 }  // namespace
 
-// Finds the first wall, hit box or explosive object on a ray. `enemyHitBoxLayer` is the mask of the layers
-// with the hit boxes that count.
+// Finds the first wall, hit box or explosive object on a ray. `hitBoxMask` says which teams' hit boxes count,
+// because each team's are in a layer of their own.
 AttackRayResult GameMode::CheckAttackRay(const glm::vec3& start, const glm::vec3& direction, float distance,
-                                         int enemyHitBoxLayer) {
+                                         int hitBoxMask) {
     AttackRayResult result;
     const LayerMask mask =
-        static_cast<LayerMask>(enemyHitBoxLayer) | World::current->layers.Mask({"WorldModel", "Explosion"});
+        static_cast<LayerMask>(hitBoxMask) | World::current->layers.Mask({"WorldModel", "Explosion"});
     const Hit hit = CastRay(start, direction, distance, mask);
     if (!hit) return result;
     const SceneObject& object = hit.Object();
@@ -46,12 +53,8 @@ AttackRayResult GameMode::CheckAttackRay(const glm::vec3& start, const glm::vec3
     result.object = &hit.Object();
     result.hitLayer = object.layer;
     result.hitTag = object.tag;
-    if (!IsHitBox(object)) return result;
-    if (const auto hitBox = object.Get<HitBox>()) {
-        result.hitCharIndex = static_cast<std::int16_t>(hitBox->ParentCharacterIndex);
-        result.hitNodeType = hitBox->type;
-        result.Relative = hitBox->RelativeRagdoll;  // the limb of the ragdoll that was hit
-    }
+    const auto hitBox = IsHitBox(object) ? object.Get<HitBox>() : nullptr;
+    if (hitBox) StoreHitPlayer(result, *hitBox);
     return result;
 }
 
@@ -102,16 +105,17 @@ void GameMode::LeaveKnifeMark(const AttackRayResult& ray, float angle) {
 
 namespace {
 
-// The point at which a bullet comes nearest to the local player's camera, seen from above.
+// The point at which a bullet comes nearest to the local player's camera, seen from above. It is behind the
+// bullet's start if the bullet flies away from the camera.
 struct NearestPoint {
-    float alongDirection = 0;      // the point is the bullet's start + alongDirection * direction
+    float rayParameter = 0;        // point = start + rayParameter * direction; negative behind the start
     float horizontalDistance = 0;  // between the point and the camera
     glm::vec3 point{0};
 };
 
-// Finds the point at which a bullet comes nearest to the camera, by projecting the vector from the bullet's
-// start to the camera onto the bullet's direction. Heights are ignored, because PassesThroughLocalPlayer()
-// checks them. Returns null if the bullet flies vertically.
+// Finds the point at which a bullet comes nearest to the camera, to see whether the bullet hits the local
+// player. The vector from the bullet's start to the camera is projected onto the bullet's direction. Heights
+// are ignored, because PassesThroughLocalPlayer() checks them. Returns null if the bullet flies vertically.
 std::optional<NearestPoint> FindNearestPointToCamera(const glm::vec3& start, const glm::vec3& direction,
                                                      const glm::vec3& camera) {
     const glm::vec2 flatDirection(direction.x, direction.z);
@@ -120,36 +124,36 @@ std::optional<NearestPoint> FindNearestPointToCamera(const glm::vec3& start, con
     const bool isVertical = flatLength < 1e-3f;
     if (isVertical) return std::nullopt;
     NearestPoint nearest;
-    nearest.alongDirection = glm::dot(toCamera, flatDirection) / (flatLength * flatLength);
-    nearest.horizontalDistance = glm::distance(toCamera, flatDirection * nearest.alongDirection);
-    nearest.point = start + direction * nearest.alongDirection;
+    nearest.rayParameter = glm::dot(toCamera, flatDirection) / (flatLength * flatLength);
+    nearest.horizontalDistance = glm::distance(toCamera, flatDirection * nearest.rayParameter);
+    nearest.point = start + direction * nearest.rayParameter;
     return nearest;
 }
 
 // Whether a bullet passes through the local player's body, which is an upright cylinder around the eyes.
 bool PassesThroughLocalPlayer(const NearestPoint& nearest, const glm::vec3& eyes) {
     constexpr float kHeightAboveEyes = 0.4f, kHeightBelowEyes = 4;
-    const bool comesFromOutside = nearest.alongDirection > kBodyRadius;
+    const bool comesFromOutside = nearest.rayParameter > kBodyRadius;
     const bool isNearBody = comesFromOutside && nearest.horizontalDistance < kBodyRadius;
     const bool isAtBodyHeight =
         nearest.point.y < eyes.y + kHeightAboveEyes && nearest.point.y > eyes.y - kHeightBelowEyes;
     return isNearBody && isAtBodyHeight;
 }
 
-// Ends a bullet's ray at the local player's body if the ray passes through it, and returns whether it does.
+// If a bullet passes through the local player's body, replaces its hit by one at the body, and returns true.
 // In first person the body has no hit boxes, so the bullet would fly on to the wall behind the player, who
 // would hear that impact, too.
-bool StopAtLocalPlayer(AttackRayResult& ray, const glm::vec3& start, const glm::vec3& direction) {
+bool StopAtLocalPlayer(AttackRayResult& hit, const glm::vec3& start, const glm::vec3& direction) {
     const glm::vec3 eyes = GameCameraManager::ViewPosition();
     const auto nearest = FindNearestPointToCamera(start, direction, eyes);
     if (!nearest || !PassesThroughLocalPlayer(*nearest, eyes)) return false;
-    const float distanceToBody = nearest->alongDirection * glm::length(direction);
-    const bool endsBeforeBody = ray.IsHit && distanceToBody >= glm::distance(start, ray.point);
+    const float distanceToBody = nearest->rayParameter * glm::length(direction);
+    const bool endsBeforeBody = hit.IsHit && distanceToBody >= glm::distance(start, hit.point);
     if (endsBeforeBody) return false;
-    ray = {};
-    ray.IsHit = true;
-    ray.point = nearest->point - direction * kBodyRadius;
-    ray.normal = -direction;
+    hit = {};
+    hit.IsHit = true;
+    hit.point = nearest->point - direction * kBodyRadius;
+    hit.normal = -direction;
     return true;
 }
 
@@ -168,41 +172,43 @@ void ShowBulletImpact(const AttackRayResult& ray) {
     Define::SoundMgr().PlaySound(surface.bulletSound, ray.point);
 }
 
-// Whether a shooter fights against the local player: then the shooter's bullets can hit the layer with the
-// hit boxes of the local player's team.
-bool IsEnemyOfLocalPlayer(const Game3rdPlayer& localPlayer, int enemyHitBoxLayer) {
-    const char* ownHitBoxLayer = localPlayer.team == 0 ? "HitBox_GR" : "HitBox_BL";
-    return (static_cast<LayerMask>(enemyHitBoxLayer) & World::current->layers.Mask({ownHitBoxLayer})) != 0;
+// Whether another player's bullet can hit the local player. `hitBoxMask` has the layers that the bullet hits:
+// those with the hit boxes of the shooter's enemies.
+bool CanHitLocalPlayer(const Ref<Game3rdPlayer>& localPlayer, int hitBoxMask) {
+    if (!localPlayer || localPlayer->IsDead) return false;
+    const char* ownHitBoxLayer = localPlayer->team == 0 ? "HitBox_GR" : "HitBox_BL";
+    return (static_cast<LayerMask>(hitBoxMask) & World::current->layers.Mask({ownHitBoxLayer})) != 0;
+}
+
+// Damages the breakable object that an attack has hit, if it has hit one.
+void DamageBreakable(const AttackRayResult& hit, const WEAPONINFO& weapon, const glm::vec3& direction) {
+    const auto breakable = hit.object ? hit.object->FindInAncestors<QivBreakableObject>() : nullptr;
+    if (breakable) breakable->GetHit(weapon, direction);
 }
 
 }  // namespace
 
 // Fires one bullet of any player: finds what it hits, damages breakable objects and marks walls. Players are
-// not hurt here, because the server decides that. `isMyShoot`: the local player has fired.
-AttackRayResult GameMode::ProcFire(const WEAPONINFO& weaponInfo, const glm::vec3& start,
-                                   const glm::vec3& direction, int enemyHitBoxLayer, bool isMyShoot) {
-    AttackRayResult ray = CheckAttackRay(start, direction, weaponInfo.fRange, enemyHitBoxLayer);
-    if (const auto breakable = ray.object ? ray.object->FindInAncestors<QivBreakableObject>() : nullptr)
-        breakable->GetHit(weaponInfo, direction);
-
+// not hurt here, because the server decides that.
+AttackRayResult GameMode::ProcFire(const WEAPONINFO& weapon, const glm::vec3& start,
+                                   const glm::vec3& direction, int hitBoxMask, bool isLocalPlayersShot) {
+    AttackRayResult hit = CheckAttackRay(start, direction, weapon.fRange, hitBoxMask);
+    DamageBreakable(hit, weapon, direction);
     const Player localPlayer = _gamePlayer ? _gamePlayer->GetMy3rdPlayer() : nullptr;
-    const bool isLocalPlayersShot = isMyShoot;
-    const bool canHitLocalPlayer = !isLocalPlayersShot && localPlayer && !localPlayer->IsDead &&
-                                   IsEnemyOfLocalPlayer(*localPlayer, enemyHitBoxLayer);
-    if (canHitLocalPlayer && StopAtLocalPlayer(ray, start, direction)) return ray;
-    if (IsWall(ray)) ShowBulletImpact(ray);
-    return ray;
+    const bool canHitLocalPlayer = !isLocalPlayersShot && CanHitLocalPlayer(localPlayer, hitBoxMask);
+    const bool hitsLocalPlayer = canHitLocalPlayer && StopAtLocalPlayer(hit, start, direction);
+    if (!hitsLocalPlayer && IsWall(hit)) ShowBulletImpact(hit);
+    return hit;
 }
 
 // Attacks with a knife of any player: damages a breakable object in reach, or leaves a mark on a wall. Heavy
 // attacks, called "Bigshot" in the weapon table, have a range and an angle of their own.
 void GameMode::ProcKnifeAttack(const WEAPONINFO& weaponInfo, int attackType, const glm::vec3& start,
-                               const glm::vec3& direction, int enemyHitBoxLayer, int /*comboCount*/) {
+                               const glm::vec3& direction, int hitBoxMask, int /*comboCount*/) {
     const bool isHeavy = attackType == QivData::WeaponInfo::kHeavyMeleeAttack;
     const float range = (isHeavy ? weaponInfo.fKnifeBigshotRange : weaponInfo.fKnifeNormalRange)[0];
     const float angle = (isHeavy ? weaponInfo.fKnifeBigshotAngle : weaponInfo.fKnifeNormalAngle)[0];
-    const AttackRayResult ray = CheckAttackRay(start, direction, range, enemyHitBoxLayer);
-    if (const auto breakable = ray.object ? ray.object->FindInAncestors<QivBreakableObject>() : nullptr)
-        breakable->GetHit(weaponInfo, direction);
-    LeaveKnifeMark(ray, angle);
+    const AttackRayResult hit = CheckAttackRay(start, direction, range, hitBoxMask);
+    DamageBreakable(hit, weaponInfo, direction);
+    LeaveKnifeMark(hit, angle);
 }

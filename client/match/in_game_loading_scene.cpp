@@ -40,6 +40,8 @@ struct CurrentLoadingScene {
     Ref<InGameLoadingScene> scene;
 };
 
+bool IsBakingMapLight() { return Window::instance && Window::instance->IsBakingLight(); }
+
 }  // namespace
 
 bool InGameLoadingScene::IsShown() {
@@ -47,7 +49,8 @@ bool InGameLoadingScene::IsShown() {
     return scene && !scene->_isFadingOut;
 }
 
-// Shows the map's name and a tip. The picture is invisible until it is downloaded.
+// Shows the map's name and a tip. The picture is invisible until it is downloaded. Without the map's data,
+// OnStart() leaves the match.
 void InGameLoadingScene::OnCreated() {
     ProcessState::Get<CurrentLoadingScene>().scene = this;
     LoadingImageTexture->alpha = 0;
@@ -57,10 +60,20 @@ void InGameLoadingScene::OnCreated() {
     if (!loadMapInfo) return QivLog::LogError("map data is null : " + std::to_string(mapIndex));
     if (MapnameLabel) MapnameLabel->SetStringID(loadMapInfo->NameStringID);
     if (LoadingTipLabel) LoadingTipLabel->SetStringID(Random::Instance().NextInt(kFirstTip, kLastTip + 1));
+    StopTweens();
+    KeepUntilMapIsShown();
+}
+
+// The picture fades in when it has been downloaded, so its tweens have to wait.
+void InGameLoadingScene::StopTweens() {
     Tweens = LoadingImageTexture->Owner().FindAllInDescendants<Tween>();
     for (const auto& tween : Tweens) tween->SetEnabled(false);
-    UIRoot = LoadingImageTexture->Owner().Parent();
-    KeepAcrossScenes(UIRoot);  // the map's scene replaces this one, and the picture has to cover it
+}
+
+// The map's scene replaces this one, and the picture has to cover the map until the match begins.
+void InGameLoadingScene::KeepUntilMapIsShown() {
+    UIRoot = LoadingImageTexture->Owner().Parent();  // the panel with the picture
+    KeepAcrossScenes(UIRoot);
     KeepAcrossScenes(&Owner());
 }
 
@@ -111,22 +124,34 @@ Coroutine InGameLoadingScene::WaitLoadingTexture(float tweenLength) {
     StartLoadingMatch();
 }
 
+namespace {
+
+// Stores which characters, weapons and costumes the players bring along, and applies the mode's rules: some
+// weapons aren't allowed, others are added.
+void PrepareEquipment(GameMode& mode) {
+    const auto& equipmentOfAll = GameRoom::GetUEDList();
+    GameMode::SetPlayerEquipData(equipmentOfAll);
+    mode.UpdateModeItem(equipmentOfAll);
+}
+
+}  // namespace
+
 // Creates the match's game mode, and starts to download what the mode, the players and the map need.
 void InGameLoadingScene::StartLoadingMatch() {
-    const auto modeIndex = static_cast<eModeIndex>(GameRoom::currentRoomInfo().eMI);
+    const auto& room = GameRoom::currentRoomInfo();
+    const auto modeIndex = static_cast<eModeIndex>(room.eMI);
     GameMode* const mode = GameModeAdapter::Instance().CreateMode(modeIndex);
     if (!mode) {
         QivLog::LogError("unknown game mode: " + std::to_string(modeIndex));
         return Define::QivClient()->LeaveMatch(text_id::kConnectionFailed);
     }
     AssetBundles::AssetBundleManager::ClearErrors();  // earlier errors must not end this match
-    mode->RegisterPacketMessages();
-    const auto& equipmentOfAll = GameRoom::GetUEDList();  // characters and weapons of all players
-    GameMode::SetPlayerEquipData(equipmentOfAll);
-    mode->UpdateModeItem(equipmentOfAll);  // adds and removes weapons by the mode's rules
+    mode->RegisterPacketMessages();                   // subscribes to the server's messages
+    PrepareEquipment(*mode);
     mode->DownloadResource(*loadMapInfo);  // only what this mode needs in addition to the players' equipment
     IngameLoader::Instance().StartLoading(modeIndex, *loadMapInfo);
-    if (!_coUpdateLoadingPer.IsRunning()) _coUpdateLoadingPer = RunCoroutine(ShowProgress());
+    const bool isProgressShown = _coUpdateLoadingPer.IsRunning();
+    if (!isProgressShown) _coUpdateLoadingPer = RunCoroutine(ShowProgress());
 }
 
 // Lets the dots after "Loading" appear one by one.
@@ -156,21 +181,25 @@ void InGameLoadingScene::RemoveLoadingUI(Handler<> callback) {
 // Removes the loading screen: waits for the map's light, hides the texts, then fades out the picture.
 Coroutine InGameLoadingScene::FadeOut(Handler<> callback) {
     const double startTime = World::current->clock.realTime;
-    while (Window::instance && Window::instance->IsBakingLight() &&
-           World::current->clock.realTime - startTime < kMaxLightBakingSeconds)
+    while (IsBakingMapLight() && World::current->clock.realTime - startTime < kMaxLightBakingSeconds)
         co_await EndOfFrame();
     for (const auto& tween : Tweens) tween->SetEnabled(true);
     HideMapNamePanel();
     co_await EndOfFrame();
-    constexpr bool kIsForward =
-        false;  // the tweens have faded the picture in, and backwards they fade it out
+    constexpr bool kIsForward = false;  // the tweens have faded the picture in; backwards they fade it out
     for (const auto& tween : Tweens) tween->Play(kIsForward);
     co_await Seconds(LongestTween());
-    constexpr bool kIsHudVisible = true;
-    if (auto* mode = Define::QivClient()->GetGameMode()) mode->SetGameHudRootAlpha(kIsHudVisible, 0);
-    Destroy(UIRoot);
+    ShowHud();
+    Destroy(UIRoot);  // the panel with the picture
     callback();
-    if (UIRoot != &Owner()) Destroy(&Owner());
+    const bool isOutsidePanel = UIRoot != &Owner();
+    if (isOutsidePanel) Destroy(&Owner());
+}
+
+void InGameLoadingScene::ShowHud() const {
+    constexpr bool kIsVisible = true;
+    constexpr float kNoFade = 0;
+    if (auto* mode = Define::QivClient()->GetGameMode()) mode->SetGameHudRootAlpha(kIsVisible, kNoFade);
 }
 
 void InGameLoadingScene::HideMapNamePanel() {

@@ -33,6 +33,9 @@ private:
     engine::Coroutine WarmUpShaders();
     engine::Coroutine FadeOut(engine::Handler<> callback);
     void HideMapNamePanel();
+    void ShowHud() const;
+    void StopTweens();
+    void KeepUntilMapIsShown();
     float LongestTween() const;
 
     std::vector<engine::Ref<engine::Tween>> Tweens;  // fade the picture in; backwards, they fade it out

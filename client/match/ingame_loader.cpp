@@ -62,19 +62,24 @@ bool HasDownloadFailed(const QivDataLoader& loader) {
 
 }  // namespace
 
-// Requests the downloads for a match: all players' equipment, the weapons on the ground and all sounds.
+// Requests the downloads for a match: effects, animations, sounds, all players' equipment and the weapons
+// that lie on the map. `weaponSpawnRow` is the map's row in the table of those weapons.
 void IngameLoader::RequestDownloads(eModeIndex mode, int weaponSpawnRow) {
-    Define::EffectManager().SetUp();
-    Define::QivPVModelFactory().DownloadBaseController();
-    Define::QivGVModelFactory().DownloadBaseController();
-    DownloadPreSounds();
-    std::vector<std::string> userKeys;
-    for (const auto& [ukey, data] : GameMode::playerDatas())
-        if (!ukey.empty()) userKeys.push_back(ukey);
-    for (const std::string& ukey : userKeys) SetDownLoadResourcesData(ukey);
+    auto& firstPersonModels = Define::QivPVModelFactory();
+    auto& thirdPersonModels = Define::QivGVModelFactory();
+    Define::EffectManager().SetUp();             // the effects, if they aren't loaded yet
+    firstPersonModels.DownloadBaseController();  // the animations that all characters share
+    thirdPersonModels.DownloadBaseController();
+    DownloadPreSounds();  // the sounds of every match
+    DownloadEquipmentOfAll();
     const bool hasWeaponsOnGround = mode == ModeIndex_Eliminate;
     if (hasWeaponsOnGround) SetDownLoadMapWeaponSpawnItem(weaponSpawnRow);
     DownloadWeaponSounds();
+}
+
+void IngameLoader::DownloadEquipmentOfAll() {
+    for (const auto& [userKey, equipment] : GameMode::playerDatas())
+        if (!userKey.empty()) SetDownLoadResourcesData(userKey);
 }
 
 // Downloads what a match needs, then loads the map. If something can't be downloaded in time, the player
@@ -82,15 +87,15 @@ void IngameLoader::RequestDownloads(eModeIndex mode, int weaponSpawnRow) {
 Coroutine IngameLoader::Loading(eModeIndex mode, int mapIndex, int weaponSpawnRow) {
     co_await EndOfFrame();
     RequestDownloads(mode, weaponSpawnRow);
-    const double startTime = World::current->clock.realTime;
     const auto* loader = Define::QivDataLoader();
+    const double startTime = World::current->clock.realTime;
     while (loader->IsDownloading() && World::current->clock.realTime - startTime < kMaxDownloadSeconds)
         co_await EndOfFrame();
     if (HasDownloadFailed(*loader)) {  // by an error, or because the time is over
         Define::QivClient()->LeaveMatch(text_id::kConnectionFailed);
         co_return;
     }
-    MissionUI::GameStartSync(mode);
+    MissionUI::GameStartSync(mode);  // tells the missions that a match starts
     Define::QivClient()->QivSceneManager().LoadMap(mode, mapIndex);
 }
 
@@ -129,21 +134,27 @@ void IngameLoader::DownloadVoices(int characterItemID) {
             Define::SoundMgr().DownloadBundle(sound->BundleName, SoundMgr::LocalisedClipName(*sound), false);
 }
 
-// Downloads a weapon's icons and models, and remembers its sounds for DownloadWeaponSounds. Does nothing if
-// the match has requested the weapon before.
+// Downloads a weapon, and prepares its buffs. Does nothing if the match has requested the weapon before.
 void IngameLoader::DownLoadWeaponDatas(int weaponItemID) {
     const WEAPONINFO* weapon = weaponItemID > 0 ? WeaponButeManager::GetWeaponInfo(weaponItemID) : nullptr;
     if (!weapon) return;
     const bool isNew = _weapons.insert(weaponItemID).second;
     if (!isNew) return;
     WeaponButeManager::InitBuffs(weaponItemID);  // ammunition and reload times depend on these buffs
-    const auto* weaponRow = GameData::FindWeapon(weaponItemID);
-    if (!weaponRow) return QivLog::LogError("WeaponData is Null!");
-    Define::TextureMgr().DownloadBundle(weaponRow->HudBundleName, weapon->szHudIcon, {});
-    Define::TextureMgr().DownloadBundle(weaponRow->KillLogBundleName, weapon->szKillLogIcon, {});
-    Define::QivPVModelFactory().DownloadWeaponAssets(weaponItemID);
-    Define::QivGVModelFactory().DownloadWeaponAssets(weaponItemID, {});
-    AddWeaponSounds(*weapon, weaponRow->SoundBundleName);
+    DownloadIconsAndModels(weaponItemID, *weapon);
+}
+
+// Also remembers the weapon's sounds, which DownloadWeaponSounds() downloads.
+void IngameLoader::DownloadIconsAndModels(int weaponItemID, const WEAPONINFO& weapon) {
+    const auto* bundles = GameData::FindWeapon(weaponItemID);  // the table row that names the asset bundles
+    if (!bundles) return QivLog::LogError("WeaponData is Null!");
+    auto& firstPersonModels = Define::QivPVModelFactory();
+    auto& thirdPersonModels = Define::QivGVModelFactory();
+    Define::TextureMgr().DownloadBundle(bundles->HudBundleName, weapon.szHudIcon, {});
+    Define::TextureMgr().DownloadBundle(bundles->KillLogBundleName, weapon.szKillLogIcon, {});
+    firstPersonModels.DownloadWeaponAssets(weaponItemID);
+    thirdPersonModels.DownloadWeaponAssets(weaponItemID, {});
+    AddWeaponSounds(weapon, bundles->SoundBundleName);
 }
 
 namespace {

@@ -28,8 +28,10 @@ public:
 private:
     engine::Coroutine Loading(eModeIndex mode, int mapIndex, int weaponSpawnRow);
     void RequestDownloads(eModeIndex mode, int weaponSpawnRow);
+    void DownloadEquipmentOfAll();
     void SetDownLoadResourcesData(const std::string& ukey);  // downloads all that a player brings along
     static void DownloadVoices(int characterItemID);
+    void DownloadIconsAndModels(int weaponItemID, const WEAPONINFO& weapon);
     void SetDownLoadMapWeaponSpawnItem(int weaponSpawnRow);
     void AddWeaponSounds(const WEAPONINFO& weapon, const std::string& weaponSoundBundle);
     void DownloadWeaponSounds();

@@ -109,7 +109,7 @@ void LobbyRoundResultProp::ShowTexts(const UserGameResult& user, int rank) {
     const std::string &nickname = user.nn, &clan = user.CN;
     SetText(NameLable, nickname);
     SetText(ClanName, clan);
-    SetText(KDALable, Format("{0} / {1}", kills, deaths));
+    SetText(KDALable, Format("{0} / {1}", kills, deaths));  // without assists
     SetText(GoldLable, Format("{0:N0}", gainedGold));
     SetText(ExpLable, Format("{0:N0}", gainedExperience));
     SetText(ScoreLabel, Format("{0:N0}", score));
@@ -218,12 +218,19 @@ void TDResultViewer::FillTeamTables(const Users& users) {
     }
     SortByUserRank(redTeam);
     SortByUserRank(blueTeam);
-    const bool hasBothTeams = !redTeam.empty() && !blueTeam.empty();
-    const bool areBestPlayersMarked = hasBothTeams;
-    const int comparison = hasBothTeams ? FindAcePlayer(redTeam[0], blueTeam[0]) : 0;
-    const bool isAceRed = comparison == 1, isAceBlue = comparison == -1;
-    SetupUserProp(redTeam, _redTeamProps, areBestPlayersMarked, isAceRed);
-    SetupUserProp(blueTeam, _blueTeamProps, areBestPlayersMarked, isAceBlue);
+    const bool areBestPlayersMarked = !redTeam.empty() && !blueTeam.empty();
+    const int comparison = CompareBestPlayers(redTeam, blueTeam);
+    const bool isAceRed = comparison > 0, isAceBlue = comparison < 0;
+    const auto &redRows = _redTeamProps, &blueRows = _blueTeamProps;
+    SetupUserProp(redTeam, redRows, areBestPlayersMarked, isAceRed);  // fills the rows
+    SetupUserProp(blueTeam, blueRows, areBestPlayersMarked, isAceBlue);
+}
+
+// Returns 1 if the best player of team A was better than that of team B, -1 if it was the other way round,
+// and 0 if they are equal or a team is empty.
+int TDResultViewer::CompareBestPlayers(const Users& sortedTeamA, const Users& sortedTeamB) {
+    if (sortedTeamA.empty() || sortedTeamB.empty()) return 0;
+    return FindAcePlayer(sortedTeamA[0], sortedTeamB[0]);
 }
 
 // Shows how many points each team has. The labels are found by name, because the layout doesn't refer to
@@ -238,6 +245,15 @@ void TDResultViewer::ShowTeamScores() {
     showScore("blueScore", result->teamBScore);
 }
 
+namespace {
+
+int OutcomeText(int winTeam, int localTeam) {
+    if (winTeam == kNoWinner) return kDraw;
+    return winTeam == localTeam ? kVictory : kDefeat;
+}
+
+}  // namespace
+
 // Shows "Victory", "Defeat" or "Draw" to a player of the match. Observers see no title.
 void TDResultViewer::ShowTitle(const Users& users, int winTeam) {
     const auto title = Owner().Parent() ? Owner().Parent()->Child("title") : nullptr;
@@ -245,23 +261,22 @@ void TDResultViewer::ShowTitle(const Users& users, int winTeam) {
     const bool hasPlayed = localUser != users.end() && localUser->T <= kBlueTeam;  // T is the user's team
     if (!title || !hasPlayed) return;
     const int localTeam = localUser->T;
-    const bool hasWon = winTeam == localTeam;
-    const int wonOrLost = hasWon ? kVictory : kDefeat;
     const auto label = title->Get<UILabelEx>();
-    label->SetStringID(winTeam == kNoWinner ? kDraw : wonOrLost);
-    if (hasWon) label->colour = kVictoryColour;
+    label->SetStringID(OutcomeText(winTeam, localTeam));
+    if (winTeam == localTeam) label->colour = kVictoryColour;
 }
 
 void DMResultViewer::Setup() { _userProps = GetUserProps("userRoot"); }
 
-// Fills the table of a deathmatch. After a draw, or if the player was alone, nobody is marked.
+// Fills the table of a deathmatch. The winner gets both marks, because without teams the best player of the
+// team is also the best of the match. After a draw, or if the player was alone, nobody is marked.
 void DMResultViewer::SetupResultProp(const Users& users, int winTeam) {
     Users sortedUsers = users;
     SortByUserRank(sortedUsers);
     const bool isDraw = winTeam == kNoWinner;
-    const bool isBestPlayerMarked = !isDraw && sortedUsers.size() > 1;
-    const bool isAceMarked = isBestPlayerMarked;  // without teams, the best player is also the ace
-    SetupUserProp(sortedUsers, _userProps, isBestPlayerMarked, isAceMarked);
+    const bool isWinnerMarked = !isDraw && sortedUsers.size() > 1;
+    const auto& rows = _userProps;
+    SetupUserProp(sortedUsers, rows, isWinnerMarked, isWinnerMarked);  // fills the rows
     HideUnusedColumn(sortedUsers.size());
 }
 
@@ -297,21 +312,24 @@ void AiRaidResultViewer::Setup() {
     _gameResultText = FindLabel("LBgameResult");
 }
 
-// Shows whether the players have beaten the raid, and their statistics. The first player is marked after a
-// victory.
+// Shows whether the players have beaten the raid, and their statistics. After a victory, the first player
+// gets both marks, because the best player of the only team is also the best of the match.
 void AiRaidResultViewer::SetupResultProp(const Users& users, int winTeam) {
     constexpr int kMonsterTeam = 1;
     const bool hasWon = winTeam != kMonsterTeam;
-    if (_gameResultText) {
-        _gameResultText->SetStringID(hasWon ? kMissionComplete : kMissionFailed);
-        if (hasWon) _gameResultText->colour = kVictoryColour;
-    }
+    ShowOutcome(hasWon);
     Users sortedUsers = users;
     SortByUserRank(sortedUsers);
-    const bool isBestPlayerMarked = hasWon && sortedUsers.size() > 1;
-    const bool isAceMarked = isBestPlayerMarked;  // in a single team, the best player is also the ace
-    SetupUserProp(sortedUsers, _userProps, isBestPlayerMarked, isAceMarked);
+    const bool isFirstMarked = hasWon && sortedUsers.size() > 1;
+    const auto& rows = _userProps;
+    SetupUserProp(sortedUsers, rows, isFirstMarked, isFirstMarked);  // fills the rows
     ShowRankOrStage(sortedUsers, hasWon);
+}
+
+void AiRaidResultViewer::ShowOutcome(bool hasWon) {
+    if (!_gameResultText) return;
+    _gameResultText->SetStringID(hasWon ? kMissionComplete : kMissionFailed);
+    if (hasWon) _gameResultText->colour = kVictoryColour;
 }
 
 // After a victory, shows the local player's rank among the players; after a defeat, how far they got.
@@ -337,40 +355,55 @@ void AiRaidResultViewer::ShowRankOrStage(const Users& sortedUsers, bool hasWon) 
 void AiRaidResultViewer::SetupRewardView(const Rewards& rewards) {
     if (!_rewardRoot || !_rewardGrid || _rewardGrid->ChildCount() == 0) return;
     _rewardRoot->SetActive(!rewards.empty());
-    constexpr int kMaxDifficulty = 2;
-    const auto& roomOptions = GameRoom::currentRoomInfo().RO;
-    const int difficulty = std::clamp<int>(roomOptions.D, 0, kMaxDifficulty);
-    if (_difficultText)
-        _difficultText->SetText(
-            Format(UILabelEx::GetString(kDifficultyReward),
-                   AIRaidGameSetting::DifficultyNames()[static_cast<std::size_t>(difficulty)]));
+    ShowDifficulty();
     while (_rewardGrid->ChildCount() < rewards.size()) Copy(_rewardGrid->Child(0), _rewardGrid);
     const auto rewardSlots = _rewardGrid->FindAllInDescendants<LevelUpUIItem>();
     for (std::size_t i = 0; i < rewardSlots.size(); ++i)
         rewardSlots[i]->Show(i < rewards.size() ? &rewards[i] : nullptr);  // null empties the slot
 }
 
+void AiRaidResultViewer::ShowDifficulty() {
+    if (!_difficultText) return;
+    constexpr int kMaxDifficulty = 2;
+    const auto& roomOptions = GameRoom::currentRoomInfo().RO;
+    const int difficulty = std::clamp<int>(roomOptions.D, 0, kMaxDifficulty);
+    const std::string difficultyName =
+        AIRaidGameSetting::DifficultyNames()[static_cast<std::size_t>(difficulty)];
+    _difficultText->SetText(Format(UILabelEx::GetString(kDifficultyReward), difficultyName));
+}
+
 // ---- the screen ----
 
 // Applies the rewards of the last match, and shows its result if the player has stayed until the end.
-// Otherwise, only a loading sign is visible until the lobby comes.
+// Otherwise, the screen only unloads the match and goes on to the lobby.
 void LobbyRoundResultUI::OnStart() {
-    NotificationManager::SetCurrent(notificationManager);
-    ItemManager::RequestExpiredItemRemoval({});
-    if (notificationManager) notificationManager->CheckNotifications();
     constexpr auto kNoMatchPlayed = QivClient::eReaonExit_Max;
+    ShowNotifications();
     if (CurrentExitReason() == kNoMatchPlayed) return;
     const auto& result = GameMode::LastMatchResult();
     if (result) ApplyRewards(*result);
-    bool isResultShown = false;
     const bool hasStayedUntilEnd = CurrentExitReason() == QivClient::eReasonExit_Result;
-    if (hasStayedUntilEnd) isResultShown = ShowResult();
-    Show(LoadingUI, !isResultShown);
-    Show(OkButton, false);
-    Show(ButtonLoading, isResultShown);  // in place of the button, until the match's assets are unloaded
+    const bool isResultShown = hasStayedUntilEnd && ShowResult();
+    ShowLoadingSign(isResultShown);
     GameMode::LastMatchResult() = nullptr;
     const bool continuesToLobby = !isResultShown;
     RunCoroutine(UnloadMatch(continuesToLobby));
+}
+
+// Has expired items removed from the player's inventory, and shows notifications that are due.
+void LobbyRoundResultUI::ShowNotifications() {
+    NotificationManager::SetCurrent(notificationManager);
+    ItemManager::RequestExpiredItemRemoval({});
+    if (notificationManager) notificationManager->CheckNotifications();
+}
+
+// Shows that the match is being unloaded: below the result, in place of the OK button, or on the whole screen
+// if there is no result.
+void LobbyRoundResultUI::ShowLoadingSign(bool isResultShown) {
+    const auto &wholeScreenSign = LoadingUI, &signInPlaceOfButton = ButtonLoading;
+    Show(wholeScreenSign, !isResultShown);
+    Show(OkButton, false);
+    Show(signInPlaceOfButton, isResultShown);
 }
 
 // Shows the table that belongs to the last match's mode. Returns false if there is no result or no table.
@@ -379,13 +412,16 @@ bool LobbyRoundResultUI::ShowResult() {
     if (!result) return false;
     const std::vector<UserGameResult>& users = result->ugrl;
     const auto& rewards = result->nrl;
+    const auto& lobbyEvents = result->ES;
     if (users.empty()) QivLog::LogError(" *** [ LobbyRoundResult.Show ] ugrl Count is Zero ");
-    LobbyEventManager::SetGameEventInfo(result->ES);  // events of the lobby, like more experience for a match
-    _currentResultViewer = FindResultViewer(LastMatch::Instance().mode);
-    if (!_currentResultViewer) return false;
-    _currentResultViewer->Setup();
-    _currentResultViewer->SetupRewardView(rewards);
-    _currentResultViewer->Show(users, result->winTeam);
+    // Has to come first, because the table marks rewards that an event has increased.
+    LobbyEventManager::SetGameEventInfo(lobbyEvents);
+    const auto resultTable = FindResultViewer(LastMatch::Instance().mode);
+    _currentResultViewer = resultTable;
+    if (!resultTable) return false;
+    resultTable->Setup();
+    resultTable->SetupRewardView(rewards);
+    resultTable->Show(users, result->winTeam);
     Show(_uiRoot, true);
     return true;
 }
@@ -405,19 +441,20 @@ void AddCurrencies(const std::vector<QivServerCommon::LobbyProtocol::InventoryIt
 
 }  // namespace
 
-// Updates the local player's gold, experience and items.
+// Updates the local player's gold, experience and items. The server sends gold and experience as new totals,
+// items of the inventory one by one, and tickets, coins and the like as amounts to add.
 void LobbyRoundResultUI::ApplyRewards(const SYNC_GAME_END& result) {
     constexpr int kGoldIndex = static_cast<int>(eFixedItem::Point1);
     const std::vector<UserGameResult>& users = result.ugrl;
+    const auto &inventoryItems = result.cil, &rewards = result.nrl;
     const auto localUser = std::ranges::find_if(users, &IsLocalUser);
     if (localUser == users.end()) return;
     const int totalGold = localUser->TG, totalExperience = localUser->TE;
     ItemManager::Instance().SetFixedItemCountByIdx(kGoldIndex, totalGold);
     MyInfo::Instance().SetExp(totalExperience);
-    const auto& receivedItems = result.cil;
-    for (const auto& item : receivedItems)
+    for (const auto& item : inventoryItems)
         if (item.UID != 0) ItemManager::ApplyReceivedItem(item);
-    AddCurrencies(result.nrl);  // the player's rewards
+    AddCurrencies(rewards);
     const bool hasReachedNewLevel = localUser->ISLVUP;
     if (hasReachedNewLevel) RewardManager::Instance().LevelUpRewardExist();
 }
@@ -434,20 +471,22 @@ Ref<ResultViewerBase> LobbyRoundResultUI::FindResultViewer(eModeIndex mode) cons
     return _uiRoot->FindInDescendants<TDResultViewer>();
 }
 
-// Unloads the match's assets before the player can go on to the lobby.
+// Unloads the match's assets, before the lobby loads its own.
 Coroutine LobbyRoundResultUI::UnloadMatch(bool continuesToLobby) {
     constexpr double kSecondsBeforeUnloading = 1;
     co_await Seconds(kSecondsBeforeUnloading);
     Define::QivDataLoader()->UnLoadAllAssets();
     const double secondsAfterUnloading = STATIC_WAITTIME_FORDISPOSE;
     co_await Seconds(secondsAfterUnloading);
+    OnMatchUnloaded(continuesToLobby);
+}
+
+// Opens the lobby, or shows the button that does so if the player is reading the result.
+void LobbyRoundResultUI::OnMatchUnloaded(bool continuesToLobby) {
     CanGotoLobby = true;
-    if (continuesToLobby) {
-        BackToLobby();
-        co_return;
-    }
+    if (continuesToLobby) return BackToLobby();
     Show(OkButton, true);
-    Show(ButtonLoading, false);
+    Show(ButtonLoading, false);  // the sign in place of the button
 }
 
 namespace {

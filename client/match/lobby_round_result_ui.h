@@ -74,6 +74,7 @@ public:
 
 private:
     void FillTeamTables(const Users& users);
+    static int CompareBestPlayers(const Users& sortedTeamA, const Users& sortedTeamB);
     void ShowTeamScores();
     void ShowTitle(const Users& users, int winTeam);
 
@@ -100,6 +101,8 @@ public:
 
 private:
     engine::Ref<UILabelEx> FindLabel(const char* name);
+    void ShowDifficulty();
+    void ShowOutcome(bool hasWon);
     void ShowRankOrStage(const Users& sortedUsers, bool hasWon);
 
     Props _userProps;
@@ -125,10 +128,13 @@ public:
 private:
     void OnStart() override;
     void OnFrame() override;
+    void ShowNotifications();
     bool ShowResult();
+    void ShowLoadingSign(bool isResultShown);
     static void ApplyRewards(const QivServerCommon::GameProtocol::SYNC_GAME_END& result);
     engine::Ref<ResultViewerBase> FindResultViewer(eModeIndex mode) const;
     engine::Coroutine UnloadMatch(bool continuesToLobby);
+    void OnMatchUnloaded(bool continuesToLobby);
 
     bool CanGotoLobby = false;  // the match's assets are unloaded
     engine::Ref<ResultViewerBase> _currentResultViewer;

@@ -25,6 +25,9 @@ constexpr const char* kHudName = "ingamehud";
 constexpr int kHudLoadPriority = 256;
 constexpr double kMaxWorldSeconds = 20;  // until a loaded map must have created its QivWorld
 
+// Compiles a part of the shaders that the loaded map needs. Returns false when all are done.
+bool CompileMapShaders() { return Window::instance && Window::instance->WarmUpShaders(); }
+
 }  // namespace
 
 // Downloads a map's scene and then loads it. If LoadMap() or Stop() is called before the download has ended,
@@ -36,11 +39,11 @@ void QivSceneManager::LoadMap(eModeIndex mode, int mapIndex) {
         QivLog::LogError("StartDownLoadMapData MapTable Error Index - " + std::to_string(mapIndex));
         return LeaveMatchWithError();
     }
+    const std::string& sceneName = map->MapData;
     curModeType = mode;
     curMapIndex = mapIndex;
-    const std::string& sceneName = map->MapData;
     curMapName = sceneName;
-    qivWorld = nullptr;
+    qivWorld = nullptr;  // the new map isn't loaded yet
     ++latestRequest;
     const auto onDownloaded = [this, requestNumber = latestRequest] {
         const bool isLatestRequest = requestNumber == latestRequest;
@@ -71,26 +74,31 @@ void QivSceneManager::OnSceneBundleDownloaded() {
     waitForSceneLoadDone = Define::QivClient()->RunCoroutine(WaitForSceneLoadDone(sceneLoad));
 }
 
-// Shows the map as soon as it is loaded, then loads the HUD and starts the match. QivWorld is the component
-// that each map has to contain. A map without one would never create it, so the wait for it is limited.
+// Shows the map as soon as it is loaded, then loads the HUD and starts the match. Each map has to contain a
+// QivWorld component. The wait for it is limited, because a faulty map may have none.
 Coroutine QivSceneManager::WaitForSceneLoadDone(std::shared_ptr<SceneLoad> sceneLoad) {
     constexpr float kReadyToActivate = 0.9f;  // the rest of the progress is the activation itself
     while (sceneLoad->Progress() < kReadyToActivate) co_await NextFrame();
-    // The map's shaders are compiled before the map is drawn, so that its first frames don't stutter.
-    while (Window::instance && Window::instance->WarmUpShaders()) co_await EndOfFrame();
+    while (CompileMapShaders()) co_await EndOfFrame();  // so that the map's first frames don't stutter
     sceneLoad->Activate();
     const double startTime = World::current->clock.realTime;
     while (!QivWorld::instance() && World::current->clock.realTime - startTime < kMaxWorldSeconds)
         co_await EndOfFrame();
     qivWorld = QivWorld::instance();
 
-    auto& loader = *Define::QivDataLoader();
-    // Shared, because the handler can be called after this coroutine has been stopped.
-    const auto isHudLoaded = std::make_shared<bool>(false);
-    loader.LoadResourceBundle(kHudName, {this, [isHudLoaded] { *isHudLoaded = true; }}, kHudLoadPriority);
+    const auto isHudLoaded = StartLoadingHud();
     while (!*isHudLoaded) co_await NextFrame();
-    if (const auto hud = loader.GetAsset<Template>(kHudName)) hud->Copy();
+    if (const auto hud = Define::QivDataLoader()->GetAsset<Template>(kHudName)) hud->Copy();
     StartMatch();
+}
+
+// Returns a flag that becomes true when the HUD is loaded. The flag is shared with the loader's handler,
+// because the coroutine that waits for it can be stopped before.
+std::shared_ptr<const bool> QivSceneManager::StartLoadingHud() {
+    const auto isLoaded = std::make_shared<bool>(false);
+    const auto onLoaded = [isLoaded] { *isLoaded = true; };
+    Define::QivDataLoader()->LoadResourceBundle(kHudName, {this, onLoaded}, kHudLoadPriority);
+    return isLoaded;
 }
 
 // Starts the match, now that the map and the HUD should be there. If one is missing, or if something fails,
@@ -104,18 +112,21 @@ void QivSceneManager::StartMatch() {
     }
     MatchEvents::Instance().hudActiveChanged(false);  // GameMode::EnterWorld shows the HUD
     Define::QivDataLoader()->StopLoadCoroutine();     // no new downloads start
+    // If the match can't be entered, the player must not be left behind the loading screen.
     try {
         DoAfterSceneLoad();
-    } catch (...) {  // the player must not be left behind the loading screen
+    } catch (...) {
         ReportError(this);
         LeaveMatchWithError();
     }
 }
 
+// Enters the match, now that its map and HUD are loaded: prepares the input, applies the player's options and
+// starts the game mode.
 void QivSceneManager::DoAfterSceneLoad() {
     const auto client = Define::QivClient();
     client->InitClient();
-    client->IsStart = true;
+    client->IsStart = true;  // the match updates each frame from now on
     GameOption::Apply();
     client->OnEnterWorld();
     Define::QivDataLoader()->UnLoadGameMapAssets();

@@ -28,6 +28,7 @@ public:
 private:
     void OnSceneBundleDownloaded();
     engine::Coroutine WaitForSceneLoadDone(std::shared_ptr<engine::SceneLoad> sceneLoad);
+    std::shared_ptr<const bool> StartLoadingHud();
     void StartMatch();
     void DoAfterSceneLoad();
     static void LeaveMatchWithError();  // tells the player that the connection has failed

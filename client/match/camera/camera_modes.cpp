@@ -57,23 +57,24 @@ void UpdateFirstPersonCamera(const CameraRef& camera, const glm::quat& rotation,
 // ---- first-person views ----
 
 // PlayCam: the game camera moves with the local player.
-void GameCameraMode::EnterMode(const Camera& pvCamera, const Camera& camera, const Parent& parent) {
-    EnableBothCameras(pvCamera, camera);
-    AttachAtEyeHeight(camera, parent);
+void GameCameraMode::EnterMode(const Camera& armsCamera, const Camera& worldCamera, const Parent& parent) {
+    EnableBothCameras(armsCamera, worldCamera);
+    AttachAtEyeHeight(worldCamera, parent);
 }
-void GameCameraMode::Update(const Camera&, const Camera& gameCamera) {
+void GameCameraMode::Update(const Camera&, const Camera& worldCamera) {
     const auto* player = Define::QivClient()->GetGamePlayer();
     if (player)
-        UpdateFirstPersonCamera(gameCamera, player->cameraLookRotation,
+        UpdateFirstPersonCamera(worldCamera, player->cameraLookRotation,
                                 player->movement.StepSmoothingOffset());
 }
 
-void PvObserverCameraMode::EnterMode(const Camera& pvCamera, const Camera& camera, const Parent& parent) {
-    EnableBothCameras(pvCamera, camera);
-    AttachAtEyeHeight(camera, parent);
+void PvObserverCameraMode::EnterMode(const Camera& armsCamera, const Camera& worldCamera,
+                                     const Parent& parent) {
+    EnableBothCameras(armsCamera, worldCamera);
+    AttachAtEyeHeight(worldCamera, parent);
 }
-void PvObserverCameraMode::Update(const Camera&, const Camera& gameCamera) {
-    if (const auto player = WatchedPlayer()) UpdateFirstPersonCamera(gameCamera, player->Gv_LookRot());
+void PvObserverCameraMode::Update(const Camera&, const Camera& worldCamera) {
+    if (const auto player = WatchedPlayer()) UpdateFirstPersonCamera(worldCamera, player->Gv_LookRot());
 }
 
 // ---- third-person view ----
@@ -94,34 +95,35 @@ glm::vec3 GvObserverCameraMode::GetObserverCameraPos(const glm::vec3& playerPos,
 
 // Starts behind the watched player. The camera isn't attached to the player, because the observer can turn
 // it.
-void GvObserverCameraMode::EnterMode(const Camera& pvCamera, const Camera& camera, const Parent&) {
-    EnableOnlyWorldCamera(pvCamera, camera);
+void GvObserverCameraMode::EnterMode(const Camera& armsCamera, const Camera& worldCamera, const Parent&) {
+    EnableOnlyWorldCamera(armsCamera, worldCamera);
     _targetPlayer = WatchedPlayer();
-    camera->Owner().SetParent({});
+    worldCamera->Owner().SetParent({});
     if (!_targetPlayer) return;
     glm::quat& initialRotation = _camRot;
     initialRotation = _targetPlayer->Gv_Rotation();
-    camera->Owner().SetPosition(GetObserverCameraPos(_targetPlayer->GetEyePos(), initialRotation, CAM_RANGE));
+    worldCamera->Owner().SetPosition(
+        GetObserverCameraPos(_targetPlayer->GetEyePos(), initialRotation, CAM_RANGE));
 }
 
 // Looks at the player from the direction that the player faced at the beginning, rotated by what the observer
 // has dragged since.
-void GvObserverCameraMode::Update(const Camera&, const Camera& gameCamera) {
+void GvObserverCameraMode::Update(const Camera&, const Camera& worldCamera) {
     if (!_targetPlayer) return;
     const glm::vec2& draggedAngles = GameCameraManager::Instance().thirdCameraRotation;
     const glm::quat& initialRotation = _camRot;
     const glm::quat rotation = FromEuler(ToEuler(initialRotation) + glm::vec3(draggedAngles, 0));
     const glm::vec3 eyePosition = _targetPlayer->GetEyePos();
-    gameCamera->Owner().SetPosition(GetObserverCameraPos(eyePosition, rotation, CAM_RANGE));
-    gameCamera->LookAt(eyePosition);
+    worldCamera->Owner().SetPosition(GetObserverCameraPos(eyePosition, rotation, CAM_RANGE));
+    worldCamera->LookAt(eyePosition);
 }
 
 // ---- after death ----
 
 // Shows the model of the player who has just died, because a first-person view hides it.
-void DeadCameraMode::EnterMode(const Camera& pvCamera, const Camera& camera, const Parent&) {
-    EnableOnlyWorldCamera(pvCamera, camera);
-    camera->Owner().SetParent({});
+void DeadCameraMode::EnterMode(const Camera& armsCamera, const Camera& worldCamera, const Parent&) {
+    EnableOnlyWorldCamera(armsCamera, worldCamera);
+    worldCamera->Owner().SetParent({});
     auto& deadPlayer = _diePlayer;
     deadPlayer = WatchedPlayer();
     _enterTime = World::current->clock.gameTime;
@@ -141,16 +143,16 @@ glm::quat RotationToFallingBody(const glm::vec3& toBody, const glm::vec3& fallDi
 }  // namespace
 
 // Keeps the camera at the height of the player's eyes, and lets it look at the falling body.
-void DeadCameraMode::Update(const Camera&, const Camera& gameCamera) {
+void DeadCameraMode::Update(const Camera&, const Camera& worldCamera) {
     const auto& deadPlayer = _diePlayer;
     if (!deadPlayer) return;
     const auto bodyHitBox = deadPlayer->GetGvHitBox(eHitBoxType::Body);
     const auto body = bodyHitBox ? Ref<SceneObject>(&bodyHitBox->Owner()) : deadPlayer->GetTrans();
     const glm::vec3 eyePosition = deadPlayer->GetEyePos();
-    gameCamera->Owner().SetPosition(eyePosition);
+    worldCamera->Owner().SetPosition(eyePosition);
     const glm::vec3 toBody = body ? body->Global().position - eyePosition : glm::vec3(0);
-    gameCamera->Owner().SetRotation(RotationToFallingBody(toBody, deadPlayer->deathFallDirection));
-    UpdateBodyVisibility(gameCamera->Owner().Global().position);
+    worldCamera->Owner().SetRotation(RotationToFallingBody(toBody, deadPlayer->deathFallDirection));
+    UpdateBodyVisibility(worldCamera->Owner().Global().position);
 }
 
 // Hides the body as long as its head is around the camera. Its animation goes on meanwhile, because otherwise
@@ -174,25 +176,33 @@ bool DeadCameraMode::IsHeadAwayFromCamera(const glm::vec3& cameraPosition) const
 
 // ---- fixed cameras ----
 
-// Moves the game camera to the viewpoint that the map has for the bomb site, or to the map's start camera.
-void BombCameraMode::EnterMode(const Camera& pvCamera, const Camera& camera, const Parent&) {
-    EnableOnlyWorldCamera(pvCamera, camera);
-    camera->Owner().SetParent({});
+namespace {
+
+// Returns the map's viewpoint of the bomb site where the bomb is planted, otherwise the map's start camera.
+Ref<SceneObject> FindBombSiteViewpoint() {
     const auto client = Define::QivClient();
-    const auto& world = client->QivSceneManager().qivWorld;
-    const int bombSite = client->GetGameMode() ? client->GetGameMode()->CurrentBombSite() : 0;
-    // The map has one viewpoint for each bomb site. The sites are numbered from 1.
-    const bool hasSiteViewpoint =
-        world && bombSite >= 1 && bombSite <= static_cast<int>(world->BombSiteCamera.size());
-    const Ref<SceneObject> viewpoint = hasSiteViewpoint
-                                           ? world->BombSiteCamera[static_cast<std::size_t>(bombSite - 1)]
-                                           : World::current->Find("StartCamera");
-    if (!viewpoint) return;
-    camera->Owner().SetPosition(viewpoint->Global().position);
-    camera->Owner().SetRotation(viewpoint->Global().rotation);
+    const auto* mode = client->GetGameMode();
+    const auto& map = client->QivSceneManager().qivWorld;
+    const int bombSite = mode ? mode->CurrentBombSite() : 0;  // numbered from 1; 0: no bomb is planted
+    const bool hasViewpoint =
+        map && bombSite >= 1 && bombSite <= static_cast<int>(map->BombSiteCamera.size());
+    if (!hasViewpoint) return World::current->Find("StartCamera");
+    return map->BombSiteCamera[static_cast<std::size_t>(bombSite - 1)];
 }
 
-void WorldCameraMode::EnterMode(const Camera& pvCamera, const Camera& camera, const Parent&) {
-    pvCamera->SetEnabled(false);
-    camera->SetEnabled(false);
+}  // namespace
+
+// Moves the camera to a fixed viewpoint, from which the dead watch the planted bomb.
+void BombCameraMode::EnterMode(const Camera& armsCamera, const Camera& worldCamera, const Parent&) {
+    EnableOnlyWorldCamera(armsCamera, worldCamera);
+    worldCamera->Owner().SetParent({});
+    const Ref<SceneObject> viewpoint = FindBombSiteViewpoint();
+    if (!viewpoint) return;
+    worldCamera->Owner().SetPosition(viewpoint->Global().position);
+    worldCamera->Owner().SetRotation(viewpoint->Global().rotation);
+}
+
+void WorldCameraMode::EnterMode(const Camera& armsCamera, const Camera& worldCamera, const Parent&) {
+    armsCamera->SetEnabled(false);
+    worldCamera->SetEnabled(false);
 }

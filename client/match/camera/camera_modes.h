@@ -8,14 +8,14 @@ class Game3rdPlayer;
 
 // PlayCam: the first-person view of the local player.
 struct GameCameraMode : GameCameraManager::ICameraMode {
-    void EnterMode(const Camera& pvCamera, const Camera& camera, const Parent& parent) override;
-    void Update(const Camera& pvCamera, const Camera& gameCamera) override;
+    void EnterMode(const Camera& armsCamera, const Camera& worldCamera, const Parent& parent) override;
+    void Update(const Camera& armsCamera, const Camera& worldCamera) override;
 };
 
 // ObservePV: the first-person view of another player.
 struct PvObserverCameraMode : GameCameraManager::ICameraMode {
-    void EnterMode(const Camera& pvCamera, const Camera& camera, const Parent& parent) override;
-    void Update(const Camera& pvCamera, const Camera& gameCamera) override;
+    void EnterMode(const Camera& armsCamera, const Camera& worldCamera, const Parent& parent) override;
+    void Update(const Camera& armsCamera, const Camera& worldCamera) override;
 };
 
 // ObserveGV: another player from behind. The observer can rotate the camera around the player.
@@ -23,8 +23,8 @@ class GvObserverCameraMode : public GameCameraManager::ICameraMode {
 public:
     static constexpr float CAM_RANGE = 5;  // distance from the player
 
-    void EnterMode(const Camera& pvCamera, const Camera& camera, const Parent& parent) override;
-    void Update(const Camera& pvCamera, const Camera& gameCamera) override;
+    void EnterMode(const Camera& armsCamera, const Camera& worldCamera, const Parent& parent) override;
+    void Update(const Camera& armsCamera, const Camera& worldCamera) override;
 
     // The point `dist` behind the player's eyes, or nearer if a wall is in between.
     static glm::vec3 GetObserverCameraPos(const glm::vec3& playerPos, const glm::quat& rot, float dist);
@@ -37,8 +37,8 @@ private:
 // DeadCam: dead players see their body fall.
 class DeadCameraMode : public GameCameraManager::ICameraMode {
 public:
-    void EnterMode(const Camera& pvCamera, const Camera& camera, const Parent& parent) override;
-    void Update(const Camera& pvCamera, const Camera& gameCamera) override;
+    void EnterMode(const Camera& armsCamera, const Camera& worldCamera, const Parent& parent) override;
+    void Update(const Camera& armsCamera, const Camera& worldCamera) override;
 
 private:
     void UpdateBodyVisibility(const glm::vec3& cameraPosition);
@@ -50,12 +50,12 @@ private:
 
 // BombCam: a fixed camera at the planted bomb, or the map's start camera if there is none.
 struct BombCameraMode : GameCameraManager::ICameraMode {
-    void EnterMode(const Camera& pvCamera, const Camera& camera, const Parent& parent) override;
+    void EnterMode(const Camera& armsCamera, const Camera& worldCamera, const Parent& parent) override;
     void Update(const Camera&, const Camera&) override {}
 };
 
 // WorldCamera: both cameras of the match are off, and the cameras of the map's scene are used.
 struct WorldCameraMode : GameCameraManager::ICameraMode {
-    void EnterMode(const Camera& pvCamera, const Camera& camera, const Parent& parent) override;
+    void EnterMode(const Camera& armsCamera, const Camera& worldCamera, const Parent& parent) override;
     void Update(const Camera&, const Camera&) override {}
 };

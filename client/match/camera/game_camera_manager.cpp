@@ -38,14 +38,21 @@ Ref<Game3rdPlayer> FindPlayer(int characterIndex) {
 }  // namespace
 
 // Takes over the cameras of the local player. Before, the map's start camera showed the scene.
-void GameCameraManager::Initialize(const Camera& pvCamera, const Camera& gameCamera) {
-    _pvCamera = pvCamera;
-    _gameCamera = gameCamera;
+void GameCameraManager::Initialize(const Camera& armsCamera, const Camera& worldCamera) {
+    _pvCamera = armsCamera;
+    _gameCamera = worldCamera;
     if (const auto startCamera = World::current->Find("StartCamera")) startCamera->SetActive(false);
     // The first-person arms ("PV") and ejected shells have a camera of their own, so that walls don't cover
     // them. "GVModel" is the layer of the players' third-person models.
-    _gameCamera->layers = {"Default", "WorldModel", "Model", "Particle", "GVModel", "C4"};
-    _pvCamera->layers = {"PV", "Shell"};
+    worldCamera->layers = {"Default", "WorldModel", "Model", "Particle", "GVModel", "C4"};
+    armsCamera->layers = {"PV", "Shell"};
+    CreateCameraModes();
+    pvObserveObject = Create("observed");  // the world's camera is attached to it in first-person views
+    ResetCameraFov();
+    _isInitialized = true;
+}
+
+void GameCameraManager::CreateCameraModes() {
     const auto setMode = [this](CameraState state, ICameraMode* mode) {
         cameraModes[static_cast<std::size_t>(state)].reset(mode);
     };
@@ -55,9 +62,6 @@ void GameCameraManager::Initialize(const Camera& pvCamera, const Camera& gameCam
     setMode(CameraState::BombCam, new BombCameraMode);
     setMode(CameraState::ObservePV, new PvObserverCameraMode);
     setMode(CameraState::ObserveGV, new GvObserverCameraMode);
-    pvObserveObject = Create("observed");
-    ResetCameraFov();
-    _isInitialized = true;
 }
 
 // Forgets the cameras and the watched player, because both belong to the match that ends.
@@ -68,7 +72,7 @@ void GameCameraManager::OnExitWorld() {
     _pvCamera = _gameCamera = nullptr;
     pvObserveObject = nullptr;
     _isInitialized = false;
-    currentState = prevState = CameraState::Max;
+    currentState = prevState = kNoCameraMode;
     currentPlayer = -1;
     thirdCameraRotation = {0, 0};
     cameraPositionOffset = {0, 0, 0};
@@ -85,7 +89,7 @@ Ref<SceneObject> GameCameraManager::GetCameraParent(CameraState state) const {
 
 // Changes the mode. The new one is updated at once, otherwise the next frame would still show the old view.
 void GameCameraManager::SetCameraMode(CameraState state) {
-    if (currentState == CameraState::ObservePV && state != currentState) StopFirstPersonView();
+    if (IsWatchingInFirstPerson() && state != currentState) StopFirstPersonView();
     if (state == CameraState::ObservePV) OnChangePVObserver();
     if (const auto& mode = cameraModes.at(static_cast<std::size_t>(state))) {
         mode->EnterMode(_pvCamera, _gameCamera, GetCameraParent(state));
@@ -99,8 +103,7 @@ void GameCameraManager::SetCameraMode(CameraState state) {
 void GameCameraManager::Update() {
     if (!_isInitialized) return;
     SetGameCameraFov(_gameFov);  // the vertical field of view depends on the window, which can be resized
-    const bool hasCameraMode = currentState != CameraState::Max;
-    if (hasCameraMode) {
+    if (currentState != kNoCameraMode) {
         const auto& mode = cameraModes[static_cast<std::size_t>(currentState)];
         if (!mode)
             return QivLog::LogError(" *** [GameCameraManager] CameraMode " +
@@ -109,7 +112,7 @@ void GameCameraManager::Update() {
         mode->Update(_pvCamera, _gameCamera);
     }
     UpdateNearClipPlane();
-    if (currentState == CameraState::ObservePV) FollowObservedPlayer();
+    if (IsWatchingInFirstPerson()) FollowObservedPlayer();
 }
 
 // Moves the first-person view with the watched player. While the player moves, the arms swing.
@@ -155,17 +158,14 @@ void GameCameraManager::FollowPlayer(const Ref<Game3rdPlayer>& player, CameraSta
     if (isOtherPlayer || currentState == CameraState::DeadCam) MatchEvents::Instance().viewedPlayerChanged();
     ResetCameraFov();
     UpdateModelVisibility(mode, previousPlayer, player, cameraState);
-    if (cameraState == CameraState::PlayCam) {
-        PvPlayerViewer& firstPersonView = mode.GetPvPlayerViewer();
-        firstPersonView.ChangePVModel(player->characterID);  // the arms
-        firstPersonView.SetWeaponModel(player->curWeaponItemID);
-    }
+    const bool followsLocalPlayer = cameraState == CameraState::PlayCam;
+    if (followsLocalPlayer) ShowArmsAndWeaponOf(*player);  // those of others are shown by SetCameraMode()
     SetCameraMode(cameraState);
-    mode.SetTeamBeacon();  // the enemy markers depend on the team of the followed player
+    mode.SetTeamBeacon();  // updates the enemy markers, which depend on the followed player's team
 }
 
 bool GameCameraManager::IsPVObserve(int callerIndex) const {
-    return currentState == CameraState::ObservePV && currentPlayer == callerIndex;
+    return IsWatchingInFirstPerson() && currentPlayer == callerIndex;
 }
 
 bool GameCameraManager::isObserverTeam() {
@@ -272,27 +272,36 @@ std::shared_ptr<Texture> GameCameraManager::GetScreenCapture() const {
 
 // ---- shaking ----
 
-// Shakes the game camera: every `intervalTime` seconds, it moves to the next offset. A camera that shakes
-// already isn't disturbed.
-void GameCameraManager::ShakeGameCamera(std::vector<float> valuesX, std::vector<float> valuesY,
-                                        float intervalTime) {
-    if (_coCameraShake.IsRunning()) return;
-    _coCameraShake =
-        Define::QivClient()->RunCoroutine(Shake(std::move(valuesX), std::move(valuesY), intervalTime));
-}
+namespace {
 
-// Moves the camera from offset to offset. If there are more X than Y offsets, the camera rests at the end for
-// one interval for each missing Y offset. All present shakes have as many X as Y offsets.
-Coroutine GameCameraManager::Shake(std::vector<float> offsetsX, std::vector<float> offsetsY,
-                                   float intervalTime) {
+// Combines the horizontal and the vertical offsets of a shaking camera. A missing offset is 0. If there are
+// more horizontal than vertical ones, the camera also rests at the end, once for each missing one.
+std::vector<glm::vec2> CombineShakeOffsets(const std::vector<float>& offsetsX,
+                                           const std::vector<float>& offsetsY) {
     const std::size_t countX = offsetsX.size(), countY = offsetsY.size();
     const std::size_t restCount = countX > countY ? countX - countY : 0;
-    const std::size_t stepCount = std::max(countX, countY) + restCount;
-    const auto offsetAt = [](const std::vector<float>& offsets, std::size_t step) {
-        return step < offsets.size() ? offsets[step] : 0;
-    };
-    for (std::size_t step = 0; step < stepCount; ++step) {
-        cameraPositionOffset = {offsetAt(offsetsX, step), offsetAt(offsetsY, step), 0};
+    std::vector<glm::vec2> offsets(std::max(countX, countY) + restCount, glm::vec2(0));
+    for (std::size_t i = 0; i < countX; ++i) offsets[i].x = offsetsX[i];
+    for (std::size_t i = 0; i < countY; ++i) offsets[i].y = offsetsY[i];
+    return offsets;
+}
+
+}  // namespace
+
+// Shakes the game camera: every `intervalTime` seconds, it moves to the next offset. A camera that shakes
+// already isn't disturbed.
+void GameCameraManager::ShakeGameCamera(const std::vector<float>& offsetsX,
+                                        const std::vector<float>& offsetsY, float intervalTime) {
+    const bool isShaking = _coCameraShake.IsRunning();
+    if (isShaking) return;
+    _coCameraShake =
+        Define::QivClient()->RunCoroutine(Shake(CombineShakeOffsets(offsetsX, offsetsY), intervalTime));
+}
+
+// Moves the camera from offset to offset, and back to its normal position.
+Coroutine GameCameraManager::Shake(std::vector<glm::vec2> offsets, float intervalTime) {
+    for (const glm::vec2& offset : offsets) {
+        cameraPositionOffset = {offset.x, offset.y, 0};
         co_await Seconds(intervalTime);
     }
     cameraPositionOffset = {0, 0, 0};

@@ -30,15 +30,17 @@ public:
         using Parent = engine::Ref<engine::SceneObject>;
 
         virtual ~ICameraMode() = default;
-        virtual void EnterMode(const Camera& pvCamera, const Camera& camera, const Parent& parent) = 0;
-        virtual void Update(const Camera& pvCamera, const Camera& gameCamera) = 0;
+        // `armsCamera` draws the first-person arms and the weapon, `worldCamera` everything else. In the
+        // first-person views, the world's camera is attached to `parent`.
+        virtual void EnterMode(const Camera& armsCamera, const Camera& worldCamera, const Parent& parent) = 0;
+        virtual void Update(const Camera& armsCamera, const Camera& worldCamera) = 0;
     };
 
     static constexpr glm::vec3 PV_STAND_POSITION{0, 3.5f, 0}, PV_SIT_POSITION{0, 2.4f, 0};
 
     static GameCameraManager& Instance();
 
-    void Initialize(const Camera& pvCamera, const Camera& gameCamera);
+    void Initialize(const Camera& armsCamera, const Camera& worldCamera);
     void Update();
     void OnExitWorld();
 
@@ -82,21 +84,28 @@ public:
     glm::quat GetCameraRotation(CameraType type, bool isLocal) const;
     void AttachPVModel(engine::SceneObject& pvModel);
     std::shared_ptr<engine::Texture> GetScreenCapture() const;
-    void ShakeGameCamera(std::vector<float> valuesX, std::vector<float> valuesY, float intervalTime);
+    void ShakeGameCamera(const std::vector<float>& offsetsX, const std::vector<float>& offsetsY,
+                         float intervalTime);
 
-    CameraState currentState = CameraState::Max, prevState = CameraState::Max;  // Max: no camera mode yet
+    static constexpr CameraState kNoCameraMode = CameraState::Max;
+
+    CameraState currentState = kNoCameraMode, prevState = kNoCameraMode;
     int currentPlayer = -1;             // character index of the player whom the cameras follow
     glm::vec3 cameraPositionOffset{0};  // displacement by shaking
     glm::vec2 thirdCameraRotation{0};   // pitch and yaw that an observer has added to the third-person view
 
 private:
+    void CreateCameraModes();
+    bool IsWatchingInFirstPerson() const { return currentState == CameraState::ObservePV; }
+    static void ShowArmsAndWeaponOf(const Game3rdPlayer& player);
     void FollowPlayer(const engine::Ref<Game3rdPlayer>& player, CameraState cameraState);
     void FollowObservedPlayer();  // each frame, in the mode ObservePV
     void OnChangePVObserver();
     void StopFirstPersonView();
+    void PlayZoomAnimation(const Game3rdPlayer& player, int newStep);
     void ShowFirstPersonViewOf(const engine::Ref<Game3rdPlayer>& player);
     void CheckPVObserverKnifeAttack(int knifeAttack);
-    engine::Coroutine Shake(std::vector<float> offsetsX, std::vector<float> offsetsY, float intervalTime);
+    engine::Coroutine Shake(std::vector<glm::vec2> offsets, float intervalTime);
     const Camera& CameraOf(CameraType type) const;
     void UpdateNearClipPlane();
 

@@ -25,36 +25,48 @@ GameMode& CurrentMode() { return *Define::QivClient()->GetGameMode(); }
 // The arms and the weapon of the first-person view.
 PvPlayerViewer& Viewer() { return CurrentMode().GetPvPlayerViewer(); }
 
-// Repeats the reload animation of a weapon that is loaded shell by shell. It ends when the server says that
-// the player has finished.
-void ReloadNextShell() {
-    // Such a weapon has one animation before the first shell and one after the last.
-    constexpr int kLoadsSingleShells = GUN_RELOAD::eHasPreReload | GUN_RELOAD::eHasPostReload;
-    const WEAPONINFO* weapon = WeaponButeManager::GetWeaponInfo(Viewer().currentWeapon);
-    const auto player = CurrentMode().Get3rdPlayer(GameCameraManager::Instance().currentPlayer);
-    if (!player || !weapon) return;
-    const int reloadFlags = weapon->GetGunAttribute(eGunTypeReload);
-    if ((reloadFlags & kLoadsSingleShells) != kLoadsSingleShells) return;
-    const float reloadSpeed = player->GetBuffedValue(ItemFuncType::AddReloadSpeed_Percent);
-    Viewer().PlayPVAnimation(PV_ANIM_IDX_RELOAD, reloadSpeed);
+// The weapon in the first-person view, null if there is none.
+const WEAPONINFO* ShownWeapon() { return WeaponButeManager::GetWeaponInfo(Viewer().currentWeapon); }
+
+// Whether a gun is loaded shell by shell. Such a gun has one animation before the first shell and one after
+// the last.
+bool LoadsSingleShells(const WEAPONINFO& gun) {
+    constexpr int kSingleShellFlags = GUN_RELOAD::eHasPreReload | GUN_RELOAD::eHasPostReload;
+    const int reloadFlags = gun.GetGunAttribute(eGunTypeReload);
+    return (reloadFlags & kSingleShellFlags) == kSingleShellFlags;
+}
+
+// Called when the arms have finished a reload animation. A watched player who loads single shells repeats it
+// for each shell, until the server says that the player has finished.
+void RepeatShellAnimation() {
+    const WEAPONINFO* gun = ShownWeapon();
+    const auto watchedPlayer = CurrentMode().Get3rdPlayer(GameCameraManager::Instance().currentPlayer);
+    if (!watchedPlayer || !gun || !LoadsSingleShells(*gun)) return;
+    const float animationSpeed = watchedPlayer->GetBuffedValue(ItemFuncType::AddReloadSpeed_Percent);
+    Viewer().PlayPVAnimation(PV_ANIM_IDX_RELOAD, animationSpeed);
+}
+
+// Shows the watched player's zoom without animation. All steps up to the present one are applied, because
+// step 1 raises the weapon or shows the scope, and step 2 only changes the magnification.
+void ShowPresentZoom(const Game3rdPlayer& player, const WEAPONINFO& weapon) {
+    constexpr bool kIsImmediate = true;
+    const int zoomStep = player.curZoomStep;
+    for (int step = 0; step <= zoomStep; ++step) Viewer().SetZoom(weapon, step, step - 1, kIsImmediate);
+    const bool isZoomed = zoomStep > 0, hasZoomAnimation = weapon.isZoomAnimationAction;
+    if (!isZoomed) Viewer().PlayPVAnimation(PV_ANIM_IDX_IDLE, 1);
+    if (isZoomed && hasZoomAnimation) Viewer().PlayPVAnimation(PV_ANIM_IDX_ZOOM, 1);
 }
 
 // Shows the watched player's present zoom and posture at once, without animation, because the player had them
 // already when the camera switched to this player.
 void ShowPresentPose(const Game3rdPlayer& player) {
     constexpr bool kIsImmediate = true;
-    PvPlayerViewer& viewer = Viewer();
-    const WEAPONINFO* weapon = WeaponButeManager::GetWeaponInfo(viewer.currentWeapon);
-    // All steps up to the current one are applied: step 1 raises the weapon or shows the scope, and step 2
-    // only changes the magnification.
-    for (int step = 0; weapon && step <= player.curZoomStep; ++step)
-        viewer.SetZoom(*weapon, step, step - 1, kIsImmediate);
-    if (player.curZoomStep <= 0 || !weapon)
-        viewer.PlayPVAnimation(PV_ANIM_IDX_IDLE, 1);
-    else if (weapon->isZoomAnimationAction)
-        viewer.PlayPVAnimation(PV_ANIM_IDX_ZOOM, 1);
+    if (const WEAPONINFO* weapon = ShownWeapon())
+        ShowPresentZoom(player, *weapon);
+    else
+        Viewer().PlayPVAnimation(PV_ANIM_IDX_IDLE, 1);
     const bool isCrouching = player.PoseState == CharPoseState::Pose_Sit;
-    viewer.SetSitDown(isCrouching, kIsImmediate);
+    Viewer().SetSitDown(isCrouching, kIsImmediate);
 }
 
 }  // namespace
@@ -69,44 +81,54 @@ void GameCameraManager::OnChangePVObserver() {
 
 // Shows what a player sees: the arms and the weapon instead of the third-person model.
 void GameCameraManager::ShowFirstPersonViewOf(const Ref<Game3rdPlayer>& player) {
-    PvPlayerViewer& viewer = Viewer();
-    viewer.ChangePVModel(player->characterID);
-    viewer.SetWeaponModel(player->curWeaponItemID);
-    // The values of KeyType are events of animations, not keys.
+    ShowArmsAndWeaponOf(*player);
     const auto onAnimationEvent = [this](QivModelObject&, KeyType event) {
-        if (event == KeyType::Reload && currentState == CameraState::ObservePV) ReloadNextShell();
+        const bool isReloadFinished = event == KeyType::Reload;  // the animation, not the whole reloading
+        if (isReloadFinished && IsWatchingInFirstPerson()) RepeatShellAnimation();
     };
-    viewer.SetOnAnimationKeyEvent({this, onAnimationEvent});
+    Viewer().SetOnAnimationKeyEvent({this, onAnimationEvent});
     CurrentMode().SetPlayerModelVisible(player, false);
     ShowPresentPose(*player);
     const auto& viewpoint = pvObserveObject;  // the camera is attached to it
     viewpoint->SetPosition(player->GetPos());
 }
 
+void GameCameraManager::ShowArmsAndWeaponOf(const Game3rdPlayer& player) {
+    Viewer().ChangePVModel(player.characterID);  // the arms
+    Viewer().SetWeaponModel(player.curWeaponItemID);
+}
+
 // Ends the zoom and hides the cross-hair of the player who is no longer watched.
 void GameCameraManager::StopFirstPersonView() {
     constexpr int kNoZoom = 0, kNoWeapon = 0;
-    if (const WEAPONINFO* weapon = WeaponButeManager::GetWeaponInfo(Viewer().currentWeapon))
-        Viewer().SetZoom(*weapon, kNoZoom, kNoZoom, true);
-    MatchEvents::Instance().crossHairVisibilityChanged(false, kNoWeapon);
+    constexpr bool kIsCrossHairVisible = false;
+    if (const WEAPONINFO* weapon = ShownWeapon())
+        Viewer().SetZoom(*weapon, kNoZoom, kNoZoom, /*isImmediate=*/true);
+    MatchEvents::Instance().crossHairVisibilityChanged(kIsCrossHairVisible, kNoWeapon);
 }
 
 // Shows the watched player's new zoom step. This has to happen before Game3rdPlayer::SetCurZoomStep, because
 // the animation depends on the old step.
-void GameCameraManager::OnChangeZoom(int charIndex, int toZoomStep) {
+void GameCameraManager::OnChangeZoom(int charIndex, int newStep) {
     if (!IsPVObserve(charIndex)) return;
     const auto player = CurrentMode().Get3rdPlayer(charIndex);
-    const WEAPONINFO* weapon = WeaponButeManager::GetWeaponInfo(Viewer().currentWeapon);
+    const WEAPONINFO* weapon = ShownWeapon();
     if (!player || !weapon) return;
+    const int oldStep = player->curZoomStep;
     const bool hasZoomAnimation = weapon->isZoomAnimationAction;
-    const int currentStep = player->curZoomStep, stepBefore = player->prevZoomStep;
-    // Only raising and lowering the weapon is animated, not a change of the scope's magnification.
+    if (hasZoomAnimation) PlayZoomAnimation(*player, newStep);
+    Viewer().SetZoom(*weapon, newStep, oldStep, /*isImmediate=*/!hasZoomAnimation);
+}
+
+// Lets the arms raise or lower the weapon when the watched player begins or ends to zoom. A change of the
+// scope's magnification has no animation.
+void GameCameraManager::PlayZoomAnimation(const Game3rdPlayer& player, int newStep) {
     constexpr int kNoZoom = 0, kLowMagnification = 1, kHighMagnification = 2;
-    const bool endsZoom = toZoomStep == kNoZoom && currentStep != stepBefore;
-    const bool beginsZoom = toZoomStep == kLowMagnification && stepBefore != kHighMagnification;
-    if (hasZoomAnimation && endsZoom) PlayPVAnimation(GamePlayer::GVSync_ZoomOut);
-    if (hasZoomAnimation && beginsZoom) PlayPVAnimation(GamePlayer::GVSync_ZoomIn);
-    Viewer().SetZoom(*weapon, toZoomStep, currentStep, /*isImmediate=*/!hasZoomAnimation);
+    const int oldStep = player.curZoomStep, secondLastStep = player.prevZoomStep;
+    const bool endsZoom = newStep == kNoZoom && oldStep != secondLastStep;
+    const bool beginsZoom = newStep == kLowMagnification && secondLastStep != kHighMagnification;
+    if (endsZoom) PlayPVAnimation(GamePlayer::GVSync_ZoomOut);
+    if (beginsZoom) PlayPVAnimation(GamePlayer::GVSync_ZoomIn);
 }
 
 void GameCameraManager::OnPoseStateChange(int charIndex, int state) {
@@ -136,35 +158,51 @@ void GameCameraManager::OnChangeWeapon(int charIndex, int weaponItemID) {
         return QivLog::LogError(
             " *** [GameCameraManager.Observer.OnChangeWeapon] targetWeapon Is Null Caller : " +
             std::to_string(charIndex) + "   weaponIndex : " + std::to_string(weaponItemID));
-    Viewer().SetZoom(*weapon, 0, 0, true);
+    constexpr int kNoZoom = 0;
+    Viewer().SetZoom(*weapon, kNoZoom, kNoZoom, /*isImmediate=*/true);
     Viewer().SetWeaponModel(weaponItemID);
     Viewer().PlayPVAnimation(PV_ANIM_IDX_SELECT, 1);
 }
 
-// Shows a shot of the watched player with the first-person weapon: its animation, sound and muzzle flash, and
-// the tracer and impact of each bullet. Hits have no effect here, because the shooter's client reports them
-// to the server.
-void GameCameraManager::OnFire(int charIndex, const std::vector<glm::vec3>& directions) {
-    const auto player = IsPVObserve(charIndex) ? CurrentMode().Get3rdPlayer(charIndex) : nullptr;
-    const WEAPONINFO* weapon = player ? WeaponButeManager::GetWeaponInfo(Viewer().currentWeapon) : nullptr;
-    if (!weapon) return;
-    const bool isZoomed = player->curZoomStep > 0 && weapon->isZoomAnimationAction;
-    // The two weapons of a pair fire alternately: the left one if an even number of rounds is left.
-    const int roundsLeft = player->roundsInMagazine;
-    const bool firesLeftWeapon = weapon->bPairWeapon && roundsLeft % 2 == 0;
+namespace {
+
+// The two weapons of a pair fire alternately: the left one if an even number of rounds is left.
+bool FiresLeftWeapon(const Game3rdPlayer& shooter, const WEAPONINFO& weapon) {
+    return weapon.bPairWeapon && shooter.roundsInMagazine % 2 == 0;
+}
+
+PV_ANIM_IDX FireAnimation(const Game3rdPlayer& shooter, const WEAPONINFO& weapon) {
     constexpr PV_ANIM_IDX kFireLeft = PV_ANIM_IDX_DUAL_FIRE, kFireRight = PV_ANIM_IDX_FIRE;
-    PV_ANIM_IDX animation = firesLeftWeapon ? kFireLeft : kFireRight;
-    if (isZoomed) animation = PV_ANIM_IDX_ZOOM_FIRE;
-    Viewer().PlayPVAnimation(animation, 1);
-    Define::SoundMgr().PlayLocalPlayerShot(weapon->_PVGunSoundName[0]);
-    Viewer().PlayFireEffect(*weapon, firesLeftWeapon);
-    constexpr bool kIsOwnShot = false;
-    const glm::vec3 eyePosition = ViewPosition();
+    const bool isZoomed = shooter.curZoomStep > 0 && weapon.isZoomAnimationAction;
+    if (isZoomed) return PV_ANIM_IDX_ZOOM_FIRE;
+    return FiresLeftWeapon(shooter, weapon) ? kFireLeft : kFireRight;
+}
+
+// Shows the tracer and the impact of each bullet that the watched player has fired.
+void ShowBullets(const Game3rdPlayer& shooter, const WEAPONINFO& weapon,
+                 const std::vector<glm::vec3>& directions) {
+    constexpr bool kIsLocalPlayersShot = false;
+    const glm::vec3 eyePosition = GameCameraManager::ViewPosition();
     for (const glm::vec3& direction : directions) {
-        const AttackRayResult hit = CurrentMode().ProcFire(*weapon, eyePosition, direction,
-                                                           player->GetEnemyHitBoxLayer(), kIsOwnShot);
-        Viewer().PlayTracerEffect(*weapon, hit, direction, firesLeftWeapon);
+        const AttackRayResult hit = CurrentMode().ProcFire(
+            weapon, eyePosition, direction, shooter.GetEnemyHitBoxLayer(), kIsLocalPlayersShot);
+        Viewer().PlayTracerEffect(weapon, hit, direction, FiresLeftWeapon(shooter, weapon));
     }
+}
+
+}  // namespace
+
+// A player has fired. If the camera looks through that player's eyes, it shows the shot with the first-person
+// weapon. Nobody is hurt here, because the shooter's client reports hits to the server.
+void GameCameraManager::OnFire(int charIndex, const std::vector<glm::vec3>& directions) {
+    const auto shooter = IsPVObserve(charIndex) ? CurrentMode().Get3rdPlayer(charIndex) : nullptr;
+    const WEAPONINFO* weapon = shooter ? ShownWeapon() : nullptr;
+    if (!weapon) return;
+    const std::string& shotSound = weapon->_PVGunSoundName[0];
+    Viewer().PlayPVAnimation(FireAnimation(*shooter, *weapon), 1);
+    Define::SoundMgr().PlayLocalPlayerShot(shotSound);  // as loud as the local player's shots
+    Viewer().PlayFireEffect(*weapon, FiresLeftWeapon(*shooter, *weapon));
+    ShowBullets(*shooter, *weapon, directions);
 }
 
 namespace {
