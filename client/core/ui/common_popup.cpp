@@ -43,17 +43,18 @@ PopupManager::Action CommonPopup::CloseAndThen(PopupManager::Action action) {
     return {this, closeAndRun};
 }
 
-// Opens the popup in front of everything else. Only the popup receives keys while it holds its token.
+// Opens the popup in front of everything else. `cancel` is ignored if the popup has no button for it.
 void CommonPopup::Show(ePopupType popupType, const std::string& title, const std::string& content,
                        PopupManager::Action confirm, PopupManager::Action cancel) {
-    _issueToken.AcquireWithKeyboard();
+    const ButtonSet &singleButton = _oneBtnSet, &buttonPair = _twoBtnSet;
+    _issueToken.AcquireWithKeyboard();  // until Hide(), only this popup receives keys
     ShowTexts(title, content);
-    _oneBtnSet.Hide();
-    _twoBtnSet.Hide();
+    singleButton.Hide();
+    buttonPair.Hide();
     const PopupManager::Action onConfirm = CloseAndThen(std::move(confirm));
     const PopupManager::Action onCancel = CloseAndThen(std::move(cancel));
-    if (popupType == ePopupType::OneButton) _oneBtnSet.Show(onConfirm, onCancel);
-    if (popupType == ePopupType::TwoButton) _twoBtnSet.Show(onConfirm, onCancel);
+    if (popupType == ePopupType::OneButton) singleButton.Show(onConfirm, onCancel);
+    if (popupType == ePopupType::TwoButton) buttonPair.Show(onConfirm, onCancel);
     Owner().SetSiblingIndex(kLastSibling);
     Owner().SetActive(true);
 }

@@ -49,5 +49,7 @@ public:
     static const std::vector<LanguageDPInfomation>& SelectableLanguages();
 
 private:
+    void TranslateScreens();
+
     eLocalizing _localizingType = eLocalizing::none;
 };

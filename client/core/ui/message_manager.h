@@ -52,6 +52,7 @@ private:
 
     void OnActivated() override;
     engine::Coroutine ProcessQueue();
+    engine::Coroutine HideCurrentMessage();
     void ShowNext();
     static void SkipToNewest();
 
@@ -74,6 +75,7 @@ public:
     int Uid() const { return _info.uid; }
 
 private:
+    void ShowMessage(MessageManager::MessageInfo info);
     void EndPreviousMessage();
     void HideRankBadgeAndButton();
     void OnFinishShow();

@@ -35,6 +35,7 @@ private:
     void BringToFront(bool isMainPage);
     bool IsShownOrFadingIn() const;
     void OnFinishedShowTween();
+    void UnblockInput();
 
     IgnoreUiEventManager::InputBlock _inputBlock;
     engine::Handler<> _showStartFunc;

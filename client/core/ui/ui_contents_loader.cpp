@@ -57,14 +57,13 @@ void UiContentsLoader::ReopenTopPage(ContentsInfo request, Handler<> onShowStart
 }
 
 // Opens a page on top of the others, and downloads it first if necessary. A main page closes the previous
-// one. `onShowStart` is called when the page starts to show. After a download it is also called if the player
-// has requested another page meanwhile.
+// one. `onShowStart` is called when the page starts to show.
 void UiContentsLoader::OpenPage(ContentsInfo request, Handler<> onShowStart) {
     constexpr bool kWithItsPopups = true;
-    const std::string key = request.contentsKey;
-    openContentsKey = key;  // the latest request
+    const std::string pageKey = request.contentsKey;
+    openContentsKey = pageKey;  // the page that was requested last
     if (request.IsMain()) ExitTopContents(kWithItsPopups);
-    const PageRef page = FindOrAddPage(key);
+    const PageRef page = FindOrAddPage(pageKey);
     SetRequest(*page, std::move(request));
     activeContentsList.push_back(page);
     if (page->ui)
@@ -81,7 +80,8 @@ UiContentsLoader::PageRef UiContentsLoader::FindOrAddPage(const std::string& con
     return contentsContainer.emplace_back(std::make_shared<openContentsInfo>());
 }
 
-// Downloads the layout of a page and shows the page. `onShowStart` is called if the layout could be loaded.
+// Downloads the layout of a page and shows the page. `onShowStart` is called if the layout could be loaded,
+// even if the page stays hidden because the player has requested another one meanwhile.
 void UiContentsLoader::Download(const PageRef& page, Handler<> onShowStart) {
     constexpr int kPriority = 256;  // the priority of ordinary content
     const std::string key = page->contentsInfo.contentsKey;

@@ -54,9 +54,11 @@ public:
 
 private:
     void OnCreated() override;
-    void ClickListner(int idx) { ToggleList(idx); }
+    void ConnectHeader(int index);
+    void ClickListner(int headerIndex) { ToggleList(headerIndex); }
     void ToggleList(int headerIndex);
     void ShowLines(const std::vector<std::string>& texts);
+    void AddLine();
     void ClickDropdownElement(int idx);
     bool IsValidIndex(int idx) const { return idx >= 0 && idx < static_cast<int>(elements.size()); }
 

@@ -1,6 +1,7 @@
 // Small UI components that many screens use.
 #pragma once
 
+#include <optional>
 #include <vector>
 
 #include "engine/ui/grid.h"
@@ -22,6 +23,7 @@ public:
     void UpdateInput();  // has to be called in each frame
 
 private:
+    std::optional<int> FocusedIndex() const;
     void MoveFocus(int step, const std::string& callerName);
 
     std::vector<engine::Ref<engine::TextInput>> _inputs;
