@@ -28,8 +28,7 @@ public:
     // of 256 or more after use. Those with a priority up to 100 always stay open.
     void LoadResourceBundle(const std::string& assetName, engine::Handler<> onloadFinished, int priority);
     void LoadSceneBundle(const std::string& assetName, engine::Handler<> onloadFinished);
-    void LoadBundle(const std::string& bundleName, engine::Handler<> onloadFinished, bool isScene,
-                    int priority);
+    void LoadBundle(const std::string& name, engine::Handler<> onloadFinished, bool isScene, int priority);
 
     // Return null if the asset's bundle isn't open.
     std::shared_ptr<engine::Asset> GetAsset(const std::string& assetName) const;
@@ -62,23 +61,25 @@ protected:
         std::vector<engine::Handler<>> onLoadDone;
 
         bool isOpenedOrFailed = false;           // about the bundle itself, without its dependencies
-        std::size_t missing = 0;                 // how many dependencies are neither opened nor failed
+        std::size_t unopenedDependencies = 0;    // how many dependencies are neither opened nor failed
         std::vector<AssetLoadInfo*> dependants;  // loads that wait for this one; they always end later
     };
 
-    virtual void OnLoaded(const AssetLoadInfo& /*info*/) {}  // called after the load's handlers
+    virtual void OnLoaded(const AssetLoadInfo& /*load*/) {}  // called after the load's handlers
     void UnLoadAsset(const AssetLoadInfo& _assetLoadInfo);
 
 private:
-    AssetLoadInfo* CreateLoadInfo(const std::string& bundle, bool isScene, int priority);
+    AssetLoadInfo* QueueLoad(const std::string& bundle, bool isScene, int priority);
+    AssetLoadInfo& CreateLoadInfo(const std::string& bundle, const std::string& hash, bool isScene,
+                                  int priority);
     AssetLoadInfo* FindLoadInfo(const std::string& bundle) const;
-    AssetLoadInfo* FindOrCreateDependency(const std::string& bundle, int priority);
+    AssetLoadInfo* FindOrQueueDependency(const std::string& bundle, int priority);
     void LoadResourceBundleByDependencies(AssetLoadInfo& requested);
     std::vector<AssetLoadInfo*> WaitForDependencies(AssetLoadInfo& load);
     void PrioritiseDependencies(const AssetLoadInfo& requested);
     void StartQueuedLoads();
-    void OnBundleOpened(AssetLoadInfo& info, std::shared_ptr<engine::Bundle> bundle);
-    void FinishIfComplete(AssetLoadInfo& info);
+    void OnBundleOpened(AssetLoadInfo& load, std::shared_ptr<engine::Bundle> bundle);
+    void FinishIfComplete(AssetLoadInfo& load);
 
     std::unordered_map<std::string, std::unique_ptr<AssetLoadInfo>> _infos;  // incomplete loads, by bundle
     std::deque<AssetLoadInfo*> _waitingList;    // loads that haven't started; the first one starts next
@@ -98,5 +99,5 @@ public:
     void PreLoadBundle() override;
 
 protected:
-    void OnLoaded(const AssetLoadInfo& info) override;
+    void OnLoaded(const AssetLoadInfo& load) override;
 };

@@ -9,9 +9,9 @@ FIELDS(Info, void, Use, ID, NameStringID, BundleName, ThumbnailBundleName, Thumb
        LoadingImageName, IsTeamMatch, isRealLight, WeaponSpawnNum, MapDescStringID)
 
 // Returns the group of settings that rooms have in this mode. Similar modes share a group.
-eModeSettingCategory RootObject::GetModeSetCategory(eModeIndex _modeIdx) {
+eModeSettingCategory RootObject::GetModeSetCategory(eModeIndex mode) {
     using enum eModeSettingCategory;
-    switch (_modeIdx) {
+    switch (mode) {
         case ModeIndex_TeamDeath:
         case ModeIndex_DevMode:
             return Category_TD;  // team death match
@@ -23,8 +23,9 @@ eModeSettingCategory RootObject::GetModeSetCategory(eModeIndex _modeIdx) {
             return Category_DM;  // death match
         case ModeIndex_BombMatch:
             return Category_BM;  // bomb match
-        default:
-            return Category_AI;  // raids
+        case ModeIndex_AIRaid:
+        default:                 // modes that rooms don't offer
+            return Category_AI;  // raid
     }
 }
 
