@@ -91,62 +91,62 @@ void AssetBundleManager::SetManifest(std::shared_ptr<const engine::Manifest> man
     BundleState().manifest = std::move(manifest);
 }
 
-std::vector<std::string> AssetBundleManager::GetAssetbundleDependencies(const std::string& abPath) {
+std::vector<std::string> AssetBundleManager::GetAssetbundleDependencies(const std::string& bundleName) {
     const auto& manifest = BundleState().manifest;
-    return manifest ? manifest->AllDependencies(abPath) : std::vector<std::string>();
+    return manifest ? manifest->AllDependencies(bundleName) : std::vector<std::string>();
 }
 
-void AssetBundleManager::PrefetchBundle(const std::string& abName, const std::string& hash, int priority,
-                                        engine::Handler<bool> answer) {
-    if (!IsSafeName(abName)) return answer(false);
-    BundleState().cache.Prefetch(abName, hash, priority, std::move(answer));
+void AssetBundleManager::PrefetchBundle(const std::string& bundleName, const std::string& hash, int priority,
+                                        engine::Handler<bool> onFinished) {
+    if (!IsSafeName(bundleName)) return onFinished(false);
+    BundleState().cache.Prefetch(bundleName, hash, priority, std::move(onFinished));
 }
 
-void AssetBundleManager::OpenBundle(const std::string& abName, const std::string& hash, int priority,
-                                    engine::Handler<std::shared_ptr<engine::Bundle>> answer) {
-    if (!IsSafeName(abName)) return answer(nullptr);
-    BundleState().cache.Open(abName, hash, priority, std::move(answer));
+void AssetBundleManager::OpenBundle(const std::string& bundleName, const std::string& hash, int priority,
+                                    engine::Handler<std::shared_ptr<engine::Bundle>> onFinished) {
+    if (!IsSafeName(bundleName)) return onFinished(nullptr);
+    BundleState().cache.Open(bundleName, hash, priority, std::move(onFinished));
 }
 
 // Adds an open bundle, so that its assets can be found. If it couldn't be opened (null), adds it to the
 // errors instead. Returns whether the bundle is open now and wasn't before.
-bool AssetBundleManager::AddLoadedAssetBundle(const std::string& key, int priority,
+bool AssetBundleManager::AddLoadedAssetBundle(const std::string& bundleName, int priority,
                                               std::shared_ptr<engine::Bundle> openedBundle) {
     if (!openedBundle) {
-        QivLog::LogError("no such bundle : " + key);
-        BundleState().downloadErrorList.insert(key);
+        QivLog::LogError("no such bundle : " + bundleName);
+        BundleState().downloadErrorList.insert(bundleName);
         return false;
     }
-    BundleState().downloadErrorList.erase(key);
+    BundleState().downloadErrorList.erase(bundleName);
     const bool staysOpen = priority <= kMaxKeptPriority;  // when all other bundles are closed
     auto& bundles = staysOpen ? BundleState().keepingAssetBundles : BundleState().loadedAssetBundles;
-    return bundles.emplace(key, std::move(openedBundle)).second;
+    return bundles.emplace(bundleName, std::move(openedBundle)).second;
 }
 
-bool AssetBundleManager::IsLoaded(const std::string& _abName) {
-    return BundleState().FindOpenBundle(_abName) != nullptr;
+bool AssetBundleManager::IsLoaded(const std::string& bundleName) {
+    return BundleState().FindOpenBundle(bundleName) != nullptr;
 }
 
-std::shared_ptr<engine::Asset> AssetBundleManager::GetAsset(const std::string& abName,
+std::shared_ptr<engine::Asset> AssetBundleManager::GetAsset(const std::string& bundleName,
                                                             const std::string& assetName) {
-    const engine::Bundle* bundle = BundleState().FindOpenBundle(abName);
+    const engine::Bundle* bundle = BundleState().FindOpenBundle(bundleName);
     return bundle ? bundle->Find(assetName) : nullptr;
 }
 
 int AssetBundleManager::GetErrorKey() { return static_cast<int>(BundleState().downloadErrorList.size()); }
 void AssetBundleManager::ClearErrors() { BundleState().downloadErrorList.clear(); }
 
-bool AssetBundleManager::HasHostAnswered(const std::string& abName) {
-    return !BundleState().unreachableBundles.contains(abName);
+bool AssetBundleManager::HasHostAnswered(const std::string& bundleName) {
+    return !BundleState().unreachableBundles.contains(bundleName);
 }
 
 // Counts a failed try, and returns whether another one makes sense. While the server can't be reached, it
 // does. If the server doesn't have the bundle, the game gives up after some tries.
-bool AssetBundleManager::ShouldRetry(const std::string& abName) {
-    if (!HasHostAnswered(abName)) return true;
-    const int failedTries = ++BundleState().failedTries[abName];
+bool AssetBundleManager::ShouldRetry(const std::string& bundleName) {
+    if (!HasHostAnswered(bundleName)) return true;
+    const int failedTries = ++BundleState().failedTries[bundleName];
     if (failedTries < kMaxTries) return true;
-    QivLog::LogError("the host doesn't have the bundle " + abName);
+    QivLog::LogError("the host doesn't have the bundle " + bundleName);
     return false;
 }
 
@@ -158,16 +158,17 @@ bool AssetBundleManager::ShouldRetryErrors() {
 
 // Closes a bundle and returns whether it was open. Bundles that are all loaded before the game starts stay
 // open.
-bool AssetBundleManager::Unload(const std::string& abName) {
+bool AssetBundleManager::Unload(const std::string& bundleName) {
     if (::Define::DataLoaderType() != eDataLoaderType::Streaming) return false;
-    return BundleState().loadedAssetBundles.erase(abName) || BundleState().keepingAssetBundles.erase(abName);
+    return BundleState().loadedAssetBundles.erase(bundleName) ||
+           BundleState().keepingAssetBundles.erase(bundleName);
 }
 
 // Closes all bundles with ordinary content, except for those in the list.
-void AssetBundleManager::UnloadByList(const std::vector<std::string>& execeptionList) {
+void AssetBundleManager::UnloadByList(const std::vector<std::string>& neededBundles) {
     std::vector<std::string> unneededBundles;  // collected first, because Unload changes the map
     for (const auto& [name, bundle] : BundleState().loadedAssetBundles)
-        if (std::ranges::find(execeptionList, name) == execeptionList.end()) unneededBundles.push_back(name);
+        if (std::ranges::find(neededBundles, name) == neededBundles.end()) unneededBundles.push_back(name);
     for (const auto& name : unneededBundles) Unload(name);
 }
 

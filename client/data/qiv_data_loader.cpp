@@ -48,38 +48,38 @@ const std::string* FindBundleName(const std::string& name) {
 
 // ---- requests ----
 
-void QivDataLoader::LoadResourceBundle(const std::string& assetName, engine::Handler<> onloadFinished,
+void QivDataLoader::LoadResourceBundle(const std::string& assetName, engine::Handler<> onLoaded,
                                        int priority) {
-    LoadBundle(assetName, std::move(onloadFinished), /*isScene=*/false, priority);
+    LoadBundle(assetName, std::move(onLoaded), /*isScene=*/false, priority);
 }
 
 // Opens the bundle that holds a scene. It stays open.
-void QivDataLoader::LoadSceneBundle(const std::string& assetName, engine::Handler<> onloadFinished) {
+void QivDataLoader::LoadSceneBundle(const std::string& assetName, engine::Handler<> onLoaded) {
     const auto* assetRow = FindAssetRow(assetName);
     const std::string& bundleName = assetRow ? assetRow->QivABData : assetName;
-    LoadBundle(bundleName, std::move(onloadFinished), /*isScene=*/true, kKeptPriority);
+    LoadBundle(bundleName, std::move(onLoaded), /*isScene=*/true, kKeptPriority);
 }
 
 // Opens a bundle and all bundles that it depends on. `name` can be that of the bundle or of an asset in it.
 // If the bundle is already loading, only adds the handler, and gives the load the new priority. The handler
 // is also called if there is no such bundle, because the caller waits for it. `isScene` keeps the bundle
 // open.
-void QivDataLoader::LoadBundle(const std::string& name, engine::Handler<> onloadFinished, bool isScene,
+void QivDataLoader::LoadBundle(const std::string& name, engine::Handler<> onLoaded, bool isScene,
                                int priority) {
     const std::string* const foundBundle = FindBundleName(name);
     if (!foundBundle) {
         QivLog::LogError("not found asset : " + name);
-        return onloadFinished();
+        return onLoaded();
     }
     const std::string& bundle = *foundBundle;
     if (AssetLoadInfo* const running = FindLoadInfo(bundle)) {
         running->priority = priority;
-        running->onLoadDone.push_back(std::move(onloadFinished));
+        running->onLoadDone.push_back(std::move(onLoaded));
         return;
     }
-    if (AssetBundleManager::IsLoaded(bundle)) return onloadFinished();
+    if (AssetBundleManager::IsLoaded(bundle)) return onLoaded();
     AssetLoadInfo& load = *QueueLoad(bundle, isScene, priority);  // not null, because the bundle exists
-    load.onLoadDone.push_back(std::move(onloadFinished));
+    load.onLoadDone.push_back(std::move(onLoaded));
     LoadResourceBundleByDependencies(load);  // queues the bundles that it depends on
 }
 
@@ -217,16 +217,16 @@ std::shared_ptr<engine::Asset> QivDataLoader::GetAsset(const std::string& assetN
     return AssetBundleManager::GetAsset(bundleName, assetName);
 }
 
-bool QivDataLoader::IsLoaded(const std::string& _assetName) const {
-    const auto* assetRow = FindAssetRow(_assetName);
+bool QivDataLoader::IsLoaded(const std::string& assetName) const {
+    const auto* assetRow = FindAssetRow(assetName);
     return assetRow && AssetBundleManager::IsLoaded(assetRow->QivABData);
 }
 
 // ---- closing ----
 
 // Closes a bundle after use. Bundles with sounds are only put on a list and closed later.
-void QivDataLoader::UnLoadAsset(const AssetLoadInfo& _assetLoadInfo) {
-    const std::string& bundle = _assetLoadInfo.bundle;
+void QivDataLoader::UnLoadAsset(const AssetLoadInfo& load) {
+    const std::string& bundle = load.bundle;
     const bool hasSounds = bundle.find("sound") != bundle.npos;
     if (!hasSounds) {
         AssetBundleManager::Unload(bundle);

@@ -26,9 +26,9 @@ class QivDataLoader : public engine::Object {
 public:
     // `assetName` is the name of an asset or of a bundle. The streaming loader closes bundles with a priority
     // of 256 or more after use. Those with a priority up to 100 always stay open.
-    void LoadResourceBundle(const std::string& assetName, engine::Handler<> onloadFinished, int priority);
-    void LoadSceneBundle(const std::string& assetName, engine::Handler<> onloadFinished);
-    void LoadBundle(const std::string& name, engine::Handler<> onloadFinished, bool isScene, int priority);
+    void LoadResourceBundle(const std::string& assetName, engine::Handler<> onLoaded, int priority);
+    void LoadSceneBundle(const std::string& assetName, engine::Handler<> onLoaded);
+    void LoadBundle(const std::string& name, engine::Handler<> onLoaded, bool isScene, int priority);
 
     // Return null if the asset's bundle isn't open.
     std::shared_ptr<engine::Asset> GetAsset(const std::string& assetName) const;
@@ -38,7 +38,7 @@ public:
     std::shared_ptr<T> GetAsset(const std::string& assetName) const {
         return std::dynamic_pointer_cast<T>(GetAsset(assetName));
     }
-    bool IsLoaded(const std::string& _assetName) const;
+    bool IsLoaded(const std::string& assetName) const;
     bool IsDownloading() const { return !_infos.empty(); }
 
     // Lets at least `loaderCount` bundles load in parallel. Without this call, nothing loads.
@@ -66,7 +66,7 @@ protected:
     };
 
     virtual void OnLoaded(const AssetLoadInfo& /*load*/) {}  // called after the load's handlers
-    void UnLoadAsset(const AssetLoadInfo& _assetLoadInfo);
+    void UnLoadAsset(const AssetLoadInfo& load);
 
 private:
     AssetLoadInfo* QueueLoad(const std::string& bundle, bool isScene, int priority);

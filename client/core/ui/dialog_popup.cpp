@@ -78,12 +78,12 @@ void DialogPopup::Display() {
     _confimBtns->SetActive(top.Type == Confirmation);
 }
 
-bool DialogPopup::IsCloseContents(eLoadContents contents) {
-    return std::ranges::count(closeContentsList(), contents) > 0;
+bool DialogPopup::IsCloseContents(eLoadContents page) {
+    return std::ranges::count(closeContentsList(), page) > 0;
 }
 
-bool DialogPopup::ContentsClose(eLoadContents _value) {
-    if (!IsCloseContents(_value)) return false;
+bool DialogPopup::ContentsClose(eLoadContents page) {
+    if (!IsCloseContents(page)) return false;
     OpenPopup(Alert, UILabelEx::GetString(text_id::kConnectionNotice), UILabelEx::GetString(kPageIsClosed));
     return true;
 }

@@ -38,9 +38,9 @@ constexpr LocalizingSystem kSystems[] = {
     {"PTBR", "bebasneue-regular", "atlas_rank_ko_mat", {'.', ','}, "dd/MM/yyyy"},
 };
 
-const LocalizingSystem& SettingsOf(eLocalizing type) {
-    const bool isLanguage = type > eLocalizing::none && type < eLocalizing::max;
-    return kSystems[isLanguage ? static_cast<int>(type) : 0];
+const LocalizingSystem& SettingsOf(eLocalizing language) {
+    const bool isLanguage = language > eLocalizing::none && language < eLocalizing::max;
+    return kSystems[isLanguage ? static_cast<int>(language) : 0];
 }
 
 // Returns an asset if it is loaded, otherwise null.
@@ -73,24 +73,24 @@ void LocalizingSystemManager::Setup() {
         SetLocalizingType(static_cast<eLocalizing>(storedLanguage));
 }
 
-void LocalizingSystemManager::SetLocalizingType(eLocalizing toType) {
-    _localizingType = toType;
-    NumberSeparators::Current() = SettingsOf(toType).numberMarks;
+void LocalizingSystemManager::SetLocalizingType(eLocalizing language) {
+    _localizingType = language;
+    NumberSeparators::Current() = SettingsOf(language).numberMarks;
 }
 
-std::vector<std::string> LocalizingSystemManager::MissingAssets(eLocalizing type) {
-    const LocalizingSystem& system = SettingsOf(type);
+std::vector<std::string> LocalizingSystemManager::MissingAssets(eLocalizing language) {
+    const LocalizingSystem& settings = SettingsOf(language);
     std::vector<std::string> missing;
-    for (const char* name : {kTargetFont, system.font, AtlasManager::kRankAtlas, system.rankMaterial})
+    for (const char* name : {kTargetFont, settings.font, AtlasManager::kRankAtlas, settings.rankMaterial})
         if (!FindLoaded<Asset>(name)) missing.push_back(name);
     return missing;
 }
 
 // Changes the language. If some of its assets aren't loaded yet, the screens stay as they are, and the names
 // of these assets are returned. The caller then loads them and calls this function again.
-std::vector<std::string> LocalizingSystemManager::UpdateLocalizing(eLocalizing _type) {
-    SetLocalizingType(_type);
-    auto missingAssets = MissingAssets(_type);
+std::vector<std::string> LocalizingSystemManager::UpdateLocalizing(eLocalizing language) {
+    SetLocalizingType(language);
+    auto missingAssets = MissingAssets(language);
     if (missingAssets.empty()) TranslateScreens();
     return missingAssets;
 }
@@ -100,9 +100,9 @@ void LocalizingSystemManager::TranslateScreens() {
     for (const auto& label : World::current->FindAll<UILabelEx>(ObjectFilter::Active))
         label->UpdateStringFromID();
     onLanguageChanged();
-    const auto& language = SettingsOf(_localizingType);
-    UseFont(language.font);
-    UseRankBadges(language.rankMaterial);
+    const auto& settings = SettingsOf(_localizingType);
+    UseFont(settings.font);
+    UseRankBadges(settings.rankMaterial);
 }
 
 bool LocalizingSystemManager::GetUserLocalizeInfomation(int& localizingFlag) {
@@ -122,7 +122,9 @@ bool LocalizingSystemManager::IsLanguageSelected() const {
     return isSet || GetUserLocalizeInfomation(storedLanguage);
 }
 
-std::string LocalizingSystemManager::SuffixOf(eLocalizing type) { return SettingsOf(type).StringTableSuffix; }
+std::string LocalizingSystemManager::SuffixOf(eLocalizing language) {
+    return SettingsOf(language).StringTableSuffix;
+}
 
 std::string LocalizingSystemManager::FormatDate(const Date& date, const char* defaultFormat) const {
     const char* const languageFormat = SettingsOf(_localizingType).dateFormat;

@@ -67,11 +67,12 @@ int MessageManager::AddNetWorkError(int errorCode, Handler<> call, int reasonID)
 }
 
 // Withdraws a message: hides it if it is visible, otherwise removes it from the queue.
-void MessageManager::ReleaseMessage(int _uid) {
+void MessageManager::ReleaseMessage(int messageNumber) {
     const auto& element = State::Instance().element;
-    const bool isVisible = element && element->IsShown() && element->Uid() == _uid;
+    const bool isVisible = element && element->IsShown() && element->Uid() == messageNumber;
     if (isVisible) return element->Hide();
-    std::erase_if(State::Instance().queue, [&](const MessageInfo& info) { return info.uid == _uid; });
+    std::erase_if(State::Instance().queue,
+                  [&](const MessageInfo& info) { return info.uid == messageNumber; });
 }
 
 bool MessageManager::IsAliveMessage(int) {

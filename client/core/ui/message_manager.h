@@ -44,8 +44,8 @@ public:
     static constexpr float kErrorSeconds = 2;          // how long most errors are shown
     // Shows the text `reasonID` with a button, or the error code if `reasonID` is -1.
     static int AddNetWorkError(int errorCode, engine::Handler<> call = {}, int reasonID = -1);
-    static void ReleaseMessage(int _uid);  // hides the message, or removes it from the queue
-    static bool IsAliveMessage(int _uid);  // whether any message is visible; the number is ignored
+    static void ReleaseMessage(int messageNumber);  // hides the message, or removes it from the queue
+    static bool IsAliveMessage(int messageNumber);  // whether any message is visible; the number is ignored
 
 private:
     struct State;

@@ -86,32 +86,32 @@ CoroutineHandle QivItween::Start(const Target& target, glm::vec3 from, glm::vec3
     return animation;
 }
 
-CoroutineHandle QivItween::ITweenScaleTo(Target targetObj, glm::vec3 scale, float duration,
-                                         QivEaseType easing) {
-    return Start(targetObj, targetObj->Local().scale, scale, duration, easing,
-                 [targetObj](const glm::vec3& value) { targetObj->SetLocalScale(value); });
+CoroutineHandle QivItween::ITweenScaleTo(Target target, glm::vec3 scale, float duration, QivEaseType easing) {
+    return Start(target, target->Local().scale, scale, duration, easing,
+                 [target](const glm::vec3& value) { target->SetLocalScale(value); });
 }
 
-CoroutineHandle QivItween::ITweenMoveTo(Target targetObj, glm::vec3 pos, float duration, QivEaseType easing) {
-    return Start(targetObj, targetObj->Global().position, pos, duration, easing,
-                 [targetObj](const glm::vec3& value) { targetObj->SetPosition(value); });
+CoroutineHandle QivItween::ITweenMoveTo(Target target, glm::vec3 position, float duration,
+                                        QivEaseType easing) {
+    return Start(target, target->Global().position, position, duration, easing,
+                 [target](const glm::vec3& value) { target->SetPosition(value); });
 }
 
-CoroutineHandle QivItween::ITweenPositionTo(Target targetObj, glm::vec3 pos, float duration,
+CoroutineHandle QivItween::ITweenPositionTo(Target target, glm::vec3 position, float duration,
                                             QivEaseType easing) {
-    return Start(targetObj, targetObj->Local().position, pos, duration, easing,
-                 [targetObj](const glm::vec3& value) { targetObj->SetLocalPosition(value); });
+    return Start(target, target->Local().position, position, duration, easing,
+                 [target](const glm::vec3& value) { target->SetLocalPosition(value); });
 }
 
-CoroutineHandle QivItween::ITweenMoveTo_AnchoredPos(Ref<Widget> targetObj, glm::vec2 pos, float duration,
+CoroutineHandle QivItween::ITweenMoveTo_AnchoredPos(Ref<Widget> target, glm::vec2 position, float duration,
                                                     QivEaseType easing) {
-    const Target object = &targetObj->Owner();
-    return ITweenPositionTo(object, {pos, object->Local().position.z}, duration, easing);
+    const Target object = &target->Owner();
+    return ITweenPositionTo(object, {position, object->Local().position.z}, duration, easing);
 }
 
-void QivItween::Stop(const Target& targetObj) {
+void QivItween::Stop(const Target& target) {
     auto& coroutinesByTarget = ProcessState::Get<RunningTweens>()._ItweenCoroutine;
-    const auto found = coroutinesByTarget.find(targetObj.Get());
+    const auto found = coroutinesByTarget.find(target.Get());
     if (found == coroutinesByTarget.end()) return;
     for (CoroutineHandle& coroutine : found->second) coroutine.Stop();
     coroutinesByTarget.erase(found);

@@ -45,10 +45,10 @@ void UiContents::BlockInputUntilShown(IgnoreUiEventManager::InputBlock block) {
     _inputBlock = std::move(block);
 }
 
-// Shows the page. `showStartFunc` is called when it starts to fade in, and the request's CloseUiEvent when it
+// Shows the page. `onShowStart` is called when it starts to fade in, and the request's CloseUiEvent when it
 // has faded out again. Without a request, the page keeps its depth among the other pages.
-void UiContents::Enter(ContentsInfo* contentsInfo, Handler<> showStartFunc) {
-    _showStartFunc = std::move(showStartFunc);
+void UiContents::Enter(ContentsInfo* contentsInfo, Handler<> onShowStart) {
+    _showStartFunc = std::move(onShowStart);
     if (contentsInfo) {
         const Handler<> onClosed = std::exchange(contentsInfo->CloseUiEvent, {});  // it must run only once
         if (onClosed.IsValid()) _hideStartFunc.push_back(onClosed);  // called when the page has faded out

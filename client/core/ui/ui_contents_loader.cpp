@@ -144,8 +144,7 @@ bool UiContentsLoader::IsAddonOnTop() const {
 
 // Closes only the popup on top, or the top page with everything that lies on it. Returns how many pages are
 // still open.
-int UiContentsLoader::ExitTopContents(bool _popupClear) {
-    const bool closesWholePage = _popupClear;
+int UiContentsLoader::ExitTopContents(bool closesWholePage) {
     if (!closesWholePage && IsPopupOnTop()) {
         CloseTop();
     } else {
@@ -161,8 +160,8 @@ void UiContentsLoader::ExitAddedContents() {
     while (IsAddonOnTop()) CloseTop();
 }
 
-void UiContentsLoader::CloseContentsByContentsKey(const std::string& _contentsKey) {
-    const auto hasKey = [&](const PageRef& page) { return page->contentsInfo.contentsKey == _contentsKey; };
+void UiContentsLoader::CloseContentsByContentsKey(const std::string& pageKey) {
+    const auto hasKey = [&](const PageRef& page) { return page->contentsInfo.contentsKey == pageKey; };
     const auto page = std::ranges::find_if(activeContentsList, hasKey);
     if (page != activeContentsList.end()) Close(*page);
 }

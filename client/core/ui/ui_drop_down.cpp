@@ -209,16 +209,16 @@ void UIDropDown::ShowDropDown(bool isOpening) {
     }
 }
 
-void UIDropDown::onClickDorpDownElement(int idx) {
+void UIDropDown::onClickDorpDownElement(int lineIndex) {
     if (OpenList() != this) return;
-    ChangeIndex(idx);
+    ChangeIndex(lineIndex);
     SetOpen(false);
-    OnValueChange(idx);
+    OnValueChange(lineIndex);
 }
 
-void UIDropDown::ChangeIndex(int idx) {
-    if (idx < 0 || idx >= static_cast<int>(Values.size())) return;
-    const DropDownValue& value = Values[idx];
+void UIDropDown::ChangeIndex(int lineIndex) {
+    if (lineIndex < 0 || lineIndex >= static_cast<int>(Values.size())) return;
+    const DropDownValue& value = Values[lineIndex];
     CurrentHold->SetValue(value.text, value.TextID, value.TexturePath, value.spriteName);
 }
 
@@ -242,9 +242,9 @@ int UIDropDown::GetIndexByText(const std::string& text) const {
     return found == DropDowns.end() ? -1 : static_cast<int>(found - DropDowns.begin());
 }
 
-int UIDropDown::GetIndexByTextID(int TID) const {
+int UIDropDown::GetIndexByTextID(int textId) const {
     const auto showsText = [&](const LineRef& line) {
-        return line->NameLable && line->NameLable->stringID() == TID;
+        return line->NameLable && line->NameLable->stringID() == textId;
     };
     const auto found = std::ranges::find_if(DropDowns, showsText);
     return found == DropDowns.end() ? -1 : static_cast<int>(found - DropDowns.begin());

@@ -63,10 +63,10 @@ public:
     engine::Signal<int> OnValueChange;  // the player has chosen this line
 
     virtual void SetLine(std::vector<DropDownValue> values);  // replaces all lines
-    void ChangeIndex(int idx);                          // chooses a line without a call of OnValueChange
+    void ChangeIndex(int lineIndex);                    // chooses a line without a call of OnValueChange
     void SetInteractable(bool isInteractable);          // a list with fewer than two lines never opens
     int GetIndexByText(const std::string& text) const;  // -1 if no line shows it
-    int GetIndexByTextID(int TID) const;
+    int GetIndexByTextID(int textId) const;
 
 protected:
     void OnCreated() override;
@@ -85,7 +85,7 @@ private:
     LineRef TakeLineFromPool();
     LineRef CreateLine();
     void OnClickDownButton();
-    void onClickDorpDownElement(int idx);
+    void onClickDorpDownElement(int lineIndex);
     void SetOpen(bool isOpen);
     void MarkChosenLine();
 

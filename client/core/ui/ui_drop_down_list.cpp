@@ -73,24 +73,25 @@ void UIDropDownList::AddLine() {
 }
 
 // Shows the chosen line in its header, and closes the list.
-void UIDropDownList::ClickDropdownElement(int idx) {
+void UIDropDownList::ClickDropdownElement(int lineIndex) {
     const int headerIndex = CurrentSelect;
     if (!IsValidIndex(headerIndex)) return;
-    OnValueChangeCallBack(headerIndex, idx);
-    auto& element = elements[headerIndex];
-    if (idx >= 0 && idx < static_cast<int>(element.Values.size())) {
-        element.TargetElement->SetValue(element.Values[idx]);
-        element.CurrentSelectedIdx = idx;
+    OnValueChangeCallBack(headerIndex, lineIndex);
+    auto& header = elements[headerIndex];
+    const auto& lines = header.Values;
+    if (lineIndex >= 0 && lineIndex < static_cast<int>(lines.size())) {
+        header.TargetElement->SetValue(lines[lineIndex]);
+        header.CurrentSelectedIdx = lineIndex;
     }
     closeDropdown();
 }
 
-void UIDropDownList::SetValues(int TargetIndex, std::vector<std::string> InValues) {
-    if (IsValidIndex(TargetIndex)) elements[TargetIndex].Values = std::move(InValues);
+void UIDropDownList::SetValues(int headerIndex, std::vector<std::string> lines) {
+    if (IsValidIndex(headerIndex)) elements[headerIndex].Values = std::move(lines);
 }
 
-void UIDropDownList::SetHoldText(int TargetIdx, const std::string& HoldText) {
-    if (IsValidIndex(TargetIdx)) elements[TargetIdx].TargetElement->SetValue(HoldText);
+void UIDropDownList::SetHoldText(int headerIndex, const std::string& HoldText) {
+    if (IsValidIndex(headerIndex)) elements[headerIndex].TargetElement->SetValue(HoldText);
 }
 
 int UIDropDownList::FindByName(const std::string& elementName) const {
@@ -99,12 +100,12 @@ int UIDropDownList::FindByName(const std::string& elementName) const {
     return static_cast<int>(found - elements.begin());
 }
 
-std::string UIDropDownList::FindByIndex(int idx) const {
-    return IsValidIndex(idx) ? elements[idx].ListName : "";
+std::string UIDropDownList::FindByIndex(int headerIndex) const {
+    return IsValidIndex(headerIndex) ? elements[headerIndex].ListName : "";
 }
 
-void UIDropDownList::SetInteractableAll(bool TF) {
-    for (auto& element : elements) element.Interactable = TF;
+void UIDropDownList::SetInteractableAll(bool isInteractable) {
+    for (auto& element : elements) element.Interactable = isInteractable;
     UpdateInteractabel();
 }
 

@@ -81,8 +81,8 @@ void UIInputFocusController::UpdateInput() {
 
 // ---- text ----
 
-void UITextListEx::SetFilter(std::vector<int> Filter) {
-    FilterList = std::move(Filter);
+void UITextListEx::SetFilter(std::vector<int> hiddenKinds) {
+    FilterList = std::move(hiddenKinds);
     Rebuild();
 }
 

@@ -35,7 +35,7 @@ public:
     std::vector<int> FilterList;  // the hidden kinds, see Paragraph::kind
     HAS_FIELDS(UITextListEx)
 
-    void SetFilter(std::vector<int> Filter);
+    void SetFilter(std::vector<int> hiddenKinds);
 
 protected:
     bool IsShown(const Paragraph& paragraph) const override;

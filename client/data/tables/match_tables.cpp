@@ -38,14 +38,14 @@ FIELDS(Info, void, ID, NameStringID, ModeType, MapList, UpperCategoryNameStringI
        DefaultOptionTime, OptionTime, OptionCustomWeapon, OptionTeamBalance, OptionGameInrush, IsTeamPlayMode,
        CanObserver, CanInstrusion)
 
-std::vector<const Info*> RootObject::GetItems(int _categoryID) const {
-    return FindAll([&](const Info& row) { return row.UseMode && row.UpperCategoryID == _categoryID; });
+std::vector<const Info*> RootObject::GetItems(int categoryID) const {
+    return FindAll([&](const Info& row) { return row.UseMode && row.UpperCategoryID == categoryID; });
 }
 
 // Adds all modes that are in the game to lists by category.
-void RootObject::GetAllToDic(std::map<int, std::vector<const Info*>>& _ref) const {
+void RootObject::GetAllToDic(std::map<int, std::vector<const Info*>>& modesByCategory) const {
     for (const Info* row : FindAll([](const Info& row) { return row.UseMode; }))
-        _ref[row->UpperCategoryID].push_back(row);
+        modesByCategory[row->UpperCategoryID].push_back(row);
 }
 
 }  // namespace QivData::ModeInfoTable
@@ -60,11 +60,11 @@ FIELDS(Info, void, ID, SpawnNum1, SpawnNum2, SpawnNum3, SpawnNum4, SpawnNum5, Sp
 
 // Returns the weapon that lies at one of a map's spawn points, which count from 1. 0 means that there is
 // none.
-int RootObject::GetInfo(int _id, int _index) const {
+int RootObject::GetInfo(int mapID, int spawnPoint) const {
     constexpr int kSpawnPoints = 40;
-    const Info* map = GetInfo(_id);
-    if (!map || _index < 1 || _index > kSpawnPoints) return 0;
-    return ColumnAfter(*map, &Info::SpawnNum1, _index - 1);
+    const Info* map = GetInfo(mapID);
+    if (!map || spawnPoint < 1 || spawnPoint > kSpawnPoints) return 0;
+    return ColumnAfter(*map, &Info::SpawnNum1, spawnPoint - 1);
 }
 
 }  // namespace QivData::WeaponSpawnNumTable
@@ -79,12 +79,12 @@ namespace QivData::CharacterInfoTable {
 FIELDS(Info, void, Use, ID, Season, BundleName, CharacterType, PVModel, GVModel, Gender, soundlist)
 
 // The sound that a character plays for an occasion or a radio message.
-std::string RootObject::GetVoice(int _charIdx, VoiceType _type) const {
-    const Info* character = GetItem(_charIdx);
-    const bool isKnownType = _type >= VoiceType::KillEnemy && _type < VoiceType::Max;
+std::string RootObject::GetVoice(int characterID, VoiceType voice) const {
+    const Info* character = GetItem(characterID);
+    const bool isKnownType = voice >= VoiceType::KillEnemy && voice < VoiceType::Max;
     if (!character || !isKnownType) return {};
     const auto voices = DataUtil::StringToList(character->soundlist);
-    const auto position = static_cast<std::size_t>(_type);
+    const auto position = static_cast<std::size_t>(voice);
     return position < voices.size() ? voices[position] : "";
 }
 
