@@ -208,11 +208,11 @@ void FirstScene::SetContentsOnoff(const std::string& json) {
     const auto* region = ServiceManager::Instance().CurrentServiceRegion();
     const std::string countryCode = region ? region->CC : "";
     // The configuration has a part for each platform; AOS is Android.
-    const auto closedPages = FindJsonValue(json, {"AOS", countryCode, "production", "ClosedContents"});
-    auto& closeContentsList = DialogPopup::closeContentsList();
-    closeContentsList.clear();
-    for (const int page : DataUtil::SplitValueBy(closedPages.value_or(kClosedByDefault)))
-        closeContentsList.push_back(static_cast<eLoadContents>(page));
+    const auto pageNumbers = FindJsonValue(json, {"AOS", countryCode, "production", "ClosedContents"});
+    auto& closedPages = DialogPopup::closeContentsList();
+    closedPages.clear();
+    for (const int page : DataUtil::SplitValueBy(pageNumbers.value_or(kClosedByDefault)))
+        closedPages.push_back(static_cast<eLoadContents>(page));
 }
 
 namespace {

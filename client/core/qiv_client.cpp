@@ -218,7 +218,7 @@ void QivClient::OnExitWorld(ExitGameReason reason) {
 // Ends the session: closes all connections, stops the match if there is one, and opens the login scene.
 void QivClient::ReturnToLogin() {
     Manager::CloseAll();
-    QivInputManager::init() = false;
+    QivInputManager::init() = false;  // the next match binds the keys anew
     if (!latencyListener) latencyListener = Owned<LatencyListener>(new LatencyListener);
     latencyListener->ResetLatencyListener();
     if (IsStart) LastMatch::Instance().reason = eReasonExit_Error;

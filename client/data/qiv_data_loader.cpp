@@ -135,18 +135,17 @@ void QivDataLoader::LoadResourceBundleByDependencies(AssetLoadInfo& requested) {
 }
 
 // Makes a load wait until all bundles that it depends on are open, because its assets refer to theirs. Queues
-// those that aren't loading yet, and returns them.
+// those that aren't loading yet, and returns them. Their priorities are lower, so that they stay open longer.
 std::vector<QivDataLoader::AssetLoadInfo*> QivDataLoader::WaitForDependencies(AssetLoadInfo& load) {
     std::vector<AssetLoadInfo*> newLoads;
     int priority = load.priority;
     for (const std::string& name : AssetBundleManager::GetAssetbundleDependencies(load.bundle)) {
         --priority;
-        const bool isNew = !_infos.contains(name);
+        const bool wasLoading = FindLoadInfo(name) != nullptr;
         AssetLoadInfo* const dependency = FindOrQueueDependency(name, priority);
         if (!dependency) continue;  // the bundle is open already, or doesn't exist
-        if (isNew) newLoads.push_back(dependency);
-        const bool mustWait = !dependency->isOpenedOrFailed && dependency != &load;
-        if (!mustWait) continue;
+        if (!wasLoading) newLoads.push_back(dependency);
+        if (dependency->isOpenedOrFailed) continue;
         dependency->dependants.push_back(&load);
         ++load.unopenedDependencies;
     }

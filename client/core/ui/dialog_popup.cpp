@@ -69,13 +69,14 @@ void DialogPopup::OnBack() {
 
 // Shows the newest dialog, or hides everything if there is none.
 void DialogPopup::Display() {
-    _root->SetActive(!_contentList.empty());
-    if (_contentList.empty()) return;
-    const DialogContent& top = _contentList.back();
-    _title->SetText(top.Title);
-    _content->SetText(top.Content);
-    _alertBtns->SetActive(top.Type == Alert);
-    _confimBtns->SetActive(top.Type == Confirmation);
+    const auto& openDialogs = _contentList;
+    _root->SetActive(!openDialogs.empty());
+    if (openDialogs.empty()) return;
+    const DialogContent& newest = openDialogs.back();
+    _title->SetText(newest.Title);
+    _content->SetText(newest.Content);
+    _alertBtns->SetActive(newest.Type == Alert);
+    _confimBtns->SetActive(newest.Type == Confirmation);
 }
 
 bool DialogPopup::IsCloseContents(eLoadContents page) {

@@ -208,13 +208,14 @@ void MessageElement::OnFinishShow() {
 void MessageElement::ShowRankBadge() {
     const auto* expTable = QivData::GameData::getExpInfoTable();
     const auto* level = expTable ? expTable->FindLevelByExp(MyInfo::Instance().CurExp) : nullptr;
-    if (!level || !Image01 || !Image02) return;
-    Image01->name = level->Step_Icon;
-    Image02->name = level->Rank_Icon;
+    const auto &stepImage = Image01, &rankImage = Image02;
+    if (!level || !stepImage || !rankImage) return;
+    stepImage->name = level->Step_Icon;
+    rankImage->name = level->Rank_Icon;
     if (const auto rankAtlas = AtlasManager::GetAtlas(AtlasManager::kRankAtlas))
-        Image01->atlas = Image02->atlas = rankAtlas;
-    Image01->SetEnabled(true);
-    Image02->SetEnabled(true);
+        stepImage->atlas = rankImage->atlas = rankAtlas;
+    stepImage->SetEnabled(true);
+    rankImage->SetEnabled(true);
 }
 
 void MessageElement::Renew_Release(float holdTime) {

@@ -75,9 +75,10 @@ void UiContentsLoader::OpenPage(ContentsInfo request, Handler<> onShowStart) {
 // Pages stay in memory when they are closed, so that they open faster the next time.
 UiContentsLoader::PageRef UiContentsLoader::FindOrAddPage(const std::string& contentsKey) {
     const auto hasKey = [&](const PageRef& page) { return page->contentsInfo.contentsKey == contentsKey; };
-    const auto known = std::ranges::find_if(contentsContainer, hasKey);
-    if (known != contentsContainer.end()) return *known;
-    return contentsContainer.emplace_back(std::make_shared<openContentsInfo>());
+    auto& knownPages = contentsContainer;
+    const auto page = std::ranges::find_if(knownPages, hasKey);
+    if (page != knownPages.end()) return *page;
+    return knownPages.emplace_back(std::make_shared<openContentsInfo>());
 }
 
 // Downloads the layout of a page and shows the page. `onShowStart` is called if the layout could be loaded,
@@ -131,8 +132,9 @@ void UiContentsLoader::OnLoadFailed(const PageRef& page) {
 void UiContentsLoader::Close(PageRef page) {
     page->block.Release();
     if (page->ui) page->ui->Exit();
-    const auto position = std::ranges::find(activeContentsList, page);
-    if (position != activeContentsList.end()) activeContentsList.erase(position);
+    auto& openPages = activeContentsList;
+    const auto position = std::ranges::find(openPages, page);
+    if (position != openPages.end()) openPages.erase(position);
 }
 
 bool UiContentsLoader::IsPopupOnTop() const {
@@ -162,8 +164,9 @@ void UiContentsLoader::ExitAddedContents() {
 
 void UiContentsLoader::CloseContentsByContentsKey(const std::string& pageKey) {
     const auto hasKey = [&](const PageRef& page) { return page->contentsInfo.contentsKey == pageKey; };
-    const auto page = std::ranges::find_if(activeContentsList, hasKey);
-    if (page != activeContentsList.end()) Close(*page);
+    const auto& openPages = activeContentsList;
+    const auto page = std::ranges::find_if(openPages, hasKey);
+    if (page != openPages.end()) Close(*page);
 }
 
 // ---- open pages ----
@@ -173,13 +176,15 @@ const UiContentsLoader::openContentsInfo* UiContentsLoader::GetCurrentActiveCont
 }
 
 const UiContentsLoader::openContentsInfo* UiContentsLoader::GetMainContents() const {
-    for (auto page = activeContentsList.rbegin(); page != activeContentsList.rend(); ++page)
+    const auto& openPages = activeContentsList;  // the last one is on top
+    for (auto page = openPages.rbegin(); page != openPages.rend(); ++page)
         if ((*page)->contentsInfo.IsMain()) return page->get();
-    return activeContentsList.empty() ? nullptr : activeContentsList.front().get();
+    return openPages.empty() ? nullptr : openPages.front().get();
 }
 
 const UiContentsLoader::openContentsInfo* UiContentsLoader::IsOpenPopup() const {
-    for (auto page = activeContentsList.rbegin(); page != activeContentsList.rend(); ++page)
+    const auto& openPages = activeContentsList;  // the last one is on top
+    for (auto page = openPages.rbegin(); page != openPages.rend(); ++page)
         if ((*page)->contentsInfo.IsPopup()) return page->get();
     return nullptr;
 }
