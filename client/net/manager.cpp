@@ -284,7 +284,7 @@ void Manager::CloseAll() {
     for (const auto& [serverName, connection] : state.dicSignalR) connection->Close();
     for (const auto& hub : state.dicHub)
         if (hub) hub->OffAll();
-    SubLoading::Clear();
+    SubLoading::ForceHide();
 }
 
 // ---- messages ----

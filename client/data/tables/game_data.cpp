@@ -101,8 +101,8 @@ const ItemCategoryTable::Info* ServiceItemTable::Info::Category() const {
     return categories ? categories->GetItem(ItemCateroryID) : nullptr;
 }
 
-const ItemInfoTable::Info* RewardInfoTable::RootObject::GetRewardItem(int _id) const {
-    const Info* reward = GetItem(_id);
+const ItemInfoTable::Info* RewardInfoTable::RootObject::GetRewardItem(int rewardID) const {
+    const Info* reward = GetItem(rewardID);
     return reward ? GameData::FindItem(reward->RewardItemID) : nullptr;
 }
 
