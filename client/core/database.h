@@ -12,20 +12,13 @@ namespace Utils {
 template <class K, class V>
 class Database {
 public:
-    // Replaces the record with this key, or adds one. A new record uses the slot of a removed one if there is
-    // any, so that the list doesn't grow with every change.
+    // Replaces the record with this key, or adds one.
     V& Set(const K& key, V value) {
         if (V* existing = Find(key)) {
             *existing = std::move(value);
             return *existing;
         }
-        std::size_t slot = _slots.size();
-        if (_freeSlots.empty()) {
-            _slots.emplace_back();
-        } else {
-            slot = _freeSlots.back();
-            _freeSlots.pop_back();
-        }
+        const std::size_t slot = TakeFreeSlot();
         _slotByKey.emplace(key, slot);
         _slots[slot].emplace(key, std::move(value));
         return _slots[slot]->second;
@@ -80,6 +73,18 @@ public:
     }
 
 private:
+    // Returns the slot of a removed record if there is any, so that the list doesn't grow with every change.
+    // Otherwise adds a slot.
+    std::size_t TakeFreeSlot() {
+        if (_freeSlots.empty()) {
+            _slots.emplace_back();
+            return _slots.size() - 1;
+        }
+        const std::size_t slot = _freeSlots.back();
+        _freeSlots.pop_back();
+        return slot;
+    }
+
     std::vector<std::optional<std::pair<K, V>>> _slots;
     std::vector<std::size_t> _freeSlots;  // the last one is reused first
     std::unordered_map<K, std::size_t> _slotByKey;

@@ -24,7 +24,7 @@ struct Define::State : engine::Object {
     Ref<AudioMixerManager> audioMixerManager;
     Ref<QivAudioMixer> audioMixer;
     Ref<::AIBotLocalServer> botServer;
-    std::unique_ptr<::QivDataLoader> loader;
+    std::unique_ptr<::QivDataLoader> assetLoader;
     eDataLoaderType loaderType = eDataLoaderType::Streaming;
     bool isNewMail = false;
 };
@@ -42,6 +42,15 @@ const Ref<T>& FindOnceOnGameMain(Ref<T>& component) {
     return component;
 }
 
+// Like FindOnceOnGameMain, but adds the component if the object lacks it. The layout of "GameMain" contains
+// it; tests create the object without a layout.
+Ref<WorldObjectMgr> FindOrAddWorldObjects(Ref<WorldObjectMgr>& component) {
+    FindOnceOnGameMain(component);
+    if (component) return component;
+    if (const auto client = Define::QivClient()) component = client->Owner().Add<WorldObjectMgr>();
+    return component;
+}
+
 }  // namespace
 
 bool& Define::isNewMail() { return Instance().isNewMail; }
@@ -50,16 +59,7 @@ Ref<::QivClient> Define::QivClient() { return FindOnceOnGameMain(Instance().clie
 Ref<AudioMixerManager> Define::AudioMixerMgr() { return FindOnceOnGameMain(Instance().audioMixerManager); }
 Ref<QivAudioMixer> Define::AudioMixer() { return FindOnceOnGameMain(Instance().audioMixer); }
 Ref<::AIBotLocalServer> Define::AIBotLocalServer() { return FindOnceOnGameMain(Instance().botServer); }
-
-// Returns the manager of the world's objects. Unlike the other components of "GameMain", it is added if the
-// object lacks it.
-Ref<WorldObjectMgr> Define::QivWorldObjMgr() {
-    Ref<WorldObjectMgr>& worldObjects = Instance().worldObjects;
-    FindOnceOnGameMain(worldObjects);
-    if (worldObjects) return worldObjects;
-    if (const auto client = QivClient()) worldObjects = client->Owner().Add<WorldObjectMgr>();
-    return worldObjects;
-}
+Ref<WorldObjectMgr> Define::QivWorldObjMgr() { return FindOrAddWorldObjects(Instance().worldObjects); }
 
 ::EffectManager& Define::EffectManager() { return ProcessState::Get<::EffectManager>(); }
 ::QivGVModelFactory& Define::QivGVModelFactory() { return ProcessState::Get<::QivGVModelFactory>(); }
@@ -67,18 +67,19 @@ Ref<WorldObjectMgr> Define::QivWorldObjMgr() {
 TextureManager& Define::TextureMgr() { return ProcessState::Get<TextureManager>(); }
 ::SoundMgr& Define::SoundMgr() { return ProcessState::Get<::SoundMgr>(); }
 
-::QivDataLoader* Define::QivDataLoader() { return Instance().loader.get(); }
+::QivDataLoader* Define::QivDataLoader() { return Instance().assetLoader.get(); }
 eDataLoaderType Define::DataLoaderType() { return Instance().loaderType; }
 
 // Replaces the loader of assets by one that opens asset bundles when they are needed (Streaming), or by one
 // that opens all of them in the patch scene (Predownload).
 void Define::CreateQivDataLoader(eDataLoaderType type) {
     Instance().loaderType = type;
-    Instance().loader.reset();  // ends the loads of the old loader before the new one exists
+    auto& assetLoader = Instance().assetLoader;
+    assetLoader.reset();  // ends the loads of the old loader before the new one exists
     if (type == eDataLoaderType::Streaming)
-        Instance().loader = std::make_unique<QivStreamingDataLoader>();
+        assetLoader = std::make_unique<QivStreamingDataLoader>();
     else
-        Instance().loader = std::make_unique<QivDownloadedDataLoader>();
+        assetLoader = std::make_unique<QivDownloadedDataLoader>();
 }
 
 int Define::rand() { return engine::Random::Instance().Next(); }

@@ -57,12 +57,19 @@ Ref<DevScene> DevScene::instance() { return ProcessState::Get<CurrentDevScene>()
 
 void DevScene::OnCreated() { ProcessState::Get<CurrentDevScene>().scene = this; }
 
-// Opens a page, and after it the add-on that belongs to the page. Pages that this scene doesn't list are
-// ignored. `kindAndArguments` is a comma list: "popup" or "addon" if the page is one of these, and then the
-// arguments that the page reads itself.
+// Returns what this scene knows about a page, for example its layout. Null if the scene doesn't have the
+// page.
+const ContentsInfo* DevScene::FindPage(eLoadContents pageId) const {
+    const auto& pages = contentsInfoList;
+    const auto* page = std::ranges::find(pages, pageId, &ContentsInfo::openEvent);
+    return page == std::end(pages) ? nullptr : page;
+}
+
+// Opens a page, and after it the add-on that belongs to the page. `kindAndArguments` is a comma list: "popup"
+// or "addon" if the page is one of these, and then the arguments that the page reads itself.
 void DevScene::OpenPage(eLoadContents pageId, const std::string& kindAndArguments) {
-    const auto page = std::ranges::find(contentsInfoList, pageId, &ContentsInfo::openEvent);
-    if (page == std::end(contentsInfoList)) return;
+    const ContentsInfo* page = FindPage(pageId);
+    if (!page) return;
     ContentsInfo request = *page;
     request.argm = kindAndArguments;
     const auto openAddOn = [this, addOn = page->addOn] {

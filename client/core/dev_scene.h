@@ -35,6 +35,7 @@ public:
 private:
     void OnCreated() override;
     void OnStart() override { LoadContents(startContentsKey); }
+    const ContentsInfo* FindPage(eLoadContents pageId) const;
     void OpenPage(eLoadContents pageId, const std::string& kindAndArguments);
 
     ContentsInfo contentsInfoList[1] = {{.openEvent = eLoadContents::lobbymain,

@@ -112,9 +112,8 @@ void FirstScene::OnRegionPopupConfirm(eLocalizing toLanguage, const std::string&
     RunCoroutine(SetUp());
 }
 
-// Prepares everything that a download needs (language, region, platform and loader), and starts to download
-// the configuration. When it has arrived, the patch scene opens. If the region isn't known, the player has to
-// choose it first, because each region has its own servers.
+// Prepares language, region and platform, and then starts the first downloads. If the region isn't known, the
+// player has to choose it first, because each region has its own servers.
 Coroutine FirstScene::SetUp() {
     auto& service = ServiceManager::Instance();
     service.localizing.Setup();
@@ -127,16 +126,22 @@ Coroutine FirstScene::SetUp() {
     }
     const std::string configPath = region->ConfigPath;
     co_await PlatformDependency::Elements::Init();
+    StartDownloads(configPath);
+}
 
-    Define::CreateQivDataLoader(eDataLoaderType::Predownload);
-    BundlePatcher::CreateBundlePatcher(eDataLoaderType::Predownload);
+// Downloads the configuration, the texts and the list of assets. When all of them have arrived, the patch
+// scene opens.
+void FirstScene::StartDownloads(const std::string& configPath) {
+    constexpr auto kLoadAllBeforeLogin = eDataLoaderType::Predownload;
+    Define::CreateQivDataLoader(kLoadAllBeforeLogin);
+    BundlePatcher::CreateBundlePatcher(kLoadAllBeforeLogin);
     auto& patcher = *BundlePatcher::Instance();
     patcher.onRetryCountdown.Add({this, &FirstScene::OnRetryCountdown});
     ShowConnectingIfSlow();
     patcher.Init(configPath);
-    // The scene changes when the texts and the list of assets have been downloaded, too.
-    const auto readConfig = [this](const std::string& json) { OnFinishDownloadConfig(json); };
-    patcher.StartDownloadConfig(this, {this, &FirstScene::MoveToPatchScene}, readConfig);
+    const auto onConfig = [this](const std::string& json) { OnFinishDownloadConfig(json); };
+    const Handler<> onAllDownloaded{this, &FirstScene::MoveToPatchScene};
+    patcher.StartDownloadConfig(this, onAllDownloaded, onConfig);
 }
 
 void FirstScene::ShowConnecting() { ShowStatus("Connecting to the server", "Conectando ao servidor"); }
@@ -203,11 +208,11 @@ void FirstScene::SetContentsOnoff(const std::string& json) {
     const auto* region = ServiceManager::Instance().CurrentServiceRegion();
     const std::string countryCode = region ? region->CC : "";
     // The configuration has a part for each platform; AOS is Android.
-    const auto closedPages = FindJsonValue(json, {"AOS", countryCode, "production", "ClosedContents"});
-    auto& closeContentsList = DialogPopup::closeContentsList();
-    closeContentsList.clear();
-    for (const int page : DataUtil::SplitValueBy(closedPages.value_or(kClosedByDefault)))
-        closeContentsList.push_back(static_cast<eLoadContents>(page));
+    const auto pageNumbers = FindJsonValue(json, {"AOS", countryCode, "production", "ClosedContents"});
+    auto& closedPages = DialogPopup::closeContentsList();
+    closedPages.clear();
+    for (const int page : DataUtil::SplitValueBy(pageNumbers.value_or(kClosedByDefault)))
+        closedPages.push_back(static_cast<eLoadContents>(page));
 }
 
 namespace {

@@ -16,6 +16,7 @@ private:
     void OnStart() override;
     void OnRegionPopupConfirm(eLocalizing toLanguage, const std::string& toRegion);
     engine::Coroutine SetUp();
+    void StartDownloads(const std::string& configPath);
     void OnFinishDownloadConfig(const std::string& configJson);
     void MoveToPatchScene();
     void AskForRegion();

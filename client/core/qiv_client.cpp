@@ -84,11 +84,9 @@ void DisableCollisions(int layer, int otherLayer) {
     QivPhysics::IgnoreLayerCollision(layer, otherLayer, true);
 }
 
-}  // namespace
-
-// Sets up which layers collide. The player's own arms collide only with characters and their triggers.
-// Triggers react to the colliders of characters, not to their hit boxes, which are for shots only.
-void QivClient::OnStart() {
+// The player's own arms collide only with characters and their triggers. Triggers react to the colliders of
+// characters, not to their hit boxes, which are for shots only.
+void SetUpLayerCollisions() {
     const auto& layers = World::current->layers;
     const int ownArms = layers.IndexOf("PV");
     const int characters = layers.IndexOf("Character_Collider"), characterModels = layers.IndexOf("GVModel");
@@ -103,6 +101,10 @@ void QivClient::OnStart() {
     for (const char* teamHitBoxes : {"HitBox_BL", "HitBox_GR"})
         DisableCollisions(layers.IndexOf(teamHitBoxes), triggers);
 }
+
+}  // namespace
+
+void QivClient::OnStart() { SetUpLayerCollisions(); }
 
 // Updates the match while one is running (IsStart). The loading overlay and the key for full screen work in
 // all scenes.
@@ -216,7 +218,7 @@ void QivClient::OnExitWorld(ExitGameReason reason) {
 // Ends the session: closes all connections, stops the match if there is one, and opens the login scene.
 void QivClient::ReturnToLogin() {
     Manager::CloseAll();
-    QivInputManager::init() = false;
+    QivInputManager::init() = false;  // the next match binds the keys anew
     if (!latencyListener) latencyListener = Owned<LatencyListener>(new LatencyListener);
     latencyListener->ResetLatencyListener();
     if (IsStart) LastMatch::Instance().reason = eReasonExit_Error;
@@ -276,8 +278,8 @@ void NotifyAllServers(const Notification& notification) {
         {eConnectAddressType::game, eHubType::game},
         {eConnectAddressType::lobby, eHubType::lobby},
     };
-    for (const auto& [address, hub] : servers)
-        if (Manager::IsAlive(address)) Manager::Notify(hub, notification);
+    for (const auto& [server, hub] : servers)
+        if (Manager::IsAlive(server)) Manager::Notify(hub, notification);
 }
 
 }  // namespace
@@ -307,20 +309,20 @@ void QivClient::FUNC_SYNC_DUPLICATE_GAME(HubProxy& hub, const HubMessage& push) 
     FUNC_SYNC_DUPLICATE_AUTH(hub, push);
 }
 
-// Notifies the servers when the app goes to the background and when it returns. If it was away too long, the
-// session ends, except in a match.
-void QivClient::OnApplicationPause(bool paused) {
+// Notifies the servers when the app goes to the background and when it returns.
+void QivClient::OnApplicationPause(bool isInBackground) {
     QivServerCommon::BaseProtocol::UPDATE_APP_BACKGROUND_NOTIFY notification;
-    notification.IsBG = paused;  // whether the app is in the background
+    notification.IsBG = isInBackground;
     NotifyAllServers(notification);
 
     const double now = World::current->clock.realTime;
-    if (paused) {
-        _pausedAt = now;
-        return;
-    }
     const double secondsAway = now - _pausedAt;
-    _pausedAt = now;  // some phones report the return twice
+    _pausedAt = now;  // also when the app returns, because some phones report that twice
+    if (!isInBackground) EndSessionAfterLongPause(secondsAway);
+}
+
+// Ends the session if the app was in the background for too long, except in a match.
+void QivClient::EndSessionAfterLongPause(double secondsAway) {
     const auto currentScene = UserSceneStays;
     const bool canEndSession = currentScene != eNone && currentScene != eGame;
     if (secondsAway >= MAX_PAUSED_TIME && canEndSession) EndSession("", text_id::kAwayTooLong);

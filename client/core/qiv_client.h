@@ -95,10 +95,11 @@ private:
     void OnFrame() override;
     void OnPhysicsStep() override;
     void OnLateFrame() override;
-    void OnApplicationPause(bool paused) override;
+    void OnApplicationPause(bool isInBackground) override;
     void OnApplicationQuit() override;
 
     bool NeedsMouseCursor() const;
+    void EndSessionAfterLongPause(double secondsAway);
     void EndMatch();
     void StopLoadingMatch();
     void ShowExitPopup(const PopupText& title, const PopupText& reason, void (QivClient::*exit)());
@@ -107,7 +108,7 @@ private:
     static constexpr double MAX_PAUSED_TIME = 60;  // seconds in the background that a session survives
     static constexpr int _MAX_FPS = 60;
 
-    double _pausedAt = 0;  // real time when the app went to the background, in seconds
+    double _pausedAt = 0;  // real time when the app last went to the background or returned, in seconds
     std::unique_ptr<::QivSceneManager> _QivSceneManager;
     engine::Ref<::SceneSwitcher> _sceneSwitcher;
     SubLoading::Handle _subLoading;  // keeps the loading overlay open

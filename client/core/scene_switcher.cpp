@@ -38,6 +38,15 @@ void NotifyClientOfScene(const char* sceneName) {
     if (client->latencyListener) client->latencyListener->ResetLatencyListener();
 }
 
+// Starts to load a scene from its downloaded bundle. Returns null if no bundle contains the scene.
+std::shared_ptr<SceneLoad> LoadFromBundle(const std::string& sceneName) {
+    const auto* resources = QivData::GameData::getResourcesTable();
+    const auto* sceneRow = resources ? resources->GetData(sceneName) : nullptr;
+    if (!sceneRow) return nullptr;
+    const std::string& pathInBundle = sceneRow->LocalData;
+    return SceneLoad::Begin(pathInBundle);
+}
+
 }  // namespace
 
 void SceneSwitcher::BlockSceneChanges() {
@@ -74,18 +83,16 @@ void SceneSwitcher::DownloadScene() {
 // Starts to load the requested scene from its downloaded bundle. If that fails, the login scene opens
 // instead.
 void SceneSwitcher::OnSceneBundleDownloaded() {
-    const std::string sceneName = _sceneConfigInfo->SceneName;
-    const auto* resources = QivData::GameData::getResourcesTable();
-    const auto* sceneRow = resources ? resources->GetData(sceneName) : nullptr;
-    const auto sceneLoad = sceneRow ? SceneLoad::Begin(sceneRow->LocalData) : nullptr;  // path in the bundle
-    if (sceneLoad) {
+    const SceneConfigInfo* const requestedScene = _sceneConfigInfo;
+    const std::string sceneName = requestedScene->SceneName;
+    if (const auto sceneLoad = LoadFromBundle(sceneName)) {
         _waitForSceneLoadDone.Stop();
         _waitForSceneLoadDone = RunCoroutine(WaitForSceneLoadDone(sceneLoad, sceneName));
         return;
     }
     QivLog::LogError("Scene data is null. scene name : " + sceneName);
     // If the login scene itself is missing, another attempt would fail again, and so on for ever.
-    const bool isLoginScene = _sceneConfigInfo == &SceneConfigInfo::Of(kLoginScene);
+    const bool isLoginScene = requestedScene == &SceneConfigInfo::Of(kLoginScene);
     if (!isLoginScene) SwitchScene(kLoginScene);
 }
 

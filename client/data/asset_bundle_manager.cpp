@@ -39,7 +39,7 @@ struct AssetBundleManager::State : engine::Object {
     BundlesByName keepingAssetBundles;                  // open bundles that are only closed by name
     BundlesByName loadedAssetBundles;                   // open bundles that are closed all at once
     std::unordered_set<std::string> downloadErrorList;  // bundles that have failed
-    // Bundles whose last request the server hasn't answered.
+    // Bundles whose last request the server hasn't answered in a usable way.
     std::unordered_set<std::string> unreachableBundles;
     std::unordered_map<std::string, int> failedTries;  // by bundle; only tries that the server has answered
 
@@ -55,15 +55,14 @@ struct AssetBundleManager::State : engine::Object {
 
 namespace {
 
-AssetBundleManager::State& ManagerState() { return engine::ProcessState::Get<AssetBundleManager::State>(); }
+AssetBundleManager::State& BundleState() { return engine::ProcessState::Get<AssetBundleManager::State>(); }
 
-// Remembers whether the server has sent a bundle, or has said that it doesn't have it. The player is told
-// which of the two is wrong: the connection or the file. Any other answer, like an error of the server,
-// counts as none, so that the download is tried again until it succeeds.
-void RememberAnswer(const std::string& bundle, const engine::HttpResponse& response) {
-    auto& unreachableBundles = ManagerState().unreachableBundles;
-    const bool hasServerAnswered = response.IsFile() || response.IsNotFound();
-    if (hasServerAnswered)
+// Updates the list of bundles for which the server has given no usable answer: neither the file, nor that it
+// doesn't have it. ShouldRetry() never gives up on these.
+void UpdateUnreachableBundles(const std::string& bundle, const engine::HttpResponse& response) {
+    auto& unreachableBundles = BundleState().unreachableBundles;
+    const bool isAnswerUsable = response.IsFile() || response.IsNotFound();
+    if (isAnswerUsable)
         unreachableBundles.erase(bundle);
     else
         unreachableBundles.insert(bundle);
@@ -74,14 +73,14 @@ void DownloadBundle(const std::string& bundle, const std::string& hash, int prio
                     engine::BundleCache::FetchCallback onFetched) {
     const std::string url = ServiceManager::Instance().serverURL.AssetURL + bundle + "?version=" + hash;
     const auto onResponse = [bundle, onFetched = std::move(onFetched)](const engine::HttpResponse& response) {
-        RememberAnswer(bundle, response);
+        UpdateUnreachableBundles(bundle, response);
         if (response.Ok())
             onFetched(engine::BundleCache::FetchedFile(response.body, response.isValid));
         else
             onFetched(std::nullopt);
     };
     engine::Http::Get({.url = url, .priority = priority, .validate = &engine::Bundle::IsIntact},
-                      {&ManagerState(), onResponse});
+                      {&BundleState(), onResponse});
 }
 
 }  // namespace
@@ -89,87 +88,87 @@ void DownloadBundle(const std::string& bundle, const std::string& hash, int prio
 std::string Utility::GetPlatformName() { return "Android"; }
 
 void AssetBundleManager::SetManifest(std::shared_ptr<const engine::Manifest> manifest) {
-    ManagerState().manifest = std::move(manifest);
+    BundleState().manifest = std::move(manifest);
 }
 
-std::vector<std::string> AssetBundleManager::GetAssetbundleDependencies(const std::string& abPath) {
-    const auto& manifest = ManagerState().manifest;
-    return manifest ? manifest->AllDependencies(abPath) : std::vector<std::string>();
+std::vector<std::string> AssetBundleManager::GetAssetbundleDependencies(const std::string& bundleName) {
+    const auto& manifest = BundleState().manifest;
+    return manifest ? manifest->AllDependencies(bundleName) : std::vector<std::string>();
 }
 
-void AssetBundleManager::PrefetchBundle(const std::string& abName, const std::string& hash, int priority,
-                                        engine::Handler<bool> answer) {
-    if (!IsSafeName(abName)) return answer(false);
-    ManagerState().cache.Prefetch(abName, hash, priority, std::move(answer));
+void AssetBundleManager::PrefetchBundle(const std::string& bundleName, const std::string& hash, int priority,
+                                        engine::Handler<bool> onFinished) {
+    if (!IsSafeName(bundleName)) return onFinished(false);
+    BundleState().cache.Prefetch(bundleName, hash, priority, std::move(onFinished));
 }
 
-void AssetBundleManager::OpenBundle(const std::string& abName, const std::string& hash, int priority,
-                                    engine::Handler<std::shared_ptr<engine::Bundle>> answer) {
-    if (!IsSafeName(abName)) return answer(nullptr);
-    ManagerState().cache.Open(abName, hash, priority, std::move(answer));
+void AssetBundleManager::OpenBundle(const std::string& bundleName, const std::string& hash, int priority,
+                                    engine::Handler<std::shared_ptr<engine::Bundle>> onFinished) {
+    if (!IsSafeName(bundleName)) return onFinished(nullptr);
+    BundleState().cache.Open(bundleName, hash, priority, std::move(onFinished));
 }
 
 // Adds an open bundle, so that its assets can be found. If it couldn't be opened (null), adds it to the
 // errors instead. Returns whether the bundle is open now and wasn't before.
-bool AssetBundleManager::AddLoadedAssetBundle(const std::string& key, int priority,
+bool AssetBundleManager::AddLoadedAssetBundle(const std::string& bundleName, int priority,
                                               std::shared_ptr<engine::Bundle> openedBundle) {
     if (!openedBundle) {
-        QivLog::LogError("no such bundle : " + key);
-        ManagerState().downloadErrorList.insert(key);
+        QivLog::LogError("no such bundle : " + bundleName);
+        BundleState().downloadErrorList.insert(bundleName);
         return false;
     }
-    ManagerState().downloadErrorList.erase(key);
+    BundleState().downloadErrorList.erase(bundleName);
     const bool staysOpen = priority <= kMaxKeptPriority;  // when all other bundles are closed
-    auto& bundles = staysOpen ? ManagerState().keepingAssetBundles : ManagerState().loadedAssetBundles;
-    return bundles.emplace(key, std::move(openedBundle)).second;
+    auto& bundles = staysOpen ? BundleState().keepingAssetBundles : BundleState().loadedAssetBundles;
+    return bundles.emplace(bundleName, std::move(openedBundle)).second;
 }
 
-bool AssetBundleManager::IsLoaded(const std::string& _abName) {
-    return ManagerState().FindOpenBundle(_abName) != nullptr;
+bool AssetBundleManager::IsLoaded(const std::string& bundleName) {
+    return BundleState().FindOpenBundle(bundleName) != nullptr;
 }
 
-std::shared_ptr<engine::Asset> AssetBundleManager::GetAsset(const std::string& abName,
+std::shared_ptr<engine::Asset> AssetBundleManager::GetAsset(const std::string& bundleName,
                                                             const std::string& assetName) {
-    const engine::Bundle* bundle = ManagerState().FindOpenBundle(abName);
+    const engine::Bundle* bundle = BundleState().FindOpenBundle(bundleName);
     return bundle ? bundle->Find(assetName) : nullptr;
 }
 
-int AssetBundleManager::GetErrorKey() { return static_cast<int>(ManagerState().downloadErrorList.size()); }
-void AssetBundleManager::ClearErrors() { ManagerState().downloadErrorList.clear(); }
+int AssetBundleManager::GetErrorKey() { return static_cast<int>(BundleState().downloadErrorList.size()); }
+void AssetBundleManager::ClearErrors() { BundleState().downloadErrorList.clear(); }
 
-bool AssetBundleManager::HasHostAnswered(const std::string& abName) {
-    return !ManagerState().unreachableBundles.contains(abName);
+bool AssetBundleManager::HasHostAnswered(const std::string& bundleName) {
+    return !BundleState().unreachableBundles.contains(bundleName);
 }
 
 // Counts a failed try, and returns whether another one makes sense. While the server can't be reached, it
 // does. If the server doesn't have the bundle, the game gives up after some tries.
-bool AssetBundleManager::ShouldRetry(const std::string& abName) {
-    if (!HasHostAnswered(abName)) return true;
-    const int failedTries = ++ManagerState().failedTries[abName];
+bool AssetBundleManager::ShouldRetry(const std::string& bundleName) {
+    if (!HasHostAnswered(bundleName)) return true;
+    const int failedTries = ++BundleState().failedTries[bundleName];
     if (failedTries < kMaxTries) return true;
-    QivLog::LogError("the host doesn't have the bundle " + abName);
+    QivLog::LogError("the host doesn't have the bundle " + bundleName);
     return false;
 }
 
 // Returns whether any of the failed bundles may still come. Calls ShouldRetry for all of them, because it
 // counts their tries.
 bool AssetBundleManager::ShouldRetryErrors() {
-    return std::ranges::count_if(ManagerState().downloadErrorList, &ShouldRetry) > 0;
+    return std::ranges::count_if(BundleState().downloadErrorList, &ShouldRetry) > 0;
 }
 
 // Closes a bundle and returns whether it was open. Bundles that are all loaded before the game starts stay
 // open.
-bool AssetBundleManager::Unload(const std::string& abName) {
+bool AssetBundleManager::Unload(const std::string& bundleName) {
     if (::Define::DataLoaderType() != eDataLoaderType::Streaming) return false;
-    return ManagerState().loadedAssetBundles.erase(abName) ||
-           ManagerState().keepingAssetBundles.erase(abName);
+    return BundleState().loadedAssetBundles.erase(bundleName) ||
+           BundleState().keepingAssetBundles.erase(bundleName);
 }
 
 // Closes all bundles with ordinary content, except for those in the list.
-void AssetBundleManager::UnloadByList(const std::vector<std::string>& execeptionList) {
+void AssetBundleManager::UnloadByList(const std::vector<std::string>& neededBundles) {
     std::vector<std::string> unneededBundles;  // collected first, because Unload changes the map
-    for (const auto& [name, bundle] : ManagerState().loadedAssetBundles)
-        if (std::ranges::find(execeptionList, name) == execeptionList.end()) unneededBundles.push_back(name);
+    for (const auto& [name, bundle] : BundleState().loadedAssetBundles)
+        if (std::ranges::find(neededBundles, name) == neededBundles.end()) unneededBundles.push_back(name);
     for (const auto& name : unneededBundles) Unload(name);
 }
 

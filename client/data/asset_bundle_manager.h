@@ -25,24 +25,25 @@ public:
 
     static void SetManifest(std::shared_ptr<const engine::Manifest> manifest);
     // Returns all bundles that have to be open for this one, including the dependencies of its dependencies.
-    static std::vector<std::string> GetAssetbundleDependencies(const std::string& abPath);
+    static std::vector<std::string> GetAssetbundleDependencies(const std::string& bundleName);
 
     // Downloads a bundle into the cache, if the cache doesn't have it yet. The hash is the bundle's version;
     // older versions are deleted. The handler always runs, perhaps immediately, and is told whether the
     // bundle is there.
-    static void PrefetchBundle(const std::string& abName, const std::string& hash, int priority,
-                               engine::Handler<bool> answer);
+    static void PrefetchBundle(const std::string& bundleName, const std::string& hash, int priority,
+                               engine::Handler<bool> onFinished);
     // Opens a bundle, and downloads it first if necessary. The handler gets null if that isn't possible.
-    static void OpenBundle(const std::string& abName, const std::string& hash, int priority,
-                           engine::Handler<std::shared_ptr<engine::Bundle>> answer);
+    static void OpenBundle(const std::string& bundleName, const std::string& hash, int priority,
+                           engine::Handler<std::shared_ptr<engine::Bundle>> onFinished);
 
     // Adds a bundle that OpenBundle has opened, so that its assets can be found. Null marks the bundle as
     // failed. Bundles with a priority up to 100 stay open until they are closed by name; UnloadByList closes
     // the others.
-    static bool AddLoadedAssetBundle(const std::string& key, int priority,
+    static bool AddLoadedAssetBundle(const std::string& bundleName, int priority,
                                      std::shared_ptr<engine::Bundle> openedBundle);
-    static bool IsLoaded(const std::string& _abName);
-    static std::shared_ptr<engine::Asset> GetAsset(const std::string& abName, const std::string& assetName);
+    static bool IsLoaded(const std::string& bundleName);
+    static std::shared_ptr<engine::Asset> GetAsset(const std::string& bundleName,
+                                                   const std::string& assetName);
 
     // Returns the number of bundles that have failed since the last ClearErrors() and haven't been opened
     // since.
@@ -50,16 +51,16 @@ public:
     static void ClearErrors();
 
     // Whether the server has answered the last request for the bundle, even if only that it doesn't have it.
-    static bool HasHostAnswered(const std::string& abName);
+    static bool HasHostAnswered(const std::string& bundleName);
     // Call this once after each failure. Returns whether another try makes sense: always while the server
     // can't be reached, but only a few times if it says that it doesn't have the bundle.
-    static bool ShouldRetry(const std::string& abName);
+    static bool ShouldRetry(const std::string& bundleName);
     // Calls ShouldRetry for all failed bundles. Returns whether another try makes sense for any of them.
     static bool ShouldRetryErrors();
 
     // Closes bundles. Does nothing unless the game streams its bundles (eDataLoaderType::Streaming).
-    static bool Unload(const std::string& abName);
-    static void UnloadByList(const std::vector<std::string>& execeptionList);  // all but these
+    static bool Unload(const std::string& bundleName);
+    static void UnloadByList(const std::vector<std::string>& neededBundles);  // all but these
 };
 
 }  // namespace AssetBundles

@@ -103,11 +103,11 @@ DownloadFileSettingInfo OptionalTableFile(const std::string& name, DownloadFileS
     return file;
 }
 
-int CurrentLanguage() { return static_cast<int>(ServiceManager::Instance().localizingType()); }
+eLocalizing CurrentLanguage() { return ServiceManager::Instance().localizingType(); }
 
-// The game's texts in one language, which is an eLocalizing.
-DownloadFileSettingInfo LanguageFile(int language) {
-    const std::string suffix = LocalizingSystemManager::SuffixOf(static_cast<eLocalizing>(language));
+// The game's texts in one language.
+DownloadFileSettingInfo LanguageFile(eLocalizing language) {
+    const std::string suffix = LocalizingSystemManager::SuffixOf(language);
     return TableFile("json/StringInfoTable_Client_" + suffix + ".json", &GameData::SetStringInfoTable);
 }
 
@@ -159,12 +159,13 @@ std::vector<DownloadFileSettingInfo> DataTables() {
         OptionalTableFile("json/ItemPieceTable_Client.json", &GameData::SetItemPieceInfoTable),
         OptionalTableFile("json/RewardInfoTable_Client.json", &GameData::SetRewardInfoTable),
         OptionalTableFile("json/ZombieRewardTable_Client.json", &GameData::SetZombieRewordInfoTable),
-        // This file is an object and not a list, so it needs another fallback.
+        // This file is an object and not a list, so an empty one is "{}" and not "[]".
         OptionalTableFile("json/PVEMapData.json", &MapTool::DataV2::MapDataManager::LoadDone, "{}"),
     };
 }
 
-// Returns the code of a language in the names of the agreements' files, or null if it isn't a language.
+// Returns the code of a language in the names of the agreements' files: "cn" is Chinese, "br" the Portuguese
+// of Brazil. Null if `language` isn't a language.
 const char* LanguageCode(eLocalizing language) {
     switch (language) {
         case eLocalizing::ko:
@@ -190,8 +191,8 @@ DownloadFileSettingInfo AgreementFile(const std::string& name, DownloadFileSetti
 
 // The terms of service and the privacy policy, in English and in the player's language. The English ones come
 // first, so that they remain if the server doesn't have the others.
-std::vector<DownloadFileSettingInfo> Agreements(int language) {
-    const char* const playersLanguage = LanguageCode(static_cast<eLocalizing>(language));
+std::vector<DownloadFileSettingInfo> Agreements(eLocalizing language) {
+    const char* const playersLanguage = LanguageCode(language);
     if (!playersLanguage) {
         QivLog::LogError(" *** [ BundlePatcher.DownloadAgreements ] Localize System Not Initialized");
         return {};
@@ -202,7 +203,7 @@ std::vector<DownloadFileSettingInfo> Agreements(int language) {
         files.push_back(AgreementFile("PP_" + languageCode, &PopupManager::SetPrivacyPolicy));
     };
     addAgreements("en");
-    if (language != static_cast<int>(eLocalizing::en)) addAgreements(playersLanguage);
+    if (language != eLocalizing::en) addAgreements(playersLanguage);
     return files;
 }
 
@@ -222,7 +223,7 @@ DownloadFileSettingInfo ManifestFile() {
 }  // namespace
 
 BundlePatcher::Files BundlePatcher::StartupFiles() {
-    const int language = CurrentLanguage();
+    const eLocalizing language = CurrentLanguage();
     Files files{LanguageFile(language), ResourcesMapFile()};
     for (const auto& group : {DataTables(), Agreements(language)})
         files.insert(files.end(), group.begin(), group.end());
@@ -247,20 +248,35 @@ void BundlePatcher::ReportProgress(float progress) {
 
 // ---- downloads and retries ----
 
-bool BundlePatcher::Request::IsDone() const { return !response; }
-bool BundlePatcher::Request::IsAnswered() const { return response && *response; }
-const engine::HttpResponse& BundlePatcher::Request::Answer() const { return **response; }
+bool BundlePatcher::Request::NeedsDownload() const { return download != nullptr; }
+bool BundlePatcher::Request::HasResponse() const { return download && download->has_value(); }
 
-// Waits 1, 2, 4, ... 30 seconds, depending on the number of failures. Then checks whether the server has new
-// versions by now, which could be the reason for the failures.
+const engine::HttpResponse& BundlePatcher::Request::Response() const {
+    const std::optional<engine::HttpResponse>& response = *download;
+    return *response;
+}
+
+namespace {
+
+// Returns how many seconds to wait after so many failures: 1, 2, 4, 8, 16, and then always 30.
+int RetryDelay(int failures) {
+    constexpr int kMaxDoublings = 5;
+    const int doublings = std::min(failures - 1, kMaxDoublings);
+    return std::min(1 << doublings, kMaxRetryDelay);
+}
+
+}  // namespace
+
+// Waits longer after each failure. Then restarts the game if the server has new versions of the data by now,
+// because that could be the reason for the failures.
 engine::Coroutine BundlePatcher::WaitBeforeRetry(int failures, std::string missingFile) {
-    const int delay = std::min(1 << std::min(failures - 1, 5), kMaxRetryDelay);
-    for (int seconds = delay; seconds > 0; --seconds) {
-        onRetryCountdown(seconds, missingFile);
+    for (int secondsLeft = RetryDelay(failures); secondsLeft > 0; --secondsLeft) {
+        onRetryCountdown(secondsLeft, missingFile);
         co_await engine::Seconds(1);
     }
     onRetryCountdown(0, missingFile);
-    RestartIfOutdated({});
+    const engine::Handler<> doNothing;  // if there are no new versions, the caller goes on by itself
+    RestartIfOutdated(doNothing);
 }
 
 // Requests files from the server. A file that the program contains in the same version is read from there
@@ -270,8 +286,8 @@ BundlePatcher::Requests BundlePatcher::StartDownloads(Files files) {
     for (auto& file : files) {
         const auto builtInCopy = file.LoadByResources();
         const bool isAvailable = builtInCopy && file.DecryptAndApply(*builtInCopy);
-        auto response = isAvailable ? nullptr : StartDownload(this, file.Url);
-        requests.push_back({std::move(file), std::move(response)});
+        auto download = isAvailable ? nullptr : StartDownload(this, file.Url);
+        requests.push_back({std::move(file), std::move(download)});
     }
     return requests;
 }
@@ -279,8 +295,8 @@ BundlePatcher::Requests BundlePatcher::StartDownloads(Files files) {
 // Reads an answered file into the game. Returns false if that isn't possible, and the game can't do without
 // the file.
 bool BundlePatcher::ApplyOrSkip(Request& request) {
-    if (ApplyDownload(request.file, request.Answer())) return true;
-    if (!request.Answer().IsNotFound()) return false;
+    if (ApplyDownload(request.file, request.Response())) return true;
+    if (!request.Response().IsNotFound()) return false;
     ++request.notFoundCount;
     return TrySkipFile(request.file, request.notFoundCount);
 }
@@ -289,39 +305,46 @@ bool BundlePatcher::ApplyOrSkip(Request& request) {
 // downloaded. Otherwise the player would have to wait for the retries of each file, one after the other.
 void BundlePatcher::RetryDownloads(Requests& requests, std::size_t failedIndex) {
     Request& failedRequest = requests[failedIndex];
-    failedRequest.response = StartDownload(this, failedRequest.file.Url);
+    failedRequest.download = StartDownload(this, failedRequest.file.Url);
     for (std::size_t i = failedIndex + 1; i < requests.size(); ++i) {
         Request& laterRequest = requests[i];
-        const bool hasFailed = laterRequest.IsAnswered() && !laterRequest.Answer().IsFile();
+        const bool hasFailed = laterRequest.HasResponse() && !laterRequest.Response().IsFile();
         if (!hasFailed) continue;
-        if (laterRequest.Answer().IsNotFound()) ++laterRequest.notFoundCount;
-        laterRequest.response = StartDownload(this, laterRequest.file.Url);
+        if (laterRequest.Response().IsNotFound()) ++laterRequest.notFoundCount;
+        laterRequest.download = StartDownload(this, laterRequest.file.Url);
     }
 }
 
-// Waits for the requested files, and reads each into the game. Tries again until a file is there, unless the
-// game works without it. Meanwhile the progress bar moves from its current value to `progressAtEnd`.
+// Waits for one of the requested files and reads it into the game. Tries again until that succeeds, unless
+// the game works without the file.
+engine::Coroutine BundlePatcher::FinishDownload(Requests* requests, std::size_t index) {
+    Request& request = (*requests)[index];
+    if (!request.NeedsDownload()) co_return;  // the file was read from the program itself
+    int failures = 0;
+    while (true) {
+        while (!request.HasResponse()) {
+            ReportBundleProgress();
+            co_await engine::NextFrame();
+        }
+        if (ApplyOrSkip(request)) break;
+        hasCertificateDateError = request.Response().hasCertificateDateError;
+        ++failures;
+        co_await WaitBeforeRetry(failures, FileMissingOnHost(request.file.FileName, request.Response()));
+        RetryDownloads(*requests, index);
+    }
+    request.download = nullptr;  // frees the file's memory
+}
+
+// Waits for the requested files, and reads each into the game. Meanwhile the progress bar moves from its
+// current value to `progressAtEnd`.
 engine::Coroutine BundlePatcher::Download(Requests requests, float progressAtEnd) {
     const float progressAtStart = _progress;
     const float progressPerFile = (progressAtEnd - progressAtStart) / static_cast<float>(requests.size());
     FrameBudget budget;
     for (std::size_t i = 0; i < requests.size(); ++i) {
-        Request& request = requests[i];
         ReportProgress(progressAtStart + progressPerFile * static_cast<float>(i));
-        int failures = 0;
-        while (!request.IsDone()) {  // files that were read from the program itself are done already
-            while (!request.IsAnswered()) {
-                ReportBundleProgress();
-                co_await engine::NextFrame();
-            }
-            if (ApplyOrSkip(request)) break;
-            hasCertificateDateError = request.Answer().hasCertificateDateError;
-            ++failures;
-            co_await WaitBeforeRetry(failures, FileMissingOnHost(request.file.FileName, request.Answer()));
-            RetryDownloads(requests, i);
-        }
-        request.response = nullptr;  // frees the file's memory
-        if (budget.IsSpent()) {      // reading files takes time, and the picture must not freeze
+        co_await FinishDownload(&requests, i);
+        if (budget.IsSpent()) {  // reading files takes time, and the picture must not freeze
             co_await engine::NextFrame();
             budget = {};
         }
@@ -372,7 +395,8 @@ void BundlePatcher::RestartIfOutdated(engine::Handler<> otherwise) {
     const bool hasConfig = !ServiceManager::Instance().platformConfig.Version.empty();
     if (!hasConfig) return otherwise();
 
-    const DownloadFileSettingInfo configFile = ConfigFile(patcher->_configAssetPath, {});
+    const DownloadFileSettingInfo::TextHandler notApplied;  // the file is only compared
+    const DownloadFileSettingInfo configFile = ConfigFile(patcher->_configAssetPath, notApplied);
     const auto onResponse = [configFile, otherwise](const engine::HttpResponse& response) {
         if (!HasNewVersions(configFile, response)) return otherwise();
         Define::QivClient()->SceneSwitcher()->SwitchScene(eSceneName::firstScene);
@@ -493,23 +517,29 @@ engine::Coroutine BundlePatcher::DownloadAssetBundleManifest() {
 
 // ---- changing the language ----
 
+// Waits until the server has answered all requests, whether it has sent the files or not.
+engine::Coroutine BundlePatcher::WaitForResponses(const Requests* requests) {
+    for (const Request& request : *requests)
+        while (request.NeedsDownload() && !request.HasResponse()) co_await engine::NextFrame();
+}
+
 // Downloads the texts and the agreements of a language. If that fails for the texts, the agreements stay as
 // they are, too, because both have to be in the same language.
-engine::Coroutine BundlePatcher::DownloadLanguageDataFile(int languageType, engine::Handler<bool> answer) {
-    Files files{LanguageFile(languageType)};
-    for (auto& agreement : Agreements(languageType)) files.push_back(std::move(agreement));
+engine::Coroutine BundlePatcher::DownloadLanguageDataFile(int languageType,
+                                                          engine::Handler<bool> onFinished) {
+    const auto language = static_cast<eLocalizing>(languageType);
+    Files files{LanguageFile(language)};
+    for (auto& agreement : Agreements(language)) files.push_back(std::move(agreement));
     const Requests requests = StartDownloads(std::move(files));
-    // All files have to be there before the first one is applied.
-    for (const Request& request : requests)
-        while (!request.IsDone() && !request.IsAnswered()) co_await engine::NextFrame();
+    co_await WaitForResponses(&requests);
 
     const auto apply = [](const Request& request) {
-        const bool wasBuiltIn = request.IsDone();  // StartDownloads() has applied it already
-        return wasBuiltIn || ApplyDownload(request.file, request.Answer());
+        const bool isApplied = !request.NeedsDownload();  // StartDownloads() has read it from the program
+        return isApplied || ApplyDownload(request.file, request.Response());
     };
     const Request& texts = requests.front();  // the first of the files above
     const bool hasTexts = apply(texts);
     if (hasTexts)
         for (std::size_t i = 1; i < requests.size(); ++i) apply(requests[i]);
-    answer(hasTexts);
+    onFinished(hasTexts);
 }

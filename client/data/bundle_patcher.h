@@ -48,7 +48,7 @@ public:
 
     // Downloads the texts of a language that the player has chosen. Tries it once, and answers whether it
     // succeeded.
-    engine::Coroutine DownloadLanguageDataFile(int languageType, engine::Handler<bool> answer);
+    engine::Coroutine DownloadLanguageDataFile(int languageType, engine::Handler<bool> onFinished);
 
     // Waits longer after each failure. `missingFile` is passed on to onRetryCountdown.
     engine::Coroutine WaitBeforeRetry(int failures, std::string missingFile);
@@ -66,14 +66,14 @@ protected:
 
     struct Request {
         DownloadFileSettingInfo file;
-        // The server's answer. The optional is null until it arrives. The pointer is null if no answer is
-        // needed (any more), for example because the program contains the file.
-        std::shared_ptr<std::optional<engine::HttpResponse>> response;
+        // The server's response. The optional is null until it arrives. The pointer is null if nothing has to
+        // be downloaded (any more), for example because the program contains the file.
+        std::shared_ptr<std::optional<engine::HttpResponse>> download;
         int notFoundCount = 0;  // how often the server has answered that it doesn't have the file
 
-        bool IsDone() const;      // no answer is needed (any more)
-        bool IsAnswered() const;  // false also if no answer is needed
-        const engine::HttpResponse& Answer() const;
+        bool NeedsDownload() const;
+        bool HasResponse() const;
+        const engine::HttpResponse& Response() const;  // only valid if there is one
     };
     using Requests = std::vector<Request>;
     // All files are requested at once. Download() then waits for them, and applies them in order.
@@ -81,6 +81,7 @@ protected:
     static bool ApplyOrSkip(Request& request);
     void RetryDownloads(Requests& requests, std::size_t failedIndex);
     engine::Coroutine Download(Requests requests, float progressAtEnd);
+    engine::Coroutine FinishDownload(Requests* requests, std::size_t index);
     void ReportProgress(float progress);
     virtual void ReportBundleProgress() {}  // called each frame while Download() waits
 
@@ -90,6 +91,7 @@ private:
     engine::Coroutine DownloadConfig(std::function<void(const std::string&)> onFinishDownloadConfig,
                                      engine::Handler<> moveToPatchScene);
     engine::Coroutine RunPreDownload(engine::Handler<> onFinished);
+    static engine::Coroutine WaitForResponses(const Requests* requests);
 
     std::string _configAssetPath;  // the address of the server's folder with the configuration
     OnProgress _progressCallback;

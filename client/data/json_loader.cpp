@@ -65,19 +65,19 @@ constexpr Ability kKnifeRightClick[] = {{"knifespecialattack", KNIFE_RIGHTCLICK:
 
 }  // namespace
 
-void JsonLoader::SetGunAttributeType(tGunAttributeChunk& attriBute, std::string_view leftClick,
+void JsonLoader::SetGunAttributeType(tGunAttributeChunk& attributes, std::string_view leftClick,
                                      std::string_view rightClick, std::string_view zoom,
                                      std::string_view reload) {
-    AddAbilityFlags(attriBute.iLeftClickAttr, leftClick, kGunLeftClick);
-    AddAbilityFlags(attriBute.iRightClickAttr, rightClick, kGunRightClick);
-    AddAbilityFlags(attriBute.iZoomAttr, zoom, kGunZoom);
-    AddAbilityFlags(attriBute.iReloadAttr, reload, kGunReload);
+    AddAbilityFlags(attributes.iLeftClickAttr, leftClick, kGunLeftClick);
+    AddAbilityFlags(attributes.iRightClickAttr, rightClick, kGunRightClick);
+    AddAbilityFlags(attributes.iZoomAttr, zoom, kGunZoom);
+    AddAbilityFlags(attributes.iReloadAttr, reload, kGunReload);
 }
 
-void JsonLoader::SetKnifeAttributeType(tKnifeAttributeChunk& attriBute, std::string_view leftClick,
+void JsonLoader::SetKnifeAttributeType(tKnifeAttributeChunk& attributes, std::string_view leftClick,
                                        std::string_view rightClick) {
-    AddAbilityFlags(attriBute.iLeftClickAttr, leftClick, kKnifeLeftClick);
-    AddAbilityFlags(attriBute.iRightClickAttr, rightClick, kKnifeRightClick);
+    AddAbilityFlags(attributes.iLeftClickAttr, leftClick, kKnifeLeftClick);
+    AddAbilityFlags(attributes.iRightClickAttr, rightClick, kKnifeRightClick);
 }
 
 namespace {
@@ -91,9 +91,9 @@ std::string_view TrimLeft(std::string_view text) {
 
 // Reads the first entries of a comma-separated list as numbers. Entries that aren't numbers become 0; blank
 // ones are left out.
-std::vector<double> JsonLoader::ParseNumbers(std::string_view data, std::size_t maxEntries) {
+std::vector<double> JsonLoader::ParseNumbers(std::string_view commaList, std::size_t maxEntries) {
     std::vector<double> numbers;
-    const auto entries = DataUtil::StringToList(data);
+    const auto entries = DataUtil::StringToList(commaList);
     for (std::size_t i = 0; i < std::min(entries.size(), maxEntries); ++i) {
         const std::string_view entry = TrimLeft(entries[i]);
         if (entry.empty()) continue;

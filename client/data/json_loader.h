@@ -79,49 +79,49 @@ struct KNIFE_RIGHTCLICK {
 struct JsonLoader {
     // Set the flags for the abilities in each comma-separated list. An unknown word sets flag 1, which always
     // stands for the weapon's normal behaviour, like GUN_ZOOM::eNoZoom.
-    static void SetGunAttributeType(tGunAttributeChunk& attriBute, std::string_view leftClick,
+    static void SetGunAttributeType(tGunAttributeChunk& attributes, std::string_view leftClick,
                                     std::string_view rightClick, std::string_view zoom,
                                     std::string_view reload);
-    static void SetKnifeAttributeType(tKnifeAttributeChunk& attriBute, std::string_view leftClick,
+    static void SetKnifeAttributeType(tKnifeAttributeChunk& attributes, std::string_view leftClick,
                                       std::string_view rightClick);
 
     // Reads a comma-separated list of numbers into an array, and fills the rest of the array with zeros.
     // Returns false if the text is blank. Reads only as many entries as the array has elements. Empty entries
     // are skipped, but count as read: "1,,3" fills an array of two with 1 and 0. Some tables rely on this.
     template <class Array>
-    static bool SetArrData(std::string_view data, Array& arrData) {
-        using T = std::remove_cvref_t<decltype(arrData[0])>;
-        std::ranges::fill(arrData, T{});
-        const auto numbers = ParseNumbers(data, std::size(arrData));
-        std::ranges::transform(numbers, std::begin(arrData), [](double number) {
+    static bool SetArrData(std::string_view text, Array& array) {
+        using T = std::remove_cvref_t<decltype(array[0])>;
+        std::ranges::fill(array, T{});
+        const auto numbers = ParseNumbers(text, std::size(array));
+        std::ranges::transform(numbers, std::begin(array), [](double number) {
             if constexpr (std::is_floating_point_v<T>)
                 return static_cast<T>(number);
             else
                 return static_cast<T>(
                     std::clamp<double>(number, std::numeric_limits<T>::min(), std::numeric_limits<T>::max()));
         });
-        const bool isBlank = data.find_first_not_of(" \t\r\n") == data.npos;
+        const bool isBlank = text.find_first_not_of(" \t\r\n") == text.npos;
         return !isBlank;
     }
 
-    // Copies values into one row of a two-dimensional array, or into one column if `isFrontPush` is set.
-    // `constInt` is the index of that row or column. Values that don't fit are left out.
+    // Copies values into one row of a two-dimensional array, or into one column if `isColumn` is set.
+    // `lineIndex` is the index of that row or column. Values that don't fit are left out.
     template <class T, std::size_t kRows, std::size_t kColumns>
-    static void SetTwoArrLineData(std::span<const std::type_identity_t<T>> data,
-                                  std::array<std::array<T, kColumns>, kRows>& arrData, std::size_t constInt,
-                                  bool isFrontPush) {
-        for (std::size_t i = 0; i < data.size(); ++i) {
-            const std::size_t row = isFrontPush ? i : constInt, column = isFrontPush ? constInt : i;
-            if (row < kRows && column < kColumns) arrData[row][column] = data[i];
+    static void SetTwoArrLineData(std::span<const std::type_identity_t<T>> values,
+                                  std::array<std::array<T, kColumns>, kRows>& array, std::size_t lineIndex,
+                                  bool isColumn) {
+        for (std::size_t i = 0; i < values.size(); ++i) {
+            const std::size_t row = isColumn ? i : lineIndex, column = isColumn ? lineIndex : i;
+            if (row < kRows && column < kColumns) array[row][column] = values[i];
         }
     }
 
     // Copies as many values as fit into the other array.
     template <class To, class From>
-    static void ArrValueCopy(To& copy, const From& value) {
-        std::copy_n(std::begin(value), std::min(std::size(copy), std::size(value)), std::begin(copy));
+    static void ArrValueCopy(To& target, const From& source) {
+        std::copy_n(std::begin(source), std::min(std::size(target), std::size(source)), std::begin(target));
     }
 
 private:
-    static std::vector<double> ParseNumbers(std::string_view data, std::size_t maxEntries);
+    static std::vector<double> ParseNumbers(std::string_view commaList, std::size_t maxEntries);
 };

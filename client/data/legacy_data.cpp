@@ -54,27 +54,27 @@ void CSVData::InitWeaponList() {
     KillIcon = {FindIcon("QIV_HUD/WeaponIcon/SHOT_HEAD"), FindIcon("QIV_HUD/WeaponIcon/SHOT_MULTIKILL2")};
 }
 
-const CSVData::Record* CSVData::GetWeaponInfo(int WeaponIndex) const {
-    const auto found = std::ranges::find(FakeWeaponList, WeaponIndex, [](const Record& record) {
+const CSVData::Record* CSVData::GetWeaponInfo(int weaponIndex) const {
+    const auto found = std::ranges::find(FakeWeaponList, weaponIndex, [](const Record& record) {
         return ColumnAsNumber(record, "WeaponIndex");
     });
     return found == FakeWeaponList.end() ? nullptr : &*found;
 }
 
-const FakeWeaponInfo* CSVData::FindWeapon(int WeaponIndex) const {
-    const auto found = FakeWeapons.find(WeaponIndex);
+const FakeWeaponInfo* CSVData::FindWeapon(int weaponIndex) const {
+    const auto found = FakeWeapons.find(weaponIndex);
     return found == FakeWeapons.end() ? nullptr : &found->second;
 }
-std::shared_ptr<Texture> CSVData::GetWeaponHUDIcon(int WeaponIndex) const {
-    const auto* weapon = FindWeapon(WeaponIndex);
+std::shared_ptr<Texture> CSVData::GetWeaponHUDIcon(int weaponIndex) const {
+    const auto* weapon = FindWeapon(weaponIndex);
     return weapon ? weapon->HUDIcon : nullptr;
 }
-std::shared_ptr<Texture> CSVData::GetWeaponHUDKillMsgIcon(int WeaponIndex) const {
-    const auto* weapon = FindWeapon(WeaponIndex);
+std::shared_ptr<Texture> CSVData::GetWeaponHUDKillMsgIcon(int weaponIndex) const {
+    const auto* weapon = FindWeapon(weaponIndex);
     return weapon ? weapon->HUDKillMsgIcon : nullptr;
 }
-std::string CSVData::GetLobbyWeaponIcon(int WeaponIndex) const {
-    const auto* weapon = FindWeapon(WeaponIndex);
+std::string CSVData::GetLobbyWeaponIcon(int weaponIndex) const {
+    const auto* weapon = FindWeapon(weaponIndex);
     return weapon ? weapon->LobbyWeaponIcon : "";
 }
 
@@ -96,8 +96,8 @@ void QivBundleDataMgr::InitBundleDataList() {
         for (const char* version : {"bl", "gr"}) BundleDatas[std::string("qiv_pv-") + weapon + "_" + version];
 }
 
-Ref<SceneObject> QivBundleDataMgr::GetData(const std::string& BundleName) const {
-    const auto found = BundleDatas.find(BundleName);
+Ref<SceneObject> QivBundleDataMgr::GetData(const std::string& bundleName) const {
+    const auto found = BundleDatas.find(bundleName);
     return found == BundleDatas.end() ? nullptr : found->second;
 }
 

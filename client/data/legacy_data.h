@@ -39,13 +39,13 @@ public:
     void InitMapList();     // removes the maps that are not in use
     void InitWeaponList();  // finds the weapons' icons
 
-    const Record* GetWeaponInfo(int WeaponIndex) const;
-    std::shared_ptr<engine::Texture> GetWeaponHUDIcon(int WeaponIndex) const;
-    std::shared_ptr<engine::Texture> GetWeaponHUDKillMsgIcon(int WeaponIndex) const;
-    std::string GetLobbyWeaponIcon(int WeaponIndex) const;
+    const Record* GetWeaponInfo(int weaponIndex) const;
+    std::shared_ptr<engine::Texture> GetWeaponHUDIcon(int weaponIndex) const;
+    std::shared_ptr<engine::Texture> GetWeaponHUDKillMsgIcon(int weaponIndex) const;
+    std::string GetLobbyWeaponIcon(int weaponIndex) const;
 
 private:
-    const FakeWeaponInfo* FindWeapon(int WeaponIndex) const;
+    const FakeWeaponInfo* FindWeapon(int weaponIndex) const;
 };
 
 // ---- maps ----
@@ -108,7 +108,7 @@ public:
     HAS_FIELDS(QivBundleDataMgr)
 
     void InitBundleDataList();
-    engine::Ref<engine::SceneObject> GetData(const std::string& BundleName) const;
+    engine::Ref<engine::SceneObject> GetData(const std::string& bundleName) const;
 };
 
 // ---- characters ----

@@ -77,22 +77,27 @@ engine::Coroutine PatchScene::Initialize() {
     Define::QivClient()->SceneSwitcher()->SwitchScene(eSceneName::mobileloginscene_new);
 }
 
-// Loads the first bundles and the assets of the player's language. Tries it again until no download has
-// failed that may succeed later.
-engine::Coroutine PatchScene::LoadFirstBundles() {
+// Starts to load the first bundles and the assets of the player's language.
+void PatchScene::RequestFirstBundles() {
     auto& loader = *Define::QivDataLoader();
     auto& service = ServiceManager::Instance();
+    AssetBundleManager::ClearErrors();
+    loader.PreLoadBundle();
+    const auto missingAssets = service.localizing.UpdateLocalizing(service.localizingType());
+    for (const auto& asset : missingAssets) loader.LoadResourceBundle(asset, {}, kLanguageAssetPriority);
+}
+
+// Loads the first bundles. Repeats that as long as some have failed that may still come.
+engine::Coroutine PatchScene::LoadFirstBundles() {
+    const std::string noMissingFile;
     const float progressWhileLoading = value + kProgressPerStep;
     int failures = 0;
     while (true) {
-        AssetBundleManager::ClearErrors();
-        loader.PreLoadBundle();
-        const auto missingAssets = service.localizing.UpdateLocalizing(service.localizingType());
-        for (const auto& asset : missingAssets) loader.LoadResourceBundle(asset, {}, kLanguageAssetPriority);
+        RequestFirstBundles();
         SetProgressValue(progressWhileLoading);
-        while (loader.IsDownloading()) co_await engine::EndOfFrame();
+        while (Define::QivDataLoader()->IsDownloading()) co_await engine::EndOfFrame();
         if (!AssetBundleManager::ShouldRetryErrors()) co_return;
         ++failures;
-        co_await BundlePatcher::Instance()->WaitBeforeRetry(failures, "");
+        co_await BundlePatcher::Instance()->WaitBeforeRetry(failures, noMissingFile);
     }
 }

@@ -19,6 +19,7 @@ public:
 private:
     engine::Coroutine Initialize();
     engine::Coroutine LoadFirstBundles();
+    void RequestFirstBundles();
     void SetProgressValue(float progress);
     void OnRetryCountdown(int seconds, const std::string& missingFile);
 

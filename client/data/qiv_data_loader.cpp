@@ -36,58 +36,76 @@ const QivData::ResourcesMap::Info* FindBundleRow(const std::string& bundleName) 
     return resources ? resources->GetBundleData(bundleName) : nullptr;
 }
 
+// Returns the name of the bundle that `name` stands for: a bundle, or an asset in it. Null if there is
+// neither.
+const std::string* FindBundleName(const std::string& name) {
+    const auto* row = FindBundleRow(name);
+    if (!row) row = FindAssetRow(name);
+    return row ? &row->QivABData : nullptr;
+}
+
 }  // namespace
 
 // ---- requests ----
 
-void QivDataLoader::LoadResourceBundle(const std::string& assetName, engine::Handler<> onloadFinished,
+void QivDataLoader::LoadResourceBundle(const std::string& assetName, engine::Handler<> onLoaded,
                                        int priority) {
-    LoadBundle(assetName, std::move(onloadFinished), false, priority);
+    LoadBundle(assetName, std::move(onLoaded), /*isScene=*/false, priority);
 }
 
 // Opens the bundle that holds a scene. It stays open.
-void QivDataLoader::LoadSceneBundle(const std::string& assetName, engine::Handler<> onloadFinished) {
+void QivDataLoader::LoadSceneBundle(const std::string& assetName, engine::Handler<> onLoaded) {
     const auto* assetRow = FindAssetRow(assetName);
-    LoadBundle(assetRow ? assetRow->QivABData : assetName, std::move(onloadFinished), true, kKeptPriority);
+    const std::string& bundleName = assetRow ? assetRow->QivABData : assetName;
+    LoadBundle(bundleName, std::move(onLoaded), /*isScene=*/true, kKeptPriority);
 }
 
-// Opens a bundle and all bundles that it depends on. The name can be that of the bundle or of an asset in it.
+// Opens a bundle and all bundles that it depends on. `name` can be that of the bundle or of an asset in it.
 // If the bundle is already loading, only adds the handler, and gives the load the new priority. The handler
-// is also called if there is no such bundle, because the caller waits for it.
-void QivDataLoader::LoadBundle(const std::string& bundleName, engine::Handler<> onloadFinished, bool isScene,
+// is also called if there is no such bundle, because the caller waits for it. `isScene` keeps the bundle
+// open.
+void QivDataLoader::LoadBundle(const std::string& name, engine::Handler<> onLoaded, bool isScene,
                                int priority) {
-    const auto* assetRow = FindBundleRow(bundleName);
-    if (!assetRow) assetRow = FindAssetRow(bundleName);
-    if (!assetRow) {
-        QivLog::LogError("not found asset : " + bundleName);
-        return onloadFinished();
+    const std::string* const foundBundle = FindBundleName(name);
+    if (!foundBundle) {
+        QivLog::LogError("not found asset : " + name);
+        return onLoaded();
     }
-    const std::string& bundle = assetRow->QivABData;
+    const std::string& bundle = *foundBundle;
     if (AssetLoadInfo* const running = FindLoadInfo(bundle)) {
         running->priority = priority;
-        running->onLoadDone.push_back(std::move(onloadFinished));
+        running->onLoadDone.push_back(std::move(onLoaded));
         return;
     }
-    if (AssetBundleManager::IsLoaded(bundle)) return onloadFinished();
-    // The bundle exists, so CreateLoadInfo() doesn't return null.
-    AssetLoadInfo& info = *CreateLoadInfo(bundle, isScene, priority);
-    info.onLoadDone.push_back(std::move(onloadFinished));
-    LoadResourceBundleByDependencies(info);
+    if (AssetBundleManager::IsLoaded(bundle)) return onLoaded();
+    AssetLoadInfo& load = *QueueLoad(bundle, isScene, priority);  // not null, because the bundle exists
+    load.onLoadDone.push_back(std::move(onLoaded));
+    LoadResourceBundleByDependencies(load);  // queues the bundles that it depends on
 }
 
-// Queues the loading of a bundle. The latest request comes first. Returns null if there is no such bundle.
-QivDataLoader::AssetLoadInfo* QivDataLoader::CreateLoadInfo(const std::string& bundle, bool isScene,
+// Queues the loading of a bundle, in front of all others. Returns null if there is no such bundle.
+QivDataLoader::AssetLoadInfo* QivDataLoader::QueueLoad(const std::string& bundle, bool isScene,
+                                                       int priority) {
+    const auto* bundleRow = FindBundleRow(bundle);
+    if (!bundleRow) return nullptr;
+    const std::string& bundleHash = bundleRow->Manifest;
+    AssetLoadInfo& load = CreateLoadInfo(bundle, bundleHash, isScene, priority);
+    _waitingList.push_front(&load);
+    return &load;
+}
+
+// Creates the state of a load. The bundle must not be loading already, because the queue refers to that
+// state.
+QivDataLoader::AssetLoadInfo& QivDataLoader::CreateLoadInfo(const std::string& bundle,
+                                                            const std::string& hash, bool isScene,
                                                             int priority) {
-    const auto* assetRow = FindBundleRow(bundle);
-    if (!assetRow) return nullptr;
-    auto& info = _infos[bundle];
-    info = std::make_unique<AssetLoadInfo>();
-    info->bundle = bundle;
-    info->hash = assetRow->Manifest;
-    info->isScene = isScene;
-    info->priority = priority;
-    _waitingList.push_front(info.get());
-    return info.get();
+    auto& load = _infos[bundle];
+    load = std::make_unique<AssetLoadInfo>();
+    load->bundle = bundle;
+    load->hash = hash;
+    load->isScene = isScene;
+    load->priority = priority;
+    return *load;
 }
 
 // Returns the running load of a bundle, or null.
@@ -98,12 +116,12 @@ QivDataLoader::AssetLoadInfo* QivDataLoader::FindLoadInfo(const std::string& bun
 
 // Returns the load of a bundle that another one depends on, and queues it if it doesn't run yet. Returns null
 // if there is nothing to wait for: the bundle is open, or doesn't exist. The latter is recorded as an error.
-QivDataLoader::AssetLoadInfo* QivDataLoader::FindOrCreateDependency(const std::string& bundle, int priority) {
+QivDataLoader::AssetLoadInfo* QivDataLoader::FindOrQueueDependency(const std::string& bundle, int priority) {
     if (AssetLoadInfo* const running = FindLoadInfo(bundle)) return running;
     if (AssetBundleManager::IsLoaded(bundle)) return nullptr;
-    AssetLoadInfo* const created = CreateLoadInfo(bundle, false, priority);
-    if (!created) AssetBundleManager::AddLoadedAssetBundle(bundle, priority, nullptr);
-    return created;
+    AssetLoadInfo* const queued = QueueLoad(bundle, /*isScene=*/false, priority);
+    if (!queued) AssetBundleManager::AddLoadedAssetBundle(bundle, priority, nullptr);  // records the error
+    return queued;
 }
 
 // Queues all bundles that the requested one depends on. Each of them also waits for its own dependencies.
@@ -117,20 +135,19 @@ void QivDataLoader::LoadResourceBundleByDependencies(AssetLoadInfo& requested) {
 }
 
 // Makes a load wait until all bundles that it depends on are open, because its assets refer to theirs. Queues
-// those that aren't loading yet, and returns them.
+// those that aren't loading yet, and returns them. Their priorities are lower, so that they stay open longer.
 std::vector<QivDataLoader::AssetLoadInfo*> QivDataLoader::WaitForDependencies(AssetLoadInfo& load) {
     std::vector<AssetLoadInfo*> newLoads;
     int priority = load.priority;
     for (const std::string& name : AssetBundleManager::GetAssetbundleDependencies(load.bundle)) {
         --priority;
-        const bool isNew = !_infos.contains(name);
-        AssetLoadInfo* const dependency = FindOrCreateDependency(name, priority);
+        const bool wasLoading = FindLoadInfo(name) != nullptr;
+        AssetLoadInfo* const dependency = FindOrQueueDependency(name, priority);
         if (!dependency) continue;  // the bundle is open already, or doesn't exist
-        if (isNew) newLoads.push_back(dependency);
-        const bool mustWait = !dependency->isOpenedOrFailed && dependency != &load;
-        if (!mustWait) continue;
+        if (!wasLoading) newLoads.push_back(dependency);
+        if (dependency->isOpenedOrFailed) continue;
         dependency->dependants.push_back(&load);
-        ++load.missing;
+        ++load.unopenedDependencies;
     }
     return newLoads;
 }
@@ -155,35 +172,35 @@ void QivDataLoader::StartLoadCoroutine(int loaderCount) {
 void QivDataLoader::StartQueuedLoads() {
     const FrameBudget budget;
     while (_activeLoads < _maxParallelLoads && !_waitingList.empty() && !budget.IsSpent()) {
-        AssetLoadInfo& info = *_waitingList.front();  // `_infos` owns it until it is complete
+        AssetLoadInfo& load = *_waitingList.front();  // `_infos` owns it until it is complete
         _waitingList.pop_front();
         ++_activeLoads;
-        const auto onOpened = [this, &info](std::shared_ptr<engine::Bundle> bundle) {
+        const auto onOpened = [this, &load](std::shared_ptr<engine::Bundle> bundle) {
             --_activeLoads;
-            OnBundleOpened(info, std::move(bundle));
+            OnBundleOpened(load, std::move(bundle));
         };
-        AssetBundleManager::OpenBundle(info.bundle, info.hash, info.priority, {this, onOpened});
+        AssetBundleManager::OpenBundle(load.bundle, load.hash, load.priority, {this, onOpened});
     }
 }
 
 // Handles an opened bundle, or null if it couldn't be opened. This can complete its load, and those that wait
 // for it.
-void QivDataLoader::OnBundleOpened(AssetLoadInfo& info, std::shared_ptr<engine::Bundle> bundle) {
-    AssetBundleManager::AddLoadedAssetBundle(info.bundle, info.priority, std::move(bundle));
-    info.isOpenedOrFailed = true;
-    const auto dependants = std::move(info.dependants);
-    for (AssetLoadInfo* dependant : dependants) --dependant->missing;
-    FinishIfComplete(info);  // can delete `info`
+void QivDataLoader::OnBundleOpened(AssetLoadInfo& load, std::shared_ptr<engine::Bundle> bundle) {
+    AssetBundleManager::AddLoadedAssetBundle(load.bundle, load.priority, std::move(bundle));
+    load.isOpenedOrFailed = true;
+    const auto dependants = std::move(load.dependants);
+    for (AssetLoadInfo* dependant : dependants) --dependant->unopenedDependencies;
+    FinishIfComplete(load);  // can delete `load`
     for (AssetLoadInfo* dependant : dependants) FinishIfComplete(*dependant);
 }
 
 // Calls the handlers of a load if nothing is missing any more, and deletes the load.
-void QivDataLoader::FinishIfComplete(AssetLoadInfo& info) {
-    const bool isComplete = info.isOpenedOrFailed && info.missing == 0;
+void QivDataLoader::FinishIfComplete(AssetLoadInfo& load) {
+    const bool isComplete = load.isOpenedOrFailed && load.unopenedDependencies == 0;
     if (!isComplete) return;
-    const auto finishedLoad = _infos.extract(info.bundle);  // `info` lives until the end of this function
-    for (const auto& handler : info.onLoadDone) handler();
-    OnLoaded(info);
+    const auto finishedLoad = _infos.extract(load.bundle);  // `load` lives until the end of this function
+    for (const auto& handler : load.onLoadDone) handler();
+    OnLoaded(load);
 }
 
 // ---- assets ----
@@ -199,16 +216,16 @@ std::shared_ptr<engine::Asset> QivDataLoader::GetAsset(const std::string& assetN
     return AssetBundleManager::GetAsset(bundleName, assetName);
 }
 
-bool QivDataLoader::IsLoaded(const std::string& _assetName) const {
-    const auto* assetRow = FindAssetRow(_assetName);
+bool QivDataLoader::IsLoaded(const std::string& assetName) const {
+    const auto* assetRow = FindAssetRow(assetName);
     return assetRow && AssetBundleManager::IsLoaded(assetRow->QivABData);
 }
 
 // ---- closing ----
 
 // Closes a bundle after use. Bundles with sounds are only put on a list and closed later.
-void QivDataLoader::UnLoadAsset(const AssetLoadInfo& _assetLoadInfo) {
-    const std::string& bundle = _assetLoadInfo.bundle;
+void QivDataLoader::UnLoadAsset(const AssetLoadInfo& load) {
+    const std::string& bundle = load.bundle;
     const bool hasSounds = bundle.find("sound") != bundle.npos;
     if (!hasSounds) {
         AssetBundleManager::Unload(bundle);
@@ -259,7 +276,7 @@ void QivStreamingDataLoader::PreLoadBundle() {
         LoadResourceBundle(asset, {}, kKeptPriority);
 }
 
-void QivStreamingDataLoader::OnLoaded(const AssetLoadInfo& info) {
-    const bool isOrdinaryContent = !info.isScene && info.priority >= kContentPriority;
-    if (isOrdinaryContent) UnLoadAsset(info);
+void QivStreamingDataLoader::OnLoaded(const AssetLoadInfo& load) {
+    const bool isOrdinaryContent = !load.isScene && load.priority >= kContentPriority;
+    if (isOrdinaryContent) UnLoadAsset(load);
 }

@@ -26,10 +26,9 @@ class QivDataLoader : public engine::Object {
 public:
     // `assetName` is the name of an asset or of a bundle. The streaming loader closes bundles with a priority
     // of 256 or more after use. Those with a priority up to 100 always stay open.
-    void LoadResourceBundle(const std::string& assetName, engine::Handler<> onloadFinished, int priority);
-    void LoadSceneBundle(const std::string& assetName, engine::Handler<> onloadFinished);
-    void LoadBundle(const std::string& bundleName, engine::Handler<> onloadFinished, bool isScene,
-                    int priority);
+    void LoadResourceBundle(const std::string& assetName, engine::Handler<> onLoaded, int priority);
+    void LoadSceneBundle(const std::string& assetName, engine::Handler<> onLoaded);
+    void LoadBundle(const std::string& name, engine::Handler<> onLoaded, bool isScene, int priority);
 
     // Return null if the asset's bundle isn't open.
     std::shared_ptr<engine::Asset> GetAsset(const std::string& assetName) const;
@@ -39,7 +38,7 @@ public:
     std::shared_ptr<T> GetAsset(const std::string& assetName) const {
         return std::dynamic_pointer_cast<T>(GetAsset(assetName));
     }
-    bool IsLoaded(const std::string& _assetName) const;
+    bool IsLoaded(const std::string& assetName) const;
     bool IsDownloading() const { return !_infos.empty(); }
 
     // Lets at least `loaderCount` bundles load in parallel. Without this call, nothing loads.
@@ -62,23 +61,25 @@ protected:
         std::vector<engine::Handler<>> onLoadDone;
 
         bool isOpenedOrFailed = false;           // about the bundle itself, without its dependencies
-        std::size_t missing = 0;                 // how many dependencies are neither opened nor failed
+        std::size_t unopenedDependencies = 0;    // how many dependencies are neither opened nor failed
         std::vector<AssetLoadInfo*> dependants;  // loads that wait for this one; they always end later
     };
 
-    virtual void OnLoaded(const AssetLoadInfo& /*info*/) {}  // called after the load's handlers
-    void UnLoadAsset(const AssetLoadInfo& _assetLoadInfo);
+    virtual void OnLoaded(const AssetLoadInfo& /*load*/) {}  // called after the load's handlers
+    void UnLoadAsset(const AssetLoadInfo& load);
 
 private:
-    AssetLoadInfo* CreateLoadInfo(const std::string& bundle, bool isScene, int priority);
+    AssetLoadInfo* QueueLoad(const std::string& bundle, bool isScene, int priority);
+    AssetLoadInfo& CreateLoadInfo(const std::string& bundle, const std::string& hash, bool isScene,
+                                  int priority);
     AssetLoadInfo* FindLoadInfo(const std::string& bundle) const;
-    AssetLoadInfo* FindOrCreateDependency(const std::string& bundle, int priority);
+    AssetLoadInfo* FindOrQueueDependency(const std::string& bundle, int priority);
     void LoadResourceBundleByDependencies(AssetLoadInfo& requested);
     std::vector<AssetLoadInfo*> WaitForDependencies(AssetLoadInfo& load);
     void PrioritiseDependencies(const AssetLoadInfo& requested);
     void StartQueuedLoads();
-    void OnBundleOpened(AssetLoadInfo& info, std::shared_ptr<engine::Bundle> bundle);
-    void FinishIfComplete(AssetLoadInfo& info);
+    void OnBundleOpened(AssetLoadInfo& load, std::shared_ptr<engine::Bundle> bundle);
+    void FinishIfComplete(AssetLoadInfo& load);
 
     std::unordered_map<std::string, std::unique_ptr<AssetLoadInfo>> _infos;  // incomplete loads, by bundle
     std::deque<AssetLoadInfo*> _waitingList;    // loads that haven't started; the first one starts next
@@ -98,5 +99,5 @@ public:
     void PreLoadBundle() override;
 
 protected:
-    void OnLoaded(const AssetLoadInfo& info) override;
+    void OnLoaded(const AssetLoadInfo& load) override;
 };

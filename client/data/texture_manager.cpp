@@ -9,8 +9,8 @@ namespace {
 constexpr int kContentPriority = 256;  // the loader may close the bundles after use
 }
 
-TextureManager::Texture TextureManager::GetTexture(const std::string& _fileName) const {
-    const auto found = TexturePool.find(_fileName);
+TextureManager::Texture TextureManager::GetTexture(const std::string& name) const {
+    const auto found = TexturePool.find(name);
     return found == TexturePool.end() ? nullptr : found->second;
 }
 
@@ -22,38 +22,37 @@ TextureManager::Texture TextureManager::AddAsset(const std::string& name,
     return texture;
 }
 
-TextureManager::Texture TextureManager::AddTexture(const std::string& _fileName) {
-    if (IsExist(_fileName)) return nullptr;
-    return AddAsset(_fileName, Define::QivDataLoader()->GetAsset(_fileName));
+TextureManager::Texture TextureManager::AddTexture(const std::string& name) {
+    if (IsExist(name)) return nullptr;
+    return AddAsset(name, Define::QivDataLoader()->GetAsset(name));
 }
 
-TextureManager::Texture TextureManager::AddTexture(const std::string& _fileName,
-                                                   const std::string& _bundleName) {
-    if (IsExist(_fileName)) return nullptr;
-    return AddAsset(_fileName, Define::QivDataLoader()->GetAsset(_fileName, _bundleName));
+TextureManager::Texture TextureManager::AddTexture(const std::string& name, const std::string& bundleName) {
+    if (IsExist(name)) return nullptr;
+    return AddAsset(name, Define::QivDataLoader()->GetAsset(name, bundleName));
 }
 
 // Loads a texture by its name in the list of assets, and then calls the handler.
-void TextureManager::Download(const std::string& _key, engine::Handler<> _action) {
-    const std::string name = engine::ToLower(_key);
-    if (name.empty() || IsExist(name)) return _action();
-    const auto onBundleOpened = [this, name, _action] {
+void TextureManager::Download(const std::string& textureName, engine::Handler<> onLoaded) {
+    const std::string name = engine::ToLower(textureName);
+    if (name.empty() || IsExist(name)) return onLoaded();
+    const auto onBundleOpened = [this, name, onLoaded] {
         AddTexture(name);
-        _action();
+        onLoaded();
     };
     Define::QivDataLoader()->LoadResourceBundle(name, {this, onBundleOpened}, kContentPriority);
 }
 
 // Loads a texture from a certain bundle, and then calls the handler.
-void TextureManager::DownloadBundle(const std::string& _bundleName, const std::string& _texName,
-                                    engine::Handler<> _action) {
-    const std::string name = engine::ToLower(_texName);
-    if (_bundleName.empty() || IsExist(name)) return _action();
-    const auto onBundleOpened = [this, name, _bundleName, _action] {
-        AddTexture(name, _bundleName);
-        _action();
+void TextureManager::DownloadBundle(const std::string& bundleName, const std::string& textureName,
+                                    engine::Handler<> onLoaded) {
+    const std::string name = engine::ToLower(textureName);
+    if (bundleName.empty() || IsExist(name)) return onLoaded();
+    const auto onBundleOpened = [this, name, bundleName, onLoaded] {
+        AddTexture(name, bundleName);
+        onLoaded();
     };
-    Define::QivDataLoader()->LoadResourceBundle(_bundleName, {this, onBundleOpened}, kContentPriority);
+    Define::QivDataLoader()->LoadResourceBundle(bundleName, {this, onBundleOpened}, kContentPriority);
 }
 
 TextureManager::Texture TextureManager::DuplicateTexture(const Texture& source) {

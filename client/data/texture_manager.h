@@ -21,18 +21,18 @@ public:
     using Texture = std::shared_ptr<engine::Texture>;
 
     // Textures that Download() or DownloadBundle() has loaded are found by their names in lower case.
-    bool IsExist(const std::string& _fileName) const { return TexturePool.contains(_fileName); }
-    Texture GetTexture(const std::string& _fileName) const;
+    bool IsExist(const std::string& name) const { return TexturePool.contains(name); }
+    Texture GetTexture(const std::string& name) const;
 
     // Loads a texture from an open bundle. Returns null if the texture is loaded already or doesn't exist.
-    Texture AddTexture(const std::string& _fileName);
-    Texture AddTexture(const std::string& _fileName, const std::string& _bundleName);
+    Texture AddTexture(const std::string& name);
+    Texture AddTexture(const std::string& name, const std::string& bundleName);
 
     // Opens the texture's bundle, downloading it if necessary, and loads the texture. The handler always
     // runs, even if that fails: immediately if the texture is loaded already.
-    void Download(const std::string& _key, engine::Handler<> _action);
-    void DownloadBundle(const std::string& _bundleName, const std::string& _texName,
-                        engine::Handler<> _action);
+    void Download(const std::string& textureName, engine::Handler<> onLoaded);
+    void DownloadBundle(const std::string& bundleName, const std::string& textureName,
+                        engine::Handler<> onLoaded);
 
     void DisposePool() { TexturePool.clear(); }
 

@@ -108,21 +108,22 @@ void AuthHub::SyncMethodOn() { BindPushHandlers(*this, eHubType::auth); }
 
 // ---- accounts that belong to a device ----
 
-// Asks whether this device has an account, because the login then uses it instead of creating one. `onExists`
-// receives 1 or 0, but only if the request succeeds; `onResult` then receives the result code in any case. If
-// the request is repeated before its answer, the new callbacks receive both answers.
+// Asks whether this device has an account, because the login then uses it instead of creating one.
 void AuthHub::RequestIsExistsAccount(const std::string& deviceId, Handler<int> onResult,
                                      Handler<int> onExists) {
     onRequestResult = std::move(onResult);
-    onNewDeviceResult = std::move(onExists);  // gets 1 for a known device, not for a new one
+    onNewDeviceResult = std::move(onExists);
     REQ_IS_EXISTED_ACCOUNT request;
     request.UUID = deviceId;
-    const auto onAnswer = [this](const ANS_IS_EXISTED_ACCOUNT& answer) {
-        const int resultCode = answer.RS;
-        if (resultCode == 0) onNewDeviceResult(answer.existed);
-        onRequestResult(resultCode);
-    };
-    Manager::Request<ANS_IS_EXISTED_ACCOUNT>(eHubType::auth, request, {this, onAnswer});
+    Manager::Request<ANS_IS_EXISTED_ACCOUNT>(eHubType::auth, request, {this, &AuthHub::OnAccountExists});
+}
+
+// The server has answered RequestIsExistsAccount(): passes the answer on to the caller.
+void AuthHub::OnAccountExists(const ANS_IS_EXISTED_ACCOUNT& answer) {
+    const int resultCode = answer.RS;
+    const auto& onExists = onNewDeviceResult;  // receives 1 for a known device, not for a new one
+    if (resultCode == 0) onExists(answer.existed);
+    onRequestResult(resultCode);
 }
 
 namespace {

@@ -9,6 +9,7 @@ namespace QivServerCommon::AuthProtocol {
 struct ANS_CHECK_EXIST_GUEST;
 struct ANS_CREATE_GUEST;
 struct ANS_GUEST_LOGIN;
+struct ANS_IS_EXISTED_ACCOUNT;
 struct ANS_LOGIN_AUTH;
 struct ANS_XJ_APPLE_AUTH;
 struct ANS_XJ_APPLE_VERIFY;
@@ -87,6 +88,7 @@ public:
     std::string UserUniqueID;  // the last account that RequestCreateAccount was to create
 
 private:
+    void OnAccountExists(const Auth::ANS_IS_EXISTED_ACCOUNT& answer);
     void OnLogin(const Auth::ANS_LOGIN_AUTH& answer);
 
     // Callbacks of the last request of each kind.

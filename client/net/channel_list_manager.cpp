@@ -15,44 +15,46 @@ void ChannelListManager::SetChannelList(const std::vector<ChannelInfo>& list) { 
 // Sorts the channels by number, and returns those of one page. A full page has `pageSize` channels; the last
 // page can have fewer.
 std::vector<ChannelListManager::ChannelInfo> ChannelListManager::GetChannelData(int pageIndex, int pageSize) {
-    std::ranges::sort(chList, {}, &ChannelInfo::ChNum);
-    const auto channelCount = static_cast<long>(chList.size());
+    auto& channels = chList;
+    std::ranges::sort(channels, {}, &ChannelInfo::ChNum);  // channel number
+    const auto channelCount = static_cast<long>(channels.size());
     const long firstIndex = std::clamp(static_cast<long>(pageIndex) * pageSize, 0L, channelCount);
     const long endIndex = std::clamp(firstIndex + pageSize, firstIndex, channelCount);
-    return {chList.begin() + firstIndex, chList.begin() + endIndex};
+    return {channels.begin() + firstIndex, channels.begin() + endIndex};
 }
 
 // Makes all later connections use the servers of this channel. The list of channels says where they are.
-void ChannelListManager::SetConnectionAddress(int chNum) {
+void ChannelListManager::SetConnectionAddress(int channelNumber) {
     using QivSignalR::Manager;
-    currChannelNum = chNum;
-    Manager::AddConnectAddress(eConnectAddressType::game, "game_server", GetGameServerURI(chNum));
+    currChannelNum = channelNumber;
+    Manager::AddConnectAddress(eConnectAddressType::game, "game_server", GetGameServerURI(channelNumber));
     Manager::AddConnectAddress(eConnectAddressType::chatLobby, "chat_lobby_server",
-                               GetLobbyChatServerURL(chNum));
+                               GetLobbyChatServerURL(channelNumber));
 
     // The lobby server also runs the clan and buddy hubs.
-    const std::string lobbyAddress = GetGameLobbyURI(chNum);
+    const std::string lobbyAddress = GetGameLobbyURI(channelNumber);
     Manager::AddConnectAddress(eConnectAddressType::lobby, "lobby_server", lobbyAddress);
     Manager::AddConnectAddress(eConnectAddressType::clan, "clan_server", lobbyAddress);
     Manager::AddConnectAddress(eConnectAddressType::buddy, "buddy_server", lobbyAddress);
 }
 
-std::string ChannelListManager::GetGameServerURI(int chNum) const {
-    return FindAddress(chNum, &ChannelInfo::GameURL, "GetGameServerURI");
+std::string ChannelListManager::GetGameServerURI(int channelNumber) const {
+    return FindAddress(channelNumber, &ChannelInfo::GameURL, "GetGameServerURI");
 }
-std::string ChannelListManager::GetLobbyChatServerURL(int chNum) const {
-    return FindAddress(chNum, &ChannelInfo::ChatURL, "GetLobbyChatServerURL");
+std::string ChannelListManager::GetLobbyChatServerURL(int channelNumber) const {
+    return FindAddress(channelNumber, &ChannelInfo::ChatURL, "GetLobbyChatServerURL");
 }
-std::string ChannelListManager::GetGameLobbyURI(int chNum) const {
-    return FindAddress(chNum, &ChannelInfo::LobbyURL, "GetGameLobbyURI");
+std::string ChannelListManager::GetGameLobbyURI(int channelNumber) const {
+    return FindAddress(channelNumber, &ChannelInfo::LobbyURL, "GetGameLobbyURI");
 }
 
 // Returns one of the channel's addresses, for example &ChannelInfo::GameURL. `callerName` stands in the error
 // message.
-std::string ChannelListManager::FindAddress(int chNum, std::string ChannelInfo::* address,
+std::string ChannelListManager::FindAddress(int channelNumber, std::string ChannelInfo::* address,
                                             const char* callerName) const {
-    const auto channel = std::ranges::find(chList, chNum, &ChannelInfo::ChNum);
+    const auto channel = std::ranges::find(chList, channelNumber, &ChannelInfo::ChNum);
     if (channel != chList.end()) return (*channel).*address;
-    QivLog::LogError(std::string("[ ") + callerName + " ] invalid channel number " + std::to_string(chNum));
+    QivLog::LogError(std::string("[ ") + callerName + " ] invalid channel number " +
+                     std::to_string(channelNumber));
     return "";
 }

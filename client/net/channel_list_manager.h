@@ -19,16 +19,17 @@ public:
     std::vector<ChannelInfo> GetChannelData(int pageIndex, int pageSize);
 
     // Chooses the servers of this channel for all later connections.
-    void SetConnectionAddress(int chNum);
+    void SetConnectionAddress(int channelNumber);
 
     // The channel's addresses. If there is no such channel, they are empty, and an error is logged.
-    std::string GetGameServerURI(int chNum) const;
-    std::string GetLobbyChatServerURL(int chNum) const;
-    std::string GetGameLobbyURI(int chNum) const;
+    std::string GetGameServerURI(int channelNumber) const;
+    std::string GetLobbyChatServerURL(int channelNumber) const;
+    std::string GetGameLobbyURI(int channelNumber) const;
 
     std::vector<ChannelInfo> chList;
     int currChannelNum = 0;
 
 private:
-    std::string FindAddress(int chNum, std::string ChannelInfo::* address, const char* callerName) const;
+    std::string FindAddress(int channelNumber, std::string ChannelInfo::* address,
+                            const char* callerName) const;
 };

@@ -54,11 +54,10 @@ void SendPositionAgain() {
 GameHub* GameHub::Instance() { return dynamic_cast<GameHub*>(Manager::GetHub(eHubType::game)); }
 
 // Connects to the game server. `onLost` is called when the connection is lost; without it, a popup tells the
-// player. After a short interruption the player's position is sent again, because the server may have missed
-// the last movements.
+// player.
 void GameHub::Connecting(engine::Handler<> onConnected, const engine::HubTransport::Query& query,
                          engine::Handler<> onLost) {
-    const auto onClosed = [onLost](bool stoppedByClient, SignalR::Reason reason) {
+    const auto reportLoss = [onLost](bool stoppedByClient, SignalR::Reason reason) {
         if (onLost.IsValid())
             onLost();
         else
@@ -66,9 +65,10 @@ void GameHub::Connecting(engine::Handler<> onConnected, const engine::HubTranspo
     };
     Hub* const gameHub = Manager::GetHub(eHubType::game);  // the handlers are only called while it exists
     const engine::Handler<> onReconnected{gameHub, &SendPositionAgain};
+    const SignalR::OnClose onClosed{gameHub, reportLoss};
     const SignalR::OnError ignoreErrors;  // the connection stays open after an error, and the match goes on
     Manager::Connect(eConnectAddressType::game, {eHubType::game}, std::move(onConnected), onReconnected,
-                     {gameHub, onClosed}, ignoreErrors, query);
+                     onClosed, ignoreErrors, query);
 }
 
 void GameHub::SetSyncLobby() {

@@ -49,15 +49,18 @@ void LatencyListener::CheckLatency(bool isGameStart) {
     checkTime += static_cast<float>(engine::World::current->clock.deltaTime);
 }
 
-// Starts to measure the latency: sends a request, and OnCheckLatency() calculates how long its answer has
-// taken. In a match the game server is measured, otherwise the lobby server. While a match loads, no request
-// is sent. The measurement counts as running all the same, so that no other one starts until the match begins
-// and calls ResetLatencyListener.
+// Measures the latency of the game server in a match, otherwise that of the lobby server. While a match
+// loads, nothing is measured: the flag only blocks other measurements, until the match begins and calls
+// ResetLatencyListener().
 void LatencyListener::StartMeasurement() {
     latencyCheckEnabled = true;  // a measurement is running
     const auto scene = CurrentScene();
     const bool isMatchLoading = scene == QivClient::eLoading;
-    if (isMatchLoading) return;
+    if (!isMatchLoading) SendLatencyRequest(scene == QivClient::eGame ? eHubType::game : eHubType::lobby);
+}
+
+// Sends a request that the server answers at once. OnCheckLatency() calculates how long that has taken.
+void LatencyListener::SendLatencyRequest(eHubType server) {
     requestTime = engine::World::current->clock.realTime;
     ++lastMeasurement;
     const int measurement = lastMeasurement;  // tells its answer from late answers to earlier requests
@@ -65,9 +68,8 @@ void LatencyListener::StartMeasurement() {
                                               const std::string& answer) {
         OnCheckLatency(measurement, answer);
     };
-    const eHubType hub = scene == QivClient::eGame ? eHubType::game : eHubType::lobby;
-    QivSignalR::Manager::Request(hub, "ANS_LATENCY_CHECK", QivServerCommon::LobbyProtocol::REQ_SERVER_TIME(),
-                                 {this, onAnswer});
+    QivSignalR::Manager::Request(server, "ANS_LATENCY_CHECK",
+                                 QivServerCommon::LobbyProtocol::REQ_SERVER_TIME(), {this, onAnswer});
 }
 
 // Stores how long the server took to answer. If the request has failed, the last latency stays. Late answers

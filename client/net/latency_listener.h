@@ -3,6 +3,7 @@
 
 #include <string>
 
+#include "client/net/hub_types.h"
 #include "engine/net/hub_client.h"
 
 class LatencyListener : public engine::Object {
@@ -18,6 +19,7 @@ public:
 
 private:
     void StartMeasurement();
+    void SendLatencyRequest(QivSignalR::eHubType server);
     void OnCheckLatency(int measurement, const std::string& answer);
     float CurrentLatency() const;
 

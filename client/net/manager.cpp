@@ -67,13 +67,13 @@ struct Manager::State : engine::Object {
         long startFrame;
         double startTime, timeoutAt;
 
-        // Adapts the timeout to what has become of the request.
-        void UpdateTimeout(bool isSent, bool isConnected) {
-            if (!isSent)
-                timeoutAt = 0;  // fails in the next frame
-            else if (!isConnected)
-                timeoutAt = kNoTimeout;  // until the connection is restored, see Manager::UpdateTimeouts
+        // Whether the player can't go on before the answer.
+        bool BlocksPlayer() const {
+            const bool belongsToLogin = hubType == eHubType::auth;
+            return inputBlock || belongsToLogin;
         }
+        void FailInNextFrame() { timeoutAt = 0; }
+        void StopTimeout() { timeoutAt = kNoTimeout; }
     };
 
     std::map<eConnectAddressType, Define::ConnectAdrressInfo> dicSignalRAddressName;
@@ -83,6 +83,13 @@ struct Manager::State : engine::Object {
     std::uint64_t lastRequestId = 0;
     SubLoading::Handle loadingScreen;  // shows that the player has to wait for the server
     engine::HubProxy missingHub{""};   // handlers get it in place of a hub that doesn't exist
+
+    // Returns the connection to a server. The object is created at the first call, and then used again.
+    SignalR& FindOrCreateConnection(eConnectAddressType server, const std::string& serverName) {
+        auto& connection = dicSignalR[serverName];
+        if (!connection) connection.reset(new SignalR(server));
+        return *connection;
+    }
 
     // Remembers a request that is about to be sent, until it is answered, fails or times out.
     PendingRequest& AddRequest(std::uint64_t id, eHubType hubType, Hub* hub, AnswerHandler onAnswer) {
@@ -99,23 +106,26 @@ struct Manager::State : engine::Object {
         return request;
     }
 
-    // Shows a loading screen when a request has blocked the player's input, or the login, for more than a
-    // second. In a match it isn't shown, because the player can go on playing there.
-    void UpdateLoadingScreen() {
-        constexpr double kDelay = 1;  // seconds
-        constexpr int kWaitingForServer = 110004;
+    // Returns whether the player has been waiting for an answer for more than a second.
+    bool IsPlayerWaiting() const {
+        constexpr double kMinWait = 1;  // seconds
         const double now = engine::World::current->clock.gameTime;
-        const auto needsLoadingScreen = [now](const auto& entry) {
+        return std::ranges::any_of(pendingRequests, [now](const auto& entry) {
             const PendingRequest& request = entry.second;
-            const bool blocksPlayer = request.inputBlock || request.hubType == eHubType::auth;
-            return blocksPlayer && now > request.startTime + kDelay;
-        };
+            return request.BlocksPlayer() && now > request.startTime + kMinWait;
+        });
+    }
+
+    // Shows a loading screen while the player waits for the server. In a match it isn't shown, because the
+    // player can go on playing there.
+    void UpdateLoadingScreen() {
+        constexpr int kWaitingForServer = 110004;
         const auto client = ::Define::QivClient();
         const bool isOutsideMatch = client && !client->IsStart;
-        const bool isNeeded = isOutsideMatch && std::ranges::any_of(pendingRequests, needsLoadingScreen);
+        const bool isNeeded = isOutsideMatch && IsPlayerWaiting();
         const bool isShown = bool(loadingScreen);
-        if (isNeeded != isShown)
-            loadingScreen = isNeeded ? SubLoading::Show(UILabelEx::GetString(kWaitingForServer)) : nullptr;
+        if (isNeeded && !isShown) loadingScreen = SubLoading::Show(UILabelEx::GetString(kWaitingForServer));
+        if (!isNeeded) loadingScreen.reset();  // hides it
     }
 
     // Lets the player go on when a social server takes long to answer. The pages of friends, clan and chat
@@ -240,14 +250,12 @@ void Manager::Connect(eConnectAddressType server, const std::vector<eHubType>& h
     if (!hasAddress) QivLog::LogWarning("no address for " + Define::HubName(hubTypes.front()));
     if (!serverInfo) return;
 
-    auto& connectionsByServer = ManagerState().dicSignalR;
-    auto& connection = connectionsByServer[serverInfo->serverName];
-    if (!connection) connection.reset(new SignalR(server));
-    connection->SetConnectCallback(std::move(onConnected), std::move(onReConnected), std::move(onClose),
-                                   std::move(onError));
+    SignalR& connection = ManagerState().FindOrCreateConnection(server, serverInfo->serverName);
+    connection.SetConnectCallback(std::move(onConnected), std::move(onReConnected), std::move(onClose),
+                                  std::move(onError));
     for (Hub* hub : hubs) hub->SyncMethodOn();  // renews the push handlers
     // With an empty address, this only closes the old connection.
-    connection->Connect(serverInfo->address, hubs, query);
+    connection.Connect(serverInfo->address, hubs, query);
 }
 
 // Returns the connection to a server, or null if there was none yet. Chat servers always count as not
@@ -276,7 +284,7 @@ void Manager::CloseAll() {
     for (const auto& [serverName, connection] : state.dicSignalR) connection->Close();
     for (const auto& hub : state.dicHub)
         if (hub) hub->OffAll();
-    SubLoading::Clear();
+    SubLoading::ForceHide();
 }
 
 // ---- messages ----
@@ -300,7 +308,10 @@ bool Manager::Send(eHubType hubType, std::string answerName, std::string json, s
     const std::string method = "FUNC_" + answerName;  // the server's methods are named after their answers
     const bool isSent = hub && state.CallServer(*hub, id, method, std::move(json));
     // `request` still exists, because the hub delivers answers and failures in a later frame.
-    request.UpdateTimeout(isSent, isSent && hub->IsConnected());
+    if (!isSent)
+        request.FailInNextFrame();
+    else if (!hub->IsConnected())
+        request.StopTimeout();  // UpdateTimeouts() starts it when the connection is restored
     return isSent;
 }
 

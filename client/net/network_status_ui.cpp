@@ -27,8 +27,7 @@ void NetworkStatusUi::OnStart() {
 }
 
 // Shows the network's name, the latency, and an icon for the quality of the connection. While the connection
-// is being restored, a text says so instead of the latency. The icon whose name ends with 1 stands for the
-// best quality.
+// is being restored, a text says so instead of the latency.
 void NetworkStatusUi::OnReciveNetworkStatus(const std::string& networkName, int signalLevel,
                                             const std::string& latency) {
     const bool isWifi = IsWifi(networkName);
@@ -37,9 +36,16 @@ void NetworkStatusUi::OnReciveNetworkStatus(const std::string& networkName, int 
         SetLatencyText("Reconnecting");
         return SetIcon("reconnect", NOT_GOOD_COLOR);
     }
-    SetLatencyText(signalLevel == NetworkStatusObserver::Disconnect ? "disconnected" : latency);
-    const std::string iconPrefix = isWifi ? "icon_network_wifi_" : "icon_network_data_";
-    switch (signalLevel) {
+    const bool isDisconnected = signalLevel == NetworkStatusObserver::Disconnect;
+    SetLatencyText(isDisconnected ? "disconnected" : latency);
+    ShowQualityIcon(signalLevel, isWifi ? "icon_network_wifi_" : "icon_network_data_");
+    if (popupRoot && popupRoot->IsActive()) CopyIconToPopup();  // the popup shows the same icon
+}
+
+// Shows the icon for a quality, one of the values of NetworkStatusObserver. 1 at the end of an icon's name
+// stands for the best quality.
+void NetworkStatusUi::ShowQualityIcon(int quality, const std::string& iconPrefix) {
+    switch (quality) {
         case NetworkStatusObserver::VeryGood:
             SetIcon(iconPrefix + "1", VERY_GOOD_COLOR);
             break;
@@ -53,7 +59,6 @@ void NetworkStatusUi::OnReciveNetworkStatus(const std::string& networkName, int 
             SetIcon("icon_network_X", NOT_GOOD_COLOR);
             break;
     }
-    if (popupRoot && popupRoot->IsActive()) CopyIconToPopup();  // the popup shows the same icon
 }
 
 void NetworkStatusUi::SetLatencyText(const std::string& text) {

@@ -32,6 +32,7 @@ private:
         NOT_GOOD_COLOR{0.7f, 0.28f, 0, 1};
 
     void SetLatencyText(const std::string& text);
+    void ShowQualityIcon(int quality, const std::string& iconPrefix);
     void SetIcon(const std::string& spriteName, const engine::Colour& colour);
     void CopyIconToPopup();
 

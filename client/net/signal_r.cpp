@@ -46,15 +46,19 @@ void SignalR::Connect(const std::string& address, const std::vector<Hub*>& hubs,
     this->hubs = hubs;
     connection.reset(new engine::HubConnection(address, {hubs.begin(), hubs.end()}));
     connection->query = query;
+    SubscribeToEvents();
+    connection->Open();
+    // The loading screen is updated in each frame, because it depends on the connection and on the match.
+    // Add() ignores a handler that it has already.
+    engine::World::current->onFrameStart.Add({this, &SignalR::UpdateLoadingScreen});
+}
+
+void SignalR::SubscribeToEvents() {
     connection->stateChanged.Add({this, &SignalR::OnStateChanged});
     connection->connected.Add({this, &SignalR::OnConnected});
     connection->reconnected.Add({this, &SignalR::OnReconnected});
     connection->closed.Add({this, &SignalR::OnClosed});
     connection->error.Add({this, &SignalR::OnFailed});
-    connection->Open();
-    // This event is sent in each frame. The loading screen depends on the connection and on the match. Add()
-    // ignores a handler that it has already.
-    engine::World::current->onFrameStart.Add({this, &SignalR::UpdateLoadingScreen});
 }
 
 // Closes the connection, and drops its pending requests.

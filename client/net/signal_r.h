@@ -38,6 +38,7 @@ public:
 private:
     using State = engine::HubConnection::State;
 
+    void SubscribeToEvents();
     void Disconnect();
     bool IsSocialServer() const { return serverType > eConnectAddressType::game; }
     bool IsBlockingPlayer() const;

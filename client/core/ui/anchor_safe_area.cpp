@@ -26,10 +26,8 @@ void AnchorSafeArea::UpdateAnchorSafeArea() {
 void AnchorSafeArea::AvoidNotch() {
     using Side = ScreenAnchor::Side;
     const float screenWidth = Screen::Instance().size.x;
-    const auto offsetFor = [](float notchWidth) {
-        const bool isNegligible = notchWidth < PIXEL_OVER_LIMIT;
-        return isNegligible ? 0 : notchWidth;
-    };
+    constexpr float kMinNotchWidth = PIXEL_OVER_LIMIT;  // pixels; narrower notches are ignored
+    const auto offsetFor = [](float notchWidth) { return notchWidth < kMinNotchWidth ? 0 : notchWidth; };
     switch (_anchor->side) {
         case Side::BottomLeft:
         case Side::Left:

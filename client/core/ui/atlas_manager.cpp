@@ -34,8 +34,8 @@ Ref<Atlas> AtlasManager::GetAtlas(const std::string& key) {
     return found == dic.end() ? nullptr : found->second;
 }
 
-void AtlasManager::Add(const std::string& _key, const Ref<Atlas>& _atlas) {
-    if (_atlas) ProcessState::Get<State>().dic[_key] = _atlas;
+void AtlasManager::Add(const std::string& atlasName, const Ref<Atlas>& atlas) {
+    if (atlas) ProcessState::Get<State>().dic[atlasName] = atlas;
 }
 
 void AtlasManager::AddDownloadedAtlases() {

@@ -18,7 +18,7 @@ public:
     // sprites.
     static void AddDownloadedAtlases();
     // Replaces an atlas that has the same key.
-    static void Add(const std::string& _key, const engine::Ref<engine::Atlas>& _atlas);
+    static void Add(const std::string& atlasName, const engine::Ref<engine::Atlas>& atlas);
 
     // Gives a sprite another atlas, and another image if `spriteName` is given. Logs an error if the atlas or
     // the image doesn't exist.

@@ -27,6 +27,8 @@ void CommonPopup::ButtonSet::Show(const PopupManager::Action& confirm,
     _gameObject->SetActive(true);
 }
 
+bool CommonPopup::ButtonSet::IsVisible() const { return _gameObject && _gameObject->IsLocallyActive(); }
+
 void CommonPopup::ButtonSet::Hide() const {
     if (_confirmBtn) _confirmBtn->onClick.Clear();
     if (_cancelBtn) _cancelBtn->onClick.Clear();
@@ -43,17 +45,18 @@ PopupManager::Action CommonPopup::CloseAndThen(PopupManager::Action action) {
     return {this, closeAndRun};
 }
 
-// Opens the popup in front of everything else. Only the popup receives keys while it holds its token.
+// Opens the popup in front of everything else. `cancel` is ignored if the popup has no button for it.
 void CommonPopup::Show(ePopupType popupType, const std::string& title, const std::string& content,
                        PopupManager::Action confirm, PopupManager::Action cancel) {
-    _issueToken.AcquireWithKeyboard();
+    const ButtonSet &singleButton = _oneBtnSet, &buttonPair = _twoBtnSet;
+    _issueToken.AcquireWithKeyboard();  // until Hide(), only this popup receives keys
     ShowTexts(title, content);
-    _oneBtnSet.Hide();
-    _twoBtnSet.Hide();
+    singleButton.Hide();
+    buttonPair.Hide();
     const PopupManager::Action onConfirm = CloseAndThen(std::move(confirm));
     const PopupManager::Action onCancel = CloseAndThen(std::move(cancel));
-    if (popupType == ePopupType::OneButton) _oneBtnSet.Show(onConfirm, onCancel);
-    if (popupType == ePopupType::TwoButton) _twoBtnSet.Show(onConfirm, onCancel);
+    if (popupType == ePopupType::OneButton) singleButton.Show(onConfirm, onCancel);
+    if (popupType == ePopupType::TwoButton) buttonPair.Show(onConfirm, onCancel);
     Owner().SetSiblingIndex(kLastSibling);
     Owner().SetActive(true);
 }
@@ -72,12 +75,14 @@ void CommonPopup::ShowTexts(const std::string& title, const std::string& content
 // Lets keys answer the popup: Return presses the confirm button. The back key presses the cancel button, or
 // the only one. A popup without buttons ignores both keys.
 void CommonPopup::OnFrame() {
-    const bool isQuestion = _twoBtnSet._gameObject && _twoBtnSet._gameObject->IsLocallyActive();
-    const ButtonSet& buttons = isQuestion ? _twoBtnSet : _oneBtnSet;
-    const bool isConfirmed = _issueToken.TryConsumeKey(keys::Return);
-    if (!isConfirmed && !_issueToken.TryConsumeBackKey()) return;
-    const auto& button = isConfirmed || !isQuestion ? buttons._confirmBtn : buttons._cancelBtn;
-    if (button && buttons._gameObject->IsLocallyActive()) button->onClick();
+    const ButtonSet &singleButton = _oneBtnSet, &buttonPair = _twoBtnSet;
+    const bool hasTwoButtons = buttonPair.IsVisible();
+    const ButtonSet& buttons = hasTwoButtons ? buttonPair : singleButton;
+    const bool isReturnPressed = _issueToken.TryConsumeKey(keys::Return);
+    if (!isReturnPressed && !_issueToken.TryConsumeBackKey()) return;
+    const bool isConfirmed = isReturnPressed || !hasTwoButtons;
+    const auto& button = isConfirmed ? buttons._confirmBtn : buttons._cancelBtn;
+    if (button && buttons.IsVisible()) button->onClick();
 }
 
 void CommonPopup::Hide() {

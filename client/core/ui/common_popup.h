@@ -20,6 +20,7 @@ public:
 
         void Show(const PopupManager::Action& confirm, const PopupManager::Action& cancel) const;
         void Hide() const;
+        bool IsVisible() const;
     };
 
     engine::Ref<engine::Widget> _background;  // covers the screen

@@ -69,21 +69,22 @@ void DialogPopup::OnBack() {
 
 // Shows the newest dialog, or hides everything if there is none.
 void DialogPopup::Display() {
-    _root->SetActive(!_contentList.empty());
-    if (_contentList.empty()) return;
-    const DialogContent& top = _contentList.back();
-    _title->SetText(top.Title);
-    _content->SetText(top.Content);
-    _alertBtns->SetActive(top.Type == Alert);
-    _confimBtns->SetActive(top.Type == Confirmation);
+    const auto& openDialogs = _contentList;
+    _root->SetActive(!openDialogs.empty());
+    if (openDialogs.empty()) return;
+    const DialogContent& newest = openDialogs.back();
+    _title->SetText(newest.Title);
+    _content->SetText(newest.Content);
+    _alertBtns->SetActive(newest.Type == Alert);
+    _confimBtns->SetActive(newest.Type == Confirmation);
 }
 
-bool DialogPopup::IsCloseContents(eLoadContents contents) {
-    return std::ranges::count(closeContentsList(), contents) > 0;
+bool DialogPopup::IsCloseContents(eLoadContents page) {
+    return std::ranges::count(closeContentsList(), page) > 0;
 }
 
-bool DialogPopup::ContentsClose(eLoadContents _value) {
-    if (!IsCloseContents(_value)) return false;
+bool DialogPopup::ContentsClose(eLoadContents page) {
+    if (!IsCloseContents(page)) return false;
     OpenPopup(Alert, UILabelEx::GetString(text_id::kConnectionNotice), UILabelEx::GetString(kPageIsClosed));
     return true;
 }

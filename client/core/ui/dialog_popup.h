@@ -25,8 +25,8 @@ public:
                    engine::Handler<> onConfirm = {});
 
     static std::vector<eLoadContents>& closeContentsList();  // the closed pages
-    static bool IsCloseContents(eLoadContents contents);
-    bool ContentsClose(eLoadContents _value);  // answers whether the page is closed, and tells the player
+    static bool IsCloseContents(eLoadContents page);
+    bool ContentsClose(eLoadContents page);  // answers whether the page is closed, and tells the player
 
 private:
     struct DialogContent {

@@ -38,9 +38,9 @@ constexpr LocalizingSystem kSystems[] = {
     {"PTBR", "bebasneue-regular", "atlas_rank_ko_mat", {'.', ','}, "dd/MM/yyyy"},
 };
 
-const LocalizingSystem& SystemOf(eLocalizing type) {
-    const bool isLanguage = type > eLocalizing::none && type < eLocalizing::max;
-    return kSystems[isLanguage ? static_cast<int>(type) : 0];
+const LocalizingSystem& SettingsOf(eLocalizing language) {
+    const bool isLanguage = language > eLocalizing::none && language < eLocalizing::max;
+    return kSystems[isLanguage ? static_cast<int>(language) : 0];
 }
 
 // Returns an asset if it is loaded, otherwise null.
@@ -73,34 +73,36 @@ void LocalizingSystemManager::Setup() {
         SetLocalizingType(static_cast<eLocalizing>(storedLanguage));
 }
 
-void LocalizingSystemManager::SetLocalizingType(eLocalizing toType) {
-    _localizingType = toType;
-    NumberSeparators::Current() = SystemOf(toType).numberMarks;
+void LocalizingSystemManager::SetLocalizingType(eLocalizing language) {
+    _localizingType = language;
+    NumberSeparators::Current() = SettingsOf(language).numberMarks;
 }
 
-std::vector<std::string> LocalizingSystemManager::MissingAssets(eLocalizing type) {
-    const LocalizingSystem& system = SystemOf(type);
+std::vector<std::string> LocalizingSystemManager::MissingAssets(eLocalizing language) {
+    const LocalizingSystem& settings = SettingsOf(language);
     std::vector<std::string> missing;
-    for (const char* name : {kTargetFont, system.font, AtlasManager::kRankAtlas, system.rankMaterial})
+    for (const char* name : {kTargetFont, settings.font, AtlasManager::kRankAtlas, settings.rankMaterial})
         if (!FindLoaded<Asset>(name)) missing.push_back(name);
     return missing;
 }
 
-// Changes the language of all screens: texts, font, and rank badges. If some assets of the language aren't
-// loaded yet, the screens stay as they are, and the names of these assets are returned. The caller then loads
-// them and calls this function again.
-std::vector<std::string> LocalizingSystemManager::UpdateLocalizing(eLocalizing _type) {
-    SetLocalizingType(_type);
-    auto missingAssets = MissingAssets(_type);
-    if (!missingAssets.empty()) return missingAssets;
+// Changes the language. If some of its assets aren't loaded yet, the screens stay as they are, and the names
+// of these assets are returned. The caller then loads them and calls this function again.
+std::vector<std::string> LocalizingSystemManager::UpdateLocalizing(eLocalizing language) {
+    SetLocalizingType(language);
+    auto missingAssets = MissingAssets(language);
+    if (missingAssets.empty()) TranslateScreens();
+    return missingAssets;
+}
 
+// Shows texts, font and rank badges in the current language. Its assets must be loaded.
+void LocalizingSystemManager::TranslateScreens() {
     for (const auto& label : World::current->FindAll<UILabelEx>(ObjectFilter::Active))
         label->UpdateStringFromID();
     onLanguageChanged();
-    const auto& language = SystemOf(_type);
-    UseFont(language.font);
-    UseRankBadges(language.rankMaterial);
-    return {};
+    const auto& settings = SettingsOf(_localizingType);
+    UseFont(settings.font);
+    UseRankBadges(settings.rankMaterial);
 }
 
 bool LocalizingSystemManager::GetUserLocalizeInfomation(int& localizingFlag) {
@@ -120,10 +122,12 @@ bool LocalizingSystemManager::IsLanguageSelected() const {
     return isSet || GetUserLocalizeInfomation(storedLanguage);
 }
 
-std::string LocalizingSystemManager::SuffixOf(eLocalizing type) { return SystemOf(type).StringTableSuffix; }
+std::string LocalizingSystemManager::SuffixOf(eLocalizing language) {
+    return SettingsOf(language).StringTableSuffix;
+}
 
 std::string LocalizingSystemManager::FormatDate(const Date& date, const char* defaultFormat) const {
-    const char* const languageFormat = SystemOf(_localizingType).dateFormat;
+    const char* const languageFormat = SettingsOf(_localizingType).dateFormat;
     return date.Format(languageFormat ? languageFormat : defaultFormat);
 }
 

@@ -20,13 +20,13 @@ public:
     void Setup();  // restores the language that the player chose in an earlier session
 
     eLocalizing localizingType() const { return _localizingType; }
-    void SetLocalizingType(eLocalizing toType);  // leaves the screens as they are
+    void SetLocalizingType(eLocalizing language);  // leaves the screens as they are
 
     // Changes the language of all screens. If some of its assets aren't loaded yet, the screens stay as they
     // are, and the names of these assets are returned.
-    std::vector<std::string> UpdateLocalizing(eLocalizing _type);
+    std::vector<std::string> UpdateLocalizing(eLocalizing language);
     // Names of the language's assets that aren't loaded.
-    static std::vector<std::string> MissingAssets(eLocalizing type);
+    static std::vector<std::string> MissingAssets(eLocalizing language);
     // For texts that are composed of several parts. Labels with a text id are updated automatically.
     engine::Signal<> onLanguageChanged;
 
@@ -37,7 +37,7 @@ public:
     bool IsLanguageSelected() const;
 
     // End of the name of the language's string table, like "ENG". Empty for no language.
-    static std::string SuffixOf(eLocalizing type);
+    static std::string SuffixOf(eLocalizing language);
     std::string GetStringTableSuffix() const { return SuffixOf(_localizingType); }
 
     // `defaultFormat` is used by languages without a date format of their own.
@@ -49,5 +49,7 @@ public:
     static const std::vector<LanguageDPInfomation>& SelectableLanguages();
 
 private:
+    void TranslateScreens();
+
     eLocalizing _localizingType = eLocalizing::none;
 };

@@ -67,11 +67,12 @@ int MessageManager::AddNetWorkError(int errorCode, Handler<> call, int reasonID)
 }
 
 // Withdraws a message: hides it if it is visible, otherwise removes it from the queue.
-void MessageManager::ReleaseMessage(int _uid) {
+void MessageManager::ReleaseMessage(int messageNumber) {
     const auto& element = State::Instance().element;
-    const bool isVisible = element && element->IsShown() && element->Uid() == _uid;
+    const bool isVisible = element && element->IsShown() && element->Uid() == messageNumber;
     if (isVisible) return element->Hide();
-    std::erase_if(State::Instance().queue, [&](const MessageInfo& info) { return info.uid == _uid; });
+    std::erase_if(State::Instance().queue,
+                  [&](const MessageInfo& info) { return info.uid == messageNumber; });
 }
 
 bool MessageManager::IsAliveMessage(int) {
@@ -94,22 +95,25 @@ void MessageManager::SkipToNewest() {
     for (const MessageInfo& info : skipped) info.callBack();
 }
 
-// Shows the messages of the queue one after the other. If there are many, only the newest one is shown, which
-// would otherwise come too late.
+// Fades the current message out, and waits until the next one can replace it.
+Coroutine MessageManager::HideCurrentMessage() {
+    constexpr float kHideDelay = 0.01f;  // seconds
+    constexpr double kFadeOutDuration = 0.1;
+    m_MessageElementPrefab->Renew_Release(kHideDelay);  // hides the message after that time
+    co_await Seconds(kFadeOutDuration);
+}
+
+// Shows the messages of the queue one after the other. If too many are waiting, shows only the newest one,
+// because its turn would come too late.
 Coroutine MessageManager::ProcessQueue() {
-    const auto& messageWidget = m_MessageElementPrefab;
     constexpr std::size_t kMaxQueueLength = 3;
-    constexpr float kHideDelay = 0.01f;       // seconds until the current message starts to fade out
-    constexpr double kFadeOutDuration = 0.1;  // seconds before the next message replaces it
+    const auto& messageWidget = m_MessageElementPrefab;
     auto& queue = State::Instance().queue;
     while (true) {
         co_await NextFrame();
         if (queue.empty() || !messageWidget) continue;
         if (queue.size() > kMaxQueueLength) SkipToNewest();
-        if (messageWidget->IsShown()) {
-            messageWidget->Renew_Release(kHideDelay);  // hides the current message after that time
-            co_await Seconds(kFadeOutDuration);
-        }
+        if (messageWidget->IsShown()) co_await HideCurrentMessage();
         const bool wasWithdrawn = queue.empty();  // by ReleaseMessage, during the wait
         if (!wasWithdrawn) ShowNext();
     }
@@ -137,7 +141,8 @@ void FitToScreen(Label& label) {
     constexpr float kWordWidth = 100;  // added to each line, because lines only break between words
     constexpr float kLineHeight = 40;
     const Screen& screen = Screen::Instance();
-    const float notchWidth = std::max(screen.safeInsetBottomLeft.x, screen.safeInsetTopRight.x) / screen.PixelsPerUnit();
+    const float leftNotch = screen.safeInsetBottomLeft.x, rightNotch = screen.safeInsetTopRight.x;  // pixels
+    const float notchWidth = std::max(leftNotch, rightNotch) / screen.PixelsPerUnit();
     const float availableWidth = screen.Area().Size().x - 2 * (kMargin + notchWidth);
 
     label.fit = Label::Fit::Free;
@@ -155,9 +160,11 @@ void FitToScreen(Label& label) {
 
 }  // namespace
 
+void MessageElement::Set(MessageManager::MessageInfo info) { ShowMessage(std::move(info)); }
+
 // Shows a message, and plays the animation that makes it appear. OnFinishShow() then adds the rank badge or
 // the button, if this type of message has one.
-void MessageElement::Set(MessageManager::MessageInfo info) {
+void MessageElement::ShowMessage(MessageManager::MessageInfo info) {
     constexpr float kAppearDuration = 0.2f;  // seconds
     EndPreviousMessage();
     _info = std::move(info);
@@ -201,13 +208,14 @@ void MessageElement::OnFinishShow() {
 void MessageElement::ShowRankBadge() {
     const auto* expTable = QivData::GameData::getExpInfoTable();
     const auto* level = expTable ? expTable->FindLevelByExp(MyInfo::Instance().CurExp) : nullptr;
-    if (!level || !Image01 || !Image02) return;
-    Image01->name = level->Step_Icon;
-    Image02->name = level->Rank_Icon;
+    const auto &stepImage = Image01, &rankImage = Image02;
+    if (!level || !stepImage || !rankImage) return;
+    stepImage->name = level->Step_Icon;
+    rankImage->name = level->Rank_Icon;
     if (const auto rankAtlas = AtlasManager::GetAtlas(AtlasManager::kRankAtlas))
-        Image01->atlas = Image02->atlas = rankAtlas;
-    Image01->SetEnabled(true);
-    Image02->SetEnabled(true);
+        stepImage->atlas = rankImage->atlas = rankAtlas;
+    stepImage->SetEnabled(true);
+    rankImage->SetEnabled(true);
 }
 
 void MessageElement::Renew_Release(float holdTime) {

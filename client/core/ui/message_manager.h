@@ -44,14 +44,15 @@ public:
     static constexpr float kErrorSeconds = 2;          // how long most errors are shown
     // Shows the text `reasonID` with a button, or the error code if `reasonID` is -1.
     static int AddNetWorkError(int errorCode, engine::Handler<> call = {}, int reasonID = -1);
-    static void ReleaseMessage(int _uid);  // hides the message, or removes it from the queue
-    static bool IsAliveMessage(int _uid);  // whether any message is visible; the number is ignored
+    static void ReleaseMessage(int messageNumber);  // hides the message, or removes it from the queue
+    static bool IsAliveMessage(int messageNumber);  // whether any message is visible; the number is ignored
 
 private:
     struct State;
 
     void OnActivated() override;
     engine::Coroutine ProcessQueue();
+    engine::Coroutine HideCurrentMessage();
     void ShowNext();
     static void SkipToNewest();
 
@@ -74,6 +75,7 @@ public:
     int Uid() const { return _info.uid; }
 
 private:
+    void ShowMessage(MessageManager::MessageInfo info);
     void EndPreviousMessage();
     void HideRankBadgeAndButton();
     void OnFinishShow();

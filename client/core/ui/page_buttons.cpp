@@ -12,20 +12,22 @@ using namespace engine;
 FIELDS(PageButtons, void, _pageUiRoot, _pageLeft, _pageRight, _list)
 REGISTER_COMPONENT(PageButtons)
 
-// Lets the player change the page by swiping over the list or turning the mouse wheel.
 void PageButtons::OnStart() {
     const auto& swipeAreas = _list;
-    const auto startSwipe = [this] {
-        _swipeDistance = {0, 0};
-        _hasChangedPage = false;
-    };
-    for (const auto& object : swipeAreas) {
-        if (!object) continue;
-        TouchArea& area = TouchArea::GetOrAdd(*object);
-        area.onDragStart.Add({this, startSwipe});
-        area.onDrag.Add({this, &PageButtons::HandleSwipe});
-        area.onWheel.Add({this, &PageButtons::HandleMouseWheel});
-    }
+    for (const auto& area : swipeAreas)
+        if (area) ChangePagesBySwipes(TouchArea::GetOrAdd(*area));
+}
+
+// Lets the player change the page by swiping over this area, or by turning the mouse wheel there.
+void PageButtons::ChangePagesBySwipes(TouchArea& area) {
+    area.onDragStart.Add({this, &PageButtons::StartSwipe});
+    area.onDrag.Add({this, &PageButtons::HandleSwipe});
+    area.onWheel.Add({this, &PageButtons::HandleMouseWheel});
+}
+
+void PageButtons::StartSwipe() {
+    _swipeDistance = {0, 0};
+    _hasChangedPage = false;
 }
 
 void PageButtons::ChangePage(int offset) {

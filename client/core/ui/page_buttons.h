@@ -30,6 +30,8 @@ private:
     void ShowNoPages();
     void SetTargetPage(const engine::Ref<engine::Button>& button, int page, bool enabled);
     void ChangePage(int offset);
+    void ChangePagesBySwipes(engine::TouchArea& area);
+    void StartSwipe();
     void HandleSwipe();
     void HandleMouseWheel();
 

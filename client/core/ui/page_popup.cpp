@@ -18,20 +18,26 @@ void PagePopup::OnDeactivated() {
     Owner().SetActive(false);
 }
 
-// Closes the popup when the player presses the back key. Return presses the popup's visible confirm button.
+// The back key closes the popup, and Return presses its confirm button.
 void PagePopup::OnFrame() {
+    const bool worksWhileBlocked = always;  // whether the keys also work while touches are blocked
+    if (_issueToken.TryConsumeBackKey(worksWhileBlocked)) return GoBack();
+    TouchArea* const confirmButton = FindVisibleConfirmButton();
+    if (confirmButton && _issueToken.TryConsumeKey(keys::Return, worksWhileBlocked))
+        UiEvent::Raise(confirmButton->onClick, *confirmButton);
+}
+
+// Closes the popup, unless the layout names something else for the back key.
+void PagePopup::GoBack() {
+    if (onBack.IsEmpty())
+        Owner().SetActive(false);
+    else
+        onBack();
+}
+
+TouchArea* PagePopup::FindVisibleConfirmButton() const {
     const auto& confirmButtons = confirm;
-    const bool worksWhileBlocked = always;
-    if (_issueToken.TryConsumeBackKey(worksWhileBlocked)) {
-        if (onBack.IsEmpty())
-            Owner().SetActive(false);
-        else
-            onBack();
-        return;
-    }
     const auto isVisible = [](const Ref<TouchArea>& button) { return button && button->IsRunning(); };
     const auto button = std::ranges::find_if(confirmButtons, isVisible);
-    if (button == confirmButtons.end()) return;
-    if (_issueToken.TryConsumeKey(keys::Return, worksWhileBlocked))
-        UiEvent::Raise((*button)->onClick, **button);
+    return button == confirmButtons.end() ? nullptr : button->Get();
 }

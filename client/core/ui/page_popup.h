@@ -25,6 +25,8 @@ private:
     void OnActivated() override { _issueToken.AcquireWithKeyboard(); }
     void OnDeactivated() override;
     void OnFrame() override;
+    void GoBack();
+    engine::TouchArea* FindVisibleConfirmButton() const;
 
     PopupManager::Token _issueToken;
 };

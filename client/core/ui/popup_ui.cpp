@@ -24,9 +24,9 @@ void PopupUI::SetButtonCallback(Handler<> yes, Handler<> no) {
     Actions::Instance() = {std::move(yes), std::move(no)};
 }
 
-void PopupUI::Enter(ContentsInfo* contentsInfo, Handler<> showStartFunc) {
+void PopupUI::Enter(ContentsInfo* contentsInfo, Handler<> onShowStart) {
     _arguments = contentsInfo ? contentsInfo->argm : "";
-    UiContents::Enter(contentsInfo, std::move(showStartFunc));
+    UiContents::Enter(contentsInfo, std::move(onShowStart));
 }
 
 // Buttons and texts are set after the page has become active, because its components are only initialised

@@ -21,7 +21,7 @@ public:
     // Sets the actions of the popup that opens next.
     static void SetButtonCallback(engine::Handler<> yes, engine::Handler<> no);
 
-    void Enter(ContentsInfo* contentsInfo, engine::Handler<> showStartFunc) override;
+    void Enter(ContentsInfo* contentsInfo, engine::Handler<> onShowStart) override;
     bool Show() override;
     void Exit() override;
 

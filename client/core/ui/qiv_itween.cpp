@@ -32,12 +32,17 @@ struct RunningTweens {
             std::erase_if(coroutines, [](const CoroutineHandle& handle) { return !handle.IsRunning(); });
         std::erase_if(_ItweenCoroutine, [](const auto& entry) { return entry.second.empty(); });
     }
+    void Remember(const SceneObject* target, const CoroutineHandle& animation) {
+        _ItweenCoroutine[target].push_back(animation);
+    }
+    void ForgetAll() { _ItweenCoroutine.clear(); }
 };
 
 }  // namespace
 
-// Forgets all running animations, without stopping them.
-void QivItween::Initalize() { ProcessState::Get<RunningTweens>()._ItweenCoroutine.clear(); }
+// Called by a new client object. The animations of the previous one have ended with it, so they needn't be
+// stopped.
+void QivItween::Initalize() { ProcessState::Get<RunningTweens>().ForgetAll(); }
 
 // Returns how far an animation has come after this fraction of its duration: 0 is its start value, 1 its end
 // value. Interpolates linearly between the two points of the curve that enclose the time.
@@ -55,7 +60,7 @@ float QivItween::EasedProgress(QivEaseType type, float timeFraction) {
 
 // Animates a value from `from` to `to` within `duration` seconds: passes the current value to `apply` in each
 // frame. Ends early if the target is deleted.
-Coroutine QivItween::Run(Target target, glm::vec3 from, glm::vec3 to, float duration, QivEaseType EaseType,
+Coroutine QivItween::Run(Target target, glm::vec3 from, glm::vec3 to, float duration, QivEaseType easing,
                          Setter apply) {
     const double startTime = World::current->clock.realTime;
     while (target) {
@@ -64,50 +69,49 @@ Coroutine QivItween::Run(Target target, glm::vec3 from, glm::vec3 to, float dura
             apply(to);
             co_return;
         }
-        apply(from + (to - from) * EasedProgress(EaseType, elapsed / duration));
+        apply(from + (to - from) * EasedProgress(easing, elapsed / duration));
         co_await NextFrame();
     }
 }
 
 // Starts an animation on the client object, and remembers it for Stop.
 CoroutineHandle QivItween::Start(const Target& target, glm::vec3 from, glm::vec3 to, float duration,
-                                 QivEaseType EaseType, Setter apply) {
+                                 QivEaseType easing, Setter apply) {
     const auto client = Define::QivClient();
     if (!client || !client->Owner().IsActive()) return {};
-    RunningTweens& tweens = ProcessState::Get<RunningTweens>();
-    tweens.RemoveFinished();
-    const auto coroutine = client->RunCoroutine(Run(target, from, to, duration, EaseType, std::move(apply)));
-    tweens._ItweenCoroutine[target.Get()].push_back(coroutine);
-    return coroutine;
+    auto& runningTweens = ProcessState::Get<RunningTweens>();
+    runningTweens.RemoveFinished();
+    const auto animation = client->RunCoroutine(Run(target, from, to, duration, easing, std::move(apply)));
+    runningTweens.Remember(target.Get(), animation);
+    return animation;
 }
 
-CoroutineHandle QivItween::ITweenScaleTo(Target targetObj, glm::vec3 scale, float duration,
-                                         QivEaseType EaseType) {
-    return Start(targetObj, targetObj->Local().scale, scale, duration, EaseType,
-                 [targetObj](const glm::vec3& value) { targetObj->SetLocalScale(value); });
+CoroutineHandle QivItween::ITweenScaleTo(Target target, glm::vec3 scale, float duration, QivEaseType easing) {
+    return Start(target, target->Local().scale, scale, duration, easing,
+                 [target](const glm::vec3& value) { target->SetLocalScale(value); });
 }
 
-CoroutineHandle QivItween::ITweenMoveTo(Target targetObj, glm::vec3 pos, float duration,
-                                        QivEaseType EaseType) {
-    return Start(targetObj, targetObj->Global().position, pos, duration, EaseType,
-                 [targetObj](const glm::vec3& value) { targetObj->SetPosition(value); });
+CoroutineHandle QivItween::ITweenMoveTo(Target target, glm::vec3 position, float duration,
+                                        QivEaseType easing) {
+    return Start(target, target->Global().position, position, duration, easing,
+                 [target](const glm::vec3& value) { target->SetPosition(value); });
 }
 
-CoroutineHandle QivItween::ITweenPositionTo(Target targetObj, glm::vec3 pos, float duration,
-                                            QivEaseType EaseType) {
-    return Start(targetObj, targetObj->Local().position, pos, duration, EaseType,
-                 [targetObj](const glm::vec3& value) { targetObj->SetLocalPosition(value); });
+CoroutineHandle QivItween::ITweenPositionTo(Target target, glm::vec3 position, float duration,
+                                            QivEaseType easing) {
+    return Start(target, target->Local().position, position, duration, easing,
+                 [target](const glm::vec3& value) { target->SetLocalPosition(value); });
 }
 
-CoroutineHandle QivItween::ITweenMoveTo_AnchoredPos(Ref<Widget> targetObj, glm::vec2 pos, float duration,
-                                                    QivEaseType EaseType) {
-    const Target object = &targetObj->Owner();
-    return ITweenPositionTo(object, {pos, object->Local().position.z}, duration, EaseType);
+CoroutineHandle QivItween::ITweenMoveTo_AnchoredPos(Ref<Widget> target, glm::vec2 position, float duration,
+                                                    QivEaseType easing) {
+    const Target object = &target->Owner();
+    return ITweenPositionTo(object, {position, object->Local().position.z}, duration, easing);
 }
 
-void QivItween::Stop(const Target& targetObj) {
+void QivItween::Stop(const Target& target) {
     auto& coroutinesByTarget = ProcessState::Get<RunningTweens>()._ItweenCoroutine;
-    const auto found = coroutinesByTarget.find(targetObj.Get());
+    const auto found = coroutinesByTarget.find(target.Get());
     if (found == coroutinesByTarget.end()) return;
     for (CoroutineHandle& coroutine : found->second) coroutine.Stop();
     coroutinesByTarget.erase(found);

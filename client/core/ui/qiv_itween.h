@@ -24,17 +24,17 @@ public:
 
     // `duration` is in seconds. If there is no client object, nothing happens, and the returned
     // handle isn't running.
-    static engine::CoroutineHandle ITweenScaleTo(Target targetObj, glm::vec3 scale, float duration,
-                                                 QivEaseType EaseType);
-    static engine::CoroutineHandle ITweenMoveTo(Target targetObj, glm::vec3 pos, float duration,
-                                                QivEaseType EaseType);
-    static engine::CoroutineHandle ITweenPositionTo(Target targetObj, glm::vec3 pos, float duration,
-                                                    QivEaseType EaseType);  // `pos` is local
-    static engine::CoroutineHandle ITweenMoveTo_AnchoredPos(engine::Ref<engine::Widget> targetObj,
-                                                            glm::vec2 pos, float duration,
-                                                            QivEaseType EaseType);
+    static engine::CoroutineHandle ITweenScaleTo(Target target, glm::vec3 scale, float duration,
+                                                 QivEaseType easing);
+    static engine::CoroutineHandle ITweenMoveTo(Target target, glm::vec3 position, float duration,
+                                                QivEaseType easing);
+    static engine::CoroutineHandle ITweenPositionTo(Target target, glm::vec3 position, float duration,
+                                                    QivEaseType easing);  // `position` is local
+    static engine::CoroutineHandle ITweenMoveTo_AnchoredPos(engine::Ref<engine::Widget> target,
+                                                            glm::vec2 position, float duration,
+                                                            QivEaseType easing);
 
-    static void Stop(const Target& targetObj);  // stops all animations of the object
+    static void Stop(const Target& target);  // stops all animations of the object
 
     // The value of the curve, where 0 is the start and 1 the target, after a fraction of the duration.
     static float EasedProgress(QivEaseType type, float timeFraction);
@@ -42,7 +42,7 @@ public:
 private:
     using Setter = std::function<void(const glm::vec3&)>;  // gives the target a position or scale
     static engine::CoroutineHandle Start(const Target& target, glm::vec3 from, glm::vec3 to, float duration,
-                                         QivEaseType EaseType, Setter apply);
+                                         QivEaseType easing, Setter apply);
     static engine::Coroutine Run(Target target, glm::vec3 from, glm::vec3 to, float duration,
-                                 QivEaseType EaseType, Setter apply);
+                                 QivEaseType easing, Setter apply);
 };

@@ -57,7 +57,7 @@ SubLoading::Handle SubLoading::Show(const std::string& text) { return State::Ins
 SubLoading::Handle SubLoading::ShowReconnecting() {
     return State::Instance().AddReason({"Reconnecting!!!", true});
 }
-void SubLoading::Clear() { State::Instance().activeReasons.clear(); }
+void SubLoading::ForceHide() { State::Instance().activeReasons.clear(); }
 bool SubLoading::IsVisible() { return State::Instance().shownReason.has_value(); }
 
 // Fades the loading overlay in or out, or changes its message, when the reason to show it has changed. The

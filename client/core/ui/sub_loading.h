@@ -24,8 +24,8 @@ public:
     // For a lost connection that is being restored. That may take long, so the overlay also offers a button
     // that leads to the login.
     [[nodiscard]] static Handle ShowReconnecting();
-    static void Clear();   // hides the overlay, although handles are still held
-    static void Update();  // has to be called in each frame
+    static void ForceHide();  // hides the overlay, although handles are still held
+    static void Update();     // has to be called in each frame
     static bool IsVisible();
 
     void Leave();   // returns to the login

@@ -51,8 +51,9 @@ const Colour& UIButtonContainer::ColourOf(ButtonEventType state) const {
 
 // Gives all widgets their colours for a state of the button.
 void UIButtonContainer::SetContainersColor(ButtonEventType state) {
-    _lastSetType = state;
-    for (const auto& widget : _ContainWidget) {
+    const auto& colouredWidgets = _ContainWidget;
+    _lastSetType = state;  // the state whose colours are visible
+    for (const auto& widget : colouredWidgets) {
         if (!widget.Target) continue;
         const auto widgetColour = std::ranges::find(widget.ColorSetting, state, &ColorByEventType::_type);
         const bool hasOwnColour = widgetColour != widget.ColorSetting.end();

@@ -32,16 +32,23 @@ int DepthInFrontOfAll(const SceneObject& popup) {
     return depth;
 }
 
+// Fades a page in or out, from its current opacity.
+void FadePageTo(AlphaTween& fadeTween, float opacity) {
+    fadeTween.from = fadeTween.Value();
+    fadeTween.to = opacity;
+    fadeTween.Restart();
+}
+
 }  // namespace
 
 void UiContents::BlockInputUntilShown(IgnoreUiEventManager::InputBlock block) {
     _inputBlock = std::move(block);
 }
 
-// Shows the page. `showStartFunc` is called when it starts to fade in, and the request's CloseUiEvent when it
+// Shows the page. `onShowStart` is called when it starts to fade in, and the request's CloseUiEvent when it
 // has faded out again. Without a request, the page keeps its depth among the other pages.
-void UiContents::Enter(ContentsInfo* contentsInfo, Handler<> showStartFunc) {
-    _showStartFunc = std::move(showStartFunc);
+void UiContents::Enter(ContentsInfo* contentsInfo, Handler<> onShowStart) {
+    _showStartFunc = std::move(onShowStart);
     if (contentsInfo) {
         const Handler<> onClosed = std::exchange(contentsInfo->CloseUiEvent, {});  // it must run only once
         if (onClosed.IsValid()) _hideStartFunc.push_back(onClosed);  // called when the page has faded out
@@ -65,33 +72,33 @@ bool UiContents::IsShownOrFadingIn() const {
     return lastFade.Owner().IsLocallyActive() && lastFade.from == 0 && lastFade.to == 1;
 }
 
-// Fades the page in from its current opacity, which isn't 0 if the page was still fading out. Returns false
-// if the page is visible already.
+// Fades the page in, also if it was still fading out. Returns false if the page is visible already.
 bool UiContents::Show() {
     const auto& fadeTween = contentsRoot;
     if (IsShownOrFadingIn()) {
-        OnFinishedShowTween();  // unblocks the player's input, which was to wait for the page
+        UnblockInput();
         return false;
     }
     InitAnchor();
     Owner().SetActive(true);
     fadeTween->Owner().SetActive(true);
     fadeTween->finished.Set({this, &UiContents::OnFinishedShowTween});
-    fadeTween->from = fadeTween->Value();
-    fadeTween->to = 1;
-    fadeTween->Restart();
+    FadePageTo(*fadeTween, 1);
     const Handler<> onShowStart = std::exchange(_showStartFunc, {});
     onShowStart();
     return true;
 }
 
-void UiContents::OnFinishedShowTween() {
+void UiContents::OnFinishedShowTween() { UnblockInput(); }
+
+// Lets the player go on, who had to wait for the page.
+void UiContents::UnblockInput() {
     _inputBlock.Release();
-    contentsRoot->finished.Clear();
+    contentsRoot->finished.Clear();  // it would only unblock the input again
 }
 
 void UiContents::Exit() {
-    OnFinishedShowTween();
+    UnblockInput();
     Hide();
 }
 
@@ -103,9 +110,7 @@ void UiContents::Hide() {
         for (const auto& handler : handlers) handler();
     };
     contentsRoot->finished.Set({this, onHidden});
-    contentsRoot->from = contentsRoot->Value();
-    contentsRoot->to = 0;
-    contentsRoot->Restart();
+    FadePageTo(*contentsRoot, 0);
 }
 
 // Places the widgets that are anchored to the edges of the lobby's camera.

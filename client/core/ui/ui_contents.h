@@ -21,8 +21,8 @@ public:
     // Releases `block` when the page has faded in, or is closed or destroyed.
     void BlockInputUntilShown(IgnoreUiEventManager::InputBlock block);
 
-    // Opens the page. `showStartFunc` is called when it starts to fade in, but not if it is visible already.
-    virtual void Enter(ContentsInfo* contentsInfo, engine::Handler<> showStartFunc);
+    // Opens the page. `onShowStart` is called when it starts to fade in, but not if it is visible already.
+    virtual void Enter(ContentsInfo* contentsInfo, engine::Handler<> onShowStart);
     virtual bool Show();    // starts to fade in; returns false if the page is visible already
     virtual void Exit();    // closes the page
     virtual void Hide();    // fades out
@@ -35,6 +35,7 @@ private:
     void BringToFront(bool isMainPage);
     bool IsShownOrFadingIn() const;
     void OnFinishedShowTween();
+    void UnblockInput();
 
     IgnoreUiEventManager::InputBlock _inputBlock;
     engine::Handler<> _showStartFunc;

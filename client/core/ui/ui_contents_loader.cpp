@@ -57,14 +57,13 @@ void UiContentsLoader::ReopenTopPage(ContentsInfo request, Handler<> onShowStart
 }
 
 // Opens a page on top of the others, and downloads it first if necessary. A main page closes the previous
-// one. `onShowStart` is called when the page starts to show. After a download it is also called if the player
-// has requested another page meanwhile.
+// one. `onShowStart` is called when the page starts to show.
 void UiContentsLoader::OpenPage(ContentsInfo request, Handler<> onShowStart) {
     constexpr bool kWithItsPopups = true;
-    const std::string key = request.contentsKey;
-    openContentsKey = key;  // the latest request
+    const std::string pageKey = request.contentsKey;
+    openContentsKey = pageKey;  // the page that was requested last
     if (request.IsMain()) ExitTopContents(kWithItsPopups);
-    const PageRef page = FindOrAddPage(key);
+    const PageRef page = FindOrAddPage(pageKey);
     SetRequest(*page, std::move(request));
     activeContentsList.push_back(page);
     if (page->ui)
@@ -76,12 +75,14 @@ void UiContentsLoader::OpenPage(ContentsInfo request, Handler<> onShowStart) {
 // Pages stay in memory when they are closed, so that they open faster the next time.
 UiContentsLoader::PageRef UiContentsLoader::FindOrAddPage(const std::string& contentsKey) {
     const auto hasKey = [&](const PageRef& page) { return page->contentsInfo.contentsKey == contentsKey; };
-    const auto known = std::ranges::find_if(contentsContainer, hasKey);
-    if (known != contentsContainer.end()) return *known;
-    return contentsContainer.emplace_back(std::make_shared<openContentsInfo>());
+    auto& knownPages = contentsContainer;
+    const auto page = std::ranges::find_if(knownPages, hasKey);
+    if (page != knownPages.end()) return *page;
+    return knownPages.emplace_back(std::make_shared<openContentsInfo>());
 }
 
-// Downloads the layout of a page and shows the page. `onShowStart` is called if the layout could be loaded.
+// Downloads the layout of a page and shows the page. `onShowStart` is called if the layout could be loaded,
+// even if the page stays hidden because the player has requested another one meanwhile.
 void UiContentsLoader::Download(const PageRef& page, Handler<> onShowStart) {
     constexpr int kPriority = 256;  // the priority of ordinary content
     const std::string key = page->contentsInfo.contentsKey;
@@ -131,8 +132,9 @@ void UiContentsLoader::OnLoadFailed(const PageRef& page) {
 void UiContentsLoader::Close(PageRef page) {
     page->block.Release();
     if (page->ui) page->ui->Exit();
-    const auto position = std::ranges::find(activeContentsList, page);
-    if (position != activeContentsList.end()) activeContentsList.erase(position);
+    auto& openPages = activeContentsList;
+    const auto position = std::ranges::find(openPages, page);
+    if (position != openPages.end()) openPages.erase(position);
 }
 
 bool UiContentsLoader::IsPopupOnTop() const {
@@ -144,8 +146,7 @@ bool UiContentsLoader::IsAddonOnTop() const {
 
 // Closes only the popup on top, or the top page with everything that lies on it. Returns how many pages are
 // still open.
-int UiContentsLoader::ExitTopContents(bool _popupClear) {
-    const bool closesWholePage = _popupClear;
+int UiContentsLoader::ExitTopContents(bool closesWholePage) {
     if (!closesWholePage && IsPopupOnTop()) {
         CloseTop();
     } else {
@@ -161,10 +162,11 @@ void UiContentsLoader::ExitAddedContents() {
     while (IsAddonOnTop()) CloseTop();
 }
 
-void UiContentsLoader::CloseContentsByContentsKey(const std::string& _contentsKey) {
-    const auto hasKey = [&](const PageRef& page) { return page->contentsInfo.contentsKey == _contentsKey; };
-    const auto page = std::ranges::find_if(activeContentsList, hasKey);
-    if (page != activeContentsList.end()) Close(*page);
+void UiContentsLoader::CloseContentsByContentsKey(const std::string& pageKey) {
+    const auto hasKey = [&](const PageRef& page) { return page->contentsInfo.contentsKey == pageKey; };
+    const auto& openPages = activeContentsList;
+    const auto page = std::ranges::find_if(openPages, hasKey);
+    if (page != openPages.end()) Close(*page);
 }
 
 // ---- open pages ----
@@ -174,13 +176,15 @@ const UiContentsLoader::openContentsInfo* UiContentsLoader::GetCurrentActiveCont
 }
 
 const UiContentsLoader::openContentsInfo* UiContentsLoader::GetMainContents() const {
-    for (auto page = activeContentsList.rbegin(); page != activeContentsList.rend(); ++page)
+    const auto& openPages = activeContentsList;  // the last one is on top
+    for (auto page = openPages.rbegin(); page != openPages.rend(); ++page)
         if ((*page)->contentsInfo.IsMain()) return page->get();
-    return activeContentsList.empty() ? nullptr : activeContentsList.front().get();
+    return openPages.empty() ? nullptr : openPages.front().get();
 }
 
 const UiContentsLoader::openContentsInfo* UiContentsLoader::IsOpenPopup() const {
-    for (auto page = activeContentsList.rbegin(); page != activeContentsList.rend(); ++page)
+    const auto& openPages = activeContentsList;  // the last one is on top
+    for (auto page = openPages.rbegin(); page != openPages.rend(); ++page)
         if ((*page)->contentsInfo.IsPopup()) return page->get();
     return nullptr;
 }

@@ -23,11 +23,11 @@ public:
     // Opens a page. `onNext` is called when it starts to show; not if it is visible or downloading already.
     void Load(ContentsInfo contentsInfo, engine::Handler<> onNext = {});
 
-    // Closes the popup on top. If there is none, or `_popupClear` is true, closes the top page with all its
-    // popups and add-ons. Returns the number of pages that stay open.
-    int ExitTopContents(bool _popupClear);
+    // Closes the popup on top. If there is none, or `closesWholePage` is true, closes the top page with all
+    // its popups and add-ons. Returns the number of pages that stay open.
+    int ExitTopContents(bool closesWholePage);
     void ExitAddedContents();  // closes the popup on top, otherwise all add-ons on top
-    void CloseContentsByContentsKey(const std::string& _contentsKey);
+    void CloseContentsByContentsKey(const std::string& pageKey);
 
     // The following functions return null if no such page is open.
     const openContentsInfo* GetCurrentActiveContents() const;  // the page on top

@@ -32,21 +32,24 @@ void UIDropDownElement::OnCreated() {
     if (Clickable) Clickable->onClick.Add({this, &UIDropDownElement::OnClick});
 }
 
-// Shows the line's text, texture and sprite, as far as the line has widgets for them. The text with the
-// number `TextID` is only used if `text` is empty; -1 means that there is none.
-void UIDropDownElement::SetValue(const std::string& text, int TextID, const std::string& TexturPath,
+// Shows the line's text, texture and sprite, as far as the line has widgets for them.
+void UIDropDownElement::SetValue(const std::string& text, int textId, const std::string& textureName,
                                  const std::string& spriteName) {
-    if (NameLable) NameLable->SetText(text);
-    const bool usesTextId = text.empty() && TextID != -1;
-    if (NameLable && usesTextId) {
-        NameLable->SetStringID(TextID);
-        // The label itself sets its text only when it is visible, but the text is needed to compare lines.
-        NameLable->text = UILabelEx::GetString(TextID);
-    }
-    if (uiTextureLoader && !TexturPath.empty()) uiTextureLoader->SetTextureInBundle(TexturPath);
+    if (NameLable) ShowText(text, textId);
+    if (uiTextureLoader && !textureName.empty()) uiTextureLoader->SetTextureInBundle(textureName);
     if (!_image) return;
     _image->name = spriteName;  // shows this sprite of the atlas
     if (!spriteName.empty()) _image->SizeToImage();
+}
+
+// Shows a text, or the one with the number `textId` if `text` is empty.
+void UIDropDownElement::ShowText(const std::string& text, int textId) {
+    constexpr int kNoTextId = -1;
+    NameLable->SetText(text);
+    if (!text.empty() || textId == kNoTextId) return;
+    NameLable->SetStringID(textId);
+    // The label itself sets its text only when it is visible, but the text is needed to compare lines.
+    NameLable->text = UILabelEx::GetString(textId);
 }
 
 // ---- the list ----
@@ -60,7 +63,7 @@ void UIDropDown::OnCreated() {
         header->Clickable->SetEnabled(false);
     if (DropDowns.empty()) SetLine(Values);
     if (DropDownButton) DropDownButton->onClick.Add({this, &UIDropDown::OnClickDownButton});
-    SetInteractable(Interactable);
+    UpdateCanOpen();
 }
 
 // Closes the list at once, without an animation, when its page is hidden.
@@ -83,8 +86,10 @@ void UIDropDown::OnFrame() {
     if (!isInsideList) SetOpen(false);
 }
 
-// Replaces the lines of the list. They stay hidden until the list opens.
-void UIDropDown::SetLine(std::vector<DropDownValue> values) {
+void UIDropDown::SetLine(std::vector<DropDownValue> values) { ReplaceLines(std::move(values)); }
+
+// The new lines stay hidden until the list opens.
+void UIDropDown::ReplaceLines(std::vector<DropDownValue> values) {
     auto& lines = DropDowns;
     CollectLinesOfLayout();
     if (OpenList() == this) SetOpen(false);
@@ -93,15 +98,16 @@ void UIDropDown::SetLine(std::vector<DropDownValue> values) {
     for (const DropDownValue& value : Values) {
         const LineRef line = TakeLineFromPool();
         line->Owner().SetActive(false);
-        line->idx = static_cast<int>(lines.size());
+        line->idx = static_cast<int>(lines.size());                // position in the list
         line->dele = {this, &UIDropDown::onClickDorpDownElement};  // called when the line is clicked
         line->SetValue(value.text, value.TextID, value.TexturePath, value.spriteName);
         lines.push_back(line);
     }
-    SetInteractable(Interactable);  // whether the list can open depends on the number of lines
+    UpdateCanOpen();  // depends on the number of lines
 }
 
-// Adds the lines that the layout contains to the pool, but only once.
+// Adds the lines that the layout contains to the pool, so that they are used before new ones are created.
+// Does so only once.
 void UIDropDown::CollectLinesOfLayout() {
     if (!hasCollectedLines && DropDownsRoot) pool = DropDownsRoot->FindAllInDescendants<UIDropDownElement>();
     hasCollectedLines = true;
@@ -173,9 +179,20 @@ void UIDropDown::OnClickDownButton() {
     if (previousList != this) SetOpen(true);
 }
 
-// Opens or closes the list with an animation: the lines slide out below the header, or back behind it. Closed
-// lines are hidden.
-void UIDropDown::ShowDropDown(bool _show) {
+namespace {
+
+void SlideLineTo(PositionTween& slideTween, float height, float duration) {
+    slideTween.duration = duration;
+    slideTween.from = slideTween.Value();
+    slideTween.to = {0, height, 0};
+    slideTween.Restart();
+}
+
+}  // namespace
+
+// Opens or closes the list: the lines slide out below the header, or back behind it, where they are hidden.
+// Lines without a tween only appear.
+void UIDropDown::ShowDropDown(bool isOpening) {
     const auto& header = CurrentHold;
     const auto& lines = DropDowns;
     const auto headerBackground = header ? header->BG : nullptr;
@@ -185,32 +202,36 @@ void UIDropDown::ShowDropDown(bool _show) {
         line->Owner().SetActive(true);
         const auto& slideTween = line->PositionTween;
         if (!slideTween) continue;
-        slideTween->duration = OpenTime;
-        slideTween->from = slideTween->Value();
-        slideTween->to = {0, _show ? -lineHeight * static_cast<float>(i + 1) : 0, 0};
         slideTween->finished.Clear();
-        if (!_show) slideTween->finished.Set({line.Get(), [line] { line->Owner().SetActive(false); }});
-        slideTween->Restart();
+        if (!isOpening) slideTween->finished.Set({line.Get(), [line] { line->Owner().SetActive(false); }});
+        const float heightWhenOpen = -lineHeight * static_cast<float>(i + 1);
+        SlideLineTo(*slideTween, isOpening ? heightWhenOpen : 0, OpenTime);
     }
 }
 
-void UIDropDown::onClickDorpDownElement(int idx) {
+void UIDropDown::onClickDorpDownElement(int lineIndex) {
     if (OpenList() != this) return;
-    ChangeIndex(idx);
+    ChangeIndex(lineIndex);
     SetOpen(false);
-    OnValueChange(idx);
+    OnValueChange(lineIndex);
 }
 
-void UIDropDown::ChangeIndex(int idx) {
-    if (idx < 0 || idx >= static_cast<int>(Values.size())) return;
-    const DropDownValue& value = Values[idx];
+void UIDropDown::ChangeIndex(int lineIndex) {
+    if (lineIndex < 0 || lineIndex >= static_cast<int>(Values.size())) return;
+    const DropDownValue& value = Values[lineIndex];
     CurrentHold->SetValue(value.text, value.TextID, value.TexturePath, value.spriteName);
 }
 
-void UIDropDown::SetInteractable(bool TF) {
-    Interactable = TF;
-    if (!TF && OpenList() == this) SetOpen(false);  // otherwise the player couldn't close it any more
-    const bool canOpen = TF && Values.size() > 1;
+void UIDropDown::SetInteractable(bool isInteractable) {
+    Interactable = isInteractable;
+    UpdateCanOpen();
+}
+
+// Lets the player open the list if it is interactable and there is something to choose.
+void UIDropDown::UpdateCanOpen() {
+    const bool isOpen = OpenList() == this;
+    if (!Interactable && isOpen) SetOpen(false);  // otherwise the player couldn't close it any more
+    const bool canOpen = Interactable && Values.size() > 1;
     if (DropDownButton) DropDownButton->SetEnabled(canOpen);
     if (_arrow) _arrow->SetActive(canOpen);
 }
@@ -221,9 +242,9 @@ int UIDropDown::GetIndexByText(const std::string& text) const {
     return found == DropDowns.end() ? -1 : static_cast<int>(found - DropDowns.begin());
 }
 
-int UIDropDown::GetIndexByTextID(int TID) const {
+int UIDropDown::GetIndexByTextID(int textId) const {
     const auto showsText = [&](const LineRef& line) {
-        return line->NameLable && line->NameLable->stringID() == TID;
+        return line->NameLable && line->NameLable->stringID() == textId;
     };
     const auto found = std::ranges::find_if(DropDowns, showsText);
     return found == DropDowns.end() ? -1 : static_cast<int>(found - DropDowns.begin());
@@ -236,9 +257,11 @@ void UIDropDownScroll::SetLine(std::vector<DropDownValue> values) {
     if (grid) grid->LayOutLater();
 }
 
-void UIDropDownScroll::ShowDropDown(bool isShow) {
-    LitView->Owner().SetActive(isShow);
-    for (const auto& line : DropDowns) line->Owner().SetActive(isShow);
+void UIDropDownScroll::ShowDropDown(bool isOpening) {
+    const auto& scrollView = LitView;
+    const auto& lines = DropDowns;
+    scrollView->Owner().SetActive(isOpening);
+    for (const auto& line : lines) line->Owner().SetActive(isOpening);
     if (grid) grid->LayOut();
-    LitView->ScrollToStart();
+    scrollView->ScrollToStart();
 }

@@ -27,7 +27,7 @@ public:
     engine::Ref<engine::SceneObject> _chosen;  // marks the line that is chosen
     HAS_FIELDS(UIDropDownElement)
 
-    void SetValue(const std::string& text, int TextID = -1, const std::string& TexturPath = "",
+    void SetValue(const std::string& text, int textId = -1, const std::string& textureName = "",
                   const std::string& spriteName = "");
     std::string ToString() const { return NameLable ? NameLable->text : ""; }
     void OnClick() { dele(idx); }
@@ -37,6 +37,7 @@ public:
 
 private:
     void OnCreated() override;
+    void ShowText(const std::string& text, int textId);
 };
 
 class UIDropDown : public engine::Component {
@@ -62,27 +63,29 @@ public:
     engine::Signal<int> OnValueChange;  // the player has chosen this line
 
     virtual void SetLine(std::vector<DropDownValue> values);  // replaces all lines
-    void ChangeIndex(int idx);                          // chooses a line without a call of OnValueChange
-    void SetInteractable(bool TF);                      // a list with fewer than two lines never opens
+    void ChangeIndex(int lineIndex);                    // chooses a line without a call of OnValueChange
+    void SetInteractable(bool isInteractable);          // a list with fewer than two lines never opens
     int GetIndexByText(const std::string& text) const;  // -1 if no line shows it
-    int GetIndexByTextID(int TID) const;
+    int GetIndexByTextID(int textId) const;
 
 protected:
     void OnCreated() override;
     void OnFrame() override;
     void OnDeactivated() override;
-    virtual void ShowDropDown(bool _show);
+    virtual void ShowDropDown(bool isOpening);
 
     using LineRef = engine::Ref<UIDropDownElement>;
     std::vector<LineRef> DropDowns;  // the current lines
 
 private:
+    void ReplaceLines(std::vector<DropDownValue> values);
+    void UpdateCanOpen();
     void CollectLinesOfLayout();
     void ReturnLinesToPool();
     LineRef TakeLineFromPool();
     LineRef CreateLine();
     void OnClickDownButton();
-    void onClickDorpDownElement(int idx);
+    void onClickDorpDownElement(int lineIndex);
     void SetOpen(bool isOpen);
     void MarkChosenLine();
 
@@ -103,5 +106,5 @@ public:
     void SetLine(std::vector<DropDownValue> values) override;
 
 protected:
-    void ShowDropDown(bool isShow) override;
+    void ShowDropDown(bool isOpening) override;
 };

@@ -14,20 +14,20 @@ METHODS(UIDropDownListElement, Clicked)
 REGISTER_COMPONENT(UIDropDownListElement)
 REGISTER_COMPONENT(UIDropDownList)
 
-// Connects the headers with the list, and shows the first line of each.
 void UIDropDownList::OnCreated() {
-    const auto& headers = elements;
-    for (std::size_t i = 0; i < headers.size(); ++i) {
-        const auto& header = headers[i].TargetElement;
-        if (!header) continue;
-        header->MyIndex = static_cast<int>(i);
-        header->onClickNotif = {this, &UIDropDownList::ClickListner};
-        // The header passes the click on to `onClickNotif`, with its index.
-        if (header->DownButton)
-            header->DownButton->onClick.Add({header.Get(), &UIDropDownListElement::Clicked});
-        if (!headers[i].Values.empty()) header->SetValue(headers[i].Values.front());
-    }
+    for (std::size_t i = 0; i < elements.size(); ++i) ConnectHeader(static_cast<int>(i));
     if (BackButton) BackButton->onClick.Add({this, &UIDropDownList::closeDropdown});
+}
+
+// Makes a click on a header open its list, and shows the first line in the header.
+void UIDropDownList::ConnectHeader(int index) {
+    const UIDropDwonListValue& list = elements[index];
+    const auto& header = list.TargetElement;
+    if (!header) return;
+    header->MyIndex = index;
+    header->onClickNotif = {this, &UIDropDownList::ClickListner};  // Clicked() calls this with the index
+    if (header->DownButton) header->DownButton->onClick.Add({header.Get(), &UIDropDownListElement::Clicked});
+    if (!list.Values.empty()) header->SetValue(list.Values.front());
 }
 
 void UIDropDownList::closeDropdown() {
@@ -53,41 +53,45 @@ void UIDropDownList::ToggleList(int headerIndex) {
 // Shows a line for each text. Lines of the previous list are reused. closeDropdown() has hidden them all, so
 // those that aren't needed now stay hidden.
 void UIDropDownList::ShowLines(const std::vector<std::string>& texts) {
-    auto& lines = Shows;
-    const auto& lineTemplate = OriginObject;
+    const auto& lines = Shows;
     for (std::size_t i = 0; i < texts.size(); ++i) {
-        if (i == lines.size()) {
-            const auto newLine = Copy(&lineTemplate->Owner(), &DropDownGrid->Owner());
-            newLine->name = std::to_string(i);
-            lines.push_back(newLine->Get<UIDropDownElement>());
-        }
+        if (i == lines.size()) AddLine();
         const auto& line = lines[i];
-        line->idx = static_cast<int>(i);
+        line->idx = static_cast<int>(i);                             // position in the list
         line->dele = {this, &UIDropDownList::ClickDropdownElement};  // called when the line is clicked
         line->SetValue(texts[i]);
         line->Owner().SetActive(true);
     }
 }
 
+void UIDropDownList::AddLine() {
+    const auto& lineTemplate = OriginObject;
+    auto& lines = Shows;
+    const auto newLine = Copy(&lineTemplate->Owner(), &DropDownGrid->Owner());
+    newLine->name = std::to_string(lines.size());
+    lines.push_back(newLine->Get<UIDropDownElement>());
+}
+
 // Shows the chosen line in its header, and closes the list.
-void UIDropDownList::ClickDropdownElement(int idx) {
+void UIDropDownList::ClickDropdownElement(int lineIndex) {
     const int headerIndex = CurrentSelect;
     if (!IsValidIndex(headerIndex)) return;
-    OnValueChangeCallBack(headerIndex, idx);
-    auto& element = elements[headerIndex];
-    if (idx >= 0 && idx < static_cast<int>(element.Values.size())) {
-        element.TargetElement->SetValue(element.Values[idx]);
-        element.CurrentSelectedIdx = idx;
+    OnValueChangeCallBack(headerIndex, lineIndex);
+    auto& header = elements[headerIndex];
+    const auto& lines = header.Values;
+    if (lineIndex >= 0 && lineIndex < static_cast<int>(lines.size())) {
+        header.TargetElement->SetValue(lines[lineIndex]);
+        header.CurrentSelectedIdx = lineIndex;
     }
     closeDropdown();
 }
 
-void UIDropDownList::SetValues(int TargetIndex, std::vector<std::string> InValues) {
-    if (IsValidIndex(TargetIndex)) elements[TargetIndex].Values = std::move(InValues);
+void UIDropDownList::SetValues(int headerIndex, std::vector<std::string> lines) {
+    if (IsValidIndex(headerIndex)) elements[headerIndex].Values = std::move(lines);
 }
 
-void UIDropDownList::SetHoldText(int TargetIdx, const std::string& HoldText) {
-    if (IsValidIndex(TargetIdx)) elements[TargetIdx].TargetElement->SetValue(HoldText);
+void UIDropDownList::SetHoldText(int headerIndex, const std::string& HoldText) {
+    if (IsValidIndex(headerIndex)) elements[headerIndex].TargetElement->SetValue(HoldText);
 }
 
 int UIDropDownList::FindByName(const std::string& elementName) const {
@@ -96,12 +100,12 @@ int UIDropDownList::FindByName(const std::string& elementName) const {
     return static_cast<int>(found - elements.begin());
 }
 
-std::string UIDropDownList::FindByIndex(int idx) const {
-    return IsValidIndex(idx) ? elements[idx].ListName : "";
+std::string UIDropDownList::FindByIndex(int headerIndex) const {
+    return IsValidIndex(headerIndex) ? elements[headerIndex].ListName : "";
 }
 
-void UIDropDownList::SetInteractableAll(bool TF) {
-    for (auto& element : elements) element.Interactable = TF;
+void UIDropDownList::SetInteractableAll(bool isInteractable) {
+    for (auto& element : elements) element.Interactable = isInteractable;
     UpdateInteractabel();
 }
 

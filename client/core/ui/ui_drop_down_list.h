@@ -21,7 +21,7 @@ public:
     void SetValue(const std::string& text) { HoldText->SetText(text); }
     void SetValue(int textId) { HoldText->SetStringID(textId); }
     void Clicked() { onClickNotif(MyIndex); }
-    void SetInteractable(bool TF) { DownButton->Owner().SetActive(TF); }
+    void SetInteractable(bool isInteractable) { DownButton->Owner().SetActive(isInteractable); }
 };
 
 class UIDropDownList : public engine::Component {
@@ -44,21 +44,25 @@ public:
 
     engine::Signal<int /*header*/, int /*line*/> OnValueChangeCallBack;
 
-    void SetValues(int TargetIndex, std::vector<std::string> InValues);
-    void SetHoldText(int TargetIdx, const std::string& HoldText);
+    void SetValues(int headerIndex, std::vector<std::string> lines);
+    void SetHoldText(int headerIndex, const std::string& HoldText);
     int FindByName(const std::string& elementName) const;  // index of a header; -1 if there is none
-    std::string FindByIndex(int idx) const;
-    void SetInteractableAll(bool TF);
+    std::string FindByIndex(int headerIndex) const;
+    void SetInteractableAll(bool isInteractable);
     void UpdateInteractabel();
     void closeDropdown();
 
 private:
     void OnCreated() override;
-    void ClickListner(int idx) { ToggleList(idx); }
+    void ConnectHeader(int index);
+    void ClickListner(int headerIndex) { ToggleList(headerIndex); }
     void ToggleList(int headerIndex);
     void ShowLines(const std::vector<std::string>& texts);
-    void ClickDropdownElement(int idx);
-    bool IsValidIndex(int idx) const { return idx >= 0 && idx < static_cast<int>(elements.size()); }
+    void AddLine();
+    void ClickDropdownElement(int lineIndex);
+    bool IsValidIndex(int headerIndex) const {
+        return headerIndex >= 0 && headerIndex < static_cast<int>(elements.size());
+    }
 
     int CurrentSelect = -1;                             // index of the header whose list is open; -1: none
     std::vector<engine::Ref<UIDropDownElement>> Shows;  // lines that were created so far

@@ -21,9 +21,9 @@ void UILabelEx::UpdateStringFromID() {
     text = GetString(_stringID);
 }
 
-std::string UILabelEx::GetString(int _id) {
-    std::string text = "not found id " + std::to_string(_id);
-    if (const auto* table = QivData::GameData::getStringInfoTable()) table->GetItem(_id, text);
+std::string UILabelEx::GetString(int textId) {
+    std::string text = "not found id " + std::to_string(textId);
+    if (const auto* table = QivData::GameData::getStringInfoTable()) table->GetItem(textId, text);
     return text;
 }
 

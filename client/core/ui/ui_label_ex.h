@@ -12,8 +12,8 @@ public:
     void SetStringID(int id);  // a hidden label is updated when it is shown
     void SetText(std::string literal);
 
-    void UpdateStringFromID();              // shows the text in the current language
-    static std::string GetString(int _id);  // a text of the string table, or "not found id 5"
+    void UpdateStringFromID();                 // shows the text in the current language
+    static std::string GetString(int textId);  // a text of the string table, or "not found id 5"
 
 protected:
     void OnActivated() override;

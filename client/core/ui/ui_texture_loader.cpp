@@ -41,22 +41,25 @@ void UITextureLoader::OnLoadDone(const std::string& key) {
 // Shows the requested texture, on the sprite renderer if there is one, otherwise on the picture. Returns
 // false if the texture isn't loaded yet, or if neither exists.
 bool UITextureLoader::ShowTexture() {
-    const auto& picture = uiTexture;
-    auto& heightInLayout = basedOnHeightValue;
+    // The names of textures are stored in lower case.
     const auto texture = Define::TextureMgr().GetTexture(ToLower(textureName));
     if (!texture) return false;
-    if (spriteRenderer) {
+    if (spriteRenderer)
         spriteRenderer->texture = texture;
-        return true;
-    }
-    if (!picture) return false;
-    // Each texture changes the picture's size, so the height in the layout is stored before the first one.
+    else if (uiTexture)
+        ShowOnPicture(texture);
+    return spriteRenderer || uiTexture;
+}
+
+// Each texture changes the picture's size, so the height in the layout is stored before the first one.
+void UITextureLoader::ShowOnPicture(const std::shared_ptr<Texture>& texture) {
+    const auto& picture = uiTexture;
+    auto& heightInLayout = basedOnHeightValue;
     const bool isFirstTexture = heightInLayout < 0;
     if (isFirstTexture) heightInLayout = picture->size.y;
     picture->texture = texture;
     FitToWidthOrHeight();
     picture->SetEnabled(true);
-    return true;
 }
 
 // Gives the widget the width or the height that the layout asks for. The other side follows from the

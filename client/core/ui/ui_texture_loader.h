@@ -24,6 +24,7 @@ public:
 private:
     void OnLoadDone(const std::string& key);
     bool ShowTexture();
+    void ShowOnPicture(const std::shared_ptr<engine::Texture>& texture);
     void FitToWidthOrHeight();
     void ShowLoadingProgress(bool isLoading);
 

@@ -36,19 +36,22 @@ REGISTER_COMPONENT(UIGridCustomizingSort)
 
 // ---- focus ----
 
+// Returns the index of the input that has the focus, or null.
+std::optional<int> UIInputFocusController::FocusedIndex() const {
+    const auto isFocused = [](const Ref<TextInput>& input) { return input && input->IsFocused(); };
+    const auto focused = std::ranges::find_if(_inputs, isFocused);
+    if (focused == _inputs.end()) return std::nullopt;
+    return static_cast<int>(focused - _inputs.begin());
+}
+
 // Focuses the next (step 1) or previous (step -1) text input of the form. After the last one follows the
 // first. If none is focused, it starts at the first. `callerName` stands in the error message.
 void UIInputFocusController::MoveFocus(int step, const std::string& callerName) {
     if (_inputs.empty())
         return QivLog::Log(" *** [ UIInputFocusController." + callerName + " ] _inputs count is 0");
     const auto count = static_cast<int>(_inputs.size());
-    const auto isFocused = [](const Ref<TextInput>& input) { return input && input->IsFocused(); };
-    const auto focused = std::ranges::find_if(_inputs, isFocused);
-    int newIndex = 0;
-    if (focused != _inputs.end()) {
-        const auto focusedIndex = static_cast<int>(focused - _inputs.begin());
-        newIndex = (focusedIndex + step + count) % count;
-    }
+    const std::optional<int> focusedIndex = FocusedIndex();
+    const int newIndex = focusedIndex ? (*focusedIndex + step + count) % count : 0;
     _inputs[newIndex]->Focus();
 }
 
@@ -78,8 +81,8 @@ void UIInputFocusController::UpdateInput() {
 
 // ---- text ----
 
-void UITextListEx::SetFilter(std::vector<int> Filter) {
-    FilterList = std::move(Filter);
+void UITextListEx::SetFilter(std::vector<int> hiddenKinds) {
+    FilterList = std::move(hiddenKinds);
     Rebuild();
 }
 

@@ -1,6 +1,7 @@
 // Small UI components that many screens use.
 #pragma once
 
+#include <optional>
 #include <vector>
 
 #include "engine/ui/grid.h"
@@ -22,6 +23,7 @@ public:
     void UpdateInput();  // has to be called in each frame
 
 private:
+    std::optional<int> FocusedIndex() const;
     void MoveFocus(int step, const std::string& callerName);
 
     std::vector<engine::Ref<engine::TextInput>> _inputs;
@@ -33,7 +35,7 @@ public:
     std::vector<int> FilterList;  // the hidden kinds, see Paragraph::kind
     HAS_FIELDS(UITextListEx)
 
-    void SetFilter(std::vector<int> Filter);
+    void SetFilter(std::vector<int> hiddenKinds);
 
 protected:
     bool IsShown(const Paragraph& paragraph) const override;

@@ -26,10 +26,10 @@ std::string DynamicKey() { return engine::Settings::Instance().GetString("AES_DY
 }  // namespace
 
 // Decrypts Base64 text to bytes, which are UTF-16 with the low byte first, and converts those to UTF-8.
-std::string AES::Decrypt(std::string_view dynamincKey, std::string_view _text) {
-    const CipherKey cipher(dynamincKey);
+std::string AES::Decrypt(std::string_view dynamicKey, std::string_view text) {
+    const CipherKey cipher(dynamicKey);
     const std::string bytes =
-        engine::DecryptAes(engine::FromBase64(_text), cipher.key, cipher.initialisationVector);
+        engine::DecryptAes(engine::FromBase64(text), cipher.key, cipher.initialisationVector);
     std::u16string units(bytes.size() / 2, 0);
     for (std::size_t i = 0; i < units.size(); ++i) {
         const auto lowByte = static_cast<unsigned char>(bytes[2 * i]);
@@ -40,17 +40,17 @@ std::string AES::Decrypt(std::string_view dynamincKey, std::string_view _text) {
 }
 
 // Encrypts a text so that Decrypt can read it: as UTF-16 with the low byte first, and the result in Base64.
-std::string AES::Encrypt(std::string_view dynamincKey, std::string_view _text) {
-    const CipherKey cipher(dynamincKey);
+std::string AES::Encrypt(std::string_view dynamicKey, std::string_view text) {
+    const CipherKey cipher(dynamicKey);
     std::string bytes;
-    for (const char16_t unit : engine::ToUtf16(_text)) {
+    for (const char16_t unit : engine::ToUtf16(text)) {
         bytes += static_cast<char>(unit & 0xff);
         bytes += static_cast<char>(unit >> 8);
     }
     return engine::ToBase64(engine::EncryptAes(bytes, cipher.key, cipher.initialisationVector));
 }
 
-void AES::Decrypt(std::string& _text) { _text = Decrypt(DynamicKey(), _text); }
-void AES::Encrypt(std::string& _text) { _text = Encrypt(DynamicKey(), _text); }
+void AES::Decrypt(std::string& text) { text = Decrypt(DynamicKey(), text); }
+void AES::Encrypt(std::string& text) { text = Encrypt(DynamicKey(), text); }
 
 }  // namespace Utils

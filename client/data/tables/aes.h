@@ -10,14 +10,14 @@
 namespace Utils {
 
 struct AES {
-    // Decrypt and encrypt a text with a key whose first part is `dynamincKey`. Only its first 5 characters
+    // Decrypt and encrypt a text with a key whose first part is `dynamicKey`. Only its first 5 characters
     // are used. Throw an engine::CipherError if the key is shorter, or if the text can't be decrypted.
-    static std::string Decrypt(std::string_view dynamincKey, std::string_view _text);
-    static std::string Encrypt(std::string_view dynamincKey, std::string_view _text);
+    static std::string Decrypt(std::string_view dynamicKey, std::string_view text);
+    static std::string Encrypt(std::string_view dynamicKey, std::string_view text);
 
     // Replace a text by its decrypted or encrypted form. The first part of the key comes from the settings.
-    static void Decrypt(std::string& _text);
-    static void Encrypt(std::string& _text);
+    static void Decrypt(std::string& text);
+    static void Encrypt(std::string& text);
 };
 
 }  // namespace Utils

@@ -5,17 +5,18 @@
 
 namespace DataUtil {
 
-std::vector<std::string> StringToList(std::string_view req) {
+std::vector<std::string> StringToList(std::string_view commaList) {
     std::vector<std::string> entries;
-    for (const auto entry : std::views::split(req, ',')) entries.emplace_back(entry.begin(), entry.end());
+    for (const auto entry : std::views::split(commaList, ','))
+        entries.emplace_back(entry.begin(), entry.end());
     return entries;
 }
 
 // Parses the whole numbers of a comma list. Spaces around them are ignored, and all other entries are
 // skipped.
-std::vector<int> SplitValueBy(std::string_view req) {
+std::vector<int> SplitValueBy(std::string_view commaList) {
     std::vector<int> numbers;
-    for (std::string_view entry : StringToList(req)) {
+    for (std::string_view entry : StringToList(commaList)) {
         while (entry.starts_with(' ')) entry.remove_prefix(1);
         while (entry.ends_with(' ')) entry.remove_suffix(1);
         const char* const entryEnd = entry.data() + entry.size();

@@ -69,11 +69,11 @@ auto FindLinkedRow(const RootObject* table, int itemID) {
 QIV_ALL_TABLES(QIV_DEFINE)
 
 // The kind of an item is what is left of its LinkID without the last seven digits.
-Table::eItemCode Table::GetCode(int _itemID) {
+Table::eItemCode Table::GetCode(int itemID) {
     constexpr int kLinkIdsPerKind = 10'000'000;
-    const auto* item = GameData::FindItem(_itemID);
+    const auto* item = GameData::FindItem(itemID);
     if (item) return static_cast<eItemCode>(item->LinkID / kLinkIdsPerKind);
-    engine::Log("Table.GetCode " + std::to_string(_itemID) + " : data is null ");
+    engine::Log("Table.GetCode " + std::to_string(itemID) + " : data is null ");
     return eItemCode::none;
 }
 
@@ -101,8 +101,8 @@ const ItemCategoryTable::Info* ServiceItemTable::Info::Category() const {
     return categories ? categories->GetItem(ItemCateroryID) : nullptr;
 }
 
-const ItemInfoTable::Info* RewardInfoTable::RootObject::GetRewardItem(int _id) const {
-    const Info* reward = GetItem(_id);
+const ItemInfoTable::Info* RewardInfoTable::RootObject::GetRewardItem(int rewardID) const {
+    const Info* reward = GetItem(rewardID);
     return reward ? GameData::FindItem(reward->RewardItemID) : nullptr;
 }
 

@@ -86,7 +86,7 @@ struct Table {
         Item_Piece = 22
     };
 
-    static eItemCode GetCode(int _itemID);  // the kind of an item; `none` for an unknown one
+    static eItemCode GetCode(int itemID);  // the kind of an item; `none` for an unknown one
 };
 
 }  // namespace QivData

@@ -45,9 +45,9 @@ namespace ItemPieceInfoTable {
 FIELDS(Info, void, Use, ID, PieceGroup, ItemPieceID, NeedCount, GetItemCode, Hour, Count, IsNew, Acquisition)
 
 // Lists the ways in which players can get this piece of an item.
-std::vector<eAcquisition> RootObject::GetAcquisitions(int _id) const {
+std::vector<eAcquisition> RootObject::GetAcquisitions(int id) const {
     std::vector<eAcquisition> sources;
-    if (const Info* piece = GetItem(_id))
+    if (const Info* piece = GetItem(id))
         for (int source : DataUtil::SplitValueBy(piece->Acquisition))
             sources.push_back(static_cast<eAcquisition>(source));
     return sources;

@@ -30,7 +30,7 @@ struct Info {
 
 class RootObject : public Records<Info> {
 public:
-    const Info* GetItem(int _id) const { return byID.Find(*this, _id); }
+    const Info* GetItem(int id) const { return byID.Find(*this, id); }
     const Info* GetItemByLinkID(int linkID) const { return byLinkID.Find(*this, linkID); }
     std::vector<int> GetBuffIDs(int id) const;  // empty for an unknown item
 
@@ -52,7 +52,7 @@ struct Info {
 
 class RootObject : public Records<Info> {
 public:
-    const Info* GetItem(int _id) const { return byID.Find(*this, _id); }
+    const Info* GetItem(int id) const { return byID.Find(*this, id); }
 
 private:
     FirstRowBy<&Info::ID> byID;
@@ -76,7 +76,7 @@ struct Info {
 
 class RootObject : public Records<Info> {
 public:
-    const Info* GetItem(int _id) const { return byID.Find(*this, _id); }
+    const Info* GetItem(int id) const { return byID.Find(*this, id); }
 
 private:
     FirstRowBy<&Info::ID> byID;
@@ -95,7 +95,7 @@ struct Info {
 
 class RootObject : public Records<Info> {
 public:
-    const Info* GetItem(int _id) const { return byIndex.Find(*this, _id); }
+    const Info* GetItem(int id) const { return byIndex.Find(*this, id); }
 
 private:
     FirstRowBy<&Info::Index> byIndex;
@@ -118,7 +118,7 @@ struct Info {
 
 class RootObject : public Records<Info> {
 public:
-    const Info* GetItem(int _id) const { return byID.Find(*this, _id); }
+    const Info* GetItem(int id) const { return byID.Find(*this, id); }
 
 private:
     FirstRowBy<&Info::ID> byID;
@@ -139,7 +139,7 @@ struct Info {
 
 class RootObject : public Records<Info> {
 public:
-    const Info* GetItem(int _id) const { return byID.Find(*this, _id); }
+    const Info* GetItem(int id) const { return byID.Find(*this, id); }
     // The amount by which the buffs in an item's BuffList change one value. 0 if none does.
     int EffectValue(const std::string& buffList, ItemFuncType effect) const;
 
@@ -179,9 +179,9 @@ struct Info {
 
 class RootObject : public Records<Info> {
 public:
-    const Info* GetItem(int _id) const { return byID.Find(*this, _id); }
-    const Info* GetByItemID(int _itemId) const { return byItemPieceID.Find(*this, _itemId); }
-    std::vector<eAcquisition> GetAcquisitions(int _id) const;  // empty for an unknown row
+    const Info* GetItem(int id) const { return byID.Find(*this, id); }
+    const Info* GetByItemID(int itemId) const { return byItemPieceID.Find(*this, itemId); }
+    std::vector<eAcquisition> GetAcquisitions(int id) const;  // empty for an unknown row
 
 private:
     FirstRowBy<&Info::ID> byID;
@@ -204,7 +204,7 @@ struct Info {
 
 class RootObject : public Records<Info> {
 public:
-    const Info* GetItem(int _id) const { return byIndex.Find(*this, _id); }
+    const Info* GetItem(int id) const { return byIndex.Find(*this, id); }
 
 private:
     FirstRowBy<&Info::Index> byIndex;

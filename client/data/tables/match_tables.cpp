@@ -9,9 +9,9 @@ FIELDS(Info, void, Use, ID, NameStringID, BundleName, ThumbnailBundleName, Thumb
        LoadingImageName, IsTeamMatch, isRealLight, WeaponSpawnNum, MapDescStringID)
 
 // Returns the group of settings that rooms have in this mode. Similar modes share a group.
-eModeSettingCategory RootObject::GetModeSetCategory(eModeIndex _modeIdx) {
+eModeSettingCategory RootObject::GetModeSetCategory(eModeIndex mode) {
     using enum eModeSettingCategory;
-    switch (_modeIdx) {
+    switch (mode) {
         case ModeIndex_TeamDeath:
         case ModeIndex_DevMode:
             return Category_TD;  // team death match
@@ -23,8 +23,9 @@ eModeSettingCategory RootObject::GetModeSetCategory(eModeIndex _modeIdx) {
             return Category_DM;  // death match
         case ModeIndex_BombMatch:
             return Category_BM;  // bomb match
-        default:
-            return Category_AI;  // raids
+        case ModeIndex_AIRaid:
+        default:                 // modes that rooms don't offer
+            return Category_AI;  // raid
     }
 }
 
@@ -37,14 +38,14 @@ FIELDS(Info, void, ID, NameStringID, ModeType, MapList, UpperCategoryNameStringI
        DefaultOptionTime, OptionTime, OptionCustomWeapon, OptionTeamBalance, OptionGameInrush, IsTeamPlayMode,
        CanObserver, CanInstrusion)
 
-std::vector<const Info*> RootObject::GetItems(int _categoryID) const {
-    return FindAll([&](const Info& row) { return row.UseMode && row.UpperCategoryID == _categoryID; });
+std::vector<const Info*> RootObject::GetItems(int categoryID) const {
+    return FindAll([&](const Info& row) { return row.UseMode && row.UpperCategoryID == categoryID; });
 }
 
 // Adds all modes that are in the game to lists by category.
-void RootObject::GetAllToDic(std::map<int, std::vector<const Info*>>& _ref) const {
+void RootObject::GetAllToDic(std::map<int, std::vector<const Info*>>& modesByCategory) const {
     for (const Info* row : FindAll([](const Info& row) { return row.UseMode; }))
-        _ref[row->UpperCategoryID].push_back(row);
+        modesByCategory[row->UpperCategoryID].push_back(row);
 }
 
 }  // namespace QivData::ModeInfoTable
@@ -59,11 +60,11 @@ FIELDS(Info, void, ID, SpawnNum1, SpawnNum2, SpawnNum3, SpawnNum4, SpawnNum5, Sp
 
 // Returns the weapon that lies at one of a map's spawn points, which count from 1. 0 means that there is
 // none.
-int RootObject::GetInfo(int _id, int _index) const {
+int RootObject::GetInfo(int mapID, int spawnPoint) const {
     constexpr int kSpawnPoints = 40;
-    const Info* map = GetInfo(_id);
-    if (!map || _index < 1 || _index > kSpawnPoints) return 0;
-    return ColumnAfter(*map, &Info::SpawnNum1, _index - 1);
+    const Info* map = GetInfo(mapID);
+    if (!map || spawnPoint < 1 || spawnPoint > kSpawnPoints) return 0;
+    return ColumnAfter(*map, &Info::SpawnNum1, spawnPoint - 1);
 }
 
 }  // namespace QivData::WeaponSpawnNumTable
@@ -78,12 +79,12 @@ namespace QivData::CharacterInfoTable {
 FIELDS(Info, void, Use, ID, Season, BundleName, CharacterType, PVModel, GVModel, Gender, soundlist)
 
 // The sound that a character plays for an occasion or a radio message.
-std::string RootObject::GetVoice(int _charIdx, VoiceType _type) const {
-    const Info* character = GetItem(_charIdx);
-    const bool isKnownType = _type >= VoiceType::KillEnemy && _type < VoiceType::Max;
+std::string RootObject::GetVoice(int characterID, VoiceType voice) const {
+    const Info* character = GetItem(characterID);
+    const bool isKnownType = voice >= VoiceType::KillEnemy && voice < VoiceType::Max;
     if (!character || !isKnownType) return {};
     const auto voices = DataUtil::StringToList(character->soundlist);
-    const auto position = static_cast<std::size_t>(_type);
+    const auto position = static_cast<std::size_t>(voice);
     return position < voices.size() ? voices[position] : "";
 }
 

@@ -38,8 +38,8 @@ struct Info {
 
 class RootObject : public Records<Info> {
 public:
-    const Info* GetItem(int _idx) const { return byID.Find(*this, _idx); }
-    static eModeSettingCategory GetModeSetCategory(eModeIndex _modeIdx);
+    const Info* GetItem(int id) const { return byID.Find(*this, id); }
+    static eModeSettingCategory GetModeSetCategory(eModeIndex mode);
 
 private:
     FirstRowBy<&Info::ID> byID;
@@ -74,12 +74,12 @@ struct Info {
 
 class RootObject : public Records<Info> {
 public:
-    const Info* GetItem(int _idx) const { return byID.Find(*this, _idx); }
+    const Info* GetItem(int id) const { return byID.Find(*this, id); }
     const Info* GetItemByModeType(int ModeType) const { return byModeType.Find(*this, ModeType); }
     // The modes of a category that are in the game.
-    std::vector<const Info*> GetItems(int _categoryID) const;
+    std::vector<const Info*> GetItems(int categoryID) const;
     // Adds all modes that are in the game to lists by category.
-    void GetAllToDic(std::map<int, std::vector<const Info*>>& _ref) const;
+    void GetAllToDic(std::map<int, std::vector<const Info*>>& modesByCategory) const;
 
 private:
     FirstRowBy<&Info::ID> byID;
@@ -106,8 +106,8 @@ struct Info {
 
 class RootObject : public Records<Info> {
 public:
-    const Info* GetInfo(int _id) const { return byID.Find(*this, _id); }
-    int GetInfo(int _id, int _index) const;  // the weapon item at spawn point 1 to 40; 0 for none
+    const Info* GetInfo(int id) const { return byID.Find(*this, id); }
+    int GetInfo(int mapID, int spawnPoint) const;  // the weapon item at spawn point 1 to 40; 0 for none
 
 private:
     FirstRowBy<&Info::ID> byID;
@@ -132,9 +132,9 @@ struct Info {
 
 class RootObject : public Records<Info> {
 public:
-    const Info* GetItem(std::string_view _key) const { return byCodeSoundName.Find(*this, _key); }
-    const Info* GetItemByFileName(std::string_view _soundFileName) const {
-        return bySoundName.Find(*this, _soundFileName);
+    const Info* GetItem(std::string_view soundName) const { return byCodeSoundName.Find(*this, soundName); }
+    const Info* GetItemByFileName(std::string_view fileName) const {
+        return bySoundName.Find(*this, fileName);
     }
 
 private:
@@ -188,8 +188,8 @@ struct Info {
 
 class RootObject : public Records<Info> {
 public:
-    const Info* GetItem(int _id) const { return byID.Find(*this, _id); }
-    std::string GetVoice(int _charIdx, VoiceType _type) const;  // name of a sound; empty if there is none
+    const Info* GetItem(int id) const { return byID.Find(*this, id); }
+    std::string GetVoice(int characterID, VoiceType voice) const;  // name of a sound; empty if there is none
 
 private:
     FirstRowBy<&Info::ID> byID;
@@ -211,7 +211,7 @@ struct Info {
 
 class RootObject : public Records<Info> {
 public:
-    const Info* GetItem(int _id) const { return byID.Find(*this, _id); }
+    const Info* GetItem(int id) const { return byID.Find(*this, id); }
 
 private:
     FirstRowBy<&Info::ID> byID;

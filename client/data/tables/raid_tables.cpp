@@ -15,12 +15,12 @@ namespace QivData::ZombieRoundInfoTable {
 FIELDS(Info, void, UseMap, Difficult, Round1, Round2, Round3, Round4, Round5, HiddenRound, Multi_HP,
        Multi_ATT, Force_Start_RoundTime, BGM)
 
-const Info* RootObject::GetItem(int _MapIndex, int Difficult) const {
-    return FindFirst([&](const Info& row) { return row.UseMap == _MapIndex && row.Difficult == Difficult; });
+const Info* RootObject::GetItem(int mapID, int difficulty) const {
+    return FindFirst([&](const Info& row) { return row.UseMap == mapID && row.Difficult == difficulty; });
 }
 
-std::vector<const Info*> RootObject::GetAllItemSameID(int _MapIndex, int Difficult) const {
-    return FindAll([&](const Info& row) { return row.UseMap == _MapIndex && row.Difficult == Difficult; });
+std::vector<const Info*> RootObject::GetAllItemSameID(int mapID, int difficulty) const {
+    return FindAll([&](const Info& row) { return row.UseMap == mapID && row.Difficult == difficulty; });
 }
 
 }  // namespace QivData::ZombieRoundInfoTable
@@ -29,16 +29,25 @@ namespace QivData::ZombieWaveInfoTable {
 
 FIELDS(Info, void, Index, RespawnPos, MobList, Counts)
 
-// Lists the monsters of a wave. Entries that aren't whole numbers, or have no count, are left out.
-std::vector<MobSpawnInfo> RootObject::GetSpawnList(int idx) const {
-    std::vector<MobSpawnInfo> mobs;
-    for (const Info* wave : FindAll([&](const Info& row) { return row.Index == idx; })) {
-        const auto ids = DataUtil::StringToList(wave->MobList), counts = DataUtil::StringToList(wave->Counts);
-        for (std::size_t i = 0; i < std::min(ids.size(), counts.size()); ++i) {
-            const auto id = DataUtil::SplitValueBy(ids[i]), count = DataUtil::SplitValueBy(counts[i]);
-            if (!id.empty() && !count.empty()) mobs.push_back({id[0], count[0]});
-        }
+namespace {
+
+// Adds the monsters of one row, which lists their ids and, in the same order, how many of each there are.
+// Entries that aren't whole numbers, or have no count, are left out.
+void AddMobs(const Info& row, std::vector<MobSpawnInfo>& mobs) {
+    const auto ids = DataUtil::StringToList(row.MobList), counts = DataUtil::StringToList(row.Counts);
+    for (std::size_t i = 0; i < std::min(ids.size(), counts.size()); ++i) {
+        const auto id = DataUtil::SplitValueBy(ids[i]), count = DataUtil::SplitValueBy(counts[i]);
+        if (!id.empty() && !count.empty()) mobs.push_back({id[0], count[0]});
     }
+}
+
+}  // namespace
+
+// Lists the monsters of a wave, which can have several rows.
+std::vector<MobSpawnInfo> RootObject::GetSpawnList(int waveIndex) const {
+    std::vector<MobSpawnInfo> mobs;
+    for (const Info* row : FindAll([&](const Info& row) { return row.Index == waveIndex; }))
+        AddMobs(*row, mobs);
     return mobs;
 }
 
@@ -48,8 +57,8 @@ namespace QivData::AiZombieRewordInfoTable {
 
 FIELDS(Info, void, Index, MapID, Mode_Level, Mode_Rank, RewardID)
 
-std::vector<const Info*> RootObject::GetItem(int _mapIndex) const {
-    return FindAll([&](const Info& row) { return row.MapID == _mapIndex; });
+std::vector<const Info*> RootObject::GetItem(int mapID) const {
+    return FindAll([&](const Info& row) { return row.MapID == mapID; });
 }
 
 }  // namespace QivData::AiZombieRewordInfoTable

@@ -53,7 +53,7 @@ struct Info {
 
 class RootObject : public Records<Info> {
 public:
-    const Info* GetItem(int _idx) const { return byID.Find(*this, _idx); }
+    const Info* GetItem(int id) const { return byID.Find(*this, id); }
 
 private:
     FirstRowBy<&Info::ID> byID;
@@ -79,8 +79,8 @@ struct Info {
 
 class RootObject : public Records<Info> {
 public:
-    const Info* GetItem(int _MapIndex, int Difficult) const;
-    std::vector<const Info*> GetAllItemSameID(int _MapIndex, int Difficult) const;
+    const Info* GetItem(int mapID, int difficulty) const;
+    std::vector<const Info*> GetAllItemSameID(int mapID, int difficulty) const;
 };
 
 }  // namespace QivData::ZombieRoundInfoTable
@@ -103,8 +103,8 @@ struct MobSpawnInfo {
 
 class RootObject : public Records<Info> {
 public:
-    const Info* GetItem(int _idx) const { return byIndex.Find(*this, _idx); }
-    std::vector<MobSpawnInfo> GetSpawnList(int idx) const;  // from all rows of the wave
+    const Info* GetItem(int waveIndex) const { return byIndex.Find(*this, waveIndex); }
+    std::vector<MobSpawnInfo> GetSpawnList(int waveIndex) const;  // from all rows of the wave
 
 private:
     FirstRowBy<&Info::Index> byIndex;
@@ -126,7 +126,7 @@ struct Info {
 
 class RootObject : public Records<Info> {
 public:
-    std::vector<const Info*> GetItem(int _mapIndex) const;
+    std::vector<const Info*> GetItem(int mapID) const;
 };
 
 }  // namespace QivData::AiZombieRewordInfoTable

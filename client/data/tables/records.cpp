@@ -11,20 +11,18 @@ std::optional<engine::Date> ParseDateTime(std::string text) {
     return engine::Date::Parse(text, "yyyy-MM-dd HH:mm:ss");
 }
 
-// Adds a row to `rows` for each object in a JSON list. If a row is damaged, the error says which one. `rows`
-// is a std::vector of any type of rows, so that this code exists only once and not for each table.
-// `appendRow` knows the type: it adds an empty row and returns it. It gets the row count to reserve memory.
-void ReadRows(std::string_view json, const engine::RecordType& rowType, void* rows,
-              void* (*appendRow)(void* rows, std::size_t rowCount)) {
+// Adds a row to `rows` for each object in a JSON list. If a row is damaged, the error says which one.
+void ReadRows(std::string_view json, const engine::RecordType& rowType, RowList& rows) {
     thread_local simdjson::dom::parser parser;
     simdjson::dom::array items;
     if (const auto error = parser.parse(json.data(), json.size()).get(items))
         throw engine::JsonError(simdjson::error_message(error));
+    rows.Reserve(items.size());
     std::size_t rowNumber = 0;
     for (const engine::JsonValue item : items) {
         ++rowNumber;
         try {
-            engine::ReadRecord(rowType, appendRow(rows, items.size()), item);
+            engine::ReadRecord(rowType, rows.AddEmptyRow(), item);
         } catch (const engine::JsonError& error) {
             throw engine::JsonError("row " + std::to_string(rowNumber) + ": " + error.what());
         }

@@ -34,10 +34,18 @@ namespace QivData {
 // text is anything else.
 std::optional<engine::Date> ParseDateTime(std::string text);
 
-// Parses a JSON list of rows. `appendRow` adds an empty row to `rows` and returns it; `rowCount` is how many
-// there will be. Throws an engine::JsonError that names the first damaged row.
-void ReadRows(std::string_view json, const engine::RecordType& rowType, void* rows,
-              void* (*appendRow)(void* rows, std::size_t rowCount));
+// The rows of a table, whatever their type is. It lets all tables share the code of ReadRows.
+class RowList {
+public:
+    virtual void Reserve(std::size_t rowCount) = 0;
+    virtual void* AddEmptyRow() = 0;
+
+protected:
+    ~RowList() = default;
+};
+
+// Parses a JSON list of rows. Throws an engine::JsonError that names the first damaged row.
+void ReadRows(std::string_view json, const engine::RecordType& rowType, RowList& rows);
 
 template <class Row>
 class Records {
@@ -47,11 +55,8 @@ public:
     } Infos;  // in the order of the file
 
     void Read(std::string_view json) {
-        ReadRows(json, Row::Fields(), &Infos.Info, [](void* rows, std::size_t rowCount) -> void* {
-            auto& list = *static_cast<std::vector<Row>*>(rows);
-            list.reserve(rowCount);
-            return &list.emplace_back();
-        });
+        TypedRowList rows(Infos.Info);
+        ReadRows(json, Row::Fields(), rows);
     }
 
     // A table can be moved but not copied, because its indexes hold pointers to the rows.
@@ -72,6 +77,17 @@ protected:
             if (matches(row)) found.push_back(&row);
         return found;
     }
+
+private:
+    class TypedRowList final : public RowList {
+    public:
+        explicit TypedRowList(std::vector<Row>& rows) : _rows(rows) {}
+        void Reserve(std::size_t rowCount) override { _rows.reserve(rowCount); }
+        void* AddEmptyRow() override { return &_rows.emplace_back(); }
+
+    private:
+        std::vector<Row>& _rows;
+    };
 };
 
 // Finds the first or the last row whose field has a given value, in constant time. The index is a hash table

@@ -10,8 +10,8 @@ namespace QivData::AttendanceRewardTable {
 FIELDS(Info, void, RewardGroupID, AttendanceTurn, RewardItemID, RewardItemHour, RewardItemCount,
        exteraattendaceItemID, exteraattendacePrice)
 
-std::vector<const Info*> RootObject::GetItemGroupID(int GroupID) const {
-    return FindAll([&](const Info& row) { return row.RewardGroupID == GroupID; });
+std::vector<const Info*> RootObject::GetItemGroupID(int groupID) const {
+    return FindAll([&](const Info& row) { return row.RewardGroupID == groupID; });
 }
 
 }  // namespace QivData::AttendanceRewardTable

@@ -24,7 +24,7 @@ struct Info {
 
 class RootObject : public Records<Info> {
 public:
-    const Info* GetItem(int _itemCode) const { return byEventID.Find(*this, _itemCode); }
+    const Info* GetItem(int eventID) const { return byEventID.Find(*this, eventID); }
 
 private:
     FirstRowBy<&Info::EventID> byEventID;
@@ -48,7 +48,7 @@ struct Info {
 
 class RootObject : public Records<Info> {
 public:
-    std::vector<const Info*> GetItemGroupID(int GroupID) const;
+    std::vector<const Info*> GetItemGroupID(int groupID) const;
 };
 
 }  // namespace QivData::AttendanceRewardTable
@@ -66,8 +66,9 @@ struct Info {
 
 class RootObject : public Records<Info> {
 public:
-    const Info* GetItem(int _id) const { return byRewardID.Find(*this, _id); }
-    const ItemInfoTable::Info* GetRewardItem(int _id) const;  // null if the reward or its item is unknown
+    const Info* GetItem(int id) const { return byRewardID.Find(*this, id); }
+    const ItemInfoTable::Info* GetRewardItem(
+        int rewardID) const;  // null if the reward or its item is unknown
 
 private:
     FirstRowBy<&Info::RewardID> byRewardID;
@@ -173,7 +174,7 @@ struct Info {
 
 class RootObject : public Records<Info> {
 public:
-    const Info* GetItem(int _id) const { return byID.Find(*this, _id); }
+    const Info* GetItem(int id) const { return byID.Find(*this, id); }
     // The mission that leads to the one with this id. Null if none does.
     const Info* GetRinkItem(int id) const { return byLink.Find(*this, id); }
 

@@ -20,8 +20,8 @@ std::vector<int> RootObject::GetAllItemID() const {
     return ids;
 }
 
-std::vector<const Info*> RootObject::GetSameGroupItems(int GroupIndex) const {
-    return FindAll([&](const Info& row) { return row.ItemGroup == GroupIndex; });
+std::vector<const Info*> RootObject::GetSameGroupItems(int groupID) const {
+    return FindAll([&](const Info& row) { return row.ItemGroup == groupID; });
 }
 
 // Finds the offer that sells `count` of an item for `hour` hours.

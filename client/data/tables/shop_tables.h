@@ -52,9 +52,9 @@ struct Info {
 
 class RootObject : public Records<Info> {
 public:
-    const Info* GetItem(int _ItemCode) const { return byID.Find(*this, _ItemCode); }
+    const Info* GetItem(int id) const { return byID.Find(*this, id); }
     std::vector<int> GetAllItemID() const;
-    std::vector<const Info*> GetSameGroupItems(int GroupIndex) const;
+    std::vector<const Info*> GetSameGroupItems(int groupID) const;
     const Info* GetItemByGetItemCode(int getItemCode) const { return byGetItemCode.Find(*this, getItemCode); }
     // `count` includes the bonus.
     const Info* GetItemByGetItemCode(int getItemCode, int hour, int count) const;
@@ -106,7 +106,7 @@ struct Info {
 
 class RootObject : public Records<Info> {
 public:
-    const Info* GetItem(int _itemCode) const { return byID.Find(*this, _itemCode); }
+    const Info* GetItem(int id) const { return byID.Find(*this, id); }
 
     // These functions return ten numbers, one for each item of the package. Missing items have 0. The list is
     // empty for an unknown package.
@@ -168,7 +168,7 @@ struct Info {
 
 class RootObject : public Records<Info> {
 public:
-    const Info* GetItem(int _idx) const { return byItemCode.Find(*this, _idx); }
+    const Info* GetItem(int itemCode) const { return byItemCode.Find(*this, itemCode); }
 
 private:
     FirstRowBy<&Info::ItemCode> byItemCode;

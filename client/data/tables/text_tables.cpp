@@ -8,16 +8,16 @@ void RootObject::Init() {
     std::erase_if(Infos.Info, [](const Info& row) { return row.Value.empty(); });
 }
 
-std::string RootObject::GetItem(int _idx) const {
-    std::string text = "Not found string index. " + std::to_string(_idx);
-    GetItem(_idx, text);
+std::string RootObject::GetItem(int textId) const {
+    std::string text = "Not found string index. " + std::to_string(textId);
+    GetItem(textId, text);
     return text;
 }
 
-bool RootObject::GetItem(int _idx, std::string& _out) const {
-    const Info* row = dic.Find(*this, _idx);
+bool RootObject::GetItem(int textId, std::string& text) const {
+    const Info* row = dic.Find(*this, textId);
     if (!row) return false;
-    _out = row->Value;
+    text = row->Value;
     return true;
 }
 

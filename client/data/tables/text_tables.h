@@ -16,8 +16,8 @@ class RootObject : public Records<Info> {
 public:
     void Init();  // removes empty texts; has to be called before the first lookup
 
-    std::string GetItem(int _idx) const;              // "Not found string index. 5" for an unknown id
-    bool GetItem(int _idx, std::string& _out) const;  // false for an unknown id, and `_out` stays as it is
+    std::string GetItem(int textId) const;              // "Not found string index. 5" for an unknown id
+    bool GetItem(int textId, std::string& text) const;  // false for an unknown id, and `text` stays as it is
 
 private:
     // If two rows have the same id, the last one is used.

@@ -181,7 +181,7 @@ struct Info {
 
 class RootObject : public Records<Info> {
 public:
-    const Info* GetItem(int _id) const { return byID.Find(*this, _id); }
+    const Info* GetItem(int id) const { return byID.Find(*this, id); }
 
 private:
     FirstRowBy<&Info::ID> byID;
