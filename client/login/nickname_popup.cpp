@@ -55,8 +55,7 @@ void NickNamePopup::ShowCreatePopup(OnNameChosen action) {
 // Lets the lobby open its nickname popup. `action` receives the name once the player has confirmed it.
 void NickNamePopup::ShowChangePopup(OnNameChosen action) {
     NameRequest::Instance()._nextSequence = std::move(action);
-    if (const auto lobby = LobbyScene::instance())
-        lobby->LoadContents_popup(eLoadContents::changeNickNamePopup, "");
+    if (const auto lobby = LobbyScene::instance()) lobby->OpenPopupPage(eLoadContents::changeNickNamePopup);
 }
 
 // Binds the buttons and begins with an empty input field. Returns false if the popup is already open.
@@ -108,7 +107,7 @@ void NickNamePopup::ShowFailure(int stringID) {
 // Closes the popup. In the lobby, the lobby has to do it, because it keeps a list of its open pages.
 void NickNamePopup::OnClose() {
     if (const auto lobby = LobbyScene::instance())
-        lobby->CloseContentsByContentsKey(contentsKey);
+        lobby->ClosePage(contentsKey);
     else
         Hide();
 }

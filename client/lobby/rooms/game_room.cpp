@@ -233,39 +233,35 @@ void SetSpecialWeapon(RoomInfo& room, int index) {
     room.RO.SPWT = static_cast<std::uint8_t>(weaponClasses[index]);  // class of weapons
 }
 
+void SetMap(RoomInfo& room, int mapID) { room.MI = mapID; }
+void SetMaxPlayers(RoomInfo& room, int count) { room.MMC = count; }
+void SetTimeLimit(RoomInfo& room, int seconds) { room.RO.GT = seconds; }  // of a round or match
+void SetDifficulty(RoomInfo& room, int level) { room.RO.D = static_cast<std::uint8_t>(level); }
+
 // Changes one setting of a room. What `value` means depends on the setting: a number, an id or an index in
 // the list that the master chooses from.
 void ApplySetting(RoomInfo& room, RoomSettingCategory setting, int value) {
     switch (setting) {
         case RoomSettingCategory::Mode:
-            SetMode(room, value);
-            break;
+            return SetMode(room, value);
         case RoomSettingCategory::Map:
-            room.MI = value;  // map id
-            break;
+            return SetMap(room, value);
         case RoomSettingCategory::CustomWeapon:
-            SetSpecialWeapon(room, value);  // the only class of weapons in special warfare
-            break;
+            return SetSpecialWeapon(room, value);
         case RoomSettingCategory::Persons:
-            room.MMC = value;  // number of players that fit
-            break;
+            return SetMaxPlayers(room, value);
         case RoomSettingCategory::Time:
-            room.RO.GT = value;  // seconds that a round or match lasts
-            break;
+            return SetTimeLimit(room, value);
         case RoomSettingCategory::GoalKill:
-            SetGoal(room, value);
-            break;
+            return SetGoal(room, value);
         case RoomSettingCategory::ChangeRule:
-            SetChangeOfSides(room, value == 0);  // 0 is the list's first entry: the teams change sides
-            break;
+            return SetChangeOfSides(room, value == 0);  // 0 is the list's first entry: the teams change sides
         case RoomSettingCategory::Difficult:
-            room.RO.D = static_cast<std::uint8_t>(value);  // difficulty
-            break;
+            return SetDifficulty(room, value);
         case RoomSettingCategory::SpecialWarfereMode:
-            SetSpecialWarfareMode(room, value);  // death match or team death match
-            break;
+            return SetSpecialWarfareMode(room, value);  // death match or team death match
         case RoomSettingCategory::Max:
-            break;
+            return;
     }
 }
 
@@ -277,7 +273,7 @@ void GameRoom::ChangeRoomInfo(int value, RoomSettingCategory category) {
     if (!IsMaster() || category == RoomSettingCategory::Max) return;
     RoomInfo changedRoom = currentRoomInfo();
     ApplySetting(changedRoom, category, value);
-    request_change_waiting_room_info(changedRoom);
+    RequestNewRules(std::move(changedRoom));
 }
 
 // If the next mode can't be played on the room's map, takes the first map of that mode.
@@ -332,21 +328,31 @@ void ApplyAllowType(int type, int allowed) {
 
 }  // namespace
 
-// Asks the server for new rules. In the training room they apply at once, because the server doesn't know
-// that room.
-void GameRoom::request_change_waiting_room_info(RoomInfo changed) {
-    const bool isTraining = changed.RN == sAIRoomNo;  // room number
-    if (isTraining) return ApplyRoomRules(changed);
-    if (!IsMaster()) return;
+namespace {
+
+REQ_CHANGE_WAITING_ROOM_INFO MakeRulesRequest(const RoomInfo& room) {
     REQ_CHANGE_WAITING_ROOM_INFO request;
-    request.RN = changed.RN;    // room number
-    request.eMI = changed.eMI;  // mode
-    request.MI = changed.MI;    // map
-    request.RO = changed.RO;    // rules
-    request.RO.TB = false;      // this is no training
-    // The server's answer is only a result code, so the new rules are kept until then.
-    State::Instance().requestedRoom = std::move(changed);
-    Manager::Request<ANS_CHANGE_WAITING_ROOM_INFO>(eHubType::game, request, &FUNC_ANS_CHANGE_WATING_ROOM_INFO,
+    request.RN = room.RN;    // room number
+    request.eMI = room.eMI;  // mode
+    request.MI = room.MI;    // map
+    request.RO = room.RO;    // rules
+    request.RO.TB = false;   // this is no training
+    return request;
+}
+
+}  // namespace
+
+// Asks the server to give the room the mode, map and rules of `changedRoom`. In the training room they apply
+// at once, because the server doesn't know that room.
+void GameRoom::RequestNewRules(RoomInfo changedRoom) {
+    const bool isTraining = changedRoom.RN == sAIRoomNo;  // room number
+    if (isTraining) return ApplyRoomRules(changedRoom);
+    if (!IsMaster()) return;
+    auto request = MakeRulesRequest(changedRoom);
+    // The server's answer contains only a result code. The new rules are kept here, to be applied then.
+    State::Instance().requestedRoom = std::move(changedRoom);
+    const auto onAnswer = &FUNC_ANS_CHANGE_WATING_ROOM_INFO;
+    Manager::Request<ANS_CHANGE_WAITING_ROOM_INFO>(eHubType::game, std::move(request), onAnswer,
                                                    Manager::kBlockInput);
 }
 
@@ -506,23 +512,23 @@ void GameRoom::OnLoginRefused() {
 namespace {
 
 void OpenPage(eLoadContents page) {
-    if (const auto lobby = LobbyScene::instance()) lobby->LoadContents(page, "");
+    if (const auto lobby = LobbyScene::instance()) lobby->OpenPage(page);
 }
 // Opens the room list once it has been fetched. If that has failed, the page shows the list that was fetched
 // before.
 void OpenRoomList(int /*resultCode*/) { OpenPage(eLoadContents::roomlist); }
 
 // Leaves a match that can't start, because its scenes are not in the game's content. The player goes back to
-// the page from which he came: the first page after a training, otherwise the room list, which is fetched
-// again.
+// the room list, which is fetched again, or after a training and without a connection to the first page.
 void AbortMatchStart() {
     constexpr float kMessageSeconds = 3;
-    GameRoom::ans_intrusion_start() = nullptr;  // the next match may be one that the player doesn't join late
+    auto& lateJoin = GameRoom::ans_intrusion_start();  // set if the player has joined a running match
+    lateJoin = nullptr;                                // otherwise the next match would count as one, too
     MessageManager::ShowError(text_id::kNotAvailableYet, kMessageSeconds);
-    auto* const hub = QivSignalR::GameHub::Instance();
-    if (IsTraining() || !hub) return OpenPage(eLoadContents::lobbymain);
+    auto* const gameServer = QivSignalR::GameHub::Instance();
+    if (IsTraining() || !gameServer) return OpenPage(eLoadContents::lobbymain);
     NotifyServer<UPDATE_LEAVE_WAITING_ROOM>();
-    hub->RequestRoomList(&OpenRoomList);
+    gameServer->RequestRoomList(&OpenRoomList);
 }
 
 }  // namespace

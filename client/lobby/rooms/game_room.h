@@ -86,7 +86,7 @@ public:
 
     static void ChangeRoomInfo(int value, RoomSettingCategory category);
     static void MapCheck(int nextMode, RoomInfo& room);  // changes the map if that mode can't be played on it
-    static void request_change_waiting_room_info(RoomInfo changed);
+    static void request_change_waiting_room_info(RoomInfo changed) { RequestNewRules(std::move(changed)); }
     static void req_change_room_allow_type(bool allowed, int allowType);
 
     // ---- requests of all users ----
@@ -104,7 +104,7 @@ public:
 
     static void CreateTrainingRoom();  // with the rules of the last training
     static bool HasPlayedTraining();   // since the player has logged in
-    static void SetTrainingRoomAIPlayer(const RoomInfo& room);
+    static void SetTrainingRoomAIPlayer(const RoomInfo& room) { EnterTrainingRoom(room); }
     static void AI_FUNC_SYNC_GAME_START();
     static void update_training_mode(eStartType type, eModeIndex modeIdx);
 
@@ -129,6 +129,8 @@ public:
 private:
     struct State;
 
+    static void RequestNewRules(RoomInfo changedRoom);
+    static void EnterTrainingRoom(const RoomInfo& room);
     static void OnLoginRefused();
     static void FUNC_ANS_CHANGE_WATING_ROOM_INFO(
         const QivServerCommon::LobbyProtocol::ANS_CHANGE_WAITING_ROOM_INFO& answer);

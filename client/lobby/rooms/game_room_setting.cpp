@@ -60,6 +60,9 @@ void FillDropDown(const Ref<UIDropDown>& list, const std::vector<std::string>& t
     list->CurrentHold->SetValue(present);  // the list's header
 }
 
+// Shows a text in the header of a drop-down list, whether the list contains it or not.
+void ShowInHeader(const UIDropDown& list, int textID) { list.CurrentHold->SetValue("", textID); }
+
 // The number at the beginning of a text, or 0.
 int ParseNumber(std::string_view text) {
     int number = 0;
@@ -174,23 +177,22 @@ void TDGameSetting::SetValue() {
     ShowWeaponIcon();
 }
 
-// Fills `PlayRule`, the list of the modes as which special warfare can be played. A training offers only the
-// first, because bots can't play the others.
+// Fills the list of the modes as which special warfare can be played: team death match and death match. A
+// training offers only the first, because bots can't play the other.
 void TDGameSetting::FillPlayRules() {
-    const auto& modeList = PlayRule;
-    if (!modeList) return;
+    if (!PlayRule) return;
+    UIDropDown& modeList = *PlayRule;
     std::vector<Entry> entries;
     for (const int mode : {ModeIndex_TeamDeath, ModeIndex_DeathMatch})
         if (const ModeInfo* modeInfo = FindUsableMode(mode))
             entries.push_back({.TextID = modeInfo->NameStringID, .key = mode});
     const bool offersOnlyFirst = IsTraining();
     if (offersOnlyFirst && entries.size() > 1) entries.resize(1);
-    modeList->SetLine(entries);
-    const auto& header = modeList->CurrentHold;
+    modeList.SetLine(entries);
     if (offersOnlyFirst)
-        modeList->ChangeIndex(0);  // the room's own mode, one for bots, isn't in the list
+        modeList.ChangeIndex(0);  // selects the only entry
     else
-        header->SetValue("", CurrentModeInfo()->NameStringID);
+        ShowInHeader(modeList, CurrentModeInfo()->NameStringID);
 }
 
 // Fills the list of weapon classes that special warfare can be limited to.
@@ -421,8 +423,8 @@ void GameRoomSetting::SetValue() {
     if (!mode || !map || !map->Use) return;
     const bool isSpecialWarfare = Room().RO.SPW;
     const int modeName = isSpecialWarfare ? kSpecialWarfare : mode->NameStringID;
-    const auto &modeHeader = GameModeDropDown->CurrentHold, &mapHeader = MapSelectDropDown->CurrentHold;
-    modeHeader->SetValue("", modeName);
+    ShowInHeader(*GameModeDropDown, modeName);
+    const auto& mapHeader = MapSelectDropDown->CurrentHold;
     mapHeader->SetValue("", map->NameStringID, map->ThumbNail);
     ExplainSpecialWarfare();
 }

@@ -102,7 +102,7 @@ void GameRoomUi::OnReceiveSyncPacket_JoinRoom() {
 
 // Sets the callbacks with which the room notifies the page of changes.
 void GameRoomUi::SubscribeToRoom() {
-    GameRoom::onExitRoom() = {};  // a callback that is still set belongs to another room
+    GameRoom::onExitRoom() = {};  // belongs to the last room; Exit() sets the one for this room
     GameRoom::onRefreshUserList() = {this, &GameRoomUi::UpdateUserList};
     GameRoom::onChangeTeam() = {this, &GameRoomUi::UpdateUserList};
     GameRoom::onChangeMode() = {this, &GameRoomUi::OnChangeMode};
@@ -361,7 +361,7 @@ void GameRoomUi::UiBtn_ClickStartBtn() {
     if (IsMatchRunning()) {
         // Closing the bag's page chooses a bag with weapons, if the player was looking at an empty one.
         const auto lobby = LobbyScene::instance();
-        if (lobby) lobby->CloseContentsByContentsKey(eLoadContents::bagpreset);
+        if (lobby) lobby->ClosePage(eLoadContents::bagpreset);
         return GameRoom::req_intrusion_start();
     }
     if (CheckCanStartMatch()) RequestCountdown();
@@ -410,9 +410,9 @@ void GameRoomUi::UiBtn_ClickCancleBtn() {
 void GameRoomUi::OnClickUiBtn_Bag() {
     const auto lobby = LobbyScene::instance();
     if (lobby->uiContentsLoader->GetContent(eLoadContents::bagpreset))
-        lobby->CloseContentsByContentsKey(eLoadContents::bagpreset);
+        lobby->ClosePage(eLoadContents::bagpreset);
     else
-        lobby->LoadContents_addon(eLoadContents::bagpreset);
+        lobby->OpenAddOn(eLoadContents::bagpreset);
 }
 
 // Locks the room with a password, which the master types in a popup. If the room has a password already, the
@@ -428,7 +428,7 @@ void GameRoomUi::OnClickLockChange() {
     if (isLocked)
         AskWhetherToUnlock();
     else
-        LobbyScene::instance()->LoadContents_popup(eLoadContents::roomLockPopup, std::to_string(roomNumber));
+        LobbyScene::instance()->OpenPopupPage(eLoadContents::roomLockPopup, std::to_string(roomNumber));
 }
 
 // Opens a popup with the question whether to remove the room's password.
@@ -438,7 +438,7 @@ void GameRoomUi::AskWhetherToUnlock() {
     PopupUI::SetButtonCallback(onYes, onNo);
     // The popup's arguments are the text ids of its title and of the question.
     const std::string titleAndQuestion = Format("{0},{1}", text_id::kNotice, kUnlockQuestion);
-    LobbyScene::instance()->LoadContents_popup(eLoadContents::popup, titleAndQuestion);
+    LobbyScene::instance()->OpenPopupPage(eLoadContents::popup, titleAndQuestion);
 }
 
 // Removes the room's password.
@@ -462,27 +462,36 @@ void GameRoomUi::OnClickIntrusionAllow() {
 
 // ---- the countdown ----
 
-// Starts or stops the countdown. The music fades out during the countdown, and in again if it stops.
-void GameRoomUi::CountDown(bool start) {
-    _isGameCountDownStarted = start;
-    if (_currentUserViewer) _currentUserViewer->IsCountDownStarted = start;
+// Starts the countdown. The music fades out meanwhile.
+void GameRoomUi::BeginCountdown() {
+    SetCountingDown(/*isCountingDown=*/true);
+    _coroutineCountDown = RunCoroutine(CountDowner());
+}
+
+// Stops the countdown. The music fades in again.
+void GameRoomUi::StopCountdown() {
+    SetCountingDown(/*isCountingDown=*/false);
+    _coroutineBgmControl = RunCoroutine(FadeInBgm());
+}
+
+// A countdown begins or stops: ends what has run until now, and updates what the player can press.
+void GameRoomUi::SetCountingDown(bool isCountingDown) {
+    _isGameCountDownStarted = isCountingDown;
+    const auto& playerList = _currentUserViewer;
+    if (playerList) playerList->IsCountDownStarted = isCountingDown;
     _coroutineCountDown.Stop();
     _coroutineBgmControl.Stop();
     _startTimeout.Stop();  // what was waited for has happened: the countdown began, or was stopped
     SetStartButtonInteractable();
-    SetUiInteract(!start);
-    if (start)
-        _coroutineCountDown = RunCoroutine(CountDowner());
-    else
-        _coroutineBgmControl = RunCoroutine(FadeInBgm());
+    SetUiInteract(!isCountingDown);
 }
 
 // Lets the player use the whole screen, or during the countdown only the cancel button and the back key. The
 // pages for bags and chat, which lie over this one, are closed in both cases.
 void GameRoomUi::SetUiInteract(bool on) {
     if (const auto lobby = LobbyScene::instance()) {
-        lobby->CloseContentsByContentsKey(eLoadContents::bagpreset);
-        lobby->CloseContentsByContentsKey(eLoadContents::chatting);
+        lobby->ClosePage(eLoadContents::bagpreset);
+        lobby->ClosePage(eLoadContents::chatting);
     }
     if (_countVeil) _countVeil->SetActive(!on);
     if (on)

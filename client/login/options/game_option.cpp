@@ -119,27 +119,23 @@ bool LoadStoredSensitivity(GameOption::ServerOptions& options) {
     return true;
 }
 
-// Uses the sensitivity that the server has saved. The server doesn't say whether it is for touch or the
-// mouse. It therefore applies to the input that was used on this device before, or to both on a new device.
+// Uses the sensitivity that the server has saved, which doesn't say whether it is for touch or for the mouse.
+// It therefore applies to each input that was used on this device before, and to both on a new device. The
+// default of one input isn't used for the other, because then the player has never changed it. With one
+// exception: a device with touch takes the mouse's default, which older accounts had for both inputs.
 void ApplyServerSensitivity(GameOption::ServerOptions& options, const GameOption::Sensitivity& saved) {
     constexpr bool kTouch = true, kMouse = false;
     const GameOption::ServerOptions defaults;
+    const bool isMouseDefault = saved == defaults.mouseSensitivity;
+    const bool isTouchDefault = saved == defaults.touchSensitivity;
     const bool hasUsedTouch = NHUDFirstSteps::HasUsedControls(kTouch);
     const bool hasUsedMouse = NHUDFirstSteps::HasUsedControls(kMouse);
     const bool isNewDevice = !hasUsedTouch && !hasUsedMouse;
 
-    // If the saved value is the default for one input, the player has never changed it, so it isn't used for
-    // the other input.
-    const bool isMouseDefault = saved == defaults.mouseSensitivity;
-    const bool isTouchDefault = saved == defaults.touchSensitivity;
-    if (isNewDevice) {
-        if (!isMouseDefault) options.touchSensitivity = saved;
-        if (!isTouchDefault) options.mouseSensitivity = saved;
-        return;
-    }
-    // Touch takes the mouse's default, too, because older accounts had this default for both inputs.
-    if (hasUsedTouch) options.touchSensitivity = saved;
-    if (hasUsedMouse && !isTouchDefault) options.mouseSensitivity = saved;
+    const bool isForTouch = hasUsedTouch || (isNewDevice && !isMouseDefault);
+    const bool isForMouse = (hasUsedMouse || isNewDevice) && !isTouchDefault;
+    if (isForTouch) options.touchSensitivity = saved;
+    if (isForMouse) options.mouseSensitivity = saved;
 }
 
 // ---- saving and applying ----
@@ -281,17 +277,20 @@ namespace {
 
 // Reads the options from the server's data.
 void UnpackOptions(const OptionData& data, GameOption::ServerOptions& options) {
-    options.GraphicQuality = static_cast<eGraphicQuality>(data.GQ);  // graphics quality
-    options.BulletHits = static_cast<eEffectLevel>(data.BM);         // bullet marks
-    options.GunPointFlash = static_cast<eEffectLevel>(data.FE);      // muzzle flash
-    options.BulletTraceEffect = static_cast<eEffectLevel>(data.BT);  // bullet trails
-    options.BgmSound = FromPercent(data.GBGM);                       // music volume
-    options.EffectSound = FromPercent(data.GS);                      // sound volume
-    const GameOption::Sensitivity savedSensitivity{.normal = FromPercent(data.BMS),
-                                                   .scoped = FromPercent(data.AMS)};
+    const int graphicsQuality = data.GQ, bulletMarks = data.BM, muzzleFlash = data.FE, bulletTrails = data.BT;
+    const int musicVolume = data.GBGM, soundVolume = data.GS;        // percent
+    const int sensitivity = data.BMS, scopedSensitivity = data.AMS;  // percent
+    options.GraphicQuality = static_cast<eGraphicQuality>(graphicsQuality);
+    options.BulletHits = static_cast<eEffectLevel>(bulletMarks);
+    options.GunPointFlash = static_cast<eEffectLevel>(muzzleFlash);
+    options.BulletTraceEffect = static_cast<eEffectLevel>(bulletTrails);
+    options.BgmSound = FromPercent(musicVolume);
+    options.EffectSound = FromPercent(soundVolume);
     // The sensitivities stored on this device come first, because the server knows only one of them.
     const bool isStoredOnDevice = LoadStoredSensitivity(options);
-    if (!isStoredOnDevice) ApplyServerSensitivity(options, savedSensitivity);
+    if (!isStoredOnDevice)
+        ApplyServerSensitivity(
+            options, {.normal = FromPercent(sensitivity), .scoped = FromPercent(scopedSensitivity)});
 }
 
 }  // namespace
@@ -312,16 +311,18 @@ OptionData GameOption::ToOptionData() {
     const auto toByte = [](auto level) { return static_cast<std::uint8_t>(level); };
     const auto toPercentByte = [](float fraction) { return static_cast<std::uint8_t>(ToPercent(fraction)); };
     const Values& options = Current();
-    // In spite of their names, these functions return the sensitivity for touch if the player uses touch.
-    const float sensitivity = QivInputManager::MouseSensitivity();
-    const float scopedSensitivity = QivInputManager::ZoomMouseSensitivity();
+    const auto muzzleFlash = options.GunPointFlash;
+    const auto bulletMarks = options.BulletHits, bulletTrails = options.BulletTraceEffect;
+    const float musicVolume = options.BgmSound, soundVolume = options.EffectSound;
+    const float sensitivity = QivInputManager::MouseSensitivity();            // of touch or the mouse
+    const float scopedSensitivity = QivInputManager::ZoomMouseSensitivity();  // of touch or the mouse
     OptionData data;
-    data.GQ = toByte(options.GraphicQuality);      // graphics quality
-    data.BM = toByte(options.BulletHits);          // bullet marks
-    data.FE = toByte(options.GunPointFlash);       // muzzle flash
-    data.BT = toByte(options.BulletTraceEffect);   // bullet trails
-    data.GBGM = toPercentByte(options.BgmSound);   // music volume
-    data.GS = toPercentByte(options.EffectSound);  // sound volume
+    data.GQ = toByte(options.GraphicQuality);
+    data.BM = toByte(bulletMarks);
+    data.FE = toByte(muzzleFlash);
+    data.BT = toByte(bulletTrails);
+    data.GBGM = toPercentByte(musicVolume);
+    data.GS = toPercentByte(soundVolume);
     data.BMS = toPercentByte(sensitivity);
     data.AMS = toPercentByte(scopedSensitivity);
     return data;

@@ -314,11 +314,11 @@ void GameOptionUi::OnLocalizingDropdownValueChange(int index) {
 Coroutine GameOptionUi::ApplyChangeLanguage(eLocalizing languageType) {
     const auto inputBlock = IgnoreUiEventManager::BlockInput("waitForChangeLanguage");
     co_await LoadLanguageAssets(languageType);
-    const auto hasTexts = std::make_shared<bool>(false);
-    const auto onTextsLoaded = [hasTexts](bool isLoaded) { *hasTexts = isLoaded; };
+    const auto areTextsLoaded = std::make_shared<bool>(false);
+    const auto onTextsLoaded = [areTextsLoaded](bool isLoaded) { *areTextsLoaded = isLoaded; };
     co_await BundlePatcher::Instance()->DownloadLanguageDataFile(static_cast<int>(languageType),
                                                                  {this, onTextsLoaded});
-    if (!*hasTexts) {
+    if (!*areTextsLoaded) {
         ShowCurrentLanguage();
         MessageManager::ShowError(text_id::kConnectionFailed, MessageManager::kErrorSeconds);
         co_return;
