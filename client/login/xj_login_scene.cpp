@@ -114,14 +114,14 @@ void XJLoginScene::ShowEmailLogin() {
 
 // Prepares Facebook's service, because its login button doesn't work without.
 void XJLoginScene::PrepareFacebook() {
-    ReplaceCoroutine(PrepareProvider(eSignInAdapterEnum::facebook, /*replacesExisting=*/false));
+    ReplaceCoroutine(IninLoginAdap(eSignInAdapterEnum::facebook, /*isReNew=*/false));
 }
 
 // Signs in with Facebook if this device still has a Facebook session, otherwise with the device's guest
 // account.
 void XJLoginScene::SignInAutomatically() {
     SetLoginUIActivate(false);  // hides the login buttons
-    const auto signInAsGuest = [this] { SignInAsGuest(/*createIfMissing=*/false); };
+    const auto signInAsGuest = [this] { ReqHasGuestAcnt(/*createIfMissing=*/false); };
     ReplaceCoroutine(CheckFacebookSignin({this, signInAsGuest}));
 }
 

@@ -273,7 +273,7 @@ void GameRoom::ChangeRoomInfo(int value, RoomSettingCategory category) {
     if (!IsMaster() || category == RoomSettingCategory::Max) return;
     RoomInfo changedRoom = currentRoomInfo();
     ApplySetting(changedRoom, category, value);
-    RequestNewRules(std::move(changedRoom));
+    request_change_waiting_room_info(std::move(changedRoom));
 }
 
 // If the next mode can't be played on the room's map, takes the first map of that mode.
@@ -400,8 +400,6 @@ void NotifyServer() {
     Manager::Notify(eHubType::game, message);
 }
 
-bool IsTraining() { return GameRoom::currentRoomInfo().RN == GameRoom::sAIRoomNo; }  // room number
-
 }  // namespace
 
 // Asks the server to move the player to another team. When it has moved him, it sends SYNC_CHANGE_TEAM to all
@@ -415,7 +413,7 @@ void GameRoom::update_change_team(int teamIndex) {
 
 // The master starts the countdown before a match. The server then starts it for all users of the room.
 void GameRoom::update_game_start_count() {
-    if (IsTraining())
+    if (IsInTraining())
         onGameStartCount()();
     else
         NotifyServer<UPDATE_GAME_START_COUNT>();
@@ -423,7 +421,7 @@ void GameRoom::update_game_start_count() {
 
 // The master stops the countdown.
 void GameRoom::update_game_start_cancel() {
-    if (IsTraining())
+    if (IsInTraining())
         onGameStartCancel()();
     else
         NotifyServer<UPDATE_GAME_START_CANCEL>();
@@ -432,9 +430,9 @@ void GameRoom::update_game_start_cancel() {
 // The countdown has ended on this client. The server starts the match when the countdown has ended on all
 // clients, or a short time after it has ended on the first one.
 void GameRoom::update_game_start() {
-    if (!IsTraining()) return NotifyServer<UPDATE_GAME_START>();
+    if (!IsInTraining()) return NotifyServer<UPDATE_GAME_START>();
     AI_FUNC_SYNC_GAME_START();
-    const auto mode = static_cast<eModeIndex>(currentRoomInfo().eMI);
+    const auto mode = static_cast<eModeIndex>(TableMode());
     update_training_mode(eStartType::eGameStart, mode);
 }
 
@@ -526,7 +524,7 @@ void AbortMatchStart() {
     lateJoin = nullptr;                                // otherwise the next match would count as one, too
     MessageManager::ShowError(text_id::kNotAvailableYet, kMessageSeconds);
     auto* const gameServer = QivSignalR::GameHub::Instance();
-    if (IsTraining() || !gameServer) return OpenPage(eLoadContents::lobbymain);
+    if (GameRoom::IsInTraining() || !gameServer) return OpenPage(eLoadContents::lobbymain);
     NotifyServer<UPDATE_LEAVE_WAITING_ROOM>();
     gameServer->RequestRoomList(&OpenRoomList);
 }

@@ -63,6 +63,12 @@ public:
     static bool IsMaster() { return me() && me()->RM; }
     // False outside a room and in the training room. Messages about a room that arrive then are out of date.
     static bool IsInOnlineRoom() { return currentRoomInfo().RN > 0; }
+    static bool IsInTraining() { return currentRoomInfo().RN == sAIRoomNo; }
+    static bool IsWaitingForMatch() { return currentRoomInfo().S == eRoom_Waiting; }
+    static bool IsMatchRunning() { return currentRoomInfo().S == eRoom_Playing; }
+    static bool IsSpecialWarfare() { return currentRoomInfo().RO.SPW; }  // allows one class of weapons
+    // The mode's number in the mode table. A room with special warfare has that of the mode it is based on.
+    static int TableMode() { return currentRoomInfo().eMI; }
     static bool& sPlaying();
     static const QivData::ModeInfoTable::Info* FindModeInfo(int mode);  // null for an unknown mode
     static eRoomLeaveType RLT();
@@ -104,7 +110,7 @@ public:
 
     static void CreateTrainingRoom();  // with the rules of the last training
     static bool HasPlayedTraining();   // since the player has logged in
-    static void SetTrainingRoomAIPlayer(const RoomInfo& room) { EnterTrainingRoom(room); }
+    static void SetTrainingRoomAIPlayer(const RoomInfo& room);
     static void AI_FUNC_SYNC_GAME_START();
     static void update_training_mode(eStartType type, eModeIndex modeIdx);
 
@@ -130,7 +136,6 @@ private:
     struct State;
 
     static void RequestNewRules(RoomInfo changedRoom);
-    static void EnterTrainingRoom(const RoomInfo& room);
     static void OnLoginRefused();
     static void FUNC_ANS_CHANGE_WATING_ROOM_INFO(
         const QivServerCommon::LobbyProtocol::ANS_CHANGE_WAITING_ROOM_INFO& answer);

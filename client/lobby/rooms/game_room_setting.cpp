@@ -42,7 +42,6 @@ constexpr int kEasy = 110667, kNormal = 110668, kHard = 110669;
 constexpr bool kInRounds = true;  // the goal is a number of rounds, not of kills
 
 GameRoom::RoomInfo& Room() { return GameRoom::currentRoomInfo(); }
-bool IsTraining() { return Room().RN == GameRoom::sAIRoomNo; }  // room number
 
 // The mode's row in the mode table. Null if the mode is unknown or switched off.
 const ModeInfo* FindUsableMode(int mode) {
@@ -99,7 +98,7 @@ int GameSettingBase::GetTimeSeconds(const std::string& text) {
     return minutes * 60 + seconds;
 }
 
-const ModeInfo* GameSettingBase::CurrentModeInfo() { return FindUsableMode(Room().eMI); }  // game mode
+const ModeInfo* GameSettingBase::CurrentModeInfo() { return FindUsableMode(GameRoom::TableMode()); }
 
 // Fills a list with the times that the room's mode offers for a match or a round.
 void GameSettingBase::FillTimeDropDown(const DropDown& list) {
@@ -158,7 +157,7 @@ void TDGameSetting::OnCreated() {
 
 // Shows the controls for the rules that only special warfare has, or hides them in other modes.
 void TDGameSetting::Init() {
-    const bool isSpecialWarfare = Room().RO.SPW;
+    const bool isSpecialWarfare = GameRoom::IsSpecialWarfare();
     if (SpecialModeSetting) SpecialModeSetting->SetActive(isSpecialWarfare);
 }
 
@@ -186,7 +185,7 @@ void TDGameSetting::FillPlayRules() {
     for (const int mode : {ModeIndex_TeamDeath, ModeIndex_DeathMatch})
         if (const ModeInfo* modeInfo = FindUsableMode(mode))
             entries.push_back({.TextID = modeInfo->NameStringID, .key = mode});
-    const bool offersOnlyFirst = IsTraining();
+    const bool offersOnlyFirst = GameRoom::IsInTraining();
     if (offersOnlyFirst && entries.size() > 1) entries.resize(1);
     modeList.SetLine(entries);
     if (offersOnlyFirst)
@@ -351,7 +350,7 @@ namespace {
 
 // Whether the player can choose this mode in his room. Bots know only one mode.
 bool IsModeOffered(int mode) {
-    if (IsTraining()) return mode == ModeIndex_BotMode_TD;
+    if (GameRoom::IsInTraining()) return mode == ModeIndex_BotMode_TD;
     return mode == ModeIndex_SpecialWarfare || std::ranges::count(kRoomModes, mode) > 0;
 }
 
@@ -369,7 +368,7 @@ void GameRoomSetting::SetupModeDropDown() {
 
 // Fills the list of maps with those on which the room's mode can be played.
 void GameRoomSetting::SetupMapDropDown() {
-    const ModeInfo* mode = FindUsableMode(Room().eMI);
+    const ModeInfo* mode = FindUsableMode(GameRoom::TableMode());
     const auto* mapTable = GameData::getMapInfoTable();
     std::vector<Entry> entries;
     if (mode && mapTable)
@@ -399,7 +398,7 @@ GameSettingBase::SettingType PanelTypeFor(int mode) {
 
 // Each kind of mode has its own panel with rules. Shows the one for the room's mode, and hides the others.
 void GameRoomSetting::SetupSubSetting() {
-    const int roomMode = Room().eMI;
+    const int roomMode = GameRoom::TableMode();
     const auto panelType = PanelTypeFor(roomMode);
     const auto& panels = BaseList;
     _currentSetting = nullptr;  // the panel that is shown
@@ -419,9 +418,9 @@ void GameRoomSetting::SetupSubSetting() {
 void GameRoomSetting::SetValue() {
     const auto* mapTable = GameData::getMapInfoTable();
     const auto* map = mapTable ? mapTable->GetItem(Room().MI) : nullptr;
-    const ModeInfo* mode = FindUsableMode(Room().eMI);
+    const ModeInfo* mode = FindUsableMode(GameRoom::TableMode());
     if (!mode || !map || !map->Use) return;
-    const bool isSpecialWarfare = Room().RO.SPW;
+    const bool isSpecialWarfare = GameRoom::IsSpecialWarfare();
     const int modeName = isSpecialWarfare ? kSpecialWarfare : mode->NameStringID;
     ShowInHeader(*GameModeDropDown, modeName);
     const auto& mapHeader = MapSelectDropDown->CurrentHold;
@@ -432,7 +431,7 @@ void GameRoomSetting::SetValue() {
 // Explains the rule of special warfare in a message, once after each change to that mode.
 void GameRoomSetting::ExplainSpecialWarfare() {
     constexpr float kMessageSeconds = 1;
-    const bool isSpecialWarfare = Room().RO.SPW, isExplained = isShowMessageDone;
+    const bool isSpecialWarfare = GameRoom::IsSpecialWarfare(), isExplained = isShowMessageDone;
     if (isSpecialWarfare && !isExplained) MessageManager::AddMessage(kSpecialWarfareRule, kMessageSeconds);
     // Another mode resets this, so that the next change to special warfare is explained again.
     isShowMessageDone = isSpecialWarfare;

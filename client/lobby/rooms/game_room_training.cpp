@@ -216,7 +216,7 @@ bool GameRoom::HasPlayedTraining() { return LastTraining::Instance().room.has_va
 // Opens the training room with the rules of the last training, or with the default rules.
 void GameRoom::CreateTrainingRoom() {
     const auto& lastRoom = LastTraining::Instance().room;
-    EnterTrainingRoom(lastRoom ? *lastRoom : DefaultTrainingRoom());
+    SetTrainingRoomAIPlayer(lastRoom ? *lastRoom : DefaultTrainingRoom());
 }
 
 namespace {
@@ -237,7 +237,7 @@ void AddBots(const std::string& playerNickname) {
 }  // namespace
 
 // Moves the player into this training room, together with the bots that he trains against.
-void GameRoom::EnterTrainingRoom(const RoomInfo& room) {
+void GameRoom::SetTrainingRoomAIPlayer(const RoomInfo& room) {
     currentRoomInfo() = room;
     sData().Clear();
     _aiPlayers().clear();

@@ -76,8 +76,8 @@ private:
     bool CheckCanStartMatch();
     void RequestCountdown();
     void ShowStartError(int textID);
-    void OnGameStartCount() { BeginCountdown(); }
-    void OnGameStartCancel() { StopCountdown(); }
+    void OnGameStartCount() { CountDown(true); }
+    void OnGameStartCancel() { CountDown(false); }
     void CountDown(bool start) { start ? BeginCountdown() : StopCountdown(); }
     void BeginCountdown();
     void StopCountdown();

@@ -288,7 +288,7 @@ bool RoomListUi::Show() {
     const bool beginsToShow = UiContents::Show();
     if (!beginsToShow) return false;
     if (const auto lobby = LobbyScene::instance()) lobby->Hide3DCharacter();
-    _refreshBtn->HideWhileWaiting();
+    _refreshBtn->Init();
     _nextRefreshTime = World::current->clock.realTime + kAutoRefresh;
     ShowPage(0);
     return true;

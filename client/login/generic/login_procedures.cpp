@@ -139,7 +139,7 @@ Coroutine FirstLogin::StartProcessGuestLogin(std::string UDID) {
             _isGuest = true;
         }
     };
-    co_await FindAccount(UDID, {this, onAnswer});
+    co_await IsExistsAccount(UDID, {this, onAnswer});
 }
 
 Coroutine FirstLogin::CreateAccountAsGuest(std::string UDID) {

@@ -215,7 +215,8 @@ void GameOptionUi::LogoutProcess() {
 void GameOptionUi::MoveToLoginScene() {
     MyInfo::Instance().Initialize();
     Blackboard::Instance().FromOption = true;  // the player has logged out
-    ItemManager::Clear("");
+    const std::string allAccounts;
+    ItemManager::Clear(allAccounts);
     Define::QivDataLoader()->UnLoadAllAssets();
     LobbyScene::instance()->LogoutMoveToLoginScene();
 }
