@@ -228,7 +228,7 @@ void OpenQuickMatchRoom() {
     constexpr float kMessageSeconds = 5;
     // If the match runs already, the player had lost his connection to it, and returns at once.
     const bool returnsToMatch = GameRoom::currentRoomInfo().S == eRoom_Playing;  // state of the room
-    const bool isFirstInRoom = GameRoom::sData().Count() == 1;
+    const bool isFirstInRoom = GameRoom::UsersByKey().Count() == 1;
     if (isFirstInRoom) MessageManager::AddMessage(kFirstInRoom, kMessageSeconds);
     OpenRoom(eLoadContents::quickjoin, returnsToMatch);
 }

@@ -112,7 +112,7 @@ void XJLoginScene::ShowEmailLogin() {
     PrepareFacebook();
 }
 
-// Prepares Facebook's service, because its login button doesn't work without.
+// Prepares Facebook's service, because its login button doesn't work without it.
 void XJLoginScene::PrepareFacebook() {
     ReplaceCoroutine(IninLoginAdap(eSignInAdapterEnum::facebook, /*isReNew=*/false));
 }

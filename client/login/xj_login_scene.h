@@ -40,7 +40,7 @@ public:
 
     void ReqXjAuth(const std::string& eMail, const std::string& password);
     void ReqXjRegister(const std::string& eMail, const std::string& Password, const std::string& NickName,
-                       const std::string& Birthday, int wantsNewsletter);
+                       const std::string& Birthday, int newsletterChoice);
     void OnClickXJRegister();
     void ShowRegisterPopup();
     void HideRegisterPopup();

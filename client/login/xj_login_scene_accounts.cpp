@@ -130,7 +130,7 @@ void XJLoginScene::ResXjAuth(const ANS_XJ_AUTH& answer) {
             QivLog::LogError("[ XJLoginScene::ResXjAuth] bind birthday.");
             return ReqBindUserInfo(kPublisherAccount);
         case INVALID_EMAIL_OR_PASSWORD:
-            return _xjLoginPopupUIImpl->SetInputValue("", "");
+            return _xjLoginPopupUIImpl->SetInputValue("", "");  // the player has to enter both again
         default:
             QivLog::LogError(Format("[ XJLoginScene::ResXjAuth] fail code : {0}", publisherCode));
             ShowLoginButtonsWithError();
@@ -138,17 +138,17 @@ void XJLoginScene::ResXjAuth(const ANS_XJ_AUTH& answer) {
 }
 
 // Creates an account at the publisher, which the code calls XJ. `Birthday` is written as "19991231", and
-// `wantsNewsletter` is 0 or 1.
+// `newsletterChoice` is 1 if the player wants the newsletter, otherwise 0.
 void XJLoginScene::ReqXjRegister(const std::string& eMail, const std::string& Password,
                                  const std::string& NickName, const std::string& Birthday,
-                                 int wantsNewsletter) {
+                                 int newsletterChoice) {
     _email = eMail;  // the next login offers this address again
     REQ_XJ_REGISTER request;
     request.Email = eMail;
     request.PW = Password;
     request.NN = NickName;
     request.Birthday = Birthday;
-    request.Newsletter = wantsNewsletter;
+    request.Newsletter = newsletterChoice;
     request.Platform = kPlatform;
     QivSignalR::Manager::Request<ANS_XJ_REGISTER>(QivSignalR::eHubType::auth, request,
                                                   {this, &XJLoginScene::ResXjRegister},
@@ -163,13 +163,14 @@ void XJLoginScene::ResXjRegister(const ANS_XJ_REGISTER& answer) {
     if (resultCode != eRtn_Success) return OnRegistrationRefused(resultCode);
     StoreAccountKeys(answer);
     const int publisherCode = answer.XjCode;
-    if (publisherCode == kAccepted) {
-        HideRegisterPopup();
-        return ReqEnterAuth(kPublisherAccount);
+    if (publisherCode != kAccepted) {
+        QivLog::LogError(Format("[ XJLoginScene::ResXjRegister] fail code : {0} + reason : {1}",
+                                publisherCode, answer.DebugMsg));
+        MessageManager::ShowError(text_id::kConnectionFailed, MessageManager::kErrorSeconds);
+        return;
     }
-    QivLog::LogError(Format("[ XJLoginScene::ResXjRegister] fail code : {0} + reason : {1}", publisherCode,
-                            answer.DebugMsg));
-    MessageManager::ShowError(text_id::kConnectionFailed, MessageManager::kErrorSeconds);
+    HideRegisterPopup();
+    ReqEnterAuth(kPublisherAccount);
 }
 
 // Tells the player why the account wasn't created. If the e-mail address belongs to an account already, the

@@ -76,7 +76,7 @@ struct GameRoom::State {
 
 GameRoom::RoomInfo& GameRoom::currentRoomInfo() { return State::Instance().room; }
 Utils::Database<std::string, GameRoom::User>& GameRoom::sData() { return State::Instance().users; }
-GameRoom::User* GameRoom::me() { return sData().Find(MyInfo::Instance().UKey); }
+GameRoom::User* GameRoom::me() { return UsersByKey().Find(MyInfo::Instance().UKey); }
 bool& GameRoom::sPlaying() { return State::Instance().playing; }
 eRoomLeaveType GameRoom::RLT() { return State::Instance().roomLeaveType; }
 std::vector<std::string>& GameRoom::_aiPlayers() { return State::Instance().aiPlayers; }
@@ -107,13 +107,13 @@ const QivData::ModeInfoTable::Info* GameRoom::FindModeInfo(int mode) {
 
 void GameRoom::ClearRoom() {
     currentRoomInfo().RN = 0;  // room number
-    sData().Clear();
+    UsersByKey().Clear();
     onExitRoom() = {};
 }
 
 // The users of one team, sorted by their slots in the room.
 std::vector<GameRoom::User> GameRoom::GetTeamToList(int teamIndex) {
-    auto users = sData().ToArrayValue();
+    auto users = UsersByKey().ToArrayValue();
     std::erase_if(users, [=](const User& user) { return user.TI != teamIndex; });
     std::ranges::sort(users, {}, &User::SI);  // seat
     return users;
@@ -500,8 +500,8 @@ void GameRoom::FUNC_SYNC_GAME_START(Hub&, const Push& push) {
 // The match has begun without this player, because his connection was interrupted. He joins it late instead.
 void GameRoom::OnLoginRefused() {
     currentRoomInfo().S = eRoom_Playing;  // state of the room
-    for (const std::string& key : sData().ToArrayKey())
-        if (key != MyInfo::Instance().UKey) sData().Find(key)->ST = eRoom_Playing;  // state
+    for (const std::string& key : UsersByKey().ToArrayKey())
+        if (key != MyInfo::Instance().UKey) UsersByKey().Find(key)->ST = eRoom_Playing;  // state
     onGameStartCancel()();
     onChangeRoomInfo()();
     req_intrusion_start();
@@ -552,7 +552,7 @@ void GameRoom::FUNC_SYNC_WATING_ROOM_USER_INFO(Hub&, const Push& push) {
     const std::vector<User>& changedUsers = info.RUI;
     const bool isMyRoom = roomNumber == currentRoomInfo().RN;
     if (!isMyRoom) return;
-    for (const User& user : changedUsers) sData().Set(user.UKey, user);
+    for (const User& user : changedUsers) UsersByKey().Set(user.UKey, user);
     onRefreshUserList()();
 }
 
@@ -560,7 +560,7 @@ namespace {
 
 // Makes a user the room's master. If it is this player, the screen gives him the master's controls.
 void SetMaster(const std::string& userKey) {
-    GameRoom::User* const user = GameRoom::sData().Find(userKey);
+    GameRoom::User* const user = GameRoom::UsersByKey().Find(userKey);
     if (!user) return;
     user->RM = true;  // room master
     if (userKey == MyInfo::Instance().UKey) GameRoom::onChangeRoomMaster()();
@@ -575,7 +575,7 @@ void GameRoom::FUNC_SYNC_LEAVE_WAITING_ROOM(Hub&, const Push& push) {
     const int roomNumber = message.RN;
     const bool isMyRoom = roomNumber != 0 && roomNumber == currentRoomInfo().RN;  // 0: no room
     if (!isMyRoom || leavingUser == MyInfo::Instance().UKey) return;
-    sData().Remove(leavingUser);
+    UsersByKey().Remove(leavingUser);
     SetMaster(masterKey);
     onRefreshUserList()();
 }
@@ -588,7 +588,7 @@ void GameRoom::FUNC_SYNC_CHANGE_TEAM(Hub&, const Push& push) {
     const auto newTeam = change.TI;
     const bool isMyRoom = roomNumber == currentRoomInfo().RN;
     if (!isMyRoom) return;
-    if (User* const user = sData().Find(userKey)) user->TI = newTeam;
+    if (User* const user = UsersByKey().Find(userKey)) user->TI = newTeam;
     onChangeTeam()();
 }
 
@@ -606,14 +606,14 @@ void GameRoom::FUNC_SYNC_VIP_STATE(Hub&, const Push& push) {
 // Another user of the room has put on premium items or taken them off.
 void GameRoom::FUNC_SYNC_ROOM_USER_VIP_STATE(Hub&, const Push& push) {
     const auto state = ReadPush<SYNC_ROOM_USER_VIP_STATE>(push);
-    if (User* const user = sData().Find(state.UKey)) user->VIP = state.VIP;
+    if (User* const user = UsersByKey().Find(state.UKey)) user->VIP = state.VIP;
     onRefreshUserList()();
 }
 
 // A user has joined the running match of the room.
 void GameRoom::FUNC_SYNC_INTRUSION_START(Hub&, const Push& push) {
     const std::string userKey = ReadPush<SYNC_INTRUSION_START>(push).UKey;
-    if (User* const user = sData().Find(userKey)) user->ST = eRoom_Playing;  // state
+    if (User* const user = UsersByKey().Find(userKey)) user->ST = eRoom_Playing;  // state
     onRefreshUserList()();
 }
 

@@ -58,8 +58,9 @@ public:
 
     // The player's room. Its number RN is -1 before the first room, and 0 after he has left a room.
     static RoomInfo& currentRoomInfo();
-    static Utils::Database<std::string, User>& sData();  // the room's users by their keys
-    static User* me();                                   // null outside a room
+    static Utils::Database<std::string, User>& sData();
+    static Utils::Database<std::string, User>& UsersByKey() { return sData(); }  // the users of the room
+    static User* me();                                                           // null outside a room
     static bool IsMaster() { return me() && me()->RM; }
     // False outside a room and in the training room. Messages about a room that arrive then are out of date.
     static bool IsInOnlineRoom() { return currentRoomInfo().RN > 0; }
@@ -81,6 +82,7 @@ public:
     static void ClearRoom();  // forgets the room without telling the server
     // Keys of all users in the training room, the player included.
     static std::vector<std::string>& _aiPlayers();
+    static std::vector<std::string>& TrainingPlayerKeys() { return _aiPlayers(); }
 
     // ---- callbacks for changes; each has one listener, the waiting room's screen ----
 

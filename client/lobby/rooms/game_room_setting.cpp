@@ -447,7 +447,8 @@ void GameRoomSetting::OnMapDropDownChange(int index) {
 void GameRoomSetting::OnModeDropDownChange(int index) {
     constexpr std::size_t kMaxRaidPlayers = 4;
     const int mode = GameModeDropDown->Values[index].key;
-    const bool hasTooManyPlayers = mode == ModeIndex_AIRaid && GameRoom::sData().Count() > kMaxRaidPlayers;
+    const bool hasTooManyPlayers =
+        mode == ModeIndex_AIRaid && GameRoom::UsersByKey().Count() > kMaxRaidPlayers;
     if (!hasTooManyPlayers) return GameRoom::ChangeRoomInfo(mode, RoomSettingCategory::Mode);
     if (const auto dialogs = DialogPopup::Instance())
         dialogs->OpenPopup(DialogPopup::Alert, UILabelEx::GetString(text_id::kNotice),

@@ -123,9 +123,9 @@ std::vector<Equipment> EquipBots() {
     ExcludePlayersEquipment(botItems);
     ItemList redWeapons = botItems.mainWeapons, blueWeapons = botItems.mainWeapons;
     std::vector<Equipment> equipmentOfBots;
-    const auto& botsAndPlayer = GameRoom::_aiPlayers();
+    const auto& botsAndPlayer = GameRoom::TrainingPlayerKeys();
     for (const std::string& userKey : botsAndPlayer) {
-        const bool isBlue = GameRoom::sData().Get(userKey).TI == kBlueTeam;  // team
+        const bool isBlue = GameRoom::UsersByKey().Get(userKey).TI == kBlueTeam;  // team
         ItemList& mainWeapons = isBlue ? blueWeapons : redWeapons;
         const int firstWeapon = mainWeapons.GetNextItem(), secondWeapon = mainWeapons.GetNextItem();
         const bool isPlayer = userKey == MyInfo::Instance().UKey;
@@ -182,8 +182,8 @@ GameRoom::User MakeBot(int team, int number, int slot, std::vector<std::string>&
 }
 
 void AddToTrainingRoom(const GameRoom::User& user) {
-    GameRoom::sData().Set(user.UKey, user);
-    GameRoom::_aiPlayers().push_back(user.UKey);
+    GameRoom::UsersByKey().Set(user.UKey, user);
+    GameRoom::TrainingPlayerKeys().push_back(user.UKey);
 }
 
 // The training room of a player who hasn't trained since he has logged in. The mode table has its map and
@@ -239,8 +239,8 @@ void AddBots(const std::string& playerNickname) {
 // Moves the player into this training room, together with the bots that he trains against.
 void GameRoom::SetTrainingRoomAIPlayer(const RoomInfo& room) {
     currentRoomInfo() = room;
-    sData().Clear();
-    _aiPlayers().clear();
+    UsersByKey().Clear();
+    TrainingPlayerKeys().clear();
     const User player = MakePlayer();
     AddToTrainingRoom(player);
     AddBots(player.NN);  // nickname

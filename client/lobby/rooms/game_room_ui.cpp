@@ -84,7 +84,7 @@ void GameRoomUi::Enter(ContentsInfo* contentsInfo, Handler<> showStartFunc) {
     if (contentsInfo->openEvent == eLoadContents::training) GameRoom::CreateTrainingRoom();
     UiContents::Enter(contentsInfo, std::move(showStartFunc));
     if (const auto lobby = LobbyScene::instance()) lobby->Hide3DCharacter();
-    OnReceiveSyncPacket_JoinRoom();
+    OnReceiveSyncPacket_JoinRoom();                                // shows the room
     const bool startsByItself = contentsInfo->argm == kAutoStart;  // the page's argument
     if (startsByItself) _autoStart = CallLater(kAutoStartDelay, {this, &GameRoomUi::UiBtn_ClickStartBtn});
 }
@@ -239,7 +239,7 @@ void GameRoomUi::SetupUserView() {
 void GameRoomUi::UpdateUserList() {
     if (!_currentUserViewer)
         return QivLog::LogError(" *** [ GameRoomUi.UpdateUserList ] CurretUserViewer is null");
-    _currentUserViewer->OnUpdatePlayerList(GameRoom::sData().ToArrayValue());
+    _currentUserViewer->OnUpdatePlayerList(GameRoom::UsersByKey().ToArrayValue());
 }
 
 // Shows whether players can join during the match. Only the master can change it.

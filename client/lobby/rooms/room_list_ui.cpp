@@ -39,17 +39,23 @@ constexpr int kPlaying = 98;        // "Playing"
 constexpr int kJoinFailed = 960;    // "You could not join this room."
 constexpr double kAutoRefresh = 5;  // seconds until the page fetches the list again
 
-constexpr int kAscending = 0, kDescending = 1;  // values of sSortValue()
+constexpr int kAscending = 0, kDescending = 1;  // directions of sorting
 
 // The selection and the order of the list, which all rows and column headers share.
 struct ListState {
     Ref<RoomListUiElement> selectedRow;
     Handler<int> onSelect;
-    int sortValue = kAscending;
+    int sortDirection = kAscending;
     sortType sortedBy = sortType::no;
 
     static ListState& Instance() { return ProcessState::Get<ListState>(); }
 };
+
+// The row that the player has selected, or null.
+Ref<RoomListUiElement>& SelectedRow() { return ListState::Instance().selectedRow; }
+
+sortType& SortedColumn() { return ListState::Instance().sortedBy; }
+int& SortDirection() { return ListState::Instance().sortDirection; }  // kAscending or kDescending
 
 // Text id of the name of the room's mode, or -1.
 int ModeNameTextID(const RoomList::Room& room) {
@@ -85,7 +91,7 @@ void Show(const Ref<SceneObject>& object, bool shown) {
 
 // ---- a row of the list ----
 
-Ref<RoomListUiElement>& RoomListUiElement::sSelect() { return ListState::Instance().selectedRow; }
+Ref<RoomListUiElement>& RoomListUiElement::sSelect() { return SelectedRow(); }
 Handler<int>& RoomListUiElement::onSelect() { return ListState::Instance().onSelect; }
 
 // Shows a room in this row, or hides the row if `room` is null.
@@ -148,11 +154,11 @@ void RoomListUiElement::ShowWhoMayEnter(const RoomList::Room& room) {
 void RoomListUiElement::Select(bool value) {
     ::Show(_select, value);
     if (!value) {
-        if (sSelect() == this) sSelect() = nullptr;
+        if (SelectedRow() == this) SelectedRow() = nullptr;
         return;
     }
-    const Ref<RoomListUiElement> previous = sSelect();
-    sSelect() = this;
+    const Ref<RoomListUiElement> previous = SelectedRow();
+    SelectedRow() = this;
     if (previous && previous != this) previous->Select(false);
 }
 
@@ -171,8 +177,8 @@ void RoomListUiElement::UiBtn_Click() {
 
 // ---- sorting ----
 
-int& RoomListUiSortBtn::sSortValue() { return ListState::Instance().sortValue; }
-sortType& RoomListUiSortBtn::sSortType() { return ListState::Instance().sortedBy; }
+int& RoomListUiSortBtn::sSortValue() { return SortDirection(); }
+sortType& RoomListUiSortBtn::sSortType() { return SortedColumn(); }
 
 namespace {
 
@@ -192,8 +198,7 @@ std::string SortableNumber(int number) { return Format("{0:0000}", number); }
 std::string RoomListUiSortBtn::SortKey(const RoomList::Room& room) {
     const int roomNumber = room.RN, playerCount = room.MC;
     const std::string& title = room.RT;
-    const sortType chosenColumn = sSortType();
-    switch (chosenColumn) {
+    switch (SortedColumn()) {
         case sortType::title:
             return title;
         case sortType::mode:
@@ -212,10 +217,10 @@ std::string RoomListUiSortBtn::SortKey(const RoomList::Room& room) {
 
 // Sorts the list by this column. If the list is sorted by this column already, reverses the order.
 void RoomListUiSortBtn::UiClickBtn() {
-    const bool isSortedByThis = sSortType() == _sortType;
-    const bool wasAscending = sSortValue() == kAscending;
-    sSortValue() = isSortedByThis && wasAscending ? kDescending : kAscending;
-    sSortType() = _sortType;
+    const bool isSortedByThis = SortedColumn() == _sortType;
+    const bool wasAscending = SortDirection() == kAscending;
+    SortDirection() = isSortedByThis && wasAscending ? kDescending : kAscending;
+    SortedColumn() = _sortType;
     for (const auto& header : Owner().Parent()->FindAllInDescendants<RoomListUiSortBtn>())
         header->UpdateSortMark();
     if (_tweener) _tweener->Restart();
@@ -224,12 +229,13 @@ void RoomListUiSortBtn::UiClickBtn() {
 
 // Shows whether the list is sorted by this column, and in which direction.
 void RoomListUiSortBtn::UpdateSortMark() {
-    const bool isSortedByThis = sSortType() == _sortType;
+    const bool isSortedByThis = SortedColumn() == _sortType;
     ::Show(_mark, isSortedByThis);
     if (!_tweener) return;
     const auto directionIcons = _tweener->Owner().Children();
     for (std::size_t direction = 0; direction < directionIcons.size(); ++direction)
-        directionIcons[direction]->SetActive(isSortedByThis && static_cast<int>(direction) == sSortValue());
+        directionIcons[direction]->SetActive(isSortedByThis &&
+                                             static_cast<int>(direction) == SortDirection());
 }
 
 // ---- the refresh button ----
@@ -322,7 +328,7 @@ std::vector<const RoomList::Room*> SortedRooms() {
     std::ranges::sort(rooms, {}, [](const auto* room) {
         return std::pair(ToLower(RoomListUiSortBtn::SortKey(*room)), room->RN);  // room number
     });
-    const bool isDescending = RoomListUiSortBtn::sSortValue() == kDescending;
+    const bool isDescending = SortDirection() == kDescending;
     if (isDescending) std::ranges::reverse(rooms);
     return rooms;
 }
@@ -366,7 +372,7 @@ void RoomListUi::OnClickRefreshList() { _refreshBtn->OnClickRefresh({this, &Room
 // Joins the selected room. If it is locked, a popup asks for the password first. A room that isn't listed any
 // more is requested all the same, because the server's refusal tells the player that the room is gone.
 void RoomListUi::OnClickJoinRoom() {
-    const bool isRoomSelected = RoomListUiElement::sSelect() != nullptr;
+    const bool isRoomSelected = SelectedRow() != nullptr;
     if (!isRoomSelected) return;
     const int roomNumber = currentSelectRoomNo;
     const auto* room = RoomList::Find(roomNumber);
@@ -393,7 +399,7 @@ void RoomListUi::OnJoinRoomRequestResult(int code) {
 // The selected room has got a password since the list was fetched. From now on the player is asked for it.
 void RoomListUi::MarkSelectedRoomLocked() {
     auto* room = RoomList::Find(currentSelectRoomNo);
-    const auto selectedRow = RoomListUiElement::sSelect();
+    const auto selectedRow = SelectedRow();
     if (!room || !selectedRow) return;
     room->HasPW = 1;
     selectedRow->UpdateUi(room);

@@ -36,41 +36,41 @@ struct QualityPreset {
     int antiAliasingSamples;  // 0: none, 2: smooths the finished frame, 4: multisampling
     int maxWorldPixels;       // resolution limit of the 3D world; widgets are always drawn in full resolution
     int shadowMapSize;        // width and height in pixels
-    bool hasSoftShadows;
-    float lodDistanceScale;  // scales the distance up to which fine details are drawn
-    float particleDensity;   // fraction of the particles that effects spawn
-    int maxDynamicLights;    // point lights that light moving objects
-    bool hasFlashLights;     // shots and explosions light their surroundings
-    bool hasPostProcessing;  // the default until the player changes the option
+    bool softShadowsAndSmoke;  // blurs shadows, and lets smoke fade out in front of walls
+    float lodDistanceScale;    // scales the distance up to which fine details are drawn
+    float particleDensity;     // fraction of the particles that effects spawn
+    int maxPointLights;        // point lights that light moving objects
+    bool flashLights;          // shots and explosions light their surroundings
+    bool hasPostProcessing;    // the default until the player changes the option
 };
 constexpr QualityPreset kQualityPresets[] = {
     // by quality level, the lowest first
     {.antiAliasingSamples = 0,
      .maxWorldPixels = 1'000'000,
      .shadowMapSize = 2048,
-     .hasSoftShadows = false,
+     .softShadowsAndSmoke = false,
      .lodDistanceScale = 0.6f,
      .particleDensity = 0.5f,
-     .maxDynamicLights = 2,
-     .hasFlashLights = false,
+     .maxPointLights = 2,
+     .flashLights = false,
      .hasPostProcessing = false},
     {.antiAliasingSamples = 2,
      .maxWorldPixels = 100'000'000,
      .shadowMapSize = 2048,
-     .hasSoftShadows = true,
+     .softShadowsAndSmoke = true,
      .lodDistanceScale = 1,
      .particleDensity = 1,
-     .maxDynamicLights = 6,
-     .hasFlashLights = true,
+     .maxPointLights = 6,
+     .flashLights = true,
      .hasPostProcessing = true},
     {.antiAliasingSamples = 4,
      .maxWorldPixels = 100'000'000,
      .shadowMapSize = 3072,
-     .hasSoftShadows = true,
+     .softShadowsAndSmoke = true,
      .lodDistanceScale = 2,
      .particleDensity = 1,
-     .maxDynamicLights = 12,
-     .hasFlashLights = true,
+     .maxPointLights = 12,
+     .flashLights = true,
      .hasPostProcessing = true},
 };
 
@@ -158,14 +158,14 @@ void ApplyToGraphics(const GameOption::Values& options) {
     engine::Screen::Instance().samples = preset.antiAliasingSamples;
     engine::Quality::Instance() = {.maxWorldPixels = preset.maxWorldPixels,
                                    .shadowMapSize = preset.shadowMapSize,
-                                   .softShadowsAndSmoke = preset.hasSoftShadows,
+                                   .softShadowsAndSmoke = preset.softShadowsAndSmoke,
                                    .lodDistanceScale = preset.lodDistanceScale,
                                    .particleDensity = preset.particleDensity,
-                                   .maxPointLights = preset.maxDynamicLights,
+                                   .maxPointLights = preset.maxPointLights,
                                    .ambientOcclusion = options.PostProcessing,
                                    .colourGrading = options.PostProcessing,
                                    .rimLight = options.PostProcessing,
-                                   .flashLights = preset.hasFlashLights};
+                                   .flashLights = preset.flashLights};
 }
 
 // Switches the lights and effects of the map, if a match is running.

@@ -315,6 +315,7 @@ void GameOptionUi::OnLocalizingDropdownValueChange(int index) {
 Coroutine GameOptionUi::ApplyChangeLanguage(eLocalizing languageType) {
     const auto inputBlock = IgnoreUiEventManager::BlockInput("waitForChangeLanguage");
     co_await LoadLanguageAssets(languageType);
+    // Shared, because the callback can come after this coroutine was stopped.
     const auto areTextsLoaded = std::make_shared<bool>(false);
     const auto onTextsLoaded = [areTextsLoaded](bool isLoaded) { *areTextsLoaded = isLoaded; };
     co_await BundlePatcher::Instance()->DownloadLanguageDataFile(static_cast<int>(languageType),
