@@ -172,7 +172,7 @@ void ChannelListUi::OnFrame() { LoginChecks::UpdateEscapeKeyDown(); }
 
 // Opens the list at its first page. A channel can be chosen once the opening animation has ended.
 void ChannelListUi::ShowList() {
-    ShowWaiting(false);
+    UncoverScreen();
     goRoot->SetActive(true);
     ShowPage(0);
     const auto tweens = goRoot->FindAllInDescendants<Tween>();
@@ -195,19 +195,23 @@ void ChannelListUi::ShowPage(int page) {
     _pages->Show(page, PageButtons::PageCountFor(channelCount, rowCount));
 }
 
-// Covers the screen while the client connects to a server, or fades the cover out and removes it.
-void ChannelListUi::ShowWaiting(bool waiting) {
-    const auto& coverFade = tweenWaitforConnectRoot;
-    SceneObject& cover = coverFade->Owner();
-    coverFade->finished.Clear();
-    if (waiting) {
-        goRoot->SetActive(false);  // the list
-        cover.SetActive(true);
-    } else if (cover.IsLocallyActive()) {
-        coverFade->finished.Set({this, [&cover] { cover.SetActive(false); }});
-    }
-    const bool fadesOut = !waiting;  // otherwise the cover fades in
-    coverFade->Restart(fadesOut);
+// Hides the list and covers the screen while the client connects to a server. ShowList() shows the list.
+void ChannelListUi::CoverScreen() {
+    AlphaTween& coverFade = *tweenWaitforConnectRoot;
+    SceneObject& channelList = *goRoot;
+    coverFade.finished.Clear();
+    channelList.SetActive(false);
+    coverFade.Owner().SetActive(true);
+    coverFade.Restart(/*forward=*/false);  // fades in
+}
+
+// Fades out the cover of the screen, and then removes it, because it would block touches.
+void ChannelListUi::UncoverScreen() {
+    AlphaTween& coverFade = *tweenWaitforConnectRoot;
+    SceneObject& cover = coverFade.Owner();
+    coverFade.finished.Clear();
+    if (cover.IsLocallyActive()) coverFade.finished.Set({this, [&cover] { cover.SetActive(false); }});
+    coverFade.Restart(/*forward=*/true);
 }
 
 // Fetches the list again. If that fails, a popup offers another attempt.
@@ -226,7 +230,7 @@ void ChannelListUi::OnClickRefresh() {
 // ---- back from a channel ----
 
 void ChannelListUi::Reconnect() {
-    ShowWaiting(true);
+    CoverScreen();
     QivSignalR::AuthHub::Connecting({this, &ChannelListUi::ReqMoverEntry});
 }
 
@@ -273,20 +277,27 @@ void ChannelListUi::ReconnectOrReturnToLogin() {
 
 // ---- into the lobby ----
 
-// Connects to the lobby server of the channel that the player has chosen. All later connections use this
-// channel's servers, too.
+// Enters the channel that the player has chosen. The buttons are disabled until that has succeeded or failed.
 void ChannelListUi::EnterChannel(int chNum) {
-    if (!enableInput) return;  // the list still opens, or the player is entering a channel already
-    auto& channelList = ChannelListManager::Instance();
-    const bool isListed = std::ranges::count(channelList.chList, chNum, &ChannelInfo::ChNum) > 0;
+    const bool acceptsInput = enableInput;  // not while the list opens, or while a channel is being entered
+    if (!acceptsInput) return;
+    const auto& channels = ChannelListManager::Instance().chList;
+    const bool isListed = std::ranges::count(channels, chNum, &ChannelInfo::ChNum) > 0;  // channel's number
     if (!isListed)
         return QivLog::LogError(
             Format("[ ChannelListUi::EnterChannel] channel is null. channel num : {0}", chNum));
     _loading = SubLoading::Show(UILabelEx::GetString(text_id::kLoading));
     SetButtonsEnabled(false);
     MyInfo::Instance().channelNum = chNum;
-    channelList.SetConnectionAddress(chNum);
-    if (channelList.GetGameLobbyURI(chNum).empty()) return OnFailLogin(QivSignalR::kNoAnswer);
+    ConnectToLobby(chNum);
+}
+
+// Connects to the lobby server of this channel. All later connections use the channel's servers, too.
+void ChannelListUi::ConnectToLobby(int channelNumber) {
+    auto& channelList = ChannelListManager::Instance();
+    channelList.SetConnectionAddress(channelNumber);
+    const bool hasLobbyServer = !channelList.GetGameLobbyURI(channelNumber).empty();
+    if (!hasLobbyServer) return ReturnToLogin(QivSignalR::kNoAnswer);
     QivSignalR::LobbyHub::Connecting({this, &ChannelListUi::ReqLobbyEnter});
 }
 
@@ -314,7 +325,7 @@ void ChannelListUi::ResLobbyEnter(const LobbyEnter& answer) {
         ApplyLobbyEnter(answer);
     } catch (const std::exception& error) {
         QivLog::LogError(std::string("can't apply the lobby server's answer: ") + error.what());
-        return OnFailLogin(QivSignalR::kNoAnswer);
+        return ReturnToLogin(QivSignalR::kNoAnswer);
     }
     OnSuccessLogin();
 }
@@ -322,12 +333,15 @@ void ChannelListUi::ResLobbyEnter(const LobbyEnter& answer) {
 // Replaces all that the client knows about the player with the lobby server's answer.
 void ChannelListUi::ApplyLobbyEnter(const LobbyEnter& answer) {
     const auto& gameInfo = answer.GI;
+    const auto& gameOptions = answer.OD;
+    const auto& currentEvents = answer.ES;
     const int selectedBag = gameInfo.LBP;
     const auto characterID = gameInfo.CUID;
     const std::string& clanKey = gameInfo.CU;
     const bool hasNewMail = gameInfo.INM == 1;
 
-    ItemManager::Clear("");  // the items of all accounts
+    const std::string allAccounts;
+    ItemManager::Clear(allAccounts);
     ItemManager& inventory = ItemManager::Get(MyInfo::Instance().UKey);
     inventory.currentBagIndex = selectedBag;
     inventory.currentCharacterUID = characterID;
@@ -335,9 +349,9 @@ void ChannelListUi::ApplyLobbyEnter(const LobbyEnter& answer) {
     ApplyInventory(answer, inventory);
 
     MyClanInfo::Instance().SetClanUkey(clanKey);
-    GameOption::UpdateOptionData(answer.OD);  // game options
-    if (hasNewMail) Define::isNewMail() = true;
-    LobbyEventManager::SetGameEventInfo(answer.ES);  // current events
+    GameOption::UpdateOptionData(gameOptions);
+    if (hasNewMail) Define::isNewMail() = true;  // the lobby clears this when it marks the mail button
+    LobbyEventManager::SetGameEventInfo(currentEvents);
     ApplyMissions(answer);
     RequestPackages();
 }
@@ -370,7 +384,7 @@ void ChannelListUi::ConnectingGameHub() {
     };
     if (Manager::IsAlive(eConnectAddressType::game)) return openLobby();
     const MyInfo& my = MyInfo::Instance();
-    const auto onLost = [this] { OnFailLogin(QivSignalR::kNoAnswer); };
+    const auto onLost = [this] { ReturnToLogin(QivSignalR::kNoAnswer); };
     if (ChannelListManager::Instance().GetGameServerURI(my.channelNum).empty()) return onLost();
     QivSignalR::GameHub::Connecting({this, openLobby}, {{"ukey", my.UKey}, {"nick", my.NickName}},
                                     {this, onLost});
@@ -378,7 +392,7 @@ void ChannelListUi::ConnectingGameHub() {
 
 // The player couldn't enter the channel: tells him why and leads back to the login. That closes all
 // connections, because an attempt to restore one of them would hide the message.
-void ChannelListUi::OnFailLogin(int code) {
-    Define::QivClient()->EndSession(text_id::kNotice, LoginErrorText(code));
+void ChannelListUi::ReturnToLogin(int resultCode) {
+    Define::QivClient()->EndSession(text_id::kNotice, LoginErrorText(resultCode));
     SetButtonsEnabled(true);
 }

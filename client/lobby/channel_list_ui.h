@@ -57,7 +57,8 @@ private:
 
     void ShowList();
     void ShowPage(int page);
-    void ShowWaiting(bool waiting);
+    void CoverScreen();
+    void UncoverScreen();
 
     void Reconnect();
     void ReqMoverEntry();
@@ -65,11 +66,13 @@ private:
     void OnAuthHubError();
     void ReconnectOrReturnToLogin();
 
+    void ConnectToLobby(int channelNumber);
     void ReqLobbyEnter();
     void ResLobbyEnter(const LobbyEnter& answer);
     static void ApplyLobbyEnter(const LobbyEnter& answer);
     void OnSuccessLogin();
-    void OnFailLogin(int code);
+    void OnFailLogin(int code) { ReturnToLogin(code); }
+    void ReturnToLogin(int resultCode);
     engine::Coroutine WaitforDownload();
     void ConnectingGameHub();
     void SetButtonsEnabled(bool enabled);

@@ -107,16 +107,27 @@ bool LobbyCharacterViewr::AttachModel() {
     if (!model) return false;
     ReleaseModel();
     characterObj = model;
-    model->ModelClear();  // removes what the last user of the model has changed
-    model->WearCostumes(costumes);
-    model->SetLookIKActive(false);  // in matches he looks where the player aims
-    model->Show();
-    ModelPos->SetLocalRotation({1, 0, 0, 0});  // the player may have rotated the last model
-    SceneObject& modelRoot = model->Owner();
-    modelRoot.SetParent(ModelPos, false);
-    modelRoot.SetLocal({.rotation = FromEuler({0, kFacingAngle, 0})});
-    modelRoot.SetActive(false);  // until the character holds his weapon
+    DressModel(*model);
+    PlaceModel(model->Owner());
+    model->Owner().SetActive(false);  // until the character holds his weapon
     return true;
+}
+
+// Prepares a model from the factory's pool. Its last user may have changed its look.
+void LobbyCharacterViewr::DressModel(QivGVModelObject& model) const {
+    model.ModelClear();  // removes such changes
+    model.WearCostumes(costumes);
+    model.SetLookIKActive(false);  // in matches he looks where the player aims
+    model.Show();
+}
+
+// Lets the character stand at his place in the lobby, with his face to the camera.
+void LobbyCharacterViewr::PlaceModel(SceneObject& model) {
+    constexpr glm::quat kNoRotation{1, 0, 0, 0};
+    const auto& modelParent = ModelPos;
+    modelParent->SetLocalRotation(kNoRotation);  // the player may have rotated the last model
+    model.SetParent(modelParent, /*keepGlobalPose=*/false);
+    model.SetLocal({.rotation = FromEuler({0, kFacingAngle, 0})});
 }
 
 // Attaches the model of `characterID`, unless it is attached already. Returns false if the model hasn't been
@@ -132,13 +143,14 @@ bool LobbyCharacterViewr::AreModelsLoaded() {
     return AttachWantedModel() && Define::QivGVModelFactory().IsCompleteLoadingWeaponAssets(weaponID);
 }
 
-// Waits until character and weapon have been downloaded, puts the weapon into the character's hands and shows
-// him. Gives up after a while, because a missing asset would keep the coroutine waiting forever.
+// Waits until character and weapon have been downloaded, and then shows them. Gives up after a while, because
+// a missing asset would keep the coroutine waiting forever.
 Coroutine LobbyCharacterViewr::LoadAndEquipWeapon() {
     constexpr double kTimeout = 30;  // seconds
-    auto& factory = Define::QivGVModelFactory();
+    auto& modelFactory = Define::QivGVModelFactory();
     const double deadline = World::current->clock.realTime + kTimeout;
-    if (!factory.IsCompleteLoadingWeaponAssets(weaponID)) factory.DownloadWeaponAssets(weaponID, {});
+    if (!modelFactory.IsCompleteLoadingWeaponAssets(weaponID))
+        modelFactory.DownloadWeaponAssets(weaponID, {});
     while (!AreModelsLoaded()) {
         if (World::current->clock.realTime > deadline) {
             QivLog::LogError("can't load character " + std::to_string(characterID) + " with weapon " +
@@ -147,8 +159,14 @@ Coroutine LobbyCharacterViewr::LoadAndEquipWeapon() {
         }
         co_await EndOfFrame();
     }
-    const auto& currentWeapon = characterObj->weaponObj;
-    const bool needsWeapon = !currentWeapon || currentWeapon->_itemID != weaponID;
+    EquipWeapon();
+}
+
+// Puts the weapon `weaponID` into the character's hands, and shows him. A visible character with a new weapon
+// is shown again, because his pose depends on the weapon.
+void LobbyCharacterViewr::EquipWeapon() {
+    const auto& heldWeapon = characterObj->weaponObj;
+    const bool needsWeapon = !heldWeapon || heldWeapon->_itemID != weaponID;
     if (needsWeapon) GiveWeapon(characterObj, weaponID);
     const bool isModelHidden = !characterObj->Owner().IsLocallyActive();
     if (shouldBeVisible && (needsWeapon || isModelHidden)) ShowCharacter();
@@ -162,18 +180,19 @@ void LobbyCharacterViewr::ShowCharacter() {
     characterObj->PlayAnimState(GetLobbyIdleName(), kBodyLayer);
 }
 
-// Plays an animation of the arms on top of the body's animation. In the states Idle and Ready it repeats at
-// random intervals, in the others it plays once. The animation is the same in all states.
-Coroutine LobbyCharacterViewr::AnimationStart() {
+// Plays an animation of the arms on top of the body's animation. In the states Idle and Ready it is repeated
+// at once, and from then on after random pauses. In the other states it plays once.
+Coroutine LobbyCharacterViewr::PlayArmsAnimation() {
     using enum LobbyCharacterAnimation;
-    constexpr double kAnimationSeconds = 3;
-    constexpr float kMinPause = 10, kMaxPause = 20;                // seconds
-    if (!characterObj || CurrentAnimationState == Max) co_return;  // Max: no animation
     constexpr const char* kArmsAnimation = "idle";
+    constexpr double kAnimationSeconds = 3;
+    constexpr float kMinPause = 10, kMaxPause = 20;  // seconds
+    const bool hasAnimation = CurrentAnimationState != Max;
+    if (!characterObj || !hasAnimation) co_return;
     const bool repeats = CurrentAnimationState == Idle || CurrentAnimationState == Ready;
     const auto animator = characterObj->GetAnimator();
     if (animator) animator->SetLayerWeight(kArmsLayer, 1);
-    double pause = 0;  // the first repetition follows at once
+    double pause = 0;
     while (characterObj) {
         characterObj->PlayAnimState(kArmsAnimation, kArmsLayer);
         if (!repeats) co_return;

@@ -22,7 +22,7 @@ public:
     // What AnimationStart() plays with the arms: Idle and Ready repeat, the others play once, Max is nothing.
     enum class LobbyCharacterAnimation : int { Idle, InvenIdel, Ready, Lose, Win, Max };
     LobbyCharacterAnimation CurrentAnimationState = LobbyCharacterAnimation::Max;
-    engine::Coroutine AnimationStart();
+    engine::Coroutine AnimationStart() { return PlayArmsAnimation(); }
 
 private:
     void OnCreated() override;
@@ -31,11 +31,15 @@ private:
 
     void SetCharacter(int id);
     bool AttachModel();
+    void DressModel(QivGVModelObject& model) const;
+    void PlaceModel(engine::SceneObject& model);
     bool AreModelsLoaded();
     bool AttachWantedModel();
     void ReleaseModel();
     engine::Coroutine LoadAndEquipWeapon();
+    void EquipWeapon();
     void ShowCharacter();
+    engine::Coroutine PlayArmsAnimation();
     std::string GetLobbyIdleName() const;
 
     engine::Ref<QivGVModelObject> characterObj;

@@ -58,13 +58,16 @@ void SendAnalytics(const std::string& event) {
 }
 
 void OpenPage(eLoadContents page, const std::string& argument = "") {
-    LobbyScene::instance()->LoadContents(page, argument);
+    LobbyScene::instance()->OpenPage(page, argument);
 }
 
-// Opens the page of a room. With `startsByItself`, the countdown begins there without a press on the start
-// button.
-void OpenRoom(eLoadContents page, bool startsByItself) {
-    OpenPage(page, startsByItself ? GameRoomUi::kAutoStart : "");
+// Opens popups about gifts and rewards that wait for the player, one after the other.
+void OpenRewardPopups() { OpenEventManager::Instance().InitOpenEvent(); }
+
+// Opens the page of a room. With `startsCountdown`, the countdown to the match begins there without a press
+// on the start button.
+void OpenRoom(eLoadContents page, bool startsCountdown) {
+    OpenPage(page, startsCountdown ? GameRoomUi::kAutoStart : "");
 }
 
 }  // namespace
@@ -97,23 +100,27 @@ void LobbyMain::FollowClanChanges() {
     Clan_Interwork::ConnectClanHub(kIgnored);
 }
 
-// Shows the page with the player's character, and whatever is new: mail, events and daily rewards. Returns
-// false if the page is shown already.
+// Shows the page with the player's character, and whatever is new: mail, items, events and daily rewards.
+// Returns false if the page is shown already.
 bool LobbyMain::Show() {
     const bool beginsToShow = UiContents::Show();
     if (!beginsToShow) return false;
-    const auto lobby = LobbyScene::instance();
-    lobby->Show3DCharacter_lobbymain();
-    if (Define::isNewMail()) {
-        Define::isNewMail() = false;
+    LobbyScene::instance()->Show3DCharacter_lobbymain();
+    MarkMenuButtons();
+    if (lobbyEventUI) lobbyEventUI->Show();
+    AttendanceEventDataHandler::Instance().Init();  // daily rewards are requested again when they are needed
+    OpenRewardPopups();
+    return true;
+}
+
+// Marks the menu buttons for mail, shop and inventory if there is something new.
+void LobbyMain::MarkMenuButtons() {
+    bool& hasNewMail = Define::isNewMail();
+    if (hasNewMail) {
+        hasNewMail = false;  // the mark itself stays until the player presses the button
         LobbyScene::AddNewEventIndicator("mail");
     }
-    lobby->SetLobbyMainIndicator();  // marks the shop and the inventory if they have new items
-    if (lobbyEventUI) lobbyEventUI->Show();
-    // Forgets the daily rewards, so that they are requested again the next time they are needed.
-    AttendanceEventDataHandler::Instance().Init();
-    OpenEventManager::Instance().InitOpenEvent();  // opens popups about what is new
-    return true;
+    LobbyScene::instance()->MarkNewItems();
 }
 
 void LobbyMain::Hide() {
@@ -131,13 +138,15 @@ void LobbyMain::OnFrame() {
     const bool isPageLoading = Ui::current && Ui::current->isInputBlocked;
     if (!lobby || isPageLoading || lobby->uiContentsLoader->IsOpenPopup()) return;
     // MatchFinder has found another player during a training, and the player wants to join him.
-    if (MatchFinder::Instance().ConsumeJoinRequest()) return OnClickUiBtn_QuickPlay();
-    if (PopupManager::IsShowingPopup()) return;  // the player has to answer the open popup first
-    auto& events = OpenEventManager::Instance();
-    if (events.isNewDay) return events.InitOpenEvent();
-    const int shownExperience = myTotalExp;
-    if (shownExperience != MyInfo::Instance().CurExp) ShowNewExperience();
+    if (MatchFinder::Instance().ConsumeJoinRequest()) return StartQuickMatch();
+    if (PopupManager::IsShowingPopup()) return;  // the player has to answer the open message first
+    const bool hasNewDailyRewards = OpenEventManager::Instance().isNewDay;
+    if (hasNewDailyRewards) return OpenRewardPopups();
+    if (!IsExperienceShown()) ShowNewExperience();
 }
+
+// Whether the page shows the player's present experience.
+bool LobbyMain::IsExperienceShown() const { return myTotalExp == MyInfo::Instance().CurExp; }
 
 // The player's experience has changed while the page is open. That happens after he has left a match early,
 // because he gets the experience only when the match ends.
@@ -160,18 +169,21 @@ float LevelProgress(const QivData::ExpInfoTable::Info& level, int experience) {
 
 // Shows name, level and progress to the next level, if the player's experience has changed.
 void LobbyMain::UpdateUI_Profile() {
-    const MyInfo& my = MyInfo::Instance();
+    if (IsExperienceShown()) return;
+    const int experience = MyInfo::Instance().CurExp;
+    myTotalExp = experience;  // the experience that the page shows
     const auto* levels = QivData::GameData::getExpInfoTable();
-    const auto* level = levels ? levels->FindLevelByExp(my.CurExp) : nullptr;
-    const bool isUpToDate = myTotalExp == my.CurExp;
-    myTotalExp = my.CurExp;  // the experience that the page shows
-    if (isUpToDate || !level) return;
-    nickName->text = my.NickName;
-    levelValue = level->Level;
-    const float progress = LevelProgress(*level, my.CurExp);
+    if (const auto* level = levels ? levels->FindLevelByExp(experience) : nullptr)
+        ShowProfile(*level, experience);
+}
+
+void LobbyMain::ShowProfile(const QivData::ExpInfoTable::Info& level, int experience) {
+    const float progress = LevelProgress(level, experience);
+    nickName->text = MyInfo::Instance().NickName;
+    levelValue = level.Level;
     levelProgressBar->value = progress;
-    expText->text = level->IsMaxLevel() ? "" : Format("{0}%", static_cast<int>(progress * 100));
-    UpdateTexts();
+    expText->text = level.IsMaxLevel() ? "" : Format("{0}%", static_cast<int>(progress * 100));
+    UpdateTexts();  // writes the level
 }
 
 // Writes the texts that depend on the language.
@@ -201,7 +213,7 @@ void LobbyMain::ShowGuidButton() {
 // ---- into a match ----
 
 // Asks the servers for a room with other players.
-void LobbyMain::OnClickUiBtn_QuickPlay() {
+void LobbyMain::StartQuickMatch() {
     GameHub* const hub = GameHub::Instance();
     if (!hub) return;
     _searchOverlay = SubLoading::Show(UILabelEx::GetString(kSearchingPlayers));
@@ -216,7 +228,7 @@ void OpenQuickMatchRoom() {
     constexpr float kMessageSeconds = 5;
     // If the match runs already, the player had lost his connection to it, and returns at once.
     const bool returnsToMatch = GameRoom::currentRoomInfo().S == eRoom_Playing;  // state of the room
-    const bool isFirstInRoom = GameRoom::sData().Count() == 1;
+    const bool isFirstInRoom = GameRoom::UsersByKey().Count() == 1;
     if (isFirstInRoom) MessageManager::AddMessage(kFirstInRoom, kMessageSeconds);
     OpenRoom(eLoadContents::quickjoin, returnsToMatch);
 }
@@ -225,10 +237,10 @@ void OpenQuickMatchRoom() {
 // player has come.
 void TrainWhileSearching() {
     constexpr float kMessageSeconds = 4;
-    constexpr bool kStartsByItself = true;
+    constexpr bool kStartsCountdown = true;
     MessageManager::AddMessage(kNobodyWaiting, kMessageSeconds);
     MatchFinder::Instance().StartSearch();
-    OpenRoom(eLoadContents::training, kStartsByItself);
+    OpenRoom(eLoadContents::training, kStartsCountdown);
 }
 
 }  // namespace
@@ -241,7 +253,7 @@ void LobbyMain::OnQuickJoinRequestResult(int code) {
     if (hasFoundRoom) return OpenQuickMatchRoom();
     if (isNobodyWaiting) return TrainWhileSearching();
     ShowRoomError(code);
-    if (code == eRtn_JoinRoom_Already_Join_User) LobbyScene::instance()->ContentsToBack();
+    if (code == eRtn_JoinRoom_Already_Join_User) LobbyScene::instance()->GoBack();
 }
 
 void LobbyMain::OnClickUiBtn_Roomlist() {
@@ -262,9 +274,9 @@ void LobbyMain::OnRoomListRequestResult(int code) {
 // by itself, so that another round takes one press.
 void LobbyMain::OnClickUiBtn_Training() {
     constexpr float kMessageSeconds = 3;
-    const bool startsByItself = GameRoom::HasPlayedTraining();
-    if (startsByItself) MessageManager::AddMessage(kSameTrainingAgain, kMessageSeconds);
-    OpenRoom(eLoadContents::training, startsByItself);
+    const bool startsCountdown = GameRoom::HasPlayedTraining();
+    if (startsCountdown) MessageManager::AddMessage(kSameTrainingAgain, kMessageSeconds);
+    OpenRoom(eLoadContents::training, startsCountdown);
     SendAnalytics("Training");
 }
 
@@ -290,11 +302,11 @@ void LobbyMain::OfferRejoin() {
 
 // Enters the room whose match the player has left, and joins the match. It may have ended meanwhile.
 void LobbyMain::RejoinMatch(int roomNo) {
-    constexpr bool kStartsByItself = true;
+    constexpr bool kStartsCountdown = true;
     const auto onAnswer = [](int code) {
         constexpr float kMessageSeconds = 3;
         if (code == eRtn_Success)
-            OpenRoom(eLoadContents::joinroom, kStartsByItself);
+            OpenRoom(eLoadContents::joinroom, kStartsCountdown);
         else if (code == eRtn_JoinRoom_EmptyRoom)
             MessageManager::ShowError(text_id::kMatchIsOver, kMessageSeconds);
         else
@@ -308,7 +320,7 @@ void LobbyMain::RejoinMatch(int roomNo) {
 void LobbyMain::OnClickUiBtn_Profile() {
     const auto lobby = LobbyScene::instance();
     if (lobby->IsOpenPopupContent(eLoadContents::profile)) return;
-    lobby->LoadContents_popup(eLoadContents::profile, "");
+    lobby->OpenPopupPage(eLoadContents::profile);
     SendAnalytics("Profile");
 }
 

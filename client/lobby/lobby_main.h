@@ -8,6 +8,9 @@
 #include "engine/ui/progress_bar.h"
 
 class ClanMarkUI;
+namespace QivData::ExpInfoTable {
+struct Info;
+}
 
 class LobbyMain : public UiContents {
 public:
@@ -24,7 +27,7 @@ public:
     bool Show() override;
     void Hide() override;
 
-    void OnClickUiBtn_QuickPlay();
+    void OnClickUiBtn_QuickPlay() { StartQuickMatch(); }
     void OnClickUiBtn_Roomlist();
     void OnClickUiBtn_Training();
     void OnClickUiBtn_Profile();
@@ -35,13 +38,17 @@ public:
 private:
     void OnStart() override;
     void OnFrame() override;
+    bool IsExperienceShown() const;
     void UpdateUI_Profile();
+    void ShowProfile(const QivData::ExpInfoTable::Info& level, int experience);
     void UpdateUI_Clan();
     void ShowStoreButtons();
     void FollowClanChanges();
+    void MarkMenuButtons();
     void ShowNewExperience();
     void UpdateTexts();
     void ShowGuidButton();
+    void StartQuickMatch();
     void OnQuickJoinRequestResult(int code);
     void OnRoomListRequestResult(int code);
     void OfferRejoin();

@@ -173,7 +173,7 @@ void LobbyScene::OnCreated() {
     NotificationManager::SetCurrent(notificationManager);
     ConnectSocialHubs();
     if (auto* loader = Define::QivDataLoader()) loader->StartLoadCoroutine(kParallelLoads);
-    ItemManager::RequestInventoryNewItems({this, &LobbyScene::SetLobbyMainIndicator});
+    ItemManager::RequestInventoryNewItems({this, &LobbyScene::MarkNewItems});
 }
 
 // The player has entered the lobby: opens its first page, and catches up on what has waited for him. Expired
@@ -181,17 +181,27 @@ void LobbyScene::OnCreated() {
 void LobbyScene::OnStart() {
     // The player may lose the guns in his bag that way. Another bag is chosen then.
     ItemManager::RequestExpiredItemRemoval({this, &BagPreset::SwitchToArmedBag});
-    LoadContents(startContentsKey, "");
-    SetContentsIconState();    // marks the menu buttons whose pages are closed
-    ApplyNewEventIndicator();  // marks the menu buttons whose pages have something new
+    OpenPage(startContentsKey);
+    MarkMenuButtons();
     if (bgm) bgm->Play();
     ShowChannel();
     ServiceManager::Instance().localizing.onLanguageChanged.Add({this, &LobbyScene::ShowChannel});
-    // Fetches the reward for a player who has come here from a push message.
-    if (auto* pushMessages = Elements::pushMessage()) pushMessages->SendPushReward();
+    RequestPushReward();
     OpenForumOnFirstVisit();
     CompleteInterruptedPurchases();
     QivSignalR::GameHub::SetSyncLobby();  // from now on, the game server's messages are handled
+}
+
+// Marks the menu buttons whose pages are closed, and those whose pages have something new. The closed ones
+// come first, because their buttons don't get the second mark.
+void LobbyScene::MarkMenuButtons() {
+    SetContentsIconState();
+    ApplyNewEventIndicator();
+}
+
+// Requests the reward for a player who has come here from a push message.
+void LobbyScene::RequestPushReward() {
+    if (auto* pushMessages = Elements::pushMessage()) pushMessages->SendPushReward();
 }
 
 // Completes purchases that the player has paid, but for which he hasn't received the items yet. Touches are
@@ -265,13 +275,13 @@ eLoadContents LobbyScene::MainPage() const {
 void LobbyScene::OnExitCommand() {
     if (PopupManager::IsActiveIssueToken()) return;  // a message or a countdown handles the key
     const eLoadContents page = MainPage();
-    if (uiContentsLoader->IsOpenPopup()) return ContentsToBack();
+    if (uiContentsLoader->IsOpenPopup()) return GoBack();
     if (page == lobbymain) return OnClickBackToChannel();
     // The bag is a page that belongs to the inventory page, and closes with it. In a room, the bag's page
     // lies over the room's rules, and closes alone.
     const bool isBagOnTop = page != inven && uiContentsLoader->GetContent(bagpreset);
-    if (isBagOnTop) return CloseContentsByContentsKey(bagpreset);
-    ConfirmLeavingRoom({this, &LobbyScene::ContentsToBack});
+    if (isBagOnTop) return ClosePage(bagpreset);
+    ConfirmLeavingRoom({this, &LobbyScene::GoBack});
 }
 
 // Runs `next`. A player who waits in an online room is asked first, because another player may take his place
@@ -307,22 +317,26 @@ void ShowMissingPageError(const ContentsInfo& page) {
 // `arguments` is a list like "popup,12". If its first word is "popup" or "addon", the page opens over the
 // main page instead of replacing it, see ContentsInfo. The page itself reads the rest, for example which
 // items the shop is to show first.
-void LobbyScene::LoadContents(eLoadContents pageId, const std::string& arguments, Handler<> onClosed) {
+void LobbyScene::OpenPage(eLoadContents pageId, const std::string& arguments, Handler<> onClosed) {
     if (IsClosedByServers(pageId)) return;
     const ContentsInfo* const page = GetContentStaticInfo(pageId);
     if (page && !HasPage(page->contentsKey))
         return ShowMissingPageError(*page);  // the present page stays open
-    curContentsInfo = page;
-    if (!page) return;  // there is no page with this id
-    ContentsInfo opening = *page;
+    curContentsInfo = page;                  // the page that was opened last; null if there is no such page
+    if (page) LoadPage(*page, arguments, std::move(onClosed));
+}
+
+// Loads a page's layout, and shows the title, buttons and background that belong to the page.
+void LobbyScene::LoadPage(const ContentsInfo& page, const std::string& arguments, Handler<> onClosed) {
+    ContentsInfo opening = page;
     opening.argm = arguments;
     opening.CloseUiEvent = std::move(onClosed);
     const bool isMainPage = opening.IsMain();  // depends on the first argument
-    if (isMainPage) ShowMenuFor(*page);
-    ShowBackgroundOf(*page);
+    if (isMainPage) ShowMenuFor(page);
+    ShowBackgroundOf(page);
 
     Handler<> onLoaded;
-    const bool hasAddOn = page->addOn != none;
+    const bool hasAddOn = page.addOn != none;
     if (hasAddOn) onLoaded = {this, &LobbyScene::OpenAddOnOfCurrentPage};
     uiContentsLoader->Load(std::move(opening), onLoaded);
 }
@@ -330,7 +344,7 @@ void LobbyScene::LoadContents(eLoadContents pageId, const std::string& arguments
 // A page with an add-on has been loaded: opens the add-on. The player may have opened another page meanwhile,
 // so the add-on of the current page counts.
 void LobbyScene::OpenAddOnOfCurrentPage() {
-    if (curContentsInfo && curContentsInfo->addOn != none) LoadContents_addon(curContentsInfo->addOn);
+    if (curContentsInfo && curContentsInfo->addOn != none) OpenAddOn(curContentsInfo->addOn);
 }
 
 // Shows the title and the buttons around a main page. Only the first page has the menu.
@@ -350,19 +364,19 @@ void LobbyScene::ShowBackgroundOf(const ContentsInfo& page) {
     if (sceneBackgroundLoader) sceneBackgroundLoader->SetTexture(page.background);
 }
 
-void LobbyScene::LoadContents_popup(eLoadContents pageId, const std::string& arguments, Handler<> onClosed) {
+void LobbyScene::OpenPopupPage(eLoadContents pageId, const std::string& arguments, Handler<> onClosed) {
     const std::string popupMark = ContentsInfo::kPopup;
-    LoadContents(pageId, arguments.empty() ? popupMark : popupMark + "," + arguments, std::move(onClosed));
+    OpenPage(pageId, arguments.empty() ? popupMark : popupMark + "," + arguments, std::move(onClosed));
 }
 
-void LobbyScene::LoadContents_addon(eLoadContents pageId) { LoadContents(pageId, ContentsInfo::kAddon); }
+void LobbyScene::OpenAddOn(eLoadContents pageId) { OpenPage(pageId, ContentsInfo::kAddon); }
 
-void LobbyScene::CloseContentsByContentsKey(const std::string& contentsKey) {
+void LobbyScene::ClosePage(const std::string& contentsKey) {
     uiContentsLoader->CloseContentsByContentsKey(contentsKey);
 }
 
-void LobbyScene::CloseContentsByContentsKey(eLoadContents key) {
-    if (const ContentsInfo* page = GetContentStaticInfo(key)) CloseContentsByContentsKey(page->contentsKey);
+void LobbyScene::ClosePage(eLoadContents pageId) {
+    if (const ContentsInfo* page = GetContentStaticInfo(pageId)) ClosePage(page->contentsKey);
 }
 
 // Whether this page is open as a popup, and was opened last.
@@ -371,22 +385,23 @@ bool LobbyScene::IsOpenPopupContent(eLoadContents key) const {
 }
 
 // Goes back by one page or popup. The first page stays open; only its popups close.
-void LobbyScene::ContentsToBack() {
+void LobbyScene::GoBack() {
     if (MainPage() == lobbymain) {
-        if (const auto* popup = uiContentsLoader->IsOpenPopup())
-            CloseContentsByContentsKey(popup->contentsInfo.contentsKey);
+        const auto* openPopup = uiContentsLoader->IsOpenPopup();
+        if (openPopup) ClosePage(openPopup->contentsInfo.contentsKey);
         return;
     }
     const int remainingPages = uiContentsLoader->ExitTopContents(false);
-    if (remainingPages == 0) LoadContents(lobbymain, "");
+    if (remainingPages == 0) OpenPage(lobbymain);
 }
 
 // ---- the menu ----
 
-// The menu's buttons open these pages. GP and CP are the game's two currencies.
-void LobbyScene::OnClickUiBtn_lobbymain() { LoadContents(lobbymain, ""); }
-void LobbyScene::OnClickUiBtn_inven() { LoadContents(inven, ""); }
-void LobbyScene::OnClickUiBtn_store() { LoadContents(store, ""); }
+// The menu's buttons open these pages. GP and CP are the game's two currencies. Pages that the servers can
+// close are opened with OpenIfAvailable().
+void LobbyScene::OnClickUiBtn_lobbymain() { OpenPage(lobbymain); }
+void LobbyScene::OnClickUiBtn_inven() { OpenPage(inven); }
+void LobbyScene::OnClickUiBtn_store() { OpenPage(store); }
 void LobbyScene::OnClickUiBtn_store_GP() { OpenCurrencyShop(ShopUi::Gp); }
 void LobbyScene::OnClickUiBtn_store_CP() { OpenCurrencyShop(ShopUi::Cash); }
 void LobbyScene::OnClickUiBtn_mail() { OpenIfAvailable(mail, ""); }
@@ -396,13 +411,13 @@ void LobbyScene::OnClickUiBtn_clan() { OpenIfAvailable(clan, ContentsInfo::kPopu
 void LobbyScene::OnClickUiBtn_attendanceEvent() { OpenEventPopup(); }
 void LobbyScene::OnClickUiBtn_option() {
     const bool isOpen = IsOpenPopupContent(option);
-    if (!isOpen) LoadContents_popup(option, "");
+    if (!isOpen) OpenPopupPage(option);
 }
 
 // Opens the shop where the player can buy this currency, after he has agreed to leave his room.
 void LobbyScene::OpenCurrencyShop(int shopCategory) {
     const std::string argument = Format("{0},{1}", static_cast<int>(ShopUi::Billing), shopCategory);
-    ConfirmLeavingRoom({this, [this, argument] { LoadContents(store, argument); }});
+    ConfirmLeavingRoom({this, [this, argument] { OpenPage(store, argument); }});
 }
 
 // Fetches the daily rewards, and shows them if there are any now.
@@ -417,12 +432,12 @@ void LobbyScene::OpenEventPopup() {
 }
 
 // Opens a page. If the servers have closed it, a short message tells the player, in place of the dialog that
-// LoadContents() would open.
+// OpenPage() would open.
 void LobbyScene::OpenIfAvailable(eLoadContents page, const std::string& arguments) {
     if (DialogPopup::IsCloseContents(page))
         MessageManager::ShowError(text_id::kNotAvailableYet, MessageManager::kErrorSeconds);
     else
-        LoadContents(page, arguments);
+        OpenPage(page, arguments);
 }
 
 // Highlights the menu button whose object has this name, and no other.
@@ -455,7 +470,7 @@ void LobbyScene::SetContentsIconState() {
 // Marks the menu buttons of the shop and the inventory if there are new items, so that the player looks at
 // them. The shop's mark doesn't come back once the player has seen the new items, which sets
 // isShowNewShopItems().
-void LobbyScene::SetLobbyMainIndicator() {
+void LobbyScene::MarkNewItems() {
     const auto* shopTable = QivData::GameData::getShopInfoTabel();
     const bool hasNewShopItems =
         shopTable && !isShowNewShopItems() &&
@@ -612,23 +627,25 @@ void LobbyScene::LeaveChannel() {
 }
 
 // Leaves the channel and closes all connections, and then runs `onLeft`. The options page needs this before
-// it can start the client in another region. If the lobby server refuses, nothing happens, and the caller can
-// try again. Returns false if the request couldn't be sent, or an earlier one still waits for its answer.
+// it can start the client in another region. Returns false if the request couldn't be sent, or an earlier one
+// still waits for its answer.
 bool LobbyScene::ExitServer(Handler<> onLeft) {
     const bool isLeaving = _leaveServerCallback.IsValid();
     if (isLeaving) return false;
     _leaveServerCallback = std::move(onLeft);
-    // Runs in any case, even if the request can't be sent, so that the player can always try again.
-    const auto onAnswer = [this](const ANS_CHANNEL_LEAVE& answer) {
-        const auto afterLeaving = std::exchange(_leaveServerCallback, {});
-        const bool isRefused = answer.RS != eRtn_Success;  // result code
-        if (isRefused) return;
-        Manager::CloseAll();
-        Define::QivDataLoader()->UnLoadAllAssets();
-        afterLeaving();
-    };
-    return Manager::Request<ANS_CHANNEL_LEAVE>(eHubType::lobby, REQ_CHANNEL_LEAVE(), {this, onAnswer},
-                                               Manager::kBlockInput);
+    return Manager::Request<ANS_CHANNEL_LEAVE>(eHubType::lobby, REQ_CHANNEL_LEAVE(),
+                                               {this, &LobbyScene::OnExitServerAnswer}, Manager::kBlockInput);
+}
+
+// The lobby server has answered ExitServer(), or couldn't be asked. If it hasn't agreed, nothing happens, and
+// the player can try again.
+void LobbyScene::OnExitServerAnswer(const ANS_CHANNEL_LEAVE& answer) {
+    const auto onLeft = std::exchange(_leaveServerCallback, {});  // allows the next attempt
+    const bool hasLeft = answer.RS == eRtn_Success;               // result code
+    if (!hasLeft) return;
+    Manager::CloseAll();
+    Define::QivDataLoader()->UnLoadAllAssets();
+    onLeft();
 }
 
 void LobbyScene::ChangeServer() {

@@ -1,8 +1,8 @@
 // The lobby. It opens pages by their number, and has the ways back: to the previous page, the channel list
 // and the login.
 //
-//     LobbyScene::instance()->LoadContents(eLoadContents::roomlist, "");
-//     LobbyScene::instance()->LoadContents_popup(eLoadContents::profile, "");  // over that page
+//     LobbyScene::instance()->OpenPage(eLoadContents::roomlist);
+//     LobbyScene::instance()->OpenPopupPage(eLoadContents::profile);  // over that page
 #pragma once
 
 #include <string>
@@ -17,6 +17,9 @@
 #include "engine/render/light.h"
 
 struct ContentsInfo;
+namespace QivServerCommon::LobbyProtocol {
+struct ANS_CHANNEL_LEAVE;
+}
 
 class LobbyCharacterViewr;
 class LobbySceneBtn;
@@ -65,18 +68,30 @@ public:
 
     // `onClosed` runs when the page has closed again. A popup lies over all pages. An add-on belongs to the
     // page below it, and closes with that page.
-    void LoadContents(eLoadContents pageId, const std::string& arguments, engine::Handler<> onClosed = {});
+    void OpenPage(eLoadContents pageId, const std::string& arguments = "", engine::Handler<> onClosed = {});
+    void OpenPopupPage(eLoadContents pageId, const std::string& arguments = "",
+                       engine::Handler<> onClosed = {});
+    void OpenAddOn(eLoadContents pageId);
+    void ClosePage(const std::string& contentsKey);
+    void ClosePage(eLoadContents pageId);
+    void GoBack();
+
+    void LoadContents(eLoadContents pageId, const std::string& arguments, engine::Handler<> onClosed = {}) {
+        OpenPage(pageId, arguments, std::move(onClosed));
+    }
     void LoadContents_popup(eLoadContents pageId, const std::string& arguments,
-                            engine::Handler<> onClosed = {});
-    void LoadContents_addon(eLoadContents pageId);
-    void CloseContentsByContentsKey(const std::string& contentsKey);
-    void CloseContentsByContentsKey(eLoadContents key);
+                            engine::Handler<> onClosed = {}) {
+        OpenPopupPage(pageId, arguments, std::move(onClosed));
+    }
+    void LoadContents_addon(eLoadContents pageId) { OpenAddOn(pageId); }
+    void CloseContentsByContentsKey(const std::string& contentsKey) { ClosePage(contentsKey); }
+    void CloseContentsByContentsKey(eLoadContents key) { ClosePage(key); }
+    void ContentsToBack() { GoBack(); }
     bool IsOpenPopupContent(eLoadContents key) const;
-    void ContentsToBack();
 
     // ---- menu ----
 
-    void OnClickUiBtn_Back() { ContentsToBack(); }
+    void OnClickUiBtn_Back() { GoBack(); }
     void OnClickUiBtn_lobbymain();
     void OnClickUiBtn_inven();
     void OnClickUiBtn_store();
@@ -90,7 +105,8 @@ public:
     void OnClickUiBtn_attendanceEvent();
     void OpenEventPopup();
     void SelectContents(const std::string& name);
-    void SetLobbyMainIndicator();
+    void SetLobbyMainIndicator() { MarkNewItems(); }
+    void MarkNewItems();
 
     // ---- the character, and what lies around the pages ----
 
@@ -126,16 +142,20 @@ private:
 
     eLoadContents MainPage() const;
     void OpenForumOnFirstVisit();
+    static void RequestPushReward();
     void CompleteInterruptedPurchases();
+    void OnExitServerAnswer(const QivServerCommon::LobbyProtocol::ANS_CHANNEL_LEAVE& answer);
     void OnExitCommand();
     void ConfirmLeavingRoom(engine::Handler<> next);
     void HandleQualityKeys();
     void OpenIfAvailable(eLoadContents page, const std::string& arguments);
     void OpenCurrencyShop(int shopCategory);
+    void LoadPage(const ContentsInfo& page, const std::string& arguments, engine::Handler<> onClosed);
     void ShowMenuFor(const ContentsInfo& page);
     void OpenAddOnOfCurrentPage();
     void ShowBackgroundOf(const ContentsInfo& page);
     void SelectMenu(const std::string& key);
+    void MarkMenuButtons();
     void SetContentsIconState();
     void ApplyNewEventIndicator();
     bool NewEventIndicator(const std::string& name);

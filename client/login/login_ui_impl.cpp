@@ -15,21 +15,23 @@ void LoginUIImpl::Init(const Ref<Component>& loginScene, const Ref<SceneObject>&
     _nickNamePopup = World::current->Find<NickNamePopup>();
     if (_nickNamePopup) _nickNamePopup->Hide();
 
-    const auto setUpButton = [&](const char* name, bool isOffered, void (LoginUIImpl::*onClick)()) {
-        const auto object = root->Child(name);
-        if (!object) return Ref<Button>();
-        const auto button = object->Get<Button>();
-        button->onClick.Set({this, onClick});
-        object->SetActive(isOffered);
-        return button;
-    };
     const auto platform = ServiceManager::Instance().servicePlatform;
     const bool hasGuests = platform != eServicePlatform::webgl;
     const bool hasAppleLogin = platform == eServicePlatform::mobile_ios;
-    _btnFacebookLogin = setUpButton("FacebookBTN", true, &LoginUIImpl::OnClickFacebookLogin);
-    _btnXJLogin = setUpButton("XJLoginBTN", true, &LoginUIImpl::OnClickXJLogin);
-    _btnGuestLogin = setUpButton("GuestloginBTN", hasGuests, &LoginUIImpl::OnClickGuestLogin);
-    _btnAppleLogin = setUpButton("AppleBTN", hasAppleLogin, &LoginUIImpl::OnClickAppleLogin);
+    _btnFacebookLogin = SetUpButton("FacebookBTN", true, &LoginUIImpl::OnClickFacebookLogin);
+    _btnXJLogin = SetUpButton("XJLoginBTN", true, &LoginUIImpl::OnClickXJLogin);
+    _btnGuestLogin = SetUpButton("GuestloginBTN", hasGuests, &LoginUIImpl::OnClickGuestLogin);
+    _btnAppleLogin = SetUpButton("AppleBTN", hasAppleLogin, &LoginUIImpl::OnClickAppleLogin);
+}
+
+// Connects a login button, and hides it unless it is offered. Returns null if the layout doesn't contain it.
+Ref<Button> LoginUIImpl::SetUpButton(const char* name, bool isOffered, void (LoginUIImpl::*onClick)()) {
+    const auto object = _uiRoot->Child(name);
+    if (!object) return nullptr;
+    const auto button = object->Get<Button>();
+    button->onClick.Set({this, onClick});
+    object->SetActive(isOffered);
+    return button;
 }
 
 void LoginUIImpl::SetInteractable(bool interactable) {

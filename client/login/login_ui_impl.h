@@ -18,6 +18,7 @@ public:
     void SetNicknameFail(int stringID) { _nickNamePopup->ShowFailure(stringID); }
 
 private:
+    engine::Ref<engine::Button> SetUpButton(const char* name, bool isOffered, void (LoginUIImpl::*onClick)());
     void OnClickFacebookLogin();
     void OnClickGoogleLogin();
     void OnClickXJLogin();

@@ -28,11 +28,11 @@ const QivData::ExpInfoTable::Info* LevelOf(int exp) {
 
 // How many random boxes of each kind were opened since the last rare reward. After a certain number, the next
 // reward is a rare one.
-struct RandomBoxStacks {
+struct OpenedBoxes {
     std::unordered_map<int, int> countByBox;  // by the box's id
     bool isReceived = false;                  // whether the server has sent the numbers
 
-    static RandomBoxStacks& Instance() { return AccountState::Of<RandomBoxStacks>(); }
+    static OpenedBoxes& Instance() { return AccountState::Of<OpenedBoxes>(); }
 };
 
 }  // namespace
@@ -104,57 +104,62 @@ void MyInfo::SetIncompletePackageInfo(std::vector<PackageInfo> infos) {
     incompletePackageList = std::move(infos);
 }
 
-// A package is bought in the shop, and gives a reward for each level that the player reaches, or for each
-// day. Updates the list of the packages that still have rewards to collect, after the player has bought a
-// package or collected a reward. `update` comes from the server's answer. Its list LSL contains only the
-// levels whose rewards were collected just now, while the list of a stored package contains all collected
-// ones.
-void MyInfo::UpdatePackage(const PackageInfo& update) {
-    const int group = update.GID;
-    const bool isComplete = update.IC;
-    const std::vector<int>& newlyCollectedLevels = update.LSL;
-    const auto listed = std::ranges::find(incompletePackageList, group, &PackageInfo::GID);  // package group
-    const bool isListed = listed != incompletePackageList.end();
+namespace {
 
-    if (isComplete) {
+// Adds the rewards that the player has collected just now to the stored package. `update` lists only these.
+void AddCollectedRewards(PackageInfo& package, const PackageInfo& update) {
+    std::vector<int>& collectedLevels = package.LSL;
+    const std::vector<int>& newLevels = update.LSL;
+    package.LD = update.LD;  // when a reward was collected last
+    collectedLevels.insert(collectedLevels.end(), newLevels.begin(), newLevels.end());
+}
+
+}  // namespace
+
+// Updates the list of the packages that still have rewards to collect, after the player has bought a package
+// or collected a reward. A package is bought in the shop, and gives a reward for each level that the player
+// reaches, or for each day.
+void MyInfo::UpdatePackage(const PackageInfo& update) {
+    const int packageGroup = update.GID;
+    const bool areAllRewardsCollected = update.IC;
+    const auto listed = std::ranges::find(incompletePackageList, packageGroup, &PackageInfo::GID);
+    const bool isListed = listed != incompletePackageList.end();
+    const bool isNewPackage = !isListed && packageGroup != 0;  // 0: the server's answer contains no package
+
+    if (areAllRewardsCollected) {
         if (isListed) incompletePackageList.erase(listed);
     } else if (isListed) {
-        listed->LD = update.LD;  // when a reward was collected last
-        std::vector<int>& allCollectedLevels = listed->LSL;
-        allCollectedLevels.insert(allCollectedLevels.end(), newlyCollectedLevels.begin(),
-                                  newlyCollectedLevels.end());
-    } else if (group != 0) {  // 0: the answer contains no package
+        AddCollectedRewards(*listed, update);
+    } else if (isNewPackage) {
         incompletePackageList.push_back(update);
     }
 }
 
 // The server has sent how many random boxes of each kind the player has opened since the last rare reward.
 // The numbers are stored, because after a certain one the next reward is sure to be rare.
-void MyInfo::OnReciveUserRandomBoxStackInfo(const std::vector<RandomboxStackInfo>& openedBoxes) {
-    auto& counts = RandomBoxStacks::Instance();
-    counts.countByBox.clear();
+void MyInfo::SetOpenedBoxes(const std::vector<RandomboxStackInfo>& openedBoxes) {
+    auto& opened = OpenedBoxes::Instance();
+    opened.countByBox.clear();
     for (const auto& box : openedBoxes) {
         const int boxId = box.BID, openedCount = box.SPC;
-        const bool isDuplicate = counts.countByBox.contains(boxId);
-        if (isDuplicate)
+        const bool isNew = opened.countByBox.try_emplace(boxId, openedCount).second;
+        if (!isNew)  // the server should send each kind only once
             QivLog::LogError(" *** [MyInfo.OnReciveUserRandomBoxStackInfo] multi key Error Check Multi : " +
                              std::to_string(boxId));
-        else
-            counts.countByBox[boxId] = openedCount;
     }
-    counts.isReceived = true;
+    opened.isReceived = true;
 }
 
-bool MyInfo::isStackInfoRecived() const { return RandomBoxStacks::Instance().isReceived; }
+bool MyInfo::isStackInfoRecived() const { return OpenedBoxes::Instance().isReceived; }
 
 int MyInfo::GetRandomBoxStack(int boxIndex) const {
-    const auto& countByBox = RandomBoxStacks::Instance().countByBox;
+    const auto& countByBox = OpenedBoxes::Instance().countByBox;
     const auto found = countByBox.find(boxIndex);
     return found == countByBox.end() ? 0 : found->second;
 }
 
 void MyInfo::SetRandomBoxStack(int boxIndex, int stack) {
-    RandomBoxStacks::Instance().countByBox[boxIndex] = stack;
+    OpenedBoxes::Instance().countByBox[boxIndex] = stack;
 }
 
 // ---- the publisher's access token ----

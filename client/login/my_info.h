@@ -51,7 +51,9 @@ public:
     // ---- random boxes: how many of a kind were opened since the last rare reward ----
 
     void OnReciveUserRandomBoxStackInfo(
-        const std::vector<QivServerCommon::LobbyProtocol::RandomboxStackInfo>& openedBoxes);
+        const std::vector<QivServerCommon::LobbyProtocol::RandomboxStackInfo>& openedBoxes) {
+        SetOpenedBoxes(openedBoxes);
+    }
     bool isStackInfoRecived() const;  // whether the server has sent these counts since the login
     int GetRandomBoxStack(int boxIndex) const;
     void SetRandomBoxStack(int boxIndex, int stack);
@@ -65,5 +67,7 @@ public:
     static void FUNC_SYNC_XJ_REFRESH_TOKEN(engine::HubProxy& hub, const engine::HubMessage& push);
 
 private:
+    void SetOpenedBoxes(const std::vector<QivServerCommon::LobbyProtocol::RandomboxStackInfo>& openedBoxes);
+
     std::vector<engine::Ref<RankUI>> RankUIs;
 };

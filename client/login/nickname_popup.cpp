@@ -55,16 +55,22 @@ void NickNamePopup::ShowCreatePopup(OnNameChosen action) {
 // Lets the lobby open its nickname popup. `action` receives the name once the player has confirmed it.
 void NickNamePopup::ShowChangePopup(OnNameChosen action) {
     NameRequest::Instance()._nextSequence = std::move(action);
-    if (const auto lobby = LobbyScene::instance())
-        lobby->LoadContents_popup(eLoadContents::changeNickNamePopup, "");
+    if (const auto lobby = LobbyScene::instance()) lobby->OpenPopupPage(eLoadContents::changeNickNamePopup);
 }
 
-// Binds the buttons and begins with an empty input field. Returns false if the popup is already open.
+// Begins with an empty input field. Returns false if the popup is already open.
 bool NickNamePopup::Show() {
     if (!UiContents::Show()) return false;
     createNickNameInput->maxLength = changeNickNameInput->maxLength = MAX_STRING_LIMIT;
-    // The "create" buttons belong to the form for a new player, the "change" buttons to the one for another
-    // name, and the "recheck" buttons to the question whether the player is sure.
+    BindButtons();
+    BindBackKey();
+    BackToInput();
+    return true;
+}
+
+// Connects the buttons. The "create" button belongs to the form for a new player, the "change" buttons to the
+// one for another name, and the "recheck" buttons to the question whether the player is sure.
+void NickNamePopup::BindButtons() {
     const std::pair<Ref<Button>, void (NickNamePopup::*)()> buttons[] = {
         {createNickNameConfirmBtn, &NickNamePopup::OnCreateConfirm},
         {changeNickNameConfirmBtn, &NickNamePopup::OnChangeConfirm},
@@ -76,14 +82,14 @@ bool NickNamePopup::Show() {
     };
     for (const auto& [button, onClick] : buttons)
         if (button) button->onClick.Set({this, onClick});
+}
 
-    // The back key clicks the close button, so that other listeners of this button are notified as well.
+// The back key clicks the close button, so that other listeners of this button are notified as well.
+void NickNamePopup::BindBackKey() {
     const auto onBackKey = [this] {
         if (closeBtn && closeBtn->IsEnabled()) closeBtn->onClick();
     };
     if (const auto popup = contentsRoot->Owner().Get<PagePopup>()) popup->onBack.Set({this, onBackKey});
-    BackToInput();
-    return true;
 }
 
 // Shows one of the popup's four views, and hides the others.
@@ -108,7 +114,7 @@ void NickNamePopup::ShowFailure(int stringID) {
 // Closes the popup. In the lobby, the lobby has to do it, because it keeps a list of its open pages.
 void NickNamePopup::OnClose() {
     if (const auto lobby = LobbyScene::instance())
-        lobby->CloseContentsByContentsKey(contentsKey);
+        lobby->ClosePage(contentsKey);
     else
         Hide();
 }

@@ -45,6 +45,8 @@ private:
     const engine::Ref<engine::TextInput>& CurrentInput() const;
     std::string NickName() const;
     bool CheckNickName();
+    void BindButtons();
+    void BindBackKey();
     void OnCreateConfirm();
     void OnChangeConfirm();
     void OnRecheckConfirm();

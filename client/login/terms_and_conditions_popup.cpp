@@ -44,8 +44,7 @@ void TermsAndConditionsPopUp::OnCreated() {
     _termsCheckIcon->SetActive(_isCheckedTerms);
     _privacyCheckIcon->SetActive(_isCheckedPrivacy);
     _pushCheckIcon->SetActive(_isCheckedPushAccept);
-    constexpr bool kIsEnabled = false, kIsSelected = false;
-    _confirmBtn->SetEnable(kIsEnabled, kIsSelected);  // OnFrame() enables the button
+    _confirmBtn->SetEnable(/*enable=*/false, /*select=*/false);  // OnFrame() enables the button
 }
 
 void TermsAndConditionsPopUp::OnStart() {

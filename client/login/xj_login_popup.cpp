@@ -11,30 +11,38 @@ namespace {
 constexpr const char* kLastEmailKey = "lastMail";  // setting with the address of the last login
 }
 
-// Prepares the popup in which the player signs in to an account of the publisher: finds its inputs and
-// buttons in the layout, and binds them. On iOS the button for a new account is hidden.
+// Prepares the popup in which the player signs in to an account of the publisher. `root` is its layout.
 void XJLoginPopupImpl::Init(const Ref<XJLoginScene>& owner, const Ref<SceneObject>& root) {
     _owner = owner;
     _uiRoot = root;
-    _emailInput = root->FindDescendant("EmailInput")->Get<TextInput>();
-    _passwordInput = root->FindDescendant("PasswordInput")->Get<TextInput>();
+    InitInputs();
+    InitButtons();
+    // On iOS, players can't create an account here.
+    if (ServiceManager::Instance().servicePlatform == eServicePlatform::mobile_ios) HideRegisterButton();
+}
+
+void XJLoginPopupImpl::InitInputs() {
+    _emailInput = _uiRoot->FindDescendant("EmailInput")->Get<TextInput>();
+    _passwordInput = _uiRoot->FindDescendant("PasswordInput")->Get<TextInput>();
     _passwordInput->filter = &PasswordValidation;
     _passwordInput->selectAll = true;  // after a wrong password, typing replaces all of it
-    _loginBtn = root->FindDescendant("LoginBtn")->Get<Button>();
-    _registerBtn = root->FindDescendant("RegisterBtn")->Get<Button>();
     _focusController.Add(_emailInput);
     _focusController.Add(_passwordInput);
+}
 
+void XJLoginPopupImpl::InitButtons() {
+    const auto findButton = [this](const char* name) { return _uiRoot->FindDescendant(name)->Get<Button>(); };
+    _loginBtn = findButton("LoginBtn");
+    _registerBtn = findButton("RegisterBtn");
     _loginBtn->onClick.Set({this, &XJLoginPopupImpl::OnClickLogin});
-    _registerBtn->onClick.Set({owner.Get(), &XJLoginScene::OnClickXJRegister});
-    root->FindDescendant("ExitBTN")->Get<Button>()->onClick.Set({this, &XJLoginPopupImpl::OnClickExit});
+    _registerBtn->onClick.Set({_owner.Get(), &XJLoginScene::OnClickXJRegister});
+    findButton("ExitBTN")->onClick.Set({this, &XJLoginPopupImpl::OnClickExit});
+}
 
-    const bool isRegistrationOffered =
-        ServiceManager::Instance().servicePlatform != eServicePlatform::mobile_ios;
-    if (!isRegistrationOffered) {
-        _registerBtn->Owner().SetActive(false);
-        root->FindDescendant("ButtonGrid")->Get<Grid>()->LayOutLater();
-    }
+// Hides the button for a new account. The other buttons move together.
+void XJLoginPopupImpl::HideRegisterButton() {
+    _registerBtn->Owner().SetActive(false);
+    _uiRoot->FindDescendant("ButtonGrid")->Get<Grid>()->LayOutLater();
 }
 
 // Opens or closes the popup. When it opens, the e-mail address of the last login is filled in.

@@ -26,6 +26,9 @@ public:
     static char32_t PasswordValidation(const std::string& text, std::size_t pos, char32_t ch);
 
 private:
+    void InitInputs();
+    void InitButtons();
+    void HideRegisterButton();
     void OnClickLogin();
     void OnClickExit() { SetActive(false); }
 

@@ -36,6 +36,9 @@ namespace {
 
 constexpr int kNewAccountWarning = 110143;  // "A new account begins from zero, with a new name. …"
 
+// Whether the player has to choose an account, because he has logged out, or has logged in on another device.
+bool MustChooseAccount() { return Blackboard::Instance().FromOption; }
+
 // Makes a request that identifies the player by the device.
 template <class Request>
 Request DeviceRequest() {
@@ -80,39 +83,45 @@ void XJLoginScene::ConnectAuthHub() {
     AuthHub::Connecting({this, onConnected});
 }
 
-// Signs the player in with the Facebook or guest account of this device. A player who has logged out chooses
-// an account instead, and one whose last login was by e-mail has to enter the password.
+// Begins to sign the player in. A player who has logged out chooses an account, and one whose last login was
+// by e-mail has to enter the password. All others are signed in with the account of this device.
 void XJLoginScene::OnAuthHubConnected() {
     ShowLoadingUI(false, false);  // hides the loading screen
     MyInfo::Instance().Initialize();
     CreatePopups();
-
-    const bool hasLoggedOut = Blackboard::Instance().FromOption;  // or has logged in on another device
     const bool usedEmailLogin = !XJLoginPopupImpl::LastEmail().empty();
-    constexpr bool kWithEmail = true;
-    if (hasLoggedOut)
-        LetPlayerSignIn(!kWithEmail);
+    if (MustChooseAccount())
+        ShowAccountChoice();
     else if (usedEmailLogin)
-        LetPlayerSignIn(kWithEmail);
+        ShowEmailLogin();
     else
         SignInAutomatically();
 }
 
-// Shows the login buttons. With `withEmail`, the popup for the e-mail address and password is open, too.
-void XJLoginScene::LetPlayerSignIn(bool withEmail) {
-    constexpr bool kReplaceExisting = false;
-    SetLoginUIActivate(true);
-    if (withEmail) OnClickXJLogin();
-    // Facebook's button only works once its service is prepared.
-    ReplaceCoroutine(IninLoginAdap(eSignInAdapterEnum::facebook, kReplaceExisting));
+// Shows a button for each kind of account.
+void XJLoginScene::ShowAccountChoice() {
+    ShowLoginButtons();
+    PrepareFacebook();
+}
+
+// Shows the popup for the e-mail address and password. The other buttons lie behind it, in case the player
+// closes the popup.
+void XJLoginScene::ShowEmailLogin() {
+    ShowLoginButtons();
+    OnClickXJLogin();  // opens the popup
+    PrepareFacebook();
+}
+
+// Prepares Facebook's service, because its login button doesn't work without it.
+void XJLoginScene::PrepareFacebook() {
+    ReplaceCoroutine(IninLoginAdap(eSignInAdapterEnum::facebook, /*isReNew=*/false));
 }
 
 // Signs in with Facebook if this device still has a Facebook session, otherwise with the device's guest
 // account.
 void XJLoginScene::SignInAutomatically() {
-    constexpr bool kCreateIfMissing = false;
-    SetLoginUIActivate(false);
-    const auto signInAsGuest = [this] { ReqHasGuestAcnt(kCreateIfMissing); };
+    SetLoginUIActivate(false);  // hides the login buttons
+    const auto signInAsGuest = [this] { ReqHasGuestAcnt(/*createIfMissing=*/false); };
     ReplaceCoroutine(CheckFacebookSignin({this, signInAsGuest}));
 }
 
@@ -150,11 +159,10 @@ void XJLoginScene::SetLoginUIActivate(bool activate) {
     _loginUIImpl->SetInteractable(true);
 }
 
-// Lets the player choose again how to sign in, after a login has failed.
-void XJLoginScene::ShowLoginButtons(bool withErrorMessage) {
-    SetLoginUIActivate(true);
-    if (withErrorMessage)
-        MessageManager::ShowError(text_id::kConnectionFailed, MessageManager::kErrorSeconds);
+// A login has failed: tells the player so, and lets him choose again how to sign in.
+void XJLoginScene::ShowLoginButtonsWithError() {
+    ShowLoginButtons();
+    MessageManager::ShowError(text_id::kConnectionFailed, MessageManager::kErrorSeconds);
 }
 
 // Starts a coroutine in place of the running one, so that two logins never run at once.
@@ -177,51 +185,63 @@ void XJLoginScene::OnGuestLogin() {
 // is likely that there is one: the player has logged out, or has closed the popup for the new account's
 // nickname.
 void XJLoginScene::PlayAsGuest() {
-    constexpr bool kCreateIfMissing = true;
-    const bool hasLoggedOut = Blackboard::Instance().FromOption;
-    const bool mayHaveAccount = hasLoggedOut || !MyInfo::Instance().UKey.empty();  // the account's key
+    const bool hasClosedNicknamePopup = !MyInfo::Instance().UKey.empty();  // the new account's key
+    const bool mayHaveAccount = MustChooseAccount() || hasClosedNicknamePopup;
     if (mayHaveAccount)
-        ReqHasGuestAcnt(kCreateIfMissing);
+        SignInAsGuest(/*createIfMissing=*/true);
     else
         ReqCreateGuestAcnt();
 }
 
-// Signs in with the guest account of this device. If there is none, a new account is created or the player
-// gets the login buttons.
-void XJLoginScene::ReqHasGuestAcnt(bool createIfMissing) {
+// Asks the server for the guest account of this device, and signs in with it.
+void XJLoginScene::SignInAsGuest(bool createIfMissing) {
     const auto onAnswer = [this, createIfMissing](const ANS_CHECK_EXIST_GUEST& answer) {
-        const int resultCode = answer.RS;
-        const bool hasAccount = resultCode == eRtn_Success;
-        const bool hasNoAccount = resultCode == eRtn_DB_Failed_Not_Exist_UDID;  // for the device's id
-        if (hasAccount) {
-            MyInfo::Instance().UKey = answer.UKey;  // key of the account
-            return ReqGuestLogin();
-        }
-        if (hasNoAccount && createIfMissing) return ReqCreateGuestAcnt();
-        // When the scene starts, it only looks for an account, without creating one. To find none is no error
-        // then.
-        const bool isError = createIfMissing || resultCode == QivSignalR::kNoAnswer;
-        ShowLoginButtons(isError);
+        OnGuestAccountAnswer(answer, createIfMissing);
     };
     AuthHub::Instance().HasGuestAcnt(DeviceRequest<REQ_CHECK_EXIST_GUEST>(), {this, onAnswer});
 }
 
-// Opens the form for a new account. A player with a guest account on this device is warned first that the new
-// account begins from zero. A guest account without a nickname was never played with, so it needs no warning.
+// The server has answered whether this device has a guest account. If there is none, a new one is created, or
+// the player gets the login buttons.
+void XJLoginScene::OnGuestAccountAnswer(const ANS_CHECK_EXIST_GUEST& answer, bool createIfMissing) {
+    const int resultCode = answer.RS;
+    const std::string& accountKey = answer.UKey;
+    switch (resultCode) {
+        case eRtn_Success:
+            MyInfo::Instance().UKey = accountKey;
+            return ReqGuestLogin();
+        case eRtn_DB_Failed_Not_Exist_UDID:  // the device has no account
+            return createIfMissing ? ReqCreateGuestAcnt() : ShowLoginButtons();
+        case QivSignalR::kNoAnswer:
+            return ShowLoginButtonsWithError();
+        default:
+            // Without `createIfMissing`, the player hasn't asked for a guest account, and needs no message.
+            return createIfMissing ? ShowLoginButtonsWithError() : ShowLoginButtons();
+    }
+}
+
+// Opens the form for a new account. A player who has played with the guest account of this device is warned
+// first that the new account begins from zero.
 void XJLoginScene::OnClickXJRegister() {
     _xjLoginPopupUIImpl->SetInteractable(false);
     const auto onAnswer = [this](const ANS_CHECK_EXIST_GUEST& answer) {
         _xjLoginPopupUIImpl->SetInteractable(true);
         const bool wasClosedMeanwhile = !_xjLoginPopup->IsActive();
         if (wasClosedMeanwhile) return;
-
-        const bool hasGuestAccount = answer.RS == eRtn_Success;  // result code
-        const bool isUnused = _hasNoNickname && answer.UKey == MyInfo::Instance().UKey;
-        if (!hasGuestAccount || isUnused) return ShowRegisterPopup();
+        if (!HasUsedGuestAccount(answer)) return ShowRegisterPopup();
         PopupManager::ShowCommonPopup(ePopupType::TwoButton, text_id::kNotice, kNewAccountWarning,
                                       {this, &XJLoginScene::ShowRegisterPopup}, {});
     };
     AuthHub::Instance().HasGuestAcnt(DeviceRequest<REQ_CHECK_EXIST_GUEST>(), {this, onAnswer});
+}
+
+// Whether the player has played with the guest account of this device, according to the server's answer. An
+// account without a nickname was never played with.
+bool XJLoginScene::HasUsedGuestAccount(const ANS_CHECK_EXIST_GUEST& answer) const {
+    const bool hasGuestAccount = answer.RS == eRtn_Success;  // result code
+    const bool isLastAccount = answer.UKey == MyInfo::Instance().UKey;
+    const bool isUnused = isLastAccount && _hasNoNickname;
+    return hasGuestAccount && !isUnused;
 }
 
 namespace {
@@ -269,27 +289,35 @@ void XJLoginScene::ReqEnterAuth(eProviderType loginType) {
     _loginUIImpl->SetInteractable(false);
     _xjLoginPopupUIImpl->SetInteractable(false);
     Blackboard::Instance().LastLoginType = loginType;
-    AuthHub::Instance().ReqAuthEnter(REQ_XJ_AUTH_ENTER(), {this, &XJLoginScene::OnGameEntered});
+    AuthHub::Instance().ReqAuthEnter(REQ_XJ_AUTH_ENTER(), {this, &XJLoginScene::OnEnterAnswer});
 }
 
 // The server has answered ReqEnterAuth(): a new player chooses a nickname, others get the list of channels.
-void XJLoginScene::OnGameEntered(const ANS_XJ_AUTH_ENTER& answer) {
+void XJLoginScene::OnEnterAnswer(const ANS_XJ_AUTH_ENTER& answer) {
     _xjLoginPopupUIImpl->SetInteractable(true);
     MyInfo::Instance().HashKey = answer.HashKey;  // needed to enter the lobby
     const int resultCode = answer.RS;
-    const bool hasNickname = resultCode == eRtn_Success;
+    const std::string& nickname = answer.NN;
     _hasNoNickname = resultCode == eRtn_Account_Has_No_Nick;
-    const bool isRefused = !hasNickname && !_hasNoNickname;
-    if (isRefused) {
-        QivLog::LogError(Format("[ XJLoginScene::ResEnterAuth] fail code : {0}", resultCode));
-        return ShowLoginButtons(true);
+    switch (resultCode) {
+        case eRtn_Success:
+            CloseLoginPopups();
+            MyInfo::Instance().NickName = nickname;
+            return ReqChannelList();
+        case eRtn_Account_Has_No_Nick:
+            CloseLoginPopups();
+            return _loginUIImpl->SpawnNickNameUI({this, &XJLoginScene::ReqSetNickName});  // asks for one
+        default:
+            QivLog::LogError(Format("[ XJLoginScene::ResEnterAuth] fail code : {0}", resultCode));
+            ShowLoginButtonsWithError();
     }
+}
+
+// The login was accepted: its popups aren't needed any more, and the e-mail address can be remembered.
+void XJLoginScene::CloseLoginPopups() {
     SaveEmailForNextLogin();
     _xjLoginPopupUIImpl->SetActive(false);
     _xjRegisterPopupUIImpl->SetActive(false);
-    if (_hasNoNickname) return _loginUIImpl->SpawnNickNameUI({this, &XJLoginScene::ReqSetNickName});
-    MyInfo::Instance().NickName = answer.NN;
-    ReqChannelList();
 }
 
 // Remembers the e-mail address with which the player has signed in. It is empty after another kind of login,
@@ -324,7 +352,7 @@ void XJLoginScene::ReqChannelList() {
 // The login has succeeded: saves the player's language and region, and continues with the channel scene once
 // the content is loaded.
 void XJLoginScene::OnChannelList(const std::vector<ChannelInfo>& list) {
-    if (list.empty()) return ShowLoginButtons(true);
+    if (list.empty()) return ShowLoginButtonsWithError();
     const auto& service = ServiceManager::Instance();
     service.localizing.SaveUserLocalizeInfomation();
     service.SaveRegionData();

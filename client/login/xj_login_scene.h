@@ -40,7 +40,7 @@ public:
 
     void ReqXjAuth(const std::string& eMail, const std::string& password);
     void ReqXjRegister(const std::string& eMail, const std::string& Password, const std::string& NickName,
-                       const std::string& Birthday, int wantsNewsletter);
+                       const std::string& Birthday, int newsletterChoice);
     void OnClickXJRegister();
     void ShowRegisterPopup();
     void HideRegisterPopup();
@@ -61,7 +61,9 @@ private:
     void CheckTerms();
     void ConnectAuthHub();
     void OnAuthHubConnected();
-    void LetPlayerSignIn(bool withEmail);
+    void ShowAccountChoice();
+    void ShowEmailLogin();
+    void PrepareFacebook();
     void SignInAutomatically();
     void CreatePopups();
     void ShowLoadingUI(bool show, bool isAutoClose);
@@ -71,10 +73,17 @@ private:
     void ReplaceCoroutine(engine::Coroutine routine);
     engine::Coroutine CheckFacebookSignin(engine::Handler<> ifNoSession);
     engine::Coroutine AppleSignin();
-    engine::Coroutine IninLoginAdap(eSignInAdapterEnum adapterType, bool isReNew);
+    engine::Coroutine IninLoginAdap(eSignInAdapterEnum adapterType, bool isReNew) {
+        return PrepareProvider(adapterType, isReNew);
+    }
+    engine::Coroutine PrepareProvider(eSignInAdapterEnum provider, bool replacesExisting);
 
     void PlayAsGuest();
-    void ReqHasGuestAcnt(bool createIfMissing);
+    void ReqHasGuestAcnt(bool createIfMissing) { SignInAsGuest(createIfMissing); }
+    void SignInAsGuest(bool createIfMissing);
+    void OnGuestAccountAnswer(const QivServerCommon::AuthProtocol::ANS_CHECK_EXIST_GUEST& answer,
+                              bool createIfMissing);
+    bool HasUsedGuestAccount(const QivServerCommon::AuthProtocol::ANS_CHECK_EXIST_GUEST& answer) const;
     void ReqCreateGuestAcnt();
     void ReqGuestLogin();
 
@@ -97,12 +106,14 @@ private:
     void ResXjRegister(const QivServerCommon::AuthProtocol::ANS_XJ_REGISTER& answer);
     void OnRegistrationRefused(int result);
 
-    void ShowLoginButtons(bool withErrorMessage);
+    void ShowLoginButtons() { SetLoginUIActivate(true); }
+    void ShowLoginButtonsWithError();
 
     // ---- signed in ----
 
     void ReqEnterAuth(eProviderType loginType);
-    void OnGameEntered(const QivServerCommon::AuthProtocol::ANS_XJ_AUTH_ENTER& answer);
+    void OnEnterAnswer(const QivServerCommon::AuthProtocol::ANS_XJ_AUTH_ENTER& answer);
+    void CloseLoginPopups();
     void SaveEmailForNextLogin() const;
     void ReqSetNickName(const std::string& nickname);
     void ReqChannelList();

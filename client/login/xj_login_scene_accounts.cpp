@@ -28,6 +28,13 @@ constexpr int kPasswordTooLong = 110142;
 
 constexpr int kWantsNewsletter = 1;
 constexpr auto kPublisherAccount = XJ;  // the publisher's kind of account
+constexpr auto kPlatform = ANDROID;     // the servers get the same value from all devices
+
+// Codes of the publisher.
+constexpr int kAccepted = SUCCESS, kBirthdayMissing = BIND_BIRTHDAY;
+
+// The sign-in service of the outside provider that is in use, for example Facebook. Can be null.
+auto* LoginProvider() { return Elements::login(); }
 
 void ShowPopup(const PopupText& title, const PopupText& text) {
     PopupManager::ShowCommonPopup(ePopupType::OneButton, title, text, {}, {});
@@ -96,7 +103,7 @@ void XJLoginScene::HideRegisterPopup() {
 void XJLoginScene::ReqXjAuth(const std::string& eMail, const std::string& password) {
     _email = eMail;  // the next login offers this address again
     REQ_XJ_AUTH request;
-    request.Platform = ANDROID;  // the same on all devices
+    request.Platform = kPlatform;
     request.Email = eMail;
     request.PW = password;
     QivSignalR::Manager::Request<ANS_XJ_AUTH>(QivSignalR::eHubType::auth, request,
@@ -117,32 +124,32 @@ void XJLoginScene::ResXjAuth(const ANS_XJ_AUTH& answer) {
     StoreAccountKeys(answer);
     const int publisherCode = answer.XjCode;
     switch (publisherCode) {
-        case SUCCESS:
+        case kAccepted:
             return ReqEnterAuth(kPublisherAccount);
-        case BIND_BIRTHDAY:
+        case kBirthdayMissing:
             QivLog::LogError("[ XJLoginScene::ResXjAuth] bind birthday.");
             return ReqBindUserInfo(kPublisherAccount);
         case INVALID_EMAIL_OR_PASSWORD:
-            return _xjLoginPopupUIImpl->SetInputValue("", "");
+            return _xjLoginPopupUIImpl->SetInputValue("", "");  // the player has to enter both again
         default:
             QivLog::LogError(Format("[ XJLoginScene::ResXjAuth] fail code : {0}", publisherCode));
-            ShowLoginButtons(true);
+            ShowLoginButtonsWithError();
     }
 }
 
 // Creates an account at the publisher, which the code calls XJ. `Birthday` is written as "19991231", and
-// `wantsNewsletter` is 0 or 1.
+// `newsletterChoice` is 1 if the player wants the newsletter, otherwise 0.
 void XJLoginScene::ReqXjRegister(const std::string& eMail, const std::string& Password,
                                  const std::string& NickName, const std::string& Birthday,
-                                 int wantsNewsletter) {
+                                 int newsletterChoice) {
     _email = eMail;  // the next login offers this address again
     REQ_XJ_REGISTER request;
     request.Email = eMail;
     request.PW = Password;
     request.NN = NickName;
     request.Birthday = Birthday;
-    request.Newsletter = wantsNewsletter;
-    request.Platform = ANDROID;  // the same on all devices
+    request.Newsletter = newsletterChoice;
+    request.Platform = kPlatform;
     QivSignalR::Manager::Request<ANS_XJ_REGISTER>(QivSignalR::eHubType::auth, request,
                                                   {this, &XJLoginScene::ResXjRegister},
                                                   QivSignalR::Manager::kBlockInput);
@@ -156,13 +163,14 @@ void XJLoginScene::ResXjRegister(const ANS_XJ_REGISTER& answer) {
     if (resultCode != eRtn_Success) return OnRegistrationRefused(resultCode);
     StoreAccountKeys(answer);
     const int publisherCode = answer.XjCode;
-    if (publisherCode == SUCCESS) {
-        HideRegisterPopup();
-        return ReqEnterAuth(kPublisherAccount);
+    if (publisherCode != kAccepted) {
+        QivLog::LogError(Format("[ XJLoginScene::ResXjRegister] fail code : {0} + reason : {1}",
+                                publisherCode, answer.DebugMsg));
+        MessageManager::ShowError(text_id::kConnectionFailed, MessageManager::kErrorSeconds);
+        return;
     }
-    QivLog::LogError(Format("[ XJLoginScene::ResXjRegister] fail code : {0} + reason : {1}", publisherCode,
-                            answer.DebugMsg));
-    MessageManager::ShowError(text_id::kConnectionFailed, MessageManager::kErrorSeconds);
+    HideRegisterPopup();
+    ReqEnterAuth(kPublisherAccount);
 }
 
 // Tells the player why the account wasn't created. If the e-mail address belongs to an account already, the
@@ -181,21 +189,20 @@ void XJLoginScene::OnRegistrationRefused(int result) {
 
 // ---- Facebook ----
 
-// Prepares the sign-in service of an outside provider, for example Facebook. With `isReNew`, the new service
-// replaces an existing one, which may belong to another provider.
-Coroutine XJLoginScene::IninLoginAdap(eSignInAdapterEnum adapterType, bool isReNew) {
-    co_await Elements::InitLogin(adapterType, isReNew);
+// Prepares the sign-in service of an outside provider. With `replacesExisting`, it replaces the present one,
+// which may belong to another provider.
+Coroutine XJLoginScene::PrepareProvider(eSignInAdapterEnum provider, bool replacesExisting) {
+    co_await Elements::InitLogin(provider, replacesExisting);
 }
 
 // Signs the player in with Facebook if this device still has a Facebook session. Otherwise runs
 // `ifNoSession`.
 Coroutine XJLoginScene::CheckFacebookSignin(Handler<> ifNoSession) {
-    constexpr bool kReplaceExisting = true;
-    co_await IninLoginAdap(eSignInAdapterEnum::facebook, kReplaceExisting);
-    const auto* provider = Elements::login();
+    co_await PrepareProvider(eSignInAdapterEnum::facebook, /*replacesExisting=*/true);
+    const auto* provider = LoginProvider();
     if (!provider) {
         QivLog::LogError("[ XJLoginScene::CheckFacebookSignin] login elem. init first.");
-        ShowLoginButtons(false);
+        ShowLoginButtons();
     } else if (provider->IsSignIn()) {
         RequestFacebookMe();
     } else {
@@ -210,15 +217,15 @@ void XJLoginScene::OnClickFacebookLogin() {
 
 // Lets the player sign in on Facebook's own page. A session that still exists is used without asking.
 void XJLoginScene::SignInWithFacebook() {
-    auto* provider = Elements::login();
+    auto* provider = LoginProvider();
     if (!provider) {
         QivLog::LogError("[ XJLoginScene::FacebookSignin] login elem. init first.");
-        return ShowLoginButtons(true);
+        return ShowLoginButtonsWithError();
     }
     // A service that was never prepared can only report a failure, and does so at once.
     if (provider->GetAdapterType() == eSignInAdapterEnum::none)
         return provider->SignIn({this, &XJLoginScene::OnSignInRes});
-    const auto signIn = [this] { Elements::login()->SignIn({this, &XJLoginScene::OnSignInRes}); };
+    const auto signIn = [this] { LoginProvider()->SignIn({this, &XJLoginScene::OnSignInRes}); };
     ReplaceCoroutine(CheckFacebookSignin({this, signIn}));
 }
 
@@ -226,16 +233,16 @@ void XJLoginScene::SignInWithFacebook() {
 void XJLoginScene::OnSignInRes(bool isSignin) {
     _routine.Stop();
     if (isSignin) return ReqSocialAuth();
-    const bool isAvailable = PlatformDependency::FacebookLibrary::Instance();
-    ShowLoginButtons(isAvailable);
-    if (!isAvailable)
-        MessageManager::ShowError(text_id::kNotAvailableOnDevice, MessageManager::kErrorSeconds);
+    const bool hasFacebook = PlatformDependency::FacebookLibrary::Instance();
+    if (hasFacebook) return ShowLoginButtonsWithError();
+    ShowLoginButtons();
+    MessageManager::ShowError(text_id::kNotAvailableOnDevice, MessageManager::kErrorSeconds);
 }
 
 // Reads the player's Facebook profile, which holds the e-mail address that the server needs. Facebook calls
 // the player's own profile "me".
 void XJLoginScene::RequestFacebookMe() {
-    if (auto* provider = Elements::login())
+    if (auto* provider = LoginProvider())
         provider->CallME({this, &XJLoginScene::ResponseFacebookMe});
     else
         QivLog::LogError("[ XJLoginScene::RequestFacebookMe] login elem. init first.");
@@ -245,16 +252,16 @@ void XJLoginScene::RequestFacebookMe() {
 void XJLoginScene::ResponseFacebookMe(bool isDone) {
     if (isDone) return ReqSocialAuth();
     QivLog::LogError("[ XJLoginScene::ResponseFacebookMe] /me fail.");
-    ShowLoginButtons(true);
+    ShowLoginButtonsWithError();
 }
 
 // Signs in at the game's server with Facebook's access token, which proves that the player has signed in
 // there.
 void XJLoginScene::ReqSocialAuth() {
-    const auto* provider = Elements::login();
+    const auto* provider = LoginProvider();
     if (!provider) return QivLog::LogError("[ XJLoginScene::ReqSocialAuth] login elem is null.");
     REQ_XJ_SOCIAL_AUTH request;
-    request.Platform = ANDROID;  // the same on all devices
+    request.Platform = kPlatform;
     request.Provider = FACEBOOK;
     request.AccessToken = provider->GetAccessToken();
     request.Email = provider->GetEmail();
@@ -270,13 +277,13 @@ void XJLoginScene::ReqSocialAuth() {
 template <class Answer>
 void XJLoginScene::OnProviderAnswer(const Answer& answer, eProviderType type, const char* caller) {
     const int resultCode = answer.RS, publisherCode = answer.XjCode;
-    const bool needsBirthday = publisherCode == BIND_BIRTHDAY;
+    const bool needsBirthday = publisherCode == kBirthdayMissing;
     if (needsBirthday || resultCode == 0) StoreAccountKeys(answer);
     if (needsBirthday) return ReqBindUserInfo(type);
-    if (resultCode == 0 && publisherCode == SUCCESS) return ReqEnterAuth(type);
+    if (resultCode == 0 && publisherCode == kAccepted) return ReqEnterAuth(type);
     const int failCode = resultCode != 0 ? resultCode : publisherCode;
     QivLog::LogError(Format("[ XJLoginScene::{0}] fail code : {1}", caller, failCode));
-    ShowLoginButtons(true);
+    ShowLoginButtonsWithError();
 }
 
 // ---- Apple ----
@@ -288,12 +295,12 @@ void XJLoginScene::OnClickAppleLogin() {
 
 // Prepares Apple's sign-in service in place of Facebook's, and lets the player sign in there.
 Coroutine XJLoginScene::AppleSignin() {
-    co_await IninLoginAdap(eSignInAdapterEnum::apple, true);
-    if (auto* provider = Elements::login()) {
+    co_await PrepareProvider(eSignInAdapterEnum::apple, /*replacesExisting=*/true);
+    if (auto* provider = LoginProvider()) {
         provider->SignIn({this, &XJLoginScene::OnSignInResApple});
     } else {
         QivLog::LogError("[ XJLoginScene::AppleSignin] login elem. init first.");
-        ShowLoginButtons(true);
+        ShowLoginButtonsWithError();
     }
 }
 
@@ -301,21 +308,21 @@ Coroutine XJLoginScene::AppleSignin() {
 void XJLoginScene::OnSignInResApple(bool isSignin) {
     _routine.Stop();
     if (isSignin) return ReqAppleVerify();
-    ShowLoginButtons(false);
+    ShowLoginButtons();
     MessageManager::ShowError(text_id::kNotAvailableOnDevice, MessageManager::kErrorSeconds);
 }
 
 // Lets the game's server verify Apple's access token. The answer contains the player's e-mail address, with
 // which ReqXjAppleAuth() then signs in.
 void XJLoginScene::ReqAppleVerify() {
-    const auto* provider = Elements::login();
+    const auto* provider = LoginProvider();
     if (!provider) return;
     REQ_XJ_APPLE_VERIFY request;
     request.AccessToken = provider->GetAccessToken();
     const auto onAnswer = [this](const ANS_XJ_APPLE_VERIFY& answer) {
-        auto* currentProvider = Elements::login();         // may have been replaced since the request
+        auto* currentProvider = LoginProvider();           // may have been replaced since the request
         const bool hasFailed = answer.RS != eRtn_Success;  // result code
-        if (hasFailed || !currentProvider) return ShowLoginButtons(true);
+        if (hasFailed || !currentProvider) return ShowLoginButtonsWithError();
         currentProvider->SetEmail(answer.Email);
         ReqXjAppleAuth();
     };
@@ -324,10 +331,10 @@ void XJLoginScene::ReqAppleVerify() {
 
 // Signs in at the game's server with the verified Apple account.
 void XJLoginScene::ReqXjAppleAuth() {
-    const auto* provider = Elements::login();
+    const auto* provider = LoginProvider();
     if (!provider) return;
     REQ_XJ_APPLE_AUTH request;
-    request.Platform = ANDROID;  // the same on all devices
+    request.Platform = kPlatform;
     request.AppleUid = provider->GetAccountUUID();
     request.Email = provider->GetEmail();
     const auto onAnswer = [this](const ANS_XJ_APPLE_AUTH& answer) {
@@ -340,12 +347,12 @@ void XJLoginScene::ReqXjAppleAuth() {
 
 // Sends the player's birthday, which the publisher requires of every account, and then enters the game.
 void XJLoginScene::ReqBindUserInfo(eProviderType loginType) {
-    const auto* provider = Elements::login();
+    const auto* provider = LoginProvider();
     if (!provider) {
         QivLog::LogError("[ XJLoginScene::ReqBindUserInfo] login elem is null.");
-        return ShowLoginButtons(true);
+        return ShowLoginButtonsWithError();
     }
-    _bindUserType = loginType;
+    _bindUserType = loginType;  // the kind of account that enters the game afterwards
     SendBirthday(provider->GetBirthDay());
 }
 
@@ -359,9 +366,9 @@ void XJLoginScene::SendBirthday(const std::string& birthday) {
         // Without an answer the publisher's code has its default value, which is SUCCESS.
         const int resultCode = answer.RS, publisherCode = answer.XjCode;
         const bool hasAnswered = resultCode != QivSignalR::kNoAnswer;
-        if (hasAnswered && publisherCode == SUCCESS) return ReqEnterAuth(_bindUserType);
+        if (hasAnswered && publisherCode == kAccepted) return ReqEnterAuth(_bindUserType);
         QivLog::LogError(Format("[ XJLoginScene::ResBindUserInfo] fail code : {0}", publisherCode));
-        ShowLoginButtons(true);
+        ShowLoginButtonsWithError();
     };
     AuthHub::Instance().ReqBindUserInfo(request, {this, onAnswer});
 }

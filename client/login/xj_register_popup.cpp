@@ -173,7 +173,7 @@ void XJRegisterPopupImpl::ResetValues() {
     _yearDropDown->CurrentHold->SetValue(GetText(kYear));
     _monthDropDown->CurrentHold->SetValue(GetText(kMonth));
     _dayDropDown->CurrentHold->SetValue(GetText(kDay));
-    _emailReciveSprite->Owner().SetActive(_isAcceptEmail);
+    ShowNewsletterChoice();
     for (const auto& errorLabel : {_emailErrorText, _emailRetypeErrorText, _passwordErrorText,
                                    _passwordRetypeErrorText, _nickNameErrorText})
         errorLabel->SetText("");
@@ -204,9 +204,16 @@ void XJRegisterPopupImpl::Update() {
     if (_uiRoot && _uiRoot->IsActive()) _focusController.UpdateInput();
 }
 
+// Shows a tick if the player wants the publisher's newsletter.
+void XJRegisterPopupImpl::ShowNewsletterChoice() {
+    SceneObject& tick = _emailReciveSprite->Owner();
+    const bool wantsNewsletter = _isAcceptEmail;
+    tick.SetActive(wantsNewsletter);
+}
+
 void XJRegisterPopupImpl::OnClickNewsletter() {
     _isAcceptEmail = !_isAcceptEmail;
-    _emailReciveSprite->Owner().SetActive(_isAcceptEmail);
+    ShowNewsletterChoice();
 }
 
 // Checks the inputs from top to bottom, up to the first invalid one, which shows its error. Returns whether

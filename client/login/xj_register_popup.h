@@ -42,6 +42,7 @@ private:
     bool CheckInputs();
     void OnClickConfirm();
     void OnClickNewsletter();
+    void ShowNewsletterChoice();
 
     engine::Ref<engine::SceneObject> _uiRoot;
     engine::Ref<XJLoginScene> _owner;

@@ -76,7 +76,7 @@ struct GameRoom::State {
 
 GameRoom::RoomInfo& GameRoom::currentRoomInfo() { return State::Instance().room; }
 Utils::Database<std::string, GameRoom::User>& GameRoom::sData() { return State::Instance().users; }
-GameRoom::User* GameRoom::me() { return sData().Find(MyInfo::Instance().UKey); }
+GameRoom::User* GameRoom::me() { return UsersByKey().Find(MyInfo::Instance().UKey); }
 bool& GameRoom::sPlaying() { return State::Instance().playing; }
 eRoomLeaveType GameRoom::RLT() { return State::Instance().roomLeaveType; }
 std::vector<std::string>& GameRoom::_aiPlayers() { return State::Instance().aiPlayers; }
@@ -107,13 +107,13 @@ const QivData::ModeInfoTable::Info* GameRoom::FindModeInfo(int mode) {
 
 void GameRoom::ClearRoom() {
     currentRoomInfo().RN = 0;  // room number
-    sData().Clear();
+    UsersByKey().Clear();
     onExitRoom() = {};
 }
 
 // The users of one team, sorted by their slots in the room.
 std::vector<GameRoom::User> GameRoom::GetTeamToList(int teamIndex) {
-    auto users = sData().ToArrayValue();
+    auto users = UsersByKey().ToArrayValue();
     std::erase_if(users, [=](const User& user) { return user.TI != teamIndex; });
     std::ranges::sort(users, {}, &User::SI);  // seat
     return users;
@@ -233,39 +233,35 @@ void SetSpecialWeapon(RoomInfo& room, int index) {
     room.RO.SPWT = static_cast<std::uint8_t>(weaponClasses[index]);  // class of weapons
 }
 
+void SetMap(RoomInfo& room, int mapID) { room.MI = mapID; }
+void SetMaxPlayers(RoomInfo& room, int count) { room.MMC = count; }
+void SetTimeLimit(RoomInfo& room, int seconds) { room.RO.GT = seconds; }  // of a round or match
+void SetDifficulty(RoomInfo& room, int level) { room.RO.D = static_cast<std::uint8_t>(level); }
+
 // Changes one setting of a room. What `value` means depends on the setting: a number, an id or an index in
 // the list that the master chooses from.
 void ApplySetting(RoomInfo& room, RoomSettingCategory setting, int value) {
     switch (setting) {
         case RoomSettingCategory::Mode:
-            SetMode(room, value);
-            break;
+            return SetMode(room, value);
         case RoomSettingCategory::Map:
-            room.MI = value;  // map id
-            break;
+            return SetMap(room, value);
         case RoomSettingCategory::CustomWeapon:
-            SetSpecialWeapon(room, value);  // the only class of weapons in special warfare
-            break;
+            return SetSpecialWeapon(room, value);
         case RoomSettingCategory::Persons:
-            room.MMC = value;  // number of players that fit
-            break;
+            return SetMaxPlayers(room, value);
         case RoomSettingCategory::Time:
-            room.RO.GT = value;  // seconds that a round or match lasts
-            break;
+            return SetTimeLimit(room, value);
         case RoomSettingCategory::GoalKill:
-            SetGoal(room, value);
-            break;
+            return SetGoal(room, value);
         case RoomSettingCategory::ChangeRule:
-            SetChangeOfSides(room, value == 0);  // 0 is the list's first entry: the teams change sides
-            break;
+            return SetChangeOfSides(room, value == 0);  // 0 is the list's first entry: the teams change sides
         case RoomSettingCategory::Difficult:
-            room.RO.D = static_cast<std::uint8_t>(value);  // difficulty
-            break;
+            return SetDifficulty(room, value);
         case RoomSettingCategory::SpecialWarfereMode:
-            SetSpecialWarfareMode(room, value);  // death match or team death match
-            break;
+            return SetSpecialWarfareMode(room, value);  // death match or team death match
         case RoomSettingCategory::Max:
-            break;
+            return;
     }
 }
 
@@ -277,7 +273,7 @@ void GameRoom::ChangeRoomInfo(int value, RoomSettingCategory category) {
     if (!IsMaster() || category == RoomSettingCategory::Max) return;
     RoomInfo changedRoom = currentRoomInfo();
     ApplySetting(changedRoom, category, value);
-    request_change_waiting_room_info(changedRoom);
+    request_change_waiting_room_info(std::move(changedRoom));
 }
 
 // If the next mode can't be played on the room's map, takes the first map of that mode.
@@ -332,21 +328,31 @@ void ApplyAllowType(int type, int allowed) {
 
 }  // namespace
 
-// Asks the server for new rules. In the training room they apply at once, because the server doesn't know
-// that room.
-void GameRoom::request_change_waiting_room_info(RoomInfo changed) {
-    const bool isTraining = changed.RN == sAIRoomNo;  // room number
-    if (isTraining) return ApplyRoomRules(changed);
-    if (!IsMaster()) return;
+namespace {
+
+REQ_CHANGE_WAITING_ROOM_INFO MakeRulesRequest(const RoomInfo& room) {
     REQ_CHANGE_WAITING_ROOM_INFO request;
-    request.RN = changed.RN;    // room number
-    request.eMI = changed.eMI;  // mode
-    request.MI = changed.MI;    // map
-    request.RO = changed.RO;    // rules
-    request.RO.TB = false;      // this is no training
-    // The server's answer is only a result code, so the new rules are kept until then.
-    State::Instance().requestedRoom = std::move(changed);
-    Manager::Request<ANS_CHANGE_WAITING_ROOM_INFO>(eHubType::game, request, &FUNC_ANS_CHANGE_WATING_ROOM_INFO,
+    request.RN = room.RN;    // room number
+    request.eMI = room.eMI;  // mode
+    request.MI = room.MI;    // map
+    request.RO = room.RO;    // rules
+    request.RO.TB = false;   // this is no training
+    return request;
+}
+
+}  // namespace
+
+// Asks the server to give the room the mode, map and rules of `changedRoom`. In the training room they apply
+// at once, because the server doesn't know that room.
+void GameRoom::RequestNewRules(RoomInfo changedRoom) {
+    const bool isTraining = changedRoom.RN == sAIRoomNo;  // room number
+    if (isTraining) return ApplyRoomRules(changedRoom);
+    if (!IsMaster()) return;
+    auto request = MakeRulesRequest(changedRoom);
+    // The server's answer contains only a result code. The new rules are kept here, to be applied then.
+    State::Instance().requestedRoom = std::move(changedRoom);
+    const auto onAnswer = &FUNC_ANS_CHANGE_WATING_ROOM_INFO;
+    Manager::Request<ANS_CHANGE_WAITING_ROOM_INFO>(eHubType::game, std::move(request), onAnswer,
                                                    Manager::kBlockInput);
 }
 
@@ -394,8 +400,6 @@ void NotifyServer() {
     Manager::Notify(eHubType::game, message);
 }
 
-bool IsTraining() { return GameRoom::currentRoomInfo().RN == GameRoom::sAIRoomNo; }  // room number
-
 }  // namespace
 
 // Asks the server to move the player to another team. When it has moved him, it sends SYNC_CHANGE_TEAM to all
@@ -409,7 +413,7 @@ void GameRoom::update_change_team(int teamIndex) {
 
 // The master starts the countdown before a match. The server then starts it for all users of the room.
 void GameRoom::update_game_start_count() {
-    if (IsTraining())
+    if (IsInTraining())
         onGameStartCount()();
     else
         NotifyServer<UPDATE_GAME_START_COUNT>();
@@ -417,7 +421,7 @@ void GameRoom::update_game_start_count() {
 
 // The master stops the countdown.
 void GameRoom::update_game_start_cancel() {
-    if (IsTraining())
+    if (IsInTraining())
         onGameStartCancel()();
     else
         NotifyServer<UPDATE_GAME_START_CANCEL>();
@@ -426,9 +430,9 @@ void GameRoom::update_game_start_cancel() {
 // The countdown has ended on this client. The server starts the match when the countdown has ended on all
 // clients, or a short time after it has ended on the first one.
 void GameRoom::update_game_start() {
-    if (!IsTraining()) return NotifyServer<UPDATE_GAME_START>();
+    if (!IsInTraining()) return NotifyServer<UPDATE_GAME_START>();
     AI_FUNC_SYNC_GAME_START();
-    const auto mode = static_cast<eModeIndex>(currentRoomInfo().eMI);
+    const auto mode = static_cast<eModeIndex>(TableMode());
     update_training_mode(eStartType::eGameStart, mode);
 }
 
@@ -496,8 +500,8 @@ void GameRoom::FUNC_SYNC_GAME_START(Hub&, const Push& push) {
 // The match has begun without this player, because his connection was interrupted. He joins it late instead.
 void GameRoom::OnLoginRefused() {
     currentRoomInfo().S = eRoom_Playing;  // state of the room
-    for (const std::string& key : sData().ToArrayKey())
-        if (key != MyInfo::Instance().UKey) sData().Find(key)->ST = eRoom_Playing;  // state
+    for (const std::string& key : UsersByKey().ToArrayKey())
+        if (key != MyInfo::Instance().UKey) UsersByKey().Find(key)->ST = eRoom_Playing;  // state
     onGameStartCancel()();
     onChangeRoomInfo()();
     req_intrusion_start();
@@ -506,23 +510,23 @@ void GameRoom::OnLoginRefused() {
 namespace {
 
 void OpenPage(eLoadContents page) {
-    if (const auto lobby = LobbyScene::instance()) lobby->LoadContents(page, "");
+    if (const auto lobby = LobbyScene::instance()) lobby->OpenPage(page);
 }
 // Opens the room list once it has been fetched. If that has failed, the page shows the list that was fetched
 // before.
 void OpenRoomList(int /*resultCode*/) { OpenPage(eLoadContents::roomlist); }
 
 // Leaves a match that can't start, because its scenes are not in the game's content. The player goes back to
-// the page from which he came: the first page after a training, otherwise the room list, which is fetched
-// again.
+// the room list, which is fetched again, or after a training and without a connection to the first page.
 void AbortMatchStart() {
     constexpr float kMessageSeconds = 3;
-    GameRoom::ans_intrusion_start() = nullptr;  // the next match may be one that the player doesn't join late
+    auto& lateJoin = GameRoom::ans_intrusion_start();  // set if the player has joined a running match
+    lateJoin = nullptr;                                // otherwise the next match would count as one, too
     MessageManager::ShowError(text_id::kNotAvailableYet, kMessageSeconds);
-    auto* const hub = QivSignalR::GameHub::Instance();
-    if (IsTraining() || !hub) return OpenPage(eLoadContents::lobbymain);
+    auto* const gameServer = QivSignalR::GameHub::Instance();
+    if (GameRoom::IsInTraining() || !gameServer) return OpenPage(eLoadContents::lobbymain);
     NotifyServer<UPDATE_LEAVE_WAITING_ROOM>();
-    hub->RequestRoomList(&OpenRoomList);
+    gameServer->RequestRoomList(&OpenRoomList);
 }
 
 }  // namespace
@@ -548,7 +552,7 @@ void GameRoom::FUNC_SYNC_WATING_ROOM_USER_INFO(Hub&, const Push& push) {
     const std::vector<User>& changedUsers = info.RUI;
     const bool isMyRoom = roomNumber == currentRoomInfo().RN;
     if (!isMyRoom) return;
-    for (const User& user : changedUsers) sData().Set(user.UKey, user);
+    for (const User& user : changedUsers) UsersByKey().Set(user.UKey, user);
     onRefreshUserList()();
 }
 
@@ -556,7 +560,7 @@ namespace {
 
 // Makes a user the room's master. If it is this player, the screen gives him the master's controls.
 void SetMaster(const std::string& userKey) {
-    GameRoom::User* const user = GameRoom::sData().Find(userKey);
+    GameRoom::User* const user = GameRoom::UsersByKey().Find(userKey);
     if (!user) return;
     user->RM = true;  // room master
     if (userKey == MyInfo::Instance().UKey) GameRoom::onChangeRoomMaster()();
@@ -571,7 +575,7 @@ void GameRoom::FUNC_SYNC_LEAVE_WAITING_ROOM(Hub&, const Push& push) {
     const int roomNumber = message.RN;
     const bool isMyRoom = roomNumber != 0 && roomNumber == currentRoomInfo().RN;  // 0: no room
     if (!isMyRoom || leavingUser == MyInfo::Instance().UKey) return;
-    sData().Remove(leavingUser);
+    UsersByKey().Remove(leavingUser);
     SetMaster(masterKey);
     onRefreshUserList()();
 }
@@ -584,7 +588,7 @@ void GameRoom::FUNC_SYNC_CHANGE_TEAM(Hub&, const Push& push) {
     const auto newTeam = change.TI;
     const bool isMyRoom = roomNumber == currentRoomInfo().RN;
     if (!isMyRoom) return;
-    if (User* const user = sData().Find(userKey)) user->TI = newTeam;
+    if (User* const user = UsersByKey().Find(userKey)) user->TI = newTeam;
     onChangeTeam()();
 }
 
@@ -602,14 +606,14 @@ void GameRoom::FUNC_SYNC_VIP_STATE(Hub&, const Push& push) {
 // Another user of the room has put on premium items or taken them off.
 void GameRoom::FUNC_SYNC_ROOM_USER_VIP_STATE(Hub&, const Push& push) {
     const auto state = ReadPush<SYNC_ROOM_USER_VIP_STATE>(push);
-    if (User* const user = sData().Find(state.UKey)) user->VIP = state.VIP;
+    if (User* const user = UsersByKey().Find(state.UKey)) user->VIP = state.VIP;
     onRefreshUserList()();
 }
 
 // A user has joined the running match of the room.
 void GameRoom::FUNC_SYNC_INTRUSION_START(Hub&, const Push& push) {
     const std::string userKey = ReadPush<SYNC_INTRUSION_START>(push).UKey;
-    if (User* const user = sData().Find(userKey)) user->ST = eRoom_Playing;  // state
+    if (User* const user = UsersByKey().Find(userKey)) user->ST = eRoom_Playing;  // state
     onRefreshUserList()();
 }
 

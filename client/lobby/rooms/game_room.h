@@ -58,11 +58,18 @@ public:
 
     // The player's room. Its number RN is -1 before the first room, and 0 after he has left a room.
     static RoomInfo& currentRoomInfo();
-    static Utils::Database<std::string, User>& sData();  // the room's users by their keys
-    static User* me();                                   // null outside a room
+    static Utils::Database<std::string, User>& sData();
+    static Utils::Database<std::string, User>& UsersByKey() { return sData(); }  // the users of the room
+    static User* me();                                                           // null outside a room
     static bool IsMaster() { return me() && me()->RM; }
     // False outside a room and in the training room. Messages about a room that arrive then are out of date.
     static bool IsInOnlineRoom() { return currentRoomInfo().RN > 0; }
+    static bool IsInTraining() { return currentRoomInfo().RN == sAIRoomNo; }
+    static bool IsWaitingForMatch() { return currentRoomInfo().S == eRoom_Waiting; }
+    static bool IsMatchRunning() { return currentRoomInfo().S == eRoom_Playing; }
+    static bool IsSpecialWarfare() { return currentRoomInfo().RO.SPW; }  // allows one class of weapons
+    // The mode's number in the mode table. A room with special warfare has that of the mode it is based on.
+    static int TableMode() { return currentRoomInfo().eMI; }
     static bool& sPlaying();
     static const QivData::ModeInfoTable::Info* FindModeInfo(int mode);  // null for an unknown mode
     static eRoomLeaveType RLT();
@@ -75,6 +82,7 @@ public:
     static void ClearRoom();  // forgets the room without telling the server
     // Keys of all users in the training room, the player included.
     static std::vector<std::string>& _aiPlayers();
+    static std::vector<std::string>& TrainingPlayerKeys() { return _aiPlayers(); }
 
     // ---- callbacks for changes; each has one listener, the waiting room's screen ----
 
@@ -86,7 +94,7 @@ public:
 
     static void ChangeRoomInfo(int value, RoomSettingCategory category);
     static void MapCheck(int nextMode, RoomInfo& room);  // changes the map if that mode can't be played on it
-    static void request_change_waiting_room_info(RoomInfo changed);
+    static void request_change_waiting_room_info(RoomInfo changed) { RequestNewRules(std::move(changed)); }
     static void req_change_room_allow_type(bool allowed, int allowType);
 
     // ---- requests of all users ----
@@ -129,6 +137,7 @@ public:
 private:
     struct State;
 
+    static void RequestNewRules(RoomInfo changedRoom);
     static void OnLoginRefused();
     static void FUNC_ANS_CHANGE_WATING_ROOM_INFO(
         const QivServerCommon::LobbyProtocol::ANS_CHANGE_WAITING_ROOM_INFO& answer);

@@ -42,7 +42,6 @@ constexpr int kEasy = 110667, kNormal = 110668, kHard = 110669;
 constexpr bool kInRounds = true;  // the goal is a number of rounds, not of kills
 
 GameRoom::RoomInfo& Room() { return GameRoom::currentRoomInfo(); }
-bool IsTraining() { return Room().RN == GameRoom::sAIRoomNo; }  // room number
 
 // The mode's row in the mode table. Null if the mode is unknown or switched off.
 const ModeInfo* FindUsableMode(int mode) {
@@ -59,6 +58,9 @@ void FillDropDown(const Ref<UIDropDown>& list, const std::vector<std::string>& t
     list->SetLine(std::move(entries));
     list->CurrentHold->SetValue(present);  // the list's header
 }
+
+// Shows a text in the header of a drop-down list, whether the list contains it or not.
+void ShowInHeader(const UIDropDown& list, int textID) { list.CurrentHold->SetValue("", textID); }
 
 // The number at the beginning of a text, or 0.
 int ParseNumber(std::string_view text) {
@@ -96,7 +98,7 @@ int GameSettingBase::GetTimeSeconds(const std::string& text) {
     return minutes * 60 + seconds;
 }
 
-const ModeInfo* GameSettingBase::CurrentModeInfo() { return FindUsableMode(Room().eMI); }  // game mode
+const ModeInfo* GameSettingBase::CurrentModeInfo() { return FindUsableMode(GameRoom::TableMode()); }
 
 // Fills a list with the times that the room's mode offers for a match or a round.
 void GameSettingBase::FillTimeDropDown(const DropDown& list) {
@@ -155,7 +157,7 @@ void TDGameSetting::OnCreated() {
 
 // Shows the controls for the rules that only special warfare has, or hides them in other modes.
 void TDGameSetting::Init() {
-    const bool isSpecialWarfare = Room().RO.SPW;
+    const bool isSpecialWarfare = GameRoom::IsSpecialWarfare();
     if (SpecialModeSetting) SpecialModeSetting->SetActive(isSpecialWarfare);
 }
 
@@ -174,23 +176,22 @@ void TDGameSetting::SetValue() {
     ShowWeaponIcon();
 }
 
-// Fills `PlayRule`, the list of the modes as which special warfare can be played. A training offers only the
-// first, because bots can't play the others.
+// Fills the list of the modes as which special warfare can be played: team death match and death match. A
+// training offers only the first, because bots can't play the other.
 void TDGameSetting::FillPlayRules() {
-    const auto& modeList = PlayRule;
-    if (!modeList) return;
+    if (!PlayRule) return;
+    UIDropDown& modeList = *PlayRule;
     std::vector<Entry> entries;
     for (const int mode : {ModeIndex_TeamDeath, ModeIndex_DeathMatch})
         if (const ModeInfo* modeInfo = FindUsableMode(mode))
             entries.push_back({.TextID = modeInfo->NameStringID, .key = mode});
-    const bool offersOnlyFirst = IsTraining();
+    const bool offersOnlyFirst = GameRoom::IsInTraining();
     if (offersOnlyFirst && entries.size() > 1) entries.resize(1);
-    modeList->SetLine(entries);
-    const auto& header = modeList->CurrentHold;
+    modeList.SetLine(entries);
     if (offersOnlyFirst)
-        modeList->ChangeIndex(0);  // the room's own mode, one for bots, isn't in the list
+        modeList.ChangeIndex(0);  // selects the only entry
     else
-        header->SetValue("", CurrentModeInfo()->NameStringID);
+        ShowInHeader(modeList, CurrentModeInfo()->NameStringID);
 }
 
 // Fills the list of weapon classes that special warfare can be limited to.
@@ -349,7 +350,7 @@ namespace {
 
 // Whether the player can choose this mode in his room. Bots know only one mode.
 bool IsModeOffered(int mode) {
-    if (IsTraining()) return mode == ModeIndex_BotMode_TD;
+    if (GameRoom::IsInTraining()) return mode == ModeIndex_BotMode_TD;
     return mode == ModeIndex_SpecialWarfare || std::ranges::count(kRoomModes, mode) > 0;
 }
 
@@ -367,7 +368,7 @@ void GameRoomSetting::SetupModeDropDown() {
 
 // Fills the list of maps with those on which the room's mode can be played.
 void GameRoomSetting::SetupMapDropDown() {
-    const ModeInfo* mode = FindUsableMode(Room().eMI);
+    const ModeInfo* mode = FindUsableMode(GameRoom::TableMode());
     const auto* mapTable = GameData::getMapInfoTable();
     std::vector<Entry> entries;
     if (mode && mapTable)
@@ -397,7 +398,7 @@ GameSettingBase::SettingType PanelTypeFor(int mode) {
 
 // Each kind of mode has its own panel with rules. Shows the one for the room's mode, and hides the others.
 void GameRoomSetting::SetupSubSetting() {
-    const int roomMode = Room().eMI;
+    const int roomMode = GameRoom::TableMode();
     const auto panelType = PanelTypeFor(roomMode);
     const auto& panels = BaseList;
     _currentSetting = nullptr;  // the panel that is shown
@@ -417,12 +418,12 @@ void GameRoomSetting::SetupSubSetting() {
 void GameRoomSetting::SetValue() {
     const auto* mapTable = GameData::getMapInfoTable();
     const auto* map = mapTable ? mapTable->GetItem(Room().MI) : nullptr;
-    const ModeInfo* mode = FindUsableMode(Room().eMI);
+    const ModeInfo* mode = FindUsableMode(GameRoom::TableMode());
     if (!mode || !map || !map->Use) return;
-    const bool isSpecialWarfare = Room().RO.SPW;
+    const bool isSpecialWarfare = GameRoom::IsSpecialWarfare();
     const int modeName = isSpecialWarfare ? kSpecialWarfare : mode->NameStringID;
-    const auto &modeHeader = GameModeDropDown->CurrentHold, &mapHeader = MapSelectDropDown->CurrentHold;
-    modeHeader->SetValue("", modeName);
+    ShowInHeader(*GameModeDropDown, modeName);
+    const auto& mapHeader = MapSelectDropDown->CurrentHold;
     mapHeader->SetValue("", map->NameStringID, map->ThumbNail);
     ExplainSpecialWarfare();
 }
@@ -430,7 +431,7 @@ void GameRoomSetting::SetValue() {
 // Explains the rule of special warfare in a message, once after each change to that mode.
 void GameRoomSetting::ExplainSpecialWarfare() {
     constexpr float kMessageSeconds = 1;
-    const bool isSpecialWarfare = Room().RO.SPW, isExplained = isShowMessageDone;
+    const bool isSpecialWarfare = GameRoom::IsSpecialWarfare(), isExplained = isShowMessageDone;
     if (isSpecialWarfare && !isExplained) MessageManager::AddMessage(kSpecialWarfareRule, kMessageSeconds);
     // Another mode resets this, so that the next change to special warfare is explained again.
     isShowMessageDone = isSpecialWarfare;
@@ -446,7 +447,8 @@ void GameRoomSetting::OnMapDropDownChange(int index) {
 void GameRoomSetting::OnModeDropDownChange(int index) {
     constexpr std::size_t kMaxRaidPlayers = 4;
     const int mode = GameModeDropDown->Values[index].key;
-    const bool hasTooManyPlayers = mode == ModeIndex_AIRaid && GameRoom::sData().Count() > kMaxRaidPlayers;
+    const bool hasTooManyPlayers =
+        mode == ModeIndex_AIRaid && GameRoom::UsersByKey().Count() > kMaxRaidPlayers;
     if (!hasTooManyPlayers) return GameRoom::ChangeRoomInfo(mode, RoomSettingCategory::Mode);
     if (const auto dialogs = DialogPopup::Instance())
         dialogs->OpenPopup(DialogPopup::Alert, UILabelEx::GetString(text_id::kNotice),

@@ -105,27 +105,34 @@ void ExcludePlayersEquipment(BotItems& botItems) {
         if (const auto item = inventory.GetItemByEquipInfo(slot)) list.Remove(item->itemID);
 }
 
-// Gives every bot a character and weapons. Both teams get the same main weapons in the same order, so that
-// neither has an advantage. The player takes part in that order, so that his team doesn't get an extra
-// weapon, but what is chosen for him isn't used, because he has his own weapons.
+// The equipment of the next bot: these two main weapons, and the next item of each list.
+Equipment NextBotEquipment(const std::string& botKey, int firstWeapon, int secondWeapon, BotItems& items) {
+    Equipment equipment;
+    equipment.UKey = botKey;
+    equipment.CID = items.characters.GetNextItem();  // character
+    equipment.BID = {firstWeapon, secondWeapon, items.pistols.GetNextItem(), items.knives.GetNextItem(),
+                     items.grenades.GetNextItem()};  // weapons
+    return equipment;
+}
+
+// Gives every bot a character and weapons. The players of both teams get the same main weapons in the same
+// order, so that neither team has an advantage. The player has a place in that order like the bots, but keeps
+// his own weapons.
 std::vector<Equipment> EquipBots() {
     BotItems botItems;
     ExcludePlayersEquipment(botItems);
     ItemList redWeapons = botItems.mainWeapons, blueWeapons = botItems.mainWeapons;
-    std::vector<Equipment> equipmentOfAll;
-    const auto& trainingPlayers = GameRoom::_aiPlayers();  // the bots and the player
-    for (const std::string& userKey : trainingPlayers) {
-        const bool isBlue = GameRoom::sData().Get(userKey).TI == kBlueTeam;
+    std::vector<Equipment> equipmentOfBots;
+    const auto& botsAndPlayer = GameRoom::TrainingPlayerKeys();
+    for (const std::string& userKey : botsAndPlayer) {
+        const bool isBlue = GameRoom::UsersByKey().Get(userKey).TI == kBlueTeam;  // team
         ItemList& mainWeapons = isBlue ? blueWeapons : redWeapons;
         const int firstWeapon = mainWeapons.GetNextItem(), secondWeapon = mainWeapons.GetNextItem();
-        if (userKey == MyInfo::Instance().UKey) continue;
-        Equipment& bot = equipmentOfAll.emplace_back();
-        bot.UKey = userKey;
-        bot.CID = botItems.characters.GetNextItem();  // character
-        bot.BID = {firstWeapon, secondWeapon, botItems.pistols.GetNextItem(), botItems.knives.GetNextItem(),
-                   botItems.grenades.GetNextItem()};  // weapons
+        const bool isPlayer = userKey == MyInfo::Instance().UKey;
+        if (!isPlayer)
+            equipmentOfBots.push_back(NextBotEquipment(userKey, firstWeapon, secondWeapon, botItems));
     }
-    return equipmentOfAll;
+    return equipmentOfBots;
 }
 
 // The player's own character, and the weapons in his bag.
@@ -175,26 +182,21 @@ GameRoom::User MakeBot(int team, int number, int slot, std::vector<std::string>&
 }
 
 void AddToTrainingRoom(const GameRoom::User& user) {
-    GameRoom::sData().Set(user.UKey, user);
-    GameRoom::_aiPlayers().push_back(user.UKey);
+    GameRoom::UsersByKey().Set(user.UKey, user);
+    GameRoom::TrainingPlayerKeys().push_back(user.UKey);
 }
 
-}  // namespace
-
-bool GameRoom::HasPlayedTraining() { return LastTraining::Instance().room.has_value(); }
-
-// Opens the training room with the rules of the last training. The first time, the rules are the defaults of
-// the mode table, or the constants below where the table has none.
-void GameRoom::CreateTrainingRoom() {
+// The training room of a player who hasn't trained since he has logged in. The mode table has its map and
+// rules; the constants are for a table that lacks them.
+GameRoom::RoomInfo DefaultTrainingRoom() {
     constexpr int kDefaultMap = 63;  // id of a map
     constexpr int kDefaultKills = 100, kDefaultTimeLimit = 5, kRounds = 5, kMaxPlayers = 12;
-    if (HasPlayedTraining()) return SetTrainingRoomAIPlayer(*LastTraining::Instance().room);
-    const auto* modeInfo = FindModeInfo(ModeIndex_BotMode_TD);
+    const auto* modeInfo = GameRoom::FindModeInfo(ModeIndex_BotMode_TD);
     const std::string maps = modeInfo ? modeInfo->MapList : "";
     const std::string killsToWin = modeInfo ? modeInfo->DefaultOptionGoal : "";
     const std::string timeLimit = modeInfo ? modeInfo->DefaultOptionTime : "";
-    RoomInfo room;
-    room.RN = sAIRoomNo;              // room number
+    GameRoom::RoomInfo room;
+    room.RN = GameRoom::sAIRoomNo;    // room number
     room.eMI = ModeIndex_BotMode_TD;  // mode
     room.RT = "AI";                   // title
     room.S = eRoom_Waiting;           // state
@@ -203,8 +205,18 @@ void GameRoom::CreateTrainingRoom() {
     room.RO.GK = FirstNumber(killsToWin, kDefaultKills);
     room.RO.GRW = kRounds;  // rounds that win
     room.RO.GT = FirstNumber(timeLimit, kDefaultTimeLimit);
-    room.RO.TB = true;  // marks a training; nothing reads it
-    SetTrainingRoomAIPlayer(room);
+    room.RO.TB = true;  // this is a training
+    return room;
+}
+
+}  // namespace
+
+bool GameRoom::HasPlayedTraining() { return LastTraining::Instance().room.has_value(); }
+
+// Opens the training room with the rules of the last training, or with the default rules.
+void GameRoom::CreateTrainingRoom() {
+    const auto& lastRoom = LastTraining::Instance().room;
+    SetTrainingRoomAIPlayer(lastRoom ? *lastRoom : DefaultTrainingRoom());
 }
 
 namespace {
@@ -227,8 +239,8 @@ void AddBots(const std::string& playerNickname) {
 // Moves the player into this training room, together with the bots that he trains against.
 void GameRoom::SetTrainingRoomAIPlayer(const RoomInfo& room) {
     currentRoomInfo() = room;
-    sData().Clear();
-    _aiPlayers().clear();
+    UsersByKey().Clear();
+    TrainingPlayerKeys().clear();
     const User player = MakePlayer();
     AddToTrainingRoom(player);
     AddBots(player.NN);  // nickname

@@ -52,9 +52,7 @@ constexpr float kChangeMessageSeconds = 1;  // how long messages about changes o
 constexpr int kRedTeam = 0, kBlueTeam = 1;
 
 GameRoom::RoomInfo& Room() { return GameRoom::currentRoomInfo(); }
-const QivData::ModeInfoTable::Info* RoomMode() { return GameRoom::FindModeInfo(Room().eMI); }  // game mode
-bool IsTraining() { return Room().RN == GameRoom::sAIRoomNo; }                                 // room number
-bool IsMatchRunning() { return Room().S == eRoom_Playing; }  // state of the room
+const QivData::ModeInfoTable::Info* RoomMode() { return GameRoom::FindModeInfo(GameRoom::TableMode()); }
 
 int TeamSize(int team) { return static_cast<int>(GameRoom::GetTeamToList(team).size()); }
 
@@ -86,7 +84,7 @@ void GameRoomUi::Enter(ContentsInfo* contentsInfo, Handler<> showStartFunc) {
     if (contentsInfo->openEvent == eLoadContents::training) GameRoom::CreateTrainingRoom();
     UiContents::Enter(contentsInfo, std::move(showStartFunc));
     if (const auto lobby = LobbyScene::instance()) lobby->Hide3DCharacter();
-    OnReceiveSyncPacket_JoinRoom();
+    OnReceiveSyncPacket_JoinRoom();                                // shows the room
     const bool startsByItself = contentsInfo->argm == kAutoStart;  // the page's argument
     if (startsByItself) _autoStart = CallLater(kAutoStartDelay, {this, &GameRoomUi::UiBtn_ClickStartBtn});
 }
@@ -95,14 +93,14 @@ void GameRoomUi::Enter(ContentsInfo* contentsInfo, Handler<> showStartFunc) {
 void GameRoomUi::OnReceiveSyncPacket_JoinRoom() {
     SubscribeToRoom();
     _isGameCountDownStarted = false;
-    _isSpecialWarfare = Room().RO.SPW;  // only one class of weapons
+    _isSpecialWarfare = GameRoom::IsSpecialWarfare();
     UpdateRoomInfo();
     SetupUiInteractable();
 }
 
 // Sets the callbacks with which the room notifies the page of changes.
 void GameRoomUi::SubscribeToRoom() {
-    GameRoom::onExitRoom() = {};  // a callback that is still set belongs to another room
+    GameRoom::onExitRoom() = {};  // belongs to the last room; Exit() sets the one for this room
     GameRoom::onRefreshUserList() = {this, &GameRoomUi::UpdateUserList};
     GameRoom::onChangeTeam() = {this, &GameRoomUi::UpdateUserList};
     GameRoom::onChangeMode() = {this, &GameRoomUi::OnChangeMode};
@@ -133,7 +131,7 @@ namespace {
 // server.
 void LeaveCurrentRoom() {
     GameRoom::onExitRoom() = &GameRoom::ClearRoom;
-    if (IsTraining())
+    if (GameRoom::IsInTraining())
         GameRoom::onExitRoom()();
     else
         GameRoom::update_leave_waiting_room();  // calls onExitRoom() as well
@@ -171,7 +169,7 @@ void GameRoomUi::OnFrame() {
 // A training starts again when the popup has closed.
 void GameRoomUi::StopCountdownForPopup() {
     StopCountdown();
-    if (IsTraining()) _autoStart = RunCoroutine(StartAfterPopup());
+    if (GameRoom::IsInTraining()) _autoStart = RunCoroutine(StartAfterPopup());
 }
 
 Coroutine GameRoomUi::StartAfterPopup() {
@@ -183,7 +181,7 @@ Coroutine GameRoomUi::StartAfterPopup() {
 // because he may want to change the rules. The countdown of an online room goes on, because the other players
 // would have to wait for a new one.
 void GameRoomUi::CancelTrainingCountdown() {
-    if (!_coroutineCountDown.IsRunning() || !IsTraining()) return;
+    if (!_coroutineCountDown.IsRunning() || !GameRoom::IsInTraining()) return;
     const auto touched = Ui::current->TouchAreaAt(Controls::Instance().PointerPosition());
     if (touched != StartButton && touched != CancleButton) UiBtn_ClickCancleBtn();
 }
@@ -208,7 +206,7 @@ void GameRoomUi::UpdateRoomInfo() {
 // The title is the room's number and name, or the mode if it is a training.
 void GameRoomUi::UpdateTitle() {
     const auto* mode = RoomMode();
-    if (IsTraining() && mode)
+    if (GameRoom::IsInTraining() && mode)
         TitleName->text = UILabelEx::GetString(mode->NameStringID);
     else
         TitleName->text = Format("{0}, {1}", Room().RN, Room().RT);  // room number, title
@@ -227,7 +225,7 @@ void GameRoomUi::SelectPlayerList(bool isRaid) {
 
 // Shows the list of players that suits the room's mode, and fills it.
 void GameRoomUi::SetupUserView() {
-    const bool isRaid = Room().eMI == ModeIndex_AIRaid;  // game mode
+    const bool isRaid = GameRoom::TableMode() == ModeIndex_AIRaid;
     SelectPlayerList(isRaid);
     if (!_currentUserViewer)
         return QivLog::LogError(
@@ -241,7 +239,7 @@ void GameRoomUi::SetupUserView() {
 void GameRoomUi::UpdateUserList() {
     if (!_currentUserViewer)
         return QivLog::LogError(" *** [ GameRoomUi.UpdateUserList ] CurretUserViewer is null");
-    _currentUserViewer->OnUpdatePlayerList(GameRoom::sData().ToArrayValue());
+    _currentUserViewer->OnUpdatePlayerList(GameRoom::UsersByKey().ToArrayValue());
 }
 
 // Shows whether players can join during the match. Only the master can change it.
@@ -256,10 +254,9 @@ void GameRoomUi::UpdateIntrusionAllow() {
 
 // Shows how far the match is, if one runs.
 void GameRoomUi::UpdateGamePvInfo() {
-    if (!IsMatchRunning()) return _gameProgressInfo->SetActive(false);
-    const bool isSpecialWarfare = Room().RO.SPW;
-    const int storedMode = Room().eMI, roundOrSeconds = Room().PV;
-    const int mode = isSpecialWarfare ? ModeIndex_SpecialWarfare : storedMode;
+    if (!GameRoom::IsMatchRunning()) return _gameProgressInfo->SetActive(false);
+    const int mode = GameRoom::IsSpecialWarfare() ? ModeIndex_SpecialWarfare : GameRoom::TableMode();
+    const int roundOrSeconds = Room().PV;  // the match's progress
     _gameProgressInfo->SetProgressInfo(mode, roundOrSeconds);
 }
 
@@ -296,7 +293,7 @@ bool CanHavePassword(int mode) { return mode != ModeIndex_BotMode_TD && mode != 
 // Only the master can change the rules, until the countdown starts.
 void GameRoomUi::SetStartButtonInteractable() {
     UpdateStartButton();
-    passwordRoot->SetActive(CanHavePassword(Room().eMI));  // game mode
+    passwordRoot->SetActive(CanHavePassword(GameRoom::TableMode()));
     UpdateWaitingText();
     setting->SetDropDownsInteract(GameRoom::IsMaster() && !_isGameCountDownStarted);
 }
@@ -304,8 +301,8 @@ void GameRoomUi::SetStartButtonInteractable() {
 // While a match runs, everybody sees the start button, which then joins the match. Before the match, only the
 // master sees it, because only he can start the countdown.
 void GameRoomUi::UpdateStartButton() {
-    const bool isMaster = GameRoom::IsMaster(), isWaiting = Room().S == eRoom_Waiting;  // state of the room
-    if (IsMatchRunning()) SetStartButtonState(true);
+    const bool isMaster = GameRoom::IsMaster(), isWaiting = GameRoom::IsWaitingForMatch();
+    if (GameRoom::IsMatchRunning()) SetStartButtonState(true);
     if (isWaiting && isMaster) SetStartButtonState(!_isGameCountDownStarted);
     if (isWaiting && !isMaster) {
         StartButton->Owner().SetActive(false);
@@ -315,8 +312,8 @@ void GameRoomUi::UpdateStartButton() {
 
 // Tells users who aren't the master that they have to wait until he starts the match.
 void GameRoomUi::UpdateWaitingText() {
-    const bool isWaiting = Room().S == eRoom_Waiting;  // state of the room
-    const bool waitsForMaster = isWaiting && !GameRoom::IsMaster() && !_isGameCountDownStarted;
+    const bool waitsForMaster =
+        GameRoom::IsWaitingForMatch() && !GameRoom::IsMaster() && !_isGameCountDownStarted;
     const auto& waitingText = _ownerStarts;
     if (waitingText) waitingText->Owner().SetActive(waitsForMaster);
 }
@@ -328,7 +325,7 @@ void GameRoomUi::SetStartButtonState(bool isOpen) {
     StartButton->Owner().SetActive(true);
     CancleButton->Owner().SetActive(!isOpen);
     if (!isOpen) return;
-    if (_startText) _startText->SetStringID(IsMatchRunning() ? kJoin : kStart);
+    if (_startText) _startText->SetStringID(GameRoom::IsMatchRunning() ? kJoin : kStart);
     StartButtonFillBox->SetActive(true);
     StartButtonFill->Restart();  // an animation fills the button
 }
@@ -336,7 +333,7 @@ void GameRoomUi::SetStartButtonState(bool isOpen) {
 // Tells the player that the mode has changed. Special warfare has its own message, see GameRoomSetting.
 void GameRoomUi::OnChangeMode() {
     const bool wasSpecialWarfare = _isSpecialWarfare;
-    _isSpecialWarfare = Room().RO.SPW;  // only one class of weapons
+    _isSpecialWarfare = GameRoom::IsSpecialWarfare();
     const bool beginsSpecialWarfare = _isSpecialWarfare && !wasSpecialWarfare;
     if (!beginsSpecialWarfare) MessageManager::AddMessage(kModeChanged, kChangeMessageSeconds);
     // The message has replaced the last error on the screen, so the error may be shown again at once.
@@ -358,10 +355,10 @@ void GameRoomUi::OnChagneAllowIntrusion(bool allowed) {
 
 // Joins the match if one runs already. Otherwise starts the countdown, if the player may do that.
 void GameRoomUi::UiBtn_ClickStartBtn() {
-    if (IsMatchRunning()) {
+    if (GameRoom::IsMatchRunning()) {
         // Closing the bag's page chooses a bag with weapons, if the player was looking at an empty one.
         const auto lobby = LobbyScene::instance();
-        if (lobby) lobby->CloseContentsByContentsKey(eLoadContents::bagpreset);
+        if (lobby) lobby->ClosePage(eLoadContents::bagpreset);
         return GameRoom::req_intrusion_start();
     }
     if (CheckCanStartMatch()) RequestCountdown();
@@ -371,7 +368,7 @@ void GameRoomUi::UiBtn_ClickStartBtn() {
 // the match can't start.
 bool GameRoomUi::CheckCanStartMatch() {
     const int redPlayers = TeamSize(kRedTeam), bluePlayers = TeamSize(kBlueTeam);
-    if (!HasEnoughPlayers(Room().eMI, redPlayers, bluePlayers)) {  // game mode
+    if (!HasEnoughPlayers(GameRoom::TableMode(), redPlayers, bluePlayers)) {
         const bool isAlone = redPlayers + bluePlayers <= 1;
         ShowStartError(isAlone ? kNoOpponents : kTeamEmpty);
         return false;
@@ -410,9 +407,9 @@ void GameRoomUi::UiBtn_ClickCancleBtn() {
 void GameRoomUi::OnClickUiBtn_Bag() {
     const auto lobby = LobbyScene::instance();
     if (lobby->uiContentsLoader->GetContent(eLoadContents::bagpreset))
-        lobby->CloseContentsByContentsKey(eLoadContents::bagpreset);
+        lobby->ClosePage(eLoadContents::bagpreset);
     else
-        lobby->LoadContents_addon(eLoadContents::bagpreset);
+        lobby->OpenAddOn(eLoadContents::bagpreset);
 }
 
 // Locks the room with a password, which the master types in a popup. If the room has a password already, the
@@ -428,7 +425,7 @@ void GameRoomUi::OnClickLockChange() {
     if (isLocked)
         AskWhetherToUnlock();
     else
-        LobbyScene::instance()->LoadContents_popup(eLoadContents::roomLockPopup, std::to_string(roomNumber));
+        LobbyScene::instance()->OpenPopupPage(eLoadContents::roomLockPopup, std::to_string(roomNumber));
 }
 
 // Opens a popup with the question whether to remove the room's password.
@@ -438,7 +435,7 @@ void GameRoomUi::AskWhetherToUnlock() {
     PopupUI::SetButtonCallback(onYes, onNo);
     // The popup's arguments are the text ids of its title and of the question.
     const std::string titleAndQuestion = Format("{0},{1}", text_id::kNotice, kUnlockQuestion);
-    LobbyScene::instance()->LoadContents_popup(eLoadContents::popup, titleAndQuestion);
+    LobbyScene::instance()->OpenPopupPage(eLoadContents::popup, titleAndQuestion);
 }
 
 // Removes the room's password.
@@ -462,27 +459,36 @@ void GameRoomUi::OnClickIntrusionAllow() {
 
 // ---- the countdown ----
 
-// Starts or stops the countdown. The music fades out during the countdown, and in again if it stops.
-void GameRoomUi::CountDown(bool start) {
-    _isGameCountDownStarted = start;
-    if (_currentUserViewer) _currentUserViewer->IsCountDownStarted = start;
+// Starts the countdown. The music fades out meanwhile.
+void GameRoomUi::BeginCountdown() {
+    SetCountingDown(/*isCountingDown=*/true);
+    _coroutineCountDown = RunCoroutine(CountDowner());
+}
+
+// Stops the countdown. The music fades in again.
+void GameRoomUi::StopCountdown() {
+    SetCountingDown(/*isCountingDown=*/false);
+    _coroutineBgmControl = RunCoroutine(FadeInBgm());
+}
+
+// A countdown begins or stops: ends what has run until now, and updates what the player can press.
+void GameRoomUi::SetCountingDown(bool isCountingDown) {
+    _isGameCountDownStarted = isCountingDown;
+    const auto& playerList = _currentUserViewer;
+    if (playerList) playerList->IsCountDownStarted = isCountingDown;
     _coroutineCountDown.Stop();
     _coroutineBgmControl.Stop();
-    _startTimeout.Stop();  // what was waited for has happened: the countdown began, or was stopped
-    SetStartButtonInteractable();
-    SetUiInteract(!start);
-    if (start)
-        _coroutineCountDown = RunCoroutine(CountDowner());
-    else
-        _coroutineBgmControl = RunCoroutine(FadeInBgm());
+    _startTimeout.Stop();            // what was waited for has happened: the countdown began, or was stopped
+    SetStartButtonInteractable();    // updates all controls that depend on the countdown
+    SetUiInteract(!isCountingDown);  // only the cancel button takes touches during the countdown
 }
 
 // Lets the player use the whole screen, or during the countdown only the cancel button and the back key. The
 // pages for bags and chat, which lie over this one, are closed in both cases.
 void GameRoomUi::SetUiInteract(bool on) {
     if (const auto lobby = LobbyScene::instance()) {
-        lobby->CloseContentsByContentsKey(eLoadContents::bagpreset);
-        lobby->CloseContentsByContentsKey(eLoadContents::chatting);
+        lobby->ClosePage(eLoadContents::bagpreset);
+        lobby->ClosePage(eLoadContents::chatting);
     }
     if (_countVeil) _countVeil->SetActive(!on);
     if (on)

@@ -78,8 +78,10 @@ private:
     void ShowStartError(int textID);
     void OnGameStartCount() { CountDown(true); }
     void OnGameStartCancel() { CountDown(false); }
-    void CountDown(bool start);
-    void StopCountdown() { CountDown(false); }
+    void CountDown(bool start) { start ? BeginCountdown() : StopCountdown(); }
+    void BeginCountdown();
+    void StopCountdown();
+    void SetCountingDown(bool isCountingDown);
     void CancelTrainingCountdown();
     void StopCountdownForPopup();
     engine::Coroutine StartAfterPopup();

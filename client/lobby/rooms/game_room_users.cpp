@@ -44,29 +44,42 @@ void Show(const Ref<SceneObject>& object, bool shown) {
 
 // ---- the place of one user ----
 
-// Shows the user's name, level and state, or hides the place if `user` is null.
+// Shows a user of the room, or hides the place if `user` is null.
 void GameRoomUserSlot::UpdateUi(const GameRoom::User* user) {
     Owner().SetActive(user);
     if (!user) return;
-    const int state = user->ST;
-    const bool isMaster = user->RM, isPlaying = state == eRoom_Playing, isVip = user->VIP == 1;
-    const int experience = user->TE;
+    ShowStateIcons(*user);
+    ShowLevel(user->TE);  // total experience
+    ShowName(*user);
+    if (Clan) Clan->text.clear();  // the server doesn't send the clans of a room's users
+}
+
+// Shows icons for the room's master, for users who play a match now, and for those with premium items.
+void GameRoomUserSlot::ShowStateIcons(const GameRoom::User& user) {
+    const int state = user.ST;
+    const bool isMaster = user.RM, isPlaying = state == eRoom_Playing, hasPremiumItems = user.VIP == 1;
+    const auto& iconGrid = UserStateGird;
     ::Show(RoomMasterIcon, isMaster);
     ::Show(PlayingGameRoot, isPlaying);
-    ::Show(VIPIcon, isVip);
-    if (const auto& iconGrid = UserStateGird) iconGrid->LayOutLater();  // closes the gaps between the icons
+    ::Show(VIPIcon, hasPremiumItems);
+    if (iconGrid) iconGrid->LayOutLater();  // closes the gaps between the icons
+}
 
+void GameRoomUserSlot::ShowLevel(int experience) {
     const auto* levelTable = GameData::getExpInfoTable();
     const auto* level = levelTable ? levelTable->FindLevelByExp(experience) : nullptr;
     if (levelText && level) levelText->text = Format(UILabelEx::GetString(text_id::kLevel), level->Level);
     if (Rank) Rank->UpdateUI(experience);
+}
 
-    const bool isMe = user->UKey == MyInfo::Instance().UKey;
+// Shows the user's nickname. The player's own place is highlighted.
+void GameRoomUserSlot::ShowName(const GameRoom::User& user) {
+    const std::string& nickname = user.NN;
+    const bool isMe = user.UKey == MyInfo::Instance().UKey;
     Label& nameLabel = *UserNameLable;
-    nameLabel.text = user->NN;  // nickname
+    nameLabel.text = nickname;
     nameLabel.colour = isMe ? kMyNameColour : kOtherNameColour;
     if (meSprite) meSprite->SetEnabled(isMe);
-    if (Clan) Clan->text.clear();  // the server doesn't send the clans of a room's users
 }
 
 // ---- what all viewers have in common ----

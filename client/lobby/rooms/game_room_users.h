@@ -23,6 +23,11 @@ public:
     HAS_FIELDS(GameRoomUserSlot)
 
     void UpdateUi(const GameRoom::User* user);  // null: the place is free and hidden
+
+private:
+    void ShowStateIcons(const GameRoom::User& user);
+    void ShowLevel(int experience);
+    void ShowName(const GameRoom::User& user);
 };
 
 // Shows the room's users. There is one such viewer for matches between teams and one for raids.

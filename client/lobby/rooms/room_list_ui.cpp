@@ -39,17 +39,23 @@ constexpr int kPlaying = 98;        // "Playing"
 constexpr int kJoinFailed = 960;    // "You could not join this room."
 constexpr double kAutoRefresh = 5;  // seconds until the page fetches the list again
 
-constexpr int kAscending = 0, kDescending = 1;  // values of sSortValue()
+constexpr int kAscending = 0, kDescending = 1;  // directions of sorting
 
 // The selection and the order of the list, which all rows and column headers share.
 struct ListState {
     Ref<RoomListUiElement> selectedRow;
     Handler<int> onSelect;
-    int sortValue = kAscending;
+    int sortDirection = kAscending;
     sortType sortedBy = sortType::no;
 
     static ListState& Instance() { return ProcessState::Get<ListState>(); }
 };
+
+// The row that the player has selected, or null.
+Ref<RoomListUiElement>& SelectedRow() { return ListState::Instance().selectedRow; }
+
+sortType& SortedColumn() { return ListState::Instance().sortedBy; }
+int& SortDirection() { return ListState::Instance().sortDirection; }  // kAscending or kDescending
 
 // Text id of the name of the room's mode, or -1.
 int ModeNameTextID(const RoomList::Room& room) {
@@ -85,25 +91,33 @@ void Show(const Ref<SceneObject>& object, bool shown) {
 
 // ---- a row of the list ----
 
-Ref<RoomListUiElement>& RoomListUiElement::sSelect() { return ListState::Instance().selectedRow; }
+Ref<RoomListUiElement>& RoomListUiElement::sSelect() { return SelectedRow(); }
 Handler<int>& RoomListUiElement::onSelect() { return ListState::Instance().onSelect; }
 
 // Shows a room in this row, or hides the row if `room` is null.
 void RoomListUiElement::UpdateUi(const RoomList::Room* room) {
     Owner().SetActive(room);
-    _shownRoom.Set(room);             // a press selects this room
-    if (!room) return Select(false);  // an empty row can't stay selected
-    const int roomNumber = room->RN, playerCount = room->MC, maxPlayers = room->MMC;
-    Owner().name = RoomListUiSortBtn::SortKey(*room);  // names the row by its place in the order
+    _shownRoom.Set(room);  // a press selects this room
+    if (room)
+        ShowRoom(*room);
+    else
+        Select(false);  // an empty row can't stay selected
+}
+
+void RoomListUiElement::ShowRoom(const RoomList::Room& room) {
+    const int roomNumber = room.RN, playerCount = room.MC, maxPlayers = room.MMC;
+    const std::string& title = room.RT;
+    const bool isLocked = room.HasPW;
+    Owner().name = RoomListUiSortBtn::SortKey(room);  // the row's place in the order; nothing reads this name
     _number->text = std::to_string(roomNumber);
-    _title->text = room->RT;
-    _mode->SetStringID(ModeNameTextID(*room));
-    _state->text = StateText(*room);
+    _title->text = title;
+    _mode->SetStringID(ModeNameTextID(room));
+    _state->text = StateText(room);
     _memberCount->text = Format("{0}/{1}", playerCount, maxPlayers);
-    if (_Lock) _Lock->Owner().SetActive(room->HasPW);
-    ShowMap(*room);
-    ShowSpecialWeapon(*room);
-    ShowWhoMayEnter(*room);
+    if (_Lock) _Lock->Owner().SetActive(isLocked);
+    ShowMap(room);
+    ShowSpecialWeapon(room);
+    ShowWhoMayEnter(room);
 }
 
 // Shows the map's name and picture. A map that isn't in the table is shown by its number. `_mapIdx` is the
@@ -140,11 +154,11 @@ void RoomListUiElement::ShowWhoMayEnter(const RoomList::Room& room) {
 void RoomListUiElement::Select(bool value) {
     ::Show(_select, value);
     if (!value) {
-        if (sSelect() == this) sSelect() = nullptr;
+        if (SelectedRow() == this) SelectedRow() = nullptr;
         return;
     }
-    const Ref<RoomListUiElement> previous = sSelect();
-    sSelect() = this;
+    const Ref<RoomListUiElement> previous = SelectedRow();
+    SelectedRow() = this;
     if (previous && previous != this) previous->Select(false);
 }
 
@@ -163,35 +177,50 @@ void RoomListUiElement::UiBtn_Click() {
 
 // ---- sorting ----
 
-int& RoomListUiSortBtn::sSortValue() { return ListState::Instance().sortValue; }
-sortType& RoomListUiSortBtn::sSortType() { return ListState::Instance().sortedBy; }
+int& RoomListUiSortBtn::sSortValue() { return SortDirection(); }
+sortType& RoomListUiSortBtn::sSortType() { return SortedColumn(); }
 
-// The text that the list is sorted by. Numbers have leading zeros, because they are compared as texts.
+namespace {
+
+// The name of the room's map, or the map's number if the map table doesn't contain it.
+std::string MapNameOf(const RoomList::Room& room) {
+    const auto* map = FindMap(room);
+    return map ? UILabelEx::GetString(map->NameStringID) : std::to_string(room.Map);
+}
+
+// A number as a text that can be compared: "0012" comes before "0100", but "12" after "100".
+std::string SortableNumber(int number) { return Format("{0:0000}", number); }
+
+}  // namespace
+
+// The text by which the list is sorted. It is the content of the column that the player has chosen. At first
+// the list is sorted by the rooms' numbers.
 std::string RoomListUiSortBtn::SortKey(const RoomList::Room& room) {
-    switch (sSortType()) {
-        case sortType::no:
-            break;
+    const int roomNumber = room.RN, playerCount = room.MC;
+    const std::string& title = room.RT;
+    switch (SortedColumn()) {
         case sortType::title:
-            return room.RT;  // title
+            return title;
         case sortType::mode:
             return UILabelEx::GetString(ModeNameTextID(room));
         case sortType::map:
-            return FindMap(room) ? UILabelEx::GetString(FindMap(room)->NameStringID)
-                                 : std::to_string(room.Map);
+            return MapNameOf(room);
         case sortType::persons:
-            return Format("{0:0000}", room.MC);  // number of players
+            return SortableNumber(playerCount);
         case sortType::status:
             return StateText(room);
+        case sortType::no:  // the column with the numbers
+            break;
     }
-    return Format("{0:0000}", room.RN);  // room number
+    return SortableNumber(roomNumber);
 }
 
 // Sorts the list by this column. If the list is sorted by this column already, reverses the order.
 void RoomListUiSortBtn::UiClickBtn() {
-    const bool isSortedByThis = sSortType() == _sortType;
-    const bool wasAscending = sSortValue() == kAscending;
-    sSortValue() = isSortedByThis && wasAscending ? kDescending : kAscending;
-    sSortType() = _sortType;
+    const bool isSortedByThis = SortedColumn() == _sortType;
+    const bool wasAscending = SortDirection() == kAscending;
+    SortDirection() = isSortedByThis && wasAscending ? kDescending : kAscending;
+    SortedColumn() = _sortType;
     for (const auto& header : Owner().Parent()->FindAllInDescendants<RoomListUiSortBtn>())
         header->UpdateSortMark();
     if (_tweener) _tweener->Restart();
@@ -200,12 +229,13 @@ void RoomListUiSortBtn::UiClickBtn() {
 
 // Shows whether the list is sorted by this column, and in which direction.
 void RoomListUiSortBtn::UpdateSortMark() {
-    const bool isSortedByThis = sSortType() == _sortType;
+    const bool isSortedByThis = SortedColumn() == _sortType;
     ::Show(_mark, isSortedByThis);
     if (!_tweener) return;
     const auto directionIcons = _tweener->Owner().Children();
     for (std::size_t direction = 0; direction < directionIcons.size(); ++direction)
-        directionIcons[direction]->SetActive(isSortedByThis && static_cast<int>(direction) == sSortValue());
+        directionIcons[direction]->SetActive(isSortedByThis &&
+                                             static_cast<int>(direction) == SortDirection());
 }
 
 // ---- the refresh button ----
@@ -221,25 +251,27 @@ double RoomListRefreshButtonUi::GetRemainTime() const {
 
 // Shows the refresh button if the last request is old enough. Otherwise hides the button until it can be used
 // again, so that players don't flood the server with requests.
-void RoomListRefreshButtonUi::Init() {
+void RoomListRefreshButtonUi::HideWhileWaiting() {
     constexpr double kMargin = 0.5;  // seconds that the button stays hidden after the wait is over
     const double secondsToWait = SecondsToWait();
     const bool mustWait = secondsToWait > 0;
     _enableRefresh->Owner().SetActive(!mustWait);
     _buttonEnable.Stop();
-    if (mustWait) _buttonEnable = CallLater(secondsToWait + kMargin, {this, &RoomListRefreshButtonUi::Init});
+    if (mustWait)
+        _buttonEnable =
+            CallLater(secondsToWait + kMargin, {this, &RoomListRefreshButtonUi::HideWhileWaiting});
 }
 
-// Fetches the room list, and then runs `updateAction`. Does nothing if the last request was too recent.
-void RoomListRefreshButtonUi::OnClickRefresh(Handler<> updateAction) {
+// Fetches the room list, and then runs `onListFetched`. Does nothing if the last request was too recent.
+void RoomListRefreshButtonUi::OnClickRefresh(Handler<> onListFetched) {
     GameHub* const hub = GameHub::Instance();
     const bool mustWait = SecondsToWait() > 0;
     if (mustWait || !hub) return;
     _lastSendTime = World::current->clock.realTime;
-    Init();  // hides the button until the next request is allowed
-    const auto onAnswer = [updateAction](int code) {
+    HideWhileWaiting();
+    const auto onAnswer = [onListFetched](int code) {
         if (code == eRtn_Success)
-            updateAction();
+            onListFetched();
         else
             ShowRoomError(code);
     };
@@ -251,7 +283,7 @@ void RoomListRefreshButtonUi::OnClickRefresh(Handler<> updateAction) {
 // Connects the page's buttons.
 void RoomListUi::OnCreated() {
     RoomListUiElement::onSelect() = {this, &RoomListUi::OnSelect};
-    _pages->onPage = {this, &RoomListUi::MovePage};
+    _pages->onPage = {this, &RoomListUi::ShowPage};
     _refreshBtn->_enableRefresh->onClick.Set({this, &RoomListUi::OnClickRefreshList});
     _joinBtn->onClick.Set({this, &RoomListUi::OnClickJoinRoom});
     _makeBtn->onClick.Set({this, &RoomListUi::OnClickMakeRoom});
@@ -264,7 +296,7 @@ bool RoomListUi::Show() {
     if (const auto lobby = LobbyScene::instance()) lobby->Hide3DCharacter();
     _refreshBtn->Init();
     _nextRefreshTime = World::current->clock.realTime + kAutoRefresh;
-    MovePage(0);
+    ShowPage(0);
     return true;
 }
 
@@ -279,7 +311,7 @@ void RoomListUi::OnFrame() {
 // Shows the new list at the same page, with the same room selected.
 void RoomListUi::OnListRefreshed() {
     const int selectedNumber = currentSelectRoomNo;
-    MovePage(_pages->CurrentPage());
+    ShowPage(_pages->CurrentPage());
     for (const auto& row : roomlistElements) {
         const auto* room = row->ShownRoom();
         const bool wasSelected = room && room->RN == selectedNumber;  // room number
@@ -296,7 +328,7 @@ std::vector<const RoomList::Room*> SortedRooms() {
     std::ranges::sort(rooms, {}, [](const auto* room) {
         return std::pair(ToLower(RoomListUiSortBtn::SortKey(*room)), room->RN);  // room number
     });
-    const bool isDescending = RoomListUiSortBtn::sSortValue() == kDescending;
+    const bool isDescending = SortDirection() == kDescending;
     if (isDescending) std::ranges::reverse(rooms);
     return rooms;
 }
@@ -304,18 +336,19 @@ std::vector<const RoomList::Room*> SortedRooms() {
 }  // namespace
 
 // Fills the rows with one page of the rooms. No room is selected then.
-void RoomListUi::MovePage(int page) {
+void RoomListUi::ShowPage(int page) {
     currentSelectRoomNo = 0;
     _joinBtn->SetEnabled(false);
     const auto rooms = SortedRooms();
     const int roomCount = static_cast<int>(rooms.size());
-    const int rowCount = static_cast<int>(roomlistElements.size());
+    const auto& rows = roomlistElements;
+    const int rowCount = static_cast<int>(rows.size());
     const int pageCount = PageButtons::PageCountFor(roomCount, rowCount);
     page = std::clamp(page, 0, std::max(pageCount - 1, 0));
     for (int row = 0; row < rowCount; ++row) {
         const int roomIndex = page * rowCount + row;
-        roomlistElements[row]->Select(false);
-        roomlistElements[row]->UpdateUi(roomIndex < roomCount ? rooms[roomIndex] : nullptr);
+        rows[row]->Select(false);
+        rows[row]->UpdateUi(roomIndex < roomCount ? rooms[roomIndex] : nullptr);
     }
     _pages->Show(page, pageCount);
     SceneObject& noRoomsText = *emptyRoomList;
@@ -330,31 +363,32 @@ void RoomListUi::OnSelect(int roomNo) {
     _joinBtn->SetEnabled(!isClosed);
 }
 
-void RoomListUi::OnClickMakeRoom() {
-    LobbyScene::instance()->LoadContents_popup(eLoadContents::roomMakePopup, "");
-}
+void RoomListUi::OnClickMakeRoom() { LobbyScene::instance()->OpenPopupPage(eLoadContents::roomMakePopup); }
 
 void RoomListUi::OnClickRefreshList() { _refreshBtn->OnClickRefresh({this, &RoomListUi::UpdateUi_List}); }
 
 // ---- joining a room ----
 
-// Joins the selected room. If it is locked, a popup asks for the password first.
+// Joins the selected room. If it is locked, a popup asks for the password first. A room that isn't listed any
+// more is requested all the same, because the server's refusal tells the player that the room is gone.
 void RoomListUi::OnClickJoinRoom() {
-    const bool isRoomSelected = RoomListUiElement::sSelect() != nullptr;
+    const bool isRoomSelected = SelectedRow() != nullptr;
     if (!isRoomSelected) return;
-    const auto* room = RoomList::Find(currentSelectRoomNo);
+    const int roomNumber = currentSelectRoomNo;
+    const auto* room = RoomList::Find(roomNumber);
     const bool isLocked = room && room->HasPW == 1;
     if (isLocked)
-        return LobbyScene::instance()->LoadContents_popup(eLoadContents::roomEnterPopup,
-                                                          std::to_string(currentSelectRoomNo));
+        return LobbyScene::instance()->OpenPopupPage(eLoadContents::roomEnterPopup,
+                                                     std::to_string(roomNumber));
+    const std::string noPassword;
     if (auto* hub = GameHub::Instance())
-        hub->RequestJoinRoom(currentSelectRoomNo, "", {this, &RoomListUi::OnJoinRoomRequestResult});
+        hub->RequestJoinRoom(roomNumber, noPassword, {this, &RoomListUi::OnJoinRoomRequestResult});
 }
 
 // Opens the room that the player has joined, or tells him why he can't. A refusal can also mean that the list
 // is out of date.
 void RoomListUi::OnJoinRoomRequestResult(int code) {
-    if (code == eRtn_Success) return LobbyScene::instance()->LoadContents(eLoadContents::joinroom, "");
+    if (code == eRtn_Success) return LobbyScene::instance()->OpenPage(eLoadContents::joinroom);
     const int reasonText = JoinErrorTextID(code);
     const float messageSeconds = code == eRtn_JoinRoom_Already_Started ? 1 : 2;
     MessageManager::ShowError(reasonText == kNoJoinErrorText ? kJoinFailed : reasonText, messageSeconds);
@@ -365,7 +399,7 @@ void RoomListUi::OnJoinRoomRequestResult(int code) {
 // The selected room has got a password since the list was fetched. From now on the player is asked for it.
 void RoomListUi::MarkSelectedRoomLocked() {
     auto* room = RoomList::Find(currentSelectRoomNo);
-    const auto selectedRow = RoomListUiElement::sSelect();
+    const auto selectedRow = SelectedRow();
     if (!room || !selectedRow) return;
     room->HasPW = 1;
     selectedRow->UpdateUi(room);

@@ -41,6 +41,7 @@ public:
     const RoomList::Room* ShownRoom() const { return _shownRoom.ShownItem(); }
 
 private:
+    void ShowRoom(const RoomList::Room& room);
     void ShowMap(const RoomList::Room& room);
     void ShowSpecialWeapon(const RoomList::Room& room);
     void ShowWhoMayEnter(const RoomList::Room& room);
@@ -73,8 +74,9 @@ public:
     engine::Ref<engine::Button> _enableRefresh;  // hidden while the player has to wait
     HAS_FIELDS(RoomListRefreshButtonUi)
 
-    void Init();
-    void OnClickRefresh(engine::Handler<> updateAction);
+    void Init() { HideWhileWaiting(); }
+    void HideWhileWaiting();
+    void OnClickRefresh(engine::Handler<> onListFetched);
     double GetRemainTime() const;  // negative while the player has to wait; see the .cpp file
 
 private:
@@ -98,8 +100,9 @@ public:
 
     bool Show() override;
 
-    void UpdateUi_List() { MovePage(0); }
-    void MovePage(int page);  // pages count from 0; a number beyond the last page shows the last one
+    void UpdateUi_List() { ShowPage(0); }
+    void MovePage(int page) { ShowPage(page); }
+    void ShowPage(int page);  // pages count from 0; a number beyond the last page shows the last one
     void OnSelect(int roomNo);
     void OnClickJoinRoom();
     void OnClickMakeRoom();

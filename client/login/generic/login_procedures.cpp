@@ -41,27 +41,30 @@ Coroutine Login::CertFirebase(Handler<bool, const std::string&>) { co_return; }
 
 // Asks the server whether an account exists, and passes the answer to `onAnswer`. If the server can't answer,
 // the player gets an error message and the login screen.
-Coroutine Login::IsExistsAccount(std::string accountId, Handler<eExistsAccount> onAnswer) {
+Coroutine Login::FindAccount(std::string accountId, Handler<eExistsAccount> onAnswer) {
     constexpr int kNoAnswerYet = -1;
     struct Answer {
         int resultCode = kNoAnswerYet;
-        bool doesAccountExist = false;
+        bool isFound = false;
     };
+    // The server's answer arrives in two parts. The result code is the last one, so it ends the wait.
     const auto answer = std::make_shared<Answer>();
+    const auto onFound = [answer](int isFound) { answer->isFound = isFound != 0; };
     const auto onResultCode = [answer](int resultCode) { answer->resultCode = resultCode; };
-    const auto onExisted = [answer](int existed) { answer->doesAccountExist = existed != 0; };
-    QivSignalR::AuthHub::Instance().RequestIsExistsAccount(accountId, {this, onResultCode},
-                                                           {this, onExisted});
-    // `onResultCode` is called last, so once there is a result code, `doesAccountExist` is known, too.
+    QivSignalR::AuthHub::Instance().RequestIsExistsAccount(accountId, {this, onResultCode}, {this, onFound});
     while (answer->resultCode == kNoAnswerYet) co_await NextFrame();
 
     const bool hasServerAnswered = answer->resultCode == 0;
-    if (hasServerAnswered) {
-        onAnswer(answer->doesAccountExist ? eExistsAccount::existed : eExistsAccount::notExisted);
-    } else {
-        MessageManager::ShowError(text_id::kConnectionFailed, MessageManager::kErrorSeconds);
-        if (_loginUI) _loginUI->Show();
-    }
+    if (hasServerAnswered)
+        onAnswer(answer->isFound ? eExistsAccount::existed : eExistsAccount::notExisted);
+    else
+        ReturnToLoginScreen();
+}
+
+// Tells the player that the server can't be reached, and shows the login screen again.
+void Login::ReturnToLoginScreen() {
+    MessageManager::ShowError(text_id::kConnectionFailed, MessageManager::kErrorSeconds);
+    if (_loginUI) _loginUI->Show();
 }
 
 // Signs in with the account of an outside provider, once it is verified. At present nothing happens, because
@@ -76,12 +79,12 @@ Coroutine Login::LoginWithProvider(const char* newAccountEvent) {
 }
 
 // Signs in with an account, or creates it if the server doesn't know it yet. Does nothing more if the server
-// can't answer, because IsExistsAccount() shows the error. `newAccountEvent` is the name under which the
+// can't answer, because FindAccount() shows the error. `newAccountEvent` is the name under which the
 // analytics service counts a new account, or null.
 Coroutine Login::LoginOrCreateAccount(std::string uuid, const char* newAccountEvent) {
     CurrUUID = uuid;
     const auto account = std::make_shared<std::optional<eExistsAccount>>();  // empty without an answer
-    co_await IsExistsAccount(uuid, {this, [account](eExistsAccount exists) { *account = exists; }});
+    co_await FindAccount(uuid, {this, [account](eExistsAccount exists) { *account = exists; }});
     if (*account == eExistsAccount::existed) {
         LoginToAuth();
     } else if (*account == eExistsAccount::notExisted) {

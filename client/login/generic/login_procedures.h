@@ -34,7 +34,10 @@ public:
 protected:
     // Asks the server whether an account exists. If the server can't answer, `onAnswer` isn't called, and the
     // login screen is shown again.
-    engine::Coroutine IsExistsAccount(std::string accountId, engine::Handler<eExistsAccount> onAnswer);
+    engine::Coroutine FindAccount(std::string accountId, engine::Handler<eExistsAccount> onAnswer);
+    engine::Coroutine IsExistsAccount(std::string accountId, engine::Handler<eExistsAccount> onAnswer) {
+        return FindAccount(std::move(accountId), std::move(onAnswer));
+    }
 
     // Would verify the account of an outside provider and pass its id to `next`. Not implemented yet.
     virtual engine::Coroutine CertFirebase(engine::Handler<bool, const std::string&> next);
@@ -46,6 +49,8 @@ protected:
     void OnCreatedAccount(const std::string& uuid, int resultCode);
 
 private:
+    void ReturnToLoginScreen();
+
     OnResponse _onLoginResponse;
 };
 

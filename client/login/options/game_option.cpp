@@ -36,41 +36,41 @@ struct QualityPreset {
     int antiAliasingSamples;  // 0: none, 2: smooths the finished frame, 4: multisampling
     int maxWorldPixels;       // resolution limit of the 3D world; widgets are always drawn in full resolution
     int shadowMapSize;        // width and height in pixels
-    bool hasSoftShadows;
-    float lodDistanceScale;  // scales the distance up to which fine details are drawn
-    float particleDensity;   // fraction of the particles that effects spawn
-    int maxDynamicLights;    // point lights that light moving objects
-    bool hasFlashLights;     // shots and explosions light their surroundings
-    bool hasPostProcessing;  // the default until the player changes the option
+    bool softShadowsAndSmoke;  // blurs shadows, and lets smoke fade out in front of walls
+    float lodDistanceScale;    // scales the distance up to which fine details are drawn
+    float particleDensity;     // fraction of the particles that effects spawn
+    int maxPointLights;        // point lights that light moving objects
+    bool flashLights;          // shots and explosions light their surroundings
+    bool hasPostProcessing;    // the default until the player changes the option
 };
 constexpr QualityPreset kQualityPresets[] = {
     // by quality level, the lowest first
     {.antiAliasingSamples = 0,
      .maxWorldPixels = 1'000'000,
      .shadowMapSize = 2048,
-     .hasSoftShadows = false,
+     .softShadowsAndSmoke = false,
      .lodDistanceScale = 0.6f,
      .particleDensity = 0.5f,
-     .maxDynamicLights = 2,
-     .hasFlashLights = false,
+     .maxPointLights = 2,
+     .flashLights = false,
      .hasPostProcessing = false},
     {.antiAliasingSamples = 2,
      .maxWorldPixels = 100'000'000,
      .shadowMapSize = 2048,
-     .hasSoftShadows = true,
+     .softShadowsAndSmoke = true,
      .lodDistanceScale = 1,
      .particleDensity = 1,
-     .maxDynamicLights = 6,
-     .hasFlashLights = true,
+     .maxPointLights = 6,
+     .flashLights = true,
      .hasPostProcessing = true},
     {.antiAliasingSamples = 4,
      .maxWorldPixels = 100'000'000,
      .shadowMapSize = 3072,
-     .hasSoftShadows = true,
+     .softShadowsAndSmoke = true,
      .lodDistanceScale = 2,
      .particleDensity = 1,
-     .maxDynamicLights = 12,
-     .hasFlashLights = true,
+     .maxPointLights = 12,
+     .flashLights = true,
      .hasPostProcessing = true},
 };
 
@@ -119,27 +119,23 @@ bool LoadStoredSensitivity(GameOption::ServerOptions& options) {
     return true;
 }
 
-// Uses the sensitivity that the server has saved. The server doesn't say whether it is for touch or the
-// mouse. It therefore applies to the input that was used on this device before, or to both on a new device.
+// Uses the sensitivity that the server has saved, which doesn't say whether it is for touch or for the mouse.
+// It therefore applies to each input that was used on this device before, and to both on a new device. The
+// default of one input isn't used for the other, because then the player has never changed it. With one
+// exception: a device with touch takes the mouse's default, which older accounts had for both inputs.
 void ApplyServerSensitivity(GameOption::ServerOptions& options, const GameOption::Sensitivity& saved) {
     constexpr bool kTouch = true, kMouse = false;
     const GameOption::ServerOptions defaults;
+    const bool isMouseDefault = saved == defaults.mouseSensitivity;
+    const bool isTouchDefault = saved == defaults.touchSensitivity;
     const bool hasUsedTouch = NHUDFirstSteps::HasUsedControls(kTouch);
     const bool hasUsedMouse = NHUDFirstSteps::HasUsedControls(kMouse);
     const bool isNewDevice = !hasUsedTouch && !hasUsedMouse;
 
-    // If the saved value is the default for one input, the player has never changed it, so it isn't used for
-    // the other input.
-    const bool isMouseDefault = saved == defaults.mouseSensitivity;
-    const bool isTouchDefault = saved == defaults.touchSensitivity;
-    if (isNewDevice) {
-        if (!isMouseDefault) options.touchSensitivity = saved;
-        if (!isTouchDefault) options.mouseSensitivity = saved;
-        return;
-    }
-    // Touch takes the mouse's default, too, because older accounts had this default for both inputs.
-    if (hasUsedTouch) options.touchSensitivity = saved;
-    if (hasUsedMouse && !isTouchDefault) options.mouseSensitivity = saved;
+    const bool isForTouch = hasUsedTouch || (isNewDevice && !isMouseDefault);
+    const bool isForMouse = (hasUsedMouse || isNewDevice) && !isTouchDefault;
+    if (isForTouch) options.touchSensitivity = saved;
+    if (isForMouse) options.mouseSensitivity = saved;
 }
 
 // ---- saving and applying ----
@@ -162,14 +158,14 @@ void ApplyToGraphics(const GameOption::Values& options) {
     engine::Screen::Instance().samples = preset.antiAliasingSamples;
     engine::Quality::Instance() = {.maxWorldPixels = preset.maxWorldPixels,
                                    .shadowMapSize = preset.shadowMapSize,
-                                   .softShadowsAndSmoke = preset.hasSoftShadows,
+                                   .softShadowsAndSmoke = preset.softShadowsAndSmoke,
                                    .lodDistanceScale = preset.lodDistanceScale,
                                    .particleDensity = preset.particleDensity,
-                                   .maxPointLights = preset.maxDynamicLights,
+                                   .maxPointLights = preset.maxPointLights,
                                    .ambientOcclusion = options.PostProcessing,
                                    .colourGrading = options.PostProcessing,
                                    .rimLight = options.PostProcessing,
-                                   .flashLights = preset.hasFlashLights};
+                                   .flashLights = preset.flashLights};
 }
 
 // Switches the lights and effects of the map, if a match is running.
@@ -281,17 +277,20 @@ namespace {
 
 // Reads the options from the server's data.
 void UnpackOptions(const OptionData& data, GameOption::ServerOptions& options) {
-    options.GraphicQuality = static_cast<eGraphicQuality>(data.GQ);  // graphics quality
-    options.BulletHits = static_cast<eEffectLevel>(data.BM);         // bullet marks
-    options.GunPointFlash = static_cast<eEffectLevel>(data.FE);      // muzzle flash
-    options.BulletTraceEffect = static_cast<eEffectLevel>(data.BT);  // bullet trails
-    options.BgmSound = FromPercent(data.GBGM);                       // music volume
-    options.EffectSound = FromPercent(data.GS);                      // sound volume
-    const GameOption::Sensitivity savedSensitivity{.normal = FromPercent(data.BMS),
-                                                   .scoped = FromPercent(data.AMS)};
+    const int graphicsQuality = data.GQ, bulletMarks = data.BM, muzzleFlash = data.FE, bulletTrails = data.BT;
+    const int musicVolume = data.GBGM, soundVolume = data.GS;        // percent
+    const int sensitivity = data.BMS, scopedSensitivity = data.AMS;  // percent
+    options.GraphicQuality = static_cast<eGraphicQuality>(graphicsQuality);
+    options.BulletHits = static_cast<eEffectLevel>(bulletMarks);
+    options.GunPointFlash = static_cast<eEffectLevel>(muzzleFlash);
+    options.BulletTraceEffect = static_cast<eEffectLevel>(bulletTrails);
+    options.BgmSound = FromPercent(musicVolume);
+    options.EffectSound = FromPercent(soundVolume);
     // The sensitivities stored on this device come first, because the server knows only one of them.
     const bool isStoredOnDevice = LoadStoredSensitivity(options);
-    if (!isStoredOnDevice) ApplyServerSensitivity(options, savedSensitivity);
+    if (!isStoredOnDevice)
+        ApplyServerSensitivity(
+            options, {.normal = FromPercent(sensitivity), .scoped = FromPercent(scopedSensitivity)});
 }
 
 }  // namespace
@@ -312,16 +311,18 @@ OptionData GameOption::ToOptionData() {
     const auto toByte = [](auto level) { return static_cast<std::uint8_t>(level); };
     const auto toPercentByte = [](float fraction) { return static_cast<std::uint8_t>(ToPercent(fraction)); };
     const Values& options = Current();
-    // In spite of their names, these functions return the sensitivity for touch if the player uses touch.
-    const float sensitivity = QivInputManager::MouseSensitivity();
-    const float scopedSensitivity = QivInputManager::ZoomMouseSensitivity();
+    const auto muzzleFlash = options.GunPointFlash;
+    const auto bulletMarks = options.BulletHits, bulletTrails = options.BulletTraceEffect;
+    const float musicVolume = options.BgmSound, soundVolume = options.EffectSound;
+    const float sensitivity = QivInputManager::MouseSensitivity();            // of touch or the mouse
+    const float scopedSensitivity = QivInputManager::ZoomMouseSensitivity();  // of touch or the mouse
     OptionData data;
-    data.GQ = toByte(options.GraphicQuality);      // graphics quality
-    data.BM = toByte(options.BulletHits);          // bullet marks
-    data.FE = toByte(options.GunPointFlash);       // muzzle flash
-    data.BT = toByte(options.BulletTraceEffect);   // bullet trails
-    data.GBGM = toPercentByte(options.BgmSound);   // music volume
-    data.GS = toPercentByte(options.EffectSound);  // sound volume
+    data.GQ = toByte(options.GraphicQuality);
+    data.BM = toByte(bulletMarks);
+    data.FE = toByte(muzzleFlash);
+    data.BT = toByte(bulletTrails);
+    data.GBGM = toPercentByte(musicVolume);
+    data.GS = toPercentByte(soundVolume);
     data.BMS = toPercentByte(sensitivity);
     data.AMS = toPercentByte(scopedSensitivity);
     return data;

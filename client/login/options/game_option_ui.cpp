@@ -56,13 +56,13 @@ void ShowEffectLevel(eEffectLevel level, const Ref<UILabelEx>& label) {
 }  // namespace
 
 // The widgets that show a setting in percent.
-struct GameOptionUi::PercentageControl {
+struct GameOptionUi::SliderWidgets {
     const Ref<Label>& label;
     const Ref<Slider>& slider;
 };
 
 // Returns the label and the slider that show a setting.
-GameOptionUi::PercentageControl GameOptionUi::ControlOf(Percentage setting) const {
+GameOptionUi::SliderWidgets GameOptionUi::WidgetsOf(SliderSetting setting) const {
     switch (setting) {
         case Bgm:
             return {.label = BgmVolumLabel, .slider = BgmVolumSlider};
@@ -76,7 +76,7 @@ GameOptionUi::PercentageControl GameOptionUi::ControlOf(Percentage setting) cons
 }
 
 // Returns the game option that stores a setting, as a fraction from 0 to 1. The caller can change it.
-float& GameOptionUi::OptionOf(Percentage setting) const {
+float& GameOptionUi::OptionOf(SliderSetting setting) const {
     auto& options = GameOption::Current();
     switch (setting) {
         case Bgm:
@@ -91,7 +91,7 @@ float& GameOptionUi::OptionOf(Percentage setting) const {
 }
 
 // Returns the setting as the options hold it, without unsaved changes. Volumes are 0 while the sound is off.
-int GameOptionUi::SavedPercent(Percentage setting) const {
+int GameOptionUi::SavedPercent(SliderSetting setting) const {
     const bool isMuted = IsVolume(setting) && !_hasSound;
     return isMuted ? 0 : GameOption::ToPercent(OptionOf(setting));
 }
@@ -136,7 +136,7 @@ void GameOptionUi::OnTabToggleValueChange(Ref<Toggle> caller, Ref<SceneObject> t
 
 // Closes the page. If there are unsaved changes, the player is asked whether to save them.
 void GameOptionUi::CloseBtn() {
-    const auto close = [this] { LobbyScene::instance()->CloseContentsByContentsKey(contentsKey); };
+    const auto close = [this] { LobbyScene::instance()->ClosePage(contentsKey); };
     if (!IsOptionChanged()) return close();
     const auto saveAndClose = [this, close] {
         SaveSetting();
@@ -160,7 +160,7 @@ void GameOptionUi::LoadSetting() {
     GraphicGrade = options.GraphicQuality;
     _hasSound = options.PlaySound;
     _usesTouch = Controls::Instance().usesTouch;
-    for (int i = 0; i < kPercentageCount; ++i) LoadPercentage(Percentage(i));
+    for (int i = 0; i < kSliderCount; ++i) LoadSlider(SliderSetting(i));
     UpdateUi();
 }
 
@@ -180,8 +180,8 @@ void GameOptionUi::UpdateUi() {
 // Whether the working copy contains changes that aren't saved.
 bool GameOptionUi::IsOptionChanged() const {
     const auto& options = GameOption::Current();
-    for (int i = 0; i < kPercentageCount; ++i)
-        if (SavedPercent(Percentage(i)) != _percentages[i]) return true;
+    for (int i = 0; i < kSliderCount; ++i)
+        if (SavedPercent(SliderSetting(i)) != _percentages[i]) return true;
     const bool areEffectsChanged = BulletHits != options.BulletHits ||
                                    BulletTrace != options.BulletTraceEffect ||
                                    GunPointFlash != options.GunPointFlash;
@@ -196,8 +196,8 @@ void GameOptionUi::SaveSetting() {
     options.BulletTraceEffect = BulletTrace;
     options.GunPointFlash = GunPointFlash;
     options.PlaySound = _hasSound;
-    for (int i = 0; i < kPercentageCount; ++i) {
-        const auto setting = Percentage(i);
+    for (int i = 0; i < kSliderCount; ++i) {
+        const auto setting = SliderSetting(i);
         const bool isMuted = IsVolume(setting) && !_hasSound;
         if (!isMuted) OptionOf(setting) = static_cast<float>(_percentages[i]) / 100;
     }
@@ -246,27 +246,27 @@ void GameOptionUi::ChangeEffectLevel(eEffectLevel& level, int steps, const Ref<U
 }
 
 // Copies a setting from the options into the working copy, and shows it.
-void GameOptionUi::LoadPercentage(Percentage setting) {
+void GameOptionUi::LoadSlider(SliderSetting setting) {
     _percentages[setting] = std::clamp(SavedPercent(setting), 0, 100);
-    ShowPercentage(setting);
+    ShowSlider(setting);
 }
 
-void GameOptionUi::ShowPercentage(Percentage setting) {
-    const PercentageControl control = ControlOf(setting);
+void GameOptionUi::ShowSlider(SliderSetting setting) {
+    const SliderWidgets control = WidgetsOf(setting);
     control.slider->value = static_cast<float>(_percentages[setting]) / 100;
     control.label->text = std::to_string(_percentages[setting]);
 }
 
 // Handles the buttons beside a slider, which change the setting by one percent.
-void GameOptionUi::ChangePercentage(Percentage setting, int difference) {
+void GameOptionUi::ChangeByPercent(SliderSetting setting, int difference) {
     _percentages[setting] = std::clamp(_percentages[setting] + difference, 0, 100);
-    ShowPercentage(setting);
+    ShowSlider(setting);
     PreviewVolume(setting);
 }
 
 // Changes a setting to the value of its slider, which the player has moved.
-void GameOptionUi::ApplySlider(Percentage setting) {
-    const PercentageControl control = ControlOf(setting);
+void GameOptionUi::ApplySlider(SliderSetting setting) {
+    const SliderWidgets control = WidgetsOf(setting);
     _percentages[setting] = static_cast<int>(RoundHalfToEven(control.slider->value * 100));
     control.label->text = std::to_string(_percentages[setting]);
     PreviewVolume(setting);
@@ -274,11 +274,11 @@ void GameOptionUi::ApplySlider(Percentage setting) {
 
 // Lets the player hear a changed volume before it is saved. If the sound was off, turning one volume up
 // switches it on again, and the other volume returns to its saved value.
-void GameOptionUi::PreviewVolume(Percentage setting) {
+void GameOptionUi::PreviewVolume(SliderSetting setting) {
     if (!IsVolume(setting)) return;
     if (!_hasSound && _percentages[setting] > 0) {
         _hasSound = true;
-        LoadPercentage(setting == Bgm ? Effect : Bgm);
+        LoadSlider(setting == Bgm ? Effect : Bgm);
     }
     const float music = static_cast<float>(_percentages[Bgm]) / 100;
     const float effects = static_cast<float>(_percentages[Effect]) / 100;

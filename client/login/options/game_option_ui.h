@@ -68,17 +68,17 @@ public:
     void IncreaseGradeBulletTrace() { ChangeEffectLevel(BulletTrace, -2, BulletTraceLabel); }
     void DecreaseGradeBulletTrace() { ChangeEffectLevel(BulletTrace, 2, BulletTraceLabel); }
 
-    void AddBgmSound() { ChangePercentage(Bgm, 1); }
-    void SubBgmSound() { ChangePercentage(Bgm, -1); }
+    void AddBgmSound() { ChangeByPercent(Bgm, 1); }
+    void SubBgmSound() { ChangeByPercent(Bgm, -1); }
     void SetBgmSound() { ApplySlider(Bgm); }
-    void AddEffectSound() { ChangePercentage(Effect, 1); }
-    void SubEffectSound() { ChangePercentage(Effect, -1); }
+    void AddEffectSound() { ChangeByPercent(Effect, 1); }
+    void SubEffectSound() { ChangeByPercent(Effect, -1); }
     void SetEffectSound() { ApplySlider(Effect); }
-    void AddNormalMouseSens() { ChangePercentage(NormalSens, 1); }
-    void SubNormalMouseSens() { ChangePercentage(NormalSens, -1); }
+    void AddNormalMouseSens() { ChangeByPercent(NormalSens, 1); }
+    void SubNormalMouseSens() { ChangeByPercent(NormalSens, -1); }
     void SetMouseSens() { ApplySlider(NormalSens); }
-    void AddZoomMouseSens() { ChangePercentage(ZoomSens, 1); }
-    void SubZoomMouseSens() { ChangePercentage(ZoomSens, -1); }
+    void AddZoomMouseSens() { ChangeByPercent(ZoomSens, 1); }
+    void SubZoomMouseSens() { ChangeByPercent(ZoomSens, -1); }
     void SetZoomMouseSens() { ApplySlider(ZoomSens); }
 
     void SaveBtn();
@@ -102,19 +102,19 @@ public:
 
 private:
     // The settings that are shown in percent: volumes of music and other sounds, and the sensitivities.
-    enum Percentage : int { Bgm, Effect, NormalSens, ZoomSens, kPercentageCount };
-    struct PercentageControl;
-    static bool IsVolume(Percentage setting) { return setting == Bgm || setting == Effect; }
+    enum SliderSetting : int { Bgm, Effect, NormalSens, ZoomSens, kSliderCount };
+    struct SliderWidgets;
+    static bool IsVolume(SliderSetting setting) { return setting == Bgm || setting == Effect; }
 
     void OnStart() override;
     void OnFrame() override;
     void OnDestroyed() override;
 
-    PercentageControl ControlOf(Percentage setting) const;
-    float& OptionOf(Percentage setting) const;
-    int SavedPercent(Percentage setting) const;
-    void LoadPercentage(Percentage setting);
-    void ShowPercentage(Percentage setting);
+    SliderWidgets WidgetsOf(SliderSetting setting) const;
+    float& OptionOf(SliderSetting setting) const;
+    int SavedPercent(SliderSetting setting) const;
+    void LoadSlider(SliderSetting setting);
+    void ShowSlider(SliderSetting setting);
     void LoadSetting();
     void SaveSetting();
     void SetDefaultSetting();
@@ -122,9 +122,9 @@ private:
     void SetQuality(eGraphicQuality quality);
     void SelectQualityButton();
     void ChangeEffectLevel(eEffectLevel& level, int steps, const Ref<UILabelEx>& label);
-    void ChangePercentage(Percentage setting, int difference);
-    void ApplySlider(Percentage setting);
-    void PreviewVolume(Percentage setting);
+    void ChangeByPercent(SliderSetting setting, int difference);
+    void ApplySlider(SliderSetting setting);
+    void PreviewVolume(SliderSetting setting);
     void PlaySampleSound();
     void InitControlTab();
 
@@ -163,7 +163,7 @@ private:
     // The working copy of the options for graphics and sound.
     eEffectLevel GunPointFlash{}, BulletTrace{}, BulletHits{};
     eGraphicQuality GraphicGrade{};
-    int _percentages[kPercentageCount] = {50, 50, 50, 50};
+    int _percentages[kSliderCount] = {50, 50, 50, 50};
     bool _hasSound = true;  // false: both volumes are shown as 0, but the saved ones are kept
 
     bool _usesTouch = false;     // whether the page shows the sensitivity for touch, or for the mouse

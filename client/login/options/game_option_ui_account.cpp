@@ -215,7 +215,8 @@ void GameOptionUi::LogoutProcess() {
 void GameOptionUi::MoveToLoginScene() {
     MyInfo::Instance().Initialize();
     Blackboard::Instance().FromOption = true;  // the player has logged out
-    ItemManager::Clear("");
+    const std::string allAccounts;
+    ItemManager::Clear(allAccounts);
     Define::QivDataLoader()->UnLoadAllAssets();
     LobbyScene::instance()->LogoutMoveToLoginScene();
 }
@@ -314,11 +315,12 @@ void GameOptionUi::OnLocalizingDropdownValueChange(int index) {
 Coroutine GameOptionUi::ApplyChangeLanguage(eLocalizing languageType) {
     const auto inputBlock = IgnoreUiEventManager::BlockInput("waitForChangeLanguage");
     co_await LoadLanguageAssets(languageType);
-    const auto hasTexts = std::make_shared<bool>(false);
-    const auto onTextsLoaded = [hasTexts](bool isLoaded) { *hasTexts = isLoaded; };
+    // Shared, because the callback can come after this coroutine was stopped.
+    const auto areTextsLoaded = std::make_shared<bool>(false);
+    const auto onTextsLoaded = [areTextsLoaded](bool isLoaded) { *areTextsLoaded = isLoaded; };
     co_await BundlePatcher::Instance()->DownloadLanguageDataFile(static_cast<int>(languageType),
                                                                  {this, onTextsLoaded});
-    if (!*hasTexts) {
+    if (!*areTextsLoaded) {
         ShowCurrentLanguage();
         MessageManager::ShowError(text_id::kConnectionFailed, MessageManager::kErrorSeconds);
         co_return;
