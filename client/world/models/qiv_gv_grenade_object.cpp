@@ -111,13 +111,14 @@ void QivGVGrenadeObject::OnCollisionEnter(Collider&) {
     SlowDown();
     if (!IsOnGround()) return;
     int& bounceCount = _boundCount;
-    ++bounceCount;
-    float& verticalSpeed = _rigidBody->velocity.y;
     const float minFirstBounceSpeed = _firstMinVelY, minBounceSpeed = GrenadeaSkipSpeed;
+    ++bounceCount;
+    float& verticalVelocity = _rigidBody->velocity.y;
     // The first bounce always reaches a certain height, however slowly the grenade has fallen.
     const bool isFirstBounce = bounceCount == 1;
-    if (isFirstBounce && std::abs(verticalSpeed) < minFirstBounceSpeed) verticalSpeed = minFirstBounceSpeed;
-    const bool bouncesAgain = bounceCount <= kMostBounces && std::abs(verticalSpeed) >= minBounceSpeed;
+    if (isFirstBounce && std::abs(verticalVelocity) < minFirstBounceSpeed)
+        verticalVelocity = minFirstBounceSpeed;
+    const bool bouncesAgain = bounceCount <= kMostBounces && std::abs(verticalVelocity) >= minBounceSpeed;
     if (!bouncesAgain) ComeToRest();
 }
 
