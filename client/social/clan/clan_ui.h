@@ -60,6 +60,8 @@ private:
 
     void RequestClanState();
     void OnReceiveClanState();
+    void ShowClanOnceLoaded();
+    void RequestMembers();
     void ShowClanState();
     void OnReceiveReCommanClan();
     void OnClickSearchClan(eClanSearchType type, const std::string& value);

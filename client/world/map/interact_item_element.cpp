@@ -242,7 +242,8 @@ bool InteractItemElement::BuyOfferedContent() {
             " *** [ InteractItemElement.OnClickChangeWeapon ] _onClickChangeWeapon callback Is null");
         return false;
     }
-    const int itemID = _dropItem->ID, numberInMatch = _dropItem->GUID, price = _getCost;
+    const int itemID = _dropItem->ID, numberInMatch = _dropItem->GUID;
+    const int price = _getCost;  // passed, because the player may have spent his points since the box opened
     const bool isRequested = requestContent(itemID, numberInMatch, price);
     if (isRequested && _collider) _collider->SetEnabled(false);  // the box doesn't notice players any more
     return isRequested;

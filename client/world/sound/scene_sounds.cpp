@@ -32,8 +32,8 @@ struct MusicFade : Object {
     float fadeIn = 1;  // below 1 only in the first seconds of new music
 };
 
-// Sets how far new music has faded in, from 0 to 1. That changes the volume of the music's channel and not of its source,
-// because the scene can change the volume of the source in each frame.
+// Sets how far new music has faded in, from 0 to 1. That changes the volume of the music's channel and not of
+// its source, because the scene can change the volume of the source in each frame.
 void SetFadeInProgress(float progress) {
     ProcessState::Get<MusicFade>().fadeIn = progress;
     BGMPlayer::SetFadeVolume(BGMPlayer::FadeVolume());  // applies both volumes to the channel

@@ -182,7 +182,8 @@ SoundMgr::PlayingSound SoundMgr::SetUpSourceAt(const glm::vec3& position, const 
 }
 
 // Lets only the nearest of the same sounds play: stops the farthest one, or returns false if the new sound
-// would be farther away. The listener couldn't tell more of them apart, and they would drown all other sounds.
+// would be farther away. The listener couldn't tell more of them apart, and they would drown all other
+// sounds.
 bool SoundMgr::MakeRoomAt(float distance, SoundsByDistance& sameSounds) {
     constexpr std::size_t kMostAtOnce = 3;
     if (sameSounds.size() < kMostAtOnce) return true;
@@ -324,8 +325,8 @@ void SoundMgr::LoadClip(const std::string& clipName, const std::string& bundle, 
     Define::QivDataLoader()->LoadResourceBundle(bundle, {this, onOpened}, kClosedAfterUse);
 }
 
-// Keeps a clip of a loaded bundle together with all its variants. A sound whose variants aren't complete stays
-// unavailable.
+// Keeps a clip of a loaded bundle together with all its variants. A sound whose variants aren't complete
+// stays unavailable.
 void SoundMgr::StoreClips(const std::string& clipName, const std::string& bundle, bool staysLoaded) {
     const bool isLoaded = IsExist(clipName);
     if (isLoaded) return;
@@ -335,8 +336,9 @@ void SoundMgr::StoreClips(const std::string& clipName, const std::string& bundle
     (staysLoaded ? permanentClips : matchClips).emplace(clipName, std::move(variants));
 }
 
-// Returns a clip and its variants, whose names end with a number: "shot", "shot_2", "shot_3" and so on, as far
-// as the table of resources lists them. If one is missing in the bundle, that is logged and the result empty.
+// Returns a clip and its variants, whose names end with a number: "shot", "shot_2", "shot_3" and so on, as
+// far as the table of resources lists them. If one is missing in the bundle, that is logged and the result
+// empty.
 SoundMgr::ClipVariants SoundMgr::LoadVariants(const std::string& clipName, const std::string& bundle) {
     const auto* resources = GameData::getResourcesTable();
     ClipVariants variants;
