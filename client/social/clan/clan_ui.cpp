@@ -248,9 +248,16 @@ void ClanUI::ShowClanState() {
 
 // ---- creating and finding a clan ----
 
-// Opens the window for a new clan, or tells players of a lower level which rank they need.
+// Opens the window for a new clan, unless the player's level is too low.
 void ClanUI::OnClickClanCreate() {
-    if (MyInfo::Instance().Level() >= kMinLevel) return OpenSubMenu(Create);
+    if (MyInfo::Instance().Level() >= kMinLevel)
+        OpenSubMenu(Create);
+    else
+        ShowNeededRank();
+}
+
+// Tells the player which rank he needs to create a clan.
+void ClanUI::ShowNeededRank() {
     std::string rankName, stepName;
     if (const auto* levels = QivData::GameData::getExpInfoTable()) {
         for (const auto& row : levels->Infos.Info) {

@@ -60,6 +60,7 @@ private:
 
     void RequestClanState();
     void OnReceiveClanState();
+    static void ShowNeededRank();
     void ShowClanOnceLoaded();
     void RequestMembers();
     void ShowClanState();

@@ -177,16 +177,20 @@ void QivBreakableObject::PlaySound() {
 // A hit either blows the barrel up or, if it has a fuse, lights it.
 void QivExplosionObject::GetHit(const WEAPONINFO& info, const glm::vec3& AttackDir) {
     const bool hasExploded = ApplyHit(info, AttackDir);
-    if (hasExploded || !UseTimeer || isStartCount) return;
-    isStartCount = true;
+    const bool hasFuse = UseTimeer;
+    bool& isFuseBurning = isStartCount;
+    if (hasExploded || !hasFuse || isFuseBurning) return;
+    isFuseBurning = true;
     RunCoroutine(BurnFuse());
 }
 
 // Counts down to the explosion. The barrel loses health every second, so that hits blow it up sooner.
 Coroutine QivExplosionObject::BurnFuse() {
-    for (; CountTime > 0; --CountTime) {
+    float& remainingSeconds = CountTime;
+    const float& healthLossPerSecond = HPDownInOneCount;
+    for (; remainingSeconds > 0; --remainingSeconds) {
         co_await Seconds(1);
-        Health -= HPDownInOneCount;
+        Health -= healthLossPerSecond;
     }
     Breake();
 }

@@ -165,7 +165,7 @@ void QivRoketObject::DoExplosion() {
     const glm::vec3 position = Owner().Global().position;
     const WEAPONINFO* weapon = WeaponButeManager::GetWeaponInfo(weaponItemID);
     const bool isReportedHere = _doExplosion && weapon;
-    _doExplosion = false;
+    _doExplosion = false;  // an explosion is only reported once
     if (isReportedHere) DamageAndReport(*weapon, position);
     const Handler<QivRoketObject&> destroyThis = std::exchange(_destroyThis, {});
     destroyThis(*this);

@@ -205,7 +205,9 @@ void CollisionDetector::SetFoundObject(SceneObject& object) {
 // attack.
 void CollisionDetector::OnTriggerEnter(Collider& other) {
     SceneObject& object = other.Owner();
-    if (!StartCheck || CheckMode != DetectMode::Trigger || FindObject == &object) return;
+    const bool isAttacking = StartCheck && CheckMode == DetectMode::Trigger;
+    const bool isAlreadyHit = FindObject == &object;
+    if (!isAttacking || isAlreadyHit) return;
     if (HasDetectedTag(object)) SetFoundObject(object);
     if (!HasDetectedLayer(object)) return;
     SetFoundObject(object);

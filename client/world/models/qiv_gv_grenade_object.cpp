@@ -83,7 +83,8 @@ Coroutine QivGVGrenadeObject::StartThow() {
 void QivGVGrenadeObject::OnPhysicsStep() {
     if (!_isFlying || !_rigidBody) return;
     _velocityBeforeStep = _rigidBody->velocity;
-    _rigidBody->AddForce({0, -_gravityDecrease, 0});
+    const float additionalGravity = _gravityDecrease;
+    _rigidBody->AddForce({0, -additionalGravity, 0});
 }
 
 // Only contacts that change the velocity a lot are loud enough.

@@ -89,22 +89,23 @@ void QivAudioMixer::ChangeSetting(std::size_t index, const SnapShotColum& settin
 
 // Applies the volume in the options to the sound, and adds the sound to its mixer channel.
 void ManagedAudio::OnCreated() {
+    const auto& source = MySocrse;
     const auto mixer = Define::AudioMixer();
-    if (MySocrse) MySocrse->channel = SoundMgr::AMBIENCE_CHANNEL;
+    if (source) source->channel = SoundMgr::AMBIENCE_CHANNEL;
     Define::SoundMgr().UpdateSoundObj();  // sets the channel's volume to that in the options
-    if (mixer && MySocrse && TargetChannel != MixerChannel::Max)
-        mixer->SetAudioChannel(TargetChannel, MySocrse);
+    if (mixer && source && TargetChannel != MixerChannel::Max) mixer->SetAudioChannel(TargetChannel, source);
 }
 
-// Blends to the sounds inside a building (FocusCh2) or outside (FocusCh1) when the local player comes past.
-// In spite of its name, UseHarfTransition switches the trigger off.
+// Blends to the sounds inside a building or outside when the local player comes past.
 void AudioTrigger::OnTriggerEnter(Collider& other) {
+    constexpr SoundState kInside = SoundState::FocusCh2, kOutside = SoundState::FocusCh1;
+    const bool isSwitchedOff = UseHarfTransition;  // in spite of the name
     const auto localPlayer = other.Owner().Get<GamePlayer>();
-    if (!localPlayer || UseHarfTransition) return;
+    if (!localPlayer || isSwitchedOff) return;
     const auto mixer = Define::AudioMixer();
     if (!mixer) return;
-    if (ChangeState == SoundState::FocusCh2) mixer->DoSmoothTransition("FocusSoundIn", blendtime);
-    if (ChangeState == SoundState::FocusCh1) mixer->DoSmoothTransition("FocusSoundOut", blendtime);
+    if (ChangeState == kInside) mixer->DoSmoothTransition("FocusSoundIn", blendtime);
+    if (ChangeState == kOutside) mixer->DoSmoothTransition("FocusSoundOut", blendtime);
 }
 
 bool SoundEffectTrigger::IsBlocked() const {
