@@ -96,7 +96,7 @@ void QivGVModelFactory::DownloadWeaponAssets(int weaponID, Handler<> finishedFun
     if (weapon->bPairWeapon) DownloadWeaponModel(weapon->_GVDualWeaponModel, onAssetLoaded);
 }
 
-// Loads the model of a weapon for one hand, unless it is loaded already.
+// Loads the model of a weapon for one hand. Does nothing if it is loaded already.
 void QivGVModelFactory::DownloadWeaponModel(const std::string& modelName, const Handler<>& onLoaded) {
     const auto& weaponPools = pvWeaponPool;
     if (modelName.empty() || weaponPools.contains(modelName)) return;
