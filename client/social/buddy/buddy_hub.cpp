@@ -37,9 +37,9 @@ constexpr int kOtherListFull = 110373;          // "This player's friend list is
 
 constexpr float kErrorSeconds = 1, kListFullSeconds = 2, kMessageSeconds = 1;
 
-// Tells the player why a request has failed. Accepting another player's request has its own texts for full
-// lists, because the general ones talk about requests that the player has sent.
-void ShowRequestError(int code, bool isAcceptingRequest) {
+// Tells the player why a request to the friends server has failed. Accepting a friend request has its own
+// texts for full lists, because the general ones talk about friend requests that the player has sent.
+void ShowFriendListError(int code, bool isAcceptingFriendRequest) {
     static constexpr std::pair<int, int> kErrorTexts[] = {
         {eRtn_DB_Friend_Dont_Find, kNotInList},
         {eRtn_DB_Already_Exists_Friend, kAlreadyFriends},
@@ -49,19 +49,19 @@ void ShowRequestError(int code, bool isAcceptingRequest) {
         {eRtn_My_Buddy_Max, kTooManyOwnRequests},
         {eRtn_Buddy_Dont_Find_My_NickName, kThatIsYou}};
     if (code == eRtn_Success) return;
-    if (isAcceptingRequest && code == eRtn_My_Buddy_Max) {
+    if (isAcceptingFriendRequest && code == eRtn_My_Buddy_Max) {
         MessageManager::ShowError(kOwnListFull, kListFullSeconds);
         return;
     }
-    if (isAcceptingRequest && code == eRtn_DB_Max_Request_Buddy) {
+    if (isAcceptingFriendRequest && code == eRtn_DB_Max_Request_Buddy) {
         MessageManager::ShowError(kOtherListFull, kListFullSeconds);
         return;
     }
     const auto known = std::ranges::find(kErrorTexts, code, &std::pair<int, int>::first);
-    const int text = known == std::end(kErrorTexts)
-                         ? QivSignalR::ErrorTextId(code, text_id::kConnectionFailed)
-                         : known->second;
-    MessageManager::ShowError(text, kErrorSeconds);
+    const int textId = known == std::end(kErrorTexts)
+                           ? QivSignalR::ErrorTextId(code, text_id::kConnectionFailed)
+                           : known->second;
+    MessageManager::ShowError(textId, kErrorSeconds);
 }
 
 // Returns whether the caller's callback runs: after a success, and after two refusals that the page has to
@@ -143,7 +143,7 @@ void BuddyHub::SendRequest(Message request, std::function<void(const Answer&)> o
     BuddyMenuUi::SetState(eState::request);
     const auto onAnswer = [onSuccess = std::move(onSuccess)](const Answer& answer) {
         BuddyMenuUi::SetState(eState::requestDone);
-        ShowRequestError(answer.RS, std::is_same_v<Answer, ANS_PROCESS_BUDDY_REQUEST>);  // result code
+        ShowFriendListError(answer.RS, std::is_same_v<Answer, ANS_PROCESS_BUDDY_REQUEST>);  // result code
         if (IsAnswered(answer)) onSuccess(answer);
     };
     Manager::Request<Answer>(eHubType::buddy, std::move(request), {this, onAnswer}, Manager::kBlockInput);

@@ -64,22 +64,38 @@ void PlaceAtFinger(Widget& popup) {
     popup.Owner().SetPosition({left, top, 0});
 }
 
+// Opens a menu at the finger, or closes it.
+void SetMenuOpen(Widget& menu, bool isOpen) {
+    menu.Owner().SetActive(isOpen);
+    if (isOpen) PlaceAtFinger(menu);
+}
+
 }  // namespace
 
 // ---- one player ----
 
-// Shows a player's name, level and online state in this row, or hides the row if there is no player.
+// Shows a player in this row, or hides the row if there is none.
 void BuddyListUiElement::UpdateUi(const QivBuddyInfo* info) {
     Owner().SetActive(info != nullptr);
     _player.Set(info);
     if (!info) return;
+    const std::string& nickname = info->NN;
     const int level = info->E;
-    const eUserState state = info->US;
-    _playerName->text = info->NN;  // nickname
+    const eUserState onlineState = info->US;
+    ShowNameAndLevel(nickname, level);
+    if (_playerState) ShowOnlineState(onlineState);
+}
+
+void BuddyListUiElement::ShowNameAndLevel(const std::string& nickname, int level) {
+    const auto& levelBadge = _rank;
+    _playerName->text = nickname;
     _level->text = Format(UILabelEx::GetString(text_id::kLevel), level);
-    if (_rank) _rank->ShowLevel(level);
-    if (!_playerState) return;
-    _playerState->colour = IsOnline(*info) ? _normalColour : *ParseColour(kOfflineColour);
+    if (levelBadge) levelBadge->ShowLevel(level);
+}
+
+void BuddyListUiElement::ShowOnlineState(eUserState state) {
+    const bool isOnline = state != eUserState::LogOut;
+    _playerState->colour = isOnline ? _normalColour : *ParseColour(kOfflineColour);
     const bool hasText = state <= eUserState::Playing;  // the last state that this version of the game knows
     if (hasText) _playerState->SetStringID(StateText(state));
 }
@@ -167,19 +183,15 @@ void BuddyListSubTitle::SetOpen(bool isOpen) {
 // Opens the menu with what the local player can do with this player. There is one for friends, one for
 // players of the last matches, and one for blocked players.
 void BuddyListSub::ShowPopup(const QivBuddyInfo& info) {
-    constexpr eBuddyState kRecentPlayers = eBuddyState::Temp;
-    const eBuddyState playersList = info.BS;
+    const eBuddyState listOfPlayer = info.BS;
+    const auto &friendMenu = _buddyPopup, &recentPlayerMenu = _tempBuddyPopup,
+               &blockedPlayerMenu = _blockPopup;
     _targetNickName = info.NN;
     _popupRoot->SetActive(true);
     _chatBtn->SetEnabled(IsOnline(info));
-    const std::pair<Ref<Widget>, eBuddyState> menus[] = {{_buddyPopup, eBuddyState::Friend},
-                                                         {_tempBuddyPopup, kRecentPlayers},
-                                                         {_blockPopup, eBuddyState::BlockList}};
-    for (const auto& [menu, list] : menus) {
-        const bool isForPlayer = list == playersList;
-        menu->Owner().SetActive(isForPlayer);
-        if (isForPlayer) PlaceAtFinger(*menu);
-    }
+    SetMenuOpen(*friendMenu, listOfPlayer == eBuddyState::Friend);
+    SetMenuOpen(*recentPlayerMenu, listOfPlayer == eBuddyState::Temp);
+    SetMenuOpen(*blockedPlayerMenu, listOfPlayer == eBuddyState::BlockList);
 }
 
 // Opens the chat with the start of a whisper to the player.

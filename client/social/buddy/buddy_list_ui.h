@@ -31,6 +31,9 @@ public:
     void OnClick_Reject();
 
 private:
+    void ShowNameAndLevel(const std::string& nickname, int level);
+    void ShowOnlineState(eUserState state);
+
     engine::RowItem<QivBuddyInfo, &QivBuddyInfo::NN> _player;
 };
 

@@ -121,21 +121,25 @@ std::string ChattingManager::NextInputText(const std::string& message) {
     return message.substr(0, FindEndOfWhisperTarget(message) + 1);
 }
 
-// Returns whether the player may send another line now. Silences players who repeat the same line or send
-// more lines than the servers accept.
+// Returns whether the player may send another line now. A player who floods the chat is silenced for a while.
 bool ChattingManager::CheckChattingRule(double now) {
-    const double lastLineTime = SendChattingTime;
+    const double secondsSinceLastLine = now - SendChattingTime;
+    const bool isTooQuick = secondsSinceLastLine < CHATTING_DELAY;  // no reason for a penalty
+    return !isTooQuick && !SilenceIfFlooding(now);
+}
+
+// Silences the player if he repeats the same line, or sends more lines than the servers accept. Returns
+// whether that is the case.
+bool ChattingManager::SilenceIfFlooding(double now) {
     double& periodStart = FirstChatTime;
     int &linesInPeriod = ChattingCount, &repeatCount = SameMessagecCount;
-    const bool isTooQuick = now - lastLineTime < CHATTING_DELAY;
-    if (isTooQuick) return false;  // no reason for a penalty
     if (now - periodStart >= ChatLimit::kPeriod) {
         periodStart = now;
         linesInPeriod = 0;
     }
     const bool repeatsSameLine = repeatCount >= MAX_REPEATS;
     const bool sendsTooMany = linesInPeriod >= ChatLimit::kMaxMessages;
-    if (!repeatsSameLine && !sendsTooMany) return true;
+    if (!repeatsSameLine && !sendsTooMany) return false;
 
     // The counter starts again, so that the player can write after the penalty.
     if (repeatsSameLine)
@@ -143,7 +147,7 @@ bool ChattingManager::CheckChattingRule(double now) {
     else
         linesInPeriod = 0;
     SilencePlayer(now);
-    return false;
+    return true;
 }
 
 void ChattingManager::SilencePlayer(double now) {
@@ -199,22 +203,23 @@ bool SendToChatServer(ChattingManager::eTarget target, ChattingType type, const 
 // match, and so to which chat server the line is sent.
 bool ChattingManager::SendChatting(const std::string& userName, const std::string& message, eTarget target) {
     const double now = engine::World::current->clock.realTime;
-    const double silencedUntil = GotpaneltyTime;
-    if (silencedUntil > now) {
+    const bool isSilenced = GotpaneltyTime > now;
+    if (isSilenced) {
         ShowPenalty(now);
         return false;
     }
     if (!CheckChattingRule(now)) return false;
     const Chatting_Struct line = ParseMessage(message);
-    if (line.Message.empty()) return true;  // there is nothing to send or to keep
+    const std::string &text = line.Message, &recipient = line.toUser;
+    if (text.empty()) return true;  // there is nothing to send or to keep
     if (!CheckRecipients(line)) return false;
 
     const ChattingType type = TypeToSend(line.type);
-    if (!SendToChatServer(target, type, line.Message, line.toUser)) {
+    if (!SendToChatServer(target, type, text, recipient)) {
         ShowSystemLine(UILabelEx::GetString(text_id::kConnectionLost));
         return false;
     }
-    CountSentLine(line.Message, now);
+    CountSentLine(text, now);
     ShowOwnLine(userName, type, line);
     whisperSecondsLeft = 0;  // a player who writes has seen the last whisper
     return true;
@@ -230,7 +235,7 @@ void ChattingManager::ShowOwnLine(const std::string& userName, ChattingType type
     OnGetChatting(sender, type, line.Message);
 }
 
-// Counts a sent line, and whether it repeats the last one, for the flood protection in CheckChattingRule().
+// Counts a sent line, and whether it repeats the last one, for the flood protection in SilenceIfFlooding().
 void ChattingManager::CountSentLine(const std::string& message, double now) {
     std::string& lastLine = priveChatting;
     int &repeatCount = SameMessagecCount, &linesInPeriod = ChattingCount;
@@ -277,12 +282,12 @@ void ChattingManager::OnGetChatting(const std::string& userName, ChattingType ty
 
 void ChattingManager::OnGetChatting_Lobby(const std::string& userName, ChattingType type,
                                           const std::string& message) {
-    ShowLobbyLine(MakeString(userName, message, type), type);
+    ShowLine(MakeString(userName, message, type), type);
 }
 
 // Shows a formatted line wherever the player can see it: in a running match, on the lobby's button with the
 // newest line, and in the chat window.
-void ChattingManager::ShowLobbyLine(const std::string& line, ChattingType type) {
+void ChattingManager::ShowLine(const std::string& line, ChattingType type) {
     MatchEvents::Instance().chatMessageAdded(line, type);
     _newestLine = line;
     if (type == ChattingType::WhisperMessage) {

@@ -110,10 +110,11 @@ private:
     bool CheckChattingRule(double now);
     bool CheckRecipients(const Chatting_Struct& line);
     void CountSentLine(const std::string& message, double now);
+    bool SilenceIfFlooding(double now);
     void SilencePlayer(double now);
     void ShowPenalty(double now);
     void ShowOwnLine(const std::string& userName, ChattingType type, const Chatting_Struct& line);
-    void ShowLobbyLine(const std::string& line, ChattingType type);
+    void ShowLine(const std::string& line, ChattingType type);
     void KeepForChatWindow(const std::string& line, ChattingType type);
     void ForgetLastAccount();
     std::string MakeString(const std::string& userName, const std::string& message, ChattingType type) const;

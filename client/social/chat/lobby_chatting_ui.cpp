@@ -64,22 +64,27 @@ void LobbyChattingUI::Enter(ContentsInfo* contentsInfo, Handler<> showStartFunc)
     chat.ResumeChattingType();
 }
 
-// Opens the window at the newest lines. In a room, the first filter is called "Room" instead of "Lobby".
+// Opens the window at the newest lines.
 bool LobbyChattingUI::Show() {
     const bool isShown = UiContents::Show();
-    const int roomNumber = GameRoom::currentRoomInfo().RN;
-    const bool isInRoom = roomNumber > 0;
-    const auto& filterButtons = TagButton;
-    filterButtons[kNormalButton]->SetText(isInRoom ? kRoomTab : text_id::kLobby);
-    filterButtons[kNormalButton]->SetSelect(NormalChattingFilter);
+    ShowFilterButtons();
     _TextList->scroll = 1;  // to the newest lines
-    constexpr bool kCanBeClicked = false, kIsSelected = false;
-    for (std::size_t i = 1; i < filterButtons.size(); ++i)  // only the first filter can be switched
-        filterButtons[i]->SetEnable(kCanBeClicked, kIsSelected);
     ApplyFilter();
     if (!Controls::Instance().usesTouch)
         TextInput->Focus();  // on a phone, the keyboard would cover the lines
     return isShown;
+}
+
+// The first button hides and shows the lines to everybody, in the lobby or in the player's room. The others
+// only show which lines there are besides; they can't be clicked.
+void LobbyChattingUI::ShowFilterButtons() {
+    const auto& buttons = TagButton;
+    const int roomNumber = GameRoom::currentRoomInfo().RN;
+    const bool isInRoom = roomNumber > 0, showsNormalLines = NormalChattingFilter;
+    buttons[kNormalButton]->SetText(isInRoom ? kRoomTab : text_id::kLobby);
+    buttons[kNormalButton]->SetSelect(showsNormalLines);
+    for (const FilterButton button : {kWhisperButton, kClanButton})
+        buttons[button]->SetEnable(/*enable=*/false, /*select=*/false);
 }
 
 void LobbyChattingUI::Exit() {

@@ -38,6 +38,7 @@ private:
     void SetChatString(const std::string& text);
     void SelectNextType(bool up);
     void OnChattingTypeChange(ChattingType type);
+    void ShowFilterButtons();
     void ApplyFilter();
 
     // Whether normal lines, whispers and clan lines are shown.

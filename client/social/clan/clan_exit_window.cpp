@@ -18,7 +18,7 @@ REGISTER_COMPONENT(ClanExitWindow)
 
 namespace {
 constexpr int kLeaveQuestion = 100071;    // "Leave {0}?"
-constexpr int kBreakUpQuestion = 100084;  // "Break up {0} for good?"
+constexpr int kDisbandQuestion = 100084;  // "Break up {0} for good?"
 }  // namespace
 
 // Shows what the player would leave: the clan with its mark, leader, members and record.
@@ -34,43 +34,44 @@ void ClanExitWindow::ShowMenu() {
     _record->text = clan.GetRecordString();
     _rank->text = std::to_string(clan.ClanRank);
     _markUI->SetClanMark(clan.MarkInfo);
-    const bool isLeaderOrDeputy = clan.IsLeaderOrDeputy();
-    disbandButton->SetActive(isLeaderOrDeputy);
+    // Deputies see the button, too, although only the leader can disband the clan. The server tells them so.
+    disbandButton->SetActive(clan.IsLeaderOrDeputy());
 }
 
 void ClanExitWindow::OnBreakUpClan() {
     const bool hasOtherMembers = MyClanInfo::Instance().ClanMemberCount > 1;
     if (hasOtherMembers) return ClanUI::ShowAlert(UILabelEx::GetString(text_id::kClanStillHasMembers));
-    ConfirmBreakUp();
+    ConfirmDisbanding();
 }
 
 // The player has clicked "Leave".
 void ClanExitWindow::OnWithDrawClan() { ConfirmLeaving(); }
 
 // Leaves the clan if the player confirms it. The leader can't leave while there are other members, because a
-// clan needs a leader. If the leader is the only member, leaving breaks the clan up.
+// clan needs a leader. If the leader is the only member, leaving disbands the clan.
 void ClanExitWindow::ConfirmLeaving() {
     const MyClanInfo& clan = MyClanInfo::Instance();
     const bool isLeader = clan.Grade == eClanMemberGrade::Leader;
     const bool hasOtherMembers = clan.ClanMemberCount > 1;
     if (isLeader && hasOtherMembers)
         return ClanUI::ShowAlert(UILabelEx::GetString(text_id::kClanLeaderCannotLeave));
-    if (isLeader) return ConfirmBreakUp();
+    if (isLeader) return ConfirmDisbanding();
 
     const auto leave = [] {
         const auto onLeft = [] { Clan::Instance().OnReceiveLeaveClan(); };
         auto& hub = ClanData()._clanHub;
-        hub.req_clan_leave(MyInfo::Instance().UKey, {&hub, onLeft});
+        const std::string& playerKey = MyInfo::Instance().UKey;
+        hub.req_clan_leave(playerKey, {&hub, onLeft});
     };
     ClanUI::AskConfirmation(kLeaveQuestion, clan.ClanName, {this, leave});
 }
 
-// Breaks the clan up if the player confirms it.
-void ClanExitWindow::ConfirmBreakUp() {
-    const auto breakUp = [] {
-        const auto onBrokenUp = [] { Clan::Instance().OnReceiveBreakUpClan(); };
+// Disbands the clan if the player confirms it.
+void ClanExitWindow::ConfirmDisbanding() {
+    const auto disband = [] {
+        const auto onDisbanded = [] { Clan::Instance().OnReceiveBreakUpClan(); };
         auto& hub = ClanData()._clanHub;
-        hub.req_break_up_clan({&hub, onBrokenUp});
+        hub.req_break_up_clan({&hub, onDisbanded});
     };
-    ClanUI::AskConfirmation(kBreakUpQuestion, MyClanInfo::Instance().ClanName, {this, breakUp});
+    ClanUI::AskConfirmation(kDisbandQuestion, MyClanInfo::Instance().ClanName, {this, disband});
 }

@@ -1,4 +1,4 @@
-// The window in which a player leaves the clan or breaks it up.
+// The window in which a player leaves the clan or disbands it.
 #pragma once
 
 #include "client/social/clan/clan_manage_ui.h"
@@ -16,5 +16,5 @@ public:
 
 private:
     void ConfirmLeaving();
-    void ConfirmBreakUp();
+    void ConfirmDisbanding();
 };

@@ -85,16 +85,17 @@ void ClanHub::req_login() {
     REQ_LOGIN login;
     login.NN = MyInfo::Instance().NickName;
     const auto onAnswer = [this](const ANS_LOGIN& answer) {
-        const int resultCode = answer.RS;
-        if (resultCode != eRtn_Success) {
-            Manager::Close(eConnectAddressType::clan);  // otherwise the next Connect() wouldn't log in again
-            constexpr int kConnectionFailed = QivSignalR::kNoAnswer;  // a refusal means nothing to the player
-            return Clan::Instance().OnErrorMessage(kConnectionFailed);
-        }
+        if (answer.RS != eRtn_Success) return OnLoginRefused();  // result code
         _isLoggedIn = true;
         req_clan_info(Clan::Instance().OnReceiveClanState);
     };
     Manager::Request<ANS_LOGIN>(eHubType::clan, login, {this, onAnswer}, Manager::kBlockInput);
+}
+
+// The player sees this as a lost connection, because he can't do anything about a refusal.
+void ClanHub::OnLoginRefused() {
+    Manager::Close(eConnectAddressType::clan);  // otherwise the next Connect() wouldn't log in again
+    Clan::Instance().OnErrorMessage(QivSignalR::kNoAnswer);
 }
 
 // ---- clans ----
@@ -102,9 +103,9 @@ void ClanHub::req_login() {
 // Asks for the clan that the player belongs to or has asked to join. Stores the answer before `callback`
 // runs.
 void ClanHub::req_clan_info(OnRequestResult callback) {
-    if (!OwnClan().Ukey.empty()) OwnClan().lastClanKey = OwnClan().Ukey;
+    if (!OwnClan().Ukey.empty()) OwnClan().clanKeyForRequests = OwnClan().Ukey;
     REQ_CLAN_INFO request;
-    request.CU = OwnClan().lastClanKey;
+    request.CU = OwnClan().clanKeyForRequests;
     const auto storeAnswer = [this](const ANS_CLAN_INFO& answer) { ans_clan_state(answer); };
     SendRequestAndShowWaiting<ANS_CLAN_INFO>(*this, request, storeAnswer, callback);
 }
@@ -113,39 +114,46 @@ void ClanHub::req_clan_info(OnRequestResult callback) {
 void ClanHub::CheckForChanges() {
     if (!_isLoggedIn || !Manager::IsAlive(eConnectAddressType::clan)) return;
     const auto onAnswer = [this](const ANS_CLAN_INFO& answer) {
-        if (answer.RS != eRtn_Success || !HasClanChanged(answer)) return;  // result code
-        ans_clan_state(answer);
-        ClanData().ClearMembers();  // the members' grades may have changed, too
-        _LobbyClanUiUpdate();
-        // The update closes the window that the player has open. Until then the page takes no input, so that
-        // he can't begin something there.
-        Clan::Instance().SetWaitPage(true);
-        Clan::Instance().OnReceiveClanState();
+        if (answer.RS == eRtn_Success && HasClanChanged(answer)) ShowChangedClan(answer);  // result code
     };
     REQ_CLAN_INFO request;
-    request.CU = OwnClan().lastClanKey;
+    request.CU = OwnClan().clanKeyForRequests;
     Manager::Request<ANS_CLAN_INFO>(eHubType::clan, request, {this, onAnswer});
 }
 
-// Stores the state of the player's clan. If the player isn't a member, the clan's key and members are
-// cleared, so that the lobby shows no clan. The rest is stored in any case, because the page also shows the
-// clan that the player has asked to join.
+// Stores the changed clan and updates the clan page. That closes the window that the player has open, so the
+// page takes no input until it has happened.
+void ClanHub::ShowChangedClan(const ANS_CLAN_INFO& answer) {
+    ans_clan_state(answer);
+    ClanData().ClearMembers();  // the members' grades may have changed, too
+    _LobbyClanUiUpdate();
+    Clan& clanPage = Clan::Instance();
+    clanPage.SetWaitPage(true);
+    clanPage.OnReceiveClanState();  // ends the waiting when the page is updated
+}
+
 void ClanHub::ans_clan_state(const ANS_CLAN_INFO& answer) {
     const auto joinStatus = static_cast<eClanJoinStatus>(answer.S);
     const auto grade = static_cast<eClanMemberGrade>(answer.cm.G);
-    const ClanInfo& clan = answer.ci;
+    StoreClan(answer.ci, joinStatus, grade);
+}
+
+// Stores the clan that the player belongs to, has asked to join, or has left. MyClanInfo::Ukey is only set
+// for members, so that the lobby doesn't show the other clans as the player's own.
+void ClanHub::StoreClan(const ClanInfo& clan, eClanJoinStatus joinStatus, eClanMemberGrade grade) {
     const std::string& clanKey = clan.CU;
     const bool isMember = joinStatus == eClanJoinStatus::eJoinClan;
+    const bool hasAskedToJoin = joinStatus == eClanJoinStatus::eJoinWating;
+    const bool hasNoClan = joinStatus == eClanJoinStatus::eNoneState;
 
     MyClanInfo& ownClan = OwnClan();
     ownClan.State = joinStatus;
     ownClan.SetClanUkey(isMember ? clanKey : "");
     if (!isMember) ClanData().ClearMembers();
-    if (joinStatus == eClanJoinStatus::eNoneState) return;
+    if (hasNoClan) return;
     ownClan.SetInfo(clan);
     ownClan.SetGrade(grade);
-    ownClan.lastClanKey = clanKey;  // names the clan in further requests
-    const bool hasAskedToJoin = joinStatus == eClanJoinStatus::eJoinWating;
+    ownClan.clanKeyForRequests = clanKey;
     ClanInfo& requestedClan = ClanData().sSignClanInfo;
     if (hasAskedToJoin) requestedClan = clan;
 }
@@ -186,8 +194,8 @@ void ClanHub::req_create_clan(const ClanInfo& info, OnRequestResult callback) {
     const auto storeClan = [info](const ANS_CLAN_CREATE& answer) {
         const std::string& clanKey = answer.CU;
         OwnClan().SetInfo(info);
-        OwnClan().lastClanKey = clanKey;  // names the clan in further requests
-        OwnClan().SetClanUkey(clanKey);   // marks the player as a member
+        OwnClan().clanKeyForRequests = clanKey;
+        OwnClan().SetClanUkey(clanKey);  // marks the player as a member
     };
     SendRequestAndShowWaiting<ANS_CLAN_CREATE>(*this, request, storeClan, callback);
 }
@@ -199,7 +207,7 @@ void ClanHub::req_clan_join(const std::string& CU, OnRequestResult callback) {
     request.CU = CU;
     const auto onAnswer = [this, clanKey = CU, callback](const ANS_CLAN_JOIN& answer) {
         const auto joinType = static_cast<eClanJoinType>(answer.JT);
-        OwnClan().lastClanKey = clanKey;
+        OwnClan().clanKeyForRequests = clanKey;
         if (joinType != eClanJoinType::eAuto) return callback();
         OwnClan().State = eClanJoinStatus::eJoinClan;
         req_clan_info(Clan::Instance().OnReceiveClanState);
@@ -218,7 +226,7 @@ void ClanHub::req_join_cancel_clan(OnRequestResult callback) {
 // Leaves the clan. `targetUKey` is the player's own key.
 void ClanHub::req_clan_leave(const std::string& targetUKey, OnRequestResult callback) {
     REQ_CLAN_LEAVE request;
-    request.CU = OwnClan().lastClanKey;
+    request.CU = OwnClan().clanKeyForRequests;
     request.MU = targetUKey;  // player key
     const auto storeState = [](const ANS_CLAN_LEAVE&) {
         OwnClan().State = eClanJoinStatus::eLeave;
@@ -230,7 +238,7 @@ void ClanHub::req_clan_leave(const std::string& targetUKey, OnRequestResult call
 // Disbands the player's clan. The server refuses while the clan has other members than the player.
 void ClanHub::req_break_up_clan(OnRequestResult callback) {
     REQ_BREAK_CLAN request;
-    request.CU = OwnClan().lastClanKey;
+    request.CU = OwnClan().clanKeyForRequests;
     const auto clearKey = [](const ANS_BREAK_CLAN&) { OwnClan().SetClanUkey(""); };
     SendRequestAndShowWaiting<ANS_BREAK_CLAN>(*this, request, clearKey, callback);
 }
@@ -241,7 +249,7 @@ void ClanHub::req_break_up_clan(OnRequestResult callback) {
 void ClanHub::req_memeber_list(std::int64_t index, OnRequestResult callback) {
     REQ_CLAN_MEMBER_LIST request;
     request.T = kMembers;  // kind of list
-    request.CU = OwnClan().lastClanKey;
+    request.CU = OwnClan().clanKeyForRequests;
     request.LI = index;  // last known member
     const auto storeMembers = [](const ANS_CLAN_MEMBER_LIST& answer) {
         for (const ClanMember& member : answer.ml) ClanData().AddClanMember(member);
@@ -254,7 +262,7 @@ void ClanHub::req_memeber_list(std::int64_t index, OnRequestResult callback) {
 void ClanHub::req_clan_member_search(const std::string& name, OnRequestResult callback) {
     ClanData().sMemberInfo.reset();
     REQ_CLAN_FIND_MEMBER request;
-    request.CU = OwnClan().lastClanKey;
+    request.CU = OwnClan().clanKeyForRequests;
     request.NN = name;  // nickname
     const auto storeResult = [](const ANS_CLAN_FIND_MEMBER& answer) {
         const bool isFound = !answer.mu.UKey.empty();
@@ -281,7 +289,7 @@ void ClanHub::req_appoint_member(const std::string& uKey, eClanCommandType cmd, 
 // For the server, an expelled member leaves the clan like any other.
 void ClanHub::ExpelMember(const std::string& memberKey, const OnRequestResult& callback) {
     REQ_CLAN_LEAVE request;
-    request.CU = OwnClan().lastClanKey;
+    request.CU = OwnClan().clanKeyForRequests;
     request.MU = memberKey;
     SendRequestAndShowWaiting<ANS_CLAN_LEAVE>(*this, request, kStoreNothing, callback);
 }
@@ -291,7 +299,7 @@ void ClanHub::ChangeGrade(const std::string& memberKey, eClanMemberGrade grade,
     REQ_CLAN_CHANGE_MEMBER_GRADE request;
     request.MU = memberKey;
     request.MG = static_cast<std::uint8_t>(grade);
-    request.CU = OwnClan().lastClanKey;
+    request.CU = OwnClan().clanKeyForRequests;
     SendRequestAndShowWaiting<ANS_CLAN_CHANGE_MEMBER_GRADE>(*this, request, kStoreNothing, callback);
 }
 
@@ -300,7 +308,7 @@ void ClanHub::req_wait_sign_user(OnRequestResult callback) {
     ClanData().sWaitingUserData.clear();
     REQ_CLAN_MEMBER_LIST request;
     request.T = kPlayersWhoAskToJoin;  // kind of list
-    request.CU = OwnClan().lastClanKey;
+    request.CU = OwnClan().clanKeyForRequests;
     const auto storePlayers = [](const ANS_CLAN_MEMBER_LIST& answer) {
         for (const ClanMember& player : answer.ml) ClanData().AddSignUser(player);
     };
@@ -309,20 +317,21 @@ void ClanHub::req_wait_sign_user(OnRequestResult callback) {
 
 // Accepts or rejects a player who asks to join the clan. `onWithdrawn` runs if the player has withdrawn the
 // request meanwhile.
-void ClanHub::req_allow_sign_user(const std::string& ukey, bool isAllow, OnRequestResult callback,
+void ClanHub::req_allow_sign_user(const std::string& playerKey, bool isAccepted, OnRequestResult onDone,
                                   OnRequestResult onWithdrawn) {
     constexpr int kNoSuchApplicant = eRtn_DB_Clan_User_Dont_Exist;
     REQ_CLAN_JOIN_ACCEPT request;
-    request.CU = OwnClan().lastClanKey;
-    request.MU = ukey;    // player key
-    request.T = isAllow;  // 1 accepts, 0 rejects
-    const auto onAnswer = [callback, onWithdrawn](const ANS_CLAN_JOIN_ACCEPT& answer) {
-        const int resultCode = answer.RS;
-        if (resultCode == kNoSuchApplicant)
+    request.CU = OwnClan().clanKeyForRequests;
+    request.MU = playerKey;
+    request.T = isAccepted;  // 1 accepts, 0 rejects
+    const auto onAnswer = [onDone, onWithdrawn](const ANS_CLAN_JOIN_ACCEPT& answer) {
+        const bool isWithdrawn = answer.RS == kNoSuchApplicant;  // result code
+        if (isWithdrawn)
             onWithdrawn();
         else
-            callback();
+            onDone();
     };
-    const OnRequestResult noCallback;  // onAnswer chooses the callback
-    SendRequest<ANS_CLAN_JOIN_ACCEPT>(*this, request, onAnswer, noCallback, kNoSuchApplicant);
+    // A withdrawn request isn't reported as an error, because the caller handles it.
+    SendRequest<ANS_CLAN_JOIN_ACCEPT>(*this, request, onAnswer, /*callback=*/{},
+                                      /*acceptedError=*/kNoSuchApplicant);
 }

@@ -46,13 +46,16 @@ public:
     void req_appoint_member(const std::string& uKey, eClanCommandType cmd, OnRequestResult callback);
     void req_wait_sign_user(OnRequestResult callback);  // players who ask to join
     // Accepts or rejects a player who asks to join. `onWithdrawn` runs if the player doesn't ask any more.
-    void req_allow_sign_user(const std::string& ukey, bool isAllow, OnRequestResult callback,
+    void req_allow_sign_user(const std::string& playerKey, bool isAccepted, OnRequestResult onDone,
                              OnRequestResult onWithdrawn);
 
 private:
     void req_login();
     void OnClosed(bool byClient, QivSignalR::SignalR::Reason reason);
+    void OnLoginRefused();
     void ans_clan_state(const QivServerCommon::ClanProtocol::ANS_CLAN_INFO& answer);
+    void StoreClan(const ClanInfo& clan, eClanJoinStatus joinStatus, eClanMemberGrade grade);
+    void ShowChangedClan(const QivServerCommon::ClanProtocol::ANS_CLAN_INFO& answer);
     void ExpelMember(const std::string& memberKey, const OnRequestResult& callback);
     void ChangeGrade(const std::string& memberKey, eClanMemberGrade grade, const OnRequestResult& callback);
 

@@ -103,28 +103,40 @@ void ClanMemberListSimpleViewUI::RequestNextMembers() {
 
 // ---- the clan ----
 
-// Shows the player's clan with its record and its members.
+// Shows the player's clan with its record and its members. Normal members can't manage the clan, so that the
+// second tab only lets them leave it.
 void ClanInfoUI::ShowSubMenu() {
     ClanUISubWindow::ShowSubMenu();
     const MyClanInfo& clan = MyClanInfo::Instance();
-    const int wins = clan.CombatResult.WC, matches = clan.CombatResult.CC;
-    const auto& leaderName = _clanMasterName;
     const auto &infoTab = _clanSettingBtn, &manageTab = _clanManageBtn;
-    _clanName->text = clan.ClanName;
-    _clanLevel->text = std::to_string(clan.ClanLevel);
-    leaderName->text = clan.MasterName;
-    _clanPoint->text = Format("{0:n0}", clan.ClanPoint);
-    _clanCreateDay->text = ServiceManager::Instance().localizing.FormatDate(clan.ClanCreateDay);
-    _clanMemberCount->text = Format("{0} / {1}", clan.ClanMemberCount, clan.MamberMaxCount);
-    _clanDescription->text = clan.ClanDescription;
-    _clanRank->text = std::to_string(clan.ClanRank);
-    _record->text = clan.GetRecordString();
-    _winningRate->text = Format("{0}%", matches > 0 ? wins * std::int64_t{100} / matches : 0);
-    _markUI->SetClanMark(clan.MarkInfo);
-    clanMemberList->Init();
+    ShowDetails(clan);
+    ShowRecord(clan);
+    clanMemberList->Init();  // shows the first members
     infoTab->SetSelect(true);
     const bool canManage = clan.IsLeaderOrDeputy();
     manageTab->SetText(canManage ? kManageButton : kLeaveButton);
+}
+
+void ClanInfoUI::ShowDetails(const MyClanInfo& clan) {
+    const auto &leaderName = _clanMasterName, &foundingDate = _clanCreateDay;
+    const int maxMembers = clan.MamberMaxCount;
+    _clanName->text = clan.ClanName;
+    _clanLevel->text = std::to_string(clan.ClanLevel);
+    leaderName->text = clan.MasterName;
+    foundingDate->text = ServiceManager::Instance().localizing.FormatDate(clan.ClanCreateDay);
+    _clanMemberCount->text = Format("{0} / {1}", clan.ClanMemberCount, maxMembers);
+    _clanDescription->text = clan.ClanDescription;
+    _markUI->SetClanMark(clan.MarkInfo);
+}
+
+// Shows how the clan's members have done in matches.
+void ClanInfoUI::ShowRecord(const MyClanInfo& clan) {
+    const int wins = clan.CombatResult.WC, matches = clan.CombatResult.CC;
+    const std::int64_t winPercentage = matches > 0 ? wins * std::int64_t{100} / matches : 0;
+    _clanPoint->text = Format("{0:n0}", clan.ClanPoint);
+    _clanRank->text = std::to_string(clan.ClanRank);
+    _record->text = clan.GetRecordString();
+    _winningRate->text = Format("{0}%", winPercentage);
 }
 
 void ClanInfoUI::OpenClanMember() { Clan::Instance().OpenSubMenu(ClanUI::MemberListView); }

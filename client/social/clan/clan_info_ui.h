@@ -5,6 +5,8 @@
 #include "client/social/clan/clan_ui.h"
 #include "client/social/clan/paged_list.h"
 
+class MyClanInfo;
+
 // A row of the member list.
 class ClanMemeberSimpleElement : public engine::Component {
 public:
@@ -50,4 +52,8 @@ public:
     void ShowSubMenu() override;
     void OpenClanMember();
     void OpenClanManage();
+
+private:
+    void ShowDetails(const MyClanInfo& clan);
+    void ShowRecord(const MyClanInfo& clan);
 };

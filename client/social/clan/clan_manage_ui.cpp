@@ -32,7 +32,7 @@ namespace {
 constexpr double kSearchResultDelay = 0.5;  // seconds until the result of a search is shown
 
 // Whether the player has opened the window only to look at the members. It then offers nothing to manage.
-bool IsReadOnly() { return ClanUI::MenuState() == ClanUI::MemberListView; }
+bool IsOnlyViewing() { return ClanUI::MenuState() == ClanUI::MemberListView; }
 
 }  // namespace
 
@@ -76,7 +76,7 @@ void ClanMemeberElement::SetInfo(const ClanMember* info) {
     _signUpDay->text = ServiceManager::Instance().localizing.FormatDate(joinDay);
     _combatCount->text = std::to_string(matchCount);
     const bool isLocalPlayer = info->UKey == MyInfo::Instance().UKey;
-    _manageBtn->SetActive(!IsReadOnly() && !isLocalPlayer);
+    _manageBtn->SetActive(!IsOnlyViewing() && !isLocalPlayer);
 }
 
 void ClanMemeberElement::OpenManagePopup() {
@@ -118,14 +118,14 @@ void ClanMemberListUI::SearchResult() {
 
 // ---- the window ----
 
-// Shows the tabs that the player may use, and opens the first of them. Normal members come here only to leave
-// the clan, so they see how to leave, and no buttons for other tabs.
+// Shows the tabs that the player may use, and opens the first of them. Leaders and deputies manage the clan
+// here, and normal members leave it. A player who has come to look at the members sees nothing else.
 void ClanManageUI::ShowSubMenu() {
     ClanUISubWindow::ShowSubMenu();
     Clan::Instance().CloseEvent = {this, &ClanManageUI::Back};  // runs when the player goes back
-    const bool isLeaderOrDeputy = MyClanInfo::Instance().IsLeaderOrDeputy();
-    const bool canManage = isLeaderOrDeputy && !IsReadOnly();
-    const bool showsMembers = canManage || IsReadOnly();
+    const bool isOnlyViewing = IsOnlyViewing();
+    const bool canManage = !isOnlyViewing && MyClanInfo::Instance().IsLeaderOrDeputy();
+    const bool showsMembers = isOnlyViewing || canManage;
     const auto &membersTab = tabBtns[MemberList], &applicantsTab = tabBtns[WaitingUser];
     const auto& leaveTab = tabBtns[ClanManage];
     membersTab->Owner().SetActive(showsMembers);

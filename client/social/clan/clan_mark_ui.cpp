@@ -18,13 +18,12 @@ REGISTER_COMPONENT(ClanMarkSettingUI)
 
 namespace {
 
-// The ids in ClanMarkInfo are bytes. Adding this number gives the index of the row in the table of clan
-// marks.
+// The ids in ClanMarkInfo are bytes. Adding this number gives the texture's index in the table of clan marks.
 constexpr int kTableOffset = 140000000;
 
-int RowOf(int textureId) { return kTableOffset + textureId; }
+int TableIndexOf(int textureId) { return kTableOffset + textureId; }
 
-const QivData::ClanMarkTable::Info* FindRow(int index) {
+const QivData::ClanMarkTable::Info* FindTexture(int index) {
     const auto* marks = GameData::getClanMarkTable();
     return marks ? marks->GetItem(index) : nullptr;
 }
@@ -34,7 +33,7 @@ const QivData::ClanMarkTable::Info* FindRow(int index) {
 // Shows the three textures of a mark. A layer with an unknown id keeps its texture.
 void ClanMarkUI::SetClanMark(int symbolID, int frameID, int bgID) {
     const auto showLayer = [](int id, const Ref<UITextureLoader>& layer) {
-        if (const auto* row = FindRow(RowOf(id))) layer->SetTexture(row->Icon_Texture);
+        if (const auto* texture = FindTexture(TableIndexOf(id))) layer->SetTexture(texture->Icon_Texture);
     };
     showLayer(symbolID, symbolTexture);
     showLayer(frameID, frameTexture);
@@ -47,19 +46,21 @@ void ClanMarkUI::Clear() {
 
 // ---- the editor ----
 
-void ClanMarkTextureToggle::Init(int rowIndex, bool isSelected) {
-    TextureID = rowIndex;
-    if (const auto* row = FindRow(rowIndex)) uiTextureLoader->SetTextureInBundle(row->Icon_Texture);
+void ClanMarkTextureToggle::Init(int tableIndex, bool isSelected) {
+    TextureID = tableIndex;
+    if (const auto* texture = FindTexture(tableIndex))
+        uiTextureLoader->SetTextureInBundle(texture->Icon_Texture);
     Owner().Get<Toggle>()->isOn = isSelected;
 }
 
-// Collects the rows of the table in one list for each layer.
+// Collects the textures of each layer from the table.
 void ClanMarkSettingUI::InitMarkTable() {
     constexpr int kFirstTexture = 1;
-    for (int rowIndex = RowOf(kFirstTexture); const auto* row = FindRow(rowIndex); ++rowIndex) {
-        const int layer = row->ValueType;
+    for (int tableIndex = TableIndexOf(kFirstTexture); const auto* texture = FindTexture(tableIndex);
+         ++tableIndex) {
+        const int layer = texture->ValueType;
         const bool isKnownLayer = layer >= ClanMarkUI::Symbol && layer <= ClanMarkUI::BackGround;
-        if (isKnownLayer) _textureRows[layer].push_back(rowIndex);
+        if (isKnownLayer) _textures[layer].push_back(tableIndex);
     }
 }
 
@@ -90,25 +91,25 @@ void ClanMarkSettingUI::OpenLayerTab(int layer) {
         const int layerOfTab = static_cast<int>(i) + ClanMarkUI::Symbol;  // the first tab is for the symbol
         _tabs[i]->SetSelect(layerOfTab == layer);
     }
-    const std::vector<int>& textureRows = _textureRows[layer];
-    const int selectedRow = RowOf(SelectedId(layer));
+    const std::vector<int>& layerTextures = _textures[layer];
+    const int selectedTexture = TableIndexOf(SelectedId(layer));
     std::size_t next = 0;
     for (const auto& toggle : _clanMarkGrid->FindAllInDescendants<ClanMarkTextureToggle>()) {
-        const bool hasTexture = next < textureRows.size();
+        const bool hasTexture = next < layerTextures.size();
         toggle->Owner().SetActive(hasTexture);
-        if (hasTexture) toggle->Init(textureRows[next], textureRows[next] == selectedRow);
+        if (hasTexture) toggle->Init(layerTextures[next], layerTextures[next] == selectedTexture);
         ++next;
     }
 }
 
-// The player has selected a texture: puts it into the mark. `TextureID` is a row of the table; the mark
-// stores it as a byte, without the offset that all rows have in common.
+// The player has selected a texture: puts it into the mark. `TextureID` is its index in the table; the
+// mark stores it as a byte, without the offset that all indices have in common.
 void ClanMarkSettingUI::TextureId() {
     const auto toggle = UiEvent::Sender<Toggle>();
     if (!toggle->isOn) return;
-    const int rowIndex = toggle->Owner().Get<ClanMarkTextureToggle>()->TextureID;
-    const auto* row = FindRow(rowIndex);
-    if (!row) return;
-    SelectedId(row->ValueType) = static_cast<std::uint8_t>(rowIndex - kTableOffset);
+    const int tableIndex = toggle->Owner().Get<ClanMarkTextureToggle>()->TextureID;
+    const auto* texture = FindTexture(tableIndex);
+    if (!texture) return;
+    SelectedId(texture->ValueType) = static_cast<std::uint8_t>(tableIndex - kTableOffset);
     _markUI->SetClanMark(_markInfo);
 }

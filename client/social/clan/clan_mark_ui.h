@@ -27,11 +27,11 @@ public:
 // A toggle that selects one texture for a layer.
 class ClanMarkTextureToggle : public engine::Component {
 public:
-    int TextureID = 0;  // index of its row in the table
+    int TextureID = 0;  // its index in the table of clan marks
     engine::Ref<UITextureLoader> uiTextureLoader;
     HAS_FIELDS(ClanMarkTextureToggle)
 
-    void Init(int rowIndex, bool isSelected);
+    void Init(int tableIndex, bool isSelected);
 };
 
 // The editor for a clan mark. The player opens a tab for each layer and selects a texture.
@@ -55,5 +55,5 @@ private:
     void OpenLayerTab(int layer);
     std::uint8_t& SelectedId(int layer);
 
-    std::array<std::vector<int>, 4> _textureRows;  // the table's row indices for each eMarkType; 0 is unused
+    std::array<std::vector<int>, 4> _textures;  // indices in the table, by eMarkType; 0 is unused
 };

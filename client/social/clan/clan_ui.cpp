@@ -125,21 +125,25 @@ bool ClanUI::Show() {
     return true;
 }
 
-// Sets what happens when the page's windows and the clan hub call back.
+// Sets what happens when the clan hub or one of the page's windows calls back.
 void ClanUI::ConnectWindows() {
-    Clan& clan = Clan::Instance();
-    clan.SetWaitPage = {this, &ClanUI::SetWaitingPage};
-    clan.OnErrorMessage = {this, &ClanUI::OnErrorMessage};
-    clan.OnReceiveClanState = {this, &ClanUI::OnReceiveClanState};
-    clan.OpenSubMenu = {this, &ClanUI::OpenSubMenu};
-    clan.OnReceiveCreateClan = {this, &ClanUI::OnReceiveCreateClan};
-    clan.OnClickMemberAppint = {this, &ClanUI::OnClickMemberAppint};
-    clan.OnClickWaitUserList = {this, &ClanUI::OnClickWaitUserList};
-    clan.OnReceiveBreakUpClan = {this, &ClanUI::OnReceiveBreakUpClan};
-    clan.OnReceiveLeaveClan = {this, &ClanUI::OnReceiveLeaveClan};
-    clan.OnClickSearchClan = {this, &ClanUI::OnClickSearchClan};
-    clan.OnClickSignClan = {this, &ClanUI::OnClickSignClan};
-    clan.OnClickCancelSignClan = {this, &ClanUI::OnClickCancelSignClan};
+    Clan& callbacks = Clan::Instance();
+    callbacks.SetWaitPage = {this, &ClanUI::SetWaitingPage};
+    callbacks.OpenSubMenu = {this, &ClanUI::OpenSubMenu};
+
+    // The server has answered.
+    callbacks.OnErrorMessage = {this, &ClanUI::OnErrorMessage};
+    callbacks.OnReceiveClanState = {this, &ClanUI::OnReceiveClanState};
+    callbacks.OnReceiveCreateClan = {this, &ClanUI::OnReceiveCreateClan};
+    callbacks.OnReceiveBreakUpClan = {this, &ClanUI::OnReceiveBreakUpClan};
+    callbacks.OnReceiveLeaveClan = {this, &ClanUI::OnReceiveLeaveClan};
+
+    // The player has clicked something. To "sign" a clan means to ask to join it.
+    callbacks.OnClickSignClan = {this, &ClanUI::OnClickSignClan};
+    callbacks.OnClickCancelSignClan = {this, &ClanUI::OnClickCancelSignClan};
+    callbacks.OnClickWaitUserList = {this, &ClanUI::OnClickWaitUserList};
+    callbacks.OnClickMemberAppint = {this, &ClanUI::OnClickMemberAppint};
+    callbacks.OnClickSearchClan = {this, &ClanUI::OnClickSearchClan};
 }
 
 // Checks for changes every few seconds while the player's clan is shown, because the server doesn't announce
@@ -212,25 +216,26 @@ Coroutine ClanUI::WaitAndCall(Handler<> callback) {
 
 // ---- the player's clan ----
 
-// Shows the player's clan after a moment. If its members aren't known yet, they are requested first, but only
-// once, because the answer can be empty.
-void ClanUI::OnReceiveClanState() {
+void ClanUI::OnReceiveClanState() { ShowClanOnceLoaded(); }
+
+// Shows the player's clan. If its members aren't known yet, they are requested first, but only once, because
+// the answer can be empty.
+void ClanUI::ShowClanOnceLoaded() {
     const bool isMember = MyClanInfo::Instance().IsMember();
     const bool needsMembers = isMember && ClanData().sMemberData.empty();
-    if (!needsMembers || _hasRequestedMembers) {
+    if (needsMembers && !_hasRequestedMembers) {
+        _hasRequestedMembers = true;
+        CallDelayed({this, &ClanUI::RequestMembers});
+    } else {
         CallDelayed({this, &ClanUI::ShowClanState});
-        return;
     }
-    _hasRequestedMembers = true;
-    const auto requestMembers = [this] {
-        Hub().req_memeber_list(kFromStart, {this, &ClanUI::OnReceiveClanState});
-    };
-    CallDelayed({this, requestMembers});
 }
+
+void ClanUI::RequestMembers() { Hub().req_memeber_list(kFromStart, {this, &ClanUI::ShowClanOnceLoaded}); }
 
 // Opens the window that fits the player's state.
 void ClanUI::ShowClanState() {
-    _hasRequestedMembers = false;
+    _hasRequestedMembers = false;  // the next time, they are requested again
     switch (MyClanInfo::Instance().State) {
         case eClanJoinStatus::eJoinClan:
             return OpenSubMenu(ClanInfo);
@@ -243,9 +248,16 @@ void ClanUI::ShowClanState() {
 
 // ---- creating and finding a clan ----
 
-// Opens the window for a new clan, or tells players of a lower level which rank they need.
+// Opens the window for a new clan, unless the player's level is too low.
 void ClanUI::OnClickClanCreate() {
-    if (MyInfo::Instance().Level() >= kMinLevel) return OpenSubMenu(Create);
+    if (MyInfo::Instance().Level() >= kMinLevel)
+        OpenSubMenu(Create);
+    else
+        ShowNeededRank();
+}
+
+// Tells the player which rank he needs to create a clan.
+void ClanUI::ShowNeededRank() {
     std::string rankName, stepName;
     if (const auto* levels = QivData::GameData::getExpInfoTable()) {
         for (const auto& row : levels->Infos.Info) {

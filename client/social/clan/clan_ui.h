@@ -60,6 +60,9 @@ private:
 
     void RequestClanState();
     void OnReceiveClanState();
+    static void ShowNeededRank();
+    void ShowClanOnceLoaded();
+    void RequestMembers();
     void ShowClanState();
     void OnReceiveReCommanClan();
     void OnClickSearchClan(eClanSearchType type, const std::string& value);

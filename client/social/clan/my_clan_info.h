@@ -15,7 +15,7 @@ public:
     std::string Ukey;  // the clan's key; empty without a clan
     // Key of the clan that the player is in, was in last, or has asked to join. It stays when he leaves the
     // clan, and names the clan in requests to the clan server.
-    std::string lastClanKey;
+    std::string clanKeyForRequests;
     eClanMemberGrade Grade = eClanMemberGrade::NormalMember;
 
     std::string ClanName, MasterName, ClanDescription, ClanCreateDay;

@@ -186,14 +186,19 @@ void MailBoxUIMailDetail::UpdateInfo(const MailMessage& mail, MailActions action
     _actions = std::move(actions);
     _isItemTaken = IsTaken(mail);
     _root->SetActive(true);
-    const std::string &title = mail.TT, &sender = mail.SN, &text = mail.DES, &sendDay = mail.RD;
-    const auto& sendDayLabel = _recieveDay;
-    ShowPlainText(_title, title);
-    ShowPlainText(_sender, sender);
-    ShowPlainText(_msg, text);
-    ShowPlainText(sendDayLabel, ServiceManager::Instance().localizing.FormatDate(sendDay));
+    ShowText(mail);
     _takeBtn->SetEnabled(!_isItemTaken);
     ShowAttachedItem(mail);
+}
+
+// Shows what the mail says, who has sent it and when.
+void MailBoxUIMailDetail::ShowText(const MailMessage& mail) {
+    const std::string &title = mail.TT, &sender = mail.SN, &text = mail.DES, &sendDay = mail.RD;
+    const auto &sendDayLabel = _recieveDay, &textLabel = _msg;
+    ShowPlainText(_title, title);
+    ShowPlainText(_sender, sender);
+    ShowPlainText(textLabel, text);
+    ShowPlainText(sendDayLabel, ServiceManager::Instance().localizing.FormatDate(sendDay));
 }
 
 // Shows the item of the open mail. A touch on it also closes the mail, like the buttons do.

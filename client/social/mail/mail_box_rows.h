@@ -92,6 +92,7 @@ public:
     void OnClickRemove();
 
 private:
+    void ShowText(const MailMessage& mail);
     void ShowAttachedItem(const MailMessage& mail);
     void CloseAndDeleteMail();
 

@@ -66,7 +66,7 @@ void MailBoxUI::Exit() {
     _itemsToRequest.clear();
     _waitForUiContentsShow.Release();
     UiContents::Exit();
-    if (std::ranges::count(_holdsItems, true) > 0) LobbyScene::AddNewEventIndicator("mail");
+    if (std::ranges::count(_boxHoldsItems, true) > 0) LobbyScene::AddNewEventIndicator("mail");
 }
 
 void MailBoxUI::OnClick_Exit() { LobbyScene::instance()->ContentsToBack(); }
@@ -89,12 +89,14 @@ void MailBoxUI::OnClickMailBoxType(eMailBoxType box) {
     _currentType = box;
     _jumpsToUnreadBox = false;  // the player has chosen a box, so the page must not open another one
     const auto& tabs = _taps;
-    for (std::size_t i = 0; i < tabs.size(); ++i) tabs[i]->SetSelect(i == static_cast<std::size_t>(box));
-    _mailDetail->Hide();
+    const auto& openMail = _mailDetail;
     const auto& noteWindow = _letterSystem;
+    const auto& buttonsForAllMails = _bottomBtns;
+    for (std::size_t i = 0; i < tabs.size(); ++i) tabs[i]->SetSelect(i == static_cast<std::size_t>(box));
+    openMail->Hide();
     noteWindow->ReturnToList();
     noteWindow->Owner().SetActive(isNoteBox);
-    _bottomBtns->SetActive(!isNoteBox);
+    buttonsForAllMails->SetActive(!isNoteBox);
     req_mailbox_list();
 }
 
@@ -115,7 +117,7 @@ void MailBoxUI::UpdateUnreadBoxes(std::vector<int> boxes) {
 // Marks the lobby's mail button while there are unread boxes. The mark stays until the player has seen the
 // general box, because that may have items to take.
 void MailBoxUI::UpdateLobbyIndicator(bool hasUnreadBoxes) {
-    const bool hasSeenGeneralBox = _holdsItems[kGeneralBox].has_value();
+    const bool hasSeenGeneralBox = _boxHoldsItems[kGeneralBox].has_value();
     if (hasUnreadBoxes)
         LobbyScene::AddNewEventIndicator("mail");
     else if (hasSeenGeneralBox)
@@ -125,7 +127,7 @@ void MailBoxUI::UpdateLobbyIndicator(bool hasUnreadBoxes) {
 // Marks the tabs of the boxes that have new mail or items to take.
 void MailBoxUI::UpdateNewIndicators() {
     for (std::size_t box = 0; box < _tapNews.size(); ++box) {
-        const bool holdsItems = _holdsItems[box].value_or(false);
+        const bool holdsItems = _boxHoldsItems[box].value_or(false);
         const bool hasNewMail = std::ranges::count(_unreadBoxes, static_cast<int>(box)) > 0;
         _tapNews[box]->SetActive(holdsItems || hasNewMail);
     }
@@ -155,23 +157,20 @@ void MailBoxUI::UpdateView() {
     _removeAllBtn->SetEnabled(!isEmpty);
     _getAllBtn->SetEnabled(holdsItems);
     const bool isLoading = _waitingPage->IsLocallyActive();  // the list is empty until the mails arrive
-    if (_currentType != eMailBoxType::eNoteBox && !isLoading) _holdsItems[box] = holdsItems;
-    UpdateNewIndicators();
+    const bool isNoteBox = _currentType == eMailBoxType::eNoteBox;  // notes have no items
+    if (!isNoteBox && !isLoading) _boxHoldsItems[box] = holdsItems;
+    UpdateNewIndicators();  // a box with items is marked, too
 }
 
 // Shows the mails of the current page in the rows of the box. The layout decides how many rows there are, and
 // so how many pages the mails take.
 void MailBoxUI::UpdateRows() {
-    const auto box = static_cast<std::size_t>(_currentType);
-    const auto& boxRoot = _pageRoot[box];
+    const auto& boxRoot = _pageRoot[static_cast<std::size_t>(_currentType)];
     const std::vector<MailMessage>& mails = sData;
-    int& currentPage = _pageSave[box];
     const auto rows = boxRoot->FindAllInDescendants<MailBoxUIElement>();
     const int rowsPerPage = static_cast<int>(rows.size());
     const int pageCount = PageButtons::PageCountFor(static_cast<int>(mails.size()), rowsPerPage);
-    const int lastPage = std::max(pageCount - 1, 0);
-    const int page = std::clamp(currentPage, 0, lastPage);  // the last page may have been emptied
-    if (!mails.empty()) currentPage = page;  // an empty list may only be loading, and keeps its page
+    const int page = ClampCurrentPage(pageCount);
     _pages->Show(page, pageCount);
 
     auto mailIndex = static_cast<std::size_t>(page * rowsPerPage);
@@ -179,6 +178,17 @@ void MailBoxUI::UpdateRows() {
         UpdateMailElement(*row, mailIndex < mails.size() ? &mails[mailIndex] : nullptr);
         ++mailIndex;
     }
+}
+
+// Returns the page on which the player has left the box. If that page doesn't exist any more, because its
+// mails were deleted, the last page takes its place.
+int MailBoxUI::ClampCurrentPage(int pageCount) {
+    int& currentPage = _pageSave[static_cast<std::size_t>(_currentType)];
+    const int lastPage = std::max(pageCount - 1, 0);
+    const int page = std::clamp(currentPage, 0, lastPage);
+    const bool mayBeLoading = sData.empty();  // the player then returns to his page when the mails arrive
+    if (!mayBeLoading) currentPage = page;
+    return page;
 }
 
 // Shows a mail in a row, or an empty row, and connects the row's buttons with the requests for this mail.
@@ -202,24 +212,28 @@ void MailBoxUI::OpenMail(const MailMessage& mail, const MailActions& actions) {
 
 // ---- waiting and errors ----
 
-// Shows the page again after a request. If the result code is an error, the player is told what went wrong.
+// Shows the page again after a request, and tells the player if the request has failed.
+void MailBoxUI::FinishRequest(int resultCode) {
+    StopWaiting();
+    if (resultCode != 0) ShowRequestError(resultCode);
+}
+
 // The server answers with eRtn_MailBox_DB_Error if the recipient of a note doesn't exist.
-void MailBoxUI::EndWaiting(int result) {
+void MailBoxUI::ShowRequestError(int resultCode) {
     static constexpr std::pair<int, int> kErrorTexts[] = {
         {eRtn_DB_MailBox_Dont_Exist, kMailGone},         {eRtn_DB_NoteBox_Dont_Exist, kMailGone},
         {eRtn_MailBox_Not_Found_UID, kMailGone},         {eRtn_MailBox_Already_Take, kAlreadyTaken},
         {eRtn_MailBox_DB_Error, text_id::kNoSuchPlayer}, {eRtn_NoteBox_Dont_Send_Me, kNoteToYourself},
         {eRtn_NoteBox_Msg_OverFlow, kNoteTooLong},       {eRtn_DB_Too_Many_Request, kTooManyNotes}};
-    _waitingPage->SetActive(false);
-    if (result == 0) return;
-    const auto known = std::ranges::find(kErrorTexts, result, &std::pair<int, int>::first);
-    const int text = known == std::end(kErrorTexts)
-                         ? QivSignalR::ErrorTextId(result, text_id::kConnectionFailed)
-                         : known->second;
-    PopupManager::ShowError(text_id::kNotice, text);
+    const auto known = std::ranges::find(kErrorTexts, resultCode, &std::pair<int, int>::first);
+    const int textId = known == std::end(kErrorTexts)
+                           ? QivSignalR::ErrorTextId(resultCode, text_id::kConnectionFailed)
+                           : known->second;
+    PopupManager::ShowError(text_id::kNotice, textId);
 }
 
 void MailBoxUI::StartWaiting() { _waitingPage->SetActive(true); }
+void MailBoxUI::StopWaiting() { _waitingPage->SetActive(false); }
 
 void MailBoxUI::ShowAlert(const std::string& text) {
     PopupManager::ShowCommonPopup(ePopupType::OneButton, text_id::kNotice, text, {}, {});

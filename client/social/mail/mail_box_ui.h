@@ -19,6 +19,7 @@ struct ANS_NOTEBOX_LIST;
 struct ANS_TAKE_MAILBOX;
 struct ANS_DELETE_MAILBOX;
 struct ANS_SEND_NOTE;
+struct InventoryItem;
 }  // namespace QivServerCommon::LobbyProtocol
 
 enum class eMailBoxType : int { eNormalBox, eClanBox, eNoteBox, eMax };
@@ -57,12 +58,15 @@ private:
     void UpdatePageView(int page);
     void UpdateView();  // shows `sData`
     void UpdateRows();
+    int ClampCurrentPage(int pageCount);
     void OnNoteListShown();
     void UpdateMailElement(MailBoxUIElement& element, const MailMessage* mail);
     void OpenMail(const MailMessage& mail, const MailActions& actions);
     void UpdateLobbyIndicator(bool hasUnreadBoxes);
     void StartWaiting();
-    void EndWaiting(int result);  // tells the player if the result code is an error
+    void StopWaiting();
+    void FinishRequest(int resultCode);
+    static void ShowRequestError(int resultCode);
     void UpdateUnreadBoxes(std::vector<int> boxes);
     void UpdateNewIndicators();
     static void ShowAlert(const std::string& text);
@@ -70,6 +74,7 @@ private:
     // ---- mail_box_ui_requests.cpp: the requests to the server ----
 
     void req_mailbox_list();
+    void ShowLoadingPage();
     void RefreshList();
     void RequestList(bool blocksInput);
     template <class Answer, class Request>
@@ -86,6 +91,8 @@ private:
     void StartRecevieAll();
     void RequestNextItems();
     void ApplyTakenItem(const QivServerCommon::LobbyProtocol::ANS_TAKE_MAILBOX& answer);
+    void ReceiveItem(const MailMessage& mail, const QivServerCommon::LobbyProtocol::InventoryItem& item);
+    void ReceiveCurrency(MailMessage& mail, int currencyIndex, int newTotal);
     static void ShowCurrencyInMail(MailMessage& mail, int currencyIndex, int newTotal);
     void AddToReceivedItems(const MailMessage& mail, std::int64_t itemUid);
     void ShowReceivedItems(int lastResultCode);
@@ -96,7 +103,8 @@ private:
     std::vector<MailMessage> sData;  // the mails of this box; ERT is the real time at which they expire
     std::array<int, 3> _pageSave{};  // the page that each box was left on
     std::vector<int> _unreadBoxes;   // the other boxes with new mail
-    std::array<std::optional<bool>, 3> _holdsItems;  // whether each box has items to take; null: not seen yet
+    // Whether each box has items to take. Null if the player hasn't seen the box yet.
+    std::array<std::optional<bool>, 3> _boxHoldsItems;
     // True until the page has received its first list: if the general box has nothing new, the page then
     // opens another box that has new mail.
     bool _jumpsToUnreadBox = false;
@@ -108,9 +116,10 @@ private:
     std::vector<int> _itemsToRequest;  // UIDs of the mails whose items are still to be taken
     int _pendingRequests = 0;          // requests without an answer yet
     struct ReceivedItem {
-        int id, count;
-        std::int64_t uid;  // 0 for currencies, which are only counted
+        int itemID, count;
+        std::int64_t uid;  // the item's number in the inventory, or kCurrencyUid
     };
+    static constexpr std::int64_t kCurrencyUid = 0;  // currencies are only counted, not numbered
     // The items taken so far, for the summary that the player sees when all requests are answered.
     std::vector<ReceivedItem> _receivedItems;
     static std::string FormatItemList(const std::vector<ReceivedItem>& items);

@@ -47,17 +47,19 @@ void MailBoxUI::FUNC_SYNC_NEW_MAIL(HubProxy&, const HubMessage&) {
 
 // Empties the page and requests the mails or notes of the current box.
 void MailBoxUI::req_mailbox_list() {
+    ShowLoadingPage();
+    // Behind the form for a new note, the player can't see the notes, but the server would mark them as seen.
+    // They are requested when the form is closed.
+    const bool opensNewNote = !_noteRecipient.empty();
+    if (opensNewNote) return StopWaiting();
+    RequestList(Manager::kBlockInput);
+}
+
+void MailBoxUI::ShowLoadingPage() {
     StartWaiting();
     sData.clear();
     UpdateView();
     _emptyPage->SetActive(false);  // the list isn't known to be empty yet
-    // The server marks all notes that it sends as seen, but the player can't see them behind the form for a
-    // new note. In that case they are requested when the form is closed.
-    const bool opensNewNote = !_noteRecipient.empty();
-    if (opensNewNote)
-        EndWaiting(0);
-    else
-        RequestList(Manager::kBlockInput);
 }
 
 // Updates the list because new mail has arrived. Input isn't blocked, so that the player isn't interrupted.
@@ -87,7 +89,7 @@ void MailBoxUI::SendListRequest(const Request& request, bool blocksInput,
                                 void (MailBoxUI::*showList)(const Answer&)) {
     const auto onAnswer = [this, blocksInput, showList, requestedBox = _currentType](const Answer& answer) {
         const int resultCode = answer.RS;
-        if (blocksInput) EndWaiting(resultCode);
+        if (blocksInput) FinishRequest(resultCode);
         if (resultCode == 0 && requestedBox == _currentType) (this->*showList)(answer);
     };
     Manager::Request<Answer>(eHubType::lobby, request, {this, onAnswer}, blocksInput);
@@ -166,9 +168,9 @@ void MailBoxUI::ShowReceivedItems(int lastResultCode) {
     _waitForUiContentsShow.Release();  // input is free again
     const auto receivedItems = std::exchange(_receivedItems, {});
     if (receivedItems.empty()) {
-        EndWaiting(lastResultCode);
+        FinishRequest(lastResultCode);
     } else {
-        EndWaiting(0);
+        StopWaiting();
         PopupManager::ShowReward(text_id::kNotice, FormatItemList(receivedItems));
     }
     UpdateView();
@@ -181,33 +183,39 @@ std::string MailBoxUI::FormatItemList(const std::vector<ReceivedItem>& items) {
     const std::size_t otherCount = items.size() - nameCount;
     std::string names;
     for (std::size_t i = 0; i < nameCount; ++i)
-        names += (i > 0 ? ", " : "") + ItemManager::FormatItemCount(items[i].id, items[i].count);
+        names += (i > 0 ? ", " : "") + ItemManager::FormatItemCount(items[i].itemID, items[i].count);
     const int text = otherCount > 0 ? kReceivedItemsAndMore : kReceivedItems;
     return Format(UILabelEx::GetString(text), names, otherCount);
 }
 
-// Marks the item of a mail as taken, and gives it to the player: an item goes to the inventory, and of a
-// currency the server sends the player's new total. An item that the player already owns permanently is paid
-// out in a currency.
+// Marks the item of a mail as taken, and gives it to the player.
 void MailBoxUI::ApplyTakenItem(const ANS_TAKE_MAILBOX& answer) {
-    const auto& receivedItem = answer.II;
+    const InventoryItem& receivedItem = answer.II;
     const int currencyIndex = answer.GI, newTotal = answer.C;
     const auto mail = std::ranges::find(sData, answer.UID, &MailMessage::UID);
     if (mail == sData.end()) return;
     mail->IT = 1;                            // the item was taken
     mail->ERT = ExpirationTime(answer.ERT);  // when the mail is deleted
-    const bool receivesCurrency = receivedItem.UID == 0;
-    const bool mailShowsCurrency = ItemManager::GetFixedItemIndexByItemID(mail->ID) >= 0;
-    const bool isItemPaidOut = receivesCurrency && !mailShowsCurrency;
-    if (isItemPaidOut) ShowCurrencyInMail(*mail, currencyIndex, newTotal);
-    AddToReceivedItems(*mail, receivedItem.UID);
+    const bool isCurrency = receivedItem.UID == kCurrencyUid;
+    if (isCurrency)
+        ReceiveCurrency(*mail, currencyIndex, newTotal);
+    else
+        ReceiveItem(*mail, receivedItem);
+}
 
-    if (receivesCurrency) {
-        MyInfo::Instance().SetFixedItemByIdx(currencyIndex, newTotal);
-        return;
-    }
-    ItemManager::ApplyReceivedItem(receivedItem);
+void MailBoxUI::ReceiveItem(const MailMessage& mail, const InventoryItem& item) {
+    AddToReceivedItems(mail, item.UID);
+    ItemManager::ApplyReceivedItem(item);
     if (const auto lobby = LobbyScene::instance()) lobby->SetLobbyMainIndicator();
+}
+
+// Sets the player's new total of a currency. If the mail contains an item, the player already owns it
+// permanently, and gets the currency instead.
+void MailBoxUI::ReceiveCurrency(MailMessage& mail, int currencyIndex, int newTotal) {
+    const bool replacesItem = ItemManager::GetFixedItemIndexByItemID(mail.ID) < 0;
+    if (replacesItem) ShowCurrencyInMail(mail, currencyIndex, newTotal);
+    AddToReceivedItems(mail, kCurrencyUid);
+    MyInfo::Instance().SetFixedItemByIdx(currencyIndex, newTotal);
 }
 
 // Replaces the item in a mail by the currency that the player has got for it. The amount is what the player's
@@ -223,17 +231,18 @@ void MailBoxUI::ShowCurrencyInMail(MailMessage& mail, int currencyIndex, int new
 // added up. If the player gets the same item for a limited time twice, the second one only extends the time
 // of the first, so the summary lists one.
 void MailBoxUI::AddToReceivedItems(const MailMessage& mail, std::int64_t itemUid) {
-    const int itemId = mail.ID, count = mail.C, hours = mail.IEH;
-    const bool isCurrency = itemUid == 0;
-    const auto known = std::ranges::find(_receivedItems, itemId, &ReceivedItem::id);
+    const int itemID = mail.ID, count = mail.C, hours = mail.IEH;
+    const bool isCurrency = itemUid == kCurrencyUid;
+    const auto known = std::ranges::find(_receivedItems, itemID, &ReceivedItem::itemID);
     if (known == _receivedItems.end()) {
         const auto position = isCurrency ? _receivedItems.begin() : _receivedItems.end();
-        _receivedItems.insert(position, {itemId, count, itemUid});
+        _receivedItems.insert(position, {itemID, count, itemUid});
         return;
     }
     const bool isTemporary = hours > 0;
-    const bool extendsKnownItem = !isCurrency && known->uid == itemUid && isTemporary;
-    if (!extendsKnownItem) known->count += count;
+    const bool isSameInInventory = !isCurrency && itemUid == known->uid;
+    const bool onlyExtendsTime = isTemporary && isSameInInventory;
+    if (!onlyExtendsTime) known->count += count;
 }
 
 // ---- deleting ----
@@ -254,7 +263,7 @@ void MailBoxUI::req_delete_mailbox(int uid) {
 void MailBoxUI::ans_delete_mailbox(const ANS_DELETE_MAILBOX& answer) {
     const int resultCode = answer.RS;
     const std::vector<int>& deletedMails = answer.DM;
-    EndWaiting(resultCode);
+    FinishRequest(resultCode);
     std::erase_if(sData,
                   [&](const MailMessage& mail) { return std::ranges::count(deletedMails, mail.UID) > 0; });
     _letterSystem->ReturnToList();
@@ -278,7 +287,7 @@ void MailBoxUI::req_send_mail(const std::string& recipient, const std::string& m
 
 void MailBoxUI::ans_send_mail(const ANS_SEND_NOTE& answer) {
     const int resultCode = answer.RS;
-    EndWaiting(resultCode);
+    FinishRequest(resultCode);
     if (resultCode != 0) return;  // the form keeps what the player has written
     _letterSystem->OnClickTap(MailBoxLetterUI::ReceiveLetter);
     ShowAlert(UILabelEx::GetString(kNoteSent));

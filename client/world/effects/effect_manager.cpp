@@ -101,8 +101,7 @@ struct EffectManager::Pools {
     void ReturnToPool(Pool& pool, Effect effect);
     Pool* FindPool(EffectName name, bool wantsAttached);
     Effect TakeUnused(Pool& pool);
-    int Start(EffectName name, bool isAttached, const Ref<SceneObject>& parent, const Pose& pose,
-              float duration);
+    int Start(Pool& pool, EffectName name, const Ref<SceneObject>& parent, const Pose& pose, float duration);
 };
 
 EffectManager::EffectManager() : _pools(std::make_unique<Pools>()) {}
@@ -219,45 +218,42 @@ Effect EffectManager::Pools::TakeUnused(Pool& pool) {
     return effect;
 }
 
-// Plays an effect. `pose` is relative to the object to which the effect is attached, or global without one.
-// Returns the id of the started effect, or kNoEffect if there is no such effect.
-int EffectManager::Pools::Start(EffectName name, bool isAttached, const Ref<SceneObject>& parent,
-                                const Pose& pose, float duration) {
-    Pool* const pool = FindPool(name, isAttached);
-    if (!pool) return kNoEffect;
-    Ref<SceneObject> target;
-    if (isAttached) {  // to the part of the parent that the effect table names
-        target = parent->name == pool->attachTarget ? parent : parent->FindDescendant(pool->attachTarget);
-        if (!target) return kNoEffect;
-    }
-    Effect effect = TakeUnused(*pool);
+// Plays an effect of this pool. `pose` is relative to the parent, or global if that is null. With a negative
+// duration, the effect plays until it is despawned. Returns its id, or kNoEffect if the pool has no object.
+int EffectManager::Pools::Start(Pool& pool, EffectName name, const Ref<SceneObject>& parent, const Pose& pose,
+                                float duration) {
+    Effect effect = TakeUnused(pool);
     if (!effect.object) return kNoEffect;
     effect.id = ++spawnCount;
     effect.endTime = duration < 0 ? kNoEndTime : World::current->clock.realTime + duration;
-    effect.object->SetParent(target);
+    effect.object->SetParent(parent);
     effect.object->SetLocal(pose);
     effect.object->SetActive(true);
     PlayFromStart(*effect.object, name, duration);
-    pool->playing.push_back(effect);
+    pool.playing.push_back(effect);
     return effect.id;
 }
 
 // Plays an effect at a position. At the low effect level it ends after a third of `duration`.
 int EffectManager::Spawn(EffectName effectName, const glm::vec3& pos, const glm::quat& rot, float duration,
                          const glm::vec3& scale) {
-    constexpr bool kIsAttached = false;
     const eEffectLevel level = GameOption::EffectLevelOf(effectName);
     if (level == eEffectLevel::Off) return kNoEffect;
     if (level == eEffectLevel::Low && duration > 0) duration /= 3;
-    return _pools->Start(effectName, kIsAttached, nullptr, {pos, rot, scale}, duration);
+    Pool* const pool = _pools->FindPool(effectName, /*wantsAttached=*/false);
+    return pool ? _pools->Start(*pool, effectName, nullptr, {pos, rot, scale}, duration) : kNoEffect;
 }
 
-// Plays an effect that moves with the parent.
+// Plays an effect that moves with the parent, or with the part of the parent that the effect table names.
 int EffectManager::Spawn(EffectName effectName, const Ref<SceneObject>& parent, float duration,
                          const glm::vec3& scale) {
-    constexpr bool kIsAttached = true;
     if (!parent || GameOption::EffectLevelOf(effectName) == eEffectLevel::Off) return kNoEffect;
-    return _pools->Start(effectName, kIsAttached, parent, {{0, 0, 0}, {1, 0, 0, 0}, scale}, duration);
+    Pool* const pool = _pools->FindPool(effectName, /*wantsAttached=*/true);
+    if (!pool) return kNoEffect;
+    const std::string& partName = pool->attachTarget;
+    const Ref<SceneObject> part = parent->name == partName ? parent : parent->FindDescendant(partName);
+    if (!part) return kNoEffect;
+    return _pools->Start(*pool, effectName, part, {{0, 0, 0}, {1, 0, 0, 0}, scale}, duration);
 }
 
 // Ends an effect. Unless that is immediate, the next Update lets it fade out.

@@ -31,7 +31,7 @@ namespace {
 
 // Rays from an explosion end this far above the position of their target, because obstacles on the floor that
 // are lower give no cover.
-constexpr glm::vec3 kAimOffset{0, 0.4f, 0};
+constexpr glm::vec3 kTargetOffset{0, 0.4f, 0};
 
 LayerMask ExplosionObstacles() { return World::current->layers.Mask({"Default", "WorldModel"}); }
 
@@ -40,6 +40,20 @@ std::vector<Ref<QivBreakableObject>> BreakablesOfMap() {
     const auto map = QivWorld::instance();
     return map ? map->Owner().FindAllInDescendants<QivBreakableObject>()
                : std::vector<Ref<QivBreakableObject>>();
+}
+
+// Whether something solid between an explosion and a breakable object protects the object.
+bool IsBehindCover(const Ref<QivBreakableObject>& object, const glm::vec3& explosion) {
+    const glm::vec3 path = object->Owner().Global().position + kTargetOffset - explosion;
+    const Hit hit = CastRay(explosion, path, glm::length(path), ExplosionObstacles());
+    return BlocksBlast(hit) && hit.Object().FindInAncestors<QivBreakableObject>() != object;
+}
+
+void ShowExplosion(const glm::vec3& position) {
+    constexpr float kSeconds = 1, kScale = 2;
+    constexpr glm::quat kNoRotation{1, 0, 0, 0};
+    Define::EffectManager().Spawn(eEventName::GrenadeExplosion, position, kNoRotation, kSeconds,
+                                  glm::vec3(kScale));
 }
 
 }  // namespace
@@ -69,23 +83,33 @@ float QivBreakableObject::GetDamage(int weaponClass) {
     }
 }
 
-// Grenades throw the object away from their explosion. Other weapons damage it, or push it if it is
-// unbreakable. Returns whether the object broke.
-bool QivBreakableObject::ApplyHit(const WEAPONINFO& info, const glm::vec3& AttackDir) {
-    const bool isGrenade = info.nWeaponClass == WEAPON_CLASS_THROWN;
-    const float force = info.fAmmoDamage;  // damage to players, which also is the strength of a push
-    if (isGrenade) {
-        constexpr float kExplosionRadius = 300;
-        const glm::vec3& explosionPosition = AttackDir;
-        if (_rigid) _rigid->AddExplosionForce(force, explosionPosition, kExplosionRadius);
-        return false;
-    }
-    if (!isBreakable) {
-        const float pushResistance = Heavy;
-        AddForce(Normalised(AttackDir) * (force - pushResistance));
-        return false;
-    }
-    Health -= GetDamage(info.nWeaponClass);
+// Hits the object with a weapon, and returns whether it broke. Grenades only push the object, even if it is
+// breakable.
+bool QivBreakableObject::ApplyHit(const WEAPONINFO& weapon, const glm::vec3& directionOrExplosion) {
+    const bool isGrenade = weapon.nWeaponClass == WEAPON_CLASS_THROWN;
+    const float force = weapon.fAmmoDamage;  // the more a weapon hurts players, the harder it pushes
+    if (isGrenade)
+        PushAwayFrom(directionOrExplosion, force);
+    else if (isBreakable)
+        return TakeDamage(GetDamage(weapon.nWeaponClass));
+    else
+        Push(directionOrExplosion, force);
+    return false;
+}
+
+void QivBreakableObject::PushAwayFrom(const glm::vec3& explosion, float force) {
+    constexpr float kExplosionRadius = 300;
+    if (_rigid) _rigid->AddExplosionForce(force, explosion, kExplosionRadius);
+}
+
+void QivBreakableObject::Push(const glm::vec3& direction, float force) {
+    const float resistance = Heavy;
+    AddForce(Normalised(direction) * (force - resistance));
+}
+
+// Returns whether the object broke.
+bool QivBreakableObject::TakeDamage(float damage) {
+    Health -= damage;
     if (Health > 0) return false;
     Breake();
     return true;
@@ -116,21 +140,16 @@ void QivBreakableObject::HideBroken(int number) {
     if (const auto object = FindIntact(number)) object->Owner().SetActive(false);
 }
 
-// Hits the breakable objects near an explosion, unless a wall or another object is in between.
-void QivBreakableObject::ApplyExplosion(const WEAPONINFO& weapon, const glm::vec3& position) {
+// Hits the breakable objects near an explosion, unless something solid protects them.
+void QivBreakableObject::ApplyExplosion(const WEAPONINFO& weapon, const glm::vec3& explosion) {
     const bool isGrenade = weapon.nWeaponClass == WEAPON_CLASS_THROWN;
-    const LayerMask obstacles = ExplosionObstacles();
     for (const auto& object : BreakablesOfMap()) {
         if (!object || !object->Owner().IsActive()) continue;
-        const glm::vec3 direction = object->Owner().Global().position + kAimOffset - position;
-        const float distance = glm::length(direction);
-        if (!DealsBlastDamage(weapon, distance)) continue;
-        const Hit hit = CastRay(position, direction, distance, obstacles);
-        const bool isBehindCover =
-            BlocksBlast(hit) && hit.Object().FindInAncestors<QivBreakableObject>() != object;
-        if (isBehindCover) continue;
-        // GetHit() expects the position of a grenade's explosion, but the direction of any other attack.
-        object->GetHit(weapon, isGrenade ? position : direction);
+        const glm::vec3 direction = object->Owner().Global().position + kTargetOffset - explosion;
+        const bool isInRange = DealsBlastDamage(weapon, glm::length(direction));
+        if (!isInRange || IsBehindCover(object, explosion)) continue;
+        // Grenades push an object away from their position, all other weapons in the direction of the attack.
+        object->GetHit(weapon, isGrenade ? explosion : direction);
     }
 }
 
@@ -158,31 +177,32 @@ void QivBreakableObject::PlaySound() {
 // A hit either blows the barrel up or, if it has a fuse, lights it.
 void QivExplosionObject::GetHit(const WEAPONINFO& info, const glm::vec3& AttackDir) {
     const bool hasExploded = ApplyHit(info, AttackDir);
-    if (hasExploded || !UseTimeer || isStartCount) return;
-    isStartCount = true;
+    const bool hasFuse = UseTimeer;
+    bool& isFuseBurning = isStartCount;
+    if (hasExploded || !hasFuse || isFuseBurning) return;
+    isFuseBurning = true;
     RunCoroutine(BurnFuse());
 }
 
 // Counts down to the explosion. The barrel loses health every second, so that hits blow it up sooner.
 Coroutine QivExplosionObject::BurnFuse() {
-    for (; CountTime > 0; --CountTime) {
+    float& remainingSeconds = CountTime;
+    const float& healthLossPerSecond = HPDownInOneCount;
+    for (; remainingSeconds > 0; --remainingSeconds) {
         co_await Seconds(1);
-        Health -= HPDownInOneCount;
+        Health -= healthLossPerSecond;
     }
     Breake();
 }
 
-// Blows the barrel up, on all clients. A barrel without a fire of its own shows the explosion of a grenade.
+// Blows the barrel up here, and tells the other clients to do the same. A barrel that has a fire burns for a
+// moment instead of showing an explosion.
 void QivExplosionObject::Breake() {
-    constexpr float kExplosionSeconds = 1, kExplosionScale = 2;
-    constexpr glm::quat kNoRotation{1, 0, 0, 0};
     StopCoroutines();  // the fuse doesn't burn any more
-    if (FireParticle) {
+    if (FireParticle)
         ShowFire();
-    } else {
-        Define::EffectManager().Spawn(eEventName::GrenadeExplosion, Owner().Global().position, kNoRotation,
-                                      kExplosionSeconds, glm::vec3(kExplosionScale));
-    }
+    else
+        ShowExplosion(Owner().Global().position);
     PlaySound();
     RemoveForEveryone();
 }
@@ -210,7 +230,7 @@ bool IsHitByBlast(const WEAPONINFO& weapon, const glm::vec3& explosion, const gl
     const glm::vec3 direction = character - explosion;
     const float distance = glm::length(direction);
     if (distance > weapon.fRange) return false;
-    const Hit hit = CastRay(explosion, direction + kAimOffset, distance, ExplosionObstacles());
+    const Hit hit = CastRay(explosion, direction + kTargetOffset, distance, ExplosionObstacles());
     return !BlocksBlast(hit) && DealsBlastDamage(weapon, distance);
 }
 
@@ -233,7 +253,7 @@ std::vector<std::int16_t> QivExplosionObject::CheckBoom(const WEAPONINFO& weapon
 // Shows and plays an explosion that damages nobody.
 void QivExplosionObject::Explosion(const glm::vec3& explosionPos) {
     Define::SoundMgr().PlaySound("sound_exp_drum", explosionPos);
-    Define::EffectManager().Spawn(eEventName::GrenadeExplosion, explosionPos, {1, 0, 0, 0}, 1, glm::vec3(2));
+    ShowExplosion(explosionPos);
 }
 
 void WorldBreakableObjecList::OnCreated() {

@@ -41,7 +41,7 @@ public:
     static float GetDamage(int weaponClass);
     // Hits all breakable objects of the map that an explosion reaches. Only the client that reports the
     // explosion's victims calls this; the others receive a message for each object that broke.
-    static void ApplyExplosion(const WEAPONINFO& weapon, const glm::vec3& position);
+    static void ApplyExplosion(const WEAPONINFO& weapon, const glm::vec3& explosion);
 
     // The breakable objects of a map are numbered in the same order on all clients.
     static engine::Ref<QivBreakableObject> FindIntact(int number);  // null if the object is broken
@@ -49,8 +49,14 @@ public:
 
 protected:
     virtual void PlaySound();
-    bool ApplyHit(const WEAPONINFO& info, const glm::vec3& AttackDir);  // returns whether the object broke
+    // The vector is the position of the explosion for grenades, and the direction of any other attack.
+    bool ApplyHit(const WEAPONINFO& weapon, const glm::vec3& directionOrExplosion);
     void RemoveForEveryone();  // hides the object here and tells the other clients that it broke
+
+private:
+    void PushAwayFrom(const glm::vec3& explosion, float force);
+    void Push(const glm::vec3& direction, float force);
+    bool TakeDamage(float damage);
 };
 
 class QivExplosionObject : public QivBreakableObject {

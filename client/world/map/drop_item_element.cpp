@@ -68,19 +68,24 @@ Ref<QivModelObject> DropItemElement::TakeModelFromPool() const {
     return weapon ? models.GetWeaponObject(*weapon) : nullptr;
 }
 
-// Throws the item from where it was dropped. Players can pick it up once it has come to rest.
 void DropItemElement::Init(const DropItem& dropItem) {
-    const glm::vec3 startPosition(dropItem.pos.vP), throwVelocity(dropItem.pos.vVel);
-    const glm::quat& rotation = dropItem.pos.rot;
+    const auto& start = dropItem.pos;
     _dropItem = std::make_unique<DropItem>(dropItem);
+    Throw(glm::vec3(start.vP), start.rot, glm::vec3(start.vVel));
+}
+
+// Throws the item from where it was dropped. Players can pick it up once it has come to rest.
+void DropItemElement::Throw(const glm::vec3& from, const glm::quat& rotation, const glm::vec3& velocity) {
     Owner().layer = Layer("DropWeapon");
-    Owner().SetPosition(startPosition);
+    Owner().SetPosition(from);
     Owner().SetRotation(FromEuler({0, ToEuler(rotation).y, 0}));
     CreateModel();
     const bool isModelLoaded = bool(_object);
-    if (!isModelLoaded)
-        Define::QivGVModelFactory().DownloadWeaponAssets(dropItem.ID, {this, &DropItemElement::CreateModel});
-    StartFalling(throwVelocity);
+    if (!isModelLoaded) {
+        const int itemID = _dropItem->ID;
+        Define::QivGVModelFactory().DownloadWeaponAssets(itemID, {this, &DropItemElement::CreateModel});
+    }
+    StartFalling(velocity);
 }
 
 // Lets physics move the item. Its collider is as small as a weapon until OfferUntilExpired() turns it into
@@ -124,33 +129,36 @@ Coroutine DropItemElement::OfferUntilExpired() {
 
 int DropItemElement::ItemID() const { return _dropItem->ID; }
 
-// The player has come to the item. A consumable is requested from the server at once. For a weapon, the
-// screen asks the player first, because it replaces his own; if he accepts, it calls OnClickChangeWeapon().
+// The player has come to the item. A consumable is requested from the server at once. A weapon is only
+// offered, because it would replace the player's own.
 void DropItemElement::OnInteraction(OnPick requestItem) {
     const int itemID = _dropItem->ID, numberInMatch = _dropItem->GUID;
     const bool isConsumable = GameData::FindConsumable(itemID);
-    if (isConsumable) {
+    if (isConsumable)
         requestItem(itemID, numberInMatch);
-        return;
-    }
+    else
+        Offer(std::move(requestItem));
+}
+
+// Lets the screen ask the player whether he wants the item.
+void DropItemElement::Offer(OnPick requestItem) {
     _onClickChangeWeapon = std::move(requestItem);  // kept until the player accepts
-    const auto onAccepted = [self = Ref(this)] { return self && self->OnClickChangeWeapon(); };
-    MatchEvents::Instance().pickupOffered(onAccepted, itemID);
+    const auto onAccepted = [self = Ref(this)] { return self && self->RequestOfferedItem(); };
+    MatchEvents::Instance().pickupOffered(onAccepted, _dropItem->ID);
 }
 
 bool DropItemElement::OnClickChangeWeapon() { return RequestOfferedItem(); }
 
-// Requests the weapon that the player has accepted from the server. Returns whether the request was sent.
-// After that the item isn't offered again, unless the server refuses it.
+// Requests the item that the player has accepted from the server. Returns whether the request was sent. After
+// that the item isn't offered again, unless the server refuses it.
 bool DropItemElement::RequestOfferedItem() {
-    if (!_onClickChangeWeapon) {
+    // A copy, because the player drops his old weapon during the call, which may reset the member.
+    const OnPick requestItem = _onClickChangeWeapon;
+    if (!requestItem) {
         QivLog::LogError(
             " *** [ DropItemElement.OnClickChangeWeapon ] _onClickChangeWeapon callback Is null");
         return false;
     }
-    // During the call the player drops his old weapon, which may reset _onClickChangeWeapon. Therefore a copy
-    // of the function is called.
-    const OnPick requestItem = _onClickChangeWeapon;
     const int itemID = _dropItem->ID, numberInMatch = _dropItem->GUID;
     const bool isRequested = requestItem(itemID, numberInMatch);
     if (isRequested) _collider->SetEnabled(false);  // the item doesn't notice players any more

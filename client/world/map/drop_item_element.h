@@ -34,9 +34,11 @@ public:
 
 private:
     void Init(const QivServerCommon::GameProtocol::DropItem& dropItem);
+    void Throw(const glm::vec3& from, const glm::quat& rotation, const glm::vec3& velocity);
     void CreateModel();  // does nothing while the model's assets aren't loaded
     engine::Ref<QivModelObject> TakeModelFromPool() const;
     void StartFalling(const glm::vec3& throwVelocity);
+    void Offer(OnPick requestItem);
     bool RequestOfferedItem();
     void OnCollisionEnter(engine::Collider& other) override;
     void OnDestroyed() override;

@@ -44,6 +44,13 @@ Ref<InteractColliderObject> FindOrAddArea(SceneObject& model) {
     return object->Add<InteractColliderObject>();
 }
 
+// Returns the component that makes a model a box. A model from the pool can still have the one of an earlier
+// match.
+Ref<InteractItemElement> FindOrAddBox(SceneObject& area) {
+    const auto existing = area.Get<InteractItemElement>();
+    return existing ? existing : area.Add<InteractItemElement>();
+}
+
 }  // namespace
 
 Ref<Collider> InteractColliderObject::Collider() {
@@ -73,10 +80,7 @@ void InteractItemElement::Create(int stageID, int spawnIndex, const glm::vec3& p
     if (!model) return QivLog::LogError("no model for boxes: " + modelName);
     const auto area = FindOrAddArea(model->Owner());
     area->Owner().SetLocalScale(glm::vec3(kAreaScale));
-    // A model from the pool can still have the component of an earlier box, which RemoveAll() has taken out
-    // of the list.
-    auto box = area->Owner().Get<InteractItemElement>();
-    if (!box) box = area->Owner().Add<InteractItemElement>();
+    const auto box = FindOrAddBox(area->Owner());
     box->_stageID = stageID;
     box->_spawnIndex = spawnIndex;
     box->_collider = area->Collider();
@@ -198,13 +202,16 @@ bool InteractItemElement::OnInteraction(OnPick requestContent, int playerCost) {
     const int price = _getCost;
     if (!_dropItem || playerCost < price) return false;
     OpenLid();
-    const int itemID = _dropItem->ID;
-    const bool isEmpty = itemID == 0;
-    if (isEmpty) return true;
-    _onClickChangeWeapon = std::move(requestContent);  // kept until the player accepts
-    const auto onAccepted = [self = Ref(this)] { return self && self->OnClickChangeWeapon(); };
-    MatchEvents::Instance().pickupOffered(onAccepted, itemID);
+    const bool isEmpty = _dropItem->ID == 0;
+    if (!isEmpty) OfferContent(std::move(requestContent));
     return true;
+}
+
+// Lets the screen ask the player whether he wants to buy the content.
+void InteractItemElement::OfferContent(OnPick requestContent) {
+    _onClickChangeWeapon = std::move(requestContent);  // kept until the player accepts
+    const auto onAccepted = [self = Ref(this)] { return self && self->BuyOfferedContent(); };
+    MatchEvents::Instance().pickupOffered(onAccepted, _dropItem->ID);
 }
 
 void InteractItemElement::OpenLid() {
@@ -224,18 +231,21 @@ void InteractItemElement::OpenBoxesNear(const glm::vec3& teammate) {
     }
 }
 
-bool InteractItemElement::OnClickChangeWeapon() { return RequestOfferedContent(); }
+bool InteractItemElement::OnClickChangeWeapon() { return BuyOfferedContent(); }
 
 // Requests the content that the player has accepted from the server. Returns whether the request was sent.
 // After that the content isn't offered again, unless the server refuses it.
-bool InteractItemElement::RequestOfferedContent() {
-    if (!_onClickChangeWeapon || !_dropItem) {
+bool InteractItemElement::BuyOfferedContent() {
+    const OnPick& requestContent = _onClickChangeWeapon;
+    if (!requestContent || !_dropItem) {
         QivLog::LogError(
             " *** [ InteractItemElement.OnClickChangeWeapon ] _onClickChangeWeapon callback Is null");
         return false;
     }
-    const bool isRequested = _onClickChangeWeapon(_dropItem->ID, _dropItem->GUID, _getCost);
-    if (isRequested && _collider) _collider->SetEnabled(false);
+    const int itemID = _dropItem->ID, numberInMatch = _dropItem->GUID;
+    const int price = _getCost;  // passed, because the player may have spent his points since the box opened
+    const bool isRequested = requestContent(itemID, numberInMatch, price);
+    if (isRequested && _collider) _collider->SetEnabled(false);  // the box doesn't notice players any more
     return isRequested;
 }
 

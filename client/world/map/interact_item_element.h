@@ -53,7 +53,8 @@ private:
     void Init(const engine::Ref<QivModelObject>& model, const glm::vec3& pos, const glm::quat& rot);
     void Fill(const DropItem& content, int price);
     void AddCollider();
-    bool RequestOfferedContent();
+    void OfferContent(OnPick requestContent);
+    bool BuyOfferedContent();
     void SetInteractable(bool isInteractable);
     void DeactivateInteraction();
     void OpenLid();

@@ -35,24 +35,33 @@ struct InteractionState {
     static InteractionState& Instance() { return ProcessState::Get<InteractionState>(); }
 };
 
+bool IsLocalPlayerDead() {
+    const auto client = Define::QivClient();
+    const GamePlayer* player = client ? client->GetGamePlayer() : nullptr;
+    return player && player->GetDeadState();
+}
+
+// Shows a text with the control that uses the object: a key, or the touch button.
+void ShowPrompt(int textId) {
+    constexpr float kUntilHidden = 0;  // seconds
+    const std::string control =
+        Controls::Instance().usesTouch ? UILabelEx::GetString(kUseButtonName) : KeyName('e');
+    MatchEvents::Instance().promptShown(Format(UILabelEx::GetString(textId), control), kUntilHidden);
+}
+
 }  // namespace
 
 // Lets the player use an object, like a button, and tells him how: `prompt` is the number of a text, or -1
 // for none. Nothing happens if that is already offered, because this is called in each frame. A player who
 // has died next to the object can't use it any more.
 void Interaction::Offer(const Component& object, int prompt) {
-    const auto client = Define::QivClient();
-    const GamePlayer* player = client ? client->GetGamePlayer() : nullptr;
-    if (player && player->GetDeadState()) return Withdraw(object);
+    if (IsLocalPlayerDead()) return Withdraw(object);
     auto& objects = InteractionState::Instance().objects;
     const bool isOffered = std::ranges::count(objects, Ref(&object)) > 0;
     if (isOffered) return;
     objects.emplace_back(&object);
-    if (prompt < 0) return;
-    const std::string control =
-        Controls::Instance().usesTouch ? UILabelEx::GetString(kUseButtonName) : KeyName('e');
-    constexpr float kUntilHidden = 0;  // seconds
-    MatchEvents::Instance().promptShown(Format(UILabelEx::GetString(prompt), control), kUntilHidden);
+    const bool hasPrompt = prompt >= 0;
+    if (hasPrompt) ShowPrompt(prompt);
 }
 
 // The prompt disappears with the last object that can be used.

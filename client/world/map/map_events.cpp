@@ -116,15 +116,17 @@ bool QivButtonTrigger::ConsumePress() {
 // press he has to leave and come back before he can press it again. Buttons without isImmediateEvent would
 // have to be held down for a while. That isn't implemented, so they only show their prompt.
 Coroutine QivButtonTrigger::OfferWhileNear() {
+    const int& promptTextId = Message;
+    const bool& reactsAtOnce = isImmediateEvent;
     for (; isOnTrigger; co_await NextFrame()) {
         const bool canBeUsed = IsLookedAt() && (!Event || Event->IsPossible());
         if (!canBeUsed) {
             Interaction::Withdraw(*this);
             continue;
         }
-        Interaction::Offer(*this, Message);
+        Interaction::Offer(*this, promptTextId);
         const bool isPressed = ConsumePress();
-        if (!isPressed || !isImmediateEvent) continue;
+        if (!isPressed || !reactsAtOnce) continue;
         DoAction();
         break;
     }

@@ -119,24 +119,26 @@ void Gate::OnTriggerStay(Collider& other) {
 // Rotates the turnstile from one of its three arms to the next, and closes it after some seconds, when nobody
 // stands in it. The gate's trigger notices visitors all the time; only the arms' colliders are switched off.
 Coroutine Gate::Open() {
-    constexpr float kAngle = 120, kSpeed = 300;  // degrees, and degrees per second
-    constexpr float kOpenSeconds = 3;            // at least, rotation included
+    constexpr float kAngleBetweenArms = 120;  // degrees
+    constexpr float kSpeed = 300;             // degrees per second
+    constexpr float kRotationSeconds = kAngleBetweenArms / kSpeed;
+    constexpr float kOpenSeconds = 3;  // at least, rotation included
     constexpr double kSecondsAfterLastVisitor = 0.2;
     SoundMgr::PlayClip(gateSound, Owner().Global().position);
     SetCollidersEnabled(false);
-    for (float rotated = 0; rotated < kAngle; co_await NextFrame()) {
-        const float angle =
-            std::min(kSpeed * static_cast<float>(World::current->clock.deltaTime), kAngle - rotated);
+    for (float rotated = 0; rotated < kAngleBetweenArms; co_await NextFrame()) {
+        const float angleInFrame = kSpeed * static_cast<float>(World::current->clock.deltaTime);
+        const float angle = std::min(angleInFrame, kAngleBetweenArms - rotated);
         rotated += angle;
         RotateArms(angle);
     }
     // Turns the arms back by a third of a circle. They look the same then, but the collider, which only one
     // of them has, is in its old place again.
-    RotateArms(-kAngle);
-    co_await Seconds(kOpenSeconds - kAngle / kSpeed);
+    RotateArms(-kAngleBetweenArms);
+    co_await Seconds(kOpenSeconds - kRotationSeconds);
     while (World::current->clock.gameTime - _lastVisitTime < kSecondsAfterLastVisitor) co_await NextFrame();
     SetCollidersEnabled(true);
-    _isOpen = false;
+    _isOpen = false;  // the next visitor opens the gate again
 }
 
 void Gate::RotateArms(float angle) {

@@ -39,10 +39,12 @@ void QivRoketObject::Launch(int weaponID, int shooterIndex, const glm::vec3& fro
     const auto destroyRocket = [](QivRoketObject& exploded) { Destroy(&exploded.Owner()); };
     rocket->Init(weaponID, {rocket.Get(), destroyRocket}, shooterIndex, isFiredHere);
     const glm::vec3 direction = Normalised(to - from);
-    if (weapon->fGravity > 0)
-        rocket->Move(from, weapon->fThrowVelocity, direction);
+    const float speed = weapon->fThrowVelocity;
+    const bool fliesInArc = weapon->fGravity > 0;
+    if (fliesInArc)
+        rocket->Move(from, speed, direction);
     else
-        rocket->MoveStraight(from, weapon->fThrowVelocity, direction);
+        rocket->MoveStraight(from, speed, direction);
 }
 
 // Explodes the rocket of this player that is close to the position.
@@ -73,7 +75,7 @@ void QivRoketObject::Init(int weaponID, Handler<QivRoketObject&> onExploded, int
     Owner().SetLocalScale(glm::vec3(1));
     weaponItemID = weaponID;
     _destroyThis = std::move(onExploded);
-    _doExplosion = isFiredHere;
+    _doExplosion = isFiredHere;  // whether this client reports the explosion
 }
 
 // Empties the trail, so that it starts where the rocket is fired.
@@ -163,7 +165,7 @@ void QivRoketObject::DoExplosion() {
     const glm::vec3 position = Owner().Global().position;
     const WEAPONINFO* weapon = WeaponButeManager::GetWeaponInfo(weaponItemID);
     const bool isReportedHere = _doExplosion && weapon;
-    _doExplosion = false;
+    _doExplosion = false;  // an explosion is only reported once
     if (isReportedHere) DamageAndReport(*weapon, position);
     const Handler<QivRoketObject&> destroyThis = std::exchange(_destroyThis, {});
     destroyThis(*this);

@@ -53,6 +53,16 @@ Ref<GamePlayer> LocalPlayerOf(const Collider& other) {
     return player && &player->Owner() == &other.Owner() ? player : nullptr;
 }
 
+// How far the local player looks past a ladder, in degrees: 0 if he faces it, 180 if it is behind him. The
+// vertical direction of his view doesn't count.
+float AngleFromViewToLadder(const SceneObject& ladder) {
+    const glm::vec3 view = GameCameraManager::Instance().GetTransformDirection(
+        GameCameraManager::CameraType::GameCamera, {0, 0, 1});
+    const glm::vec3 fromLadderToPlayer = ladder.Global().rotation * glm::vec3(0, 0, 1);
+    const glm::vec3 oppositeOfView = Normalised({-view.x, 0, -view.z});
+    return AngleBetween(oppositeOfView, fromLadderToPlayer);
+}
+
 }  // namespace
 
 // ---- trigger volumes ----
@@ -142,14 +152,10 @@ void LadderTrigger::OnTriggerEnter(Collider& other) {
 void LadderTrigger::OnTriggerStay(Collider& other) {
     constexpr PLAYER_LADDER_STATE kReadyToClimb = PLAYER_LADDER_IN_TRIGGER_STATE;
     constexpr PLAYER_LADDER_STATE kOffLadder = PLAYER_LADDER_NONE_STATE;
-    constexpr float kMountAngle = 45, kReleaseAngle = 90;  // degrees between view direction and ladder
+    constexpr float kMountAngle = 45, kReleaseAngle = 90;  // degrees
     const auto player = bIsPlayerOn ? LocalPlayerOf(other) : nullptr;
     if (!player) return;
-    const glm::vec3 view = GameCameraManager::Instance().GetTransformDirection(
-        GameCameraManager::CameraType::GameCamera, {0, 0, 1});
-    const glm::vec3 oppositeOfView = Normalised({-view.x, 0, -view.z});
-    const glm::vec3 ladderDirection = Owner().Global().rotation * glm::vec3(0, 0, 1);
-    const float angle = AngleBetween(oppositeOfView, ladderDirection);
+    const float angle = AngleFromViewToLadder(Owner());
     const bool isOffLadder = player->movement.GetLadderState() == kOffLadder;
     if (angle <= kMountAngle && isOffLadder) player->movement.SetLadderState(kReadyToClimb);
     if (angle >= kReleaseAngle && !isOffLadder) player->movement.SetLadderState(kOffLadder);
@@ -199,7 +205,9 @@ void CollisionDetector::SetFoundObject(SceneObject& object) {
 // attack.
 void CollisionDetector::OnTriggerEnter(Collider& other) {
     SceneObject& object = other.Owner();
-    if (!StartCheck || CheckMode != DetectMode::Trigger || FindObject == &object) return;
+    const bool isAttacking = StartCheck && CheckMode == DetectMode::Trigger;
+    const bool isAlreadyHit = FindObject == &object;
+    if (!isAttacking || isAlreadyHit) return;
     if (HasDetectedTag(object)) SetFoundObject(object);
     if (!HasDetectedLayer(object)) return;
     SetFoundObject(object);

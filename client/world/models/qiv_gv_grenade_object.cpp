@@ -83,7 +83,8 @@ Coroutine QivGVGrenadeObject::StartThow() {
 void QivGVGrenadeObject::OnPhysicsStep() {
     if (!_isFlying || !_rigidBody) return;
     _velocityBeforeStep = _rigidBody->velocity;
-    _rigidBody->AddForce({0, -_gravityDecrease, 0});
+    const float additionalGravity = _gravityDecrease;
+    _rigidBody->AddForce({0, -additionalGravity, 0});
 }
 
 // Only contacts that change the velocity a lot are loud enough.
@@ -111,13 +112,14 @@ void QivGVGrenadeObject::OnCollisionEnter(Collider&) {
     SlowDown();
     if (!IsOnGround()) return;
     int& bounceCount = _boundCount;
-    ++bounceCount;
-    float& verticalSpeed = _rigidBody->velocity.y;
     const float minFirstBounceSpeed = _firstMinVelY, minBounceSpeed = GrenadeaSkipSpeed;
+    ++bounceCount;
+    float& verticalVelocity = _rigidBody->velocity.y;
     // The first bounce always reaches a certain height, however slowly the grenade has fallen.
     const bool isFirstBounce = bounceCount == 1;
-    if (isFirstBounce && std::abs(verticalSpeed) < minFirstBounceSpeed) verticalSpeed = minFirstBounceSpeed;
-    const bool bouncesAgain = bounceCount <= kMostBounces && std::abs(verticalSpeed) >= minBounceSpeed;
+    if (isFirstBounce && std::abs(verticalVelocity) < minFirstBounceSpeed)
+        verticalVelocity = minFirstBounceSpeed;
+    const bool bouncesAgain = bounceCount <= kMostBounces && std::abs(verticalVelocity) >= minBounceSpeed;
     if (!bouncesAgain) ComeToRest();
 }
 

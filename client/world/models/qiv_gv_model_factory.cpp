@@ -90,19 +90,21 @@ void QivGVModelFactory::DownloadWeaponAssets(int weaponID, Handler<> finishedFun
     const WEAPONINFO* weapon = WeaponButeManager::GetWeaponInfo(weaponID);
     if (!weapon) return;
     const Handler<>& onAssetLoaded = finishedFunc;
-    const bool isPair = weapon->bPairWeapon;
-    const auto& weaponPools = pvWeaponPool;
     DownloadAnimations(weapon->_GVManAnimController, onAssetLoaded);
     DownloadAnimations(weapon->_GVWomanAnimController, onAssetLoaded);
-    for (const auto& modelName :
-         {weapon->_GVWeaponModel, isPair ? weapon->_GVDualWeaponModel : std::string()}) {
-        if (modelName.empty() || weaponPools.contains(modelName)) continue;
-        const auto onModelLoaded = [this, modelName, onAssetLoaded = finishedFunc] {
-            OnFinishedWeaponDownload(modelName);
-            onAssetLoaded();
-        };
-        AddAssetDownLoadQueue(modelName, {this, onModelLoaded});
-    }
+    DownloadWeaponModel(weapon->_GVWeaponModel, onAssetLoaded);
+    if (weapon->bPairWeapon) DownloadWeaponModel(weapon->_GVDualWeaponModel, onAssetLoaded);
+}
+
+// Loads the model of a weapon for one hand. Does nothing if it is loaded already.
+void QivGVModelFactory::DownloadWeaponModel(const std::string& modelName, const Handler<>& onLoaded) {
+    const auto& weaponPools = pvWeaponPool;
+    if (modelName.empty() || weaponPools.contains(modelName)) return;
+    const auto createPool = [this, modelName, onLoaded] {
+        OnFinishedWeaponDownload(modelName);
+        onLoaded();
+    };
+    AddAssetDownLoadQueue(modelName, {this, createPool});
 }
 
 void QivGVModelFactory::OnFinishedWeaponDownload(const std::string& assetName) {
@@ -204,11 +206,15 @@ QivModelFactoryBase::Controller QivGVModelFactory::GetWeaponController(const Qiv
     return GetOverrideController(Format("{0}_{1}", weaponID, clipSet), clipSet, base);
 }
 
-// Shows a weapon in a character's hand. Does nothing if the weapon has no model.
-void QivGVModelFactory::AttachWeapon(const Ref<QivModelObject>& weapon, const ObjectRef& hand, float scale) {
-    if (!weapon) return;
+// Takes a weapon's model out of the pool, and shows it in a character's hand. Returns null if the model isn't
+// loaded.
+Ref<QivModelObject> QivGVModelFactory::PutWeaponIntoHand(const std::string& weaponModel,
+                                                         const ObjectRef& hand, float scale) {
+    const Ref<QivModelObject> weapon = TakeWeapon(weaponModel);
+    if (!weapon) return nullptr;
     weapon->Owner().SetActive(true);
     AttachTo(&weapon->Owner(), hand, scale);
+    return weapon;
 }
 
 // Replaces the weapon in a character's hands, together with his animations. Returns 1 if that worked, and 0
@@ -239,16 +245,15 @@ void QivGVModelFactory::PrepareAnimations(QivGVModelObject& model, const WEAPONI
 // missing.
 bool QivGVModelFactory::EquipWeapon(const Ref<QivGVModelObject>& model, const WEAPONINFO& weapon) {
     const auto &rightHand = model->_RightWeaponPoint, &leftHand = model->_LeftWeaponPoint;
-    model->weaponObj = GetWeaponObject(weapon);
-    model->_weaponName = weapon._GVWeaponModel;
-    AttachWeapon(model->weaponObj, rightHand, weapon._GVModelScale);
+    const std::string &rightModel = weapon._GVWeaponModel, &leftModel = weapon._GVDualWeaponModel;
+    model->_weaponName = rightModel;
+    model->weaponObj = PutWeaponIntoHand(rightModel, rightHand, weapon._GVModelScale);
     if (!model->weaponObj) return false;
     const bool isPair = weapon.bPairWeapon;
     if (!isPair) return true;
-    constexpr float kLeftScale = 1;
-    model->_DualWeaponObj = TakeWeapon(weapon._GVDualWeaponModel);
-    model->_DualWeaponName = weapon._GVDualWeaponModel;
-    AttachWeapon(model->_DualWeaponObj, leftHand, kLeftScale);
+    constexpr float kLeftScale = 1;  // the weapon table only has a scale for the right one
+    model->_DualWeaponName = leftModel;
+    model->_DualWeaponObj = PutWeaponIntoHand(leftModel, leftHand, kLeftScale);
     return bool(model->_DualWeaponObj);
 }
 

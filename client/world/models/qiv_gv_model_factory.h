@@ -54,6 +54,7 @@ private:
     using Pools = std::unordered_map<std::string, std::unique_ptr<QivObjectPool>>;
 
     void FinishedDownloadModel(const std::string& assetName, int itemID);
+    void DownloadWeaponModel(const std::string& modelName, const engine::Handler<>& onLoaded);
     void OnFinishedWeaponDownload(const std::string& assetName);
     void CreateWeaponPool(const std::string& assetName, const ObjectRef& asset);
     static ObjectRef FindWeaponRoot(const ObjectRef& asset);
@@ -63,7 +64,7 @@ private:
     ObjectRef TakeFromPool(Pools& pools, const std::string& key, const ObjectRef& parent);
     Ref<QivModelObject> TakeWeapon(const std::string& key);
     Controller GetWeaponController(const QivGVModelObject& model, int weaponID, const WEAPONINFO& weapon);
-    static void AttachWeapon(const Ref<QivModelObject>& weapon, const ObjectRef& hand, float scale);
+    Ref<QivModelObject> PutWeaponIntoHand(const std::string& weaponModel, const ObjectRef& hand, float scale);
 
     // By asset name. All of them contain third-person models, in spite of the name pvWeaponPool.
     Pools pvWeaponPool, GvModelPool, ZombiePool;

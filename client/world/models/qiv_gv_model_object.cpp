@@ -29,6 +29,21 @@ void SetPiecesActive(const std::vector<Ref<SceneObject>>& pieces, bool isActive)
         if (piece) piece->SetActive(isActive);
 }
 
+// Whether one of the items that a player wears is this costume.
+bool IsWorn(const QivGVModelObject::Costume& costume, const std::vector<int>& itemIDs) {
+    return std::ranges::any_of(itemIDs, [&](int itemID) {
+        const auto* item = QivData::GameData::FindItem(itemID);
+        return item && item->LinkID == costume.ID;
+    });
+}
+
+// Shows or hides the parts of the character that a costume replaces.
+void SetReplacedPartsVisible(const QivGVModelObject::Costume& costume, bool isVisible) {
+    constexpr glm::vec3 kNormalSize{1}, kHidden{0};
+    for (const auto& part : costume.inPlaceOf)
+        if (part) part->SetLocalScale(isVisible ? kNormalSize : kHidden);
+}
+
 }  // namespace
 
 // Adds a collider around the character if the model has none.
@@ -44,8 +59,9 @@ void QivGVModelObject::OnCreated() {
 void QivGVModelObject::OnFrame() {
     constexpr float kLookSpeed = 5;  // a change of the look direction takes a fifth of a second
     const auto frameTime = static_cast<float>(World::current->clock.deltaTime);
-    _goalLookRotDelta += frameTime * kLookSpeed;
-    _lookRot = Nlerp(_startLookRot, _goalLookRot, Clamp01(_goalLookRotDelta));
+    float& progress = _goalLookRotDelta;  // 1 when the character looks in the new direction
+    progress += frameTime * kLookSpeed;
+    _lookRot = Nlerp(_startLookRot, _goalLookRot, Clamp01(progress));
     if (_isLowerBodyTurning) TurnLowerBody();
     if (EnableLookIK && _AimIK) _AimIK->target = GetLookPos();
 }
@@ -56,7 +72,7 @@ void QivGVModelObject::SetLookRot(const glm::quat& rotation, bool isMove) {
     constexpr float kMaxAngle = 45;  // degrees between the look and the lower body of a standing character
     _startLookRot = _lookRot;
     _goalLookRot = rotation;
-    _goalLookRotDelta = 0;
+    _goalLookRotDelta = 0;  // OnFrame() turns the character from here on
     const float angle = AngleDifference(YawOf(Owner().Global().rotation), YawOf(rotation));
     const bool hasToFollow = isMove || std::abs(angle) >= kMaxAngle;
     if (!EnableLookIK || !hasToFollow) return;
@@ -126,7 +142,7 @@ void QivGVModelObject::SetDashAnim(bool on) {
 void QivGVModelObject::SetTeam(int team) {
     constexpr int kEnemy = 0;
     constexpr float kUntilDespawned = -1;
-    ReleaseIndentifications();
+    ReleaseIndentifications();  // removes the lights of the last player with this model
     if (team != kEnemy) return;
     for (const auto mark : {eEventName::VeconRed001_Target, eEventName::VeconRed002_Target})
         _veconSpawnIndex.push_back(Define::EffectManager().Spawn(mark, &Owner(), kUntilDespawned));
@@ -140,22 +156,11 @@ void QivGVModelObject::SetTeamOutfit(int team) {
 
 // Shows the costumes of these items, and hides the parts of the character that they replace.
 void QivGVModelObject::WearCostumes(const std::vector<int>& itemIDs) {
-    const auto isWorn = [&](const Costume& costume) {
-        return std::ranges::any_of(itemIDs, [&](int itemID) {
-            const auto* item = QivData::GameData::FindItem(itemID);
-            const int costumeID = item ? item->LinkID : 0;
-            return item && costumeID == costume.ID;
-        });
-    };
-    const auto scaleReplacedParts = [](const Costume& costume, float scale) {
-        for (const auto& part : costume.inPlaceOf)
-            if (part) part->SetLocalScale(glm::vec3(scale));
-    };
-    for (const Costume& costume : _costumes) scaleReplacedParts(costume, 1);
+    for (const Costume& costume : _costumes) SetReplacedPartsVisible(costume, true);
     for (const Costume& costume : _costumes) {
-        const bool isVisible = isWorn(costume);
+        const bool isVisible = IsWorn(costume, itemIDs);
         SetPiecesActive(costume.pieces, isVisible);
-        if (isVisible) scaleReplacedParts(costume, 0);  // 0 hides them
+        if (isVisible) SetReplacedPartsVisible(costume, false);
     }
 }
 

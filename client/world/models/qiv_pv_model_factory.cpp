@@ -133,20 +133,20 @@ Ref<QivModelObject> QivPVModelFactory::GetWeaponObject(const std::string& model,
     return found->second;
 }
 
-// Puts a weapon into the hands, in place of the last one, and plays the weapon's animations from then on.
-// Returns false if the weapon isn't loaded.
+// Puts a weapon into the first-person arms, in place of the last one, and plays the weapon's animations from
+// then on. Returns false if the weapon isn't loaded.
 bool QivPVModelFactory::ChangeWeapondDummy(const Ref<QivPVModelObject>& model, int weaponID) {
+    const Ref<QivPVModelObject>& arms = model;
     const WEAPONINFO* weapon = WeaponButeManager::GetWeaponInfo(weaponID);
-    if (!weapon || !model) return false;
+    if (!weapon || !arms) return false;
     const std::string& clipSet = weapon->_PVManAnimController;  // for women's arms, too
-    const std::string& cacheKey = clipSet;
-    const Controller animations = GetOverrideController(cacheKey, clipSet, BaseController);
+    const Controller animations = GetOverrideController(/*cacheKey=*/clipSet, clipSet, BaseController);
     if (!animations) return false;
-    model->SetAnimatorController(animations);
-    if (model->GetAnimator()) model->GetAnimator()->animateWhenInvisible = true;
-    RemoveWeapon(model);
-    EquipWeapon(*model, weapon->_PVWeaponModel, weapon->bPairWeapon);
-    model->RebindAnimator();
+    arms->SetAnimatorController(animations);
+    if (arms->GetAnimator()) arms->GetAnimator()->animateWhenInvisible = true;
+    RemoveWeapon(arms);
+    EquipWeapon(*arms, weapon->_PVWeaponModel, weapon->bPairWeapon);
+    arms->RebindAnimator();  // so that the animations move the new weapon, too
     return true;
 }
 

@@ -55,35 +55,33 @@ void QivAudioMixer::DoSmoothTransition(const std::string& snapName, float perTim
     _blend = RunCoroutine(BlendTo(*snapshot, perTime));
 }
 
-// Blends to the settings of another place, like a room: one volume or pitch after the other. Each step adds
-// the same amount to all sources in a channel, so that the louder ones stay louder, even if the player turns
-// around in a door and the transition is interrupted.
+// Blends to the settings of another place, like a room: one volume or pitch after the other.
 Coroutine QivAudioMixer::BlendTo(SnapShot target, float secondsPerSetting) {
-    constexpr double kStepSeconds = 0.1;
     constexpr float kStepsPerSecond = 10;
     const int steps = static_cast<int>(secondsPerSetting * kStepsPerSecond);
-    std::vector<SnapShotColum>& currentSettings = _currentSettings.Colums;
+    const std::vector<SnapShotColum>& currentSettings = _currentSettings.Colums;
     const std::vector<SnapShotColum>& targetSettings = target.Colums;
     // Init can replace the current settings during the transition.
     for (std::size_t i = 0; i < std::min(currentSettings.size(), targetSettings.size()); ++i) {
-        const SnapShotColum& setting = targetSettings[i];
-        const float difference = setting.Value - currentSettings[i].Value;
+        const float difference = targetSettings[i].Value - currentSettings[i].Value;
         const float changePerStep = difference / static_cast<float>(std::max(steps, 1));
         for (int step = 0; step < steps; ++step) {
-            currentSettings[i].Value += changePerStep;
-            AddToSources(setting.Channel, setting.Target, changePerStep);
-            co_await Seconds(kStepSeconds);
+            ChangeSetting(i, targetSettings[i], changePerStep);
+            co_await Seconds(1 / double{kStepsPerSecond});
         }
     }
 }
 
-// Changes the volume or pitch (`target`) of all sources in a channel.
-void QivAudioMixer::AddToSources(MixerChannel channel, MixerValue target, float change) {
-    auto& sources = getChannel(channel);
+// Changes the volume or pitch of all sources in a channel by the same amount, instead of setting it. The
+// louder ones stay louder, even if the player turns around in a door and interrupts the transition.
+void QivAudioMixer::ChangeSetting(std::size_t index, const SnapShotColum& setting, float change) {
+    _currentSettings.Colums[index].Value += change;
+    const MixerValue property = setting.Target;
+    auto& sources = getChannel(setting.Channel);
     std::erase_if(sources, [](const Source& source) { return !source; });  // destroyed with their map
     for (const Source& source : sources) {
-        if (target == MixerValue::Volume) source->volume += change;
-        if (target == MixerValue::Pitch) source->pitch += change;
+        if (property == MixerValue::Volume) source->volume += change;
+        if (property == MixerValue::Pitch) source->pitch += change;
     }
 }
 
@@ -91,22 +89,23 @@ void QivAudioMixer::AddToSources(MixerChannel channel, MixerValue target, float 
 
 // Applies the volume in the options to the sound, and adds the sound to its mixer channel.
 void ManagedAudio::OnCreated() {
+    const auto& source = MySocrse;
     const auto mixer = Define::AudioMixer();
-    if (MySocrse) MySocrse->channel = SoundMgr::AMBIENCE_CHANNEL;
+    if (source) source->channel = SoundMgr::AMBIENCE_CHANNEL;
     Define::SoundMgr().UpdateSoundObj();  // sets the channel's volume to that in the options
-    if (mixer && MySocrse && TargetChannel != MixerChannel::Max)
-        mixer->SetAudioChannel(TargetChannel, MySocrse);
+    if (mixer && source && TargetChannel != MixerChannel::Max) mixer->SetAudioChannel(TargetChannel, source);
 }
 
-// Blends to the sounds inside a building (FocusCh2) or outside (FocusCh1) when the local player comes past.
-// In spite of its name, UseHarfTransition switches the trigger off.
+// Blends to the sounds inside a building or outside when the local player comes past.
 void AudioTrigger::OnTriggerEnter(Collider& other) {
+    constexpr SoundState kInside = SoundState::FocusCh2, kOutside = SoundState::FocusCh1;
+    const bool isSwitchedOff = UseHarfTransition;  // in spite of the name
     const auto localPlayer = other.Owner().Get<GamePlayer>();
-    if (!localPlayer || UseHarfTransition) return;
+    if (!localPlayer || isSwitchedOff) return;
     const auto mixer = Define::AudioMixer();
     if (!mixer) return;
-    if (ChangeState == SoundState::FocusCh2) mixer->DoSmoothTransition("FocusSoundIn", blendtime);
-    if (ChangeState == SoundState::FocusCh1) mixer->DoSmoothTransition("FocusSoundOut", blendtime);
+    if (ChangeState == kInside) mixer->DoSmoothTransition("FocusSoundIn", blendtime);
+    if (ChangeState == kOutside) mixer->DoSmoothTransition("FocusSoundOut", blendtime);
 }
 
 bool SoundEffectTrigger::IsBlocked() const {
@@ -114,20 +113,25 @@ bool SoundEffectTrigger::IsBlocked() const {
     return IsCoolDown || std::ranges::any_of(relativeEffect, isCoolingDown);
 }
 
-// The local player has come to a place with a sound. Plays it, or a random one of several. Then the cooldown
-// starts; without one, the trigger stays silent.
+// The local player has come to a place with a sound, which plays unless the trigger is blocked.
 void SoundEffectTrigger::OnTriggerEnter(Collider& other) {
     TriggerVolume::OnTriggerEnter(other);
     const auto localPlayer = other.Owner().Get<GamePlayer>();
     if (!localPlayer || !Audio || IsBlocked()) return;
     IsCoolDown = true;  // for the rest of the match, unless WaitForCooldown() ends it
     if (UseCoolDown) RunCoroutine(WaitForCooldown());
-    auto source = Audio;
+    PlaySound();
+}
+
+// Plays the trigger's own sound, or a random one of its list.
+void SoundEffectTrigger::PlaySound() {
+    const auto& speaker = Audio;  // plays the sounds of the list, too
+    auto sound = Audio;
     if (UseRandomSound && !SoundList.empty()) {
         const int index = Random::Instance().NextInt(0, static_cast<int>(SoundList.size()));
-        source = SoundList[static_cast<std::size_t>(index)];
+        sound = SoundList[static_cast<std::size_t>(index)];
     }
-    if (source) Audio->PlayOnce(source->clip);
+    if (sound) speaker->PlayOnce(sound->clip);
 }
 
 Coroutine SoundEffectTrigger::WaitForCooldown() {

@@ -45,7 +45,7 @@ public:
 private:
     void OnCreated() override { Init(); }
     bool HasSources() const;
-    void AddToSources(MixerChannel channel, MixerValue target, float change);
+    void ChangeSetting(std::size_t index, const SnapShotColum& setting, float change);
     engine::Coroutine BlendTo(SnapShot target, float secondsPerSetting);
 
     std::array<std::vector<Source>, 4> _channels;
@@ -91,6 +91,7 @@ public:
 private:
     void OnTriggerEnter(engine::Collider& other) override;
     bool IsBlocked() const;
+    void PlaySound();
     engine::Coroutine WaitForCooldown();
 
     bool IsCoolDown = false;

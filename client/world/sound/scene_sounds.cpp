@@ -32,10 +32,10 @@ struct MusicFade : Object {
     float fadeIn = 1;  // below 1 only in the first seconds of new music
 };
 
-// Sets how far new music has faded in. That changes the volume of the music's channel and not of its source,
-// because the scene can change the volume of the source in each frame.
-void SetFadeInVolume(float volume) {
-    ProcessState::Get<MusicFade>().fadeIn = volume;
+// Sets how far new music has faded in, from 0 to 1. That changes the volume of the music's channel and not of
+// its source, because the scene can change the volume of the source in each frame.
+void SetFadeInProgress(float progress) {
+    ProcessState::Get<MusicFade>().fadeIn = progress;
     BGMPlayer::SetFadeVolume(BGMPlayer::FadeVolume());  // applies both volumes to the channel
 }
 
@@ -56,12 +56,13 @@ void BGMPlayer::OnCreated() {
     PlayBgm();
 }
 
+// Restores the volume, because the scene may have been left while its music was quieter.
 void BGMPlayer::OnDestroyed() { SetFadeVolume(1); }
 
 // Cross-fades from the ambient sound of the scenes before to the music. Without that, a scene that is open
 // only for a second would interrupt the ambient sound and play a scrap of music.
 Coroutine BGMPlayer::FadeIn() {
-    SetFadeInVolume(0);
+    SetFadeInProgress(0);
     const auto music = bgmSource ? bgmSource->clip : nullptr;
     while (music && !IsPlayable(*music)) co_await NextFrame();
     const auto ambientSound = World::current->Find<StayingSound>();
@@ -69,11 +70,11 @@ Coroutine BGMPlayer::FadeIn() {
     const float ambientVolume = ambientSource ? ambientSource->volume : 0;
     for (float progress = 0; progress < 1;
          progress += static_cast<float>(World::current->clock.deltaTime) / kMusicFadeSeconds) {
-        SetFadeInVolume(progress);
+        SetFadeInProgress(progress);
         if (ambientSource) ambientSource->volume = ambientVolume * (1 - progress);
         co_await NextFrame();
     }
-    SetFadeInVolume(1);
+    SetFadeInProgress(1);
     if (ambientSound) Destroy(&ambientSound->Owner());
 }
 
@@ -122,14 +123,15 @@ void SoundRandomPlayer::OnStart() {
 Coroutine SoundRandomPlayer::PlayForever() {
     const float &shortestPause = RandomStartTime, &longestPause = RandomEndTime;  // seconds
     const auto& sounds = RandomAudios;
+    const auto& speaker = MySource;
     // The first pause is random, too, so that the sounds of a map don't all start together with the match.
     co_await Seconds(Random::Instance().NextFloat(0, longestPause));
     for (;;) {
-        const auto source = RandomSource(sounds);
-        if (source && source->clip) {
-            MySource->clip = source->clip;
-            MySource->Play();
-            co_await Seconds(MySource->clip->Seconds());
+        const auto sound = RandomSource(sounds);
+        if (sound && sound->clip) {
+            speaker->clip = sound->clip;
+            speaker->Play();
+            co_await Seconds(speaker->clip->Seconds());
         }
         co_await Seconds(Random::Instance().NextFloat(shortestPause, longestPause));
     }

@@ -42,6 +42,20 @@ bool Contains(std::span<const char* const> names, const std::string& name) {
 // there is none of that name.
 std::shared_ptr<Sound> BuiltInClip(const std::string& name) { return Bundle::BuiltIn().Find<Sound>(name); }
 
+// The row of a sound in the sound table. Sounds of the user interface can be missing there, because they are
+// part of the program; they get default values. Null for unknown names.
+const QivData::SoundTableInfo::Info* FindSoundRow(const std::string& soundName) {
+    static const auto kBuiltInRow = [] {
+        QivData::SoundTableInfo::Info row;
+        row.volume = 1;
+        return row;
+    }();
+    const auto* table = GameData::getSoundTableInfo();
+    const auto* row = table ? table->GetItem(soundName) : nullptr;
+    if (row) return row;
+    return BuiltInClip(soundName) ? &kBuiltInRow : nullptr;
+}
+
 // Creates an audio source that no sound uses yet.
 Ref<SoundObject> CreateSource(const Ref<SceneObject>& root) {
     const auto object = Create(Format("AudioSource{0}", root->ChildCount()), root);
@@ -78,9 +92,9 @@ void StopAll(const std::vector<Ref<SoundObject>>& pool) {
         if (sound && sound->_audioSource->clip) sound->_audioSource->Stop();
 }
 
-void SetVolume(const std::vector<Ref<SoundObject>>& pool, float optionVolume) {
+void SetVolume(const std::vector<Ref<SoundObject>>& pool, float volumeSetting) {
     for (const auto& sound : pool)
-        if (sound) sound->_audioSource->volume = sound->baseVolume * optionVolume;
+        if (sound) sound->_audioSource->volume = sound->baseVolume * volumeSetting;
 }
 
 // Small random differences, so that repeated sounds don't seem mechanical.
@@ -115,36 +129,29 @@ std::shared_ptr<Sound> SoundMgr::RandomVariant(const ClipVariants& variants) {
 
 // A variant of the sound's clip; null if the clip isn't loaded.
 std::shared_ptr<Sound> SoundMgr::FindClip(const QivData::SoundTableInfo::Info& row) const {
-    const Clips& clips = row.preload ? preLoadSounds : AudioClips;
+    const Clips &permanentClips = preLoadSounds, &matchClips = AudioClips;
+    const Clips& clips = row.preload ? permanentClips : matchClips;
     const auto found = clips.find(LocalisedClipName(row));
     return found == clips.end() ? nullptr : RandomVariant(found->second);
 }
 
-// Sets up a free source with the clip, volume and range of a sound, without playing it. Sounds of the user
-// interface can be missing in the table, because they are part of the program. Returns null for unknown
-// names.
-SoundMgr::PlayingSound SoundMgr::SetUpSource(std::vector<PlayingSound>& pool, const std::string& soundName,
-                                             float optionVolume) {
-    const auto* table = GameData::getSoundTableInfo();
-    const auto* row = table ? table->GetItem(soundName) : nullptr;
-    const auto builtInClip = BuiltInClip(soundName);
-    if (!row && !builtInClip) return {};
-    QivData::SoundTableInfo::Info defaultRow;  // for built-in clips that aren't in the table
-    defaultRow.volume = 1;
-    if (!row) row = &defaultRow;
-
-    SoundObject& sound = TakeFreeSource(pool);
+// Sets up a free source with the clip, volume and range of a sound, without playing it. Returns null for
+// unknown names.
+SoundMgr::PlayingSound SoundMgr::SetUpSource(SoundKind kind, const std::string& soundName) {
+    const auto* row = FindSoundRow(soundName);
+    if (!row) return {};
+    const bool isMusic = kind == SoundKind::Music;
+    const float volumeSetting = isMusic ? MusicVolume() : EffectVolume();
+    SoundObject& sound = TakeFreeSource(isMusic ? _bmgPool : _sourcePool);
     AudioSource& source = *sound._audioSource;
     const auto clip = FindClip(*row);
-    source.clip = clip ? clip : builtInClip;
-    const auto& musicPool = _bmgPool;
-    const bool isMusic = &pool == &musicPool;
+    source.clip = clip ? clip : BuiltInClip(soundName);
     ApplyTableRow(sound, *row, isMusic);
     // While a sound with priority plays, all others are quieter, see SoundObject::SetDucking.
     sound.hasPriority = row->BundleName == "sound_voice" || Contains(kPrioritySounds, soundName);
     const bool is3D = ToLower(row->Sound3D) == "y";
     AdjustBaseVolume(sound, soundName, is3D);
-    source.volume = sound.baseVolume * optionVolume;
+    source.volume = sound.baseVolume * volumeSetting;
     return &sound;
 }
 
@@ -158,28 +165,34 @@ void SoundMgr::AdjustBaseVolume(SoundObject& sound, const std::string& soundName
     if (is3D && !sound.hasPriority && isDuringOwnShot) sound.baseVolume *= kVolumeUnderOwnShot;
 }
 
-// Like SetUpSource(), for a sound at a position. If the same sound starts at many positions in one frame,
-// only the nearest ones play. The listener couldn't tell more of them apart, and they would drown all other
-// sounds.
+// Like SetUpSource(), for an effect at a position. Returns null if the same sound has started at too many
+// nearer positions in this frame.
 SoundMgr::PlayingSound SoundMgr::SetUpSourceAt(const glm::vec3& position, const std::string& soundName) {
-    constexpr std::size_t kMostAtOnce = 3;
     if (!IsSoundOn()) return {};
     const long frame = World::current->clock.frameNumber;
     if (_frame != frame) _startedThisFrame.clear();
     _frame = frame;
     const auto listener = AudioListener::Current();
     const float distance = listener ? glm::distance(listener->Owner().Global().position, position) : 0;
-    auto& sameSounds = _startedThisFrame[soundName];
-    if (sameSounds.size() == kMostAtOnce) {
-        const auto farthest = std::prev(sameSounds.end());
-        const auto& [farthestDistance, farthestSound] = *farthest;
-        if (farthestDistance <= distance) return {};
-        if (farthestSound) farthestSound->_audioSource->Stop();
-        sameSounds.erase(farthest);
-    }
-    const PlayingSound sound = SetUpSource(_sourcePool, soundName, EffectVolume());
+    SoundsByDistance& sameSounds = _startedThisFrame[soundName];
+    if (!MakeRoomAt(distance, sameSounds)) return {};
+    const PlayingSound sound = SetUpSource(SoundKind::Effect, soundName);
     if (sound) sameSounds.emplace(distance, sound);
     return sound;
+}
+
+// Lets only the nearest of the same sounds play: stops the farthest one, or returns false if the new sound
+// would be farther away. The listener couldn't tell more of them apart, and they would drown all other
+// sounds.
+bool SoundMgr::MakeRoomAt(float distance, SoundsByDistance& sameSounds) {
+    constexpr std::size_t kMostAtOnce = 3;
+    if (sameSounds.size() < kMostAtOnce) return true;
+    const auto farthest = std::prev(sameSounds.end());
+    const auto& [farthestDistance, farthestSound] = *farthest;
+    if (farthestDistance <= distance) return false;
+    if (farthestSound) farthestSound->_audioSource->Stop();
+    sameSounds.erase(farthest);
+    return true;
 }
 
 // ---- playing ----
@@ -212,7 +225,7 @@ SoundMgr::PlayingSound SoundMgr::PlaySound(const std::string& fileName, const Re
     if (parent)
         sound = SetUpSourceAt(parent->Global().position, fileName);
     else if (IsSoundOn())
-        sound = SetUpSource(_sourcePool, fileName, EffectVolume());
+        sound = SetUpSource(SoundKind::Effect, fileName);
     if (sound) sound->PlaySound(parent, is3rdPlayer);
     return sound;
 }
@@ -228,7 +241,7 @@ void SoundMgr::PlayLocalPlayerShot(const std::string& fileName) {
 }
 
 SoundMgr::PlayingSound SoundMgr::PlayBgm(const std::string& fileName) {
-    const PlayingSound sound = SetUpSource(_bmgPool, fileName, MusicVolume());
+    const PlayingSound sound = SetUpSource(SoundKind::Music, fileName);
     if (sound) sound->PlaySound(nullptr, false);
     return sound;
 }
@@ -312,23 +325,34 @@ void SoundMgr::LoadClip(const std::string& clipName, const std::string& bundle, 
     Define::QivDataLoader()->LoadResourceBundle(bundle, {this, onOpened}, kClosedAfterUse);
 }
 
-// Keeps a clip of a loaded bundle together with all its variants, whose names end with a number: "shot",
-// "shot_2", "shot_3" and so on, as far as the table of resources lists them. A sound whose variants aren't
-// complete is reported, and stays unavailable.
+// Keeps a clip of a loaded bundle together with all its variants. A sound whose variants aren't complete
+// stays unavailable.
 void SoundMgr::StoreClips(const std::string& clipName, const std::string& bundle, bool staysLoaded) {
     const bool isLoaded = IsExist(clipName);
     if (isLoaded) return;
+    ClipVariants variants = LoadVariants(clipName, bundle);
+    if (variants.empty()) return;
+    Clips &permanentClips = preLoadSounds, &matchClips = AudioClips;
+    (staysLoaded ? permanentClips : matchClips).emplace(clipName, std::move(variants));
+}
+
+// Returns a clip and its variants, whose names end with a number: "shot", "shot_2", "shot_3" and so on, as
+// far as the table of resources lists them. If one is missing in the bundle, that is logged and the result
+// empty.
+SoundMgr::ClipVariants SoundMgr::LoadVariants(const std::string& clipName, const std::string& bundle) {
     const auto* resources = GameData::getResourcesTable();
     ClipVariants variants;
     std::string variantName = clipName;
     do {
         const auto clip =
             std::dynamic_pointer_cast<Sound>(Define::QivDataLoader()->GetAsset(variantName, bundle));
-        if (!clip) return QivLog::LogError("[AudioClip Load Error] Resource is null : " + variantName);
+        if (!clip) {
+            QivLog::LogError("[AudioClip Load Error] Resource is null : " + variantName);
+            return {};
+        }
         variants.push_back(clip);
         const std::size_t nextVariant = variants.size() + 1;  // the first one has no number
         variantName = Format("{0}_{1}", clipName, nextVariant);
     } while (resources && resources->GetData(variantName));
-    Clips& clips = staysLoaded ? preLoadSounds : AudioClips;
-    clips.emplace(clipName, std::move(variants));
+    return variants;
 }

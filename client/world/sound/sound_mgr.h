@@ -59,14 +59,18 @@ private:
     using ClipVariants = std::vector<std::shared_ptr<engine::Sound>>;  // "shot", "shot_2", "shot_3"
     using Clips = std::unordered_map<std::string, ClipVariants>;       // by the name of the first variant
 
+    using SoundsByDistance = std::multimap<float, PlayingSound>;  // the nearest first
+    enum class SoundKind { Effect, Music };
+
     static std::shared_ptr<engine::Sound> RandomVariant(const ClipVariants& variants);
     std::shared_ptr<engine::Sound> FindClip(const QivData::SoundTableInfo::Info& row) const;
     void LoadClip(const std::string& clipName, const std::string& bundle, bool staysLoaded);
     void StoreClips(const std::string& clipName, const std::string& bundle, bool staysLoaded);
+    static ClipVariants LoadVariants(const std::string& clipName, const std::string& bundle);
     // Sets up a free source for a sound, but doesn't play it. Returns null if there is no such sound.
-    PlayingSound SetUpSource(std::vector<PlayingSound>& pool, const std::string& soundName,
-                             float optionVolume);
+    PlayingSound SetUpSource(SoundKind kind, const std::string& soundName);
     PlayingSound SetUpSourceAt(const glm::vec3& position, const std::string& soundName);
+    static bool MakeRoomAt(float distance, SoundsByDistance& sameSounds);
     void AdjustBaseVolume(SoundObject& sound, const std::string& soundName, bool is3D) const;
 
     struct Volumes {
@@ -78,7 +82,7 @@ private:
     double _ownShotTime = -1;  // real time of the local player's last shot
     long _frame = 0;           // the frame to which the following list belongs
     // The sounds of this frame by name, and by distance from the listener.
-    std::unordered_map<std::string, std::multimap<float, PlayingSound>> _startedThisFrame;
+    std::unordered_map<std::string, SoundsByDistance> _startedThisFrame;
     std::vector<PlayingSound> _sourcePool, _bmgPool;  // the most recently used source is the last one
     Clips AudioClips, preLoadSounds;
 };
