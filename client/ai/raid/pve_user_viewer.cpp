@@ -39,7 +39,7 @@ void CreateMissingSlots(std::vector<Ref<T>>& slots, std::size_t count, const Ref
     grid->LayOutLater();
 }
 
-const Shop::Row* FindCoinInShop() {
+const Shop::Offer* FindCoinInShop() {
     const auto* shop = GameData::getShopInfoTabel();
     return shop ? shop->GetItemByGetItemCode(ItemManager::GetFixedItemID(eFixedItem::Revival_coin)) : nullptr;
 }
@@ -59,7 +59,7 @@ QivServerCommon::LobbyProtocol::InventoryItem ToInventoryItem(const QivData::Rew
 // Returns the text that says how many revival coins the player has. A player without any reads what one costs
 // in the shop instead.
 std::string FormatRevivalCoins(int count) {
-    const Shop::Row* const offer = FindCoinInShop();
+    const Shop::Offer* const offer = FindCoinInShop();
     if (count <= 0 && offer) return Format(UILabelEx::GetString(kNoRevivalCoins), offer->Price);
     return Format(UILabelEx::GetString(kRevivalCoinCount), std::max(count, 0));
 }
@@ -157,7 +157,7 @@ void PVEUserViewer::ShowRevivalCoins() {
 
 // Lets the player buy revival coins without leaving the room, so that his friends needn't wait for him.
 void PVEUserViewer::OnClickCoins() {
-    if (const Shop::Row* const offer = FindCoinInShop())
+    if (const Shop::Offer* const offer = FindCoinInShop())
         _buyPopup->ShowItemPopup(offer->ID, {this, &PVEUserViewer::OnCoinPopupClosed});
 }
 

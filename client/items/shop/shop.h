@@ -18,7 +18,6 @@ public:
     template <class... Args>
     using Handler = engine::Handler<Args...>;
     using Offer = QivData::ShopItemInfo::Info;  // a row of the shop table
-    using Row = Offer;                          // the old name
 
     // What the open page does on request. A page sets them when it opens and clears them when it closes;
     // without a page, calls do nothing.
