@@ -197,9 +197,10 @@ void Manager::AddPlayer(const StageInfo& firstStage, const Ref<Game3rdPlayer>& p
     const SpawnPointData* start = FindStartOfPlayer(*data, index);
     if (!start) return QivLog::LogError("not found player spawn data");
 
-    if (index >= Define::PLAYER_MAX) return;
+    const bool isKnown = index < static_cast<int>(_playerList.size());
+    if (isKnown || index >= Define::PLAYER_MAX) return;
     while (static_cast<int>(_playerList.size()) <= index) _playerList.emplace_back(new Player);
-    Player& entry = *_playerList[index];
+    Player& entry = *_playerList.back();
     entry._pos = PositionOf(*start);
     entry._g3p = player;  // the character that the others see
 }
@@ -335,7 +336,7 @@ const char* NameOf(MapTool::eSpawnType type) {
 }  // namespace
 
 // Returns the position of a spawn point of the current stage, or nothing if the stage has no such point. For
-// the type `player`, `index` is the player's index; for the other types, it is 0.
+// the type `player`, `index` is the player's index.
 std::optional<glm::vec3> Manager::FindSpawnPoint(eSpawnType type, int index) const {
     if (_playingStageData)
         for (const SpawnPointData& point : _playingStageData->_spawnPointDataList) {
