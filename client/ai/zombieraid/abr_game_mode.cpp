@@ -331,15 +331,21 @@ void ABRGameMode::SendKnifeAttack(Game3rdPlayer& attacker, int /*attackType*/, i
     const auto manager = AIManager::Instance();
     const auto zombie = manager ? manager->GetZombieByUID(zombieUid) : nullptr;
     const auto hitBox = zombie ? zombie->GetHitBox(static_cast<eHitBoxType>(hitBoxType)) : nullptr;
-    if (!localPlayer || !hitBox || zombie->IsDead()) return;
-    localPlayer->ShowHit(*zombie, hitBox->type, hitBox->Owner().Global().position, attacker.GetEyePos());
+    if (!localPlayer || !hitBox) return;
+    AttackRayResult hit;
+    hit.point = hitBox->Owner().Global().position;
+    hit.hitLayer = hitBox->Owner().layer;
+    hit.hitCharIndex = static_cast<std::int16_t>(zombieUid);
+    hit.hitNodeType = hitBox->type;
+    const bool isZombieHit = localPlayer->HitZombie(hit, attacker.GetEyePos());
+    if (!isZombieHit) return;
 
     // The server treats a blow like a shot with one bullet.
     FIREBULLETINFO bullet;
     bullet.shotDir = shotDir;
     bullet.hitCharIndex = AttackRayResult::NOBODY;  // This field is only for players.
     bullet.hitNodeType = static_cast<std::int16_t>(hitBoxType);
-    const std::vector<std::int16_t> hitZombies{static_cast<std::int16_t>(zombieUid)};
+    const std::vector<std::int16_t> hitZombies{hit.hitCharIndex};
     Game_Interwork::update_UPDATE_RAID_FIRE(localPlayer->GetPlayerIndex(), weaponItemID, hitZombies,
                                             {bullet});
 }
