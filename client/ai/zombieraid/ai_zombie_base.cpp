@@ -435,10 +435,10 @@ void AIZombieBase::Brake() {
 // other end. A zombie that can't jump waits there until it has another path.
 Coroutine AIZombieBase::CrossLinks() {
     constexpr double kRetryInterval = 0.5;  // seconds
-    const bool jumpsOverLinks = offtype == OffMeshMethod::NormalSpeed;
     for (;; co_await NextFrame()) {
         const bool isAtLink = _Agent->IsRunning() && _Agent->IsOnLink();
         if (!isAtLink) continue;
+        const bool jumpsOverLinks = offtype == OffMeshMethod::NormalSpeed;
         if (!CanJump) {
             MarkNextLinkAsJump();
             co_await Seconds(kRetryInterval);
