@@ -52,8 +52,8 @@ const QivData::ZombieInfoTable::Info* FindZombieRow(int zombieID) {
     return zombieTable ? zombieTable->GetItem(zombieID) : nullptr;
 }
 
-// Returns the variants of the room's map at the chosen difficulty. They differ in music, and in how strong
-// the zombies are.
+// Returns the variants of the room's map at the chosen difficulty. They differ in their waves, in how strong
+// the zombies are, and in music.
 std::vector<const QivData::ZombieRoundInfoTable::Info*> FindMapVariants() {
     const auto* const roundTable = GameData::getZombieRoundInfoTable();
     const auto& room = GameRoom::currentRoomInfo();
@@ -189,7 +189,7 @@ WaveInfo ReadWave(int waveIndex) {
     const auto* const waveTable = GameData::getZombieWaveInfoTable();
     const auto* const row = waveTable ? waveTable->GetItem(waveIndex) : nullptr;
     if (!row) {
-        QivLog::LogError(Format("the wave table has no row {0}", waveIndex));
+        QivLog::LogError("Inff is null");
         return {};
     }
     WaveInfo wave;
