@@ -151,8 +151,8 @@ std::optional<AttackRoute> FindAttackRoute(const MonsterRow& row, const glm::vec
 // Returns where the monster has to go next to attack the player, or nothing if it can't reach the player.
 //
 // Players can stand in narrow corners and on objects where monsters can't walk. The monster then attacks from
-// a position beside or below the player. It leaps through the player only if there is no other route, but
-// prefers that to a walk to where it could leap from.
+// a position beside or below the player. It leaps through the player only if there is no other route. Once
+// such a leap has been found, walks to where the monster could leap from don't count as other routes.
 std::optional<glm::vec3> FindAttackPosition(const MonsterRow& row, const glm::vec3& playerPosition,
                                             const glm::vec3& monsterPosition) {
     constexpr float kGroundSearchRadius = 8;

@@ -582,7 +582,7 @@ void ABRSamZacoZombie::AppointNewLeader(const Group& followers) {
         } else {
             newLeader = follower;
             newLeader->StartGroup();
-            newLeader->SendServerMessage = true;  // Followers don't report to the server, but leaders do.
+            newLeader->SendServerMessage = true;
         }
     }
 }
