@@ -10,7 +10,7 @@ class NHUDBase : public engine::Component {
 public:
     bool useUpdate = true;       // whether OnUpdate is called while the element is enabled
     float UpdateTime = 0.1f;     // seconds between two calls of OnUpdate; 0 calls it in each frame
-    bool isHideOnStart = false;  // whether the element hides when the camera flight before a match begins
+    bool isHideOnStart = false;  // whether the element hides when the player enters a match
     // The visible part. Hide() hides this object only, so that the element goes on receiving messages.
     engine::Ref<engine::SceneObject> UiRoot;
     HAS_FIELDS(NHUDBase)

@@ -144,12 +144,17 @@ void NHUDCrossHair::HideHitMarker() {
 
 // Updates the colour and size of the cross-hair for the watched player's weapon.
 void NHUDCrossHair::OnUpdate() {
+    auto& previousWeaponID = privWeaponIndex;
     constexpr float kFixedSize = 4;  // for weapons without spread
     const auto& crossHair = _TypeA;
     const GamePlayer* me = hud::LocalPlayer();
     const auto watched = hud::WatchedPlayer();
     const WEAPONINFO* weapon = watched ? watched->curWeaponInfo : nullptr;
     if (!me || !weapon || !crossHair) return;
+    if (weapon->weaponItemID != previousWeaponID) {
+        previousWeaponID = weapon->weaponItemID;
+        crossHair->HideSpreadLines();  // until the new weapon's spread is set below
+    }
 
     UpdateColour();
     SelectSidewaysRecoil(*me, *weapon);

@@ -64,6 +64,6 @@ private:
 
     bool m_isCombate = false;  // whether the hit marker shows
     int m_nTempShotCount = 0;  // number of shots in the burst at the last update
-
+    int privWeaponIndex = -1;  // item id of the weapon at the last update
     engine::CoroutineHandle Coroutine_ReleaseCombate;
 };

@@ -258,7 +258,8 @@ bool NHUDFirstSteps::IsHintDue(Step step) const {
 
 // Returns the hint that helps the player most at this moment, if any. Walking and looking around come first,
 // because nothing else works without them. These two, firing and reloading are urgent: their hints stay until
-// the player has learned them. During the countdown before a round, the player can't do anything else.
+// the player has learned them. During the countdown before a round, no other hints than the first two show,
+// because the player can only look around.
 std::optional<NHUDFirstSteps::Step> NHUDFirstSteps::NextHint(const GamePlayer& me,
                                                              const GameWeaponSlotMgr& slots) const {
     constexpr float kSightsDistance = 45;  // enemies farther away are hard to hit without using the sights

@@ -124,7 +124,7 @@ void NHUDManager::ExitWorld() {
         if (element) element->ExitWorld();
 }
 
-// Hides the elements that would cover the camera flight before a match.
+// Called when the player enters a match, and again when the loading screen has gone.
 void NHUDManager::SetStartCameraHudActive(bool /*active*/) {
     for (const auto& [type, element] : _hudDict)
         if (element && element->isHideOnStart) element->Hide();

@@ -22,7 +22,7 @@ public:
     void InitIalize();  // called at the beginning of a match; shows the elements that the player needs
     void EnterWorld();
     void ExitWorld();
-    // Hides the elements that would cover the camera flight before a match. The argument makes no difference.
+    // Hides the elements whose isHideOnStart is set. The argument makes no difference.
     void SetStartCameraHudActive(bool active);
     void Show();
     void Hide();
