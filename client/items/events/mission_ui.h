@@ -82,7 +82,8 @@ public:
 
     static MissionRef FindMissionInfoByID(int id);
     static const MissionList& DisplayedMissions(MissionType type);  // in the order on the page
-    // The uncompleted missions whose progress grows with this condition, such as a kill or a won match.
+    // The missions whose progress grows with this condition, such as a kill or a won match. Also contains
+    // missions that the player has completed since he logged in.
     static MissionList GetMissionDataByConditionType(eMissionConditionType conditionType);
     static bool IsRemainReward();  // whether the player can claim a reward
     static bool IsRemainReward(MissionType type);

@@ -158,7 +158,7 @@ bool GachaUi::Show() {
     const bool isOpening = UiContents::Show();
     _resultItem = Gacha::GetGachaItemResult();
     _isOpen = true;
-    _backKeyToken.Acquire();  // until the page closes, the back key skips the animation
+    _backKeyToken.Acquire();  // the back key skips the animation, and then closes the page
     const bool isSceneLoaded = bool(_gachaSceneModel);
     if (isSceneLoaded)
         DoOpenEvent();  // plays the animation

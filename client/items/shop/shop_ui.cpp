@@ -121,7 +121,8 @@ ShopViewer::ShopViewerType ViewerTypeOf(int midCategory) {
 bool IsPermanent(const Shop::Offer& offer) { return offer.Hour == ItemBase::kForever; }
 
 // Adds an offer to the list, unless the list already has one of the same item: the popup of that one also
-// sells the item for other times. Of several permanent offers, the last one is listed.
+// sells the item for other times. If the listed offer and the new one are both permanent, the new one takes
+// its place.
 void AddUnlessListed(std::vector<const Shop::Offer*>& list, const Shop::Offer& offer) {
     const auto sameItem = std::ranges::find(list, offer.ItemGroup, &Shop::Offer::ItemGroup);
     const bool isListed = sameItem != list.end();
