@@ -302,8 +302,8 @@ protected:
     void FireBullets(const WEAPONINFO& weapon, bool isLeftHand);
     QivServerCommon::GameProtocol::FIREBULLETINFO FirePellet(const WEAPONINFO& weapon, const glm::vec3& eye,
                                                              const glm::vec3& direction, bool isLeftHand);
-    // Called for each pellet of a shot. In raids a pellet can hit a monster, and this writes the monster into
-    // the message to the server.
+    // Called for each pellet of a shot. Raids remember here which monster it has hit, and send that in a list
+    // of its own, because the pellet's message is only for players who were hit.
     virtual void OnPelletTraced(const AttackRayResult&, const glm::vec3& /*from*/,
                                 QivServerCommon::GameProtocol::FIREBULLETINFO&) {}
     void ShootLauncher();

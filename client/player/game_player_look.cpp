@@ -294,8 +294,8 @@ const SHOTREACT& FindShotReact(int shot, const std::array<SHOTREACT, 13>& entrie
 
 }  // namespace
 
-// How much of the recoil is left at the present zoom step, from 0 to 1. The weapon table's recoil for the
-// normal view is used at every zoom step, and scaled by this.
+// How much of the recoil is left at the present zoom step, from 0 to 1. This scales the limits of the recoil
+// and, for sniper rifles, also the recoil of each shot.
 float GamePlayer::RecoilFractionAtZoom(const WEAPONINFO& weapon) const {
     return weapon._zoomReactRate[weapon.ZoomTableRow(m_uCurZoomStep)];
 }

@@ -338,7 +338,7 @@ std::size_t GamePlayer::MovementColumn() {
 namespace {
 
 // The recoil of one shot, pitch and yaw, in radians. It depends on how the player moves. The weapon table
-// also has values for the zoom steps, but the game scales those of the normal view instead.
+// also has values for the zoom steps, but the game uses those of the normal view at every step.
 glm::vec2 RecoilPerShot(const WEAPONINFO& weapon, std::size_t movementColumn) {
     return {weapon.fDetailReactPitchShotRatio[WEAPONINFO::kNormalView][movementColumn],
             weapon.fDetailReactYawShotRatio[WEAPONINFO::kNormalView][movementColumn]};
@@ -493,7 +493,7 @@ FIREBULLETINFO GamePlayer::FirePellet(const WEAPONINFO& weapon, const glm::vec3&
     bullet.shotDir = direction;
     bullet.hitCharIndex = hit.hitCharIndex;
     bullet.hitNodeType = static_cast<std::int16_t>(hit.hitNodeType);  // the part of the body
-    OnPelletTraced(hit, eye, bullet);  // in raids, adds the monster that was hit
+    OnPelletTraced(hit, eye, bullet);  // in raids, remembers the monster that was hit
     Mode().GetPvPlayerViewer().PlayTracerEffect(weapon, hit, direction, isLeftHand);
     return bullet;
 }

@@ -542,7 +542,7 @@ void PlayerMovement::PlaySound(float dt) {
 }
 
 // Running against a wall is silent, so the distance counts that the player has really moved in this frame.
-// Steps on a ladder always sound, because climbing is slower than the slowest run that can be heard.
+// Steps on a ladder always sound, although climbing is slower than running.
 bool PlayerMovement::IsStepAudible() const {
     constexpr float kMinFrameTime = 1e-4f;
     const bool isClimbing = m_eLadderState == PLAYER_LADDER_AIR_STATE;

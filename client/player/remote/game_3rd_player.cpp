@@ -221,8 +221,8 @@ void Game3rdPlayer::OnGvAnimSync(int startedAnimation) {
 
 namespace {
 
-// What a character shows while the player's arms play an animation. Arms have more animations than
-// characters: those that aren't in this table can't be seen by others, and some share a clip.
+// The clip that a character plays while the player's arms play an animation. Arms have more animations than
+// characters: for those that aren't in this table the character plays no clip, and some share one.
 struct CharacterAnimation {
     GamePlayer::GVSyncIndex ofArms;
     GVAnimType ofCharacter;
