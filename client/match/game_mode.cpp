@@ -347,7 +347,7 @@ void GameMode::RemovePlayersAndItems() {
     if (const auto objects = Define::QivWorldObjMgr()) objects->ExitWorld();
     if (_gameHud) MatchEvents::Instance().worldLeft();
     if (_pvPlayerViewer) _pvPlayerViewer->OnExitWorld();
-    // The loop uses a copy of the list, because ExitWorld() can remove players from it.
+    // The loop uses a copy of the list, so that the list may change meanwhile.
     for (const auto& [index, player] : std::map(_3rdPlayers)) player->ExitWorld();
 }
 

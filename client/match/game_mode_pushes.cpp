@@ -81,13 +81,14 @@ void GameMode::Subscribe(const std::string& messageName, void (GameMode::*handle
     Subscribe(messageName, [this, handler](Hub& hub, const Push& push) { (this->*handler)(hub, push); });
 }
 
-// The handlers of messages that modes have in common. Each unpacks its message, and passes the values to a
+// The handlers of messages that modes have in common. Each unpacks its message, and most pass the values to a
 // function that modes can override. Some also inform the camera manager, which shows the event with the arms
 // and the weapon if the player is watched in first person.
 struct GameMode::PushHandlers {
-    static void OnTeamScoreChanged(GameMode& mode, const SYNC_GAME_REPLICATION_INFO& message) {
-        const int scoreType = message.type;  // an eGameReplicationType: whose score has changed
-        mode.OnRecevieSetGameReplicationInfo(scoreType, message.value1, message.value2);
+    // A team's score has changed, or the time that is left for the bomb or for a revival.
+    static void OnMatchValueChanged(GameMode& mode, const SYNC_GAME_REPLICATION_INFO& message) {
+        const int valueType = message.type;  // an eGameReplicationType
+        mode.OnRecevieSetGameReplicationInfo(valueType, message.value1, message.value2);
     }
 
     static void OnPlayerLeft(GameMode& mode, const SYNC_PLAYER_OUT& message) {
@@ -248,7 +249,7 @@ void GameMode::SubscribeToCommonPushes() {
     SubscribeToShotPushes();
     SubscribeToDamagePushes();
     SubscribeToItemPushes();
-    Listen("SYNC_GAME_REPLICATION_INFO", &PushHandlers::OnTeamScoreChanged);
+    Listen("SYNC_GAME_REPLICATION_INFO", &PushHandlers::OnMatchValueChanged);
     Subscribe("SYNC_USER_REPLICATION_INFO", &GameMode::OnMsgSCReplicationInfo);
     Listen("SYNC_GAME_END", &GameMode::OnGameEndMessage);
     Subscribe("SYNC_FORCED_EXIT_WORLD", &GameMode::OnMsgSCForcedExitWorld);
@@ -309,7 +310,7 @@ void GameMode::SubscribeToPlayerPushes() {
     Listen("SYNC_ENTER_MY_INFO", &PushHandlers::OnLocalPlayerAssigned);
     Subscribe("SYNC_PLAYER_IN", &GameMode::OnMsgSCPlayerIn);
     Listen("SYNC_INTRUSION_START_PLAYER_INFO", &PushHandlers::OnPlayerJoinedLate);
-    Subscribe("SYNC_SACK_INFO_ALL", &GameMode::OnMsgSCAllSackInfo);  // for modes that override the handler
+    Subscribe("SYNC_SACK_INFO_ALL", &GameMode::OnMsgSCAllSackInfo);  // ignored
     // The server's name for this message has no underscore in REPLICATIONINFO, unlike the message's type.
     Subscribe("SYNC_USER_REPLICATIONINFO_ALL", &GameMode::OnMsgSCReplicationInfoAll);
 }
@@ -453,7 +454,8 @@ void ReplaceWeapons(GameWeaponSlotMgr& slots, const GameMode::WeaponList& weapon
     slots.RestoreToOriginal();
 }
 
-// Creates the model that others see of a player. The match doesn't start before the model is there.
+// Creates the model that others see of a player. The match waits for the model, unless it still has to be
+// downloaded.
 void CreateThirdPersonModel(Game3rdPlayer& player) {
     constexpr bool kMatchWaitsForModel = true;
     player.CreateGvViewer();
@@ -530,8 +532,8 @@ void GameMode::OnRecevieSetPlayerOut(int charIndex) {
     if (const Player player = Get3rdPlayer(charIndex)) RemovePlayer(player);
 }
 
-// Removes a player who has left the match, and tells the others in the chat. If the camera followed the
-// player, it moves on to another one.
+// Removes a player who has left the match, and shows a message about it in the chat. If the local player has
+// watched that player in first person, the camera needs somebody else to follow.
 void GameMode::RemovePlayer(const Player& player) {
     const int playerIndex = player->playerIndex;
     const std::string userKey = player->ukey;

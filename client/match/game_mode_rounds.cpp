@@ -308,8 +308,9 @@ void GameMode::OnRecevieSetGameReplicationInfoAll(int redScore, int blueScore) {
     BlueTeamScore = blueScore;
 }
 
-// The score of one or both teams has changed. `type`, an eGameReplicationType, says which. If it is both,
-// `value1` is the red team's score and `value2` the blue team's.
+// Updates the score of one or both teams. `type`, an eGameReplicationType, says which. If it is both, `value1`
+// is the red team's score and `value2` the blue team's. The other types only matter to some modes, which
+// override this function.
 void GameMode::OnRecevieSetGameReplicationInfo(int type, int value1, int value2) {
     if (type == eChangeATeamScore || type == eChangeBothTeamScore) RedTeamScore = value1;
     if (type == eChangeBTeamScore) BlueTeamScore = value1;

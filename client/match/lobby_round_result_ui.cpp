@@ -491,11 +491,12 @@ void LobbyRoundResultUI::OnMatchUnloaded(bool continuesToLobby) {
 
 namespace {
 
-// Leaves the room of the match. GameRoom::onExitRoom() is set as long as the player is in a room. The server
-// doesn't know the room of a training match, so leaving that room sends no message.
+// Leaves the room of the match, if the player is still in it. GameRoom::onExitRoom() is set when the match
+// ends, and cleared when the room is left. The server doesn't know the room of a training match, so leaving
+// that room sends no message.
 void LeaveRoom() {
-    const bool isInRoom = GameRoom::onExitRoom().IsValid();
-    if (!isInRoom) return;
+    const bool hasToLeaveRoom = GameRoom::onExitRoom().IsValid();
+    if (!hasToLeaveRoom) return;
     const int roomNumber = GameRoom::currentRoomInfo().RN;
     const bool isTrainingRoom = roomNumber == GameRoom::sAIRoomNo;
     if (isTrainingRoom)

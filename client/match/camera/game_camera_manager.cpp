@@ -129,8 +129,8 @@ void GameCameraManager::FollowObservedPlayer() {
 
 namespace {
 
-// The third-person model of a player is shown again when the camera leaves that player's eyes, and whenever
-// the player is watched from behind. The local player's own model is hidden in first person;
+// The third-person model of a player is shown when the player is watched from behind, and again when a
+// first-person view moves on to another player. The local player's own model is hidden in first person;
 // OnChangePVObserver() hides that of another player.
 void UpdateModelVisibility(GameMode& mode, const Ref<Game3rdPlayer>& previousPlayer,
                            const Ref<Game3rdPlayer>& player, GameCameraManager::CameraState cameraState) {
