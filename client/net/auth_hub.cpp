@@ -118,7 +118,7 @@ void AuthHub::RequestIsExistsAccount(const std::string& deviceId, Handler<int> o
     Manager::Request<ANS_IS_EXISTED_ACCOUNT>(eHubType::auth, request, {this, &AuthHub::OnAccountExists});
 }
 
-// The server has answered RequestIsExistsAccount(): passes the answer on to the caller.
+// Passes the result of RequestIsExistsAccount() on to the caller, also if the server hasn't answered.
 void AuthHub::OnAccountExists(const ANS_IS_EXISTED_ACCOUNT& answer) {
     const int resultCode = answer.RS;
     const auto& onExists = onNewDeviceResult;  // receives 1 for a known device, not for a new one

@@ -236,9 +236,9 @@ std::vector<Hub*> Manager::FindHubs(const std::vector<eHubType>& types) {
     return hubs;
 }
 
-// Connects hubs to a server. A hub is one of its services, for example matches or friends. If the connection
-// is open already, it stays. The callbacks are replaced in any case, because they belong to the latest
-// caller. Push handlers that were added since the last connect are removed.
+// Connects hubs to a server. A hub is one of its services, for example matches or friends. An open connection
+// stays unless the server's address has changed. The callbacks are replaced in any case, because they belong
+// to the latest caller. Push handlers that were added since the last connect are removed.
 void Manager::Connect(eConnectAddressType server, const std::vector<eHubType>& hubTypes,
                       engine::Handler<> onConnected, engine::Handler<> onReConnected,
                       SignalR::OnClose onClose, SignalR::OnError onError,

@@ -23,9 +23,8 @@ eModeSettingCategory RootObject::GetModeSetCategory(eModeIndex mode) {
             return Category_DM;  // death match
         case ModeIndex_BombMatch:
             return Category_BM;  // bomb match
-        case ModeIndex_AIRaid:
-        default:                 // modes that rooms don't offer
-            return Category_AI;  // raid
+        default:
+            return Category_AI;  // raid, and all modes without a group of their own
     }
 }
 
