@@ -103,7 +103,7 @@ void ApplyInventory(const ANS_XJ_LOBBY_ENTER& answer, ItemManager& inventory) {
     for (const auto& bag : filledBags) inventory.InitBag(bag.Idx, bag.UID);  // bag index
 }
 
-// Shows the missions that the player can do or has completed, unless the servers have switched missions off.
+// Stores which missions the player can do or has completed, unless the servers have switched missions off.
 void ApplyMissions(const ANS_XJ_LOBBY_ENTER& answer) {
     const auto& openMissions = answer.MD;
     const auto& completedMissions = answer.CSM;

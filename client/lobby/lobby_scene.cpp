@@ -397,8 +397,7 @@ void LobbyScene::GoBack() {
 
 // ---- the menu ----
 
-// The menu's buttons open these pages. GP and CP are the game's two currencies. Pages that the servers can
-// close are opened with OpenIfAvailable().
+// The menu's buttons open these pages. GP and CP are the game's two currencies.
 void LobbyScene::OnClickUiBtn_lobbymain() { OpenPage(lobbymain); }
 void LobbyScene::OnClickUiBtn_inven() { OpenPage(inven); }
 void LobbyScene::OnClickUiBtn_store() { OpenPage(store); }

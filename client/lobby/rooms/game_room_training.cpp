@@ -186,11 +186,12 @@ void AddToTrainingRoom(const GameRoom::User& user) {
     GameRoom::TrainingPlayerKeys().push_back(user.UKey);
 }
 
-// The training room of a player who hasn't trained since he has logged in. The mode table has its map and
-// rules; the constants are for a table that lacks them.
+// The training room of a player who hasn't trained since he has entered the channel. Map, kills and time
+// limit come from the mode table; the constants that begin with kDefault are for a table that lacks them.
 GameRoom::RoomInfo DefaultTrainingRoom() {
-    constexpr int kDefaultMap = 63;  // id of a map
-    constexpr int kDefaultKills = 100, kDefaultTimeLimit = 5, kRounds = 5, kMaxPlayers = 12;
+    constexpr int kDefaultMap = 63;       // id of a map
+    constexpr int kDefaultTimeLimit = 5;  // seconds
+    constexpr int kDefaultKills = 100, kRounds = 5, kMaxPlayers = 12;
     const auto* modeInfo = GameRoom::FindModeInfo(ModeIndex_BotMode_TD);
     const std::string maps = modeInfo ? modeInfo->MapList : "";
     const std::string killsToWin = modeInfo ? modeInfo->DefaultOptionGoal : "";

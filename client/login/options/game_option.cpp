@@ -122,7 +122,8 @@ bool LoadStoredSensitivity(GameOption::ServerOptions& options) {
 // Uses the sensitivity that the server has saved, which doesn't say whether it is for touch or for the mouse.
 // It therefore applies to each input that was used on this device before, and to both on a new device. The
 // default of one input isn't used for the other, because then the player has never changed it. With one
-// exception: a device with touch takes the mouse's default, which older accounts had for both inputs.
+// exception: if touch was used on this device, it takes the mouse's default, which older accounts had for
+// both inputs.
 void ApplyServerSensitivity(GameOption::ServerOptions& options, const GameOption::Sensitivity& saved) {
     constexpr bool kTouch = true, kMouse = false;
     const GameOption::ServerOptions defaults;
