@@ -34,7 +34,8 @@ void ClanExitWindow::ShowMenu() {
     _record->text = clan.GetRecordString();
     _rank->text = std::to_string(clan.ClanRank);
     _markUI->SetClanMark(clan.MarkInfo);
-    // Deputies see the button, too, although only the leader can disband the clan. The server tells them so.
+    // Deputies see the button, too, but can't disband the clan: OnBreakUpClan() refuses while there are other
+    // members, and a deputy's clan always has a leader.
     disbandButton->SetActive(clan.IsLeaderOrDeputy());
 }
 

@@ -105,8 +105,8 @@ private:
     std::vector<int> _unreadBoxes;   // the other boxes with new mail
     // Whether each box has items to take. Null if the player hasn't seen the box yet.
     std::array<std::optional<bool>, 3> _boxHoldsItems;
-    // True until the page has received its first list: if the general box has nothing new, the page then
-    // opens another box that has new mail.
+    // Whether the page may open another box with new mail if the general box has nothing new. False once the
+    // first list has arrived or the player has chosen a box.
     bool _jumpsToUnreadBox = false;
     bool _isOutdated = false;  // new notes arrived while an open note covered the list
 
