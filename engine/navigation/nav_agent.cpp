@@ -62,10 +62,11 @@ glm::vec3 MoveCornerIfFree(const NavMesh& mesh, const glm::vec3& previous, const
 // first turn of the other. Both are searched, because either of them may begin behind the other's first turn.
 bool PassOnSameSide(const NavPath& a, const NavPath& b) {
     const auto containsFirstTurnOf = [](const NavPath& path, const NavPath& other) {
-        const bool hasTurn = other.corners.size() >= 2;
-        if (!hasTurn) return true;
+        const bool hasOnlyStart = other.corners.size() < 2;
+        if (hasOnlyStart) return true;
         // Paths turn exactly at vertices of the mesh, so a shared turn has the same position in both.
-        const glm::vec3& firstTurn = other.corners[1];  // corner 0 is the path's start
+        // Corner 0 is the path's start. If the path is straight, corner 1 is its end.
+        const glm::vec3& firstTurn = other.corners[1];
         return std::ranges::count(path.corners, firstTurn) > 0;
     };
     return containsFirstTurnOf(a, b) || containsFirstTurnOf(b, a);
@@ -122,7 +123,7 @@ bool NavAgent::UpdatePath(const glm::vec3& goal) {
 // and follows that path from there.
 void NavAgent::MatchSideOfSharedPath(const glm::vec3& sharedStart, const glm::vec3& goal) {
     const NavPath sharedPath = NavWorld::Instance().Mesh()->FindPath(sharedStart, goal, areas);
-    if (PassOnSameSide(path_, sharedPath)) return;  // is also true if the shared path has no turn
+    if (PassOnSameSide(path_, sharedPath)) return;  // is also true if the shared path has no corner 1
     // Paths with links can't be joined, because NavPath::links refers to the corners by their index.
     if (!sharedPath.links.empty()) return;
 

@@ -106,7 +106,7 @@ private:
     }
 
     // Downloads a file over a new connection. Idle connections aren't reused, because finding out that one is
-    // dead could take longer than the request's timeout.
+    // dead could use up the request's timeout.
     static Task<HttpResponse> DownloadWithTimeout(HttpRequest request, NetSettings settings) {
         settings.connectTimeout = settings.readTimeout = request.timeout;
         co_return co_await RequestOnce("GET", request.url, request.maxSize, settings);

@@ -355,7 +355,8 @@ private:
 
     // ---- what the client sends ----
 
-    // Sends the calls that the main thread has added, or keeps them until the connection is restored.
+    // Sends the calls that the main thread has added. While the connection is broken, unreliable calls are
+    // dropped, and the others wait until it is restored.
     void SendNewCalls() {
         TakeNewCalls();
         if (!isConnected_) DropUnreliableCalls();
