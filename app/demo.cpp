@@ -206,7 +206,7 @@ private:
         crate->Get<MeshRenderer>()->materials = {glass};
     }
 
-    // Adds two figures: one with the default material, and one with the material that the glass has, too.
+    // Adds two figures: one with the default material, and one with a material of its own.
     void AddFigures() {
         AddShape("figure", {1.6f, 0, 5.2f}, 200);
         const auto otherFigure = AddShape("figure", {-4.2f, 0, 7.4f}, 150);

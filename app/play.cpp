@@ -391,7 +391,6 @@ int Play(const CommandLine& options, const fs::path& packedContent, const fs::pa
 // Prepares the data folder and the packed content, and then runs what the options ask for: the game, only its
 // servers, a tour (a scripted playthrough), or one of the other players in a tour ("follow").
 int Run(const CommandLine& options) {
-    const fs::path content = options.Path("content");
     const fs::path data = options.Path("data"), packedContent = data / "packed";
     const bool hasWindow = !options.Has("host") && !options.Has("tour") && !options.Has("follow");
 
@@ -406,6 +405,7 @@ int Run(const CommandLine& options) {
     if (isFirstStart)
         std::fprintf(stderr, "Creating textures and sounds. At the first start this takes a moment.\n");
 
+    const fs::path content = options.Path("content");
     SDL_SetHint(SDL_HINT_NO_SIGNAL_HANDLERS, "1");  // SDL would only close the window, see HandleEndSignals()
     if (hasWindow) SetDesktopNameAndIcon(content, data);  // before PackContent() opens the first window
     std::optional<ShaderWarmup> shaderWarmup;             // goes on while the player signs in

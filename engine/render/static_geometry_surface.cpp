@@ -362,9 +362,9 @@ Aabb StaticGeometry::BoundsOf(const Range& triangles) const {
 }
 
 // Sets how a detail, such as a rib on a wall, is culled: it isn't drawn if it would look less than a pixel
-// high, see StaticBatch::ApparentHeight(). The narrow sides of a rib are as wide as the rib stands out from
-// the wall, which is its height. Its front doesn't show that, so the group of a front keeps the height of the
-// object's highest detail.
+// high, or half a pixel with multisampling, see StaticBatch::ApparentHeight(). The narrow sides of a rib are
+// as wide as the rib stands out from the wall, which is its height. Its front doesn't show that, so the group
+// of a front keeps the height of the object's highest detail.
 void StaticGeometry::SetDetailCulling(TriangleGroup& group) const {
     group.detailCentre = BoundsOf(group.triangles).Centre();
     group.normal = UnpackNormal(vertices_[indices_[group.triangles.first]].normal);
