@@ -227,7 +227,7 @@ bool AuthService::IsPasswordCorrect(Connection& connection, const std::string& e
     return RunInBackgroundOrRetry(connection, verify) == kCorrect;
 }
 
-// Returns false if the password is wrong, or if there were too many wrong ones for this account.
+// Returns false if the password is wrong, or if there were too many wrong ones: see GuessLimitsFor().
 bool AuthService::CheckPassword(Connection& connection, const Account& account, const REQ_XJ_AUTH& request) {
     const std::string &password = request.PW, &email = request.Email;
     RateLimiter& rateLimiter = realm_.rateLimiter;

@@ -92,8 +92,9 @@ public:
         lastReceived = server.timers_.Now();
     }
 
-    // Sends a message that isn't an answer. If a call is running, the message waits for the call's answer,
-    // unless it is BeforeAnswer. Unreliable messages are dropped while the client reads slowly.
+    // Sends a message that isn't an answer. While a call's handler is running, the message waits for its end,
+    // so that it follows the answer, unless it is BeforeAnswer. Unreliable messages are dropped while the
+    // client reads slowly.
     void Push(std::string_view hub, std::string_view method, std::string_view text,
               Delivery delivery) override {
         const bool isUnreliable = delivery == Delivery::Unreliable;

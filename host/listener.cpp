@@ -123,9 +123,10 @@ struct Listener::Impl {
             co_await Pause(kTickInterval);
             const RunningTime::Seconds running = runningTime.Update();  // without suspended time
             const RunningTime::Seconds sinceStartDate = SystemClock::now() - startDate;
-            const double suspendedTime = (sinceStartDate - running).count();
+            // The time in which the machine was suspended, and by how much its clock was set forward or back.
+            const double missedTime = (sinceStartDate - running).count();
             // Realm::UnixTime() adds this to the timers' clock.
-            timers->calendarOffset = suspendedTime + *testDateOffset;
+            timers->calendarOffset = missedTime + *testDateOffset;
             try {
                 timers->Advance(running.count() * timeScale);
             } catch (const std::exception& error) {  // the other timers run in the next tick

@@ -128,7 +128,7 @@ bool Walls::IsRayClear(NearbyBoxes& boxes, const glm::vec3& from, const glm::vec
 // Whether any part of a player's body can be seen from one of the eyes. Casts rays to a grid of points on
 // the body, because a player can be hit on an arm or a foot beside a corner, and through a gap that is
 // hardly wider than a bullet. The grid is at right angles to the line of sight. All eyes are above the same
-// point, so that they share one grid. `boxes` is sorted anew by IsRayClear().
+// point, so that they share one grid. IsRayClear() changes the order of `boxes`.
 bool Walls::IsBodyVisible(NearbyBoxes& boxes, std::span<const glm::vec3> eyes, const glm::vec3& feet) {
     constexpr float kColumns[] = {0, 0.5f, -0.5f, 1, -1};  // fractions of the half width
     constexpr float kRowHeight = 0.5f;

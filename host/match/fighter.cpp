@@ -242,8 +242,8 @@ Projectile* Fighter::FindProjectileToExplode(int item, const glm::vec3& explosio
     return projectile == projectiles.end() ? nullptr : &*projectile;
 }
 
-// Returns a projectile that has exploded near the victim and hasn't damaged him yet, or null. Reports about
-// monsters don't contain the position of the explosion, so that the victim's own position is used.
+// Returns a projectile that can have exploded near the victim and hasn't damaged him yet, or null. Reports
+// about monsters don't contain the position of the explosion, so that the victim's own position is used.
 Projectile* Fighter::FindProjectileExplodedNear(const glm::vec3& victimPosition, int victim, double now) {
     constexpr float kTolerance = 45;  // the blast radius, and how far a monster may have walked meanwhile
     for (Projectile& projectile : projectiles)

@@ -48,7 +48,7 @@ struct Projectile {
     // Players and monsters whose damage was reported too early. They are damaged when the projectile
     // explodes.
     std::set<int> awaitedVictims = {};
-    std::optional<glm::vec3> explosionPosition = {};  // null until the client reports the explosion
+    std::optional<glm::vec3> explosionPosition = {};  // null until the client reports a damaged player
     bool isExplosionShown = false;                    // whether the other clients have been told
 
     bool IsFuseBurning(double now) const { return explodesAt - now > 0.001; }

@@ -112,7 +112,7 @@ protected:
     // Puts the bomb, or the weapons of the map, into the new round. Called after all players have spawned.
     virtual void PlaceRoundItems() {}
     virtual int BombCarrier() const { return kNobody; }
-    virtual void OnDeathOrLeave(Fighter&) {}         // drops the bomb
+    virtual void OnDeathOrLeave(Fighter&) {}         // drops the bomb, and cancels defusing
     virtual void OnFighterRemoved(int /*index*/) {}  // lets another player take over the monsters of a raid
     // Sends the joiner the state of the bomb, or schedules his respawn.
     virtual void OnLateJoin(const Fighter& /*joiner*/) {}

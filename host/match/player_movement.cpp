@@ -47,8 +47,8 @@ void PlayerMovement::UpdateTravelTimeBudget(double networkDelay, double now) {
 }
 
 // Moves the player if he can have run to the target since his last position, or was allowed to teleport
-// there. Returns false if neither is possible. After a teleport, the time that he could have run before is
-// lost, because otherwise he could run on with it from the new position.
+// there. Returns false if neither is possible. If he can only have teleported, the time that he could have run
+// before is lost, because otherwise he could run on with it from the new position.
 bool PlayerMovement::TryTravelTo(const glm::vec3& target, double now) {
     const double travelTime = MinTravelTime(position, target);
     const bool canHaveRun = travelTime <= travelTimeBudget_;
