@@ -50,7 +50,7 @@ public:
     void CallServer() {
         hasAnswer_ = false;
         // Failures count as answers, too, because otherwise the loop would never end.
-        hub_.Call("Echo", {kText}, {this, &ConnectedHub::OnAnswer}, {this, &ConnectedHub::OnAnswer});
+        hub_.Call("Repeat", {kText}, {this, &ConnectedHub::OnAnswer}, {this, &ConnectedHub::OnAnswer});
         while (!hasAnswer_) RunFrame();
     }
 

@@ -146,17 +146,17 @@ void ContentBuilder::ReportMissing(const std::string& file, int line, const std:
 // ---- cache ----
 
 // Returns the result for a key from the cache, or makes and caches it, because much of what the packer makes
-// takes long. The key is a text that contains everything that the result depends on, except the packer's own
-// code. Each result is a file that begins with the hash of the rest, because a power cut may have left half a
-// file.
+// takes long. The key is a text that contains everything that the result depends on, except the code that
+// kGeneratorHash covers. When other code changes, the key has to change, too. Each result is a file that
+// begins with the hash of the rest, because a power cut may have left half a file.
 std::string ContentBuilder::BuildCached(const std::string& cacheKey,
                                         const std::function<std::string()>& make) {
     constexpr std::size_t kHashSize = 32;
     // Change this text whenever the format of the cached files changes, so that no old files are used.
     constexpr const char* kFormatVersion = "hash, then what was made ";
-    // The hash of the packer's code is part of the name, so that results are made again when the code changes.
-    const std::string packerCodeHash = kGeneratorHash;
-    const std::string fileName = HashHex(kFormatVersion + packerCodeHash + cacheKey);
+    // The name depends on the generators' code, so that results are made again when that code changes.
+    const std::string generatorHash = kGeneratorHash;
+    const std::string fileName = HashHex(kFormatVersion + generatorHash + cacheKey);
     {
         const std::lock_guard lock(cacheMutex_);
         usedCacheFiles_.insert(fileName);  // RemoveOldFiles() keeps these files

@@ -740,7 +740,7 @@ Layer BlastToneLayer(const Shot& shot, const BlastTone& tone) {
 // The pressure wave of a shot, which is felt more than heard: a falling deep tone. It is louder, deeper and
 // longer for heavy guns.
 Layer PressureLayer(const Shot& shot) {
-    const float heaviness = shot.weight;  // of the gun: 0.2 for a small pistol, 1 for the heaviest
+    const float heaviness = shot.weight;  // from 0.05 to 1.5, see ShotLayers()
     return {.wave = Layer::Wave::Sine,
             .volume = 0.3f + 1.7f * heaviness,
             .decay = std::lerp(0.05f, 0.34f, heaviness),

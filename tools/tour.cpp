@@ -203,8 +203,8 @@ void Tour::RunFrames(double seconds) {
     while (World::current->clock.realTime < end);
 }
 
-// Returns whether a sound has started in this step. `sound` is its name or the beginning of the name. If the
-// recording is silent, the sound hasn't been heard.
+// Returns whether a sound has started in this step, or in another player's steps right before it. `sound` is
+// its name or the beginning of the name. If the recording is silent, the sound hasn't been heard.
 bool Tour::HasHeard(const std::string& sound) const {
     constexpr int kMaxSilentSample = 30;  // of 32767
     const bool hasStarted =
