@@ -51,18 +51,19 @@ struct AnimationClip {
     };
 
     std::string name;
-    double seconds = 1;  // the clip's length
+    double seconds = 1;  // the clip's duration; called like the file's field
     bool loop = false;
     std::vector<Event> events;  // in the order of their times
     std::vector<Track> keys;    // the tracks; called like the file's list of keys, from which they are made
     HAS_FIELDS(AnimationClip)
 
     const std::vector<Track>& Tracks() const { return keys; }  // one for each object that the clip moves
+    double Duration() const { return seconds; }
 
-    // Returns the events after `from` and until `to`, in seconds since the clip has started. If the clip is
-    // a loop, these times can be greater than its length, and its events are repeated. `includesFrom`: also
+    // Returns the events after `from` and until `to`, in seconds since the clip has started. If the clip is a
+    // loop, these times can be greater than its duration, and its events are repeated. `includesStart`: also
     // the events exactly at `from`.
-    std::vector<const Event*> EventsBetween(double from, double to, bool includesFrom) const;
+    std::vector<const Event*> EventsBetween(double from, double to, bool includesStart) const;
     // Converts the seconds since the start to a time within the clip.
     double TimeInClip(double seconds) const;
 };

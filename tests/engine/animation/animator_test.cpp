@@ -264,7 +264,7 @@ TEST(Animator, LookAtAndAimSolverTurnBonesToTheirTarget) {
     const auto spine = Create("spine", gun.object), chest = Create("chest", spine),
                head = Create("head", chest);
     gun.animator->Rebind();
-    gun.animator->lookAt = {.weight = 1, .clamp = 0.5f, .position = {10, 0, 0}};
+    gun.animator->lookAt = {.weight = 1, .maxAngle = 90, .position = {10, 0, 0}};
     gun.app.RunFrames(1);
     EXPECT_NEAR(head->Global().Forward().x, 1, 0.01);
 
