@@ -25,17 +25,16 @@ EventHandler::EventHandler(const Window& window, Ui& ui)
 // Handles the events that have come since the last frame, and makes their effects visible in Controls.
 void EventHandler::HandleEvents() {
     pointer_.BeginFrame();
-    hasPressedReturnOrEscape_ = false;
+    hasPressedReturnOrEscape_ = false;  // CanFocusChange() only asks about the events of this frame
     ReleaseKeysIfDesktopTookKeyboard();
     HandleDeferredInput();  // first, so that the new events don't overtake it
     HandleQueuedEvents();
     pointer_.SendMouseMovement();       // last, because only the mouse's last position in the frame counts
     Controls::Instance().BeginFrame();  // applies what the events have queued
     UpdateCursor();
-    // While a text field may still open, text events stay on, so that the first letters typed there aren't
-    // lost.
-    const bool mayTextFieldOpen = CanFocusChange() || HasDeferredInput();
-    keyboard_.UpdateTextInputMode(mayTextFieldOpen);
+    // A text field that opens at the end of the frame must not lose the first letters that the player types.
+    const bool canTextFieldOpen = CanFocusChange() || HasDeferredInput();
+    keyboard_.UpdateTextInputMode(canTextFieldOpen);
 }
 
 // Handles the touches and the key that the last frame has deferred.

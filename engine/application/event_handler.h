@@ -40,7 +40,7 @@ private:
 
     // Whether a text field may open or close in this frame, because the player has tapped or confirmed
     // something.
-    bool CanFocusChange() const { return hasPressedReturnOrEscape_ || pointer_.HasTouchEnded(); }
+    bool CanFocusChange() const { return hasPressedReturnOrEscape_ || pointer_.HasTapped(); }
 
     const Window& window_;
     PointerInput pointer_;
