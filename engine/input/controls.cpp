@@ -134,12 +134,12 @@ void Controls::UpdateFingers() {
     std::erase_if(fingers_, [](const Finger& finger) { return finger.phase == Touch::Phase::Up; });
     for (Finger& finger : fingers_) {
         finger.movement = {0, 0};
-        finger.phase = Touch::Phase::Moved;  // also while the finger rests
+        finger.phase = Touch::Phase::Moved;  // a finger that rests has this phase, too
     }
     std::vector<int> changedFingers;  // the fingers that came down or were lifted in this frame
     const std::vector<Touch> touchEvents = std::exchange(queuedTouchEvents_, {});
     for (const Touch& event : touchEvents) {
-        pointer_ = event.position;  // even if the event itself has to wait
+        pointerPosition_ = event.position;  // at once, so that the pointer never lags behind
         if (event.phase == Touch::Phase::Hovering) continue;
         if (MustWait(event, changedFingers)) {
             queuedTouchEvents_.push_back(event);  // for the next frame

@@ -37,7 +37,7 @@ public:
     };
     const std::vector<Finger>& Fingers() const { return fingers_; }
     // The position of the mouse or of the finger that moved last, in pixels.
-    glm::vec2 PointerPosition() const { return pointer_; }
+    glm::vec2 PointerPosition() const { return pointerPosition_; }
 
     // A locked cursor is hidden, and moving the mouse turns the view. Only while the cursor is free, a finger
     // on the screen counts as the left mouse button.
@@ -85,7 +85,7 @@ private:
     std::vector<Touch> queuedTouchEvents_;     // to be applied in the next frames
     std::vector<Finger> fingers_;
     bool isMouseButtonHeld_ = false;  // the left one; fingers don't count
-    glm::vec2 pointer_{0, 0};
+    glm::vec2 pointerPosition_{0, 0};
     glm::vec2 mouseMovement_{0, 0}, nextMouseMovement_{0, 0};  // in this frame, and in the next one
     float wheel_ = 0, nextWheel_ = 0;
     long frame_ = 0, pressCount_ = 0;
