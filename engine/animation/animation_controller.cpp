@@ -138,7 +138,8 @@ StateMachine::IndexedState StateMachine::ToIndexedState(const State& state, cons
     return indexed;
 }
 
-// Finds the clip that a state plays, or all clips that it blends and the two parameters that control this.
+// Finds the clip that a state plays, or all clips that it blends and the two parameters that control the
+// blending.
 void StateMachine::FindClips(const State& state, IndexedState& indexedState) const {
     const bool isBlended = !state.blend.empty();
     for (const BlendPoint& blendPoint : state.blend)

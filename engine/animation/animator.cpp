@@ -17,7 +17,7 @@ namespace {
 using BonePose = AnimationClip::BonePose;
 
 constexpr float kWeightFadeSeconds = 0.15f;  // for a layer's weight to change from 0 to 1
-constexpr double kRoundingError = 1e-9;      // seconds
+constexpr double kRoundingError = 1e-9;      // seconds by which calculated times may be wrong
 
 }  // namespace
 
@@ -44,7 +44,8 @@ struct Animator::Layer {
     bool isFading = false;
     std::size_t nextState = 0;
     double nextNormalisedTime = 0;
-    double fadeDuration = 0, fadeTime = 0;  // the cross-fade's length, and how many seconds have passed
+    double fadeDuration = 0;  // seconds
+    double fadeTime = 0;      // seconds of the cross-fade that have passed
 
     bool areStartEventsDue = false;  // the active state hasn't called the events at its clip's very start yet
     std::optional<PendingPlay> pendingPlay{};  // set by Play(): the state that begins in the next update
@@ -52,7 +53,7 @@ struct Animator::Layer {
     long lastPlayFrame = 0;
 
     float smoothedWeight = weight;  // moves towards `weight`, so that the bones don't jump
-    double poseBlendDuration = 0;   // seconds
+    double poseBlendDuration = 0;   // seconds that the pose blend takes
     double secondsSinceStateChange = 0;
     // For each bone, its pose after the last update, and whether this layer moves the bone. The values of the
     // previous state are from the beginning of the pose blend.
@@ -142,7 +143,7 @@ void Animator::Reset() {
                            .weight = definition.weight,
                            .pendingPlay = Layer::PendingPlay{.state = 0, .normalisedStart = 0},
                            .lastPlayFrame = World::current->clock.frameNumber});
-        // Only logged, because tools also play animations without the game's code.
+        // A missing behaviour is only logged, because tools also play animations without the game's code.
         const std::string& behaviourName = definition.entered;
         const bool isBehaviourMissing = !behaviourName.empty() && !indexedDefinition.onStateEntered;
         if (isBehaviourMissing) World::current->Log(this, "no state behaviour called " + behaviourName);
@@ -151,8 +152,8 @@ void Animator::Reset() {
 
 void Animator::OnCreated() { BindController(); }
 
-// An animator that is only disabled continues later. If its object is deactivated, it starts from the
-// beginning, because pools reuse such objects.
+// An animator that is only disabled continues later. If the animator's object is deactivated, the animator
+// starts from the beginning, because pools reuse such objects.
 void Animator::OnDeactivated() {
     AnimationComponent::OnDeactivated();
     if (!Owner().IsActive()) Reset();
@@ -295,11 +296,11 @@ double Animator::StateDuration(const Layer& layer, std::size_t state) const {
 
 // ---- time ----
 
-// The normal update in each frame. `seconds` is the time since the last frame, in which a state that Play()
-// has only started in this frame wasn't playing yet: it begins with its first pose.
+// Updates the animator in each frame. `seconds` is the time since the last frame. A state that Play() has
+// started in this frame wasn't playing during that time, so it begins with its first pose.
 void Animator::Step(double seconds) { UpdateStatesAndBones(seconds, /*advancesNewStates=*/false); }
 
-// An additional update that the game requests, in which all states advance, also those that have just begun.
+// An additional update that the game requests. All states advance, also those that have just begun.
 void Animator::Advance(double seconds) { UpdateStatesAndBones(seconds, /*advancesNewStates=*/true); }
 
 // Advances the states of all layers, poses the bones, and then calls the clips' events. `advancesNewStates`:

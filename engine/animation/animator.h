@@ -1,6 +1,6 @@
 // Plays the states of an animation controller, and moves the objects below it as the states' clips say.
 //
-//     animator->Play("Reload");              // the current state after the next animation step
+//     animator->Play("Reload");              // the current state after the next update
 //     animator->SetBool("Dash", true);
 //     if (animator->CurrentState().Is("Idle")) …
 //
@@ -52,7 +52,7 @@ public:
     // states and possible transitions begin, and the bones are posed.
     void Advance(double seconds);
 
-    // Starts a state in the next animation step. Names can contain the layer: "Upper.GV_Hit.Hit_Body_Back".
+    // Starts a state in the next update. Names can contain the layer: "Upper.GV_Hit.Hit_Body_Back".
     // `normalisedStart` is a fraction of the clip's length.
     void Play(NameHash state, int layer = kAnyLayer, double normalisedStart = 0);
     bool HasState(NameHash state, int layer = kAnyLayer) const;
@@ -134,7 +134,7 @@ private:
     void ApplyLookAt();
 
     const AnimationController* boundController_ = nullptr;  // the controller that the members below belong to
-    std::vector<float> parameterValues_;                    // the parameters' values
+    std::vector<float> parameterValues_;                    // in the order of Parameters()
     std::vector<Layer> layers_;
     Skeleton skeleton_;
     Ref<SceneObject> body_, head_;

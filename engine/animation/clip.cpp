@@ -136,8 +136,8 @@ BonePose Track::Sample(double seconds, const AnimationClip& clip) const {
     if (!clip.loop && next == 0) return keys.front().pose;
     if (!clip.loop && next == count) return keys.back().pose;
 
-    // In a loop, one of the two keys may belong to the previous or next repetition. Its time then lies
-    // outside the clip, so the calculation is the same.
+    // In a loop, one of the two keys may belong to the previous or next repetition of the clip.
+    // FindNearbyKeys() has shifted the time of that key by the clip's duration.
     const NearbyKeys nearby = FindNearbyKeys(keys, next, clip);
     const float startTime = nearby.times[kStartKey], endTime = nearby.times[kEndKey];
     const float duration = endTime - startTime;
@@ -228,12 +228,13 @@ void CheckClip(const AnimationClip& clip) {
     };
     check(clip.Duration() > 0 && clip.Duration() <= kMaxSeconds, "has an invalid length");
     for (const auto& event : clip.events)
-        check(event.time >= 0 && event.time <= clip.Duration(), "has an event outside its time");
+        check(event.time >= 0 && event.time <= clip.Duration(),
+              "has an event before its start or after its end");
     // Each track has at least one key, and its keys are in the order of their times: the reader of tracks
     // makes sure of that.
     for (const Track& track : clip.Tracks())
         check(track.keys.front().time >= 0 && track.keys.back().time <= static_cast<float>(clip.Duration()),
-              "has a key outside its time");
+              "has a key before its start or after its end");
     check(std::ranges::is_sorted(clip.events, {}, &AnimationClip::Event::time),
           "has events that aren't in the order of their times");
 }
@@ -266,8 +267,8 @@ struct Keyframe {
     SkeletonPose posesByObject;
 };
 
-// Reads a keyframe: its time, named poses, and poses of single objects. The latter replace those from named
-// poses, even if the file lists them first.
+// Reads a keyframe: its time, named poses, and poses of single objects. A pose of a single object replaces
+// the one from a named pose, even if the file lists it first.
 Keyframe ReadKeyframe(const JsonValue& json) {
     Keyframe keyframe;
     for (const auto [fieldName, value] : ReadObject(json)) {
@@ -326,7 +327,7 @@ void ReadAnimationFile(const RecordType& record, void* target, std::string_view 
     simdjson::dom::parser parser;
     const JsonValue json = ParseAnimationJson(parser, text);
 
-    ReferenceResolver readOptions;  // ReadRecord() finds them in ReferenceResolver::current
+    ReferenceResolver readOptions;  // for ReadRecord(), as long as optionsScope exists
     readOptions.onUnknownKey = [](std::string_view key) {
         throw JsonError("unknown field: " + std::string(key));
     };

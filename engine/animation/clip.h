@@ -8,10 +8,10 @@
 //           "keys": [ { "at": 0, "pose": "hold" },
 //                     { "at": 0.03, "pose": "hold", "spine": [-4, 0, 0, 0, 0, -0.02] } ] } ] }
 //
-// For each object, a key lists the rotation (three angles) and the translation (three lengths)
-// relative to the object's rest pose, which it has before any clip moves it. If a key uses a named
-// pose and lists an object itself, the latter counts. Smooth curves connect the keys of an object.
-// Keys that don't mention the object have no effect on it.
+// For each object, a key lists the rotation (three angles) and the translation (three lengths) relative to
+// the object's rest pose, which it has before any clip moves it. If a key uses a named pose and also lists an
+// object itself, the object's own numbers count. Smooth curves connect the keys of an object. Keys that don't
+// mention the object have no effect on it.
 #pragma once
 
 #include <glm/gtc/quaternion.hpp>

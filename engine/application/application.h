@@ -50,7 +50,7 @@ public:
     void Quit() { quitting_ = true; }
     bool IsQuitting() const { return quitting_; }
 
-    // Opens web addresses instead of the system's browser, unless it is null.
+    // If this function is set, it opens web addresses instead of the system's browser.
     std::function<bool(const std::string& url)> customUrlOpener;
 
 private:

@@ -78,7 +78,8 @@ void PointerInput::SendOrDeferTouch(const Touch& touchEvent) {
     ui_.HandleTouch(touchEvent);
 }
 
-// Ends all touches without a click, because the window won't learn when the buttons and fingers are up.
+// Ends all touches without a click, because the window isn't notified when the player releases the buttons
+// and lifts the fingers.
 void PointerInput::CancelTouches() {
     if (isMouseTouchDown_) {
         isMouseTouchDown_ = false;
@@ -126,7 +127,7 @@ bool PointerInput::IsDeliberateMouseInput(const SDL_Event& event) const {
 
 void PointerInput::HandleMotion(const SDL_MouseMotionEvent& event) {
     Controls& controls = Controls::Instance();
-    // The first movement after the cursor was locked is a jump from wherever it was before.
+    // The first movement after the cursor was locked is a jump from the cursor's previous position.
     if (controls.isCursorLocked && !isCursorLocked_) return;
     controls.QueueMouse({event.xrel, -event.yrel}, 0);
     if (controls.isCursorLocked) return;

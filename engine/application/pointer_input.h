@@ -63,7 +63,7 @@ private:
     glm::vec2 mousePosition_{0, 0};  // in pixels
     float wheel_ = 0;                // turned since the last frame
     bool hasMouseMoved_ = false;     // since the last frame
-    bool isMouseTouchDown_ = false;  // the touch of the left button goes on
+    bool isMouseTouchDown_ = false;  // the left mouse button is touching something
     bool isCursorLocked_ = false;
     // Until this time, in ms, mouse movements may be jumps of the cursor that locking or freeing it has
     // caused.

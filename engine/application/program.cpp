@@ -63,7 +63,8 @@ bool Program::RunFrame() {
     if (AudioOutput::instance) AudioOutput::instance->SetPaused(isPaused);
     if (isPaused) {
         world.clock.realTime = now;
-        eventHandler_->HandleEvents();  // an event ends the pause; World::RunFrame() handles them otherwise
+        // One of the events may end the pause. While there is no pause, World::RunFrame() calls this.
+        eventHandler_->HandleEvents();
     } else {
         ApplySettings();
         world.RunFrame(now);

@@ -40,8 +40,8 @@ BundleCache::BundleCache(std::filesystem::path folder, Fetch fetch)
       download_(std::move(fetch)),
       startupCheck_(std::async(std::launch::async, &FindIntactBundles, folder_)) {}
 
-// The folder is called by the hash of the bundle's name. Names come from downloaded tables, and could
-// otherwise lead to any path on the device.
+// Returns the folder for the versions of a bundle. The hash of the bundle's name is the folder's name,
+// because bundle names come from downloaded tables, and could lead to any path on the device.
 std::filesystem::path BundleCache::FolderOf(const std::string& bundleName) const {
     return folder_ / HashHex(bundleName);
 }
@@ -64,8 +64,8 @@ std::shared_ptr<Bundle> BundleCache::OpenStored(const std::string& bundleName, c
     return nullptr;
 }
 
-// Opens the version of a bundle that has this hash. A missing one is downloaded and stored first. If it can't
-// be stored, the bundle is opened from memory.
+// Opens the version of a bundle that has this hash. A missing version is downloaded and stored first. If it
+// can't be stored, the bundle is opened from memory.
 void BundleCache::Open(const std::string& bundleName, const BundleHash& hash, int priority,
                        Handler<std::shared_ptr<Bundle>> onDone) {
     if (auto stored = OpenStored(bundleName, hash)) return onDone(std::move(stored));

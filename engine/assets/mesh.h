@@ -38,7 +38,7 @@ public:
     // The same surface without fine edges, for objects at some distance. If the list is empty, `indices` are
     // used there, too.
     std::vector<std::uint32_t> lowDetailIndices;
-    // For objects that are even farther away, this many indices at the start of lowDetailIndices are enough.
+    // How many of the first low-detail indices are enough for objects that are even farther away.
     std::uint32_t distantIndexCount = 0;
     std::vector<Occluder> occluders;
 

@@ -23,7 +23,7 @@ Attenuation DistanceAttenuation(const AudioSource& source, float distance) {
     constexpr float kFarHighFrequencyGain = 0.12f;  // at maxDistance
     const float range = std::max(source.maxDistance - source.minDistance, 0.001f);
     const float rangeFraction = std::clamp((distance - source.minDistance) / range, 0.0f, 1.0f);
-    // The distance in lengths of minDistance: 1 up to there, 2 at twice that distance.
+    // The distance as a multiple of minDistance, but at least 1.
     const float relativeDistance = std::max(distance / std::max(source.minDistance, 0.1f), 1.0f);
     return {.volume = (1 - rangeFraction) / (1 + kRolloff * (relativeDistance - 1)),
             .highFrequencyGain = std::lerp(1.0f, kFarHighFrequencyGain, std::sqrt(rangeFraction))};
@@ -68,12 +68,12 @@ void ApplyDirection(const AudioSource& source, const Pose& listener, float dista
     settings.volume *= std::lerp(1.0f, kBehindVolume, behind);
     settings.highFrequencyGain *= std::lerp(1.0f, kBehindHighFrequencyGain, behind);
     // A sound from all sides is placed in front of the listener, where both ears hear it equally. Other
-    // sounds lie between there and their real direction.
+    // sounds are placed between the front and their real direction.
     const glm::vec3 inFront(0, 0, 1);
     settings.direction = direction * directionality + inFront * (1 - directionality);
 }
 
-// Returns how the listener hears the source. `listener` is null if there is none.
+// Returns how the listener hears the source. `listener` is null if the scene has no listener.
 AudioOutput::VoiceSettings SpatialSettings(const AudioSource& source, const Pose* listener) {
     AudioOutput::VoiceSettings settings;
     const float spatialBlend = std::clamp(source.spatialBlend, 0.0f, 1.0f);
@@ -87,8 +87,8 @@ AudioOutput::VoiceSettings SpatialSettings(const AudioSource& source, const Pose
     return settings;
 }
 
-// Whether a new sound can start now. With a device, it waits until its samples are decoded. Otherwise nobody
-// hears it, and it starts at once.
+// Whether a new sound can start now. With an audio device, the sound has to wait until its samples are
+// decoded. Without a device, nobody hears the sound, so it starts at once.
 bool CanStartSound(const std::shared_ptr<const Sound>& sound) {
     const AudioOutput* const output = AudioOutput::instance;
     return !output || !output->IsAvailable() || output->CanStart(sound);

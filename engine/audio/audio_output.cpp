@@ -78,7 +78,7 @@ struct AudioOutput::Impl {
     std::map<ALuint, PartlyDecodedSound> partlyDecodedSounds;
 
     // The names of sounds that have been too soft to be heard so far, by their voices: for example music that
-    // fades in. Only filled for tests; see AudioOutput::startedSounds.
+    // fades in. Only filled for tests.
     std::map<ALuint, std::string> inaudibleSoundNames;
 
     ALuint lowPassFilter = 0;  // each voice gets a copy of the filter's present settings
@@ -290,8 +290,8 @@ unsigned AudioOutput::StartVoice(const std::shared_ptr<const Sound>& sound, bool
     return voice;
 }
 
-// Remembers the name of a voice's new sound, until RecordSoundOnceAudible() adds it to startedSounds. Only
-// tests need that list. A sound that goes on with another voice isn't new.
+// Remembers the name of a voice's new sound, until RecordSoundOnceAudible() adds it to the list of sounds
+// that were heard. Only tests need that list. A sound that goes on with another voice isn't new.
 void AudioOutput::RememberSoundForTests(unsigned voice, const Sound& sound, double startTime) {
     impl_->inaudibleSoundNames.erase(voice);  // the name of the voice's previous sound
     const bool isNewSound = startTime == 0;
@@ -313,8 +313,8 @@ void AudioOutput::UpdateVoice(unsigned voice, const VoiceSettings& settings) {
     alSourcei(voice, AL_DIRECT_FILTER, static_cast<ALint>(impl_->lowPassFilter));
 }
 
-// Adds the voice's sound to startedSounds as soon as it is loud enough to be heard. Tests find out there what
-// a player would have heard.
+// Adds the voice's sound to the list of sounds that were heard, as soon as the sound is loud enough. In that
+// list, tests find what a player would have heard.
 void AudioOutput::RecordSoundOnceAudible(unsigned voice, float volume) {
     constexpr float kMinAudibleVolume = 0.01f;
     const auto inaudibleSound = impl_->inaudibleSoundNames.find(voice);

@@ -1,5 +1,5 @@
-// Mixes all sounds and plays them on the audio device. The program creates one at the start. Without it, or
-// without a device, everything is silent.
+// Mixes all sounds and plays them on the audio device. The program creates an AudioOutput at the start.
+// Without one, or without an audio device, everything is silent.
 #pragma once
 
 #include <cstdint>

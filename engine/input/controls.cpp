@@ -43,7 +43,7 @@ void Controls::QueueMouse(const glm::vec2& moved, float wheel) {
 void Controls::ReleaseAll() {
     for (const auto& [key, state] : keys_)
         if (state.isHeld) QueueKey(key, false);
-    // Presses that are still queued have to be followed by a release, too.
+    // Keys whose presses are still queued have to be released, too.
     for (const KeyChange& change : std::vector(queuedKeyChanges_))
         if (change.isDown) QueueKey(change.key, false);
     for (const Finger& finger : fingers_)
@@ -80,8 +80,8 @@ void Controls::UpdateKeys() {
     }
 }
 
-// Whether this change has to wait for the next frame, because another change that waits has to come before
-// it: one of the same key, or an earlier press of an ordered key.
+// Whether this change has to wait for the next frame, because an earlier change also waits, and has to come
+// first: a change of the same key, or the press of an ordered key.
 bool Controls::MustWait(const KeyChange& change) const {
     return std::ranges::any_of(queuedKeyChanges_, [&](const KeyChange& waiting) {
         return waiting.key == change.key || (IsOrderedPress(waiting) && IsOrderedPress(change));

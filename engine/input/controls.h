@@ -44,8 +44,9 @@ public:
     bool isCursorLocked = false;
 
     // Presses of these keys are never reordered, because the last one has to win: for example those that
-    // choose a weapon. They also drop clicks that are still queued, because the player meant the previous
-    // weapon. All other keys take effect as early as possible, even before keys that were pressed earlier.
+    // choose a weapon. Such a press also drops clicks that are still queued, because the player meant the
+    // previous weapon. All other keys take effect as early as possible, even before keys that were pressed
+    // earlier.
     std::set<int> orderedKeys;
 
     bool usesTouch = true;  // false after the mouse was used, until a finger touches the screen
@@ -84,7 +85,7 @@ private:
     std::vector<KeyChange> queuedKeyChanges_;  // to be applied in the next frames
     std::vector<Touch> queuedTouchEvents_;     // to be applied in the next frames
     std::vector<Finger> fingers_;
-    bool isMouseButtonHeld_ = false;  // the left one; fingers don't count
+    bool isMouseButtonHeld_ = false;  // the left mouse button itself; fingers don't count
     glm::vec2 pointerPosition_{0, 0};
     glm::vec2 mouseMovement_{0, 0}, nextMouseMovement_{0, 0};  // in this frame, and in the next one
     float wheel_ = 0, nextWheel_ = 0;

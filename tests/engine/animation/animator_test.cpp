@@ -307,7 +307,8 @@ TEST(AnimationFiles, ErrorMessagesNameTheProblem) {
     const std::pair<const char*, const char*> cases[] = {
         {R"({"clips": [{"name": "a", "seconds": 0}]})", "clip a has an invalid length"},
         {R"({"clips": [{"name": "a", "second": 1}]})", "unknown field: second"},
-        {R"({"clips": [{"name": "a", "events": [[2, "Key"]]}]})", "an event outside its time"},
+        {R"({"clips": [{"name": "a", "events": [[2, "Key"]]}]})",
+         "an event before its start or after its end"},
         {R"({"clips": [{"name": "a", "keys": [{"at": 0, "pose": "none"}]}]})", "no pose called none"},
         {R"({"clips": [{"name": "a", "keys": [{"at": 0.5, "b": [1, 2]}]}]})", "neither 3 nor 6 numbers"},
         {R"({"clips": [{"name": "a"}, {"name": "a"}]})", "two clips called a"},
