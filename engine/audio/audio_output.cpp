@@ -384,8 +384,8 @@ void AudioOutput::ForgetSound(unsigned voice) {
     impl_->partlyDecodedSounds.erase(partlyDecoded);
 }
 
-void AudioOutput::SetPaused(bool paused) {
-    if (impl_ && impl_->speakers) impl_->speakers->SetPaused(paused);
+void AudioOutput::SetPaused(bool isPaused) {
+    if (impl_ && impl_->speakers) impl_->speakers->SetPaused(isPaused);
 }
 
 }  // namespace engine

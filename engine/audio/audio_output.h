@@ -52,7 +52,7 @@ public:
     bool IsPlaying(unsigned voice) const;
     void ScaleVolume(unsigned voice, float factor);
     void StopVoice(unsigned voice);
-    void SetPaused(bool paused);
+    void SetPaused(bool isPaused);
 
 private:
     std::shared_ptr<const Sound> PlayablePart(const std::shared_ptr<const Sound>& sound,

@@ -31,10 +31,10 @@ float Controls::Axis(std::string_view name) const {
     return name == "Mouse ScrollWheel" ? wheel_ : 0;
 }
 
-void Controls::QueueKey(int key, bool down) { queuedKeyChanges_.push_back({key, down}); }
+void Controls::QueueKey(int key, bool isDown) { queuedKeyChanges_.push_back({key, isDown}); }
 void Controls::QueueTouch(const Touch& event) { queuedTouchEvents_.push_back(event); }
-void Controls::QueueMouse(const glm::vec2& moved, float wheel) {
-    nextMouseMovement_ += moved;
+void Controls::QueueMouse(const glm::vec2& movement, float wheel) {
+    nextMouseMovement_ += movement;
     nextWheel_ += wheel;
 }
 

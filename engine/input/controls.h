@@ -53,9 +53,9 @@ public:
 
     // ---- input from the window's events, or from tests ----
 
-    void QueueKey(int key, bool down);
+    void QueueKey(int key, bool isDown);
     void QueueTouch(const Touch& event);
-    void QueueMouse(const glm::vec2& moved, float wheel);
+    void QueueMouse(const glm::vec2& movement, float wheel);
     void ReleaseAll();  // releases all keys and fingers, because the window has lost the focus
 
     // Applies what was queued since the last frame.
