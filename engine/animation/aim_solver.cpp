@@ -15,19 +15,22 @@ void AimSolver::Step(double) {
     const bool areBonesPosed = !animator_ || animator_->HasPosedBones();
     if (!aim || !(weight > 0) || !areBonesPosed) return;
 
-    // All bones turn by about the same angle. For example, if the target is 30 degrees away, the first of
-    // three bones turns by 30 / 3 degrees, the second by 20 / 2, and the last by the remaining 10.
-    for (std::size_t i = 0; i < bones.size(); ++i) {
-        if (!bones[i]) continue;
-        const Pose& muzzle = aim->Global();  // moves with each bone that turns
-        const auto remainingBones = static_cast<float>(bones.size() - i);
-        // The limit for this bone and those after it: the bones before it may have used up their part.
-        const float maxDegrees = maxAngle * remainingBones / static_cast<float>(bones.size());
-        const glm::quat toTarget = RotationTowards(muzzle.Forward(), target - muzzle.position, maxDegrees);
-        const glm::quat noRotation(1, 0, 0, 0);
-        const glm::quat rotation = glm::slerp(noRotation, toTarget, std::min(weight, 1.0f) / remainingBones);
-        bones[i]->SetRotation(rotation * bones[i]->Global().rotation);
-    }
+    for (std::size_t i = 0; i < bones.size(); ++i)
+        if (bones[i]) bones[i]->SetRotation(RotationForBone(i) * bones[i]->Global().rotation);
+}
+
+// Returns by how much a bone has to turn. All bones turn by about the same angle: if the target is 30 degrees
+// away, the first of three bones turns by 30 / 3 degrees, the second by 20 / 2, and the last by the
+// remaining 10.
+glm::quat AimSolver::RotationForBone(std::size_t index) const {
+    const Pose& aimedObject = aim->Global();  // has already moved with the bones before this one
+    const auto remainingBones = static_cast<float>(bones.size() - index);
+    // maxAngle limits all bones together. This bone and those after it may use their fraction of it.
+    const float maxDegrees = maxAngle * remainingBones / static_cast<float>(bones.size());
+    const glm::quat toTarget =
+        RotationTowards(aimedObject.Forward(), target - aimedObject.position, maxDegrees);
+    const glm::quat noRotation(1, 0, 0, 0);
+    return glm::slerp(noRotation, toTarget, std::min(weight, 1.0f) / remainingBones);
 }
 
 // Returns the animator that poses the bones. The solver may belong to one of the animated objects, or to an

@@ -15,10 +15,10 @@ namespace {
 struct ActiveComponents : Object {
     std::vector<AnimationComponent*> componentsByPhase[2];
 
-    // Called in each frame. A component's step can activate others, which are added to the list, and
-    // deactivate or destroy others, whose entries become null. So the loop uses indices, and null entries are
-    // only removed afterwards. An exception is logged with its component, and the other components go on.
-    void Step() {
+    // Updates all components in each frame. Meanwhile, a component can activate others, which are added to
+    // the list, and deactivate or destroy others, whose entries become null. So the loop uses indices, and
+    // null entries are only removed after it. An exception is logged, and the other components go on.
+    void Update() {
         for (auto& components : componentsByPhase) {
             for (std::size_t i = 0; i < components.size(); ++i) {
                 if (!components[i]) continue;
@@ -38,7 +38,7 @@ struct ActiveComponents : Object {
 
 void AnimationComponent::OnActivated() {
     auto& active = ProcessState::GetPersistent<ActiveComponents>();
-    World::current->onAnimate.Add(Handler<>(&active, &ActiveComponents::Step));
+    World::current->onAnimate.Add(Handler<>(&active, &ActiveComponents::Update));
     active.componentsByPhase[static_cast<std::size_t>(phase_)].push_back(this);
 }
 

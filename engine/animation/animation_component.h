@@ -15,7 +15,7 @@ public:
 
     bool PlaysClips() const { return phase_ == Phase::PlayClips; }
 
-    // Called in each frame. `seconds` is the game time since the last one.
+    // Called in each frame. `seconds` is the game time since the last frame.
     virtual void Step(double seconds) = 0;
 
 protected:

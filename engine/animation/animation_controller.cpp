@@ -62,7 +62,7 @@ std::unordered_map<std::int32_t, std::size_t> IndexStateNames(const StateMachine
 
 FIELDS(StateMachine::Parameter, void, name, type, value)
 FIELDS(StateMachine::Transition, void, to, when, exit, seconds)
-FIELDS(StateMachine::Blend, void, clip, x, y)
+FIELDS(StateMachine::BlendPoint, void, clip, x, y)
 FIELDS(StateMachine::State, void, name, clip, blend, x, y, speed, ease, kind, then, next)
 FIELDS(StateMachine::Layer, void, name, weight, entered, states)
 REGISTER_ASSET("controller", StateMachine)
@@ -74,7 +74,7 @@ bool AddStateBehaviour(std::string_view name, StateBehaviour behaviour) {
 
 double AnimationController::TotalClipDuration() const {
     double seconds = 0;
-    for (const auto& clip : Clips()) seconds += clip->seconds;
+    for (const auto& clip : Clips()) seconds += clip->Duration();
     return seconds;
 }
 
@@ -88,18 +88,18 @@ std::shared_ptr<StateMachine> StateMachine::Read(std::string_view bytes) {
     machine->clips_ = file.ExtractClips();
     machine->parameters_ = std::move(file.parameters);
     machine->layers_ = std::move(file.layers);
-    machine->ResolveNames();
+    machine->ReplaceNamesByIndices();
     return machine;
 }
 
 // Prepares the state machine for animators, which look up parameters by their hashes, and work with indices
 // instead of names. An error message names the layer in which the mistake is.
-void StateMachine::ResolveNames() {
+void StateMachine::ReplaceNamesByIndices() {
     for (const Parameter& parameter : parameters_) parameterHashes_.push_back(NameHash(parameter.name).value);
     for (const Layer& layer : layers_) {
         try {
             if (layer.states.empty()) throw JsonError("has no states");
-            resolvedLayers_.push_back(ResolveLayer(layer));
+            indexedLayers_.push_back(ToIndexedLayer(layer));
         } catch (const JsonError& error) {
             throw JsonError("layer " + layer.name + ": " + error.what());
         }
@@ -108,59 +108,67 @@ void StateMachine::ResolveNames() {
 
 // Replaces the names in a layer by indices, so that animators needn't search them in each frame. `entered` is
 // the name of a state behaviour, a function of the game that is called when a state begins.
-StateMachine::ResolvedLayer StateMachine::ResolveLayer(const Layer& layer) const {
-    ResolvedLayer resolved;
+StateMachine::IndexedLayer StateMachine::ToIndexedLayer(const Layer& layer) const {
+    IndexedLayer indexed;
     if (const auto found = StateBehaviours().find(layer.entered); found != StateBehaviours().end())
-        resolved.onStateEntered = found->second;
-    for (const State& state : layer.states) resolved.states.push_back(ResolveState(state, layer));
-    resolved.stateIndices = IndexStateNames(layer);
-    return resolved;
+        indexed.onStateEntered = found->second;
+    for (const State& state : layer.states) indexed.states.push_back(ToIndexedState(state, layer));
+    indexed.stateIndices = IndexStateNames(layer);
+    return indexed;
 }
 
 // Checks a state, and replaces the names of its clips, parameters and transitions by indices. An error stops
 // the reading of the file, so that mistakes in it are found at once.
-StateMachine::ResolvedState StateMachine::ResolveState(const State& state, const Layer& layer) const {
+StateMachine::IndexedState StateMachine::ToIndexedState(const State& state, const Layer& layer) const {
     if (!(state.speed >= 0)) throw JsonError(state.name + " has a negative speed");
-    ResolvedState resolved;
-    ResolveClips(state, resolved);
+    IndexedState indexed;
+    FindClips(state, indexed);
 
-    // "then" is short for a transition without conditions at the end of the clip.
+    // The state that follows at the end of the clip is the target of a transition without conditions.
+    const std::string& stateAfterClip = state.then;
     constexpr float kClipEnd = 1, kNoFade = 0;
-    if (!state.then.empty())
-        resolved.transitions.push_back(
-            ResolveTransition({.to = state.then, .when = {}, .exit = kClipEnd, .seconds = kNoFade}, layer));
+    if (!stateAfterClip.empty())
+        indexed.transitions.push_back({.targetState = IndexOf(layer.states, stateAfterClip, "state"),
+                                       .conditions = {},
+                                       .normalisedExitTime = kClipEnd,
+                                       .fadeSeconds = kNoFade});
     const std::vector<Transition>& transitions = state.next;
     for (const Transition& transition : transitions)
-        resolved.transitions.push_back(ResolveTransition(transition, layer));
-    return resolved;
+        indexed.transitions.push_back(ToIndexedTransition(transition, layer));
+    return indexed;
 }
 
-// Finds the clip that a state plays, or all clips that it blends and the two parameters that control this.
-void StateMachine::ResolveClips(const State& state, ResolvedState& resolved) const {
+// Finds the clip that a state plays, or all clips that it blends and the two parameters that control the
+// blending.
+void StateMachine::FindClips(const State& state, IndexedState& indexedState) const {
     const bool isBlended = !state.blend.empty();
-    for (const Blend& blendPoint : state.blend) resolved.clipIndices.push_back(ClipIndex(blendPoint.clip));
-    if (!isBlended) resolved.clipIndices = {ClipIndex(state.clip.empty() ? state.name : state.clip)};
+    for (const BlendPoint& blendPoint : state.blend)
+        indexedState.clipIndices.push_back(ClipIndex(blendPoint.clip));
+    if (!isBlended) indexedState.clipIndices = {ClipIndex(state.clip.empty() ? state.name : state.clip)};
     const bool hasXParameter = !state.x.empty(), hasYParameter = !state.y.empty();
-    if (hasXParameter) resolved.xParameter = ParameterIndex(state.x);
-    if (hasYParameter) resolved.yParameter = ParameterIndex(state.y);
+    if (hasXParameter) indexedState.xParameter = ParameterIndex(state.x);
+    if (hasYParameter) indexedState.yParameter = ParameterIndex(state.y);
     if (state.blend.size() > kMaxBlendedClips) throw JsonError(state.name + " blends too many clips");
     if (isBlended && (!hasXParameter || !hasYParameter))
         throw JsonError(state.name + " blends clips without two parameters");
 }
 
-// Checks a transition, and replaces the name of its next state by an index. A transition with neither a
+// Checks a transition, and replaces the name of its target state by an index. A transition with neither a
 // condition nor an exit time is an error, because it would leave its state at once.
-StateMachine::ResolvedTransition StateMachine::ResolveTransition(const Transition& transition,
-                                                                 const Layer& layer) const {
-    const std::size_t nextState = IndexOf(layer.states, transition.to, "state");
+StateMachine::IndexedTransition StateMachine::ToIndexedTransition(const Transition& transition,
+                                                                  const Layer& layer) const {
+    const std::string& targetStateName = transition.to;
     const std::vector<std::string>& conditions = transition.when;
-    const bool hasNoExitTime = transition.exit < 0;
-    if (conditions.empty() && hasNoExitTime)
-        throw JsonError("the transition to " + transition.to + " has no condition");
-    ResolvedTransition resolved{
-        .state = nextState, .conditions = {}, .exitTime = transition.exit, .fadeSeconds = transition.seconds};
-    for (const std::string& condition : conditions) resolved.conditions.push_back(ParseCondition(condition));
-    return resolved;
+    const float normalisedExitTime = transition.exit;  // a fraction of the clip's length; below 0: any time
+    const std::size_t targetState = IndexOf(layer.states, targetStateName, "state");
+    if (conditions.empty() && normalisedExitTime < 0)
+        throw JsonError("the transition to " + targetStateName + " has no condition");
+    IndexedTransition indexed{.targetState = targetState,
+                              .conditions = {},
+                              .normalisedExitTime = normalisedExitTime,
+                              .fadeSeconds = transition.seconds};
+    for (const std::string& condition : conditions) indexed.conditions.push_back(ParseCondition(condition));
+    return indexed;
 }
 
 // Parses the condition of a transition: "Dash", "!Dash" or a comparison like "Move_X > 0.5".
@@ -171,38 +179,42 @@ StateMachine::Condition StateMachine::ParseCondition(const std::string& text) co
     if (isComparison) return ParseComparison(text, operatorPosition);
     Condition condition;
     const bool isNegated = text.starts_with('!');
-    condition.test = isNegated ? Condition::Test::IsFalse : Condition::Test::IsTrue;
+    condition.comparison = isNegated ? Condition::Comparison::IsFalse : Condition::Comparison::IsTrue;
     condition.parameter = ParameterIndex(isNegated ? text.substr(1) : text);
     return condition;
 }
 
-// Parses a condition like "Move_X > 0.5", whose operator is at `operatorPosition`. The operators are <, >, =
-// and !=.
+// Parses a condition like "Move_X > 0.5": the name of a parameter, an operator and a number.
+// `operatorPosition` is greater than 0, because the name comes first.
 StateMachine::Condition StateMachine::ParseComparison(const std::string& text,
                                                       std::size_t operatorPosition) const {
+    const std::string_view whole = text;
+    const auto nameEnd = whole.find_last_not_of(' ', operatorPosition - 1) + 1;
+    const std::string_view name = whole.substr(0, nameEnd);
+    const auto numberStart = std::min(whole.find_first_not_of("<>=! ", operatorPosition), whole.size());
+    const std::string_view number = whole.substr(numberStart);
+
     Condition condition;
-    const auto nameEnd = text.find_last_not_of(' ', operatorPosition - 1) + 1;
-    condition.parameter = ParameterIndex(text.substr(0, nameEnd));
-    condition.test = Condition::TestFor(text[operatorPosition]);
-    const auto numberPosition = text.find_first_not_of("<>=! ", operatorPosition);
-    const char* end = text.data() + text.size();
-    if (numberPosition == text.npos ||
-        std::from_chars(text.data() + numberPosition, end, condition.value).ptr != end)
-        throw JsonError("invalid condition: " + text);
+    condition.parameter = ParameterIndex(name);
+    condition.comparison = Condition::ParseOperator(text[operatorPosition]);
+    const char* const numberEnd = number.data() + number.size();
+    const bool isNumber =
+        !number.empty() && std::from_chars(number.data(), numberEnd, condition.value).ptr == numberEnd;
+    if (!isNumber) throw JsonError("invalid condition: " + text);
     return condition;
 }
 
-// Returns the test for an operator, of which only the first character counts.
-StateMachine::Condition::Test StateMachine::Condition::TestFor(char operatorCharacter) {
-    switch (operatorCharacter) {
+// The operators are <, >, = and !=. The first character is enough to tell them apart.
+StateMachine::Condition::Comparison StateMachine::Condition::ParseOperator(char firstCharacter) {
+    switch (firstCharacter) {
         case '<':
-            return Test::IsLess;
+            return Comparison::IsLess;
         case '>':
-            return Test::IsGreater;
+            return Comparison::IsGreater;
         case '=':
-            return Test::IsEqual;
-        default:
-            return Test::IsDifferent;
+            return Comparison::IsEqual;
+        default:  // '!'
+            return Comparison::IsDifferent;
     }
 }
 
@@ -242,10 +254,11 @@ void OverrideController::SetOverrides(const std::vector<ClipOverride>& pairs) {
 std::shared_ptr<OverrideController> OverrideController::Read(std::string_view bytes) {
     OverrideFile file;
     ReadAnimationFile(OverrideFile::Fields(), &file, bytes);
-    const auto base = FindAsset<AnimationController>(file.base);
-    const auto clipSet = FindAsset<ClipSet>(file.clips);
-    if (!base) throw JsonError("no controller called " + file.base);
-    if (!clipSet && !file.clips.empty()) throw JsonError("no clips called " + file.clips);
+    const std::string &baseControllerName = file.base, &clipSetName = file.clips;
+    const auto base = FindAsset<AnimationController>(baseControllerName);
+    const auto clipSet = FindAsset<ClipSet>(clipSetName);
+    if (!base) throw JsonError("no controller called " + baseControllerName);
+    if (!clipSet && !clipSetName.empty()) throw JsonError("no clips called " + clipSetName);
     auto controller = std::make_shared<OverrideController>(base);
     if (!clipSet) return controller;
     for (auto& clip : controller->clips_)

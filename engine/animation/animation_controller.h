@@ -76,12 +76,12 @@ public:
         float seconds = 0;  // the length of the cross-fade
         HAS_FIELDS(Transition)
     };
-    // A clip that is blended with others. Its weight grows as the state's two parameters
-    // come near to `x` and `y`.
-    struct Blend {
+    // A clip that is blended with others. The nearer the state's two parameters are to `x` and `y`, the
+    // greater is the clip's weight.
+    struct BlendPoint {
         std::string clip;
         float x = 0, y = 0;
-        HAS_FIELDS(Blend)
+        HAS_FIELDS(BlendPoint)
     };
     struct State {
         static constexpr int kNoKind = -1;
@@ -89,9 +89,9 @@ public:
         // In the layer "Upper", the state "GV_Hit.Hit_Body_Back" is also found as "Hit_Body_Back" and as
         // "Upper.GV_Hit.Hit_Body_Back".
         std::string name;
-        std::string clip;          // if it is empty, the clip is called like the state
-        std::vector<Blend> blend;  // up to 16 clips that the state blends instead of playing one
-        std::string x, y;          // the parameters that control the blending
+        std::string clip;               // if it is empty, the clip is called like the state
+        std::vector<BlendPoint> blend;  // up to 16 clips to blend, instead of a single one
+        std::string x, y;               // the names of the parameters that control the blending
         float speed = 1;
         float ease = 0.1f;  // seconds in which the bones move from the previous state's pose to the clip
         // A number with a meaning for the game, which the layer's state behaviour gets. With kNoKind, the
@@ -120,38 +120,38 @@ private:
     friend class Animator;
     static constexpr std::size_t kMaxBlendedClips = 16;
 
-    // The resolved types are what animators work with. Instead of the file's names, they contain indices into
-    // parameters_, clips_ and the layer's states.
+    // Animators work with the following types. Instead of the names in the file, these contain indices into
+    // parameters_, clips_ and the layer's states, so that nothing is searched by name in each frame.
     struct Condition {
-        enum class Test { IsTrue, IsFalse, IsGreater, IsLess, IsEqual, IsDifferent };
+        enum class Comparison { IsTrue, IsFalse, IsGreater, IsLess, IsEqual, IsDifferent };
         std::size_t parameter = 0;
-        Test test = Test::IsTrue;
-        float value = 0;
+        Comparison comparison = Comparison::IsTrue;
+        float value = 0;  // with which the parameter is compared; unused by IsTrue and IsFalse
 
-        static Test TestFor(char operatorCharacter);
+        static Comparison ParseOperator(char firstCharacter);
     };
-    struct ResolvedTransition {
-        std::size_t state = 0;  // the next state
+    struct IndexedTransition {
+        std::size_t targetState = 0;
         std::vector<Condition> conditions;
-        float exitTime = -1;    // as Transition::exit
-        float fadeSeconds = 0;  // the length of the cross-fade
+        float normalisedExitTime = -1;  // see Transition::exit
+        float fadeSeconds = 0;          // the length of the cross-fade
     };
-    struct ResolvedState {
+    struct IndexedState {
         std::vector<std::size_t> clipIndices;  // a single clip, or those that the state blends
         std::size_t xParameter = 0, yParameter = 0;
-        std::vector<ResolvedTransition> transitions;
+        std::vector<IndexedTransition> transitions;
     };
-    struct ResolvedLayer {
-        std::vector<ResolvedState> states;
+    struct IndexedLayer {
+        std::vector<IndexedState> states;
         std::unordered_map<std::int32_t, std::size_t> stateIndices;  // by the hashes of all their names
         StateBehaviour onStateEntered = nullptr;
     };
 
-    void ResolveNames();
-    ResolvedLayer ResolveLayer(const Layer& layer) const;
-    ResolvedState ResolveState(const State& state, const Layer& layer) const;
-    void ResolveClips(const State& state, ResolvedState& resolved) const;
-    ResolvedTransition ResolveTransition(const Transition& transition, const Layer& layer) const;
+    void ReplaceNamesByIndices();
+    IndexedLayer ToIndexedLayer(const Layer& layer) const;
+    IndexedState ToIndexedState(const State& state, const Layer& layer) const;
+    void FindClips(const State& state, IndexedState& indexedState) const;
+    IndexedTransition ToIndexedTransition(const Transition& transition, const Layer& layer) const;
     Condition ParseCondition(const std::string& text) const;
     Condition ParseComparison(const std::string& text, std::size_t operatorPosition) const;
     std::size_t ParameterIndex(std::string_view name) const;
@@ -161,7 +161,7 @@ private:
     std::vector<Layer> layers_;
     ClipList clips_;
     std::vector<std::int32_t> parameterHashes_;
-    std::vector<ResolvedLayer> resolvedLayers_;
+    std::vector<IndexedLayer> indexedLayers_;
 };
 
 // Replaces clips of another controller, but keeps its states. This is the file format:

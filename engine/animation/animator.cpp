@@ -17,7 +17,7 @@ namespace {
 using BonePose = AnimationClip::BonePose;
 
 constexpr float kWeightFadeSeconds = 0.15f;  // for a layer's weight to change from 0 to 1
-constexpr double kRoundingError = 1e-9;      // seconds
+constexpr double kRoundingError = 1e-9;      // seconds by which calculated times may be wrong
 
 }  // namespace
 
@@ -28,13 +28,13 @@ constexpr double kRoundingError = 1e-9;      // seconds
 // until the fade has ended. For the bones, a pose blend begins: only the new state's clip moves them from now
 // on, and they move smoothly from their previous pose to that clip.
 struct Animator::Layer {
-    struct Request {
+    struct PendingPlay {
         std::size_t state = 0;
         double normalisedStart = 0;
     };
 
-    const StateMachine::Layer* definition;        // as the controller's file describes the layer
-    const StateMachine::ResolvedLayer* resolved;  // the same states, with indices instead of names
+    const StateMachine::Layer* definition;                // as the controller's file describes the layer
+    const StateMachine::IndexedLayer* indexedDefinition;  // the same, with indices instead of names
     float weight;
 
     std::size_t state = 0;
@@ -44,18 +44,20 @@ struct Animator::Layer {
     bool isFading = false;
     std::size_t nextState = 0;
     double nextNormalisedTime = 0;
-    double fadeDuration = 0, fadeTime = 0;  // the cross-fade's length, and how many seconds have passed
+    double fadeDuration = 0;  // seconds
+    double fadeTime = 0;      // seconds of the cross-fade that have passed
 
-    bool isFirstStep = false;  // the events at the very start of the active state's clip are still due
-    std::optional<Request> request{};  // the state that begins in the next step
-    long requestFrame = 0;             // the number of the frame in which it was requested
+    bool areStartEventsDue = false;  // the active state hasn't called the events at its clip's very start yet
+    std::optional<PendingPlay> pendingPlay{};  // set by Play(): the state that begins in the next update
+    // The number of the frame in which pendingPlay was set. The new state doesn't advance in that frame.
+    long lastPlayFrame = 0;
 
     float smoothedWeight = weight;  // moves towards `weight`, so that the bones don't jump
-    double poseBlendDuration = 0;   // seconds
-    double poseBlendTime = 0;       // seconds since the pose blend has begun
-    // For each bone, its pose after the last step, and whether this layer moves it. Those of the previous
-    // state are from the beginning of the pose blend.
-    std::vector<BonePose> pose{}, previousStatePose{};
+    double poseBlendDuration = 0;   // seconds that the pose blend takes
+    double secondsSinceStateChange = 0;
+    // For each bone, its pose after the last update, and whether this layer moves the bone. The values of the
+    // previous state are from the beginning of the pose blend.
+    std::vector<BonePose> lastPose{}, previousStatePose{};
     std::vector<char> movesBone{}, previousStateMovesBone{};
 
     std::size_t ActiveState() const { return isFading ? nextState : state; }
@@ -68,11 +70,13 @@ struct Animator::Layer {
     void BlendFromPreviousState(std::vector<BonePose>& finalPose);
 };
 
-// The bones' poses as the clips of a single layer define them. Bones with weight 0 aren't moved by that
+// The pose of each bone as the clips of a single layer define it. Bones with weight 0 aren't moved by that
 // layer.
 struct Animator::LayerPose {
+    explicit LayerPose(std::size_t boneCount) : bones(boneCount), weights(boneCount) {}
+
     std::vector<BonePose> bones;
-    std::vector<float> weights;
+    std::vector<float> weights;  // for each bone
 };
 
 struct Animator::StateLocation {
@@ -81,8 +85,9 @@ struct Animator::StateLocation {
 };
 
 struct Animator::NextTransition {
-    const StateMachine::ResolvedTransition* transition = nullptr;  // null if the state goes on
-    double secondsUntilExit = 0;  // how long the state still plays: without a transition, the whole step
+    const StateMachine::IndexedTransition* transition = nullptr;  // null if the state goes on
+    double secondsUntilExit = 0;   // how long the state still plays: without a transition, the whole update
+    double newNormalisedTime = 0;  // the state's normalised time after these seconds
 };
 
 // A clip's event, or a call of a state behaviour. They wait until all layers have advanced, because the
@@ -131,23 +136,24 @@ void Animator::Reset() {
     for (const auto& parameter : machine.parameters_) parameterValues_.push_back(parameter.value);
     for (std::size_t i = 0; i < machine.layers_.size(); ++i) {
         const StateMachine::Layer& definition = machine.layers_[i];
-        const StateMachine::ResolvedLayer& resolved = machine.resolvedLayers_[i];
-        // Like Play(), this requests a state for the next animation step: the layer's first one.
+        const StateMachine::IndexedLayer& indexedDefinition = machine.indexedLayers_[i];
+        // Has the same effect as Play() with the layer's first state.
         layers_.push_back({.definition = &definition,
-                           .resolved = &resolved,
+                           .indexedDefinition = &indexedDefinition,
                            .weight = definition.weight,
-                           .request = Layer::Request{.state = 0, .normalisedStart = 0},
-                           .requestFrame = World::current->clock.frameNumber});
+                           .pendingPlay = Layer::PendingPlay{.state = 0, .normalisedStart = 0},
+                           .lastPlayFrame = World::current->clock.frameNumber});
+        // A missing behaviour is only logged, because tools also play animations without the game's code.
         const std::string& behaviourName = definition.entered;
-        const bool isBehaviourMissing = !behaviourName.empty() && !resolved.onStateEntered;
+        const bool isBehaviourMissing = !behaviourName.empty() && !indexedDefinition.onStateEntered;
         if (isBehaviourMissing) World::current->Log(this, "no state behaviour called " + behaviourName);
     }
 }
 
 void Animator::OnCreated() { BindController(); }
 
-// An animator that is only disabled continues later. If its object is deactivated, it starts from the
-// beginning, because pools reuse such objects.
+// An animator that is only disabled continues later. If the animator's object is deactivated, the animator
+// starts from the beginning, because pools reuse such objects.
 void Animator::OnDeactivated() {
     AnimationComponent::OnDeactivated();
     if (!Owner().IsActive()) Reset();
@@ -162,14 +168,14 @@ const Animator::Layer* Animator::FindLayer(int layer) const {
 Animator::StateLocation Animator::FindState(NameHash state, int layer) const {
     for (std::size_t i = 0; i < layers_.size(); ++i) {
         if (layer != kAnyLayer && i != static_cast<std::size_t>(layer)) continue;
-        const auto& indices = layers_[i].resolved->stateIndices;
+        const auto& indices = layers_[i].indexedDefinition->stateIndices;
         const auto found = indices.find(state.value);
         if (found != indices.end()) return {i, found->second, true};
     }
     return {};
 }
 
-// Requests a state for the next animation step. A missing state is only logged, because it is a mistake in
+// Lets a state begin in the next update. A missing state is only logged, because it is a mistake in
 // the content, and the game can go on.
 void Animator::Play(NameHash state, int layer, double normalisedStart) {
     BindController();
@@ -180,8 +186,8 @@ void Animator::Play(NameHash state, int layer, double normalisedStart) {
         return World::current->Log(this, "no state called " + name);
     }
     Layer& found = layers_[location.layer];
-    found.request = {location.state, std::max(normalisedStart, 0.0)};
-    found.requestFrame = World::current->clock.frameNumber;
+    found.pendingPlay = {location.state, std::max(normalisedStart, 0.0)};
+    found.lastPlayFrame = World::current->clock.frameNumber;
 }
 
 bool Animator::HasState(NameHash state, int layer) const { return FindState(state, layer).isFound; }
@@ -245,7 +251,7 @@ ClipList Animator::ClipsPlaying(int layer) const {
     const Layer* found = FindLayer(layer);
     if (!found) return {};
     ClipList playing;
-    const std::vector<std::size_t>& clipIndices = found->resolved->states[found->state].clipIndices;
+    const std::vector<std::size_t>& clipIndices = found->indexedDefinition->states[found->state].clipIndices;
     const BlendWeights weights = ClipWeights(*found, found->state);
     for (std::size_t i = 0; i < clipIndices.size(); ++i)
         if (weights[i] > kMinWeight) playing.push_back(controller->Clips()[clipIndices[i]]);
@@ -256,13 +262,13 @@ ClipList Animator::ClipsPlaying(int layer) const {
 // whose x and y are near the current values of the state's two parameters have the greatest weights. A weight
 // falls with the fourth power of the distance, so that distant clips hardly count.
 Animator::BlendWeights Animator::ClipWeights(const Layer& layer, std::size_t state) const {
-    const StateMachine::ResolvedState& resolved = layer.resolved->states[state];
-    const std::vector<StateMachine::Blend>& blendPoints = layer.definition->states[state].blend;
+    const StateMachine::IndexedState& indexedState = layer.indexedDefinition->states[state];
+    const std::vector<StateMachine::BlendPoint>& blendPoints = layer.definition->states[state].blend;
     BlendWeights weights{1};  // the result for a single clip; no state has more than kMaxBlendedClips
     float sum = 0;
     for (std::size_t i = 0; i < blendPoints.size(); ++i) {
-        const float dx = parameterValues_[resolved.xParameter] - blendPoints[i].x;
-        const float dy = parameterValues_[resolved.yParameter] - blendPoints[i].y;
+        const float dx = parameterValues_[indexedState.xParameter] - blendPoints[i].x;
+        const float dy = parameterValues_[indexedState.yParameter] - blendPoints[i].y;
         const float squaredDistance = dx * dx + dy * dy + 1e-4f;  // never 0, because it is a divisor
         weights[i] = 1 / (squaredDistance * squaredDistance);
         sum += weights[i];
@@ -274,15 +280,15 @@ Animator::BlendWeights Animator::ClipWeights(const Layer& layer, std::size_t sta
 // Returns how many seconds the clip of a state takes at the state's speed. If the state blends several clips,
 // the result is their weighted average.
 double Animator::StateDuration(const Layer& layer, std::size_t state) const {
-    const std::vector<std::size_t>& clipIndices = layer.resolved->states[state].clipIndices;
+    const std::vector<std::size_t>& clipIndices = layer.indexedDefinition->states[state].clipIndices;
     const ClipList& clips = controller->Clips();
     double clipDuration = 0;
     if (clipIndices.size() == 1) {
-        clipDuration = clips[clipIndices[0]]->seconds;
+        clipDuration = clips[clipIndices[0]]->Duration();
     } else {
         const BlendWeights weights = ClipWeights(layer, state);
         for (std::size_t i = 0; i < clipIndices.size(); ++i)
-            clipDuration += weights[i] * clips[clipIndices[i]]->seconds;
+            clipDuration += weights[i] * clips[clipIndices[i]]->Duration();
     }
     const double speed = layer.definition->states[state].speed;
     return speed > 0 ? clipDuration / speed : std::numeric_limits<double>::infinity();
@@ -290,19 +296,22 @@ double Animator::StateDuration(const Layer& layer, std::size_t state) const {
 
 // ---- time ----
 
-void Animator::Step(double seconds) { UpdateStatesAndBones(seconds, /*isFrameUpdate=*/true); }
-void Animator::Advance(double seconds) { UpdateStatesAndBones(seconds, /*isFrameUpdate=*/false); }
+// Updates the animator in each frame. `seconds` is the time since the last frame. A state that Play() has
+// started in this frame wasn't playing during that time, so it begins with its first pose.
+void Animator::Step(double seconds) { UpdateStatesAndBones(seconds, /*advancesNewStates=*/false); }
 
-// Advances the states of all layers, poses the bones, and then calls the clips' events. `isFrameUpdate` is
-// true for the update that happens in each frame, and false for the additional ones that the game requests
-// with Advance().
-void Animator::UpdateStatesAndBones(double seconds, bool isFrameUpdate) {
+// An additional update that the game requests. All states advance, also those that have just begun.
+void Animator::Advance(double seconds) { UpdateStatesAndBones(seconds, /*advancesNewStates=*/true); }
+
+// Advances the states of all layers, poses the bones, and then calls the clips' events. `advancesNewStates`:
+// also states that Play() has started in this frame.
+void Animator::UpdateStatesAndBones(double seconds, bool advancesNewStates) {
     BindController();
     hasPosedBones_ = false;
     if (!controller) return;
     seconds = std::max(seconds * speed, 0.0);
     PendingCalls calls;
-    AdvanceLayers(seconds, isFrameUpdate, calls);
+    AdvanceLayers(seconds, advancesNewStates, calls);
     if (IsVisible()) {
         ApplyPose(seconds);
         ApplyLookAt();
@@ -311,12 +320,10 @@ void Animator::UpdateStatesAndBones(double seconds, bool isFrameUpdate) {
     RunCalls(calls);
 }
 
-void Animator::AdvanceLayers(double seconds, bool isFrameUpdate, PendingCalls& calls) {
+void Animator::AdvanceLayers(double seconds, bool advancesNewStates, PendingCalls& calls) {
     for (Layer& layer : layers_) {
-        // In a frame update, `seconds` is the time since the last frame. A state that was requested in this
-        // frame hasn't played during that time, so it begins with its first pose.
-        const bool isNewInFrame = isFrameUpdate && layer.requestFrame == World::current->clock.frameNumber;
-        AdvanceLayer(layer, isNewInFrame ? 0 : seconds, calls);
+        const bool isStateNew = layer.lastPlayFrame == World::current->clock.frameNumber;
+        AdvanceLayer(layer, isStateNew && !advancesNewStates ? 0 : seconds, calls);
     }
 }
 
@@ -335,16 +342,16 @@ void Animator::Call(const PendingCall& call) {
         Handler<>(this, [&] { call.behaviour(*this, call.kind); })();  // logs exceptions
 }
 
-// Advances a layer by this time, from state to state. Events and state behaviours that become due are only
+// Advances a layer by `seconds`, from state to state. Events and state behaviours that become due are only
 // added to `calls`: they run when all layers have been posed, because they may destroy the animator.
 void Animator::AdvanceLayer(Layer& layer, double seconds, PendingCalls& calls) {
-    if (layer.request) {
-        const Layer::Request request = *layer.request;
-        layer.request.reset();
+    if (layer.pendingPlay) {
+        const Layer::PendingPlay play = *layer.pendingPlay;
+        layer.pendingPlay.reset();
         constexpr double kNoFade = 0;
-        EnterState(layer, request.state, request.normalisedStart, kNoFade, calls);
+        EnterState(layer, play.state, play.normalisedStart, kNoFade, calls);
     }
-    // When a state or a cross-fade ends within the step, the next one gets the rest of the time.
+    // When a state or a cross-fade ends within this time, the next one gets the rest of it.
     double secondsLeft = seconds;  // AdvanceFade() and AdvanceState() reduce it
     // States that end at once could follow each other forever, so the number of changes is limited.
     constexpr int kMaxStateChanges = 16;
@@ -361,7 +368,7 @@ bool Animator::AdvanceFade(Layer& layer, double& secondsLeft, PendingCalls& call
     const double usedSeconds = std::min(secondsLeft, layer.fadeDuration - layer.fadeTime);
     const double newNormalisedTime =
         layer.nextNormalisedTime + usedSeconds / StateDuration(layer, layer.nextState);
-    AdvanceActiveState(layer, newNormalisedTime, calls);
+    AdvanceTimeTo(layer, newNormalisedTime, calls);
     secondsLeft -= usedSeconds;
     layer.normalisedTime += usedSeconds / StateDuration(layer, layer.state);
     layer.fadeTime += usedSeconds;
@@ -377,56 +384,56 @@ void Animator::Layer::FinishFade() {
     normalisedTime = nextNormalisedTime;
 }
 
-// Returns the transition that ends the current state within `maxSeconds`, and the seconds until then. A
-// transition is possible when its conditions are true and the clip has reached its exit time, a fraction of
-// the clip's length. If several are possible, the earliest one is used. If the clip has already passed the
-// exit times of several, the first one in the list is used. `stateDuration` is in seconds.
-Animator::NextTransition Animator::FindNextTransition(const Layer& layer, double stateDuration,
-                                                      double maxSeconds) const {
-    NextTransition earliest{.transition = nullptr, .secondsUntilExit = maxSeconds};
-    for (const auto& transition : layer.resolved->states[layer.state].transitions) {
-        const bool isExitAhead = transition.exitTime > layer.normalisedTime;
+// Returns the earliest transition that ends the current state within `maxSeconds`. A transition is possible
+// when its conditions are true and the clip has reached the transition's exit time. If the clip has already
+// passed the exit times of several, the first one in the list is used.
+Animator::NextTransition Animator::FindNextTransition(const Layer& layer, double maxSeconds) const {
+    const double stateDuration = StateDuration(layer, layer.state);
+    NextTransition next{.transition = nullptr,
+                        .secondsUntilExit = maxSeconds,
+                        .newNormalisedTime = layer.normalisedTime + maxSeconds / stateDuration};
+    for (const auto& transition : layer.indexedDefinition->states[layer.state].transitions) {
+        const bool isExitAhead = transition.normalisedExitTime > layer.normalisedTime;
         const double secondsUntilExit =
-            isExitAhead ? (transition.exitTime - layer.normalisedTime) * stateDuration : 0;
-        const bool isInTime = secondsUntilExit <= earliest.secondsUntilExit + kRoundingError;
-        const bool isEarliest = !earliest.transition || secondsUntilExit < earliest.secondsUntilExit;
+            isExitAhead ? (transition.normalisedExitTime - layer.normalisedTime) * stateDuration : 0;
+        const bool isInTime = secondsUntilExit <= maxSeconds + kRoundingError;
+        const bool isEarliest = !next.transition || secondsUntilExit < next.secondsUntilExit;
         if (!isInTime || !isEarliest || !AreConditionsTrue(transition)) continue;
-        earliest = {&transition, std::min(secondsUntilExit, earliest.secondsUntilExit)};
+        // The new time is exactly the exit time. If it were calculated from the seconds, rounding errors
+        // could make the clip stop just before.
+        next = {.transition = &transition,
+                .secondsUntilExit = std::min(secondsUntilExit, maxSeconds),
+                .newNormalisedTime = isExitAhead ? transition.normalisedExitTime : layer.normalisedTime};
     }
-    return earliest;
+    return next;
 }
 
 // Advances the current state until its next transition, and reduces `secondsLeft` by the time that it uses.
 // Returns whether the state has changed.
 bool Animator::AdvanceState(Layer& layer, double& secondsLeft, PendingCalls& calls) {
-    const double duration = StateDuration(layer, layer.state);
-    const auto [transition, usedSeconds] = FindNextTransition(layer, duration, secondsLeft);
-    // A clip that stops at the exit time gets exactly that time. With the seconds added to its old time,
-    // rounding errors could make it stop just before.
-    const bool endsAtExitTime = transition && transition->exitTime > layer.normalisedTime;
-    const double newNormalisedTime =
-        endsAtExitTime ? transition->exitTime : layer.normalisedTime + usedSeconds / duration;
-    AdvanceActiveState(layer, newNormalisedTime, calls);
-    secondsLeft -= usedSeconds;
-    if (!transition) return false;
-    ResetTriggers(*transition);
-    EnterState(layer, transition->state, 0, transition->fadeSeconds, calls);
+    const NextTransition next = FindNextTransition(layer, secondsLeft);
+    AdvanceTimeTo(layer, next.newNormalisedTime, calls);
+    secondsLeft -= next.secondsUntilExit;
+    if (!next.transition) return false;
+    ResetTriggers(*next.transition);
+    EnterState(layer, next.transition->targetState, 0, next.transition->fadeSeconds, calls);
     return true;
 }
 
 // Resets the triggers that have caused a transition, so that each causes only one.
-void Animator::ResetTriggers(const StateMachine::ResolvedTransition& transition) {
+void Animator::ResetTriggers(const StateMachine::IndexedTransition& transition) {
     for (const auto& condition : transition.conditions)
         if (Parameters()[condition.parameter].type == StateMachine::Parameter::Type::Trigger)
             parameterValues_[condition.parameter] = 0;
 }
 
-// Starts a cross-fade to the state, or changes to it immediately if `fadeSeconds` is 0. If another cross-fade
-// is still going on, it ends at once, in its next state. The new state's clip begins at `normalisedStart`,
-// where 0.5 is the middle of the clip.
+// Starts a cross-fade to the state, or changes to it immediately if `fadeSeconds` is 0. During the
+// cross-fade, the game still sees the previous state as the current one. But the bones already follow the new
+// state's clip, and a pose blend keeps them from jumping to its pose. `normalisedStart` is where the clip
+// begins: 0.5 is its middle.
 void Animator::EnterState(Layer& layer, std::size_t state, double normalisedStart, double fadeSeconds,
                           PendingCalls& calls) {
-    if (layer.isFading) layer.FinishFade();
+    if (layer.isFading) layer.FinishFade();  // a previous cross-fade ends at once, in its next state
     layer.isFading = fadeSeconds > 0;
     layer.fadeDuration = fadeSeconds;
     layer.fadeTime = 0;
@@ -437,11 +444,9 @@ void Animator::EnterState(Layer& layer, std::size_t state, double normalisedStar
         layer.state = state;
         layer.normalisedTime = normalisedStart;
     }
-    layer.isFirstStep = true;
+    layer.areStartEventsDue = true;
     AddStateBehaviourCall(layer, state, calls);
 
-    // During the cross-fade, the game still sees the previous state as the current one. But the bones already
-    // follow the new state's clip, and the pose blend keeps them from jumping to its pose.
     const double minPoseBlendSeconds = layer.definition->states[state].ease;
     layer.StartPoseBlend(std::max(minPoseBlendSeconds, fadeSeconds));
 }
@@ -449,28 +454,29 @@ void Animator::EnterState(Layer& layer, std::size_t state, double normalisedStar
 // Adds the call of the layer's state behaviour to `calls`, if the layer has one and the state has a kind.
 void Animator::AddStateBehaviourCall(const Layer& layer, std::size_t state, PendingCalls& calls) const {
     const int kind = layer.definition->states[state].kind;
-    if (layer.resolved->onStateEntered && kind != StateMachine::State::kNoKind)
-        calls.push_back({.behaviour = layer.resolved->onStateEntered, .kind = kind});
+    if (layer.indexedDefinition->onStateEntered && kind != StateMachine::State::kNoKind)
+        calls.push_back({.behaviour = layer.indexedDefinition->onStateEntered, .kind = kind});
 }
 
-// Lets the bones move smoothly from their current pose to that of a new state. In the layer's first step
-// there is no such pose yet, so they get the new one at once.
+// Lets the bones move smoothly from their current pose to that of a new state. In the layer's first update,
+// the bones have no current pose yet, so they get the new one at once.
 void Animator::Layer::StartPoseBlend(double duration) {
-    const bool hasPose = !pose.empty();
+    const bool hasPose = !lastPose.empty();
     poseBlendDuration = hasPose ? duration : 0;
-    poseBlendTime = 0;
-    previousStatePose = pose;
+    secondsSinceStateChange = 0;
+    previousStatePose = lastPose;
     previousStateMovesBone = movesBone;
 }
 
 // Returns the fraction of the pose blend's time that has passed: 1 if the blend is over.
 float Animator::Layer::PoseBlendProgress() const {
-    return static_cast<float>(poseBlendDuration > 0 ? std::min(poseBlendTime / poseBlendDuration, 1.0) : 1);
+    return static_cast<float>(
+        poseBlendDuration > 0 ? std::min(secondsSinceStateChange / poseBlendDuration, 1.0) : 1);
 }
 
-// Moves the active state to the new time, and adds the events of its clip on the way to `calls`. During a
+// Sets the time of the active state, and adds the events that its clip has passed to `calls`. During a
 // cross-fade, the next state is the active one.
-void Animator::AdvanceActiveState(Layer& layer, double newNormalisedTime, PendingCalls& calls) const {
+void Animator::AdvanceTimeTo(Layer& layer, double newNormalisedTime, PendingCalls& calls) const {
     const double previousNormalisedTime = layer.ActiveNormalisedTime();
     if (layer.isFading)
         layer.nextNormalisedTime = newNormalisedTime;
@@ -483,17 +489,18 @@ void Animator::AdvanceActiveState(Layer& layer, double newNormalisedTime, Pendin
 // blends several clips, only the one with the greatest weight calls its events.
 void Animator::CollectClipEvents(Layer& layer, double previousNormalisedTime, PendingCalls& calls) const {
     const std::shared_ptr<AnimationClip>& clip = MainClip(layer);
-    const double from = previousNormalisedTime * clip->seconds;
-    const double to = layer.ActiveNormalisedTime() * clip->seconds;
-    // Except in the state's first step, the step before has already called the events at exactly `from`.
-    for (const auto* event : clip->EventsBetween(from, to, /*includesFrom=*/layer.isFirstStep))
+    const double from = previousNormalisedTime * clip->Duration();
+    const double to = layer.ActiveNormalisedTime() * clip->Duration();
+    // Except at the start of the state, the last update has already called the events at exactly `from`.
+    for (const auto* event : clip->EventsBetween(from, to, /*includesStart=*/layer.areStartEventsDue))
         calls.push_back({.clip = clip, .event = event});
-    layer.isFirstStep = false;
+    layer.areStartEventsDue = false;
 }
 
 // Returns the clip with the greatest weight in the layer's active state.
 const std::shared_ptr<AnimationClip>& Animator::MainClip(const Layer& layer) const {
-    const std::vector<std::size_t>& clipIndices = layer.resolved->states[layer.ActiveState()].clipIndices;
+    const std::vector<std::size_t>& clipIndices =
+        layer.indexedDefinition->states[layer.ActiveState()].clipIndices;
     std::size_t mainClip = 0;
     if (clipIndices.size() > 1) {
         const BlendWeights weights = ClipWeights(layer, layer.ActiveState());
@@ -504,22 +511,22 @@ const std::shared_ptr<AnimationClip>& Animator::MainClip(const Layer& layer) con
 }
 
 // Whether the parameters fulfil all conditions of a transition.
-bool Animator::AreConditionsTrue(const StateMachine::ResolvedTransition& transition) const {
-    using Test = StateMachine::Condition::Test;
+bool Animator::AreConditionsTrue(const StateMachine::IndexedTransition& transition) const {
+    using Comparison = StateMachine::Condition::Comparison;
     const auto isTrue = [&](const StateMachine::Condition& condition) {
         const float value = parameterValues_[condition.parameter];
-        switch (condition.test) {
-            case Test::IsTrue:
+        switch (condition.comparison) {
+            case Comparison::IsTrue:
                 return value != 0;
-            case Test::IsFalse:
+            case Comparison::IsFalse:
                 return value == 0;
-            case Test::IsGreater:
+            case Comparison::IsGreater:
                 return value > condition.value;
-            case Test::IsLess:
+            case Comparison::IsLess:
                 return value < condition.value;
-            case Test::IsEqual:
+            case Comparison::IsEqual:
                 return value == condition.value;
-            case Test::IsDifferent:
+            case Comparison::IsDifferent:
                 return value != condition.value;
         }
         return false;
@@ -535,8 +542,9 @@ bool Animator::IsVisible() const {
                        [](const Ref<Renderer>& renderer) { return renderer && renderer->IsVisible(); });
 }
 
-// Blends the pose of this layer's clips over `finalPose`, which the layers below have made so far. `seconds`
-// is the time since the last pose.
+// Blends the pose of this layer's clips over `finalPose`, the pose of the layers below. After a change of
+// state, the bones then still move from the previous state's pose to the new one. `seconds` is the time since
+// the last pose, by which this movement goes on.
 void Animator::Layer::BlendInto(std::vector<BonePose>& finalPose, const LayerPose& clipPose, double seconds) {
     const std::size_t boneCount = finalPose.size();
     movesBone.resize(boneCount);
@@ -546,10 +554,10 @@ void Animator::Layer::BlendInto(std::vector<BonePose>& finalPose, const LayerPos
         const float weight = std::min(clipPose.weights[bone], 1.0f) * smoothedWeight;
         finalPose[bone] = BlendPoses(finalPose[bone], clipPose.bones[bone], weight);
     }
-    poseBlendTime += seconds;
+    secondsSinceStateChange += seconds;
     const bool isPoseBlendActive = PoseBlendProgress() < 1;
     if (isPoseBlendActive) BlendFromPreviousState(finalPose);
-    pose = finalPose;  // the next change of state starts from this pose
+    lastPose = finalPose;  // the next change of state starts from this pose
 }
 
 // After a change of state, moves the bones smoothly from the previous state's pose to `finalPose`. That
@@ -580,7 +588,7 @@ void Animator::ApplyPose(double seconds) {
     if (!skeleton_.IsBoundTo(controller->Clips())) skeleton_.Bind(Owner(), controller->Clips());
     const std::size_t boneCount = skeleton_.Size();
     std::vector<BonePose> finalPose(boneCount);
-    LayerPose layerPose{std::vector<BonePose>(boneCount), std::vector<float>(boneCount)};
+    LayerPose layerPose(boneCount);
     for (Layer& layer : layers_) {
         layer.SmoothWeight(seconds);
         SampleClips(layer, layerPose);  // replaces the previous layer's pose
@@ -593,7 +601,8 @@ void Animator::ApplyPose(double seconds) {
 void Animator::SampleClips(const Layer& layer, LayerPose& clipPose) const {
     constexpr float kMinWeight = 0.001f;
     std::fill(clipPose.weights.begin(), clipPose.weights.end(), 0.0f);
-    const std::vector<std::size_t>& clipIndices = layer.resolved->states[layer.ActiveState()].clipIndices;
+    const std::vector<std::size_t>& clipIndices =
+        layer.indexedDefinition->states[layer.ActiveState()].clipIndices;
     const BlendWeights weights = ClipWeights(layer, layer.ActiveState());
     for (std::size_t i = 0; i < clipIndices.size(); ++i) {
         if (weights[i] * layer.smoothedWeight < kMinWeight) continue;
@@ -606,7 +615,7 @@ void Animator::SampleClips(const Layer& layer, LayerPose& clipPose) const {
 void Animator::AddClipToPose(std::size_t clipIndex, double normalisedTime, float weight,
                              LayerPose& clipPose) const {
     const AnimationClip& clip = *controller->Clips()[clipIndex];
-    const double time = clip.TimeInClip(normalisedTime * clip.seconds);
+    const double time = clip.TimeInClip(normalisedTime * clip.Duration());
     const std::vector<AnimationClip::Track>& tracks = clip.Tracks();
     const std::vector<std::size_t>& trackBones = skeleton_.TrackBones(clipIndex);
     for (std::size_t track = 0; track < trackBones.size(); ++track) {
@@ -625,13 +634,12 @@ void Animator::AddClipToPose(std::size_t clipIndex, double normalisedTime, float
 void Animator::ApplyLookAt() {
     if (!onBeforeLookAt.IsEmpty()) onBeforeLookAt();
     if (!(lookAt.weight > 0)) return;
-    const float bodyWeight = lookAt.body, headWeight = lookAt.head;
-    const float maxDegrees = 180 * (1 - lookAt.clamp);
     glm::vec3 forward = Owner().Global().Forward();
-    for (const auto& [bone, weight] : {std::pair(body_, bodyWeight), std::pair(head_, headWeight)}) {
+    for (const auto& [bone, weight] :
+         {std::pair(body_, lookAt.bodyWeight), std::pair(head_, lookAt.headWeight)}) {
         if (!bone || !(weight > 0)) continue;
         const Pose pose = bone->Global();
-        const glm::quat toPoint = RotationTowards(forward, lookAt.position - pose.position, maxDegrees);
+        const glm::quat toPoint = RotationTowards(forward, lookAt.position - pose.position, lookAt.maxAngle);
         const glm::quat noRotation(1, 0, 0, 0);
         const glm::quat rotation = glm::slerp(noRotation, toPoint, std::min(lookAt.weight * weight, 1.0f));
         bone->SetRotation(rotation * pose.rotation);

@@ -1,6 +1,6 @@
 // Plays the states of an animation controller, and moves the objects below it as the states' clips say.
 //
-//     animator->Play("Reload");              // the current state after the next animation step
+//     animator->Play("Reload");              // the current state after the next update
 //     animator->SetBool("Dash", true);
 //     if (animator->CurrentState().Is("Idle")) …
 //
@@ -29,9 +29,9 @@ public:
     // Turns the upper body and the head towards a point.
     struct LookAt {
         // How far the body and the head turn: 0 not at all, 1 exactly to the point. Both are multiplied by
-        // `weight`. The eyes can't move, so `eyes` has no effect.
-        float weight = 0, body = 0, head = 1, eyes = 0;
-        float clamp = 0.5f;  // limits the rotation: 0 allows a full turn, 1 none
+        // `weight`.
+        float weight = 0, bodyWeight = 0, headWeight = 1;
+        float maxAngle = 90;  // degrees by which the body and the head can turn, each
         glm::vec3 position{0, 0, 0};
     };
     LookAt lookAt;
@@ -52,7 +52,7 @@ public:
     // states and possible transitions begin, and the bones are posed.
     void Advance(double seconds);
 
-    // Starts a state in the next animation step. Names can contain the layer: "Upper.GV_Hit.Hit_Body_Back".
+    // Starts a state in the next update. Names can contain the layer: "Upper.GV_Hit.Hit_Body_Back".
     // `normalisedStart` is a fraction of the clip's length.
     void Play(NameHash state, int layer = kAnyLayer, double normalisedStart = 0);
     bool HasState(NameHash state, int layer = kAnyLayer) const;
@@ -87,7 +87,8 @@ public:
     void OnDeactivated() override;
     void Step(double seconds) override;
 
-    // Whether the last step has posed the bones. If nobody sees the object, they keep their previous pose.
+    // Whether the last update has posed the bones. While no camera sees the object, the bones keep their
+    // pose.
     bool HasPosedBones() const { return hasPosedBones_; }
 
 private:
@@ -107,21 +108,21 @@ private:
     float GetValue(NameHash parameter) const;
     void SetValue(NameHash parameter, float value);
 
-    void UpdateStatesAndBones(double seconds, bool isFrameUpdate);
-    void AdvanceLayers(double seconds, bool isFrameUpdate, PendingCalls& calls);
+    void UpdateStatesAndBones(double seconds, bool advancesNewStates);
+    void AdvanceLayers(double seconds, bool advancesNewStates, PendingCalls& calls);
     void RunCalls(const PendingCalls& calls);
     void AdvanceLayer(Layer& layer, double seconds, PendingCalls& calls);
     bool AdvanceFade(Layer& layer, double& secondsLeft, PendingCalls& calls);
     bool AdvanceState(Layer& layer, double& secondsLeft, PendingCalls& calls);
-    NextTransition FindNextTransition(const Layer& layer, double stateDuration, double maxSeconds) const;
-    void AdvanceActiveState(Layer& layer, double newNormalisedTime, PendingCalls& calls) const;
+    NextTransition FindNextTransition(const Layer& layer, double maxSeconds) const;
+    void AdvanceTimeTo(Layer& layer, double newNormalisedTime, PendingCalls& calls) const;
     void CollectClipEvents(Layer& layer, double previousNormalisedTime, PendingCalls& calls) const;
     const std::shared_ptr<AnimationClip>& MainClip(const Layer& layer) const;
     void EnterState(Layer& layer, std::size_t state, double normalisedStart, double fadeSeconds,
                     PendingCalls& calls);
     void AddStateBehaviourCall(const Layer& layer, std::size_t state, PendingCalls& calls) const;
-    bool AreConditionsTrue(const StateMachine::ResolvedTransition& transition) const;
-    void ResetTriggers(const StateMachine::ResolvedTransition& transition);
+    bool AreConditionsTrue(const StateMachine::IndexedTransition& transition) const;
+    void ResetTriggers(const StateMachine::IndexedTransition& transition);
     BlendWeights ClipWeights(const Layer& layer, std::size_t state) const;
     double StateDuration(const Layer& layer, std::size_t state) const;
     void Call(const PendingCall& call);
@@ -133,7 +134,7 @@ private:
     void ApplyLookAt();
 
     const AnimationController* boundController_ = nullptr;  // the controller that the members below belong to
-    std::vector<float> parameterValues_;                    // the parameters' values
+    std::vector<float> parameterValues_;                    // in the order of Parameters()
     std::vector<Layer> layers_;
     Skeleton skeleton_;
     Ref<SceneObject> body_, head_;

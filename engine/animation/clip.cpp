@@ -24,13 +24,14 @@ using BonePose = AnimationClip::BonePose;
 
 // ---- curves ----
 
+constexpr std::size_t kKeyBeforeStart = 0, kStartKey = 1, kEndKey = 2, kKeyAfterEnd = 3, kNearbyKeyCount = 4;
+
 // Two keys before a time and two after it. The curve goes from kStartKey to kEndKey. The outer keys decide
-// how steep it is there, so that an object moves smoothly through its keys.
+// how steep the curve is at these two, so that an object moves smoothly through its keys.
 struct NearbyKeys {
-    std::array<float, 4> times;
-    std::array<const BonePose*, 4> poses;
+    std::array<float, kNearbyKeyCount> times;
+    std::array<const BonePose*, kNearbyKeyCount> poses;
 };
-constexpr std::size_t kKeyBeforeStart = 0, kStartKey = 1, kEndKey = 2, kKeyAfterEnd = 3;
 
 // Moves an index that lies outside a loop's list of keys back into the list, as the key belongs to an earlier
 // or later repetition of the clip. Returns how many seconds that repetition is away.
@@ -48,14 +49,15 @@ float WrapIndex(int& index, int keyCount, float clipLength) {
 }
 
 // Returns the keys around a time, which define the curve there. `next` is the index of the first key after
-// the time. A loop continues with its first keys after the last one, and the other way round. In other clips,
-// the first or last key is repeated.
+// the time. After the last key of a loop, its first keys follow, with times beyond the clip's end; before the
+// first key, it's the other way round. In other clips, the first or last key is repeated.
 NearbyKeys FindNearbyKeys(const std::vector<AnimationClip::Key>& keys, int next, const AnimationClip& clip) {
     const int count = static_cast<int>(keys.size());
     NearbyKeys nearby;
-    for (int i = 0; i < 4; ++i) {
+    for (int i = 0; i < static_cast<int>(kNearbyKeyCount); ++i) {
         int index = next + i - 2;  // from two keys before the time to two keys after it
-        const float timeOffset = clip.loop ? WrapIndex(index, count, static_cast<float>(clip.seconds)) : 0.0f;
+        const float timeOffset =
+            clip.loop ? WrapIndex(index, count, static_cast<float>(clip.Duration())) : 0.0f;
         index = std::clamp(index, 0, count - 1);
         nearby.times[i] = timeOffset + keys[index].time;
         nearby.poses[i] = &keys[index].pose;
@@ -63,14 +65,16 @@ NearbyKeys FindNearbyKeys(const std::vector<AnimationClip::Key>& keys, int next,
     return nearby;
 }
 
-// The slope of a curve at a key: the harmonic mean of the slopes of the straight lines before and after the
-// key. At a peak the curve is flat, so that it never goes beyond a key.
-float SlopeAtKey(float before, float after) {
-    return before * after <= 0 ? 0 : 2 * before * after / (before + after);
+// Returns the slope of a curve at a key: the harmonic mean of the slopes of the straight lines to the keys
+// before and after it. At a peak the curve is flat, so that it never goes beyond a key.
+float SlopeAtKey(float slopeBefore, float slopeAfter) {
+    const bool isPeak = slopeBefore * slopeAfter <= 0;
+    return isPeak ? 0 : 2 * slopeBefore * slopeAfter / (slopeBefore + slopeAfter);
 }
 
 // Interpolates between kStartKey and kEndKey with a cubic Hermite curve. `t` goes from 0 to 1.
-float InterpolateCubic(const std::array<float, 4>& times, const std::array<float, 4>& values, float t) {
+float InterpolateCubic(const std::array<float, kNearbyKeyCount>& times,
+                       const std::array<float, kNearbyKeyCount>& values, float t) {
     const float start = values[kStartKey], end = values[kEndKey];
     const float duration = times[kEndKey] - times[kStartKey];
     const float slope = (end - start) / duration;
@@ -81,8 +85,20 @@ float InterpolateCubic(const std::array<float, 4>& times, const std::array<float
         durationBefore > 0 ? SlopeAtKey((start - values[kKeyBeforeStart]) / durationBefore, slope) : 0;
     const float endSlope =
         durationAfter > 0 ? SlopeAtKey(slope, (values[kKeyAfterEnd] - end) / durationAfter) : 0;
-    return start * (1 + 2 * t) * (1 - t) * (1 - t) + end * t * t * (3 - 2 * t) +
-           duration * (startSlope * t * (1 - t) * (1 - t) - endSlope * t * t * (1 - t));
+    // The curve is the sum of both values and both slopes, each with a weight that depends on `t`.
+    const float weightedStart = start * (1 + 2 * t) * (1 - t) * (1 - t);
+    const float weightedEnd = end * t * t * (3 - 2 * t);
+    const float weightedStartSlope = startSlope * t * (1 - t) * (1 - t);
+    const float weightedEndSlope = endSlope * t * t * (1 - t);
+    return weightedStart + weightedEnd + duration * (weightedStartSlope - weightedEndSlope);
+}
+
+// Interpolates one number of a pose. `valueAtKey` returns it for each of the nearby keys.
+template <class ValueAtKey>
+float InterpolateNumber(const NearbyKeys& keys, float t, const ValueAtKey& valueAtKey) {
+    std::array<float, kNearbyKeyCount> values;
+    for (std::size_t key = 0; key < kNearbyKeyCount; ++key) values[key] = valueAtKey(key);
+    return InterpolateCubic(keys.times, values, t);
 }
 
 // Interpolates the pose between kStartKey and kEndKey: each number of its rotation and translation has a
@@ -91,19 +107,17 @@ BonePose InterpolatePose(const NearbyKeys& keys, float t) {
     // A quaternion and its negative are the same rotation. The signs are chosen so that the four rotations
     // are near each other, because the bone would turn the long way otherwise.
     const glm::quat& startRotation = keys.poses[kStartKey]->rotation;
-    std::array<float, 4> signs;
-    for (int i = 0; i < 4; ++i) signs[i] = glm::dot(keys.poses[i]->rotation, startRotation) < 0 ? -1 : 1;
+    std::array<float, kNearbyKeyCount> signs;
+    for (std::size_t key = 0; key < kNearbyKeyCount; ++key)
+        signs[key] = glm::dot(keys.poses[key]->rotation, startRotation) < 0 ? -1 : 1;
 
     BonePose pose;
-    std::array<float, 4> values;
-    for (int component = 0; component < 4; ++component) {
-        for (int i = 0; i < 4; ++i) values[i] = signs[i] * keys.poses[i]->rotation[component];
-        pose.rotation[component] = InterpolateCubic(keys.times, values, t);
-    }
-    for (int axis = 0; axis < 3; ++axis) {
-        for (int i = 0; i < 4; ++i) values[i] = keys.poses[i]->translation[axis];
-        pose.translation[axis] = InterpolateCubic(keys.times, values, t);
-    }
+    for (int component = 0; component < 4; ++component)  // x, y, z and w
+        pose.rotation[component] = InterpolateNumber(
+            keys, t, [&](std::size_t key) { return signs[key] * keys.poses[key]->rotation[component]; });
+    for (int axis = 0; axis < 3; ++axis)
+        pose.translation[axis] =
+            InterpolateNumber(keys, t, [&](std::size_t key) { return keys.poses[key]->translation[axis]; });
     pose.rotation = glm::normalize(pose.rotation);
     return pose;
 }
@@ -122,9 +136,12 @@ BonePose Track::Sample(double seconds, const AnimationClip& clip) const {
     if (!clip.loop && next == 0) return keys.front().pose;
     if (!clip.loop && next == count) return keys.back().pose;
 
+    // In a loop, one of the two keys may belong to the previous or next repetition of the clip.
+    // FindNearbyKeys() has shifted the time of that key by the clip's duration.
     const NearbyKeys nearby = FindNearbyKeys(keys, next, clip);
     const float startTime = nearby.times[kStartKey], endTime = nearby.times[kEndKey];
     const float duration = endTime - startTime;
+    // The last key of a loop may have the same time as the first key of the next repetition.
     if (duration <= 0) return *nearby.poses[kEndKey];
     return InterpolatePose(nearby, (time - startTime) / duration);
 }
@@ -135,24 +152,26 @@ BonePose Track::Sample(double seconds, const AnimationClip& clip) const {
 // its events each time that it plays. If much time has passed between the two, only the events of its last
 // repetitions are returned, because a short loop could have repeated thousands of times.
 std::vector<const AnimationClip::Event*> AnimationClip::EventsBetween(double from, double to,
-                                                                      bool includesFrom) const {
+                                                                      bool includesStart) const {
     constexpr double kMaxRepetitions = 64;
     std::vector<const Event*> found;
     if (events.empty()) return found;
-    const double lastLoop = loop ? std::floor(to / seconds) : 0;
-    const double firstLoop = loop ? std::max(std::floor(from / seconds), lastLoop - kMaxRepetitions) : 0;
-    for (double loopIndex = firstLoop; loopIndex <= lastLoop; ++loopIndex) {
+    const double duration = Duration();
+    const double lastRepetition = loop ? std::floor(to / duration) : 0;
+    const double firstRepetition =
+        loop ? std::max(std::floor(from / duration), lastRepetition - kMaxRepetitions) : 0;
+    for (double repetition = firstRepetition; repetition <= lastRepetition; ++repetition) {
         for (const Event& event : events) {
-            const double time = loopIndex * seconds + event.time;
-            const bool isAfterFrom = time > from || (includesFrom && time == from);
-            if (isAfterFrom && time <= to) found.push_back(&event);
+            const double time = repetition * duration + event.time;
+            const bool isAfterStart = time > from || (includesStart && time == from);
+            if (isAfterStart && time <= to) found.push_back(&event);
         }
     }
     return found;
 }
 
 double AnimationClip::TimeInClip(double time) const {
-    return loop ? time - std::floor(time / seconds) * seconds : std::min(time, seconds);
+    return loop ? time - std::floor(time / Duration()) * Duration() : std::min(time, Duration());
 }
 
 std::shared_ptr<AnimationClip> ClipSet::Find(std::string_view name) const {
@@ -207,14 +226,15 @@ void CheckClip(const AnimationClip& clip) {
     const auto check = [&](bool isValid, const char* problem) {
         if (!isValid) throw JsonError("clip " + clip.name + " " + problem);
     };
-    check(clip.seconds > 0 && clip.seconds <= kMaxSeconds, "has an invalid length");
+    check(clip.Duration() > 0 && clip.Duration() <= kMaxSeconds, "has an invalid length");
     for (const auto& event : clip.events)
-        check(event.time >= 0 && event.time <= clip.seconds, "has an event outside its time");
+        check(event.time >= 0 && event.time <= clip.Duration(),
+              "has an event before its start or after its end");
     // Each track has at least one key, and its keys are in the order of their times: the reader of tracks
     // makes sure of that.
     for (const Track& track : clip.Tracks())
-        check(track.keys.front().time >= 0 && track.keys.back().time <= static_cast<float>(clip.seconds),
-              "has a key outside its time");
+        check(track.keys.front().time >= 0 && track.keys.back().time <= static_cast<float>(clip.Duration()),
+              "has a key before its start or after its end");
     check(std::ranges::is_sorted(clip.events, {}, &AnimationClip::Event::time),
           "has events that aren't in the order of their times");
 }
@@ -247,27 +267,42 @@ struct Keyframe {
     SkeletonPose posesByObject;
 };
 
-// Reads a keyframe: its time, named poses, and poses of single objects. The latter replace those from named
-// poses, even if the file lists them first.
+// Reads a keyframe: its time, named poses, and poses of single objects. A pose of a single object replaces
+// the one from a named pose, even if the file lists it first.
 Keyframe ReadKeyframe(const JsonValue& json) {
     Keyframe keyframe;
     for (const auto [fieldName, value] : ReadObject(json)) {
         if (fieldName == "at") {
             keyframe.time = static_cast<float>(ReadDouble(value));
         } else if (fieldName == "pose") {
-            for (const JsonValue& poseName : WrapInList(value)) {
-                std::string text;
-                ReadJsonString(poseName, text);
+            for (const JsonValue& item : WrapInList(value)) {
+                std::string poseName;
+                ReadJsonString(item, poseName);
                 // emplace() keeps the pose that an object already has.
-                for (const auto& [object, pose] : FindPose(text))
-                    keyframe.posesByObject.emplace(object, pose);
+                for (const auto& [objectName, pose] : FindPose(poseName))
+                    keyframe.posesByObject.emplace(objectName, pose);
             }
         } else {
-            const std::string object(fieldName);
-            keyframe.posesByObject.insert_or_assign(object, ReadBonePose(value));
+            const std::string objectName(fieldName);
+            keyframe.posesByObject.insert_or_assign(objectName, ReadBonePose(value));
         }
     }
     return keyframe;
+}
+
+JsonValue ParseAnimationJson(simdjson::dom::parser& parser, std::string_view text) {
+    JsonValue json;
+    if (const auto error = parser.parse(text.data(), text.size()).get(json))
+        throw JsonError(simdjson::error_message(error));
+    return json;
+}
+
+NamedPoses ReadNamedPoses(const JsonValue& json) {
+    NamedPoses poses;
+    for (const auto [poseName, pose] : ReadObject(json))
+        for (const auto [objectName, bonePose] : ReadObject(pose))
+            poses[std::string(poseName)][std::string(objectName)] = ReadBonePose(bonePose);
+    return poses;
 }
 
 }  // namespace
@@ -290,29 +325,24 @@ ClipList ClipFile::ExtractClips() {
 // code that reads keys, so that code finds them in currentPoses.
 void ReadAnimationFile(const RecordType& record, void* target, std::string_view text) {
     simdjson::dom::parser parser;
-    JsonValue json, posesJson;
-    if (const auto error = parser.parse(text.data(), text.size()).get(json))
-        throw JsonError(simdjson::error_message(error));
+    const JsonValue json = ParseAnimationJson(parser, text);
 
-    ReferenceResolver unknownFieldReporter;  // ReadRecord() calls it for each field that it doesn't know
-    unknownFieldReporter.onUnknownKey = [](std::string_view key) {
+    ReferenceResolver readOptions;  // for ReadRecord(), as long as optionsScope exists
+    readOptions.onUnknownKey = [](std::string_view key) {
         throw JsonError("unknown field: " + std::string(key));
     };
-    const ReferenceResolver::Scope reporterScope(unknownFieldReporter);
+    const ReferenceResolver::Scope optionsScope(readOptions);
 
     // Keys refer to poses by name, but the file may list the poses after the clips.
-    NamedPoses poses;
+    JsonValue posesJson;
     const bool hasPoses = json.is_object() && json["poses"].get(posesJson) == simdjson::SUCCESS;
-    if (hasPoses) FieldTypeOf<NamedPoses>::Read(&poses, posesJson);
+    const NamedPoses poses = hasPoses ? ReadNamedPoses(posesJson) : NamedPoses();
     const ScopedCurrentPoses posesScope(poses);
     ReadRecord(record, target, json);
 }
 
 void FieldTypeOf<NamedPoses>::Read(void* value, const JsonValue& json) {
-    auto& poses = *static_cast<NamedPoses*>(value);
-    for (const auto [name, pose] : ReadObject(json))
-        for (const auto [object, bonePose] : ReadObject(pose))
-            poses[std::string(name)][std::string(object)] = ReadBonePose(bonePose);
+    *static_cast<NamedPoses*>(value) = ReadNamedPoses(json);
 }
 
 // Reads an event of a clip, such as [0.2, "OnAnimKey", 9]: the time in seconds, the method that is called,

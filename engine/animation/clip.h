@@ -8,10 +8,10 @@
 //           "keys": [ { "at": 0, "pose": "hold" },
 //                     { "at": 0.03, "pose": "hold", "spine": [-4, 0, 0, 0, 0, -0.02] } ] } ] }
 //
-// For each object, a key lists the rotation (three angles) and the translation (three lengths)
-// relative to the object's rest pose, which it has before any clip moves it. If a key uses a named
-// pose and lists an object itself, the latter counts. Smooth curves connect the keys of an object.
-// Keys that don't mention the object have no effect on it.
+// For each object, a key lists the rotation (three angles) and the translation (three lengths) relative to
+// the object's rest pose, which it has before any clip moves it. If a key uses a named pose and also lists an
+// object itself, the object's own numbers count. Smooth curves connect the keys of an object. Keys that don't
+// mention the object have no effect on it.
 #pragma once
 
 #include <glm/gtc/quaternion.hpp>
@@ -51,18 +51,19 @@ struct AnimationClip {
     };
 
     std::string name;
-    double seconds = 1;  // the clip's length
+    double seconds = 1;  // the clip's duration; called like the file's field
     bool loop = false;
     std::vector<Event> events;  // in the order of their times
     std::vector<Track> keys;    // the tracks; called like the file's list of keys, from which they are made
     HAS_FIELDS(AnimationClip)
 
     const std::vector<Track>& Tracks() const { return keys; }  // one for each object that the clip moves
+    double Duration() const { return seconds; }
 
-    // Returns the events after `from` and until `to`, in seconds since the clip has started. If the clip is
-    // a loop, these times can be greater than its length, and its events are repeated. `includesFrom`: also
+    // Returns the events after `from` and until `to`, in seconds since the clip has started. If the clip is a
+    // loop, these times can be greater than its duration, and its events are repeated. `includesStart`: also
     // the events exactly at `from`.
-    std::vector<const Event*> EventsBetween(double from, double to, bool includesFrom) const;
+    std::vector<const Event*> EventsBetween(double from, double to, bool includesStart) const;
     // Converts the seconds since the start to a time within the clip.
     double TimeInClip(double seconds) const;
 };

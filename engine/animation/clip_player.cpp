@@ -24,27 +24,28 @@ bool ClipPlayer::Play(const std::string& name) {
         return clipName.empty() || candidate->name == clipName;
     });
     if (found == clips.end()) return false;
-    playing_ = *found;
+    currentClip_ = *found;
     time_ = 0;
-    isFirstStep_ = true;
-    skeleton_.Bind(Owner(), {playing_});
+    areStartEventsDue_ = true;
+    skeleton_.Bind(Owner(), {currentClip_});
     return true;
 }
 
-void ClipPlayer::Stop() { playing_ = nullptr; }
+void ClipPlayer::Stop() { currentClip_ = nullptr; }
 
 // Advances the clip, moves the objects to their poses at the new time, and then calls the events that have
-// become due.
+// become due. In a loop, time_ grows on, and EventsBetween() and TimeInClip() find the time in the
+// repetition.
 void ClipPlayer::Step(double seconds) {
-    if (!playing_) return;
-    const auto clip = playing_;  // keeps the clip alive, because its events may start another one
+    if (!currentClip_) return;
+    const auto clip = currentClip_;  // keeps the clip alive, because its events may start another one
     const double previousTime = time_;
     time_ += std::max(seconds * speed, 0.0);
-    // Except in the first step, the step before has already called the events at exactly previousTime.
-    const auto events = clip->EventsBetween(previousTime, time_, /*includesFrom=*/isFirstStep_);
-    isFirstStep_ = false;
+    // Except at the start of the clip, the last update has already called the events at exactly previousTime.
+    const auto events = clip->EventsBetween(previousTime, time_, /*includesStart=*/areStartEventsDue_);
+    areStartEventsDue_ = false;
     PoseBones(*clip);
-    if (!clip->loop && time_ >= clip->seconds) playing_ = nullptr;
+    if (!clip->loop && time_ >= clip->Duration()) currentClip_ = nullptr;
 
     const Ref<ClipPlayer> self = this;  // becomes null if an event destroys the player
     for (const auto* event : events)

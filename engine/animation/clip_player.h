@@ -25,9 +25,9 @@ public:
 private:
     void PoseBones(const AnimationClip& clip) const;
 
-    std::shared_ptr<AnimationClip> playing_;  // null if no clip is playing
-    double time_ = 0;                         // seconds since the clip has started
-    bool isFirstStep_ = false;                // the events at the very start of the clip are still due
+    std::shared_ptr<AnimationClip> currentClip_;  // null if no clip is playing
+    double time_ = 0;  // seconds since the clip has started; a loop goes on beyond its duration
+    bool areStartEventsDue_ = false;  // the events at the very start of the clip haven't been called yet
     Skeleton skeleton_;
 };
 

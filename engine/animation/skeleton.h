@@ -1,4 +1,4 @@
-// The objects below an animated object that its clips move. Clips refer to them by their names.
+// The objects below an animated object that its clips move. Clips refer to these objects by their names.
 #pragma once
 
 #include "engine/animation/clip.h"

@@ -77,10 +77,10 @@ bool Application::OpenUrl(const std::string& url) {
     return customUrlOpener ? customUrlOpener(url) : SDL_OpenURL(url.c_str()) == 0;
 }
 
-void Application::SetPaused(bool paused) {
-    if (paused == paused_) return;
-    paused_ = paused;
-    World::current->Notify(&Component::OnApplicationPause, paused);
+void Application::SetPaused(bool isPaused) {
+    if (isPaused == isPaused_) return;
+    isPaused_ = isPaused;
+    World::current->Notify(&Component::OnApplicationPause, isPaused);
 }
 
 }  // namespace engine

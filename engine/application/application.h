@@ -43,19 +43,19 @@ public:
 
     // Pauses or resumes the application, and notifies all components if that changes anything. Only phones
     // and tests call this; on a desktop, a window that loses the keyboard doesn't pause the application.
-    void SetPaused(bool paused);
-    bool IsPaused() const { return paused_; }
+    void SetPaused(bool isPaused);
+    bool IsPaused() const { return isPaused_; }
 
     // Ends the program after this frame, once all components have been notified.
-    void Quit() { quitting_ = true; }
-    bool IsQuitting() const { return quitting_; }
+    void Quit() { isQuitting_ = true; }
+    bool IsQuitting() const { return isQuitting_; }
 
-    // Opens web addresses instead of the system's browser, unless it is null.
+    // If this function is set, it opens web addresses instead of the system's browser.
     std::function<bool(const std::string& url)> customUrlOpener;
 
 private:
-    bool paused_ = false;
-    bool quitting_ = false;
+    bool isPaused_ = false;
+    bool isQuitting_ = false;
     std::string clipboard_;  // stands in for the system's clipboard while there is no window
 };
 

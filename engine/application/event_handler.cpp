@@ -25,17 +25,16 @@ EventHandler::EventHandler(const Window& window, Ui& ui)
 // Handles the events that have come since the last frame, and makes their effects visible in Controls.
 void EventHandler::HandleEvents() {
     pointer_.BeginFrame();
-    hasPressedReturnOrEscape_ = false;
+    hasPressedReturnOrEscape_ = false;  // CanFocusChange() only asks about the events of this frame
     ReleaseKeysIfDesktopTookKeyboard();
-    HandleDeferredInput();  // first, so that the new events don't overtake it
+    HandleDeferredInput();  // first, because this input came before the new events
     HandleQueuedEvents();
     pointer_.SendMouseMovement();       // last, because only the mouse's last position in the frame counts
     Controls::Instance().BeginFrame();  // applies what the events have queued
     UpdateCursor();
-    // While a text field may still open, text events stay on, so that the first letters typed there aren't
-    // lost.
-    const bool mayTextFieldOpen = CanFocusChange() || HasDeferredInput();
-    keyboard_.UpdateTextInputMode(mayTextFieldOpen);
+    // A text field that opens at the end of the frame must not lose the first letters that the player types.
+    const bool canTextFieldOpen = CanFocusChange() || HasDeferredInput();
+    keyboard_.UpdateTextInputMode(canTextFieldOpen);
 }
 
 // Handles the touches and the key that the last frame has deferred.
@@ -54,8 +53,8 @@ void EventHandler::UpdateCursor() {
     SDL_ShowCursor(controls.isCursorLocked ? SDL_DISABLE : SDL_ENABLE);
 }
 
-// Handles the events in SDL's queue. Stops at the first one that has to wait for the next frame, so that none
-// overtakes it.
+// Handles the events in SDL's queue. Stops at the first event that has to wait for the next frame, so that no
+// later event overtakes it.
 void EventHandler::HandleQueuedEvents() {
     SDL_Event event;
     while (!HasDeferredInput() &&
@@ -125,7 +124,8 @@ void EventHandler::HandleWindowEvent(const SDL_WindowEvent& event) {
     }
 }
 
-// Releases all held keys and ends all touches, because the window won't learn when they end.
+// Releases all held keys and ends all touches, because the window isn't notified when the player releases
+// them.
 void EventHandler::ReleaseKeysAndTouches() {
     pointer_.CancelTouches();
     Controls::Instance().ReleaseAll();

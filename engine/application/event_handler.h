@@ -35,12 +35,13 @@ private:
     void ReleaseKeysAndTouches();
     void ReleaseKeysIfDesktopTookKeyboard();
 
-    // Later input must not overtake what waits for the next frame.
+    // Whether some input waits for the next frame. All later input then has to wait, too, so that the order
+    // stays the same.
     bool HasDeferredInput() const { return deferredKey_ || pointer_.HasDeferredTouches(); }
 
     // Whether a text field may open or close in this frame, because the player has tapped or confirmed
     // something.
-    bool CanFocusChange() const { return hasPressedReturnOrEscape_ || pointer_.HasTouchEnded(); }
+    bool CanFocusChange() const { return hasPressedReturnOrEscape_ || pointer_.HasTapped(); }
 
     const Window& window_;
     PointerInput pointer_;
@@ -48,7 +49,7 @@ private:
     bool hasPressedReturnOrEscape_ = false;  // in this frame; see IsConfirmOrCancelKey()
     std::optional<SDL_Event> deferredKey_;   // a key or text event that waits for the next frame
     Uint64 grabCheckTime_ = 0;               // when the keyboard grab was checked last, in milliseconds
-    bool isKeyboardGrabbed_ = false;         // the result of that check
+    bool isKeyboardGrabbed_ = false;         // the result of the last check
 };
 
 }  // namespace engine

@@ -12,15 +12,16 @@ namespace {
 
 bool IsNonZero(char byte) { return byte != 0; }
 
-// Whether the X window system counts a key as held. While the desktop has grabbed the keyboard, X reports all
-// keys as released.
-bool IsKeyHeldInX11(Display* display) {
+// Whether the X window system reports any key as held to this window. While the desktop has grabbed the
+// keyboard, X reports all keys as released.
+bool IsAnyKeyReportedAsHeld(Display* display) {
     char keys[32];  // a bit for each key
     XQueryKeymap(display, keys);
     return std::ranges::any_of(keys, IsNonZero);
 }
 
-// Whether the Super key is held, also if only the desktop has seen that it was pressed.
+// Whether the Super key is held. X reports modifier keys like this one even while the desktop has grabbed the
+// keyboard.
 bool IsSuperKeyHeld(Display* display) {
     XkbStateRec state{};
     XkbGetState(display, XkbUseCoreKbd, &state);
@@ -29,8 +30,9 @@ bool IsSuperKeyHeld(Display* display) {
 
 }  // namespace
 
-// Whether the desktop has taken the keyboard while SDL still counts keys or mouse buttons as held. GNOME
-// does that for its overview, and XWayland doesn't tell the window.
+// Whether the desktop has grabbed the keyboard while SDL still counts keys or mouse buttons as held. GNOME
+// does that for its overview, and XWayland doesn't notify the window. The grab shows in a difference: SDL
+// counts a key as held, but X reports all keys as released.
 bool IsKeyboardGrabbedByDesktop(SDL_Window* window) {
     int keyCount = 0;
     const Uint8* const sdlKeys = SDL_GetKeyboardState(&keyCount);
@@ -42,9 +44,8 @@ bool IsKeyboardGrabbedByDesktop(SDL_Window* window) {
     SDL_VERSION(&info.version);
     if (!SDL_GetWindowWMInfo(window, &info) || info.subsystem != SDL_SYSWM_X11) return false;
     Display* const display = info.info.x11.display;
-    if (IsKeyHeldInX11(display)) return false;
-    // If SDL counts a key as held but X doesn't, the keyboard is grabbed. If only a mouse button is held, the
-    // Super key proves the grab, because it opens the overview.
+    if (IsAnyKeyReportedAsHeld(display)) return false;
+    // If only a mouse button is held, the Super key proves the grab, because it opens the overview.
     return holdsKey || IsSuperKeyHeld(display);
 }
 

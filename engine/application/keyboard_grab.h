@@ -5,8 +5,8 @@ struct SDL_Window;
 
 namespace engine {
 
-// Whether SDL still counts keys or mouse buttons as held although the desktop has grabbed the keyboard. Then
-// nobody tells the window that they are released.
+// Whether SDL still counts keys or mouse buttons as held although the desktop has grabbed the keyboard. The
+// window then isn't notified when these keys and buttons are released.
 bool IsKeyboardGrabbedByDesktop(SDL_Window* window);
 
 }  // namespace engine

@@ -69,6 +69,13 @@ bool IsGameKeyWhileTyping(int key) {
     return key == keys::Escape || key == keys::Up || key == keys::Down || isFunctionKey;
 }
 
+// Converts a widget's position in the world to a position in the window, where y points down.
+glm::ivec2 WorldToWindow(const glm::vec3& worldPosition, const glm::ivec2& windowSize) {
+    const Screen& screen = Screen::Instance();
+    const glm::vec2 fraction = screen.ToPixels(glm::vec2(worldPosition)) / screen.size;
+    return glm::ivec2(glm::vec2(fraction.x, 1 - fraction.y) * glm::vec2(windowSize));
+}
+
 }  // namespace
 
 bool IsConfirmOrCancelKey(const SDL_Event& event) {
@@ -91,13 +98,13 @@ int KeyboardInput::WatchEvent(void* self, SDL_Event* event) {
     const bool isMouseButton = event->type == SDL_MOUSEBUTTONDOWN || event->type == SDL_MOUSEBUTTONUP;
     const bool isClick = isMouseButton && !SDL_GetRelativeMouseMode();
     if (!IsConfirmOrCancelKey(*event) && !isClick) return 0;
-    static_cast<KeyboardInput*>(self)->mayInputOpenTextField_ = true;
+    static_cast<KeyboardInput*>(self)->canInputOpenTextField_ = true;
     SDL_EventState(SDL_TEXTINPUT, SDL_ENABLE);
     return 0;
 }
 
-// Called before a key that was pressed takes effect. If an input method (IME) has finished its composition
-// with that key, types the composed text now, because the text has to come before the key. `textField` is the
+// If an input method (IME) has finished its composition with the pressed key, types the composed text before
+// the key takes effect. Otherwise, Return would submit a text without its last syllable. `textField` is the
 // text field that has the focus, or null.
 void KeyboardInput::CommitImeText(const Ref<TextInput>& textField) {
     const bool isComposing = textField && textField->IsComposing(), isCommitQueued = IsCommitQueued();
@@ -110,6 +117,8 @@ void KeyboardInput::CommitImeText(const Ref<TextInput>& textField) {
 // keys by their position on the keyboard, and text fields by what they type.
 void KeyboardInput::HandleKey(const SDL_KeyboardEvent& event) {
     const int gameKey = ToKeyByPosition(event.keysym), typedKey = ToKey(event.keysym.sym);
+    // A letter that keys.h doesn't contain, such as a Cyrillic one, counts by its position in text fields,
+    // too.
     const int textFieldKey = typedKey ? typedKey : gameKey;
     if (!textFieldKey) return;
     const bool isDown = event.type == SDL_KEYDOWN;
@@ -170,8 +179,9 @@ bool KeyboardInput::IsCommitQueued() const {
 }
 
 // Turns text events on while a text field has the focus, and off afterwards. On a phone, this also shows and
-// hides the keyboard on the screen. Text events also stay on while `mayTextFieldOpen`.
-void KeyboardInput::UpdateTextInputMode(bool mayTextFieldOpen) {
+// hides the keyboard on the screen. With `canTextFieldOpen`, text events stay on, because the first letters
+// that the player types into a new text field would be lost otherwise.
+void KeyboardInput::UpdateTextInputMode(bool canTextFieldOpen) {
     auto textField = TextInput::Current();
     // The program never stops text events while a text field has the focus. So if they have stopped, the
     // player has closed the keyboard on the screen.
@@ -181,14 +191,14 @@ void KeyboardInput::UpdateTextInputMode(bool mayTextFieldOpen) {
         textField = nullptr;
     }
     if (textField) PlaceImeCandidates(*textField);
-    const bool isComposing = textField && textField->IsComposing();
-    if (!isComposing) CancelComposition();
-    StartOrStopTextEvents(bool(textField), mayTextFieldOpen);
+    const bool needsComposition = textField && textField->IsComposing();
+    if (!needsComposition) ResetInputMethod();
+    StartOrStopTextEvents(bool(textField), canTextFieldOpen);
     hadFocusedTextField_ = bool(textField);
 }
 
 // Lets the input method forget its composition, because the text field was left or has taken over the text.
-void KeyboardInput::CancelComposition() {
+void KeyboardInput::ResetInputMethod() {
     if (!isInputMethodComposing_) return;
     isInputMethodComposing_ = false;
     SDL_ClearComposition();
@@ -196,9 +206,9 @@ void KeyboardInput::CancelComposition() {
 
 // Starts text events when a text field gets the focus. When it loses the focus, they only stop once no other
 // text field can open, because SDL_StopTextInput() also drops text events that are still in the queue.
-void KeyboardInput::StartOrStopTextEvents(bool hasFocusedTextField, bool mayTextFieldOpen) {
-    const bool mayRecentInputOpenTextField = mayInputOpenTextField_.exchange(false);  // see WatchEvent()
-    const bool needsTextEvents = mayRecentInputOpenTextField || mayTextFieldOpen;
+void KeyboardInput::StartOrStopTextEvents(bool hasFocusedTextField, bool canTextFieldOpen) {
+    const bool canRecentInputOpenTextField = canInputOpenTextField_.exchange(false);  // see WatchEvent()
+    const bool needsTextEvents = canRecentInputOpenTextField || canTextFieldOpen;
     if (hasFocusedTextField) {
         if (!hadFocusedTextField_) SDL_StartTextInput();
     } else if (!needsTextEvents && SDL_IsTextInputActive()) {
@@ -215,14 +225,8 @@ void KeyboardInput::PlaceImeCandidates(const TextInput& textField) const {
     const Pose& pose = textField.Owner().Global();
     glm::ivec2 windowSize;  // in the desktop's coordinates, which aren't always pixels
     SDL_GetWindowSize(window_.Handle(), &windowSize.x, &windowSize.y);
-    // Converts a point of the widget to a position in the window, where y points down.
-    const auto toWindowPosition = [&](const glm::vec2& localPoint) {
-        const Screen& screen = Screen::Instance();
-        const glm::vec2 pixels = screen.ToPixels(glm::vec2(pose.FromLocal({localPoint, 0})));
-        const glm::vec2 fraction = pixels / screen.size;
-        return glm::ivec2(glm::vec2(fraction.x, 1 - fraction.y) * glm::vec2(windowSize));
-    };
-    const glm::ivec2 lowerLeft = toWindowPosition(area.min), upperRight = toWindowPosition(area.max);
+    const glm::ivec2 lowerLeft = WorldToWindow(pose.FromLocal({area.min, 0}), windowSize);
+    const glm::ivec2 upperRight = WorldToWindow(pose.FromLocal({area.max, 0}), windowSize);
     const SDL_Rect rect{lowerLeft.x, upperRight.y, upperRight.x - lowerLeft.x, lowerLeft.y - upperRight.y};
     SDL_SetTextInputRect(&rect);
 }

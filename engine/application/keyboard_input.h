@@ -23,17 +23,17 @@ public:
     void HandleText(const std::string& text);
     void HandleComposition(const std::string& text);  // text that an input method may still change
 
-    // Call this when the frame's events have been handled. `mayTextFieldOpen`: a text field may still get the
-    // focus because of them.
-    void UpdateTextInputMode(bool mayTextFieldOpen);
+    // Call this when the frame's events have been handled. `canTextFieldOpen`: because of these events, a
+    // text field may get the focus at the end of the frame.
+    void UpdateTextInputMode(bool canTextFieldOpen);
 
 private:
     static int SDLCALL WatchEvent(void* self, SDL_Event* event);
     void CommitImeText(const Ref<TextInput>& textField);
     void HandleTextFieldKey(const Ref<TextInput>& textField, int key, const SDL_KeyboardEvent& event) const;
     bool IsCommitQueued() const;
-    void CancelComposition();
-    void StartOrStopTextEvents(bool hasFocusedTextField, bool mayTextFieldOpen);
+    void ResetInputMethod();
+    void StartOrStopTextEvents(bool hasFocusedTextField, bool canTextFieldOpen);
     void PlaceImeCandidates(const TextInput& textField) const;
 
     const Window& window_;
@@ -43,7 +43,7 @@ private:
     bool hadFocusedTextField_ = false;     // a text field had the focus at the end of the last frame
     // A key or click that may open a text field has come since the end of the last frame. WatchEvent() sets
     // this, and SDL may call it on another thread.
-    std::atomic<bool> mayInputOpenTextField_ = false;
+    std::atomic<bool> canInputOpenTextField_ = false;
 };
 
 // Whether the key confirms or closes something, so that a text field may open or close because of it.

@@ -41,8 +41,8 @@ int MouseButtonKey(Uint8 button) {
 }  // namespace
 
 void PointerInput::BeginFrame() {
-    changedTouches_.clear();
-    hasTouchEnded_ = false;
+    idsBegunOrEndedThisFrame_.clear();
+    hasTapped_ = false;
 }
 
 void PointerInput::SendDeferredTouches() {
@@ -64,21 +64,22 @@ void PointerInput::SendMouseMovement() {
 // that code which looks once a frame doesn't miss it. The next tap waits until the first has had its effect.
 void PointerInput::SendOrDeferTouch(const Touch& touchEvent) {
     const bool beginsOrEnds = touchEvent.phase == Touch::Phase::Down || touchEvent.Ends();
-    const bool hasBegunOrEndedThisFrame = std::ranges::count(changedTouches_, touchEvent.id) > 0;
+    const bool hasBegunOrEndedThisFrame = std::ranges::count(idsBegunOrEndedThisFrame_, touchEvent.id) > 0;
     const bool hasDeferredEvent = std::ranges::count(deferredTouches_, touchEvent.id, &Touch::id) > 0;
     // If an earlier event of this touch waits for the next frame, all later ones have to wait, too.
     if ((beginsOrEnds && hasBegunOrEndedThisFrame) || hasDeferredEvent) {
         deferredTouches_.push_back(touchEvent);
         return;
     }
-    if (beginsOrEnds) changedTouches_.push_back(touchEvent.id);
+    if (beginsOrEnds) idsBegunOrEndedThisFrame_.push_back(touchEvent.id);
     // Only a touch that ends by itself can click something. A cancelled one clicks nothing.
-    if (touchEvent.phase == Touch::Phase::Up) hasTouchEnded_ = true;
+    if (touchEvent.phase == Touch::Phase::Up) hasTapped_ = true;
     Controls::Instance().QueueTouch(touchEvent);
     ui_.HandleTouch(touchEvent);
 }
 
-// Ends all touches without a click, because the window won't learn when the buttons and fingers are up.
+// Ends all touches without a click, because the window isn't notified when the player releases the buttons
+// and lifts the fingers.
 void PointerInput::CancelTouches() {
     if (isMouseTouchDown_) {
         isMouseTouchDown_ = false;
@@ -105,9 +106,9 @@ void PointerInput::HandleMouse(const SDL_Event& event) {
     Controls& controls = Controls::Instance();
     const bool isMotion = event.type == SDL_MOUSEMOTION;
     // Movements turn the view while the cursor is locked, but not while the player uses another window.
-    const bool turnsView = isMotion && controls.isCursorLocked;
-    if (turnsView && !hasFocus_) return;
-    if (ProvesMouseUse(event)) controls.usesTouch = false;
+    const bool isCameraMovement = isMotion && controls.isCursorLocked;
+    if (isCameraMovement && !hasFocus_) return;
+    if (IsDeliberateMouseInput(event)) controls.usesTouch = false;
 
     if (isMotion)
         HandleMotion(event.motion);
@@ -117,16 +118,16 @@ void PointerInput::HandleMouse(const SDL_Event& event) {
         HandleButton(event.button);
 }
 
-// Whether the event shows that the player uses a mouse instead of a touch screen. The game itself causes
-// jumps of the cursor, and an event right after a finger's may come from that finger.
-bool PointerInput::ProvesMouseUse(const SDL_Event& event) const {
+// Whether the player has really moved or clicked the mouse. The game causes jumps of the cursor when it
+// locks or frees the cursor, and a mouse event right after a finger's event may come from that finger.
+bool PointerInput::IsDeliberateMouseInput(const SDL_Event& event) const {
     const bool isCursorJump = event.type == SDL_MOUSEMOTION && SDL_GetTicks64() <= cursorJumpEndTime_;
     return !isCursorJump && !IsRightAfterFinger(event);
 }
 
 void PointerInput::HandleMotion(const SDL_MouseMotionEvent& event) {
     Controls& controls = Controls::Instance();
-    // The first movement after the cursor was locked is a jump from wherever it was before.
+    // The first movement after the cursor was locked is a jump from the cursor's previous position.
     if (controls.isCursorLocked && !isCursorLocked_) return;
     controls.QueueMouse({event.xrel, -event.yrel}, 0);
     if (controls.isCursorLocked) return;
@@ -148,7 +149,7 @@ void PointerInput::HandleButton(const SDL_MouseButtonEvent& event) {
     Controls& controls = Controls::Instance();
     const bool isDown = event.type == SDL_MOUSEBUTTONDOWN;
     // A click that brings the player back to the match must not fire a shot there.
-    if (isDown && controls.isCursorLocked && MayClickActivateWindow()) return;
+    if (isDown && controls.isCursorLocked && IsWindowActivationClick()) return;
 
     // A touch that has begun before the cursor was locked also ends as a touch.
     const bool countsAsTouch = !controls.isCursorLocked || isMouseTouchDown_;
@@ -183,9 +184,9 @@ void PointerInput::LockCursor(bool isLocked) {
     SendOrDeferTouch({kMouseTouch, Touch::Phase::Up, mousePosition_});
 }
 
-// Whether a click that comes now may be the one that has brought the player back to the window. The window
-// may get that click some frames after the focus.
-bool PointerInput::MayClickActivateWindow() const {
+// Whether a click that comes now is probably the one with which the player has returned to the window. The
+// window may get that click some frames after the focus.
+bool PointerInput::IsWindowActivationClick() const {
     constexpr Uint64 kLongestDelay = 200;  // ms
     return !hasFocus_ || (focusTime_ && SDL_GetTicks64() < *focusTime_ + kLongestDelay);
 }
@@ -202,14 +203,16 @@ glm::vec2 PointerInput::ToPixels(float x, float y) const {
 
 // Turns a finger's event into a touch. The number of the finger's slot becomes the id of the touch.
 void PointerInput::HandleFinger(const SDL_TouchFingerEvent& event) {
-    if (event.touchId == SDL_MOUSE_TOUCHID) return;
-    lastFingerEvent_ = event;
+    const bool isMouse = event.touchId == SDL_MOUSE_TOUCHID;  // HandleMouse() gets the same event
+    if (isMouse) return;
+    lastFingerEvent_ = event;  // for IsCausedByFinger()
     Finger* const slot = FindSlot(event);
     if (!slot) return;
 
     const int touchId = static_cast<int>(slot - fingers_.data()) + 1;  // 0 is the mouse
     Controls::Instance().usesTouch = true;
-    // If the slot isn't free, the system hasn't reported that its last finger has left the screen.
+    // FindSlot() may return the slot of another finger. The system then hasn't reported that this finger has
+    // left the screen, so its touch ends now.
     const bool replacesLostFinger = event.type == SDL_FINGERDOWN && slot->id != kNoFinger;
     if (replacesLostFinger) SendOrDeferTouch({touchId, Touch::Phase::Cancelled, slot->position});
     const glm::vec2 position = glm::vec2(event.x, 1 - event.y) * glm::vec2(window_.Size());

@@ -32,8 +32,8 @@ public:
 
     bool HasFocus() const { return hasFocus_; }
     bool HasDeferredTouches() const { return !deferredTouches_.empty(); }
-    // Whether a touch has ended in this frame, so that it may have clicked something. Cancelled ones can't.
-    bool HasTouchEnded() const { return hasTouchEnded_; }
+    // Whether a touch has ended in this frame, and may have clicked something. Cancelled touches don't count.
+    bool HasTapped() const { return hasTapped_; }
 
 private:
     static constexpr SDL_FingerID kNoFinger = -1;
@@ -41,7 +41,7 @@ private:
     struct Finger {
         SDL_FingerID id = kNoFinger;
         glm::vec2 position{0, 0};  // in pixels
-        long lastEventNumber = 0;  // the number of its last event, counted over all fingers
+        long lastEventNumber = 0;  // the number of the finger's last event; all events are numbered
     };
 
     void HandleMotion(const SDL_MouseMotionEvent& event);
@@ -50,10 +50,10 @@ private:
     void HandleButtonTouch(const SDL_MouseButtonEvent& event);
     Finger* FindSlot(const SDL_TouchFingerEvent& event);
     void SendOrDeferTouch(const Touch& touchEvent);
-    bool ProvesMouseUse(const SDL_Event& event) const;
+    bool IsDeliberateMouseInput(const SDL_Event& event) const;
     bool IsCausedByFinger(const SDL_Event& event) const;
     bool IsRightAfterFinger(const SDL_Event& event) const;
-    bool MayClickActivateWindow() const;
+    bool IsWindowActivationClick() const;
     glm::vec2 ToPixels(float x, float y) const;
     float FingerRadius() const;
 
@@ -63,7 +63,7 @@ private:
     glm::vec2 mousePosition_{0, 0};  // in pixels
     float wheel_ = 0;                // turned since the last frame
     bool hasMouseMoved_ = false;     // since the last frame
-    bool isMouseTouchDown_ = false;  // the touch of the left button goes on
+    bool isMouseTouchDown_ = false;  // the left mouse button is touching something
     bool isCursorLocked_ = false;
     // Until this time, in ms, mouse movements may be jumps of the cursor that locking or freeing it has
     // caused.
@@ -74,11 +74,11 @@ private:
 
     std::array<Finger, 10> fingers_;
     long fingerEventCount_ = 0;
-    std::optional<SDL_TouchFingerEvent> lastFingerEvent_;
+    std::optional<SDL_TouchFingerEvent> lastFingerEvent_;  // tells which mouse events a finger has caused
 
-    std::vector<int> changedTouches_;     // ids of touches that have begun or ended in this frame
-    std::vector<Touch> deferredTouches_;  // wait for the next frame
-    bool hasTouchEnded_ = false;
+    std::vector<int> idsBegunOrEndedThisFrame_;  // the ids of touches
+    std::vector<Touch> deferredTouches_;         // wait for the next frame
+    bool hasTapped_ = false;
 };
 
 }  // namespace engine

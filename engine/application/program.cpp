@@ -40,7 +40,7 @@ Program::Program(Options options)
                         : [](const std::string& line) { std::fprintf(stderr, "%s\n", line.c_str()); }),
       eventHandler_(std::make_unique<EventHandler>(window, ui)),
       startTime_(SteadyClock::now()),
-      nextFrameTime_(startTime_) {
+      nextFrameStart_(startTime_) {
     Screen::Instance().size = glm::max(window.Size(), 1);
     if (!sound.IsAvailable()) world.Log(nullptr, "There is no sound: can't open an audio device.");
     world.onFrameStart.Add({eventHandler_.get(), &EventHandler::HandleEvents});
@@ -63,7 +63,8 @@ bool Program::RunFrame() {
     if (AudioOutput::instance) AudioOutput::instance->SetPaused(isPaused);
     if (isPaused) {
         world.clock.realTime = now;
-        eventHandler_->HandleEvents();  // an event ends the pause; World::RunFrame() handles them otherwise
+        // One of the events may end the pause. While there is no pause, World::RunFrame() calls this.
+        eventHandler_->HandleEvents();
     } else {
         ApplySettings();
         world.RunFrame(now);
@@ -81,9 +82,9 @@ void Program::ApplySettings() {
     if (isFullScreen != application.fullScreen)
         SDL_SetWindowFullscreen(handle, application.fullScreen ? SDL_WINDOW_FULLSCREEN_DESKTOP : 0);
 
-    const bool canScreenTurnOff = SDL_IsScreenSaverEnabled();
-    if (canScreenTurnOff && application.keepsScreenOn) SDL_DisableScreenSaver();
-    if (!canScreenTurnOff && !application.keepsScreenOn) SDL_EnableScreenSaver();
+    const bool isScreenSaverEnabled = SDL_IsScreenSaverEnabled();
+    if (isScreenSaverEnabled && application.keepsScreenOn) SDL_DisableScreenSaver();
+    if (!isScreenSaverEnabled && !application.keepsScreenOn) SDL_EnableScreenSaver();
 
     Screen& screen = Screen::Instance();
     screen.size = glm::max(window.Size(), 1);  // a hidden window may have the size 0
@@ -100,12 +101,13 @@ void Program::Draw() {
 }
 
 // Draws a frame without a world, like a menu. If no widget has changed, the last frame stays on the screen,
-// which saves power.
+// which saves power. After some unchanged frames, the idle graphics card prepares shaders for the next match.
 void Program::DrawUiIfChanged(const std::vector<Camera*>& cameras) {
     auto widgets = std::make_unique<DrawnWidgets>(CollectWidgetBatches(cameras));
-    if (eventHandler_->framesToRedraw > 0) {  // a window event may have damaged the picture
-        --eventHandler_->framesToRedraw;
-    } else if (drawnWidgets_ && *drawnWidgets_ == *widgets) {
+    const bool isPictureDamaged = eventHandler_->framesToRedraw > 0;  // by a window event
+    if (isPictureDamaged) --eventHandler_->framesToRedraw;
+    const bool isUnchanged = !isPictureDamaged && drawnWidgets_ && *drawnWidgets_ == *widgets;
+    if (isUnchanged) {
         ++unchangedFrames_;
         WarmUpShadersWhenIdle();
         return;
@@ -127,7 +129,8 @@ std::vector<UiBatch> Program::CollectWidgetBatches(const std::vector<Camera*>& c
     return batches;
 }
 
-// If nothing has changed for some frames, the idle graphics card prepares shaders for the next match.
+// Prepares shaders for the next match if no widget has changed for some frames, because the graphics card has
+// nothing else to do then.
 void Program::WarmUpShadersWhenIdle() {
     constexpr int kIdleFrames = 20;
     if (unchangedFrames_ > kIdleFrames) window.WarmUpShaders();
@@ -148,25 +151,29 @@ void Program::DrawWorld(const std::vector<Camera*>& cameras) {
     window.Present();
 }
 
-// Keeps the frame rate that Application asks for.
-void Program::WaitForNextFrame() {
-    // With vsync, the screen sets the pace. The wait here is then a bit shorter than a frame, because
-    // otherwise it could end just after the screen's refresh, and the frame would have to wait for the next
-    // one.
+// Returns how long a frame takes at the frame rate that Application asks for. With vsync, the screen sets the
+// pace. The result is then a bit shorter, because otherwise the wait could end just after the screen's
+// refresh, and the frame would have to wait for the next one.
+std::chrono::steady_clock::duration Program::FrameDuration() const {
     const double frameRateFactor = window.hasVsync ? 1.1 : 1;
     const int frameRate = std::max(Application::Instance().frameRate, 1);
-    const auto frameTime = std::chrono::duration_cast<SteadyClock::duration>(
+    return std::chrono::duration_cast<SteadyClock::duration>(
         std::chrono::duration<double>(1 / (frameRateFactor * frameRate)));
+}
+
+// Waits until the next frame has to start. Other threads end the wait early when an answer has arrived that
+// the player waits for.
+void Program::WaitForNextFrame() {
+    const auto frameDuration = FrameDuration();
     const auto now = SteadyClock::now();
-    // After a long delay, the times of many frames have passed. Without this limit, all of them would run one
-    // after another without a wait.
-    const auto earliestFrameTime = now - frameTime;
-    nextFrameTime_ = std::max(nextFrameTime_ + frameTime, earliestFrameTime);
-    if (nextFrameTime_ <= now) return;
-    // Other threads end the sleep when an answer has arrived that the player waits for. The frame then runs
-    // at once, and the next one follows after a whole frame time.
-    const bool isWokenEarly = MainThread::SleepUntil(nextFrameTime_);
-    if (isWokenEarly) nextFrameTime_ = SteadyClock::now();
+    // After a long delay, the start times of many frames have passed. Without this limit, all of these frames
+    // would run one after another without a wait.
+    const auto earliestStart = now - frameDuration;
+    nextFrameStart_ = std::max(nextFrameStart_ + frameDuration, earliestStart);
+    if (nextFrameStart_ <= now) return;
+    const bool isWokenEarly = MainThread::SleepUntil(nextFrameStart_);
+    // The frame starts now, and the following one a whole frame duration later.
+    if (isWokenEarly) nextFrameStart_ = SteadyClock::now();
 }
 
 }  // namespace engine

@@ -55,12 +55,13 @@ private:
     std::vector<UiBatch> CollectWidgetBatches(const std::vector<Camera*>& cameras) const;
     void WarmUpShadersWhenIdle();
     void DrawWorld(const std::vector<Camera*>& cameras);
+    std::chrono::steady_clock::duration FrameDuration() const;
     void WaitForNextFrame();
 
     std::unique_ptr<EventHandler> eventHandler_;
     std::unique_ptr<DrawnWidgets> drawnWidgets_;  // what the screen shows; null if it shows a world, too
     int unchangedFrames_ = 0;                     // frames since drawnWidgets_ has changed
-    std::chrono::steady_clock::time_point startTime_, nextFrameTime_;
+    std::chrono::steady_clock::time_point startTime_, nextFrameStart_;
 };
 
 }  // namespace engine

@@ -20,9 +20,9 @@ std::string Mesh::Write() const {
     ByteWriter out;
     out.WriteList(vertices);
     out.WriteList(indices);
-    out.Write(decorationIndexCount);  // how many of the indices in `indices` belong to decorations
+    out.Write(decorationIndexCount);  // how many of the last `indices` belong to decorations
     out.WriteList(lowDetailIndices);
-    out.Write(distantIndexCount);  // how many of `lowDetailIndices` distant objects need
+    out.Write(distantIndexCount);  // how many of the first low-detail indices are enough from afar
     out.WriteList(occluders);
     return out.bytes;
 }

@@ -35,10 +35,10 @@ public:
     // small decorations come last.
     std::vector<std::uint32_t> indices;
     std::uint32_t decorationIndexCount = 0;  // how many indices at the end of `indices` belong to decorations
-    // The same surface without fine edges, for objects at some distance. If it is
-    // empty, `triangles` are used.
+    // The same surface without fine edges, for objects at some distance. If the list is empty, `indices` are
+    // used there, too.
     std::vector<std::uint32_t> lowDetailIndices;
-    // For objects that are even farther away, this many indices at the start of that list are enough.
+    // How many of the first low-detail indices are enough for objects that are even farther away.
     std::uint32_t distantIndexCount = 0;
     std::vector<Occluder> occluders;
 

@@ -22,7 +22,7 @@ struct AudioDevice::Stream {
     const int sampleRate;
     FillCallback fill;     // null when the AudioDevice has been destroyed
     std::mutex fillMutex;  // protects `fill`
-    std::atomic<bool> paused = false;
+    std::atomic<bool> isPaused = false;
     std::atomic<SDL_AudioDeviceID> device = 0;
     std::binary_semaphore firstAttempt{0};  // released after the first attempt to open a device
     std::binary_semaphore stopRequest{0}, stopped{0};
@@ -61,7 +61,7 @@ struct AudioDevice::Stream {
     // Writes the samples that the device plays next: silence while it is paused.
     void Fill(std::int16_t* samples, int frames) {
         const std::scoped_lock lock(fillMutex);
-        if (fill && !paused)
+        if (fill && !isPaused)
             fill(samples, frames);
         else
             std::fill_n(samples, 2 * frames, std::int16_t{0});
@@ -88,6 +88,6 @@ AudioDevice::~AudioDevice() {
 
 bool AudioDevice::IsOpen() const { return stream_->device != 0; }
 
-void AudioDevice::SetPaused(bool paused) { stream_->paused = paused; }
+void AudioDevice::SetPaused(bool isPaused) { stream_->isPaused = isPaused; }
 
 }  // namespace engine

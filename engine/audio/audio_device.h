@@ -19,7 +19,7 @@ public:
     AudioDevice& operator=(const AudioDevice&) = delete;
 
     bool IsOpen() const;
-    void SetPaused(bool paused);  // a paused device is silent, and doesn't call the callback
+    void SetPaused(bool isPaused);  // a paused device is silent, and doesn't call the callback
 
 private:
     struct Stream;

@@ -23,7 +23,7 @@ Attenuation DistanceAttenuation(const AudioSource& source, float distance) {
     constexpr float kFarHighFrequencyGain = 0.12f;  // at maxDistance
     const float range = std::max(source.maxDistance - source.minDistance, 0.001f);
     const float rangeFraction = std::clamp((distance - source.minDistance) / range, 0.0f, 1.0f);
-    // The distance in lengths of minDistance: 1 up to there, 2 at twice that distance.
+    // The distance as a multiple of minDistance, but at least 1.
     const float relativeDistance = std::max(distance / std::max(source.minDistance, 0.1f), 1.0f);
     return {.volume = (1 - rangeFraction) / (1 + kRolloff * (relativeDistance - 1)),
             .highFrequencyGain = std::lerp(1.0f, kFarHighFrequencyGain, std::sqrt(rangeFraction))};
@@ -48,27 +48,32 @@ void ApplyDistance(const AudioSource& source, float distance, float spatialBlend
     settings.highFrequencyGain = std::lerp(1.0f, highFrequencyGain, spatialBlend);
 }
 
+// Returns how clearly the listener hears where a sound comes from: from all sides (0), or from a single point
+// (1). `spatialBlend` is the source's own, limited to the range from 0 to 1.
+float Directionality(const AudioSource& source, float distance, float spatialBlend) {
+    constexpr float kMinDirectionalDistance = 1.5f;  // nearer sounds come from all sides
+    const float focus = std::clamp(1 - source.spread / 360, 0.0f, 1.0f);
+    const float farness = std::min(distance / kMinDirectionalDistance, 1.0f);
+    return spatialBlend * focus * farness;
+}
+
 // Sets the direction from which the listener hears the sound. Sounds from behind are a bit softer and duller.
-// `distance` must not be 0, because the sound would have no direction then. `spatialBlend` is the source's
-// own, limited to the range from 0 to 1.
+// `distance` must not be 0, because the sound would have no direction then.
 void ApplyDirection(const AudioSource& source, const Pose& listener, float distance, float spatialBlend,
                     AudioOutput::VoiceSettings& settings) {
-    constexpr float kMinDirectionalDistance = 1.5f;  // nearer sounds come from all sides
     constexpr float kBehindVolume = 0.85f, kBehindHighFrequencyGain = 0.5f;
     const glm::vec3 direction = listener.ToLocal(source.Owner().Global().position) / distance;
-    // 0: the sound comes from all sides. 1: it comes from a single point.
-    const float directionality = spatialBlend * std::clamp(1 - source.spread / 360, 0.0f, 1.0f) *
-                                 std::min(distance / kMinDirectionalDistance, 1.0f);
+    const float directionality = Directionality(source, distance, spatialBlend);
     const float behind = std::max(-direction.z, 0.0f) * directionality;
     settings.volume *= std::lerp(1.0f, kBehindVolume, behind);
     settings.highFrequencyGain *= std::lerp(1.0f, kBehindHighFrequencyGain, behind);
     // A sound from all sides is placed in front of the listener, where both ears hear it equally. Other
-    // sounds lie between there and their real direction.
+    // sounds are placed between the front and their real direction.
     const glm::vec3 inFront(0, 0, 1);
     settings.direction = direction * directionality + inFront * (1 - directionality);
 }
 
-// Returns how the listener hears the source. `listener` is null if there is none.
+// Returns how the listener hears the source. `listener` is null if the scene has no listener.
 AudioOutput::VoiceSettings SpatialSettings(const AudioSource& source, const Pose* listener) {
     AudioOutput::VoiceSettings settings;
     const float spatialBlend = std::clamp(source.spatialBlend, 0.0f, 1.0f);
@@ -82,8 +87,8 @@ AudioOutput::VoiceSettings SpatialSettings(const AudioSource& source, const Pose
     return settings;
 }
 
-// Whether a new sound can start now. With a device, it waits until its samples are decoded. Otherwise nobody
-// hears it, and it starts at once.
+// Whether a new sound can start now. With an audio device, the sound has to wait until its samples are
+// decoded. Without a device, nobody hears the sound, so it starts at once.
 bool CanStartSound(const std::shared_ptr<const Sound>& sound) {
     const AudioOutput* const output = AudioOutput::instance;
     return !output || !output->IsAvailable() || output->CanStart(sound);
@@ -154,32 +159,33 @@ bool AudioMixer::UpdateSource(AudioSource& source, const Pose* listener) {
     return true;
 }
 
-// Updates the position of a sound, and passes its settings to the output. A new sound starts as soon as it
-// can.
+// Updates how much of a sound has been played, and passes its settings to the output. A new sound starts as
+// soon as its samples are decoded.
 void AudioMixer::UpdateSound(AudioSource& source, AudioSource::PlayingSound& playingSound,
                              const AudioOutput::VoiceSettings& settings) {
     const bool isNew = !playingSound.hasStarted;
-    playingSound.position = isNew ? 0 : source.PlaybackPosition(playingSound);
-    playingSound.positionUpdatedAt = World::current->clock.realTime;
+    playingSound.playbackTime = isNew ? 0 : source.CurrentPlaybackTime(playingSound);
+    playingSound.playbackTimeUpdatedAt = World::current->clock.realTime;
     if (isNew && CanStartSound(playingSound.sound)) playingSound.hasStarted = true;
 
     AudioOutput* const output = AudioOutput::instance;
     if (!output || !playingSound.hasStarted) {
-        playingSound.outputVoice = 0;
+        playingSound.outputVoice = 0;  // no voice is playing: the output is gone, or the sound hasn't started
     } else if (playingSound.outputVoice) {
+        // A long sound may go on with another voice. If the voice has ended, UpdateSource() notices it.
         playingSound.outputVoice = output->ContinueVoice(playingSound.outputVoice, settings);
     } else {
         StartVoice(playingSound, settings);
     }
 }
 
-// Lets the output play the sound. If it hasn't played it for a while, such as music without a device, the
-// sound goes on where it would be by now.
+// Lets the output play the sound. If the output hasn't played it from the start, for example because there
+// was no device, the sound begins where it would be by now.
 void AudioMixer::StartVoice(AudioSource::PlayingSound& playingSound,
                             const AudioOutput::VoiceSettings& settings) {
-    const double position = std::fmod(playingSound.position, playingSound.sound->Seconds());
+    const double startTime = std::fmod(playingSound.playbackTime, playingSound.sound->Seconds());
     playingSound.outputVoice =
-        AudioOutput::instance->StartVoice(playingSound.sound, playingSound.loop, position, settings);
+        AudioOutput::instance->StartVoice(playingSound.sound, playingSound.loop, startTime, settings);
 }
 
 }  // namespace engine

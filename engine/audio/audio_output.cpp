@@ -78,7 +78,7 @@ struct AudioOutput::Impl {
     std::map<ALuint, PartlyDecodedSound> partlyDecodedSounds;
 
     // The names of sounds that have been too soft to be heard so far, by their voices: for example music that
-    // fades in. Only filled for tests; see AudioOutput::startedSounds.
+    // fades in. Only filled for tests.
     std::map<ALuint, std::string> inaudibleSoundNames;
 
     ALuint lowPassFilter = 0;  // each voice gets a copy of the filter's present settings
@@ -88,7 +88,8 @@ struct AudioOutput::Impl {
     // plays these on a thread of its own, because a sound server can hang. Returns false if opening fails;
     // the destructor then closes what was opened.
     bool OpenLoopbackDevice(Target target) {
-        // Recordings leave it out, so that they don't depend on the player's configuration.
+        // HRTF simulates 3D sound for headphones. Recordings don't use it, so that they don't depend on the
+        // player's configuration.
         const ALCint usesHrtf = target == Target::Speakers ? IsHrtfEnabled() : ALC_FALSE;
         const ALCint attributes[] = {ALC_FORMAT_CHANNELS_SOFT,
                                      ALC_STEREO_SOFT,
@@ -101,8 +102,10 @@ struct AudioOutput::Impl {
                                      0};  // ends the list of names and values
         static const auto openDevice = FindFunction<LPALCLOOPBACKOPENDEVICESOFT>("alcLoopbackOpenDeviceSOFT");
         const bool canMix = openDevice && FindRenderFunction();
-        if (canMix) device = openDevice(nullptr);
-        if (device) context = alcCreateContext(device, attributes);
+        if (!canMix) return false;
+        device = openDevice(nullptr);
+        if (!device) return false;
+        context = alcCreateContext(device, attributes);
         return context && alcMakeContextCurrent(context);
     }
 
@@ -162,7 +165,7 @@ struct AudioOutput::Impl {
 
     // Called when another voice continues a sound. If the sound has been inaudible so far, the new voice may
     // make it audible.
-    void MoveInaudibleSoundName(ALuint fromVoice, ALuint toVoice) {
+    void MoveSoundNameForTests(ALuint fromVoice, ALuint toVoice) {
         auto entry = inaudibleSoundNames.extract(fromVoice);
         if (!entry) return;
         entry.key() = toVoice;
@@ -255,34 +258,43 @@ bool AudioOutput::CanStart(const std::shared_ptr<const Sound>& sound) const {
     return impl_->HasBuffer(sound) || sound->TryDecode() || sound->Beginning();
 }
 
-// Plays the sound or, if most of it isn't decoded yet, its beginning. Returns the number of the new voice,
-// or 0 if the sound can't be played now. AudioMixer then tries again in the next frame.
-unsigned AudioOutput::StartVoice(const std::shared_ptr<const Sound>& sound, bool loop, double position,
+// Returns the sound, or only its beginning while the rest is still being decoded in the background. Returns
+// null if neither can be played yet, or if the missing rest is needed at once, because `startTime` isn't 0.
+std::shared_ptr<const Sound> AudioOutput::PlayablePart(const std::shared_ptr<const Sound>& sound,
+                                                       double startTime) const {
+    const bool isDecoded = impl_->HasBuffer(sound) || sound->TryDecode();
+    if (isDecoded) return sound;
+    return startTime <= 0 ? sound->Beginning() : nullptr;
+}
+
+// Plays the sound or, if most of it isn't decoded yet, its beginning: ContinueVoice() later switches to the
+// full sound. Returns the number of the new voice, or 0 if the sound can't be played now. AudioMixer then
+// tries again in the next frame.
+unsigned AudioOutput::StartVoice(const std::shared_ptr<const Sound>& sound, bool loop, double startTime,
                                  const VoiceSettings& settings) {
     if (!IsAvailable()) return 0;
-    const bool isComplete = impl_->HasBuffer(sound) || sound->TryDecode();
-    const bool needsBeginning = !isComplete && position <= 0;
-    const auto beginning = needsBeginning ? sound->Beginning() : nullptr;
-    if (!isComplete && !beginning) return 0;
+    const std::shared_ptr<const Sound> playablePart = PlayablePart(sound, startTime);
+    if (!playablePart) return 0;
     const ALuint voice = impl_->GetFreeVoice();
     if (!voice) return 0;
 
-    if (beginning)
-        impl_->partlyDecodedSounds[voice] = {.fullSound = sound, .beginning = beginning, .loop = loop};
-    alSourcei(voice, AL_BUFFER, static_cast<ALint>(impl_->GetOrCreateBuffer(beginning ? beginning : sound)));
-    alSourcei(voice, AL_LOOPING, loop && !beginning);  // the beginning alone must not loop
-    alSourcef(voice, AL_SEC_OFFSET, static_cast<float>(position));
-    RememberSoundForTests(voice, *sound, position);
+    const bool isOnlyBeginning = playablePart != sound;
+    if (isOnlyBeginning)
+        impl_->partlyDecodedSounds[voice] = {.fullSound = sound, .beginning = playablePart, .loop = loop};
+    alSourcei(voice, AL_BUFFER, static_cast<ALint>(impl_->GetOrCreateBuffer(playablePart)));
+    alSourcei(voice, AL_LOOPING, loop && !isOnlyBeginning);
+    alSourcef(voice, AL_SEC_OFFSET, static_cast<float>(startTime));
+    RememberSoundForTests(voice, *sound, startTime);
     UpdateVoice(voice, settings);
     alSourcePlay(voice);
     return voice;
 }
 
-// Remembers the name of a voice's new sound, until RecordSoundOnceAudible() adds it to startedSounds. Only
-// tests need that list. A sound that continues at a later position isn't new.
-void AudioOutput::RememberSoundForTests(unsigned voice, const Sound& sound, double position) {
+// Remembers the name of a voice's new sound, until RecordSoundOnceAudible() adds it to the list of sounds
+// that were heard. Only tests need that list. A sound that goes on with another voice isn't new.
+void AudioOutput::RememberSoundForTests(unsigned voice, const Sound& sound, double startTime) {
     impl_->inaudibleSoundNames.erase(voice);  // the name of the voice's previous sound
-    const bool isNewSound = position == 0;
+    const bool isNewSound = startTime == 0;
     if (target_ == Target::Memory && isNewSound) impl_->inaudibleSoundNames[voice] = sound.name;
 }
 
@@ -301,8 +313,8 @@ void AudioOutput::UpdateVoice(unsigned voice, const VoiceSettings& settings) {
     alSourcei(voice, AL_DIRECT_FILTER, static_cast<ALint>(impl_->lowPassFilter));
 }
 
-// Adds the voice's sound to startedSounds as soon as it is loud enough to be heard. Tests find out there what
-// a player would have heard.
+// Adds the voice's sound to the list of sounds that were heard, as soon as the sound is loud enough. In that
+// list, tests find what a player would have heard.
 void AudioOutput::RecordSoundOnceAudible(unsigned voice, float volume) {
     constexpr float kMinAudibleVolume = 0.01f;
     const auto inaudibleSound = impl_->inaudibleSoundNames.find(voice);
@@ -318,24 +330,25 @@ unsigned AudioOutput::ContinueVoice(unsigned voice, const VoiceSettings& setting
     const auto partlyDecoded = impl_->partlyDecodedSounds.find(voice);
     const bool isOnlyBeginning = partlyDecoded != impl_->partlyDecodedSounds.end();
     const bool canPlayFullSound = isOnlyBeginning && partlyDecoded->second.fullSound->TryDecode();
-    if (canPlayFullSound) return PlayFullSound(voice, settings);
+    if (canPlayFullSound) return SwitchToFullSound(voice, settings);
     UpdateVoice(voice, settings);
     return voice;
 }
 
-// Continues a sound, of which a voice plays only the beginning, with a new voice at the same position. OpenAL
+// Continues a sound, of which a voice plays only the beginning, with a new voice at the same time. OpenAL
 // fades the new voice in and the old one out, so that the change can't be heard. Returns the new voice, or
 // the old one if there is no free voice.
-unsigned AudioOutput::PlayFullSound(unsigned beginningVoice, const VoiceSettings& settings) {
+unsigned AudioOutput::SwitchToFullSound(unsigned beginningVoice, const VoiceSettings& settings) {
+    // A copy, because StopVoice() removes the entry.
     const auto [fullSound, beginning, loop] = impl_->partlyDecodedSounds.at(beginningVoice);
     // Copying the samples into a buffer takes a while, in which the old voice goes on. So this happens before
-    // its position is read.
+    // the old voice's playback time is read.
     impl_->GetOrCreateBuffer(fullSound);
-    float position = static_cast<float>(beginning->Seconds());  // if the beginning is over already
-    if (Impl::IsPlaying(beginningVoice)) alGetSourcef(beginningVoice, AL_SEC_OFFSET, &position);
-    const unsigned newVoice = StartVoice(fullSound, loop, position, settings);
+    float playbackTime = static_cast<float>(beginning->Seconds());  // if the beginning is over already
+    if (Impl::IsPlaying(beginningVoice)) alGetSourcef(beginningVoice, AL_SEC_OFFSET, &playbackTime);
+    const unsigned newVoice = StartVoice(fullSound, loop, playbackTime, settings);
     if (!newVoice) return beginningVoice;
-    impl_->MoveInaudibleSoundName(beginningVoice, newVoice);
+    impl_->MoveSoundNameForTests(beginningVoice, newVoice);
     StopVoice(beginningVoice);
     return newVoice;
 }
@@ -371,8 +384,8 @@ void AudioOutput::ForgetSound(unsigned voice) {
     impl_->partlyDecodedSounds.erase(partlyDecoded);
 }
 
-void AudioOutput::SetPaused(bool paused) {
-    if (impl_ && impl_->speakers) impl_->speakers->SetPaused(paused);
+void AudioOutput::SetPaused(bool isPaused) {
+    if (impl_ && impl_->speakers) impl_->speakers->SetPaused(isPaused);
 }
 
 }  // namespace engine

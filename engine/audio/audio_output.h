@@ -1,5 +1,5 @@
-// Mixes all sounds and plays them on the audio device. The program creates one at the start. Without it, or
-// without a device, everything is silent.
+// Mixes all sounds and plays them on the audio device. The program creates an AudioOutput at the start.
+// Without one, or without an audio device, everything is silent.
 #pragma once
 
 #include <cstdint>
@@ -43,8 +43,8 @@ public:
     };
     // Returns false while the samples are being decoded. The caller tries again in the next frame.
     bool CanStart(const std::shared_ptr<const Sound>& sound) const;
-    // Plays a sound from `position`, in seconds. Returns the new voice, or 0 if the sound can't be played.
-    unsigned StartVoice(const std::shared_ptr<const Sound>& sound, bool loop, double position,
+    // Plays a sound from `startTime`, in seconds. Returns the new voice, or 0 if the sound can't be played.
+    unsigned StartVoice(const std::shared_ptr<const Sound>& sound, bool loop, double startTime,
                         const VoiceSettings& settings);
     void UpdateVoice(unsigned voice, const VoiceSettings& settings);
     // Updates a playing voice and returns it. A long sound gets a new voice when all of it has been decoded.
@@ -52,12 +52,14 @@ public:
     bool IsPlaying(unsigned voice) const;
     void ScaleVolume(unsigned voice, float factor);
     void StopVoice(unsigned voice);
-    void SetPaused(bool paused);
+    void SetPaused(bool isPaused);
 
 private:
-    unsigned PlayFullSound(unsigned beginningVoice, const VoiceSettings& settings);
+    std::shared_ptr<const Sound> PlayablePart(const std::shared_ptr<const Sound>& sound,
+                                              double startTime) const;
+    unsigned SwitchToFullSound(unsigned beginningVoice, const VoiceSettings& settings);
     void ForgetSound(unsigned voice);
-    void RememberSoundForTests(unsigned voice, const Sound& sound, double position);
+    void RememberSoundForTests(unsigned voice, const Sound& sound, double startTime);
     void RecordSoundOnceAudible(unsigned voice, float volume);
 
     struct Impl;

@@ -26,7 +26,7 @@ void AudioSource::AddSound(const std::shared_ptr<const Sound>& sound, float volu
     playingSounds_.push_back({.sound = sound,
                               .volumeScale = volumeScale,
                               .loop = loops,
-                              .positionUpdatedAt = World::current->clock.realTime});
+                              .playbackTimeUpdatedAt = World::current->clock.realTime});
     AudioMixer::Instance().Add(*this);
 }
 
@@ -52,10 +52,10 @@ bool AudioSource::IsPlaying() const {
 // Returns how many seconds of the sound have been played. If there was no frame for longer than
 // kMaxFrameTime, the program was paused, and the sound didn't go on either, so the rest of that time doesn't
 // count.
-double AudioSource::PlaybackPosition(const PlayingSound& playingSound) const {
-    constexpr double kMaxFrameTime = 0.5;
-    const double elapsed = World::current->clock.realTime - playingSound.positionUpdatedAt;
-    return playingSound.position + std::min(elapsed, kMaxFrameTime) * Speed();
+double AudioSource::CurrentPlaybackTime(const PlayingSound& playingSound) const {
+    constexpr double kMaxFrameTime = 0.5;  // seconds
+    const double elapsed = World::current->clock.realTime - playingSound.playbackTimeUpdatedAt;
+    return playingSound.playbackTime + std::min(elapsed, kMaxFrameTime) * Speed();
 }
 
 // The audio device knows best when a sound has ended, because its clock differs from ours. A device that
@@ -65,7 +65,8 @@ bool AudioSource::HasEnded(const PlayingSound& playingSound) const {
     if (playingSound.loop || !playingSound.hasStarted) return false;
     const AudioOutput* const output = playingSound.outputVoice ? AudioOutput::instance : nullptr;
     if (output && !output->IsPlaying(playingSound.outputVoice)) return true;
-    return PlaybackPosition(playingSound) >= playingSound.sound->Seconds() + (output ? kMaxDeviceDelay : 0);
+    return CurrentPlaybackTime(playingSound) >=
+           playingSound.sound->Seconds() + (output ? kMaxDeviceDelay : 0);
 }
 
 void AudioSource::OnActivated() {
@@ -77,7 +78,7 @@ void AudioSource::OnDeactivated() { Stop(); }
 // Creates an object at the position that plays the sound once, and is destroyed afterwards.
 void PlaySoundAt(const std::shared_ptr<Sound>& sound, const glm::vec3& position, float volume,
                  float maxDistance) {
-    constexpr float kMaxToMinDistance = 20;  // up to a twentieth of maxDistance, the volume is full
+    constexpr float kMaxDistancePerMinDistance = 20;  // up to a twentieth of maxDistance, the volume is full
     if (!sound) return;
     const auto object = Create("sound of " + sound->name);
     object->SetPosition(position);
@@ -85,7 +86,7 @@ void PlaySoundAt(const std::shared_ptr<Sound>& sound, const glm::vec3& position,
     source->clip = sound;
     source->volume = volume;
     source->spatialBlend = 1;
-    source->minDistance = maxDistance / kMaxToMinDistance;
+    source->minDistance = maxDistance / kMaxDistancePerMinDistance;
     source->maxDistance = maxDistance;
     source->destroysObjectAtEnd_ = true;
     source->Play();

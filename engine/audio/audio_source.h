@@ -50,14 +50,14 @@ private:
         std::shared_ptr<const Sound> sound;
         float volumeScale = 1;
         bool loop = false;
-        double position = 0;           // seconds from the start of the sound, at `positionUpdatedAt`
-        double positionUpdatedAt = 0;  // real time in seconds
-        bool hasStarted = false;       // a new sound waits for the next frame, or until it is decoded
-        unsigned outputVoice = 0;      // the voice in AudioOutput, or 0 if there is none
+        double playbackTime = 0;           // seconds of the sound that were played at `playbackTimeUpdatedAt`
+        double playbackTimeUpdatedAt = 0;  // real time in seconds
+        bool hasStarted = false;           // a new sound waits for the next frame, or until it is decoded
+        unsigned outputVoice = 0;          // the voice in AudioOutput, or 0 if there is none
     };
     void AddSound(const std::shared_ptr<const Sound>& sound, float volumeScale, bool loops);
     float Speed() const;
-    double PlaybackPosition(const PlayingSound& playingSound) const;
+    double CurrentPlaybackTime(const PlayingSound& playingSound) const;
     bool HasEnded(const PlayingSound& playingSound) const;
 
     std::vector<PlayingSound> playingSounds_;

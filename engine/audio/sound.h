@@ -1,5 +1,5 @@
 // An asset with 16-bit samples. Most sounds of a match are never heard. Therefore the samples stay compressed
-// until the sound is played. AudioOutput then copies them, and releases them here.
+// until the sound is played. AudioOutput then copies the decoded samples, and calls ReleaseSamples().
 #pragma once
 
 #include <cstdint>

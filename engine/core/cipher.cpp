@@ -63,11 +63,12 @@ std::string ToBase64(std::string_view bytes) {
 std::string FromBase64(std::string_view text) {
     while (!text.empty() && (text.back() == '\n' || text.back() == '\r')) text.remove_suffix(1);
 
-    // The last group of 4 characters may be filled up with one or two "=". They must not appear anywhere
-    // else, but OpenSSL doesn't check that.
-    const std::size_t padding = text.size() - (text.find_last_not_of('=') + 1);
+    // The last group of 4 characters may be filled up with one or two "=". This character must not appear
+    // anywhere else, but OpenSSL doesn't check that.
+    const std::string_view withoutPadding = text.substr(0, text.find_last_not_of('=') + 1);
+    const std::size_t padding = text.size() - withoutPadding.size();
     const bool hasValidLength = text.size() % 4 == 0 && text.size() < INT_MAX;
-    const bool hasValidPadding = padding <= 2 && text.find('=') >= text.size() - padding;
+    const bool hasValidPadding = padding <= 2 && withoutPadding.find('=') == withoutPadding.npos;
     if (!hasValidLength || !hasValidPadding) throw CipherError("invalid Base64");
 
     std::string bytes(text.size() / 4 * 3, '\0');

@@ -55,7 +55,8 @@ std::optional<int> ParseDigits(std::string_view text, std::size_t digits) {
     return number;
 }
 
-// Returns the part of a date that a letter stands for in patterns: 'y' is the year.
+// Returns the part of a date that a letter stands for in patterns: 'y' is the year. The letter has to be one
+// of the six that FirstToken() recognises as a number.
 int& DatePartForLetter(char letter, Date::Parts& parts) {
     switch (letter) {
         case 'y':
@@ -68,7 +69,7 @@ int& DatePartForLetter(char letter, Date::Parts& parts) {
             return parts.hour;
         case 'm':
             return parts.minute;
-        default:
+        default:  // 's'
             return parts.second;
     }
 }

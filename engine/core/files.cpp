@@ -26,6 +26,19 @@ bool WriteAll(int descriptor, std::string_view bytes) {
     return true;
 }
 
+// Creates a file with this content. If that fails, returns false, sets `error` to the reason (errno), and
+// leaves no file behind. If `isDurable` is set, the file survives a power cut.
+bool CreateFile(const std::string& file, std::string_view bytes, bool isDurable, unsigned permissions,
+                int& error) {
+    const int descriptor = open(file.c_str(), O_WRONLY | O_CREAT | O_TRUNC | O_CLOEXEC, permissions);
+    const bool isOpen = descriptor >= 0;
+    const bool isWritten = isOpen && WriteAll(descriptor, bytes) && (!isDurable || fsync(descriptor) == 0);
+    error = errno;  // before close(), which may change errno
+    if (isOpen) close(descriptor);
+    if (isOpen && !isWritten) std::remove(file.c_str());
+    return isWritten;
+}
+
 }  // namespace
 
 // Reads a whole file, or returns null. Normally one read is enough. A pipe or a file that grows meanwhile
@@ -53,7 +66,8 @@ std::optional<std::string> ReadFile(const std::filesystem::path& file) {
     return bytes;
 }
 
-// Maps a file into memory, or returns null. The deleter of the returned pointer ends the mapping.
+// Maps a file into memory. The deleter of the returned pointer ends the mapping. Returns null if the file
+// can't be read, and also if it is empty, because mmap() can't map 0 bytes.
 std::shared_ptr<const std::string_view> MapFile(const std::filesystem::path& file) {
     const int descriptor = open(file.c_str(), O_RDONLY | O_CLOEXEC);
     if (descriptor < 0) return nullptr;
@@ -73,21 +87,17 @@ std::shared_ptr<const std::string_view> MapFile(const std::filesystem::path& fil
 // and never half of it.
 bool WriteFile(const std::filesystem::path& file, std::string_view bytes, bool isDurable,
                unsigned permissions) {
-    std::error_code ignored;  // if the folder is still missing, open() below fails, and its error is logged
+    std::error_code ignored;  // if the folder is still missing, CreateFile() fails, and its error is logged
     std::filesystem::create_directories(file.parent_path(), ignored);
     // The name contains the process id, because two programs may write the same file at once.
     const std::string temporary = file.string() + "." + std::to_string(getpid()) + ".new";
-    const int descriptor = open(temporary.c_str(), O_WRONLY | O_CREAT | O_TRUNC | O_CLOEXEC, permissions);
-    const bool isOpen = descriptor >= 0;
-    const bool isWritten = isOpen && WriteAll(descriptor, bytes) && (!isDurable || fsync(descriptor) == 0);
-    int error = errno;  // close() may change errno
-    if (isOpen) close(descriptor);
-    if (isWritten) {
+    int error = 0;
+    if (CreateFile(temporary, bytes, isDurable, permissions, error)) {
         if (std::rename(temporary.c_str(), file.c_str()) == 0) return true;
         error = errno;
+        std::remove(temporary.c_str());
     }
     Log(file.string() + " can't be written: " + std::strerror(error));
-    if (isOpen) std::remove(temporary.c_str());
     return false;
 }
 

@@ -1,4 +1,5 @@
-// The log. While a World exists, it decides where the lines go; otherwise that's the error output.
+// The log. While a World exists, it decides where the lines go. Otherwise, they go to the standard error
+// output.
 #pragma once
 
 #include <string>

@@ -11,7 +11,8 @@ public:
     using Clock = std::chrono::steady_clock;
 
     static void Wake();  // may be called by any thread
-    // Returns whether Wake was called since the last sleep. In that case the sleep ends early.
+    // Sleeps until this time, or until Wake() is called. Returns whether Wake() has ended the sleep early. A
+    // call since the last sleep counts, too.
     static bool SleepUntil(Clock::time_point time);
 };
 

@@ -39,7 +39,8 @@ glm::quat RotationFacing(const glm::vec3& forward, const glm::vec3& up = {0, 1, 
 // Returns the shortest rotation that turns one direction into the other.
 glm::quat RotationBetween(const glm::vec3& from, const glm::vec3& to);
 
-// Both interpolate the shorter way round. Nlerp is faster, but its speed isn't constant.
+// Slerp and Nlerp interpolate between two rotations, the shorter way round. Nlerp is faster, but its speed
+// isn't constant.
 glm::quat Slerp(const glm::quat& from, const glm::quat& to, float fraction);
 glm::quat Nlerp(const glm::quat& from, const glm::quat& to, float fraction);
 

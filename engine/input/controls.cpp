@@ -31,10 +31,10 @@ float Controls::Axis(std::string_view name) const {
     return name == "Mouse ScrollWheel" ? wheel_ : 0;
 }
 
-void Controls::QueueKey(int key, bool down) { queuedKeyChanges_.push_back({key, down}); }
+void Controls::QueueKey(int key, bool isDown) { queuedKeyChanges_.push_back({key, isDown}); }
 void Controls::QueueTouch(const Touch& event) { queuedTouchEvents_.push_back(event); }
-void Controls::QueueMouse(const glm::vec2& moved, float wheel) {
-    nextMouseMovement_ += moved;
+void Controls::QueueMouse(const glm::vec2& movement, float wheel) {
+    nextMouseMovement_ += movement;
     nextWheel_ += wheel;
 }
 
@@ -43,7 +43,7 @@ void Controls::QueueMouse(const glm::vec2& moved, float wheel) {
 void Controls::ReleaseAll() {
     for (const auto& [key, state] : keys_)
         if (state.isHeld) QueueKey(key, false);
-    // Presses that are still queued have to be followed by a release, too.
+    // Keys whose presses are still queued have to be released, too.
     for (const KeyChange& change : std::vector(queuedKeyChanges_))
         if (change.isDown) QueueKey(change.key, false);
     for (const Finger& finger : fingers_)
@@ -80,8 +80,8 @@ void Controls::UpdateKeys() {
     }
 }
 
-// Whether this change has to wait for the next frame, because another change that waits has to come before
-// it: one of the same key, or an earlier press of an ordered key.
+// Whether this change has to wait for the next frame, because an earlier change also waits, and has to come
+// first: a change of the same key, or the press of an ordered key.
 bool Controls::MustWait(const KeyChange& change) const {
     return std::ranges::any_of(queuedKeyChanges_, [&](const KeyChange& waiting) {
         return waiting.key == change.key || (IsOrderedPress(waiting) && IsOrderedPress(change));
@@ -134,12 +134,12 @@ void Controls::UpdateFingers() {
     std::erase_if(fingers_, [](const Finger& finger) { return finger.phase == Touch::Phase::Up; });
     for (Finger& finger : fingers_) {
         finger.movement = {0, 0};
-        finger.phase = Touch::Phase::Moved;  // also while the finger rests
+        finger.phase = Touch::Phase::Moved;  // a finger that rests has this phase, too
     }
     std::vector<int> changedFingers;  // the fingers that came down or were lifted in this frame
     const std::vector<Touch> touchEvents = std::exchange(queuedTouchEvents_, {});
     for (const Touch& event : touchEvents) {
-        pointer_ = event.position;  // even if the event itself has to wait
+        pointerPosition_ = event.position;  // at once, so that the pointer never lags behind
         if (event.phase == Touch::Phase::Hovering) continue;
         if (MustWait(event, changedFingers)) {
             queuedTouchEvents_.push_back(event);  // for the next frame

@@ -37,24 +37,25 @@ public:
     };
     const std::vector<Finger>& Fingers() const { return fingers_; }
     // The position of the mouse or of the finger that moved last, in pixels.
-    glm::vec2 PointerPosition() const { return pointer_; }
+    glm::vec2 PointerPosition() const { return pointerPosition_; }
 
     // A locked cursor is hidden, and moving the mouse turns the view. Only while the cursor is free, a finger
     // on the screen counts as the left mouse button.
     bool isCursorLocked = false;
 
     // Presses of these keys are never reordered, because the last one has to win: for example those that
-    // choose a weapon. They also drop clicks that are still queued, because the player meant the previous
-    // weapon. All other keys take effect as early as possible, even before keys that were pressed earlier.
+    // choose a weapon. Such a press also drops clicks that are still queued, because the player meant the
+    // previous weapon. All other keys take effect as early as possible, even before keys that were pressed
+    // earlier.
     std::set<int> orderedKeys;
 
     bool usesTouch = true;  // false after the mouse was used, until a finger touches the screen
 
     // ---- input from the window's events, or from tests ----
 
-    void QueueKey(int key, bool down);
+    void QueueKey(int key, bool isDown);
     void QueueTouch(const Touch& event);
-    void QueueMouse(const glm::vec2& moved, float wheel);
+    void QueueMouse(const glm::vec2& movement, float wheel);
     void ReleaseAll();  // releases all keys and fingers, because the window has lost the focus
 
     // Applies what was queued since the last frame.
@@ -84,8 +85,8 @@ private:
     std::vector<KeyChange> queuedKeyChanges_;  // to be applied in the next frames
     std::vector<Touch> queuedTouchEvents_;     // to be applied in the next frames
     std::vector<Finger> fingers_;
-    bool isMouseButtonHeld_ = false;  // the left one; fingers don't count
-    glm::vec2 pointer_{0, 0};
+    bool isMouseButtonHeld_ = false;  // the left mouse button itself; fingers don't count
+    glm::vec2 pointerPosition_{0, 0};
     glm::vec2 mouseMovement_{0, 0}, nextMouseMovement_{0, 0};  // in this frame, and in the next one
     float wheel_ = 0, nextWheel_ = 0;
     long frame_ = 0, pressCount_ = 0;

@@ -264,7 +264,7 @@ TEST(Animator, LookAtAndAimSolverTurnBonesToTheirTarget) {
     const auto spine = Create("spine", gun.object), chest = Create("chest", spine),
                head = Create("head", chest);
     gun.animator->Rebind();
-    gun.animator->lookAt = {.weight = 1, .clamp = 0.5f, .position = {10, 0, 0}};
+    gun.animator->lookAt = {.weight = 1, .maxAngle = 90, .position = {10, 0, 0}};
     gun.app.RunFrames(1);
     EXPECT_NEAR(head->Global().Forward().x, 1, 0.01);
 
@@ -307,7 +307,8 @@ TEST(AnimationFiles, ErrorMessagesNameTheProblem) {
     const std::pair<const char*, const char*> cases[] = {
         {R"({"clips": [{"name": "a", "seconds": 0}]})", "clip a has an invalid length"},
         {R"({"clips": [{"name": "a", "second": 1}]})", "unknown field: second"},
-        {R"({"clips": [{"name": "a", "events": [[2, "Key"]]}]})", "an event outside its time"},
+        {R"({"clips": [{"name": "a", "events": [[2, "Key"]]}]})",
+         "an event before its start or after its end"},
         {R"({"clips": [{"name": "a", "keys": [{"at": 0, "pose": "none"}]}]})", "no pose called none"},
         {R"({"clips": [{"name": "a", "keys": [{"at": 0.5, "b": [1, 2]}]}]})", "neither 3 nor 6 numbers"},
         {R"({"clips": [{"name": "a"}, {"name": "a"}]})", "two clips called a"},
