@@ -92,7 +92,9 @@ private:
                                             std::vector<std::uint32_t> triangles, const AgentSettings& agent);
     void BuildAllTiles();
     bool BuildTiles(const std::vector<glm::ivec2>& tiles);
-    void RebuildTilesThatTouch(const std::vector<Aabb>& boxes);
+    void RebuildTilesInside(const std::vector<Aabb>& boxes);
+    void RebuildTilesAt(const std::vector<glm::vec3>& points);
+    Aabb AreaAffectedBy(const Aabb& obstacle) const;
     bool ReplaceTile(int x, int y, TileData data);
     DetourMesh& WaitForBuild() const;
 

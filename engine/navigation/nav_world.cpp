@@ -21,7 +21,7 @@ void NavWorld::Update() {
     for (const auto& agent : std::vector(agents))
         if (agent && agent->IsRunning()) agent->Advance(deltaTime);
     for (const auto& agent : std::vector(agents))
-        if (agent && agent->IsRunning() && agent->avoidsAgents) agent->AvoidAgents(deltaTime);
+        if (agent && agent->IsRunning() && agent->avoidsAgents) agent->SeparateFromAgents(deltaTime);
 }
 
 // Passes the links to the mesh: places where agents jump or climb from one point to another. NavPath::links
