@@ -48,7 +48,8 @@ public:
     // Returns the progress of all running downloads added up, like 1.5 for three files that are half loaded.
     static float ProgressOfRunningDownloads();
 
-    // Lets tests answer all further requests themselves, at the start of the next frame. Null ends that.
+    // Lets tests answer all further requests themselves, at the start of the next frame. With null, requests
+    // go to the real servers again.
     static void SetMockServer(std::function<HttpResponse(const HttpRequest&)> mockServer);
 };
 
