@@ -78,8 +78,9 @@ btTransform AnchorRelativeTo(const RigidBodyState* body, const Pose& anchor) {
 
 }  // namespace
 
-// Connects two simulated bodies at the joint's anchor. `otherBody` is null if the body hangs from a kinematic
-// one or from a point in the world.
+// Connects a simulated body with `otherBody` at the joint's anchor. If `otherBody` is null, the body hangs
+// from a fixed point in the world. So it does if the connected body is kinematic, because Bullet's world
+// doesn't contain kinematic bodies; FollowKinematicBody() then moves the point.
 void PhysicsWorld::CreateConstraint(CharacterJoint& joint, RigidBodyState& body, RigidBodyState* otherBody) {
     JointState& state = *joint.state_;
     RemoveConstraint(state);

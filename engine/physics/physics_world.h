@@ -33,8 +33,8 @@ struct ColliderState {
 
     Collider& component;
     const unsigned long id;            // grows with each activated collider
-    const bool isCharacterController;  // whose capsule stays upright and moves by itself
-    std::size_t listIndex = 0;         // in PhysicsWorld::colliders_
+    const bool isCharacterController;  // its capsule stays upright, however the object rotates
+    std::size_t indexInColliders = 0;  // this collider's index in PhysicsWorld::colliders_
     // The shape and scale from which bulletShape was made.
     ColliderShape shape;
     glm::vec3 scale{0, 0, 0};
@@ -59,6 +59,7 @@ struct RigidBodyState {
 
     RigidBody& component;
     std::vector<BodyCollider> colliders;
+    bool hasLostCollider = false;  // a collider was deactivated, but its shape is still in compoundShape
     // Convex hulls that replace mesh colliders, because those can't move in Bullet.
     std::vector<std::unique_ptr<btCollisionShape>> hulls;
     btCompoundShape compoundShape;
@@ -100,13 +101,13 @@ public:
     // Moves the colliders on these layers to where their objects are now.
     void SyncTransforms(LayerMask layers);
     btCollisionWorld& BulletWorld() { return world_; }
-    btScalar MaxCastLength(const btVector3& from);  // reaches every collider
+    btScalar MaxCastLength(const btVector3& from);  // a cast of this length reaches every collider
     // Adds all colliders whose bounding boxes touch the given one.
     void FindCollidersInBox(const btVector3& aabbMin, const btVector3& aabbMax,
                             std::vector<const ColliderState*>& found);
 
     static bool IsCollider(const btBroadphaseProxy& proxy) {
-        return proxy.m_collisionFilterGroup == kColliders;
+        return proxy.m_collisionFilterGroup == kColliderGroup;
     }
     static ColliderState& ColliderStateOf(const btCollisionObject& object) {
         return *static_cast<ColliderState*>(object.getUserPointer());
@@ -115,7 +116,7 @@ public:
     static bool CanCollide(const Collider& a, const Collider& b);
 
 private:
-    enum CollisionGroup : int { kColliders = 1, kRigidBodies = 2 };
+    enum CollisionGroup : int { kColliderGroup = 1, kRigidBodyGroup = 2 };
     struct Dispatcher : btCollisionDispatcher {
         using btCollisionDispatcher::btCollisionDispatcher;
         bool needsCollision(const btCollisionObject* a, const btCollisionObject* b) override;
@@ -138,6 +139,7 @@ private:
 
     void MarkAllLayersUnsynced() { syncedLayers_ = 0; }
     void UpdateCollider(ColliderState& collider);
+    void UpdateBulletTransform(ColliderState& collider, const Pose& pose);
 
     void PrepareBody(RigidBodyState& body);
     void SetSimulated(RigidBodyState& body, bool isSimulated);

@@ -15,10 +15,10 @@ class RigidBody : public Component {
 public:
     float mass = 1;
     float drag = 0;             // the fraction of its speed that the body loses per second
-    float angularDrag = 0.05f;  // the fraction of its angular velocity that it loses per second
+    float angularDrag = 0.05f;  // the fraction of its angular velocity that the body loses per second
     glm::vec3 velocity{0, 0, 0};
     glm::vec3 angularVelocity{0, 0, 0};  // radians per second around each axis
-    float maxAngularVelocity = 7;
+    float maxAngularVelocity = 7;        // radians per second
     bool hasGravity = true;
     bool isKinematic = false;  // only the object's transform moves the body, not forces or collisions
     bool canCollide = true;    // the body collides with others and triggers notice it
