@@ -17,11 +17,11 @@ REGISTER_COMPONENT(NavAgent)
 
 namespace {
 
-// In each frame, an agent takes a step. If it covers less than this fraction of the step, something slows it,
-// and it looks for another path.
+// In each frame, an agent takes a step. An agent that covers less than this fraction of the step is slowed by
+// something, and looks for another path.
 constexpr float kSlowedFraction = 0.6f;
-// An agent that is already slowed and covers less than this fraction is stuck. It gives up the path's next
-// corner, and continues to the one after it.
+// An agent that is already slowed and covers less than this fraction is stuck. The agent gives up the path's
+// next corner, and continues to the following one.
 constexpr float kStuckFraction = 0.25f;
 // The speed at which an agent steps aside for another one, as a fraction of its walking speed.
 constexpr float kSidestepFraction = 0.7f;
@@ -83,7 +83,7 @@ NavPath JoinAtFirstTurn(NavPath pathToTurn, const NavPath& sharedPath) {
 
 // Returns the greatest speed at which an agent can still stop within the distance.
 float BrakingSpeed(float acceleration, float distance) {
-    constexpr float kMinSpeed = 0.01f;  // is added, so that the agent doesn't stop before it arrives
+    constexpr float kMinSpeed = 0.01f;  // added, so that the agent doesn't stop before it arrives
     return std::sqrt(2 * acceleration * distance) + kMinSpeed;
 }
 
@@ -142,8 +142,8 @@ void NavAgent::MatchSideOfSharedPath(const glm::vec3& sharedStart, const glm::ve
     path_ = JoinAtFirstTurn(std::move(pathToTurn), sharedPath);
 }
 
-// Paths touch the corners that they go around. This moves each corner of the path away from the wall by up to
-// cornerClearance, but not beyond the middle of a narrow passage, and only if the path stays free.
+// Paths touch the corners that they go around. This function moves each corner of the path away from the wall
+// by up to `cornerClearance`, but not beyond the middle of a narrow passage, and only if the path stays free.
 void NavAgent::MoveCornersOffWalls() {
     if (cornerClearance <= 0) return;
     const NavMesh* const mesh = NavWorld::Instance().Mesh();
@@ -154,7 +154,7 @@ void NavAgent::MoveCornersOffWalls() {
         if (isLinkEnd) continue;
         const glm::vec3 &oldPrevious = oldCorners[i - 1], &corner = oldCorners[i], &next = oldCorners[i + 1];
         const glm::vec3 target = PositionOffWall(*mesh, oldPrevious, corner, next, cornerClearance);
-        // The agent comes from where the previous corner is now, so the path has to be free from there.
+        // The loop has already moved the previous corner, and the path has to be free from its new position.
         const glm::vec3& movedPrevious = path_.corners[i - 1];
         path_.corners[i] = FreePositionTowards(*mesh, movedPrevious, corner, next, target);
     }
@@ -253,7 +253,8 @@ float NavAgent::DistanceThisFrame(float seconds) const {
     if (!HasPath() || isStopped || !hasDistanceLeft || isWaitingAtLink) return 0;
 
     // Agents only move horizontally on the ground, but also up and down on links. Other code may have set a
-    // high velocity, for example to throw the agent into the air; then it continues at its normal speed.
+    // high velocity, for example to throw the agent into the air; afterwards the agent continues at its
+    // normal speed.
     const glm::vec3 walkingVelocity = IsOnLink() ? velocity : Horizontal(velocity);
     const float currentSpeed = std::min(glm::length(walkingVelocity), speed);
     const float targetSpeed = std::min(speed, BrakingSpeed(acceleration, remaining));
@@ -301,7 +302,7 @@ bool NavAgent::WalkToNextCorner(const NavMesh& mesh, float& distance) {
     const bool wasSlowed = isSlowed_;
     isSlowed_ = !hasArrived && coveredFraction <= kSlowedFraction;
     if (isSlowed_ && !wasSlowed) {
-        // Other agents may have pushed this one behind a corner, so it needs another path.
+        // Other agents may have pushed this agent behind a corner, so it needs another path.
         Repath();
         return false;
     }
@@ -325,7 +326,7 @@ float NavAgent::StepTowards(const glm::vec3& target, float step, const NavMesh& 
     return glm::distance(start, position_) / std::max(step, kMinStep);
 }
 
-// Pushes the agent out of others that it overlaps, but not faster than it can walk in this many seconds.
+// Pushes the agent away from other agents that it overlaps, but no farther than it can walk in this time.
 void NavAgent::SeparateFromAgents(float seconds) {
     const NavMesh* const mesh = NavWorld::Instance().Mesh();
     if (!mesh || IsOnLink()) return;

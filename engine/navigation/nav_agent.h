@@ -19,11 +19,11 @@ public:
     float stoppingDistance = 0;  // how far from the destination the agent stops
     float radius = 0.5f;
     float height = 2;
-    float cornerClearance = 0;    // extra distance to corners, for agents larger than the mesh was built for
-    bool isStopped = false;       // pauses the agent, which keeps its destination
-    bool updatesPosition = true;  // moves the object; otherwise only NextPosition() changes
-    bool updatesRotation = true;  // turns the object to where it goes
-    bool avoidsAgents = false;    // steps aside for other agents
+    float cornerClearance = 0;    // extra distance from walls, for agents larger than the mesh was built for
+    bool isStopped = false;       // pauses the agent without changing its destination
+    bool updatesPosition = true;  // moves the object with the agent; otherwise only NextPosition() changes
+    bool updatesRotation = true;  // turns the object in the direction in which the agent walks
+    bool avoidsAgents = false;    // the agent steps aside for other agents
     NavAreas areas = kAllAreas;   // areas that the agent can use
     // Whether the agent crosses links, which are places to jump or climb, by itself. Otherwise it waits at a
     // link's start until CompleteLink() is called.
@@ -43,7 +43,7 @@ public:
     void ResetPath();
     bool HasPath() const { return path_.status != NavPath::NotFound; }
     const NavPath& Path() const { return path_; }  // begins where the agent was when the path was found
-    float RemainingDistance() const;               // along the path; 0 without a path
+    float RemainingDistance() const;               // the length of the rest of the path; 0 without a path
 
     // The agent's position on the mesh. The object is there, too, unless updatesPosition is false.
     glm::vec3 NextPosition() const { return position_; }
@@ -60,8 +60,8 @@ public:
     bool IsOnLink() const { return path_.links.contains(nextCorner_ - 1); }
     Ref<NavLink> NextLink() const;  // the agent's current link, or the next one on its path
     glm::vec3 LinkEnd() const { return IsOnLink() ? path_.corners[nextCorner_] : position_; }
-    // Moves the agent to the ground near `landing`, or to the link's end if there is none. From there it
-    // continues to its destination.
+    // Moves the agent to the ground near `landing`, or to the link's end if there is none. From there the
+    // agent continues to its destination.
     void CompleteLink(const glm::vec3& landing);
 
     HAS_FIELDS(NavAgent)

@@ -35,12 +35,12 @@ constexpr float kMinCellHeight = 0.05f;
 constexpr std::size_t kBuildThreads = 4;
 constexpr int kMaxPolygonVertices = 6;
 constexpr int kMaxPathPolygons = 2048;
-constexpr int kMaxSearchNodes = 4096;  // visited by a path search
+constexpr int kMaxSearchNodes = 4096;  // the most nodes that a path search visits
 constexpr float kMinSnapRadius = 1;    // metres; the ends of paths and links snap to ground this near
 
 const dtQueryFilter kAnyArea;
 
-// Frees memory with the function that belongs to its type in Recast or Detour.
+// Frees an object of Recast or Detour with the library's function for objects of this type.
 template <class T, void (*free)(T*)>
 struct RecastDeleter {
     void operator()(T* object) const { free(object); }
@@ -93,7 +93,7 @@ struct NavMesh::DetourMesh {
     Aabb bounds;
     float cellSize = 0, cellHeight = 0;
     glm::ivec2 tileCount{0, 0};
-    std::vector<Aabb> triangleBounds;  // for each triangle of the map
+    std::vector<Aabb> triangleBounds;  // the bounding box of each triangle of the map
     RecastPointer<dtNavMesh, dtFreeNavMesh> mesh{dtAllocNavMesh()};
     RecastPointer<dtNavMeshQuery, dtFreeNavMeshQuery> query{dtAllocNavMeshQuery()};
     std::future<void> build;  // builds the tiles in the background; invalid after the first WaitForBuild()
@@ -296,8 +296,9 @@ void NavMesh::TileBuilder::InitRecastConfig() {
     config.minRegionArea = 60;    // cells; smaller islands, such as gaps between objects, are left out
     config.mergeRegionArea = 20;  // cells; smaller areas are merged with their neighbours
     config.maxVertsPerPoly = kMaxPolygonVertices;
-    config.detailSampleDist = 6 * config.cs;      // between the points where the ground's height is measured
-    config.detailSampleMaxError = 2 * config.ch;  // by which the mesh's height may differ from the ground's
+    // The ground's height is measured at points with this distance.
+    config.detailSampleDist = 6 * config.cs;
+    config.detailSampleMaxError = 2 * config.ch;  // how far the mesh may be above or below the ground
     // Each tile also sees the ground of its neighbours up to this border, so that the tiles' edges match.
     config.borderSize = config.walkableRadius + kExtraBorderCells;
     config.width = config.height = kCellsPerTileSide + 2 * config.borderSize;
@@ -356,7 +357,7 @@ PolygonHeightsPointer NavMesh::TileBuilder::MeasureHeights(const rcPolyMesh& pol
     return heights;
 }
 
-// Adds a triangle of the map to the heightfield. It's walkable if it isn't steeper than agents can climb.
+// Adds a triangle of the map to the heightfield, as walkable ground unless it's too steep for agents.
 void NavMesh::TileBuilder::RasterizeTriangle(std::size_t triangle, rcHeightfield& heightfield) {
     const glm::vec3* vertices[3];
     for (std::size_t i = 0; i < 3; ++i)
@@ -413,8 +414,8 @@ void NavMesh::TileBuilder::BlockObstacles(rcCompactHeightfield& cells) {
     }
 }
 
-// Finds the links that begin in this tile, because Detour stores each link in the tile of its start. All of
-// them can be crossed in both directions.
+// Finds the links that begin in this tile, because Detour stores each link in the tile of its start. All
+// links can be crossed in both directions.
 NavMesh::TileBuilder::TileLinks NavMesh::TileBuilder::FindLinks() const {
     TileLinks found;
     const Aabb tile = navMesh.detour_->TileBounds(x, y);
@@ -510,7 +511,7 @@ bool NavMesh::ReplaceTile(int x, int y, TileData data) {
     if (!data.bytes) return false;
     if (dtStatusFailed(mesh.addTile(data.bytes.get(), data.size, DT_TILE_FREE_DATA, 0, nullptr)))
         return false;
-    data.bytes.release();  // the mesh frees them
+    data.bytes.release();  // the mesh frees the bytes from now on
     return true;
 }
 
@@ -583,8 +584,8 @@ float NavPath::Length() const {
     return length;
 }
 
-// Finds the polygons that the shortest path crosses. If the goal can't be reached, the last one is the
-// reachable polygon nearest to it. The result is valid until the next call.
+// Finds the polygons that the shortest path crosses. If the goal can't be reached, the last polygon is the
+// reachable one nearest to the goal. The result is valid until the next call.
 std::span<const dtPolyRef> NavMesh::DetourMesh::FindPolygons(const Position& start, const Position& goal,
                                                              NavAreas areas) const {
     static dtPolyRef polygons[kMaxPathPolygons];  // static, because the result refers to this array
@@ -613,7 +614,7 @@ void NavMesh::DetourMesh::SetCornersAndLinks(NavPath& path, const glm::vec3& sta
         if (!isLinkStart) continue;
         const dtOffMeshConnection* link = mesh->getOffMeshConnectionByRef(cornerPolygons[i]);
         if (!link) continue;
-        const unsigned linkIndex = link->userId;  // as set by CreateDetourData()
+        const unsigned linkIndex = link->userId;  // CreateDetourData() has set this id
         path.links[i] = static_cast<int>(linkIndex);
     }
 }
@@ -679,8 +680,8 @@ glm::vec3 NavMesh::MoveAlongSurface(const glm::vec3& from, const glm::vec3& to) 
     return end;
 }
 
-// Whether an agent can walk from one point to the other without a turn. That is so if the line between them
-// never leaves the mesh.
+// Whether an agent can walk from one point to the other without a turn, because the straight line between the
+// points never leaves the mesh.
 bool NavMesh::HasStraightPath(const glm::vec3& from, const glm::vec3& to) const {
     const DetourMesh& detour = WaitForBuild();
     const auto start = detour.FindNearest(from, {agent_.radius, agent_.height, agent_.radius});

@@ -19,7 +19,7 @@ public:
     std::vector<Ref<NavLink>> links;
     std::vector<Ref<NavAgent>> agents;
 
-    NavMesh* Mesh() const;  // of the NavGround that was activated last; null if none is active
+    NavMesh* Mesh() const;  // the mesh of the NavGround that was activated last, or null
 
     // Adds an activated component to one of the lists above, like &NavWorld::agents, and makes sure that
     // Update() is called in each frame.
@@ -40,8 +40,8 @@ private:
     void UpdateLinks(NavMesh& mesh);
     void UpdateObstacles(NavMesh& mesh);
 
-    // What UpdateObstacles() has seen when it last set the mesh's obstacles. They are set again if it
-    // changes.
+    // The state of the world when UpdateObstacles() last set the mesh's obstacles. If one of these values has
+    // changed, the obstacles are set again.
     const NavMesh* lastMesh_ = nullptr;
     unsigned lastMoveCount_ = 0;  // Transform::TotalMoveCount()
     std::size_t lastObstacleCount_ = 0;
