@@ -84,7 +84,7 @@ public:
 private:
     using OnTransferred = void(error_code, std::size_t bytes);
     using TransferHandler = std::function<OnTransferred>;
-    // Connection::Write takes only this type of list, like it takes only one type of handler.
+    // The list of buffers that Connection::Write() takes. A single type keeps the compile time short.
     using WriteBuffers = std::array<asio::const_buffer, 8>;
 
     // The TCP connection and its encryption. Read and Write take only one type of handler, because the
@@ -166,7 +166,7 @@ std::shared_ptr<asio::ssl::context> ClientTlsContext(const std::string& trustedC
 }
 
 // Returns the addresses of a host. The system's function for that can block for long if the name server
-// doesn't respond, so it runs on a thread of its own, which nothing else has to wait for.
+// doesn't respond, so it runs on a separate thread, and the network thread can go on.
 Task<std::vector<tcp::endpoint>> ResolveHost(std::string host, std::string port, Milliseconds timeout) {
     struct Lookup {
         std::atomic<bool> isFinished = false;
@@ -358,7 +358,7 @@ public:
 
 private:
     void SetOptions(const Options& options) {
-        socket_.next_layer().RemoveTimeout();  // the WebSocket has its own
+        socket_.next_layer().RemoveTimeout();  // because the WebSocket has a timeout of its own
         options_ = options;
         SetIdleTimeout(options.idleTimeout);
         socket_.read_message_max(options.maxMessageSize);
@@ -399,7 +399,7 @@ public:
         co_await http::async_read(stream_, buffer_, parser, asio::redirect_error(asio::use_awaitable, error));
         if (IsInvalidRequest(error)) throw std::runtime_error(error.message());
         if (error) co_return std::nullopt;
-        request_ = parser.release();  // is kept, because UpgradeToWebSocket() needs all of it
+        request_ = parser.release();  // the request is kept, because UpgradeToWebSocket() needs all of it
         co_return Request{.method = std::string(request_.method_string()),
                           .target = std::string(request_.target()),
                           .headers = ToHeaders(request_),

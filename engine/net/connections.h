@@ -25,7 +25,7 @@ namespace engine {
 namespace asio = boost::asio;
 
 template <class T = void>
-using Task = asio::awaitable<T>;  // what a coroutine returns
+using Task = asio::awaitable<T>;  // the return type of coroutines on the network thread
 using Milliseconds = std::chrono::milliseconds;
 
 // Suspends the calling coroutine for this time, while its thread runs other coroutines.
@@ -36,7 +36,8 @@ std::string ErrorText(const std::exception& error);
 
 // ---- clients ----
 
-// The server's certificate has expired or isn't valid yet. Usually this machine's clock is wrong.
+// The server's certificate has expired or isn't valid yet. The usual reason is that this machine's clock is
+// wrong.
 struct CertificateDateError : std::runtime_error {
     using runtime_error::runtime_error;
 };
@@ -86,7 +87,7 @@ public:
         Milliseconds handshakeTimeout;
         // If the other side is silent for this time, the connection is closed. 0 means never.
         Milliseconds idleTimeout;
-        // Whether pings are sent after half the idle timeout. The other side has to answer them, so that it's
+        // Whether pings are sent after half the idle timeout. The other side has to answer pings, so it's
         // silent only if the connection is dead.
         bool sendsPings;
         std::size_t maxMessageSize;  // bytes

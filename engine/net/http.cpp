@@ -121,7 +121,7 @@ private:
             const auto [connection, isReused] = co_await TakeConnection(url, settings);
             Attempt attempt = co_await TryDownload(connection, request, settings);
             // If nothing came over a reused connection, the server had probably closed it while it was idle.
-            // This has to be found out before Release(), which may destroy the connection.
+            // HasReceivedData() is called before Release(), because that may destroy the connection.
             const bool wasClosedWhileIdle = isReused && !connection->HasReceivedData();
             Release(connection, url);
             if (!attempt.error) co_return std::move(attempt.response);
@@ -306,7 +306,7 @@ struct HttpClient : Object {
     std::unordered_map<std::uint64_t, PendingRequest> pendingRequests;  // by id
     std::uint64_t lastId = 0;
     std::function<HttpResponse(const HttpRequest&)> mockServer;       // null outside of tests
-    std::vector<std::pair<std::uint64_t, HttpRequest>> mockRequests;  // for the mock server, with their ids
+    std::vector<std::pair<std::uint64_t, HttpRequest>> mockRequests;  // with their ids
 };
 
 }  // namespace

@@ -1,4 +1,5 @@
-// A hub connection over a WebSocket. When that breaks, the connection is restored over a new one.
+// A hub connection over a WebSocket. When the WebSocket breaks, the hub connection is restored over a new
+// one.
 #include "engine/net/hub_transport.h"
 
 #include <atomic>
@@ -24,7 +25,7 @@ constexpr std::size_t kMaxResponseSize = 64 * 1024, kMaxPacketSize = 4 * 1024 * 
 constexpr Milliseconds kFirstRetryDelay{250}, kMaxRetryDelay{2000};
 
 Milliseconds ToMilliseconds(double seconds) {
-    constexpr double kMax = 3600;  // seconds; the server may send any number
+    constexpr double kMax = 3600;  // seconds; limits what the server sends, because that may be any number
     return Milliseconds(static_cast<int>(std::clamp(seconds, 0.0, kMax) * 1000));
 }
 
@@ -246,8 +247,8 @@ private:
     bool ServerIgnoresRepeatedCalls() const { return connectionParameters_.TakesCallsAgain; }
 
     // Returns how long the server may be silent before the connection is restored. Normally the server
-    // decides that. But if it ignores repeated calls, a reconnect loses nothing, and `shorterTimeout` detects
-    // dead connections sooner.
+    // decides that. But if the server ignores repeated calls, a reconnect loses nothing, so `shorterTimeout`
+    // can be used to detect dead connections sooner.
     Milliseconds IdleTimeout(Milliseconds shorterTimeout) const {
         const Milliseconds serversTimeout = ToMilliseconds(connectionParameters_.KeepAliveTimeout);
         return ServerIgnoresRepeatedCalls() ? std::min(serversTimeout, shorterTimeout) : serversTimeout;
@@ -362,7 +363,7 @@ private:
     // ---- what the client sends ----
 
     // Sends the calls that the main thread has added. While the connection is broken, unreliable calls are
-    // dropped, and the others wait until it is restored.
+    // dropped, and the others wait until the connection is restored.
     void SendNewCalls() {
         TakeNewCalls();
         if (!isConnected_) DropUnreliableCalls();
@@ -434,7 +435,7 @@ private:
     std::vector<HubTransport::Event> eventsWhileConnecting_;  // are reported after `Connected`
     std::string lastMessageId_, groupsToken_;                 // the last ones from the server; see HubPacket
     std::string closeReason_;
-    bool hasReportedInvalidPacket_ = false;  // only the first one is reported
+    bool hasReportedInvalidPacket_ = false;  // only the first invalid packet is reported
     std::deque<QueuedCall> calls_;           // calls that aren't sent yet, or may have to be sent again
     bool isConnected_ = false, isSending_ = false;
     bool isClosed_ = false;  // the connection has ended, and won't be restored
