@@ -34,7 +34,7 @@ struct CastPath {
     }
 };
 
-// Bullet reports each hit of a ray or a moving shape to a callback. This one keeps the nearest hit.
+// Bullet reports each hit of a ray or a moving shape to a callback. This callback keeps the nearest hit.
 template <class BulletCallback>
 struct NearestHitCallback : BulletCallback {
     const ColliderFilter& canHit;
@@ -226,7 +226,7 @@ Hit SweepPoint(const glm::vec3& start, const glm::vec3& offset, const ColliderFi
 }
 
 // Returns the nearest collider that the shape hits when it moves by the offset. With `includesStart`, that
-// can also be one that it touches before it moves.
+// can also be a collider that the shape touches before it moves.
 Hit SweepShape(const btConvexShape& shape, const btTransform& start, const glm::vec3& offset,
                bool includesStart, const ColliderFilter& canHit) {
     const float length = glm::length(offset);

@@ -11,7 +11,7 @@ namespace engine {
 namespace {
 
 constexpr float kSkinWidth = 0.015f;   // the distance that a moving capsule keeps to obstacles
-constexpr float kMinDistance = 0.01f;  // an obstacle that is nearer pushes the capsule away
+constexpr float kMinDistance = 0.01f;  // an obstacle that is nearer than this pushes the capsule away
 constexpr float kMinMove = 1e-4f;      // shorter moves are ignored
 // An offset may lead this far into a surface, because of rounding errors.
 constexpr float kMaxPenetration = 1e-4f;
@@ -63,8 +63,8 @@ public:
     void MoveDown(float distance) {
         const glm::vec3 offset = -kUp * distance;
         glm::vec3 remaining = offset;
-        // The normals of all surfaces that the capsule has hit. In a corner, it has to slide along two of
-        // them.
+        // The normals of all surfaces that the capsule has hit. In a corner, the capsule has to slide along
+        // two of them.
         std::vector<glm::vec3> normals;
         for (int slide = 0; slide < kMaxSlides; ++slide) {
             const bool makesNoProgress = glm::dot(remaining, offset) <= 0;
@@ -93,9 +93,9 @@ private:
     }
 
     struct StraightMove {
-        float distance = 0;  // covered by the capsule
+        float distance = 0;  // how far the capsule has moved
         glm::vec3 remaining{0, 0, 0};
-        bool isBlocked = false;  // by the obstacle, before the whole offset was covered
+        bool isBlocked = false;  // the obstacle has stopped the capsule before the end of the move
         Hit obstacle;
     };
 
@@ -181,8 +181,8 @@ private:
     // may then hit another surface. Returns whether a wall or a slope that is too steep was in the way.
     bool MoveAndSlide(const glm::vec3& offset) {
         glm::vec3 remaining = offset;
-        // The normals of all surfaces that the capsule has hit. In a corner, it has to slide along two of
-        // them.
+        // The normals of all surfaces that the capsule has hit. In a corner, the capsule has to slide along
+        // two of them.
         std::vector<glm::vec3> normals;
         bool hasHitSteepSurface = false;
         for (int slide = 0; slide < kMaxSlides; ++slide) {
@@ -249,10 +249,10 @@ private:
     }
 
     // Removes from an offset what leads into the surfaces with these normals. The result follows the last
-    // surface, because the capsule touches that one now, or the crease between it and an earlier one. It is 0
-    // if all directions are blocked.
+    // surface, because the capsule touches that one now, or the crease between the last surface and an
+    // earlier one. If all directions are blocked, the result is 0.
     static glm::vec3 SlideAlong(const glm::vec3& offset, const std::vector<glm::vec3>& normals) {
-        const auto isFree = [&](const glm::vec3& movement) {  // leads into none of the surfaces
+        const auto isFree = [&](const glm::vec3& movement) {  // the movement leads into none of the surfaces
             return std::all_of(normals.begin(), normals.end(), [&](const glm::vec3& normal) {
                 return glm::dot(movement, normal) > -kMaxPenetration;
             });

@@ -338,8 +338,8 @@ btScalar PhysicsWorld::MaxCastLength(const btVector3& from) {
 }
 
 // Adds the colliders whose bounding boxes touch the given one to `found`. Bullet's broad phase calls
-// process() with each object there. Rigid bodies are skipped, because their colliders are objects of their
-// own.
+// process() with each object in the box. Rigid bodies are skipped, because each of their colliders has an
+// object of its own.
 void PhysicsWorld::FindCollidersInBox(const btVector3& aabbMin, const btVector3& aabbMax,
                                       std::vector<const ColliderState*>& found) {
     struct Callback : btBroadphaseAabbCallback {
@@ -363,7 +363,7 @@ void PhysicsWorld::Step() {
     MarkAllLayersUnsynced();  // fields of colliders may have changed
     SyncTransforms(kAllLayers);
     SimulateRigidBodies();
-    SyncTransforms(kAllLayers);  // again: it notices by itself that the simulation has moved objects
+    SyncTransforms(kAllLayers);  // again, for the objects that the simulation has moved
     // Static colliders are in their final position now, so later steps needn't update them.
     std::erase_if(collidersToSync_, [](const ColliderState* collider) {
         return collider->component.isStatic && !collider->rigidBody;
@@ -439,7 +439,7 @@ void PhysicsWorld::UpdateBulletTransform(ColliderState& collider, const Pose& po
     const glm::quat rotation = collider.isCharacterController ? glm::quat(1, 0, 0, 0) : pose.rotation;
     collider.bulletObject.setWorldTransform(
         ToBullet(Pose{pose.position + rotation * (pose.scale * collider.shape.centre), rotation}));
-    const bool isInBulletWorld = collider.bulletObject.getBroadphaseHandle();  // not yet while it is added
+    const bool isInBulletWorld = collider.bulletObject.getBroadphaseHandle();  // false while Add() runs
     if (isInBulletWorld) world_.updateSingleAabb(&collider.bulletObject);
 }
 
@@ -484,7 +484,7 @@ btVector3 ApplyDrag(const glm::vec3& velocity, float drag) {
 // Copies the component's fields to Bullet's body before each step, because game code may have changed them.
 // The velocities are reduced by the drag.
 void CopyFieldsToBullet(RigidBodyState& body) {
-    constexpr float kMinMass = 1e-4f;  // Bullet takes a body without mass for a static one
+    constexpr float kMinMass = 1e-4f;  // kilogrammes; Bullet would treat a body without mass as static
     const RigidBody& component = body.component;
     btRigidBody& bulletBody = body.bulletBody;
     const float mass = std::max(component.mass, kMinMass);
@@ -521,8 +521,8 @@ void PhysicsWorld::PrepareBody(RigidBodyState& body) {
     if (IsFinite(force)) body.bulletBody.applyCentralForce(ToBullet(force));
 }
 
-// Adds the body to Bullet's world, or removes it. Kinematic bodies aren't in it, because only their objects
-// move them.
+// Adds the body to Bullet's world, or removes it. Kinematic bodies aren't in Bullet's world, because the game
+// moves them, not the simulation.
 void PhysicsWorld::SetSimulated(RigidBodyState& body, bool isSimulated) {
     if (body.isSimulated == isSimulated) return;
     body.isSimulated = isSimulated;
@@ -583,7 +583,7 @@ std::vector<RigidBodyState::BodyCollider> PhysicsWorld::AssignColliders(RigidBod
 namespace {
 
 void RemoveAllShapes(RigidBodyState& body) {
-    body.hulls.clear();  // belong to the old shapes
+    body.hulls.clear();  // the hulls belong to the old shapes
     while (const int count = body.compoundShape.getNumChildShapes())
         body.compoundShape.removeChildShapeByIndex(count - 1);
 }
@@ -844,8 +844,8 @@ private:
 }  // namespace
 
 // Calls `visit` for each convex shape of a collider, because Bullet only measures distances between convex
-// shapes. Most colliders consist of one. A mesh has one for each triangle; only the triangles near the box
-// are visited, because a map has many thousands of them.
+// shapes. Most colliders consist of one convex shape. A mesh has one for each triangle; only the triangles
+// near the box are visited, because a map has many thousands of them.
 void ForEachConvexShape(const ColliderState& collider, const btVector3& aabbMin, const btVector3& aabbMax,
                         const ConvexShapeVisitor& visit) {
     const btTransform& transform = collider.bulletObject.getWorldTransform();
@@ -873,7 +873,7 @@ ShapeDistance DistanceBetween(const btConvexShape& a, const btTransform& transfo
     input.m_transformB = transformB;
     btPointCollector closest;
     detector.getClosestPoints(input, closest, nullptr);
-    if (!closest.m_hasResult) return {};  // counts as infinitely far apart
+    if (!closest.m_hasResult) return {};  // the shapes count as infinitely far apart
     return {closest.m_distance, FromBullet(closest.m_normalOnBInWorld)};
 }
 

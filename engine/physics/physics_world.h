@@ -32,14 +32,14 @@ struct ColliderState {
     ColliderState(Collider& component, unsigned long id);
 
     Collider& component;
-    const unsigned long id;            // grows with each activated collider
+    const unsigned long id;            // each activated collider gets a greater id
     const bool isCharacterController;  // its capsule stays upright, however the object rotates
     std::size_t indexInColliders = 0;  // this collider's index in PhysicsWorld::colliders_
     // The shape and scale from which bulletShape was made.
     ColliderShape shape;
     glm::vec3 scale{0, 0, 0};
     unsigned lastMoveCount = 0;  // the object's MoveCount() when the collider was last updated
-    unsigned shapeVersion = 0;   // grows with each new bulletShape
+    unsigned shapeVersion = 0;   // counts the shapes that bulletShape has had
     std::unique_ptr<btStridingMeshInterface> triangles;  // null except for mesh colliders
     std::unique_ptr<btCollisionShape> bulletShape;
     btCollisionObject bulletObject;
@@ -79,7 +79,7 @@ struct JointState {
     Pose connectedAnchor;  // the joint's position and rotation in the space of the connected body's object
 };
 
-// The distance between two shapes. If they overlap, it's negative, and says how deep.
+// The distance between two shapes. If the shapes overlap, the distance is negative: how deep they do.
 struct ShapeDistance {
     float distance = std::numeric_limits<float>::infinity();
     glm::vec3 normal{0, 0, 0};  // from the second shape to the first
@@ -166,7 +166,7 @@ private:
     std::vector<ColliderState*> collidersToSync_;  // all except static ones that have reached their position
     std::vector<RigidBodyState*> rigidBodies_;
     std::vector<CharacterJoint*> joints_;
-    Pairs contacts_, triggerOverlaps_;  // the pairs that touched in the last physics step
+    Pairs contacts_, triggerOverlaps_;  // the pairs of colliders that touched in the last physics step
     unsigned long lastId_ = 0;
     // In Bullet's world, the colliders on these layers are up to date, unless an object has moved since the
     // last SyncTransforms().

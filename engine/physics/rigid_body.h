@@ -21,7 +21,7 @@ public:
     float maxAngularVelocity = 7;        // radians per second
     bool hasGravity = true;
     bool isKinematic = false;  // only the object's transform moves the body, not forces or collisions
-    bool canCollide = true;    // the body collides with others and triggers notice it
+    bool canCollide = true;    // whether the body collides with others and enters triggers
     bool hasContinuousCollision = false;  // prevents a small and fast body from passing through thin walls
     bool isInterpolated = false;          // the object moves smoothly between physics steps
     bool isRotationLocked = false;        // collisions don't rotate the body
