@@ -17,21 +17,21 @@ REGISTER_COMPONENT(NavAgent)
 
 namespace {
 
-// In each frame, an agent takes a step. If it covers less than this fraction of the step, something slows it,
-// and it looks for another path.
+// In each frame, an agent takes a step. An agent that covers less than this fraction of the step is slowed by
+// something, and looks for another path.
 constexpr float kSlowedFraction = 0.6f;
-// An agent that is already slowed and covers less than this fraction is stuck. It gives up the path's next
-// corner, and continues to the one after it.
+// An agent that is already slowed and covers less than this fraction is stuck. The agent gives up the path's
+// next corner, and continues to the following one.
 constexpr float kStuckFraction = 0.25f;
-// The speed at which agents step aside for each other, as a fraction of their walking speed.
+// The speed at which an agent steps aside for another one, as a fraction of its walking speed.
 constexpr float kSidestepFraction = 0.7f;
 
 glm::vec3 Horizontal(const glm::vec3& v) { return {v.x, 0, v.z}; }
 
-// Returns the position of a path's corner after it is moved away from the wall that the path goes around: by
-// up to `maxClearance`, but not beyond the middle of a narrow passage.
-glm::vec3 MoveCornerOffWall(const NavMesh& mesh, const glm::vec3& previous, const glm::vec3& corner,
-                            const glm::vec3& next, float maxClearance) {
+// Returns a position for a path's corner away from the wall that the path goes around: by up to
+// `maxClearance`, but not beyond the middle of a narrow passage.
+glm::vec3 PositionOffWall(const NavMesh& mesh, const glm::vec3& previous, const glm::vec3& corner,
+                          const glm::vec3& next, float maxClearance) {
     const glm::vec3 fromPrevious = Horizontal(corner - previous);
     const glm::vec3 fromNext = Horizontal(corner - next);
     // Each corner moves by at most half of the distance to its neighbours, so that none passes another.
@@ -46,10 +46,10 @@ glm::vec3 MoveCornerOffWall(const NavMesh& mesh, const glm::vec3& previous, cons
     return (corner + farthest) / 2.0f;
 }
 
-// Moves a path's corner to `target`, or half of the distance if the path would leave the mesh otherwise.
-// Returns the corner's old position if neither is possible.
-glm::vec3 MoveCornerIfFree(const NavMesh& mesh, const glm::vec3& previous, const glm::vec3& corner,
-                           const glm::vec3& next, const glm::vec3& target) {
+// Returns `target` as the new position of a path's corner, or a position halfway to it if the path would
+// leave the mesh otherwise. If neither is possible, returns the corner's old position.
+glm::vec3 FreePositionTowards(const NavMesh& mesh, const glm::vec3& previous, const glm::vec3& corner,
+                              const glm::vec3& next, const glm::vec3& target) {
     for (const float fraction : {1.0f, 0.5f}) {
         const glm::vec3 moved = mesh.MoveAlongSurface(corner, corner + fraction * (target - corner));
         const bool isFree = mesh.HasStraightPath(previous, moved) && mesh.HasStraightPath(moved, next);
@@ -72,22 +72,31 @@ bool PassOnSameSide(const NavPath& a, const NavPath& b) {
     return containsFirstTurnOf(a, b) || containsFirstTurnOf(b, a);
 }
 
+// Joins a path that ends at the first turn of `sharedPath` with the rest of the shared path.
+NavPath JoinAtFirstTurn(NavPath pathToTurn, const NavPath& sharedPath) {
+    // Corner 0 of the shared path is its start, and corner 1 its first turn, which `pathToTurn` contains.
+    const auto cornersAfterFirstTurn = sharedPath.corners.begin() + 2;
+    pathToTurn.corners.insert(pathToTurn.corners.end(), cornersAfterFirstTurn, sharedPath.corners.end());
+    pathToTurn.status = sharedPath.status;
+    return pathToTurn;
+}
+
 // Returns the greatest speed at which an agent can still stop within the distance.
 float BrakingSpeed(float acceleration, float distance) {
-    constexpr float kMinSpeed = 0.01f;  // is added, so that the agent doesn't stop before it arrives
+    constexpr float kMinSpeed = 0.01f;  // added, so that the agent doesn't stop before it arrives
     return std::sqrt(2 * acceleration * distance) + kMinSpeed;
 }
 
 }  // namespace
 
 void NavAgent::OnActivated() {
-    NavWorld::Instance().Add(NavWorld::Instance().agents, this);
+    NavWorld::Add(&NavWorld::agents, this);
     position_ = goal_ = lastObjectPosition_ = Owner().Global().position;
     path_ = {};
 }
 
 void NavAgent::OnDeactivated() {
-    NavWorld::Instance().Remove(NavWorld::Instance().agents, this);
+    NavWorld::Remove(&NavWorld::agents, this);
     velocity = {0, 0, 0};
 }
 
@@ -117,27 +126,24 @@ bool NavAgent::UpdatePath(const glm::vec3& goal) {
     return HasPath();
 }
 
-// Makes the agent pass obstacles on the same side as the path from `sharedStart`, which is the same on all
-// clients. Otherwise the clients could show the agent on different sides of an obstacle, because its position
-// differs a little between them. If the sides differ, the agent goes to the first turn of the shared path,
-// and follows that path from there.
+// Makes the agent pass obstacles on the same side as the path from `sharedStart`. If the sides differ, the
+// agent goes to the first turn of that path, and follows it from there. Otherwise clients could show the
+// agent on different sides of an obstacle, because its position differs a little between them.
 void NavAgent::MatchSideOfSharedPath(const glm::vec3& sharedStart, const glm::vec3& goal) {
     const NavPath sharedPath = NavWorld::Instance().Mesh()->FindPath(sharedStart, goal, areas);
-    if (PassOnSameSide(path_, sharedPath)) return;  // is also true if the shared path has no corner 1
+    const bool hasOnlyStart = sharedPath.corners.size() < 2;
+    if (hasOnlyStart || PassOnSameSide(path_, sharedPath)) return;
     // Paths with links can't be joined, because NavPath::links refers to the corners by their index.
     if (!sharedPath.links.empty()) return;
 
     const glm::vec3& firstTurn = sharedPath.corners[1];
-    NavPath joinedPath = FindPathTo(firstTurn);
-    if (joinedPath.status != NavPath::Complete || !joinedPath.links.empty()) return;
-    const auto cornersAfterFirstTurn = sharedPath.corners.begin() + 2;
-    joinedPath.corners.insert(joinedPath.corners.end(), cornersAfterFirstTurn, sharedPath.corners.end());
-    joinedPath.status = sharedPath.status;
-    path_ = std::move(joinedPath);
+    NavPath pathToTurn = FindPathTo(firstTurn);
+    if (pathToTurn.status != NavPath::Complete || !pathToTurn.links.empty()) return;
+    path_ = JoinAtFirstTurn(std::move(pathToTurn), sharedPath);
 }
 
-// Paths touch the corners that they go around. This moves each corner of the path away from the wall by up to
-// cornerClearance, but not beyond the middle of a narrow passage, and only if the path stays free.
+// Paths touch the corners that they go around. This function moves each corner of the path away from the wall
+// by up to `cornerClearance`, but not beyond the middle of a narrow passage, and only if the path stays free.
 void NavAgent::MoveCornersOffWalls() {
     if (cornerClearance <= 0) return;
     const NavMesh* const mesh = NavWorld::Instance().Mesh();
@@ -147,10 +153,10 @@ void NavAgent::MoveCornersOffWalls() {
         const bool isLinkEnd = path_.links.contains(i) || path_.links.contains(i - 1);
         if (isLinkEnd) continue;
         const glm::vec3 &oldPrevious = oldCorners[i - 1], &corner = oldCorners[i], &next = oldCorners[i + 1];
-        const glm::vec3 target = MoveCornerOffWall(*mesh, oldPrevious, corner, next, cornerClearance);
-        // The agent comes from where the previous corner is now, so the path has to be free from there.
+        const glm::vec3 target = PositionOffWall(*mesh, oldPrevious, corner, next, cornerClearance);
+        // The loop has already moved the previous corner, and the path has to be free from its new position.
         const glm::vec3& movedPrevious = path_.corners[i - 1];
-        path_.corners[i] = MoveCornerIfFree(*mesh, movedPrevious, corner, next, target);
+        path_.corners[i] = FreePositionTowards(*mesh, movedPrevious, corner, next, target);
     }
 }
 
@@ -223,9 +229,10 @@ void NavAgent::Advance(float seconds) {
     const NavMesh* const mesh = NavWorld::Instance().Mesh();
     SyncPositionFromObject();
     if (!mesh || seconds <= 0) return;
+    // While the agent crosses a link, it keeps its path, because no path can begin in the middle of a link.
     const bool isCrossingLink = crossesLinks && IsOnLink();
     const bool hasMeshChanged = meshChangeCount_ != mesh->ChangeCount();
-    if (HasPath() && hasMeshChanged && !isCrossingLink) SetDestination(goal_);
+    if (HasPath() && hasMeshChanged && !isCrossingLink) Repath();
 
     const glm::vec3 start = position_;
     FollowPath(*mesh, DistanceThisFrame(seconds));
@@ -246,7 +253,8 @@ float NavAgent::DistanceThisFrame(float seconds) const {
     if (!HasPath() || isStopped || !hasDistanceLeft || isWaitingAtLink) return 0;
 
     // Agents only move horizontally on the ground, but also up and down on links. Other code may have set a
-    // high velocity, for example to throw the agent into the air; then it continues at its normal speed.
+    // high velocity, for example to throw the agent into the air; afterwards the agent continues at its
+    // normal speed.
     const glm::vec3 walkingVelocity = IsOnLink() ? velocity : Horizontal(velocity);
     const float currentSpeed = std::min(glm::length(walkingVelocity), speed);
     const float targetSpeed = std::min(speed, BrakingSpeed(acceleration, remaining));
@@ -270,8 +278,8 @@ void NavAgent::FollowPath(const NavMesh& mesh, float distance) {
     }
 }
 
-// Moves the agent straight to the link's end, without regard to the ground. Reduces
-// `distance` by what it covers.
+// Moves the agent straight towards the end of a link, such as a ladder or a jump, where there is no ground.
+// Reduces `distance` by what the agent covers.
 void NavAgent::CrossLink(float& distance) {
     const glm::vec3 offset = path_.corners[nextCorner_] - position_;
     const float remaining = glm::length(offset), step = std::min(distance, remaining);
@@ -280,12 +288,8 @@ void NavAgent::CrossLink(float& distance) {
     if (remaining <= step) ++nextCorner_;
 }
 
-// Moves the agent along the ground towards the path's next corner. Reduces `distance` by the length of that
-// step, even if something has stopped the agent. Returns true if the agent is done with the corner, and can
-// continue to the one after it in the same frame.
-//
-// An agent that something slows first looks for another path. If it's stuck on that one, too, it gives up the
-// corner.
+// Moves the agent along the ground towards the path's next corner, and reduces `distance` by the length of
+// that step. Returns true if the agent can continue to the following corner in the same frame.
 bool NavAgent::WalkToNextCorner(const NavMesh& mesh, float& distance) {
     const glm::vec3& corner = path_.corners[nextCorner_];
     const float remaining = glm::length(Horizontal(corner - position_));
@@ -295,17 +299,18 @@ bool NavAgent::WalkToNextCorner(const NavMesh& mesh, float& distance) {
 
     constexpr float kArrivalDistance = 0.01f;
     const bool hasArrived = remaining - step <= kArrivalDistance;
-    const bool isFast = coveredFraction > kSlowedFraction;
     const bool wasSlowed = isSlowed_;
-    isSlowed_ = !hasArrived && !isFast;
+    isSlowed_ = !hasArrived && coveredFraction <= kSlowedFraction;
     if (isSlowed_ && !wasSlowed) {
-        // Other agents may have pushed this one behind a corner, so it needs another path.
-        SetDestination(goal_);
+        // Other agents may have pushed this agent behind a corner, so it needs another path.
+        Repath();
         return false;
     }
-    const bool isApproaching = !hasArrived && coveredFraction > kStuckFraction;
-    if (isApproaching) return false;
-    ++nextCorner_;  // the agent has reached the corner, or is stuck on its way there
+    // An agent that is stuck on the new path, too, gives up the corner, so that it doesn't stay there for
+    // ever.
+    const bool isStuck = coveredFraction <= kStuckFraction;
+    if (!hasArrived && !isStuck) return false;
+    ++nextCorner_;
     return true;
 }
 
@@ -321,26 +326,27 @@ float NavAgent::StepTowards(const glm::vec3& target, float step, const NavMesh& 
     return glm::distance(start, position_) / std::max(step, kMinStep);
 }
 
-// Pushes the agent out of others that it overlaps, but not faster than it can walk in this many seconds.
-void NavAgent::AvoidAgents(float seconds) {
+// Pushes the agent away from other agents that it overlaps, but no farther than it can walk in this time.
+void NavAgent::SeparateFromAgents(float seconds) {
     const NavMesh* const mesh = NavWorld::Instance().Mesh();
     if (!mesh || IsOnLink()) return;
+    const float maxStep = speed * seconds;
     glm::vec3 push(0);  // by all agents together
     for (const auto& other : NavWorld::Instance().agents)
-        if (other && other != this) AddPushFrom(*other, seconds, push);
+        if (other && other != this) AddPushFrom(*other, maxStep, push);
 
     constexpr float kMinPush = 0.001f;
     const float length = glm::length(push);
     if (length < kMinPush) return;
-    const float maxLength = speed * seconds;
-    const float fraction = std::min(1.0f, maxLength / length);
+    const float fraction = std::min(1.0f, maxStep / length);
     position_ = mesh->MoveAlongSurface(position_, position_ + push * fraction);
     if (updatesPosition) MoveObject();
 }
 
 // If the two agents overlap, adds an offset away from the other one to `push`. If the other one is ahead,
-// this agent also moves to one side; otherwise two agents that meet head-on would block each other for ever.
-void NavAgent::AddPushFrom(const NavAgent& other, float seconds, glm::vec3& push) const {
+// this agent also steps aside; otherwise two agents that meet head-on would block each other for ever.
+// `maxStep` is how far this agent can walk in the frame.
+void NavAgent::AddPushFrom(const NavAgent& other, float maxStep, glm::vec3& push) const {
     constexpr float kMinOverlap = 0.01f, kMinDistance = 0.01f;
     const glm::vec3 offset = position_ - other.position_;
     if (std::abs(offset.y) > height) return;
@@ -348,16 +354,18 @@ void NavAgent::AddPushFrom(const NavAgent& other, float seconds, glm::vec3& push
     const float overlap = radius + other.radius - distance;
     const bool isFarEnough = overlap <= kMinOverlap;
     if (isFarEnough) return;
-    // Two agents at the same position have no direction away from each other, so any will do.
+    // Two agents at the same position have no direction away from each other, so the first one moves along
+    // the x axis. The second one is pushed after that, and so in the opposite direction.
     const glm::vec3 away = distance > kMinDistance ? Horizontal(offset) / distance : glm::vec3(1, 0, 0);
     // If the other agent avoids agents, too, each of the two moves half of the distance.
     push += away * (other.avoidsAgents ? overlap / 2 : overlap);
 
-    const bool isAhead =
+    const bool isOtherAhead =
         nextCorner_ < path_.corners.size() && glm::dot(path_.corners[nextCorner_] - position_, away) < 0;
-    if (!isAhead) return;
+    if (!isOtherAhead) return;
+    // `away` points in opposite directions for the two agents, so they also step to opposite sides.
     const glm::vec3 sideways(away.z, 0, -away.x);
-    push += sideways * (speed * seconds * kSidestepFraction);
+    push += sideways * (maxStep * kSidestepFraction);
 }
 
 }  // namespace engine

@@ -13,17 +13,17 @@ class NavLink;
 
 class NavAgent : public Component {
 public:
-    float speed = 3.5f;
-    float acceleration = 8;
+    float speed = 3.5f;          // metres per second
+    float acceleration = 8;      // metres per second squared
     float turnSpeed = 120;       // degrees per second
-    float stoppingDistance = 0;  // from the destination
+    float stoppingDistance = 0;  // how far from the destination the agent stops
     float radius = 0.5f;
     float height = 2;
-    float cornerClearance = 0;    // extra distance to corners, for agents larger than the mesh was built for
-    bool isStopped = false;       // pauses the agent, which keeps its destination
-    bool updatesPosition = true;  // moves the object; otherwise only NextPosition() changes
-    bool updatesRotation = true;  // turns the object to where it goes
-    bool avoidsAgents = false;    // steps aside for other agents
+    float cornerClearance = 0;    // extra distance from walls, for agents larger than the mesh was built for
+    bool isStopped = false;       // pauses the agent without changing its destination
+    bool updatesPosition = true;  // moves the object with the agent; otherwise only NextPosition() changes
+    bool updatesRotation = true;  // turns the object in the direction in which the agent walks
+    bool avoidsAgents = false;    // the agent steps aside for other agents
     NavAreas areas = kAllAreas;   // areas that the agent can use
     // Whether the agent crosses links, which are places to jump or climb, by itself. Otherwise it waits at a
     // link's start until CompleteLink() is called.
@@ -43,7 +43,7 @@ public:
     void ResetPath();
     bool HasPath() const { return path_.status != NavPath::NotFound; }
     const NavPath& Path() const { return path_; }  // begins where the agent was when the path was found
-    float RemainingDistance() const;               // along the path; 0 without a path
+    float RemainingDistance() const;               // the length of the rest of the path; 0 without a path
 
     // The agent's position on the mesh. The object is there, too, unless updatesPosition is false.
     glm::vec3 NextPosition() const { return position_; }
@@ -56,11 +56,12 @@ public:
 
     // ---- links ----
 
-    bool IsOnLink() const { return path_.links.contains(nextCorner_ - 1); }  // at its start, or crossing it
-    Ref<NavLink> NextLink() const;  // the current link, or the next one on the path
+    // Whether the agent is at the start of a link, or crosses one.
+    bool IsOnLink() const { return path_.links.contains(nextCorner_ - 1); }
+    Ref<NavLink> NextLink() const;  // the agent's current link, or the next one on its path
     glm::vec3 LinkEnd() const { return IsOnLink() ? path_.corners[nextCorner_] : position_; }
-    // Moves the agent to the ground near `landing`, or to the link's end if there is none. From there it
-    // continues to its destination.
+    // Moves the agent to the ground near `landing`, or to the link's end if there is none. From there the
+    // agent continues to its destination.
     void CompleteLink(const glm::vec3& landing);
 
     HAS_FIELDS(NavAgent)
@@ -69,6 +70,7 @@ private:
     friend class NavWorld;
 
     bool UpdatePath(const glm::vec3& goal);
+    void Repath() { SetDestination(goal_); }  // finds a new path to the same destination
     void MatchSideOfSharedPath(const glm::vec3& sharedStart, const glm::vec3& goal);
     void MoveCornersOffWalls();
 
@@ -78,8 +80,8 @@ private:
     bool WalkToNextCorner(const NavMesh& mesh, float& distance);
     void CrossLink(float& distance);
     float StepTowards(const glm::vec3& target, float step, const NavMesh& mesh);
-    void AvoidAgents(float seconds);
-    void AddPushFrom(const NavAgent& other, float seconds, glm::vec3& push) const;
+    void SeparateFromAgents(float seconds);
+    void AddPushFrom(const NavAgent& other, float maxStep, glm::vec3& push) const;
     void SyncPositionFromObject();
     void MoveObject();
     void TurnObject(const glm::vec3& direction, float seconds);
@@ -88,7 +90,7 @@ private:
     glm::vec3 goal_{0, 0, 0};
     NavPath path_;
     std::size_t nextCorner_ = 0;    // the index of the path's corner that the agent moves to
-    bool isSlowed_ = false;         // by other agents or a wall, on its way to that corner
+    bool isSlowed_ = false;         // other agents or a wall slow the agent on its way to that corner
     unsigned meshChangeCount_ = 0;  // the mesh's ChangeCount() when the path was found
     // Where the agent has last put its object. If the object is elsewhere, other code has moved it.
     glm::vec3 lastObjectPosition_{0, 0, 0};

@@ -35,12 +35,12 @@ constexpr float kMinCellHeight = 0.05f;
 constexpr std::size_t kBuildThreads = 4;
 constexpr int kMaxPolygonVertices = 6;
 constexpr int kMaxPathPolygons = 2048;
-constexpr int kMaxSearchNodes = 4096;  // visited by a path search
-constexpr float kMinSearchRadius = 1;  // for the ground near the ends of paths and links
+constexpr int kMaxSearchNodes = 4096;  // the most nodes that a path search visits
+constexpr float kMinSnapRadius = 1;    // metres; the ends of paths and links snap to ground this near
 
 const dtQueryFilter kAnyArea;
 
-// Frees memory with the function that belongs to its type in Recast or Detour.
+// Frees an object of Recast or Detour with the library's function for objects of this type.
 template <class T, void (*free)(T*)>
 struct RecastDeleter {
     void operator()(T* object) const { free(object); }
@@ -59,7 +59,7 @@ void ThrowUnless(bool isSuccessful) {
 
 bool IsFinite(const glm::vec3& v) { return std::isfinite(v.x + v.y + v.z); }
 
-bool Touch(const Aabb& a, const Aabb& b) {
+bool Intersects(const Aabb& a, const Aabb& b) {
     return glm::all(glm::lessThanEqual(a.min, b.max)) && glm::all(glm::lessThanEqual(b.min, a.max));
 }
 
@@ -67,15 +67,19 @@ bool Touch(const Aabb& a, const Aabb& b) {
 // for ever.
 void Validate(const std::vector<glm::vec3>& vertices, const std::vector<std::uint32_t>& triangles,
               const NavMesh::AgentSettings& agent) {
-    const auto isValidVertex = [](const glm::vec3& vertex) { return glm::length(vertex) < 1e6f; };
+    // Far beyond any real map and agent, in metres. Comparisons with NaN are false, so NaN is invalid, too.
+    constexpr float kMaxVertexDistance = 1e6f, kMinAgentSize = 0.01f, kMaxAgentSize = 1000;
+    const auto isValidVertex = [](const glm::vec3& vertex) {
+        return glm::length(vertex) < kMaxVertexDistance;
+    };
     const auto isValidIndex = [&](std::uint32_t index) { return index < vertices.size(); };
     const bool hasValidTriangles =
         !triangles.empty() && triangles.size() % 3 == 0 && std::ranges::all_of(triangles, isValidIndex);
     if (!hasValidTriangles || !std::ranges::all_of(vertices, isValidVertex))
         throw std::runtime_error("invalid triangles for a navigation mesh");
 
-    const auto isValidSize = [](float size) { return size > 0.01f && size < 1000; };
-    const bool isValidStep = agent.stepHeight >= 0 && agent.stepHeight < 1000;
+    const auto isValidSize = [](float size) { return size > kMinAgentSize && size < kMaxAgentSize; };
+    const bool isValidStep = agent.stepHeight >= 0 && agent.stepHeight < kMaxAgentSize;
     const bool isValidSlope = agent.slopeLimit >= 0 && agent.slopeLimit < 90;
     if (!isValidSize(agent.radius) || !isValidSize(agent.height) || !isValidStep || !isValidSlope)
         throw std::runtime_error("invalid agent settings for a navigation mesh");
@@ -89,17 +93,17 @@ struct NavMesh::DetourMesh {
     Aabb bounds;
     float cellSize = 0, cellHeight = 0;
     glm::ivec2 tileCount{0, 0};
-    std::vector<Aabb> triangleBounds;  // for each triangle of the map
+    std::vector<Aabb> triangleBounds;  // the bounding box of each triangle of the map
     RecastPointer<dtNavMesh, dtFreeNavMesh> mesh{dtAllocNavMesh()};
     RecastPointer<dtNavMeshQuery, dtFreeNavMeshQuery> query{dtAllocNavMeshQuery()};
-    std::future<void> build;  // builds the tiles in the background; invalid once somebody has waited for it
+    std::future<void> build;  // builds the tiles in the background; invalid after the first WaitForBuild()
     std::atomic<bool> isBuildCancelled = false;
 
     struct Position {
         dtPolyRef polygon = 0;  // 0 if there is no ground
         glm::vec3 point{0, 0, 0};
     };
-    // Finds the mesh's nearest point, not farther away than `maxOffset` on any axis.
+    // Finds the point of the mesh that is nearest to `point`, at most `maxOffset` away on each axis.
     Position FindNearest(const glm::vec3& point, const glm::vec3& maxOffset) const {
         Position nearest;
         if (!IsFinite(point)) return nearest;
@@ -225,14 +229,14 @@ void NavMesh::BuildAllTiles() {
     if (!hasGround) throw std::runtime_error("the map has no walkable ground");
 }
 
-// Rebuilds the tiles that one of the boxes touches. The map is divided into tiles so that after a change,
-// such as a new obstacle, only a few of them have to be built again.
-void NavMesh::RebuildTilesThatTouch(const std::vector<Aabb>& boxes) {
+// Rebuilds the tiles that lie in one of the boxes, also partly. The map is divided into tiles so that after a
+// change, such as a new obstacle, only a few of them have to be built again.
+void NavMesh::RebuildTilesInside(const std::vector<Aabb>& boxes) {
     std::vector<glm::ivec2> tiles;
     for (int y = 0; y < detour_->tileCount.y; ++y)
         for (int x = 0; x < detour_->tileCount.x; ++x) {
             const Aabb tile = detour_->TileBounds(x, y);
-            if (std::ranges::any_of(boxes, [&](const Aabb& box) { return Touch(box, tile); }))
+            if (std::ranges::any_of(boxes, [&](const Aabb& box) { return Intersects(box, tile); }))
                 tiles.emplace_back(x, y);
         }
     BuildTiles(tiles);
@@ -256,10 +260,10 @@ struct NavMesh::TileBuilder {
 private:
     // The properties of several links, each in a list of its own, as Detour needs them.
     struct TileLinks {
-        std::vector<glm::vec3> ends;        // the start and the end of each link
-        std::vector<unsigned short> flags;  // Link::area; agents use a link if their own areas include it
-        std::vector<unsigned> indices;      // in NavMesh::links_
-        std::vector<float> snapRadii;       // how far from a link's ends Detour looks for the ground
+        std::vector<glm::vec3> ends;            // the start and the end of each link
+        std::vector<unsigned short> areaFlags;  // Link::area; only agents with this area use the link
+        std::vector<unsigned> indices;          // in NavMesh::links_
+        std::vector<float> snapRadii;           // how far from a link's ends Detour looks for the ground
         std::vector<unsigned char> groundTypes, directions;
     };
 
@@ -292,8 +296,10 @@ void NavMesh::TileBuilder::InitRecastConfig() {
     config.minRegionArea = 60;    // cells; smaller islands, such as gaps between objects, are left out
     config.mergeRegionArea = 20;  // cells; smaller areas are merged with their neighbours
     config.maxVertsPerPoly = kMaxPolygonVertices;
-    config.detailSampleDist = 6 * config.cs;      // between the points where the ground's height is measured
-    config.detailSampleMaxError = 2 * config.ch;  // by which the mesh's height may differ from the ground's
+    // The ground's height is measured at points with this distance.
+    config.detailSampleDist = 6 * config.cs;
+    config.detailSampleMaxError = 2 * config.ch;  // how far the mesh may be above or below the ground
+    // Each tile also sees the ground of its neighbours up to this border, so that the tiles' edges match.
     config.borderSize = config.walkableRadius + kExtraBorderCells;
     config.width = config.height = kCellsPerTileSide + 2 * config.borderSize;
 }
@@ -351,7 +357,7 @@ PolygonHeightsPointer NavMesh::TileBuilder::MeasureHeights(const rcPolyMesh& pol
     return heights;
 }
 
-// Adds a triangle of the map to the heightfield. It's walkable if it isn't steeper than agents can climb.
+// Adds a triangle of the map to the heightfield, as walkable ground unless it's too steep for agents.
 void NavMesh::TileBuilder::RasterizeTriangle(std::size_t triangle, rcHeightfield& heightfield) {
     const glm::vec3* vertices[3];
     for (std::size_t i = 0; i < 3; ++i)
@@ -375,7 +381,7 @@ HeightfieldPointer NavMesh::TileBuilder::BuildHeightfield() {
                                                    config.bmin, config.bmax, cellSize, cellHeight));
     const std::vector<Aabb>& triangleBounds = navMesh.detour_->triangleBounds;
     for (std::size_t triangle = 0; triangle < triangleBounds.size(); ++triangle)
-        if (Touch(triangleBounds[triangle], boundsWithBorder)) RasterizeTriangle(triangle, *heightfield);
+        if (Intersects(triangleBounds[triangle], boundsWithBorder)) RasterizeTriangle(triangle, *heightfield);
     // Recast's filters allow low steps, and remove ledges and ground under low ceilings.
     rcFilterLowHangingWalkableObstacles(&context, config.walkableClimb, *heightfield);
     rcFilterLedgeSpans(&context, config.walkableHeight, config.walkableClimb, *heightfield);
@@ -403,13 +409,13 @@ void NavMesh::TileBuilder::BlockObstacles(rcCompactHeightfield& cells) {
     const float depthBelow = navMesh.agent_.stepHeight + 2 * config.ch;
     for (const Aabb& obstacle : navMesh.obstacles_) {
         const glm::vec3 blockedMin = obstacle.min - glm::vec3(0, depthBelow, 0);
-        if (Touch({blockedMin, obstacle.max}, boundsWithBorder))
+        if (Intersects({blockedMin, obstacle.max}, boundsWithBorder))
             rcMarkBoxArea(&context, &blockedMin.x, &obstacle.max.x, RC_NULL_AREA, cells);
     }
 }
 
-// Finds the links that begin in this tile, because Detour stores each link in the tile of its start. All of
-// them can be crossed in both directions.
+// Finds the links that begin in this tile, because Detour stores each link in the tile of its start. All
+// links can be crossed in both directions.
 NavMesh::TileBuilder::TileLinks NavMesh::TileBuilder::FindLinks() const {
     TileLinks found;
     const Aabb tile = navMesh.detour_->TileBounds(x, y);
@@ -419,11 +425,11 @@ NavMesh::TileBuilder::TileLinks NavMesh::TileBuilder::FindLinks() const {
                                 link.from.z >= tile.min.z && link.from.z < tile.max.z;
         if (!beginsHere) continue;
         found.ends.insert(found.ends.end(), {link.from, link.to});
-        found.flags.push_back(link.area);
+        found.areaFlags.push_back(link.area);
         found.indices.push_back(static_cast<unsigned>(i));
     }
     const std::size_t count = found.indices.size();
-    found.snapRadii.assign(count, std::max(2 * navMesh.agent_.radius, kMinSearchRadius));
+    found.snapRadii.assign(count, std::max(2 * navMesh.agent_.radius, kMinSnapRadius));
     found.groundTypes.assign(count, RC_WALKABLE_AREA);  // the same as for all ground
     found.directions.assign(count, DT_OFFMESH_CON_BIDIR);
     return found;
@@ -460,14 +466,16 @@ NavMesh::TileData NavMesh::TileBuilder::CreateDetourData(const rcPolyMesh& polyg
     params.offMeshConCount = static_cast<int>(links.indices.size());
     if (!links.ends.empty()) params.offMeshConVerts = &links.ends[0].x;
     params.offMeshConRad = links.snapRadii.data();
-    params.offMeshConFlags = links.flags.data();
+    params.offMeshConFlags = links.areaFlags.data();
     params.offMeshConAreas = links.groundTypes.data();
     params.offMeshConDir = links.directions.data();
     params.offMeshConUserID = links.indices.data();
 
     unsigned char* data = nullptr;
     int size = 0;
-    if (!dtCreateNavMeshData(&params, &data, &size)) return {};
+    // Detour refuses a tile with more vertices than it can number. Such a tile counts as one without ground.
+    const bool isCreated = dtCreateNavMeshData(&params, &data, &size);
+    if (!isCreated) return {};
     return {{data, &dtFree}, size};
 }
 
@@ -486,20 +494,24 @@ bool NavMesh::BuildTiles(const std::vector<glm::ivec2>& tiles) {
     buildNextTiles();
     for (auto& thread : threads) thread.get();
 
+    // If the build was cancelled, some tiles are empty now. That does no harm, because only the mesh's
+    // destructor cancels it.
     bool hasGround = false;
-    for (std::size_t i = 0; i < tiles.size(); ++i)
-        if (ReplaceTile(tiles[i].x, tiles[i].y, std::move(data[i]))) hasGround = true;
+    for (std::size_t i = 0; i < tiles.size(); ++i) {
+        const bool tileHasGround = ReplaceTile(tiles[i].x, tiles[i].y, std::move(data[i]));
+        hasGround = hasGround || tileHasGround;
+    }
     return hasGround;
 }
 
-// Returns whether the new tile has walkable ground.
+// Replaces a tile of the mesh, and returns whether the new one has walkable ground.
 bool NavMesh::ReplaceTile(int x, int y, TileData data) {
     dtNavMesh& mesh = *detour_->mesh;
     mesh.removeTile(mesh.getTileRefAt(x, y, 0), nullptr, nullptr);
     if (!data.bytes) return false;
     if (dtStatusFailed(mesh.addTile(data.bytes.get(), data.size, DT_TILE_FREE_DATA, 0, nullptr)))
         return false;
-    data.bytes.release();  // the mesh frees them
+    data.bytes.release();  // the mesh frees the bytes from now on
     return true;
 }
 
@@ -519,38 +531,48 @@ std::vector<Aabb> FindChangedBoxes(const std::vector<Aabb>& a, const std::vector
 
 }  // namespace
 
+// Returns the area in which an obstacle changes the mesh. It's larger than the obstacle.
+Aabb NavMesh::AreaAffectedBy(const Aabb& obstacle) const {
+    // Tiles overlap their neighbours by a border: an agent's radius, rounded up to whole cells, and the extra
+    // cells. So an obstacle also changes the tiles beside its own.
+    const float horizontalMargin = agent_.radius + (kExtraBorderCells + 1) * detour_->cellSize;
+    // An obstacle also blocks the ground a step below it, and tiles reach an agent's height above the map.
+    const float verticalMargin = agent_.stepHeight + agent_.height;
+    const glm::vec3 margin{horizontalMargin, verticalMargin, horizontalMargin};
+    return {obstacle.min - margin, obstacle.max + margin};
+}
+
 // Rebuilds only the tiles around obstacles that were added or removed, because building a tile is slow.
 void NavMesh::SetObstacles(const std::vector<Aabb>& obstacles) {
     if (obstacles == obstacles_) return;
-    const DetourMesh& mesh = WaitForBuild();
-    // An obstacle also changes the tiles next to it whose borders it touches. A border is an agent's radius,
-    // rounded up by less than a cell, and the extra cells.
-    const float maxBorder = agent_.radius + (kExtraBorderCells + 1) * mesh.cellSize;
-    // Tiles are higher than the map by an agent's height, and an obstacle also blocks the ground a step
-    // below.
-    const float maxHeightAboveMap = agent_.stepHeight + agent_.height;
-    const glm::vec3 margin{maxBorder, maxHeightAboveMap, maxBorder};
-    std::vector<Aabb> changedAreas = FindChangedBoxes(obstacles_, obstacles);
-    for (Aabb& area : changedAreas) area = {area.min - margin, area.max + margin};
+    WaitForBuild();  // because its threads read obstacles_
+    std::vector<Aabb> changedAreas;
+    for (const Aabb& obstacle : FindChangedBoxes(obstacles_, obstacles))
+        changedAreas.push_back(AreaAffectedBy(obstacle));
     obstacles_ = obstacles;
-    RebuildTilesThatTouch(changedAreas);
+    RebuildTilesInside(changedAreas);
     ++changeCount_;  // makes agents look for new paths
+}
+
+// Rebuilds the tiles above or below these points. Tiles lie side by side, and each is as high as the whole
+// map, so the height of a point doesn't matter.
+void NavMesh::RebuildTilesAt(const std::vector<glm::vec3>& points) {
+    const Aabb& map = detour_->bounds;
+    std::vector<Aabb> verticalLines;
+    for (const glm::vec3& point : points)
+        verticalLines.push_back({{point.x, map.min.y, point.z}, {point.x, map.max.y, point.z}});
+    RebuildTilesInside(verticalLines);
 }
 
 // Rebuilds the tiles in which an old or a new link begins.
 void NavMesh::SetLinks(const std::vector<Link>& links) {
     if (links == links_) return;
-    const Aabb& bounds = WaitForBuild().bounds;
-    std::vector<Link> oldAndNewLinks = links_;
-    oldAndNewLinks.insert(oldAndNewLinks.end(), links.begin(), links.end());
-    // Tiles lie side by side, and each is as high as the whole map. So a link's tile only depends on the x
-    // and z of its start, and each box is a vertical line through that point.
-    std::vector<Aabb> startColumns;
-    for (const Link& link : oldAndNewLinks)
-        startColumns.push_back(
-            {{link.from.x, bounds.min.y, link.from.z}, {link.from.x, bounds.max.y, link.from.z}});
+    WaitForBuild();  // because its threads read links_
+    std::vector<glm::vec3> starts;
+    for (const Link& link : links_) starts.push_back(link.from);
+    for (const Link& link : links) starts.push_back(link.from);
     links_ = links;
-    RebuildTilesThatTouch(startColumns);
+    RebuildTilesAt(starts);
     ++changeCount_;  // makes agents look for new paths
 }
 
@@ -562,11 +584,11 @@ float NavPath::Length() const {
     return length;
 }
 
-// Finds the polygons that the shortest path crosses. If the goal can't be reached, the last one is the
-// reachable polygon nearest to it. The result is valid until the next call.
+// Finds the polygons that the shortest path crosses. If the goal can't be reached, the last polygon is the
+// reachable one nearest to the goal. The result is valid until the next call.
 std::span<const dtPolyRef> NavMesh::DetourMesh::FindPolygons(const Position& start, const Position& goal,
                                                              NavAreas areas) const {
-    static dtPolyRef polygons[kMaxPathPolygons];  // static, because the result refers to it
+    static dtPolyRef polygons[kMaxPathPolygons];  // static, because the result refers to this array
     int count = 0;
     dtQueryFilter filter;
     filter.setIncludeFlags(areas);
@@ -592,7 +614,7 @@ void NavMesh::DetourMesh::SetCornersAndLinks(NavPath& path, const glm::vec3& sta
         if (!isLinkStart) continue;
         const dtOffMeshConnection* link = mesh->getOffMeshConnectionByRef(cornerPolygons[i]);
         if (!link) continue;
-        const unsigned linkIndex = link->userId;  // as set by CreateDetourData()
+        const unsigned linkIndex = link->userId;  // CreateDetourData() has set this id
         path.links[i] = static_cast<int>(linkIndex);
     }
 }
@@ -601,7 +623,7 @@ void NavMesh::DetourMesh::SetCornersAndLinks(NavPath& path, const glm::vec3& sta
 // direction. If the goal can't be reached, the path ends at the reachable point nearest to it.
 NavPath NavMesh::FindPath(const glm::vec3& from, const glm::vec3& to, NavAreas areas) const {
     const DetourMesh& detour = WaitForBuild();
-    const float maxDistance = std::max(2 * agent_.radius, kMinSearchRadius);
+    const float maxDistance = std::max(2 * agent_.radius, kMinSnapRadius);
     // The ends of the path may be a little beside the mesh.
     const glm::vec3 maxOffset{maxDistance, 2 * agent_.height, maxDistance};
     const auto start = detour.FindNearest(from, maxOffset), end = detour.FindNearest(to, maxOffset);
@@ -629,8 +651,8 @@ std::optional<glm::vec3> NavMesh::NearestPoint(const glm::vec3& point, float rad
 namespace {
 
 // Whether a movement along the mesh has ended farther from its goal than it began. This happens if the start
-// lies exactly on the edge between two polygons: Detour counts it as outside of both, and may return a point
-// at a wall far away.
+// lies exactly on the edge between two polygons: Detour counts the start as outside of both, and may return a
+// point at a wall far away.
 bool HasMovedAwayFromGoal(const glm::vec3& start, const glm::vec3& end, const glm::vec3& goal) {
     return dtVdist2D(&end.x, &goal.x) > dtVdist2D(&start.x, &goal.x);
 }
@@ -649,8 +671,8 @@ glm::vec3 NavMesh::MoveAlongSurface(const glm::vec3& from, const glm::vec3& to) 
     glm::vec3 end = start.point;
     detour.query->moveAlongSurface(start.polygon, &start.point.x, &to.x, &kAnyArea, &end.x, visited,
                                    &visitedCount, kMaxVisitedPolygons);
-    // If Detour has failed, the movement ends at the point of the start's polygon that is nearest to the
-    // goal.
+    // Detour can fail if the start lies exactly on the edge of a polygon. The movement then ends at the point
+    // of that polygon that is nearest to the goal.
     if (HasMovedAwayFromGoal(start.point, end, to))
         detour.query->closestPointOnPoly(start.polygon, &to.x, &end.x, nullptr);
     else if (visitedCount > 0)
@@ -658,8 +680,8 @@ glm::vec3 NavMesh::MoveAlongSurface(const glm::vec3& from, const glm::vec3& to) 
     return end;
 }
 
-// Whether an agent can walk from one point to the other without a turn. That is so if the line between them
-// never leaves the mesh.
+// Whether an agent can walk from one point to the other without a turn, because the straight line between the
+// points never leaves the mesh.
 bool NavMesh::HasStraightPath(const glm::vec3& from, const glm::vec3& to) const {
     const DetourMesh& detour = WaitForBuild();
     const auto start = detour.FindNearest(from, {agent_.radius, agent_.height, agent_.radius});

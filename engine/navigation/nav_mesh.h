@@ -25,7 +25,7 @@ struct NavPath {
     enum Status { NotFound, Partial, Complete };
 
     Status status = NotFound;
-    std::vector<glm::vec3> corners;  // including the start and the end
+    std::vector<glm::vec3> corners;  // the points where the path changes its direction, its start and its end
     // For each corner where a link begins, by the corner's index: the link's index in the list that was
     // passed to NavMesh::SetLinks(). The link ends at the next corner.
     std::map<std::size_t, int> links;
@@ -58,8 +58,8 @@ public:
     NavPath FindPath(const glm::vec3& from, const glm::vec3& to, NavAreas areas = kAllAreas) const;
     // The nearest point on the mesh, or null if there is none within the radius.
     std::optional<glm::vec3> NearestPoint(const glm::vec3& point, float radius) const;
-    // Returns where an agent ends that walks straight from `from` towards `to` and slides along the mesh's
-    // edges. Sliding also leads the agent around small obstacles.
+    // Moves a point straight from `from` towards `to`, and returns where it ends. At the mesh's edges the
+    // point slides along them, which also leads agents around small obstacles.
     glm::vec3 MoveAlongSurface(const glm::vec3& from, const glm::vec3& to) const;
     // Whether the straight line between the two points never leaves the mesh.
     bool HasStraightPath(const glm::vec3& from, const glm::vec3& to) const;
@@ -76,7 +76,7 @@ public:
     };
     void SetLinks(const std::vector<Link>& links);  // replaces the links that were set before
 
-    // Grows when obstacles or links change, so that agents know when they need new paths.
+    // This number grows when obstacles or links change, so that agents know when they need new paths.
     unsigned ChangeCount() const { return changeCount_; }
 
 private:
@@ -92,7 +92,9 @@ private:
                                             std::vector<std::uint32_t> triangles, const AgentSettings& agent);
     void BuildAllTiles();
     bool BuildTiles(const std::vector<glm::ivec2>& tiles);
-    void RebuildTilesThatTouch(const std::vector<Aabb>& boxes);
+    void RebuildTilesInside(const std::vector<Aabb>& boxes);
+    void RebuildTilesAt(const std::vector<glm::vec3>& points);
+    Aabb AreaAffectedBy(const Aabb& obstacle) const;
     bool ReplaceTile(int x, int y, TileData data);
     DetourMesh& WaitForBuild() const;
 

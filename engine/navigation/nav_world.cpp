@@ -21,12 +21,12 @@ void NavWorld::Update() {
     for (const auto& agent : std::vector(agents))
         if (agent && agent->IsRunning()) agent->Advance(deltaTime);
     for (const auto& agent : std::vector(agents))
-        if (agent && agent->IsRunning() && agent->avoidsAgents) agent->AvoidAgents(deltaTime);
+        if (agent && agent->IsRunning() && agent->avoidsAgents) agent->SeparateFromAgents(deltaTime);
 }
 
-// Passes the links to the mesh: places where agents jump or climb from one point to another. NavPath::links
-// holds indices of `links`, so `meshLinks` needs an entry for each link, even if its `end` isn't set. Such an
-// entry gets area 0, so that no agent uses it.
+// Passes the links to the mesh: places where agents jump or climb from one point to another. A link without
+// an `end` gets area 0, so that no agent uses it. It can't be left out, because NavPath::links holds indices
+// of `links`.
 void NavWorld::UpdateLinks(NavMesh& mesh) {
     std::vector<NavMesh::Link> meshLinks;
     for (const auto& link : links) {

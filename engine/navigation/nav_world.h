@@ -19,19 +19,20 @@ public:
     std::vector<Ref<NavLink>> links;
     std::vector<Ref<NavAgent>> agents;
 
-    NavMesh* Mesh() const;  // of the NavGround that was activated last; null if none is active
+    NavMesh* Mesh() const;  // the mesh of the NavGround that was activated last, or null
 
-    // Adds an activated component to one of the lists above, and makes sure that Update() is called in each
-    // frame.
+    // Adds an activated component to one of the lists above, like &NavWorld::agents, and makes sure that
+    // Update() is called in each frame.
     template <class T>
-    void Add(std::vector<Ref<T>>& list, T* component) {
-        World::current->onNavigate.Add({this, &NavWorld::Update});
-        list.push_back(component);
+    static void Add(std::vector<Ref<T>> NavWorld::* list, T* component) {
+        NavWorld& world = Instance();
+        World::current->onNavigate.Add({&world, &NavWorld::Update});
+        (world.*list).push_back(component);
     }
     // Removes a deactivated component from its list.
     template <class T>
-    void Remove(std::vector<Ref<T>>& list, T* component) {
-        std::erase(list, component);
+    static void Remove(std::vector<Ref<T>> NavWorld::* list, T* component) {
+        std::erase(Instance().*list, component);
     }
 
 private:
@@ -39,7 +40,8 @@ private:
     void UpdateLinks(NavMesh& mesh);
     void UpdateObstacles(NavMesh& mesh);
 
-    // The state in which UpdateObstacles() last set the mesh's obstacles.
+    // The state of the world when UpdateObstacles() last set the mesh's obstacles. If one of these values has
+    // changed, the obstacles are set again.
     const NavMesh* lastMesh_ = nullptr;
     unsigned lastMoveCount_ = 0;  // Transform::TotalMoveCount()
     std::size_t lastObstacleCount_ = 0;

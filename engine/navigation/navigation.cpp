@@ -13,14 +13,14 @@ REGISTER_COMPONENT(NavGround)
 REGISTER_COMPONENT(NavObstacle)
 REGISTER_COMPONENT(NavLink)
 
-void NavGround::OnActivated() { NavWorld::Instance().Add(NavWorld::Instance().grounds, this); }
-void NavGround::OnDeactivated() { NavWorld::Instance().Remove(NavWorld::Instance().grounds, this); }
+void NavGround::OnActivated() { NavWorld::Add(&NavWorld::grounds, this); }
+void NavGround::OnDeactivated() { NavWorld::Remove(&NavWorld::grounds, this); }
 
-void NavObstacle::OnActivated() { NavWorld::Instance().Add(NavWorld::Instance().obstacles, this); }
-void NavObstacle::OnDeactivated() { NavWorld::Instance().Remove(NavWorld::Instance().obstacles, this); }
+void NavObstacle::OnActivated() { NavWorld::Add(&NavWorld::obstacles, this); }
+void NavObstacle::OnDeactivated() { NavWorld::Remove(&NavWorld::obstacles, this); }
 
-void NavLink::OnActivated() { NavWorld::Instance().Add(NavWorld::Instance().links, this); }
-void NavLink::OnDeactivated() { NavWorld::Instance().Remove(NavWorld::Instance().links, this); }
+void NavLink::OnActivated() { NavWorld::Add(&NavWorld::links, this); }
+void NavLink::OnDeactivated() { NavWorld::Remove(&NavWorld::links, this); }
 
 NavPath FindPath(const glm::vec3& from, const glm::vec3& to) {
     const NavMesh* const mesh = NavWorld::Instance().Mesh();

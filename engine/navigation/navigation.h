@@ -46,7 +46,8 @@ public:
 // Without an active NavGround, there are no paths and no nearest ground.
 NavPath FindPath(const glm::vec3& from, const glm::vec3& to);
 std::optional<glm::vec3> NearestGround(const glm::vec3& point, float radius);
-// Returns where an agent arrives that walks straight from a point on the ground and slides along its edges.
+// Moves a point on the ground straight towards `to`, and returns where it ends. The point slides along the
+// edges of the ground.
 glm::vec3 MoveAlongGround(const glm::vec3& from, const glm::vec3& to);
 
 }  // namespace engine

@@ -84,7 +84,7 @@ public:
 private:
     using OnTransferred = void(error_code, std::size_t bytes);
     using TransferHandler = std::function<OnTransferred>;
-    // Connection::Write takes only this type of list, like it takes only one type of handler.
+    // The list of buffers that Connection::Write() takes. A single type keeps the compile time short.
     using WriteBuffers = std::array<asio::const_buffer, 8>;
 
     // The TCP connection and its encryption. Read and Write take only one type of handler, because the
@@ -113,7 +113,7 @@ private:
         std::optional<asio::ssl::stream<beast::tcp_stream&>> tls;  // null if the connection isn't encrypted
     };
 
-    // Returns as many buffers as fit into the list. If there are fewer, the others stay empty.
+    // Returns as many buffers as fit into the list. If there are fewer, the rest of the list stays empty.
     template <class Buffers>
     static WriteBuffers FirstBuffers(const Buffers& buffers) {
         WriteBuffers firstBuffers;
@@ -166,7 +166,7 @@ std::shared_ptr<asio::ssl::context> ClientTlsContext(const std::string& trustedC
 }
 
 // Returns the addresses of a host. The system's function for that can block for long if the name server
-// doesn't respond, so it runs on a thread of its own, which nothing else has to wait for.
+// doesn't respond, so it runs on a separate thread, and the network thread can go on.
 Task<std::vector<tcp::endpoint>> ResolveHost(std::string host, std::string port, Milliseconds timeout) {
     struct Lookup {
         std::atomic<bool> isFinished = false;
@@ -240,12 +240,13 @@ Task<> Stream::AcceptTls(std::shared_ptr<asio::ssl::context> tlsContext) {
 // its network. A slow server isn't silent, because its operating system answers the keep-alive packets.
 void Stream::EnableTcpKeepAlive(Milliseconds timeout) {
     const int milliseconds = static_cast<int>(timeout.count());
-    const int firstPacket = std::max(milliseconds / 4000, 1);  // seconds; a quarter of the timeout
-    constexpr int kPacketInterval = 1;                         // seconds
+    // The first packet is sent after a quarter of the timeout, and the others follow more quickly.
+    const int firstPacketDelay = std::max(milliseconds / 4000, 1);  // seconds
+    constexpr int kPacketInterval = 1;                              // seconds
     tcp::socket& socket = connection_->tcp.socket();
     socket.set_option(asio::socket_base::keep_alive(true));
     for (const auto& [option, value] :
-         {std::pair(TCP_KEEPIDLE, firstPacket), std::pair(TCP_KEEPINTVL, kPacketInterval),
+         {std::pair(TCP_KEEPIDLE, firstPacketDelay), std::pair(TCP_KEEPINTVL, kPacketInterval),
           std::pair(TCP_USER_TIMEOUT, milliseconds)})
         setsockopt(socket.native_handle(), IPPROTO_TCP, option, &value, sizeof value);
 }
@@ -357,7 +358,7 @@ public:
 
 private:
     void SetOptions(const Options& options) {
-        socket_.next_layer().RemoveTimeout();  // the WebSocket has its own
+        socket_.next_layer().RemoveTimeout();  // because the WebSocket has a timeout of its own
         options_ = options;
         SetIdleTimeout(options.idleTimeout);
         socket_.read_message_max(options.maxMessageSize);
@@ -378,17 +379,17 @@ public:
                              Milliseconds timeout)
         : clientAddress_(AddressOf(socket)),
           stream_(std::move(socket)),
-          tlsContext_(std::move(tlsContext)),
+          contextForHandshake_(std::move(tlsContext)),
           timeout_(timeout) {}
     std::string ClientAddress() const override { return clientAddress_; }
 
-    // Returns null if the client has closed the connection, or doesn't trust the certificate.
+    // Returns null if the client has closed the connection, or doesn't trust the certificate. Throws if the
+    // request isn't valid HTTP.
     Task<std::optional<Request>> ReadRequest() override {
         stream_.SetTimeout(timeout_);
-        // The TLS handshake comes before the first request, and not again before later ones.
-        const auto contextForHandshake = std::exchange(tlsContext_, nullptr);
-        if (contextForHandshake) {
-            const bool isAccepted = co_await AcceptTls(contextForHandshake);
+        const bool needsTlsHandshake = contextForHandshake_ != nullptr;
+        if (needsTlsHandshake) {
+            const bool isAccepted = co_await AcceptTls();
             if (!isAccepted) co_return std::nullopt;
         }
         http::request_parser<http::string_body> parser;
@@ -398,7 +399,7 @@ public:
         co_await http::async_read(stream_, buffer_, parser, asio::redirect_error(asio::use_awaitable, error));
         if (IsInvalidRequest(error)) throw std::runtime_error(error.message());
         if (error) co_return std::nullopt;
-        request_ = parser.release();  // is kept, because UpgradeToWebSocket() needs all of it
+        request_ = parser.release();  // the request is kept, because UpgradeToWebSocket() needs all of it
         co_return Request{.method = std::string(request_.method_string()),
                           .target = std::string(request_.target()),
                           .headers = ToHeaders(request_),
@@ -418,10 +419,12 @@ public:
     void Close() override { stream_.Close(); }
 
 private:
-    // Begins the encryption. Returns false if the client doesn't trust the certificate.
-    Task<bool> AcceptTls(std::shared_ptr<asio::ssl::context> tlsContext) {
+    // Begins the encryption, once for the whole connection. Returns false if the client doesn't trust the
+    // certificate.
+    Task<bool> AcceptTls() {
+        const auto tlsContext = std::exchange(contextForHandshake_, nullptr);
         try {
-            co_await stream_.AcceptTls(std::move(tlsContext));
+            co_await stream_.AcceptTls(tlsContext);
             co_return true;
         } catch (const std::exception&) {
             co_return false;
@@ -440,7 +443,8 @@ private:
 
     const std::string clientAddress_;
     Stream stream_;
-    std::shared_ptr<asio::ssl::context> tlsContext_;  // null without encryption, and after the TLS handshake
+    // For the TLS handshake before the first request. Null after the handshake, and without encryption.
+    std::shared_ptr<asio::ssl::context> contextForHandshake_;
     const Milliseconds timeout_;
     beast::flat_buffer buffer_;
     http::request<http::string_body> request_;  // the last request that was read
@@ -466,7 +470,7 @@ struct HttpConnection::State {
     beast::flat_buffer buffer{};
     bool isReusable = true;  // false during a request, and if the server will close the connection after it
     bool hasReceivedData = false;
-    SteadyClock::time_point lastResponse{};
+    SteadyClock::time_point lastResponseTime{};
 
     Task<> ReceiveResponse(ResponseParser* parser, Milliseconds timeout, PartialFile* partialFile,
                            std::function<void(float)> onProgress);
@@ -491,16 +495,18 @@ bool HttpConnection::CanBeReusedFor(const Url& url) const {
     return state_->isReusable && state_->server.HasSameServer(url) && !state_->stream.IsDisconnected();
 }
 bool HttpConnection::HasReceivedData() const { return state_->hasReceivedData; }
-SteadyClock::duration HttpConnection::IdleTime() const { return SteadyClock::now() - state_->lastResponse; }
+SteadyClock::duration HttpConnection::IdleTime() const {
+    return SteadyClock::now() - state_->lastResponseTime;
+}
 void HttpConnection::Close() { state_->stream.Close(); }
 
-// Sends a request and receives the response. If `partialFile` contains the beginning of the file, only its
-// rest is downloaded. If the connection breaks, the received part is added to `partialFile`.
+// Sends a request and receives the response. If `partialFile` contains the beginning of the file, only the
+// rest of the file is downloaded. If the connection breaks, the received part is added to `partialFile`.
 Task<HttpResponse> HttpConnection::Request(std::string method, std::string target, std::size_t maxSize,
                                            Milliseconds timeout, PartialFile* partialFile,
                                            std::function<void(float)> onProgress) {
     State& state = *state_;
-    state.isReusable = false;
+    state.isReusable = false;  // until the response is complete
     state.hasReceivedData = false;
     const std::string request = FormatRequest(method, target, state.server, partialFile);
     state.stream.SetTimeout(timeout);
@@ -508,8 +514,8 @@ Task<HttpResponse> HttpConnection::Request(std::string method, std::string targe
 
     ResponseParser parser;
     parser.header_limit(kMaxResponseHeader);
-    // `maxSize` limits the whole file, so the part that was loaded before counts, too. The limit is the same
-    // if the server sends the whole file again.
+    // `maxSize` limits the whole file, so the part that was loaded before counts, too. It also counts if the
+    // server sends the whole file again, because the limit has to be set before the response comes.
     const std::size_t loadedBefore = partialFile ? partialFile->bytes.size() : 0;
     parser.body_limit(maxSize - std::min(loadedBefore, maxSize));
     co_await state.ReceiveResponse(&parser, timeout, partialFile, std::move(onProgress));
@@ -542,7 +548,7 @@ Task<> HttpConnection::State::ReceiveResponse(ResponseParser* parser, Millisecon
         if (onProgress && progress) onProgress(*progress);
     }
     stream.RemoveTimeout();
-    lastResponse = SteadyClock::now();
+    lastResponseTime = SteadyClock::now();
 }
 
 Task<HttpResponse> RequestOnce(std::string method, std::string url, std::size_t maxSize,

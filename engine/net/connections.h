@@ -25,10 +25,10 @@ namespace engine {
 namespace asio = boost::asio;
 
 template <class T = void>
-using Task = asio::awaitable<T>;  // what a coroutine returns
+using Task = asio::awaitable<T>;  // the return type of coroutines on the network thread
 using Milliseconds = std::chrono::milliseconds;
 
-// Suspends the calling coroutine; its thread goes on with others.
+// Suspends the calling coroutine for this time, while its thread runs other coroutines.
 Task<> Pause(Milliseconds time);
 
 // The error's message without the source location that Boost adds to it.
@@ -36,7 +36,8 @@ std::string ErrorText(const std::exception& error);
 
 // ---- clients ----
 
-// The server's certificate has expired or isn't valid yet. Usually this machine's clock is wrong.
+// The server's certificate has expired or isn't valid yet. The usual reason is that this machine's clock is
+// wrong.
 struct CertificateDateError : std::runtime_error {
     using runtime_error::runtime_error;
 };
@@ -57,8 +58,9 @@ public:
     ~HttpConnection();
 
     // Throws if the connection breaks, if the server sends nothing for `timeout`, or if the body is larger
-    // than `maxSize`. With a `partialFile`, the download continues where that ends; if the connection breaks,
-    // the received part is added to it. `onProgress` receives the downloaded fraction of the file.
+    // than `maxSize`. With a `partialFile`, the download continues after the loaded part; if the connection
+    // breaks, the received bytes are added to `partialFile`. `onProgress` receives the downloaded fraction of
+    // the file.
     Task<HttpResponse> Request(std::string method, std::string target, std::size_t maxSize,
                                Milliseconds timeout, PartialFile* partialFile = nullptr,
                                std::function<void(float)> onProgress = {});
@@ -85,7 +87,7 @@ public:
         Milliseconds handshakeTimeout;
         // If the other side is silent for this time, the connection is closed. 0 means never.
         Milliseconds idleTimeout;
-        // Whether pings are sent after half the idle timeout. The other side has to answer them, so that it's
+        // Whether pings are sent after half the idle timeout. The other side has to answer pings, so it's
         // silent only if the connection is dead.
         bool sendsPings;
         std::size_t maxMessageSize;  // bytes
@@ -106,11 +108,11 @@ public:
     // Returns the next message, which is valid until the next call. Throws once the connection is closed.
     virtual Task<std::string_view> Read() = 0;
     // Sends a message, and calls `onSent` with whether that has succeeded. The next message may only be
-    // written after that.
+    // written after `onSent` has been called.
     virtual void Write(std::shared_ptr<const std::string> text, std::function<void(bool)> onSent) = 0;
     virtual void SetIdleTimeout(Milliseconds timeout) = 0;
-    virtual void Close() = 0;                // doesn't send the protocol's closing message
-    virtual bool HasPeerClosed() const = 0;  // also works while no Read is running
+    virtual void Close() = 0;                // at once, without WebSocket's closing message
+    virtual bool HasPeerClosed() const = 0;  // also works while no Read() is running
 };
 
 // ---- servers ----
@@ -155,8 +157,8 @@ private:
     std::unique_ptr<State> state_;
 };
 
-// The thread on which all connections to servers run. It ends when its last owner releases it, after a short
-// time in which running operations can finish.
+// The thread on which all connections to servers run. When its last owner releases it, running
+// operations get a short time to finish, and then the thread ends.
 class NetThread {
 public:
     static std::shared_ptr<NetThread> Instance();  // starts the thread if it isn't running

@@ -34,7 +34,7 @@ public:
         NetSettings settings;
     };
     struct Result {
-        std::uint64_t id;  // the same as the job's
+        std::uint64_t id;  // the id of the job
         HttpResponse response;
     };
 
@@ -96,7 +96,8 @@ private:
         self->StartWaitingJobs();
     }
 
-    // Hands a result over to the main thread, and wakes that if it sleeps until the next frame.
+    // Hands a result over to the main thread, and wakes the main thread if it sleeps until the next
+    // frame.
     void AddResult(Result result) {
         {
             const std::lock_guard lock(mutex_);
@@ -117,23 +118,32 @@ private:
     Task<HttpResponse> Download(HttpRequest request, NetSettings settings) {
         const Url url = Url::Parse(request.url);
         for (;;) {
-            CloseOldConnections();
-            auto connection = ReuseIdleConnection(url);
-            const bool isReused = connection != busyConnections_.end();
-            if (!isReused) {
-                busyConnections_.push_front(co_await HttpConnection::Open(url, settings));
-                connection = busyConnections_.begin();
-            }
-
+            const auto [connection, isReused] = co_await TakeConnection(url, settings);
             Attempt attempt = co_await TryDownload(connection, request, settings);
             // If nothing came over a reused connection, the server had probably closed it while it was idle.
+            // HasReceivedData() is called before Release(), because that may destroy the connection.
             const bool wasClosedWhileIdle = isReused && !connection->HasReceivedData();
             Release(connection, url);
             if (!attempt.error) co_return std::move(attempt.response);
-            // The loop also ends when Open() throws, because no new connection can be opened.
+            // The loop also ends when TakeConnection() throws, because no new connection can be opened.
             const bool isWorthRetrying = attempt.hasLoadedMore || wasClosedWhileIdle;
             if (!isWorthRetrying) std::rethrow_exception(attempt.error);
         }
+    }
+
+    struct TakenConnection {
+        Connections::iterator connection;  // in busyConnections_
+        bool isReused;                     // an earlier download has used the connection
+    };
+
+    // Returns an idle connection to the URL's server, or opens a new one if there is none.
+    Task<TakenConnection> TakeConnection(Url url, NetSettings settings) {
+        CloseOldConnections();
+        const auto idleConnection = ReuseIdleConnection(url);
+        const bool isReused = idleConnection != busyConnections_.end();
+        if (isReused) co_return TakenConnection{idleConnection, true};
+        busyConnections_.push_front(co_await HttpConnection::Open(url, settings));
+        co_return TakenConnection{busyConnections_.begin(), false};
     }
 
     // Moves an idle connection to the URL's server to the busy ones, and returns it. Returns
@@ -179,6 +189,8 @@ private:
             total_ = total_ + progress - progress_;
             progress_ = progress;
         }
+        // Is called when the download has ended, because the total only contains running ones.
+        void RemoveFromTotal() { Set(0); }
         double LoadingSeconds() const {
             return std::chrono::duration<double>(SteadyClock::now() - loadingSince_).count();
         }
@@ -211,7 +223,7 @@ private:
             attempt.error = std::current_exception();
             attempt.hasLoadedMore = partialFile.bytes.size() > sizeBefore;
         }
-        progress.Set(0);  // this download has ended, so it no longer counts in the total of the running ones
+        progress.RemoveFromTotal();
         StorePartialFile(request.url, std::move(partialFile));
         co_return attempt;
     }
@@ -280,7 +292,8 @@ struct HttpClient : Object {
             const auto request = pendingRequests.extract(id);  // Http::Get() has added it
             const auto& [url, handler] = request.mapped();
             if (response.status == 0) {
-                const std::string withoutQuery = url.substr(0, url.find('?'));  // which may contain secrets
+                // The query isn't logged, because it may contain secrets.
+                const std::string withoutQuery = url.substr(0, url.find('?'));
                 World::current->Log(nullptr, withoutQuery + " didn't answer: " + response.error);
             }
             handler(response);
@@ -293,7 +306,7 @@ struct HttpClient : Object {
     std::unordered_map<std::uint64_t, PendingRequest> pendingRequests;  // by id
     std::uint64_t lastId = 0;
     std::function<HttpResponse(const HttpRequest&)> mockServer;       // null outside of tests
-    std::vector<std::pair<std::uint64_t, HttpRequest>> mockRequests;  // for the mock server, with their ids
+    std::vector<std::pair<std::uint64_t, HttpRequest>> mockRequests;  // with their ids
 };
 
 }  // namespace

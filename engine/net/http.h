@@ -20,8 +20,8 @@ struct HttpRequest {
     std::string url;   // spaces and other forbidden characters are encoded automatically
     int priority = 0;  // the waiting request with the highest priority starts first
     std::size_t maxSize = 64 * 1024 * 1024;  // bytes; the request fails if the body is longer
-    // Checks the downloaded data, and sets HttpResponse::isValid. It's called on the network thread, because
-    // it may take longer than a frame.
+    // Checks the downloaded data, and sets HttpResponse::isValid. `validate` is called on the network thread,
+    // because checking the data may take longer than a frame.
     std::function<bool(std::string_view body)> validate = {};
     // How long the server may be silent. 0 stands for the timeouts of NetSettings, which suit large files.
     std::chrono::milliseconds timeout{};
@@ -33,7 +33,7 @@ struct HttpResponse {
     std::string body = {};
     std::string error = {};                // why there is no complete response
     bool hasCertificateDateError = false;  // usually because this machine's clock is wrong
-    bool isValid = false;                  // the request's `validate` has accepted the body
+    bool isValid = false;                  // HttpRequest::validate has accepted the body
 
     bool Ok() const { return status == 200; }
     // Whether the body is the file, and not a web page like the login of a public Wi-Fi network.
@@ -48,7 +48,8 @@ public:
     // Returns the progress of all running downloads added up, like 1.5 for three files that are half loaded.
     static float ProgressOfRunningDownloads();
 
-    // Lets tests answer all further requests themselves, at the start of the next frame. Null ends that.
+    // Lets tests answer all further requests themselves, at the start of the next frame. With null, requests
+    // go to the real servers again.
     static void SetMockServer(std::function<HttpResponse(const HttpRequest&)> mockServer);
 };
 

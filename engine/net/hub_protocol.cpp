@@ -56,8 +56,8 @@ HubTransport::Event ReadMessage(const element& message) {
             .message = {ReadString(message["M"]), ReadArguments(message["A"])}};
 }
 
-// Adds the answer to a call as the packet's last event. Without a call id, an error concerns the connection,
-// and ends it.
+// Adds the answer to a call as the packet's last event. An error without a call id concerns the whole
+// connection, and ends it. A result without a call id is ignored: the packet contains no answer.
 void AddAnswer(HubPacket& packet, HubTransport::Event answer, std::optional<std::uint64_t> callId) {
     if (callId) {
         answer.callId = *callId;
@@ -70,8 +70,8 @@ void AddAnswer(HubPacket& packet, HubTransport::Event answer, std::optional<std:
 
 }  // namespace
 
-// Reads what the server has sent: a JSON object whose keys are single letters. "I", "R" and "E" belong
-// together: the id of a call, and its result or error.
+// Reads what the server has sent: a JSON object whose keys are single letters, as the hub protocol
+// prescribes. "I", "R" and "E" belong together: the id of a call, and its result or error.
 HubPacket HubPacket::Parse(std::string_view text) {
     HubPacket packet;
     std::optional<std::uint64_t> callId;

@@ -15,8 +15,8 @@ struct NegotiateResponse {
     std::string Url;  // the path under which the server offers its hubs
     std::string ConnectionToken;
     std::string ConnectionId;
-    double KeepAliveTimeout = 20;   // if the other side is silent for this time, the connection is dead
-    double DisconnectTimeout = 30;  // for this time after it broke, a connection can still be restored
+    double KeepAliveTimeout = 20;   // if the server is silent for this time, the connection is dead
+    double DisconnectTimeout = 30;  // how long a broken connection can still be restored
     double ConnectionTimeout = 110;
     bool TryWebSockets = true;
     std::string ProtocolVersion = "1.5";
@@ -33,7 +33,7 @@ struct NegotiateResponse {
 // A text that a server sends: messages, results of calls, and changes of the connection.
 struct HubPacket {
     // To restore a connection, the client sends the last message id and groups token that it has received. If
-    // they are empty, they haven't changed.
+    // they are empty in a packet, they haven't changed.
     std::string messageId;    // the position of this packet in all that the server has sent
     std::string groupsToken;  // the groups of clients that this one belongs to, encoded by the server
 

@@ -1,4 +1,5 @@
-// A hub connection over a WebSocket. When that breaks, the connection is restored over a new one.
+// A hub connection over a WebSocket. When the WebSocket breaks, the hub connection is restored over a new
+// one.
 #include "engine/net/hub_transport.h"
 
 #include <atomic>
@@ -24,7 +25,7 @@ constexpr std::size_t kMaxResponseSize = 64 * 1024, kMaxPacketSize = 4 * 1024 * 
 constexpr Milliseconds kFirstRetryDelay{250}, kMaxRetryDelay{2000};
 
 Milliseconds ToMilliseconds(double seconds) {
-    constexpr double kMax = 3600;  // seconds; the server may send any number
+    constexpr double kMax = 3600;  // seconds; limits what the server sends, because that may be any number
     return Milliseconds(static_cast<int>(std::clamp(seconds, 0.0, kMax) * 1000));
 }
 
@@ -80,7 +81,7 @@ public:
     }
 
     // ---- called by the main thread ----
-    void Start() { asio::co_spawn(io_, Run(shared_from_this()), asio::detached); }
+    void Start() { asio::co_spawn(io_, KeepConnected(shared_from_this()), asio::detached); }
     void Close() {
         asio::post(io_, [self = shared_from_this()] {
             if (self->isClosed_) return;
@@ -91,7 +92,7 @@ public:
     }
     // Hands a call over to the network's thread, which sends it.
     void Send(std::uint64_t callId, std::string json, bool isUnreliable) {
-        // Is shared with the socket, which may still be sending the text when the call is removed.
+        // The text is shared with the socket, which may still be sending it when the call is removed.
         auto sharedJson = std::make_shared<const std::string>(std::move(json));
         {
             const std::lock_guard lock(mutex_);
@@ -112,17 +113,19 @@ public:
 private:
     using Socket = std::shared_ptr<WebSocket>;
 
-    struct Call {
+    struct QueuedCall {
         std::uint64_t id;
         std::shared_ptr<const std::string> json;
         bool isUnreliable;
-        int lastSocketNumber = 0;  // number of the last socket that it was sent over; 0: not sent yet
+        int sentOverSocket = 0;  // the number of the last socket that the call was sent over; 0: not sent yet
     };
 
-    // Connects to the server, and restores the connection whenever it breaks, until one side closes it.
-    static Task<> Run(std::shared_ptr<HubSession> self) {
+    // Connects to the server, and restores the connection whenever it breaks, until one side closes it. The
+    // parameter `self` keeps the session alive while this coroutine runs.
+    static Task<> KeepConnected(std::shared_ptr<HubSession> self) {
         std::string closeReason;
         try {
+            // Retry() also returns if the session is closed. Nobody receives the session's events then.
             co_await self->Retry(&HubSession::Connect, self->settings_.hubConnectTimeout);
             self->AddEvents({{.type = EventType::Connected}});
             while (!self->isClosed_) {
@@ -131,7 +134,7 @@ private:
                 if (self->isClosed_) break;
                 self->AddEvents({{.type = EventType::Interrupted}});
                 co_await self->Retry(&HubSession::Reconnect,
-                                     ToMilliseconds(self->negotiated_.DisconnectTimeout));
+                                     ToMilliseconds(self->connectionParameters_.DisconnectTimeout));
                 self->AddEvents({{.type = EventType::Connected}});
             }
             closeReason = self->closeReason_;
@@ -142,13 +145,14 @@ private:
         self->AddEvents({{.type = EventType::Closed, .text = closeReason}});
     }
 
-    // Repeats a failing step until it succeeds, until `timeout` has passed, or until the server refuses it
-    // with a status like 403. Also returns if the session is closed during a pause; the caller then ends.
+    // Repeats a failing step until it succeeds. Throws if `timeout` has passed, or if the server refuses the
+    // step with a status like 403. If the session is closed during a pause, returns without success; the
+    // caller checks isClosed_ afterwards.
     Task<> Retry(Task<> (HubSession::*step)(), Milliseconds timeout) {
         const auto begin = SteadyClock::now(), deadline = begin + timeout;
         for (auto delay = kFirstRetryDelay; !isClosed_; delay = std::min(delay * 2, kMaxRetryDelay)) {
-            // All later requests use this timeout. It grows if the server has been silent for long, because
-            // the server may only be slow.
+            // All later requests use this timeout, too. It grows if the server has been silent for long,
+            // because the server may only be slow.
             settings_.readTimeout = ReadTimeoutAfter(SteadyClock::now() - begin);
             try {
                 co_return co_await (this->*step)();
@@ -169,10 +173,11 @@ private:
         return isServerSlow ? maxReadTimeout_ : std::min(maxReadTimeout_, settings_.keepAliveTimeout);
     }
 
-    // Opens a new connection: negotiates its parameters, connects the socket, and tells the server to start.
+    // Opens a new connection in the three steps of the protocol: "/negotiate" returns its parameters,
+    // "/connect" opens the WebSocket, and "/start" completes the connection.
     Task<> Connect() {
         SendAbort();  // the server may still wait for the client of the last attempt
-        negotiated_ = {};
+        connectionParameters_ = {};
         lastMessageId_.clear();
         groupsToken_.clear();
         // Connects the socket while the server negotiates over another connection, because that saves time if
@@ -185,7 +190,7 @@ private:
         // This timeout is long, because the socket isn't read until the server has answered "/start".
         const Milliseconds idleTimeout = IdleTimeout(settings_.readTimeout);
         const std::string transportId = "&tid=" + RandomTransportId();
-        co_await ActivateSocket(co_await socket.Wait(), "/connect?", transportId, idleTimeout);
+        co_await CompleteHandshake(co_await socket.Wait(), "/connect?", transportId, idleTimeout);
         co_await RequestStart(http);
         socket_->SetIdleTimeout(IdleTimeout(settings_.keepAliveTimeout));
     }
@@ -193,7 +198,7 @@ private:
     // Asks the server for the parameters of a new connection.
     Task<> Negotiate(std::shared_ptr<HttpConnection> http) {
         const std::string url = RequestUrl("/negotiate?", /*parameters=*/"");
-        negotiated_ = FromJson<NegotiateResponse>(co_await Request(http, url));
+        connectionParameters_ = FromJson<NegotiateResponse>(co_await Request(http, url));
         ThrowIfClosed();
         AddEvents({{.type = EventType::Negotiated}});
     }
@@ -220,12 +225,13 @@ private:
         std::string position = "&messageId=" + EscapeUrl(lastMessageId_);
         if (!groupsToken_.empty()) position += "&groupsToken=" + EscapeUrl(groupsToken_);
         const Socket socket = co_await WebSocket::Connect(Url::Parse(url_), settings_);
-        co_await ActivateSocket(socket, "/reconnect?", position, IdleTimeout(settings_.keepAliveTimeout));
+        co_await CompleteHandshake(socket, "/reconnect?", position, IdleTimeout(settings_.keepAliveTimeout));
     }
 
-    // Completes the socket's handshake and makes it the current one.
-    Task<> ActivateSocket(Socket socket, std::string step, std::string parameters, Milliseconds idleTimeout) {
-        const Milliseconds serversTimeout = ToMilliseconds(negotiated_.TransportConnectTimeout);
+    // Completes the WebSocket's handshake, and makes this socket the current one.
+    Task<> CompleteHandshake(Socket socket, std::string step, std::string parameters,
+                             Milliseconds idleTimeout) {
+        const Milliseconds serversTimeout = ToMilliseconds(connectionParameters_.TransportConnectTimeout);
         co_await socket->Handshake(Url::Parse(RequestUrl(step, "&transport=webSockets" + parameters)),
                                    {.handshakeTimeout = std::max(serversTimeout, settings_.readTimeout),
                                     .idleTimeout = idleTimeout,
@@ -238,13 +244,13 @@ private:
     }
 
     // Whether the server executes a call only once, even if it receives the call again.
-    bool ServerIgnoresRepeatedCalls() const { return negotiated_.TakesCallsAgain; }
+    bool ServerIgnoresRepeatedCalls() const { return connectionParameters_.TakesCallsAgain; }
 
     // Returns how long the server may be silent before the connection is restored. Normally the server
-    // decides that. But if it ignores repeated calls, a reconnect loses nothing, and `shorterTimeout` detects
-    // dead connections sooner.
+    // decides that. But if the server ignores repeated calls, a reconnect loses nothing, so `shorterTimeout`
+    // can be used to detect dead connections sooner.
     Milliseconds IdleTimeout(Milliseconds shorterTimeout) const {
-        const Milliseconds serversTimeout = ToMilliseconds(negotiated_.KeepAliveTimeout);
+        const Milliseconds serversTimeout = ToMilliseconds(connectionParameters_.KeepAliveTimeout);
         return ServerIgnoresRepeatedCalls() ? std::min(serversTimeout, shorterTimeout) : serversTimeout;
     }
 
@@ -263,7 +269,7 @@ private:
     // Tells the server that this client won't come back, so that the server doesn't keep the connection's
     // state for a reconnect.
     void SendAbort() {
-        if (negotiated_.ConnectionToken.empty()) return;
+        if (connectionParameters_.ConnectionToken.empty()) return;
         asio::co_spawn(io_, RequestOnce("POST", RequestUrl("/abort?"), kMaxResponseSize, settings_),
                        asio::detached);
     }
@@ -272,8 +278,8 @@ private:
     std::string RequestUrl(const std::string& step,
                            const std::string& parameters = "&transport=webSockets") const {
         std::string url = url_ + step + query_ + parameters;
-        if (!negotiated_.ConnectionToken.empty())
-            url += "&connectionToken=" + EscapeUrl(negotiated_.ConnectionToken);
+        if (!connectionParameters_.ConnectionToken.empty())
+            url += "&connectionToken=" + EscapeUrl(connectionParameters_.ConnectionToken);
         return url;
     }
 
@@ -303,6 +309,7 @@ private:
         }
         isConnected_ = false;
         socket_->Close();
+        // Unreliable calls are worthless after a reconnect, also those that the main thread has just added.
         TakeNewCalls();
         DropUnreliableCalls();
     }
@@ -320,12 +327,12 @@ private:
                 {.type = EventType::InvalidData, .text = "the server sent too much at once"});
             co_return packet;
         }
-        co_return HandlePacket(text);
+        co_return ParseAndApplyPacket(text);
     }
 
-    // Parses a packet, and updates what a reconnect needs: the position in the server's messages, and the
-    // calls that have no answer yet. Returns an empty packet if the text is invalid.
-    HubPacket HandlePacket(std::string_view text) {
+    // Parses a packet, and updates what a reconnect needs: the id of the last message from the server, and
+    // the calls that have no answer yet. Returns an empty packet if the text is invalid.
+    HubPacket ParseAndApplyPacket(std::string_view text) {
         try {
             HubPacket packet = HubPacket::Parse(text);
             if (!packet.messageId.empty()) lastMessageId_ = packet.messageId;
@@ -356,7 +363,7 @@ private:
     // ---- what the client sends ----
 
     // Sends the calls that the main thread has added. While the connection is broken, unreliable calls are
-    // dropped, and the others wait until it is restored.
+    // dropped, and the others wait until the connection is restored.
     void SendNewCalls() {
         TakeNewCalls();
         if (!isConnected_) DropUnreliableCalls();
@@ -370,20 +377,18 @@ private:
         newCalls_.clear();
     }
 
-    void DropUnreliableCalls() { std::erase_if(calls_, &Call::isUnreliable); }
+    void DropUnreliableCalls() { std::erase_if(calls_, &QueuedCall::isUnreliable); }
 
     // Sends the first call that hasn't been sent over the current socket yet. OnCallSent() then sends the
     // next one.
     void SendNextCall() {
         if (isSending_ || !isConnected_) return;
         const auto call = std::ranges::find_if(
-            calls_, [this](const Call& each) { return each.lastSocketNumber != socketNumber_; });
+            calls_, [this](const QueuedCall& each) { return each.sentOverSocket != socketNumber_; });
         if (call == calls_.end()) return;
-        call->lastSocketNumber = socketNumber_;
+        call->sentOverSocket = socketNumber_;
         isSending_ = true;
-        // Calls are kept until the server has answered, so that they can be sent again after a reconnect. But
-        // a server that doesn't recognise repeated calls would execute them twice.
-        const bool isKept = ServerIgnoresRepeatedCalls() && !call->isUnreliable;
+        const bool isKept = MustKeepUntilAnswered(*call);
         socket_->Write(call->json, [self = shared_from_this(), socketNumber = socketNumber_, id = call->id,
                                     isKept](bool isSent) {
             if (isSent && !isKept) self->RemoveCall(id);
@@ -391,8 +396,14 @@ private:
         });
     }
 
-    // Sends the next call after one was sent, or after that has failed because its socket is broken. In that
-    // case, a newer socket sends the next call. If there is none yet, Run() continues after the reconnect.
+    // Whether the call must be sent again if the connection breaks before the server has answered. Servers
+    // that don't recognise repeated calls would execute such a call twice, so they get each call only once.
+    bool MustKeepUntilAnswered(const QueuedCall& call) const {
+        return ServerIgnoresRepeatedCalls() && !call.isUnreliable;
+    }
+
+    // Sends the next call after one was sent. If sending has failed, its socket is broken, and the next call
+    // is sent over a newer socket. If there is none yet, KeepConnected() sends the call after the reconnect.
     void OnCallSent(bool isSent, int socketNumber) {
         isSending_ = false;
         const bool hasNewSocket = socketNumber != socketNumber_;
@@ -408,7 +419,7 @@ private:
     }
 
     void RemoveCall(std::uint64_t id) {
-        const auto call = std::ranges::find(calls_, id, &Call::id);
+        const auto call = std::ranges::find(calls_, id, &QueuedCall::id);
         if (call != calls_.end()) calls_.erase(call);
     }
 
@@ -418,19 +429,19 @@ private:
     const Milliseconds maxReadTimeout_;
     std::string query_;  // parameters that all requests have in common
 
-    NegotiateResponse negotiated_;
+    NegotiateResponse connectionParameters_;
     Socket socket_;         // the current socket; while reconnecting, the broken one
     int socketNumber_ = 0;  // counts the sockets of this session
     std::vector<HubTransport::Event> eventsWhileConnecting_;  // are reported after `Connected`
     std::string lastMessageId_, groupsToken_;                 // the last ones from the server; see HubPacket
     std::string closeReason_;
-    bool hasReportedInvalidPacket_ = false;  // only the first one is reported
-    std::deque<Call> calls_;                 // calls that aren't sent yet, or may have to be sent again
+    bool hasReportedInvalidPacket_ = false;  // only the first invalid packet is reported
+    std::deque<QueuedCall> calls_;           // calls that aren't sent yet, or may have to be sent again
     bool isConnected_ = false, isSending_ = false;
     bool isClosed_ = false;  // the connection has ended, and won't be restored
 
     std::mutex mutex_;  // protects the following members, which the main thread and the network thread use
-    std::vector<Call> newCalls_;
+    std::vector<QueuedCall> newCalls_;
     std::vector<HubTransport::Event> events_;
     std::atomic<bool> hasEvents_ = false;
 };

@@ -13,7 +13,7 @@ namespace engine {
 struct HubMessage {
     std::string method;
     std::vector<std::string> arguments;
-    bool isUnreliable = false;  // is lost if the connection breaks; other messages are sent again
+    bool isUnreliable = false;  // the message is lost if the connection breaks; others are sent again
 };
 
 // Events and messages hold only numbers and texts, so that one thread can hand them over to another.
@@ -47,7 +47,7 @@ public:
     static Factory factory;  // OpenWebSocket, unless a test has replaced it
 
     virtual ~HubTransport() = default;  // closes the connection
-    // While the connection is interrupted, the message waits.
+    // Sends a call to the server. While the connection is interrupted, the call waits.
     virtual void Send(std::uint64_t callId, const std::string& hub, const HubMessage& message) = 0;
     virtual std::vector<Event> TakeEvents() = 0;  // returns all events since the last call
 };

@@ -32,7 +32,7 @@ void AppendEscaped(char c, std::string& out) {
 
 // Reads "host" or "host:port". Without a port, the default port of HTTP or HTTPS is used.
 void ParseServer(std::string_view server, Url& url) {
-    const auto bracket = server.find(']');  // an IPv6 address like [::1] has colons before it
+    const auto bracket = server.find(']');  // the colons inside an IPv6 address like [::1] don't begin a port
     const auto colon = server.find(':', bracket == server.npos ? 0 : bracket);
     if (colon == server.npos)
         url.port = url.isSecure ? "443" : "80";

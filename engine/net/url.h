@@ -1,4 +1,4 @@
-// Web addresses: their parts, and the percent-encoding of what may not stand in them.
+// Web addresses: their parts, and the percent-encoding of characters that aren't allowed in them.
 #pragma once
 
 #include <map>

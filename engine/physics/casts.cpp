@@ -34,7 +34,7 @@ struct CastPath {
     }
 };
 
-// Bullet reports each hit of a ray or a moving shape to a callback. This one keeps the nearest hit.
+// Bullet reports each hit of a ray or a moving shape to a callback. This callback keeps the nearest hit.
 template <class BulletCallback>
 struct NearestHitCallback : BulletCallback {
     const ColliderFilter& canHit;
@@ -65,7 +65,7 @@ struct NearestHitCallback : BulletCallback {
     }
 };
 
-struct RayCallback : NearestHitCallback<btCollisionWorld::RayResultCallback> {
+struct NearestRayHitCallback : NearestHitCallback<btCollisionWorld::RayResultCallback> {
     using NearestHitCallback::NearestHitCallback;
 
     btVector3 from, to;
@@ -76,7 +76,7 @@ struct RayCallback : NearestHitCallback<btCollisionWorld::RayResultCallback> {
     }
 };
 
-struct ShapeCallback : NearestHitCallback<btCollisionWorld::ConvexResultCallback> {
+struct NearestShapeHitCallback : NearestHitCallback<btCollisionWorld::ConvexResultCallback> {
     using NearestHitCallback::NearestHitCallback;
 
     btScalar addSingleResult(btCollisionWorld::LocalConvexResult& hit, bool isNormalInWorldSpace) override {
@@ -136,11 +136,12 @@ std::optional<BoxIntersection> IntersectBox(const btBoxShape& box, const btTrans
 // Tests a ray against single colliders. Bullet's broad phase calls process() with every collision object
 // whose bounding box the ray crosses.
 struct RayBroadphaseCallback : btBroadphaseRayCallback {
-    RayCallback& hits;
-    const btTransform from{btQuaternion::getIdentity(), hits.from}, to{btQuaternion::getIdentity(), hits.to};
+    NearestRayHitCallback& callback;
+    const btTransform from{btQuaternion::getIdentity(), callback.from},
+        to{btQuaternion::getIdentity(), callback.to};
 
-    explicit RayBroadphaseCallback(RayCallback& hits) : hits(hits) {
-        const btVector3 offset = hits.to - hits.from;
+    explicit RayBroadphaseCallback(NearestRayHitCallback& callback) : callback(callback) {
+        const btVector3 offset = callback.to - callback.from;
         for (int axis = 0; axis < 3; ++axis) {
             m_rayDirectionInverse[axis] = offset[axis] == 0 ? BT_LARGE_FLOAT : 1 / offset[axis];
             m_signs[axis] = m_rayDirectionInverse[axis] < 0;
@@ -150,47 +151,47 @@ struct RayBroadphaseCallback : btBroadphaseRayCallback {
 
     bool process(const btBroadphaseProxy* proxy) override {
         auto& object = *static_cast<btCollisionObject*>(proxy->m_clientObject);
-        if (!hits.needsCollision(object.getBroadphaseHandle())) return true;
+        if (!callback.needsCollision(object.getBroadphaseHandle())) return true;
         const btCollisionShape& shape = *object.getCollisionShape();
         if (shape.getShapeType() == BOX_SHAPE_PROXYTYPE)
             TestBox(object, static_cast<const btBoxShape&>(shape));
         else
-            btCollisionWorld::rayTestSingle(from, to, &object, &shape, object.getWorldTransform(), hits);
+            btCollisionWorld::rayTestSingle(from, to, &object, &shape, object.getWorldTransform(), callback);
         return true;
     }
 
     void TestBox(const btCollisionObject& object, const btBoxShape& box) {
-        const auto entry = IntersectBox(box, object.getWorldTransform(), hits.from, hits.to);
-        if (!entry || entry->fraction >= hits.m_closestHitFraction) return;
-        const btVector3 point = lerp(hits.from, hits.to, entry->fraction);
-        hits.AddHit(object, entry->fraction, point, entry->normal, /*isNormalInWorldSpace=*/false);
+        const auto entry = IntersectBox(box, object.getWorldTransform(), callback.from, callback.to);
+        if (!entry || entry->fraction >= callback.m_closestHitFraction) return;
+        const btVector3 point = lerp(callback.from, callback.to, entry->fraction);
+        callback.AddHit(object, entry->fraction, point, entry->normal, /*isNormalInWorldSpace=*/false);
     }
 };
 
 Hit FindRayHit(const btVector3& from, const btVector3& to, float length, const ColliderFilter& canHit) {
-    RayCallback hits(canHit, length);
-    hits.from = from;
-    hits.to = to;
-    RayBroadphaseCallback candidates(hits);
+    NearestRayHitCallback callback(canHit, length);
+    callback.from = from;
+    callback.to = to;
+    RayBroadphaseCallback candidates(callback);
     PhysicsWorld::Instance().BulletWorld().getBroadphase()->rayTest(from, to, candidates);
-    return hits.nearest;
+    return callback.nearest;
 }
 
 // Moves a convex shape in a direction and returns the first collider that it hits. The public functions for
 // spheres, boxes and capsules all use it.
 Hit CastShape(const btConvexShape& shape, const glm::vec3& centre, const glm::quat& rotation,
-              const glm::vec3& direction, float length, CastFilter filter) {
+              const glm::vec3& direction, float maxLength, CastFilter filter) {
     PhysicsWorld::Instance().SyncTransforms(filter.layers);
-    const CastPath path(centre, direction, length);
+    const CastPath path(centre, direction, maxLength);  // can be shorter than `maxLength`
     if (path.length == 0) return {};
     const ColliderFilter canHit = [&](const ColliderState& collider) {
         return Matches(filter, collider.component);
     };
-    ShapeCallback hits(canHit, path.length);
+    NearestShapeHitCallback callback(canHit, path.length);
     const btQuaternion bulletRotation = ToBullet(rotation);
     PhysicsWorld::Instance().BulletWorld().convexSweepTest(&shape, btTransform(bulletRotation, path.from),
-                                                           btTransform(bulletRotation, path.to), hits);
-    return hits.nearest;
+                                                           btTransform(bulletRotation, path.to), callback);
+    return callback.nearest;
 }
 
 }  // namespace
@@ -225,16 +226,16 @@ Hit SweepPoint(const glm::vec3& start, const glm::vec3& offset, const ColliderFi
 }
 
 // Returns the nearest collider that the shape hits when it moves by the offset. With `includesStart`, that
-// can also be one that it touches before it moves.
+// can also be a collider that the shape touches before it moves.
 Hit SweepShape(const btConvexShape& shape, const btTransform& start, const glm::vec3& offset,
                bool includesStart, const ColliderFilter& canHit) {
     const float length = glm::length(offset);
     if (!(length > 0) || !std::isfinite(length)) return {};
-    ShapeCallback hits(canHit, length, includesStart);
+    NearestShapeHitCallback callback(canHit, length, includesStart);
     btTransform end = start;
     end.getOrigin() += ToBullet(offset);
-    PhysicsWorld::Instance().BulletWorld().convexSweepTest(&shape, start, end, hits);
-    return hits.nearest;
+    PhysicsWorld::Instance().BulletWorld().convexSweepTest(&shape, start, end, callback);
+    return callback.nearest;
 }
 
 }  // namespace engine

@@ -11,15 +11,15 @@ namespace engine {
 namespace {
 
 constexpr float kSkinWidth = 0.015f;   // the distance that a moving capsule keeps to obstacles
-constexpr float kMinDistance = 0.01f;  // an obstacle that is nearer pushes the capsule away
+constexpr float kMinDistance = 0.01f;  // an obstacle that is nearer than this pushes the capsule away
 constexpr float kMinMove = 1e-4f;      // shorter moves are ignored
 // An offset may lead this far into a surface, because of rounding errors.
 constexpr float kMaxPenetration = 1e-4f;
 // If the normal at an edge has a smaller y, the edge touches the capsule's side and can't hold it.
 constexpr float kMinEdgeNormalY = 0.3f;
 constexpr float kNormalTolerance = 1e-3f;  // lets characters stand on slopes exactly at their limit
-constexpr int kMaxPushes = 8;              // out of obstacles, per move
-constexpr int kMaxSlides = 6;              // changes of direction, per move
+constexpr int kMaxPushes = 8;              // how often a move can push the capsule out of obstacles
+constexpr int kMaxSlides = 6;              // how often a move can change its direction
 const glm::vec3 kUp{0, 1, 0};
 
 glm::vec3 Horizontal(const glm::vec3& v) { return {v.x, 0, v.z}; }
@@ -55,24 +55,23 @@ public:
     // Slides along walls, up slopes and over steps.
     void MoveSideways(const glm::vec3& offset) {
         const glm::vec3 start = centre_;
-        const bool hasHitWall = MoveAndSlide(offset);
-        if (hasHitWall) ClimbStep(start, offset);
+        const bool hasHitSteepSurface = MoveAndSlide(offset);
+        if (hasHitSteepSurface) ClimbStep(start, offset);
     }
 
     // Slides down walls and steep slopes, and stops on walkable ground.
     void MoveDown(float distance) {
         const glm::vec3 offset = -kUp * distance;
         glm::vec3 remaining = offset;
-        // The normals of all surfaces that the capsule has hit. In a corner, it has to slide along two of
-        // them.
+        // The normals of all surfaces that the capsule has hit. In a corner, the capsule has to slide along
+        // two of them.
         std::vector<glm::vec3> normals;
         for (int slide = 0; slide < kMaxSlides; ++slide) {
             const bool makesNoProgress = glm::dot(remaining, offset) <= 0;
             if (makesNoProgress) return;
             const StraightMove move = MoveStraight(remaining);
             if (!move.isBlocked) return;
-            const bool isOnGround = !IsWall(move.obstacle) && IsWalkable(move.obstacle);
-            if (isOnGround) return;
+            if (CanStandOn(move.obstacle)) return;
             normals.push_back(move.obstacle.normal);
             remaining = SlideAlong(move.remaining, normals);
         }
@@ -84,14 +83,19 @@ public:
     }
 
 private:
-    // Whether a surface is vertical or overhangs. With a slope limit of 90 degrees, IsWalkable() can be true
-    // for such a surface, too, but a capsule neither stands on it nor climbs it.
-    static bool IsWall(const Hit& surface) { return !(surface.normal.y > 0); }
+    // With a slope limit of 90 degrees, even walls count as walkable ground. But a capsule can neither stand
+    // on a vertical or overhanging surface nor climb it, so CanStandOn() and CanClimbSlope() test that
+    // separately.
+    static bool FacesUp(const Hit& surface) { return surface.normal.y > 0; }
+    bool CanStandOn(const Hit& surface) const { return FacesUp(surface) && IsWalkable(surface); }
+    bool CanClimbSlope(const Hit& surface) const {
+        return FacesUp(surface) && surface.normal.y >= minFloorNormalY_;
+    }
 
     struct StraightMove {
-        float distance = 0;  // covered by the capsule
+        float distance = 0;  // how far the capsule has moved
         glm::vec3 remaining{0, 0, 0};
-        bool isBlocked = false;  // by the obstacle, before the whole offset was covered
+        bool isBlocked = false;  // the obstacle has stopped the capsule before the end of the move
         Hit obstacle;
     };
 
@@ -148,12 +152,13 @@ private:
         const float length = glm::length(offset);
         if (length < kMinMove) return move;
         const glm::vec3 direction = offset / length;
-        // The capsule has to keep the distance kSkinWidth from obstacles, also from those right behind the
-        // end of the move. If it approaches one at a flat angle, it comes that near long before it touches
-        // the obstacle, so the sweep is longer than the move by twice that distance. An obstacle that the
-        // sweep finds doesn't have to block the move.
+        // The sweep is longer than the move, because the capsule also has to keep the distance kSkinWidth
+        // from an obstacle right behind the end of the move. At a flat angle it comes that near long before
+        // it would touch the obstacle, so the sweep is longer by twice that distance. At a very flat angle
+        // even that is too short, and ResolveOverlaps() moves the capsule away before its next move.
         move.obstacle = Sweep(offset + direction * (2 * kSkinWidth));
         move.distance = move.obstacle ? DistanceBeforeContact(move.obstacle, direction, length) : length;
+        // An obstacle behind the end of the move may be far enough away not to block it.
         move.isBlocked = move.obstacle && move.distance < length;
         move.remaining = offset - direction * move.distance;
         centre_ += direction * move.distance;
@@ -172,13 +177,14 @@ private:
         return floorBehind && floorBehind.normal.y >= minFloorNormalY_;
     }
 
-    // Slides along walls and up slopes. Returns whether a wall was in the way.
+    // Slides along walls and up slopes. Each surface changes the direction of the remaining movement, which
+    // may then hit another surface. Returns whether a wall or a slope that is too steep was in the way.
     bool MoveAndSlide(const glm::vec3& offset) {
         glm::vec3 remaining = offset;
-        // The normals of all surfaces that the capsule has hit. In a corner, it has to slide along two of
-        // them.
+        // The normals of all surfaces that the capsule has hit. In a corner, the capsule has to slide along
+        // two of them.
         std::vector<glm::vec3> normals;
-        bool hasHitWall = false;
+        bool hasHitSteepSurface = false;
         for (int slide = 0; slide < kMaxSlides; ++slide) {
             const bool makesNoProgress = glm::dot(remaining, offset) <= 0;
             if (makesNoProgress) break;
@@ -186,19 +192,19 @@ private:
             if (!move.isBlocked) break;
 
             const glm::vec3& normal = move.obstacle.normal;
-            const bool isWalkableSlope = !IsWall(move.obstacle) && normal.y >= minFloorNormalY_;
-            if (isWalkableSlope) {
+            if (CanClimbSlope(move.obstacle)) {
                 normals.push_back(normal);
                 // Characters are as fast uphill as on level ground.
                 remaining = KeepHorizontalLength(SlideAlong(move.remaining, normals), move.remaining);
             } else {
-                hasHitWall = true;
-                // A wall that leans back counts as vertical, because the capsule would climb it otherwise.
+                hasHitSteepSurface = true;
+                // A steep slope counts as a vertical wall, because the capsule would climb it otherwise. The
+                // horizontal part of a flat ceiling's normal is 0, so the capsule stays blocked there.
                 normals.push_back(Normalised(Horizontal(normal)));
                 remaining = SlideAlong(move.remaining, normals);
             }
         }
-        return hasHitWall;
+        return hasHitSteepSurface;
     }
 
     // Makes an uphill offset as long as the original one, measured horizontally, so that characters are as
@@ -213,25 +219,25 @@ private:
     // farther than sliding along the wall did, the capsule stays where it is.
     void ClimbStep(const glm::vec3& start, const glm::vec3& offset) {
         const glm::vec3 positionAfterSliding = centre_;
-        const bool isOnStep = MoveOntoStep(start, offset, positionAfterSliding);
+        const bool isOnStep = TryMoveOntoStep(start, offset, positionAfterSliding);
         if (!isOnStep) centre_ = positionAfterSliding;
     }
 
-    // Moves the capsule from `start` up, forward, and down onto a step. Returns false if it doesn't get
-    // farther than `positionAfterSliding`, or can't stand there. The caller then has to move the capsule
-    // back.
-    bool MoveOntoStep(const glm::vec3& start, const glm::vec3& offset,
-                      const glm::vec3& positionAfterSliding) {
+    // Moves the capsule from `start` up, forward, and down onto a step. Returns false if the capsule doesn't
+    // get farther than `positionAfterSliding`, or can't stand there. ClimbStep() then moves it back.
+    bool TryMoveOntoStep(const glm::vec3& start, const glm::vec3& offset,
+                         const glm::vec3& positionAfterSliding) {
         centre_ = start;
         const float climbed = MoveStraight(kUp * controller_.stepHeight).distance;
         const bool hasClimbed = climbed > kMinMove;
         if (!hasClimbed) return false;
 
+        // A very short move is extended, because the capsule's round end would roll off the step's edge.
         const float length = glm::length(offset);
-        // With a shorter move, the capsule's round end would roll off the step's edge.
         constexpr float kMinLengthPerRadius = 0.1f;
         const float minLength = capsule_.getRadius() * kMinLengthPerRadius;
-        MoveAndSlide(offset * (std::max(length, minLength) / length));
+        const float extension = std::max(length, minLength) / length;  // 1 if the move is long enough
+        MoveAndSlide(offset * extension);
         const bool isFarther = glm::dot(centre_ - positionAfterSliding, offset / length) > kMinMove;
         if (!isFarther) return false;
 
@@ -243,10 +249,10 @@ private:
     }
 
     // Removes from an offset what leads into the surfaces with these normals. The result follows the last
-    // surface, because the capsule touches that one now, or the crease between it and an earlier one. It is 0
-    // if all directions are blocked.
+    // surface, because the capsule touches that one now, or the crease between the last surface and an
+    // earlier one. If all directions are blocked, the result is 0.
     static glm::vec3 SlideAlong(const glm::vec3& offset, const std::vector<glm::vec3>& normals) {
-        const auto isFree = [&](const glm::vec3& movement) {  // leads into none of the surfaces
+        const auto isFree = [&](const glm::vec3& movement) {  // the movement leads into none of the surfaces
             return std::all_of(normals.begin(), normals.end(), [&](const glm::vec3& normal) {
                 return glm::dot(movement, normal) > -kMaxPenetration;
             });

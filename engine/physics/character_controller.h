@@ -19,7 +19,7 @@ public:
     void Move(const glm::vec3& offset);
     // Moves the object down to the ground if there is walkable ground within `maxDistance`.
     void SnapToGround(float maxDistance);
-    bool IsGrounded() const;  // stands on walkable ground
+    bool IsGrounded() const;  // whether the capsule stands on walkable ground
 
     ColliderShape Shape() const override;
     HAS_FIELDS(CharacterController)

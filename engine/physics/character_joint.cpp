@@ -44,8 +44,8 @@ RigidBodyState* PhysicsWorld::SimulatedBody(const Ref<RigidBody>& body) {
 
 namespace {
 
-// Moves the constraint's other end to a kinematic body. Bullet doesn't do that itself,
-// because kinematic bodies aren't in its world.
+// Moves the constraint's other end to a kinematic body. Bullet doesn't move it,
+// because kinematic bodies aren't in Bullet's world.
 void FollowKinematicBody(JointState& state, const RigidBody& kinematicBody) {
     const Pose anchor = kinematicBody.Owner().Global().FromLocal(state.connectedAnchor);
     state.constraint->setFrames(state.constraint->getFrameOffsetA(), ToBullet(anchor));
@@ -78,15 +78,16 @@ btTransform AnchorRelativeTo(const RigidBodyState* body, const Pose& anchor) {
 
 }  // namespace
 
-// Connects two simulated bodies at the joint's anchor. `otherBody` is null if the body hangs from a kinematic
-// one or from a point in the world.
+// Connects a simulated body with `otherBody` at the joint's anchor. If `otherBody` is null, the body hangs
+// from a fixed point in the world. A kinematic body is replaced by such a point, too, because Bullet's world
+// doesn't contain kinematic bodies. FollowKinematicBody() then moves the point.
 void PhysicsWorld::CreateConstraint(CharacterJoint& joint, RigidBodyState& body, RigidBodyState* otherBody) {
     JointState& state = *joint.state_;
     RemoveConstraint(state);
     const Pose& pose = joint.Owner().Global();
     // Bullet's constraint twists around the x axis.
     const Pose anchor{pose.FromLocal(joint.anchor), pose.rotation * RotationBetween({1, 0, 0}, joint.axis)};
-    // If the other body is kinematic, FollowKinematicBody() needs to know where the joint is on it.
+    // If the other body is kinematic, FollowKinematicBody() needs to know where the joint is on that body.
     if (joint.connectedBody) state.connectedAnchor = joint.connectedBody->Owner().Global().ToLocal(anchor);
     state.body = &body;
     state.otherBody = otherBody;

@@ -9,7 +9,7 @@
 //
 // OnCollisionEnter is called once per contact, if at least one of the two colliders belongs to a rigid body.
 //
-// Fields may change at any time; the next physics step uses the new values.
+// The fields of a collider may change at any time. The next physics step uses the new values.
 #pragma once
 
 #include <glm/vec3.hpp>

@@ -18,8 +18,8 @@ namespace engine {
 namespace {
 
 constexpr float kGravity = 9.81f;  // metres per second squared; the world's unit of length is a metre
-constexpr float kMinBoxHalfSize = 0.0005f;  // for boxes without thickness
-constexpr float kContactDistance = 0.005f;  // two bodies that are this near touch
+constexpr float kMinBoxHalfSize = 0.0005f;  // metres; boxes without thickness get this one
+constexpr float kContactDistance = 0.005f;  // metres; two bodies that are this near touch
 constexpr float kHullMargin = 0.005f;       // Bullet's default would make small objects too thick
 
 LayerMask MaskOf(int layer) { return layer >= 0 && layer < Layers::kCount ? LayerMask{1} << layer : 0; }
@@ -61,8 +61,8 @@ std::unique_ptr<btCollisionShape> MakeConvexHull(const Mesh& mesh, const glm::ve
     return hull;
 }
 
-// Makes a capsule along one of the collider's axes. Bullet's capsules are always round, so that the larger
-// scale of the two other axes decides about the radius.
+// Makes a capsule along one of the collider's axes. Bullet's capsules are always round, so the radius is
+// multiplied by the larger scale of the two other axes.
 std::unique_ptr<btCollisionShape> MakeCapsule(const ColliderShape& capsule, const glm::vec3& scale) {
     const int axis = std::clamp(capsule.axis, 0, 2);
     const int sideAxis1 = (axis + 1) % 3, sideAxis2 = (axis + 2) % 3;
@@ -91,9 +91,10 @@ std::unique_ptr<btCollisionShape> MakeBulletShape(const ColliderShape& shape, co
     // A negative scale mirrors a mesh. The other shapes are symmetrical, so only the size matters to them.
     const glm::vec3 scale = glm::abs(signedScale);
     switch (shape.kind) {
-        case ColliderShape::Sphere:
-            return std::make_unique<btSphereShape>(std::abs(shape.size.x) *
-                                                   std::max({scale.x, scale.y, scale.z}));
+        case ColliderShape::Sphere: {
+            const float radius = std::abs(shape.size.x);
+            return std::make_unique<btSphereShape>(radius * std::max({scale.x, scale.y, scale.z}));
+        }
         case ColliderShape::Box:
             return std::make_unique<btBoxShape>(
                 ToBullet(glm::max(glm::abs(shape.size) * scale / 2.0f, glm::vec3(kMinBoxHalfSize))));
@@ -266,14 +267,14 @@ void PhysicsWorld::Add(Collider& collider) {
     World::current->onPhysicsStep.Add({this, &PhysicsWorld::Step});  // does nothing after the first time
     collider.state_ = std::make_unique<ColliderState>(collider, ++lastId_);
     ColliderState& state = *collider.state_;
-    state.listIndex = colliders_.size();
+    state.indexInColliders = colliders_.size();
     colliders_.push_back(&state);
     collidersToSync_.push_back(&state);
-    // UpdateCollider() makes no shape if the object's position isn't finite, but Bullet needs one in any
-    // case.
+    // Bullet needs a shape from the beginning, but UpdateCollider() makes none if the object's position is
+    // invalid.
     RebuildBulletShape(state);
     UpdateCollider(state);
-    world_.addCollisionObject(&state.bulletObject, kColliders, kRigidBodies);
+    world_.addCollisionObject(&state.bulletObject, kColliderGroup, kRigidBodyGroup);
     // The caller sets the collider's fields afterwards, so the next cast has to update the collider again.
     MarkAllLayersUnsynced();
 }
@@ -284,13 +285,15 @@ void PhysicsWorld::Remove(Collider& collider) {
     ColliderState& state = *collider.state_;
     world_.removeCollisionObject(&state.bulletObject);
     // Moves the last collider of the list to the free position, because moving all others would be slower.
-    colliders_[state.listIndex] = colliders_.back();
-    colliders_[state.listIndex]->listIndex = state.listIndex;
+    colliders_[state.indexInColliders] = colliders_.back();
+    colliders_[state.indexInColliders]->indexInColliders = state.indexInColliders;
     colliders_.pop_back();
     std::erase(collidersToSync_, &state);
-    if (state.rigidBody)
-        std::erase_if(state.rigidBody->colliders,
-                      [&](const auto& bodyCollider) { return bodyCollider.collider == &state; });
+    if (RigidBodyState* const body = state.rigidBody) {
+        const auto removedCount = std::erase_if(
+            body->colliders, [&](const auto& bodyCollider) { return bodyCollider.collider == &state; });
+        if (removedCount > 0) body->hasLostCollider = true;
+    }
     collider.state_ = nullptr;
 }
 
@@ -335,8 +338,8 @@ btScalar PhysicsWorld::MaxCastLength(const btVector3& from) {
 }
 
 // Adds the colliders whose bounding boxes touch the given one to `found`. Bullet's broad phase calls
-// process() with each object there. Rigid bodies are skipped, because their colliders are objects of their
-// own.
+// process() with each object in the box. Rigid bodies are skipped, because each of their colliders has an
+// object of its own.
 void PhysicsWorld::FindCollidersInBox(const btVector3& aabbMin, const btVector3& aabbMax,
                                       std::vector<const ColliderState*>& found) {
     struct Callback : btBroadphaseAabbCallback {
@@ -360,7 +363,7 @@ void PhysicsWorld::Step() {
     MarkAllLayersUnsynced();  // fields of colliders may have changed
     SyncTransforms(kAllLayers);
     SimulateRigidBodies();
-    SyncTransforms(kAllLayers);  // again, because the simulation has moved objects
+    SyncTransforms(kAllLayers);  // again, for the objects that the simulation has moved
     // Static colliders are in their final position now, so later steps needn't update them.
     std::erase_if(collidersToSync_, [](const ColliderState* collider) {
         return collider->component.isStatic && !collider->rigidBody;
@@ -425,17 +428,22 @@ void PhysicsWorld::UpdateCollider(ColliderState& collider) {
         collider.shape = shape;
         collider.scale = pose.scale;
         RebuildBulletShape(collider);
-        ClearContactCache(collider.bulletObject);
+        ClearContactCache(collider.bulletObject);  // the stored contacts belong to the old shape
     }
+    UpdateBulletTransform(collider, pose);
+}
+
+// Moves the collider in Bullet's world to the pose of its object.
+void PhysicsWorld::UpdateBulletTransform(ColliderState& collider, const Pose& pose) {
     // The capsule of a character controller stays upright, however the character is rotated.
     const glm::quat rotation = collider.isCharacterController ? glm::quat(1, 0, 0, 0) : pose.rotation;
     collider.bulletObject.setWorldTransform(
-        ToBullet(Pose{pose.position + rotation * (pose.scale * shape.centre), rotation}));
-    const bool isInBulletWorld = collider.bulletObject.getBroadphaseHandle();  // not yet while it is added
+        ToBullet(Pose{pose.position + rotation * (pose.scale * collider.shape.centre), rotation}));
+    const bool isInBulletWorld = collider.bulletObject.getBroadphaseHandle();  // false while Add() runs
     if (isInBulletWorld) world_.updateSingleAabb(&collider.bulletObject);
 }
 
-// Makes Bullet drop what it has stored about an object's contacts, because they belong to its previous shape.
+// Makes Bullet forget an object's stored contacts. They become invalid when the object gets a new shape.
 void PhysicsWorld::ClearContactCache(btCollisionObject& object) {
     if (btBroadphaseProxy* proxy = object.getBroadphaseHandle())
         broadphase_.getOverlappingPairCache()->cleanProxyFromPairs(proxy, &dispatcher_);
@@ -474,8 +482,9 @@ btVector3 ApplyDrag(const glm::vec3& velocity, float drag) {
 }
 
 // Copies the component's fields to Bullet's body before each step, because game code may have changed them.
+// The velocities are reduced by the drag.
 void CopyFieldsToBullet(RigidBodyState& body) {
-    constexpr float kMinMass = 1e-4f;  // Bullet takes a body without mass for a static one
+    constexpr float kMinMass = 1e-4f;  // kilogrammes; Bullet would treat a body without mass as static
     const RigidBody& component = body.component;
     btRigidBody& bulletBody = body.bulletBody;
     const float mass = std::max(component.mass, kMinMass);
@@ -487,6 +496,15 @@ void CopyFieldsToBullet(RigidBodyState& body) {
     bulletBody.setGravity({0, component.hasGravity ? -kGravity : 0, 0});
     bulletBody.setLinearVelocity(ApplyDrag(component.velocity, component.drag));
     bulletBody.setAngularVelocity(ApplyDrag(component.angularVelocity, component.angularDrag));
+}
+
+// Sets the body's friction and restitution. Bullet has only one value of each for a whole body, so those of
+// its last collider are used.
+void SetMaterial(RigidBodyState& body) {
+    if (body.colliders.empty()) return;
+    const Collider& collider = body.colliders.back().collider->component;
+    body.bulletBody.setFriction(collider.friction);
+    body.bulletBody.setRestitution(collider.bounce);
 }
 
 }  // namespace
@@ -503,13 +521,13 @@ void PhysicsWorld::PrepareBody(RigidBodyState& body) {
     if (IsFinite(force)) body.bulletBody.applyCentralForce(ToBullet(force));
 }
 
-// Adds the body to Bullet's world, or removes it. Kinematic bodies aren't in it, because only their objects
-// move them.
+// Adds the body to Bullet's world, or removes it. Kinematic bodies aren't in Bullet's world, because the game
+// moves them, not the simulation.
 void PhysicsWorld::SetSimulated(RigidBodyState& body, bool isSimulated) {
     if (body.isSimulated == isSimulated) return;
     body.isSimulated = isSimulated;
     if (isSimulated) {
-        world_.addRigidBody(&body.bulletBody, kRigidBodies, kRigidBodies | kColliders);
+        world_.addRigidBody(&body.bulletBody, kRigidBodyGroup, kRigidBodyGroup | kColliderGroup);
     } else {
         RemoveConstraints(body);
         world_.removeRigidBody(&body.bulletBody);
@@ -519,18 +537,14 @@ void PhysicsWorld::SetSimulated(RigidBodyState& body, bool isSimulated) {
 // Finds the body's colliders again, and makes a new shape if they have changed.
 void PhysicsWorld::UpdateBodyColliders(RigidBodyState& body) {
     auto colliders = AssignColliders(body);
-    // When a collider is deactivated, its entry in body.colliders is removed immediately, but its shape stays
-    // in the body. So the body's shape is also outdated if it has more parts than there are colliders.
-    const int shapeCount = body.compoundShape.getNumChildShapes();
-    const bool isUpToDate = colliders == body.colliders && shapeCount == static_cast<int>(colliders.size());
+    const bool isUpToDate = colliders == body.colliders && !body.hasLostCollider;
     if (isUpToDate) return;
 
+    body.hasLostCollider = false;
     body.colliders = std::move(colliders);
-    if (body.isSimulated) {
-        ClearContactCache(body.bulletBody);  // the stored contacts belong to the old shape
-        body.bulletBody.activate(true);
-    }
+    if (body.isSimulated) ClearContactCache(body.bulletBody);  // the stored contacts belong to the old shape
     RebuildCompoundShape(body);
+    SetMaterial(body);
 }
 
 namespace {
@@ -553,8 +567,8 @@ std::vector<RigidBodyState::BodyCollider> PhysicsWorld::AssignColliders(RigidBod
     for (const auto& collider : bodyObject.FindAllInDescendants<Collider>(ObjectFilter::Active)) {
         ColliderState* const state = collider->state_.get();
         const bool isActivated = state != nullptr;
-        // A character controller never belongs to a body, because it moves by itself. A body whose collisions
-        // are off would also keep it from entering triggers.
+        // A character controller never belongs to a body, because it moves by itself. If it did, triggers
+        // wouldn't notice the controller while the body's `canCollide` is off.
         if (!isActivated || state->isCharacterController) continue;
         const bool belongsToOtherBody = collider->Owner().FindInAncestors<RigidBody>() != &body.component;
         if (belongsToOtherBody) continue;
@@ -569,17 +583,9 @@ std::vector<RigidBodyState::BodyCollider> PhysicsWorld::AssignColliders(RigidBod
 namespace {
 
 void RemoveAllShapes(RigidBodyState& body) {
-    body.hulls.clear();  // belong to the old shapes
+    body.hulls.clear();  // the hulls belong to the old shapes
     while (const int count = body.compoundShape.getNumChildShapes())
         body.compoundShape.removeChildShapeByIndex(count - 1);
-}
-
-// Bullet's bodies have only one friction and restitution: those of the last collider.
-void SetMaterial(RigidBodyState& body) {
-    if (body.colliders.empty()) return;
-    const Collider& collider = body.colliders.back().collider->component;
-    body.bulletBody.setFriction(collider.friction);
-    body.bulletBody.setRestitution(collider.bounce);
 }
 
 // A shape of Bullet, and where it is in the space of the body's object.
@@ -588,7 +594,8 @@ struct PlacedShape {
     btCollisionShape* shape;
 };
 
-// Returns the shapes of the body's colliders, in the same order. Convex hulls replace meshes, which can't move.
+// Returns the shapes of the body's colliders, in the same order. Convex hulls replace meshes, which can't
+// move.
 std::vector<PlacedShape> PlaceShapes(RigidBodyState& body) {
     const glm::vec3 scale = body.component.Owner().Global().scale;
     std::vector<PlacedShape> shapes;
@@ -623,7 +630,6 @@ BodyBounds BoundsOf(const std::vector<PlacedShape>& shapes) {
 // Makes the body's shape from its colliders. The centre of their bounding box becomes the centre of mass.
 void PhysicsWorld::RebuildCompoundShape(RigidBodyState& body) {
     RemoveAllShapes(body);
-    SetMaterial(body);
     const std::vector<PlacedShape> shapes = PlaceShapes(body);
     const BodyBounds bounds = BoundsOf(shapes);
 
@@ -646,8 +652,8 @@ namespace {
 // Whether a simulated body collides with a collider that isn't a part of it.
 bool CanBodyHit(const RigidBodyState& body, const ColliderState& other) {
     if (other.rigidBody == &body || other.component.isTrigger) return false;
-    return AnySolidCollider(body.bulletBody, [&](const ColliderState& own) {
-        return PhysicsWorld::CanCollide(own.component, other.component);
+    return AnySolidCollider(body.bulletBody, [&](const ColliderState& bodyCollider) {
+        return PhysicsWorld::CanCollide(bodyCollider.component, other.component);
     });
 }
 
@@ -676,6 +682,7 @@ void PhysicsWorld::PreventTunnelling(RigidBodyState& body) {
 
 namespace {
 
+// Limits the component's angular velocity, which the next physics step copies to Bullet's body.
 void LimitAngularVelocity(RigidBody& body) {
     const float angularSpeed = glm::length(body.angularVelocity);
     if (angularSpeed > body.maxAngularVelocity)
@@ -773,13 +780,14 @@ PhysicsWorld::Pairs PhysicsWorld::FindTriggerOverlaps() {
         nearby.clear();
         FindCollidersInBox(aabbMin, aabbMax, nearby);
         for (const ColliderState* other : nearby) {
-            // Two triggers find each other; the pair counts only once.
-            const bool isDuplicate = other->component.isTrigger && other->id <= trigger->id;
-            if (!isDuplicate && CanNotifyEachOther(*trigger, *other) && DoCollidersOverlap(*trigger, *other))
+            // Each trigger finds itself, and two triggers find each other, but their pair counts only once.
+            const bool isSelfOrDuplicate = other->component.isTrigger && other->id <= trigger->id;
+            if (!isSelfOrDuplicate && CanNotifyEachOther(*trigger, *other) &&
+                DoCollidersOverlap(*trigger, *other))
                 pairs.push_back(MakePair(*trigger, *other));
         }
     }
-    std::sort(pairs.begin(), pairs.end());
+    std::sort(pairs.begin(), pairs.end());  // Step() compares them with the sorted pairs of the last step
     return pairs;
 }
 
@@ -800,14 +808,15 @@ void PhysicsWorld::NotifyPairs(const Pairs& pairs, Callback callback) {
         for (int side : {0, 1}) {
             if (!IsActive(pair)) break;
             // Both objects are looked up before the first callback, because that may destroy the collider.
-            const Collider& own = *pair.colliders[side];
-            const Ref<SceneObject> object = &own.Owner();
-            const RigidBodyState* rigidBody = own.state_->rigidBody;
+            const Collider& collider = *pair.colliders[side];
+            Collider& otherCollider = *pair.colliders[1 - side];
+            const Ref<SceneObject> object = &collider.Owner();
+            const RigidBodyState* rigidBody = collider.state_->rigidBody;
             const Ref<SceneObject> bodyObject = rigidBody ? &rigidBody->component.Owner() : nullptr;
 
-            object->Notify(callback, *pair.colliders[1 - side]);
+            object->Notify(callback, otherCollider);
             if (bodyObject && bodyObject != object && IsActive(pair))
-                bodyObject->Notify(callback, *pair.colliders[1 - side]);
+                bodyObject->Notify(callback, otherCollider);
         }
     }
 }
@@ -835,14 +844,15 @@ private:
 }  // namespace
 
 // Calls `visit` for each convex shape of a collider, because Bullet only measures distances between convex
-// shapes. Most colliders consist of one. A mesh has one for each triangle; only the triangles near the box
-// are visited, because a map has many thousands of them.
+// shapes. Most colliders consist of one convex shape. A mesh has one for each triangle; only the triangles
+// near the box are visited, because a map has many thousands of them.
 void ForEachConvexShape(const ColliderState& collider, const btVector3& aabbMin, const btVector3& aabbMax,
                         const ConvexShapeVisitor& visit) {
     const btTransform& transform = collider.bulletObject.getWorldTransform();
     if (collider.bulletShape->isConvex())
         return visit(static_cast<const btConvexShape&>(*collider.bulletShape), transform);
-    if (!collider.triangles) return;
+    const bool isEmptyMesh = !collider.triangles;  // without valid triangles; see RebuildBulletShape()
+    if (isEmptyMesh) return;
 
     btVector3 localMin, localMax;
     btTransformAabb(aabbMin, aabbMax, 0, transform.inverse(), localMin, localMax);
@@ -863,7 +873,7 @@ ShapeDistance DistanceBetween(const btConvexShape& a, const btTransform& transfo
     input.m_transformB = transformB;
     btPointCollector closest;
     detector.getClosestPoints(input, closest, nullptr);
-    if (!closest.m_hasResult) return {};  // counts as infinitely far apart
+    if (!closest.m_hasResult) return {};  // the shapes count as infinitely far apart
     return {closest.m_distance, FromBullet(closest.m_normalOnBInWorld)};
 }
 

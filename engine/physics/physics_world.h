@@ -32,14 +32,14 @@ struct ColliderState {
     ColliderState(Collider& component, unsigned long id);
 
     Collider& component;
-    const unsigned long id;            // grows with each activated collider
-    const bool isCharacterController;  // whose capsule stays upright and moves by itself
-    std::size_t listIndex = 0;         // in PhysicsWorld::colliders_
+    const unsigned long id;            // each activated collider gets a greater id
+    const bool isCharacterController;  // its capsule stays upright, however the object rotates
+    std::size_t indexInColliders = 0;  // this collider's index in PhysicsWorld::colliders_
     // The shape and scale from which bulletShape was made.
     ColliderShape shape;
     glm::vec3 scale{0, 0, 0};
     unsigned lastMoveCount = 0;  // the object's MoveCount() when the collider was last updated
-    unsigned shapeVersion = 0;   // grows with each new bulletShape
+    unsigned shapeVersion = 0;   // counts the shapes that bulletShape has had
     std::unique_ptr<btStridingMeshInterface> triangles;  // null except for mesh colliders
     std::unique_ptr<btCollisionShape> bulletShape;
     btCollisionObject bulletObject;
@@ -59,6 +59,7 @@ struct RigidBodyState {
 
     RigidBody& component;
     std::vector<BodyCollider> colliders;
+    bool hasLostCollider = false;  // a collider was deactivated, but its shape is still in compoundShape
     // Convex hulls that replace mesh colliders, because those can't move in Bullet.
     std::vector<std::unique_ptr<btCollisionShape>> hulls;
     btCompoundShape compoundShape;
@@ -78,7 +79,7 @@ struct JointState {
     Pose connectedAnchor;  // the joint's position and rotation in the space of the connected body's object
 };
 
-// The distance between two shapes. If they overlap, it's negative, and says how deep.
+// The distance between two shapes. If the shapes overlap, the distance is negative: how deep they do.
 struct ShapeDistance {
     float distance = std::numeric_limits<float>::infinity();
     glm::vec3 normal{0, 0, 0};  // from the second shape to the first
@@ -100,13 +101,13 @@ public:
     // Moves the colliders on these layers to where their objects are now.
     void SyncTransforms(LayerMask layers);
     btCollisionWorld& BulletWorld() { return world_; }
-    btScalar MaxCastLength(const btVector3& from);  // reaches every collider
+    btScalar MaxCastLength(const btVector3& from);  // a cast of this length reaches every collider
     // Adds all colliders whose bounding boxes touch the given one.
     void FindCollidersInBox(const btVector3& aabbMin, const btVector3& aabbMax,
                             std::vector<const ColliderState*>& found);
 
     static bool IsCollider(const btBroadphaseProxy& proxy) {
-        return proxy.m_collisionFilterGroup == kColliders;
+        return proxy.m_collisionFilterGroup == kColliderGroup;
     }
     static ColliderState& ColliderStateOf(const btCollisionObject& object) {
         return *static_cast<ColliderState*>(object.getUserPointer());
@@ -115,7 +116,7 @@ public:
     static bool CanCollide(const Collider& a, const Collider& b);
 
 private:
-    enum CollisionGroup : int { kColliders = 1, kRigidBodies = 2 };
+    enum CollisionGroup : int { kColliderGroup = 1, kRigidBodyGroup = 2 };
     struct Dispatcher : btCollisionDispatcher {
         using btCollisionDispatcher::btCollisionDispatcher;
         bool needsCollision(const btCollisionObject* a, const btCollisionObject* b) override;
@@ -138,6 +139,7 @@ private:
 
     void MarkAllLayersUnsynced() { syncedLayers_ = 0; }
     void UpdateCollider(ColliderState& collider);
+    void UpdateBulletTransform(ColliderState& collider, const Pose& pose);
 
     void PrepareBody(RigidBodyState& body);
     void SetSimulated(RigidBodyState& body, bool isSimulated);
@@ -164,7 +166,7 @@ private:
     std::vector<ColliderState*> collidersToSync_;  // all except static ones that have reached their position
     std::vector<RigidBodyState*> rigidBodies_;
     std::vector<CharacterJoint*> joints_;
-    Pairs contacts_, triggerOverlaps_;  // the pairs that touched in the last physics step
+    Pairs contacts_, triggerOverlaps_;  // the pairs of colliders that touched in the last physics step
     unsigned long lastId_ = 0;
     // In Bullet's world, the colliders on these layers are up to date, unless an object has moved since the
     // last SyncTransforms().

@@ -15,13 +15,13 @@ class RigidBody : public Component {
 public:
     float mass = 1;
     float drag = 0;             // the fraction of its speed that the body loses per second
-    float angularDrag = 0.05f;  // the fraction of its angular velocity that it loses per second
+    float angularDrag = 0.05f;  // the fraction of its angular velocity that the body loses per second
     glm::vec3 velocity{0, 0, 0};
     glm::vec3 angularVelocity{0, 0, 0};  // radians per second around each axis
-    float maxAngularVelocity = 7;
+    float maxAngularVelocity = 7;        // radians per second
     bool hasGravity = true;
     bool isKinematic = false;  // only the object's transform moves the body, not forces or collisions
-    bool canCollide = true;    // the body collides with others and triggers notice it
+    bool canCollide = true;    // whether the body collides with others and enters triggers
     bool hasContinuousCollision = false;  // prevents a small and fast body from passing through thin walls
     bool isInterpolated = false;          // the object moves smoothly between physics steps
     bool isRotationLocked = false;        // collisions don't rotate the body

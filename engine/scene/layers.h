@@ -1,5 +1,5 @@
-// Each object belongs to one of 32 layers. They decide which objects collide, what a camera shows, and what
-// searches for objects find. The program sets their names when it starts.
+// Each object belongs to one of 32 layers. The layers decide which objects collide, what a camera shows, and
+// what searches for objects find. The program sets the layers' names when it starts.
 #pragma once
 
 #include <array>
