@@ -25,7 +25,7 @@ private:
     void OnActivated() override;
     void AddDrawCalls(DrawList& drawList) const override;
     void Project() const;
-    void ProjectOnto(const MeshRenderer& renderer, const Pose& decal, const glm::vec3& halfSize) const;
+    void ProjectOnto(const MeshRenderer& renderer, const Pose& decalPose, const glm::vec3& halfSize) const;
 
     double activationTime_ = 0;  // game time
     float rotation_ = 0;         // degrees

@@ -49,7 +49,9 @@ private:
     struct GpuTexture {
         std::weak_ptr<const Asset> original;  // expires when the texture is destroyed
         GLuint texture = 0;
-        unsigned changeCount = 0;  // the original's ChangeCount() when it was uploaded
+        // The original's ChangeCount() when it was uploaded. The 0 of a new copy differs from every
+        // ChangeCount(), so the first Bind() always uploads the original.
+        unsigned changeCount = 0;
     };
     struct GpuMesh {
         std::weak_ptr<const Asset> original;
@@ -62,8 +64,8 @@ private:
     std::size_t quadCount_ = 0;  // the number of rectangles for which quadIndexBuffer_ has indices
 };
 
-// A framebuffer with colours and depth. With multisampling it can't be read as a texture, but has to be
-// copied into one without.
+// A framebuffer with colours and depth. Shaders can read its colours as a texture. A multisampled target has
+// to be copied into one without multisampling first.
 class RenderTarget {
 public:
     RenderTarget() = default;
@@ -74,7 +76,7 @@ public:
 
     void Resize(const glm::ivec2& size, int samples);  // loses the content if one of them changes
     void UseWindow(const glm::ivec2& size);            // from now on this is the framebuffer of the window
-    void CopyTo(GLuint framebuffer) const;             // the other framebuffer needs the same size
+    void CopyTo(GLuint framebuffer) const;             // into a framebuffer of the same size
     std::shared_ptr<Texture> ReadPixels() const;
 
     GLuint Framebuffer() const { return framebuffer_; }

@@ -45,8 +45,15 @@ float OccludedFraction(const Pose& occluder, const glm::vec3& halfSize, const gl
     return overlap.x <= 0 || overlap.y <= 0 || overlap.z <= 0 ? 0 : overlap.x * overlap.y * overlap.z;
 }
 
-// Returns the fraction of the ambient light that reaches a point, from the fraction of the space around it
-// that is free. Even between occluders, some light remains.
+// Whether an occluder with this box may darken a surface on which the sphere rests.
+bool IsNear(const Aabb& box, const glm::vec3& sphereCentre) {
+    // The distance from the box along each axis, negative between its sides.
+    const glm::vec3 distances = glm::max(box.min - sphereCentre, sphereCentre - box.max);
+    return std::max({distances.x, distances.y, distances.z}) < kMaxOccluderDistance;
+}
+
+// Returns the fraction of the ambient light that reaches a point, from the fraction of the space around the
+// point that is free. Even between occluders, some light remains.
 float LimitOcclusion(float freeFraction) { return 1 - kMaxOcclusion * (1 - freeFraction); }
 
 // Converts between pixels of the ground's light map and positions in the world.
@@ -196,7 +203,7 @@ void MakeLineVertex(const glm::vec3& toLineCentre, StaticGeometry::Vertex& verte
 
 }  // namespace
 
-// Bakes the light of all objects. That takes long, so it is done on another thread than drawing.
+// Bakes the light of all objects. StaticBatch calls this on a thread of its own, because it takes long.
 StaticGeometry::StaticGeometry(std::vector<StaticObject> objects, Lighting lighting)
     : objects_(std::move(objects)), lighting_(std::move(lighting)) {
     for (StaticObject& object : objects_) AddOccluders(object);
@@ -297,8 +304,8 @@ void StaticGeometry::BuildOccluderGrid() {
     }
 }
 
-// Returns which fraction of the ambient light reaches a point. Other objects keep away as much as they fill
-// of a sphere that touches the surface at that point, but some light always remains.
+// Returns which fraction of the ambient light reaches a point. Other objects keep away as much light as they
+// fill of a sphere that rests on the surface at this point, but some light always remains.
 float StaticGeometry::AmbientVisibility(const StaticObject& object, const SurfacePoint& point) const {
     if (!lighting_.ambientOcclusion) return 1;
     const glm::vec3 sphereCentre = point.position + point.normal * kOcclusionRadius;
@@ -306,13 +313,11 @@ float StaticGeometry::AmbientVisibility(const StaticObject& object, const Surfac
     const auto darkenByOccluders = [&](const std::vector<std::uint32_t>& occluderIndices) {
         for (const std::uint32_t i : occluderIndices) {
             const auto& [firstOwn, ownCount] = object.occluders;
+            // The object's own occluders are right under its surface, and would darken all of it.
             const bool isOwnOccluder = i >= firstOwn && i < firstOwn + ownCount;
             if (isOwnOccluder) continue;
             const auto& [pose, halfSize, box] = occluders_[i];
-            // The distance from the box along each axis, negative between its sides.
-            const glm::vec3 distances = glm::max(box.min - sphereCentre, sphereCentre - box.max);
-            const bool isNear = std::max({distances.x, distances.y, distances.z}) < kMaxOccluderDistance;
-            if (isNear) visibility *= 1 - OccludedFraction(pose, halfSize, sphereCentre);
+            if (IsNear(box, sphereCentre)) visibility *= 1 - OccludedFraction(pose, halfSize, sphereCentre);
         }
     };
     // Small occluders are in a grid, so that only those near the point are checked. Large ones would be in
@@ -326,8 +331,8 @@ float StaticGeometry::AmbientVisibility(const StaticObject& object, const Surfac
 
 // ---- baked light ----
 
-// Calculates the colour that a vertex has in a shadow, and what the sun adds to it outside shadows. In a
-// shadow, the ground gets its light from the light map, so there its vertices only have the surface's own
+// Calculates the colour that a vertex has in a shadow, and what the sun adds to this colour outside shadows.
+// The ground gets its light in shadows from the light map, so its vertices only have the surface's own
 // colour.
 StaticGeometry::Vertex StaticGeometry::BakeVertex(const StaticObject& object, const SurfacePoint& point,
                                                   SurfaceKind kind) const {
@@ -355,12 +360,14 @@ StaticGeometry::Vertex StaticGeometry::BakeVertex(const StaticObject& object, co
     return vertex;
 }
 
-// Bakes the light on the ground into a texture, because the ground is too large to have it in its vertices.
+// Bakes the light on the ground into a light map, because the vertices of the ground are too far apart for
+// it.
 void StaticGeometry::BakeGroundLightMap() {
     constexpr float kPixelSize = 0.3f;  // metres
     constexpr int kMaxSize = 1021;      // pixels; AvoidPowersOfTwo() adds up to two
     LightMap& map = groundLightMap_;
     map.area = {{mainRegion_.min.x, mainRegion_.min.z}, {mainRegion_.max.x, mainRegion_.max.z}};
+    // Some drivers compile shaders again for textures whose size is a power of two.
     const glm::ivec2 exactSize(map.area.Size() / kPixelSize);
     map.size = AvoidPowersOfTwo(glm::clamp(exactSize, glm::ivec2(1), glm::ivec2(kMaxSize)));
     const GroundPixels ground{map.area, map.size, groundHeight_.value_or(0)};

@@ -93,7 +93,7 @@ std::optional<std::size_t> Subdivider::FindEdgeToDivide(const Triangle& triangle
 // gap opens between them.
 std::uint32_t Subdivider::MidpointOf(std::uint32_t from, std::uint32_t to) {
     const auto [entry, isNew] = midpoints_.try_emplace(std::minmax(from, to));
-    if (isNew) entry->second = AddPoint(from, (points[from].position + points[to].position) / 2.0f);
+    if (isNew) entry->second = AddPointLike(from, (points[from].position + points[to].position) / 2.0f);
     return entry->second;
 }
 
@@ -129,14 +129,14 @@ std::vector<Subdivider::Triangle> Subdivider::SubdivideNearEdges(const Rectangle
             } else {
                 const glm::vec3 position =
                     glm::mix(glm::mix(corners[0], corners[1], u), glm::mix(corners[3], corners[2], u), v);
-                grid.push_back(AddPoint(rectangle[0], position));
+                grid.push_back(AddPointLike(rectangle[0], position));  // with the corner's normal and colour
             }
         }
     return GridTriangles(grid, columns.size());
 }
 
-// Adds a point that differs from another one only in its position.
-std::uint32_t Subdivider::AddPoint(std::uint32_t similarPoint, const glm::vec3& position) {
+// Adds a point with another position than `similarPoint`, but with the same normal and colour.
+std::uint32_t Subdivider::AddPointLike(std::uint32_t similarPoint, const glm::vec3& position) {
     SurfacePoint point = points[similarPoint];
     point.position = position;
     point.vertexIndex = SurfacePoint::kNotBaked;
@@ -149,8 +149,8 @@ bool Subdivider::MustDivide(const glm::vec3& a, const glm::vec3& b) const {
     constexpr float kMinLength = 1.5f, kHazeLength = 25;  // metres
     const float length = glm::distance(a, b);
     if (length < kMinLength) return false;
-    // The camera stays among the objects, in the main region. Seen from there, haze changes less along an
-    // edge that is far away, so such an edge may be longer.
+    // The camera stays in the main region, among the objects. Seen from this region, haze changes less along
+    // an edge that is far away, so such an edge may be longer.
     const glm::vec3 centre = mainRegion_.Centre(), nearest = glm::mix(a, b, NearestFraction(a, b, centre));
     const float distanceOutside = glm::distance(nearest, centre) - glm::length(mainRegion_.Size()) / 2;
     if (length > std::max(kHazeLength, distanceOutside / 2)) return true;
@@ -169,14 +169,15 @@ float Subdivider::NearbyLight::BrightnessAt(const glm::vec3& surfacePosition,
     return brightness * attenuation * attenuation * diffuse;
 }
 
-// Whether the light of a lamp along an edge differs visibly from what would be interpolated between its ends.
-// That is checked at the point nearest to the lamp, and in the middle.
+// Whether an edge has to be divided, because the light of a lamp along it differs visibly from what would be
+// interpolated between its ends. The light is compared at the point nearest to the lamp, and in the middle.
 bool Subdivider::IsUnevenlyLit(const glm::vec3& a, const glm::vec3& b, const NearbyLight& light) const {
     const float nearestFraction = NearestFraction(a, b, light.position);
     const float nearestDistance = glm::distance(glm::mix(a, b, nearestFraction), light.position);
     if (nearestDistance >= light.range) return false;
-    // The light's height above the surface isn't known here, so both extremes are checked: a surface that the
-    // light only grazes, and one that faces it.
+    // It isn't known here which surface the edge belongs to, so both extremes are checked. If the surface
+    // faces the lamp, the lamp is straight above the nearest point. If the light only grazes the surface, the
+    // lamp has no height above it.
     const float grazingHeight = 0, facingHeight = nearestDistance;
     for (const float heightAboveSurface : {grazingHeight, facingHeight}) {
         const auto brightnessAt = [&](float fraction) {
