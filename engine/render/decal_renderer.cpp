@@ -35,7 +35,7 @@ void ClipPolygon(std::vector<glm::vec3>& polygon, int axis, float limit) {
 }
 
 // Appends a polygon to the vertices of a decal, whose texture fills the decal's box. `polygon` and `halfSize`
-// are in the decal's space, `normal` is that of the surface in the world.
+// are in the decal's space, and `normal` is the normal of the surface in the world.
 void AppendDecalPolygon(const std::vector<glm::vec3>& polygon, const Pose& decalPose,
                         const glm::vec3& halfSize, const glm::vec3& normal,
                         std::vector<Mesh::Vertex>& vertices) {
@@ -48,7 +48,7 @@ void AppendDecalPolygon(const std::vector<glm::vec3>& polygon, const Pose& decal
                             .colour = 0xffffffff});
     };
     // The draw list only takes quads, which have four vertices. So the polygon is split into a fan of quads.
-    // If the last one is a triangle, its last corner is repeated.
+    // If a triangle is left over at the end, its last corner is repeated.
     for (std::size_t corner = 1; corner + 1 < polygon.size(); corner += 2)
         for (const std::size_t i : {std::size_t(0), corner, corner + 1, corner + 2}) addVertex(i);
 }
@@ -78,9 +78,9 @@ Aabb DecalRenderer::Bounds() const {
     return {pose.position - halfSize, pose.position + halfSize};
 }
 
-// Adds copies of the mesh's triangles that face the decal and lie in its box. They are cut off at the box's
-// sides, so that the decal lies on the surface like paint. The decal's forward axis points away from the
-// surface, like the normals of the triangles that it is projected onto.
+// Adds copies of the mesh's triangles that face the decal and lie in its box. The copies are cut off at the
+// box's sides, so that the decal lies on the surface like paint. The decal's forward axis points away from
+// the surface, like the normals of the triangles that it is projected onto.
 void DecalRenderer::ProjectOnto(const MeshRenderer& renderer, const Pose& decalPose,
                                 const glm::vec3& halfSize) const {
     constexpr float kMinFacing = 0.3f;  // the cosine of the largest angle between decal and surface
@@ -101,7 +101,8 @@ void DecalRenderer::ProjectOnto(const MeshRenderer& renderer, const Pose& decalP
     }
 }
 
-// Projects the decal onto all opaque meshes around it. That is done only once, when the decal is first seen.
+// Projects the decal onto all opaque meshes around it. This is slow, so it is done only once, when the decal
+// is first seen.
 void DecalRenderer::Project() const {
     isProjected_ = true;
     vertices_.clear();

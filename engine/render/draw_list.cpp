@@ -23,7 +23,7 @@ const std::shared_ptr<Material>& DefaultMaterial() {
 }
 
 // Returns the renderer's material at this index, or the last one if the list is shorter. A renderer without
-// any materials has the default one. An entry of the list can be null: then the mesh isn't drawn.
+// any materials has the default one. If the material is null, the mesh isn't drawn.
 const Material* FindMaterial(const Renderer& renderer, std::size_t index) {
     if (renderer.materials.empty()) return DefaultMaterial().get();
     return renderer.materials[std::min(index, renderer.materials.size() - 1)].get();
@@ -231,7 +231,7 @@ DrawList::DynamicBatch::VertexRange DrawList::DynamicBatch::FindMergeableVertice
     return {first, vertexCount};
 }
 
-// Appends a copy of a mesh to the merged one. Its vertices are transformed into the world and get the
+// Appends a copy of a mesh to the merged mesh. The copy's vertices are transformed into the world and get the
 // instance's colour here, because the shader treats the merged mesh as a single object.
 void DrawList::DynamicBatch::Merge(const Drawable& drawable, const VertexRange& range,
                                    const Instance& instance) {
@@ -422,7 +422,7 @@ bool DrawList::IsVisible(const Renderer& renderer, const Aabb& box) const {
     return isViewModelPass || staticBatch.IsEmpty() || !staticBatch.IsOccluded(box);
 }
 
-// Whether the object's shadow may fall on something in view, even if the object itself is outside of it.
+// Whether the object's shadow may fall on something in view, even if the object itself isn't in view.
 bool DrawList::CastsVisibleShadow(const Renderer& renderer, const Aabb& box) const {
     const Light* const sun = lighting.sunLight;
     if (isViewModelPass || !sun || sun->shadows == Light::Shadows::None) return false;
@@ -510,8 +510,8 @@ void DrawList::AddTransparentMesh(const Renderer& renderer, const Material& mate
     pendingInstances_.push_back(instance);
 }
 
-// Adds an outline around an object: a larger copy of the mesh that is turned inside out. Only its far side is
-// drawn, so it doesn't hide the mesh itself, and stands out around it.
+// Adds an outline around an object: a larger copy of the mesh that is turned inside out. Only the far side of
+// the copy is drawn, so that the copy is seen around the mesh, but doesn't hide it.
 void DrawList::AddOutline(const std::shared_ptr<Mesh>& mesh, const CachedTransform& transform,
                           const Material& material, Instance instance) {
     constexpr float kMinWidth = 0.004f;  // metres per metre of distance, to be visible from afar
@@ -522,7 +522,7 @@ void DrawList::AddOutline(const std::shared_ptr<Mesh>& mesh, const CachedTransfo
     opaque.Add({mesh, nullptr, !transform.isMirrored}, instance);
 }
 
-// Adds a mesh to the shadow casters. It is moved down by `sinkDepth` metres, because the shadow of a
+// Adds a mesh to the shadow casters. The mesh is moved down by `sinkDepth` metres, because the shadow of a
 // character that fades out sinks into the ground.
 void DrawList::AddShadowCaster(const Renderer& renderer, const std::shared_ptr<Mesh>& mesh,
                                const CachedTransform& transform, Instance instance, float sinkDepth) {
@@ -589,7 +589,7 @@ constexpr float kUnitSquareDiagonal = 1.42f;
 // How much shows through the smoke in each cell: 1 without smoke, 0 behind thick smoke.
 using SmokeGrid = std::array<float, kSmokeGridWidth * kSmokeGridHeight>;
 
-// Converts a position in clip space, where the view goes from -1 to 1, into one in cells of the grid.
+// Converts a position in clip space, where the view goes from -1 to 1, into a position in cells of the grid.
 glm::vec2 ClipSpaceToSmokeGrid(const glm::vec2& clipPosition) {
     return (clipPosition + 1.0f) / 2.0f * glm::vec2(kSmokeGridWidth, kSmokeGridHeight);
 }
@@ -633,7 +633,8 @@ bool DrawList::SmokeParticle::IsVisible(const SmokeGrid& visibility) const {
     return false;
 }
 
-// Lowers the visibility of all cells that the particle covers completely, by as much as it hides for certain.
+// Lowers the visibility of all cells that the particle covers completely, by the particle's lowest opacity
+// there.
 void DrawList::SmokeParticle::Cover(SmokeGrid& visibility) const {
     const auto [first, end] = Cells();
     for (int y = first.y; y < end.y; ++y)
@@ -727,9 +728,9 @@ std::vector<bool> DrawList::FindHiddenSmoke(const std::vector<SmokeParticle>& ne
     return isHidden;
 }
 
-// Returns the lowest opacity of a smoke texture in each of ten rings from its centre to its edge. That is how
-// much the smoke hides for certain, however the particle is rotated. The last result is kept, because most
-// particles have the same texture.
+// Returns the lowest opacity of a smoke texture in each of ten rings from its centre to its edge. The smoke
+// hides at least this much, however the particle is rotated. The last result is kept, because most particles
+// have the same texture.
 const DrawList::OpacityByRing& DrawList::MinOpacityOfRings(const std::shared_ptr<const Texture>& texture) {
     static constexpr OpacityByRing kOpaque{1, 1, 1, 1, 1, 1, 1, 1, 1, 1};
     if (!texture) return kOpaque;
@@ -752,7 +753,7 @@ const DrawList::OpacityByRing& DrawList::MinOpacityOfRings(const std::shared_ptr
 
 // ---- the order of transparent draws ----
 
-// Sorts transparent draws from far to near, because each is blended over what is drawn already. Materials and
+// Sorts transparent draws from far to near, because each is blended over those behind it. Materials and
 // renderers can set another order. Neighbours that look the same become one draw call.
 void DrawList::SortTransparent() {
     // Sorting layers are compared as text, so their names decide which layer is drawn first. At the same

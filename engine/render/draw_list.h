@@ -33,7 +33,7 @@ public:
 
         std::span<const std::uint32_t> Triangles() const;  // the mesh's triangles at this level of detail
     };
-    // What is different for each copy. Painter passes these to the shaders.
+    // What is different for each copy in a draw call. Painter passes these values to the shaders.
     struct Instance {
         static constexpr float kUnlit = 0, kLit = 1, kShadowsOnly = 2;
 
@@ -42,7 +42,7 @@ public:
         std::uint32_t colour = 0xffffffff;                // 0xaabbggrr
         std::uint32_t highlight = 0;  // a colour that is blended over the surface by its alpha
         float shading = kLit;
-        float additive = 0;           // 1 adds the colour to what is behind, instead of hiding it
+        float additive = 0;           // 1 adds the colour to the background, instead of hiding it
         float depthFadeDistance = 0;  // smoke fades out within this many metres in front of a surface
         bool operator==(const Instance&) const = default;
     };
@@ -57,13 +57,13 @@ public:
         bool depthOnly = false;  // whether it writes into the depth buffer, but no colours
     };
 
-    // Copies of meshes that can be drawn in any order. Those of the same mesh and texture are one draw call.
-    // Small ones are merged into a single mesh, because transforming a few vertices here costs less than a
-    // draw call.
+    // Copies of meshes that can be drawn in any order. Copies of the same mesh and texture are one draw call.
+    // Small meshes are merged into a single one, because transforming a few vertices on the processor costs
+    // less than a draw call.
     class DynamicBatch {
     public:
         void Add(const Drawable& drawable, const Instance& instance);
-        void Build();  // after the last Add(), fills all that is public below
+        void Build();  // after the last Add(), fills the public members below
         void Clear();
 
         std::vector<DrawCall> draws;
@@ -115,10 +115,11 @@ public:
     std::vector<Rect> movingShadowAreas;     // where shadowCasters are in the shadow map, from 0 to 1
     std::vector<DrawCall> transparentDraws;  // in the order in which they have to be drawn
     std::vector<Instance> transparentInstances;
-    std::vector<Mesh::Vertex> transparentVertices;                          // four for each quad
-    Frustum view{glm::mat4(1)};                                             // what the camera sees
-    Frustum shadowFrustum{glm::mat4(1)};                                    // what the shadow map covers
-    glm::vec3 eye{0, 0, 0}, right{1, 0, 0}, up{0, 1, 0}, forward{0, 0, 1};  // the camera's position and axes
+    std::vector<Mesh::Vertex> transparentVertices;  // four for each quad
+    Frustum view{glm::mat4(1)};                     // what the camera sees
+    Frustum shadowFrustum{glm::mat4(1)};            // what the shadow map covers
+    // The camera's position, and its axes in the world.
+    glm::vec3 eye{0, 0, 0}, right{1, 0, 0}, up{0, 1, 0}, forward{0, 0, 1};
     Lighting lighting;
     struct Flash {
         glm::vec3 position, colour;
@@ -192,8 +193,8 @@ private:
     void AppendOrMergeMesh(const DrawCall& unsortedDraw);
     void AppendOrMergeQuads(const DrawCall& unsortedDraw);
 
-    std::vector<PendingDraw> pendingDraws_;       // transparent ones, in the order of adding
-    std::vector<Instance> pendingInstances_;      // for pendingDraws_
+    std::vector<PendingDraw> pendingDraws_;       // transparent draw calls, in the order of adding
+    std::vector<Instance> pendingInstances_;      // those of pendingDraws_
     std::vector<Mesh::Vertex> unsortedVertices_;  // of quads, while SortTransparent() copies them in order
     // The last argument of MinOpacityOfRings(), and its result.
     std::shared_ptr<const Texture> cachedSmokeTexture_;

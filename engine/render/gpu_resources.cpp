@@ -317,7 +317,7 @@ void RenderTarget::Free() {
     framebuffer_ = texture_ = colourBuffer_ = depthBuffer_ = 0;
 }
 
-// Copies the colours into another framebuffer. Multisampled ones are averaged on the way.
+// Copies the colours into another framebuffer. The samples of each pixel are averaged.
 void RenderTarget::CopyTo(GLuint framebuffer) const {
     glDisable(GL_SCISSOR_TEST);
     glBindFramebuffer(GL_READ_FRAMEBUFFER, framebuffer_);

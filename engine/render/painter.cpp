@@ -39,11 +39,11 @@ bool IsSunInView(const glm::vec3& sunDirection, const glm::vec2& halfViewSize) {
 void UploadStaticTriangles(const StaticBatch::Triangles& triangles, std::size_t indexCount) {
     glBufferData(GL_ELEMENT_ARRAY_BUFFER, static_cast<GLsizeiptr>(indexCount * sizeof(std::uint32_t)),
                  nullptr, GL_STREAM_DRAW);
-    std::size_t first = 0;
+    std::size_t firstIndex = 0;
     for (const auto& indices : triangles) {
-        glBufferSubData(GL_ELEMENT_ARRAY_BUFFER, static_cast<GLintptr>(first * sizeof(std::uint32_t)),
+        glBufferSubData(GL_ELEMENT_ARRAY_BUFFER, static_cast<GLintptr>(firstIndex * sizeof(std::uint32_t)),
                         static_cast<GLsizeiptr>(indices.size() * sizeof(std::uint32_t)), indices.data());
-        first += indices.size();
+        firstIndex += indices.size();
     }
 }
 
@@ -57,7 +57,7 @@ glm::ivec2 ChooseSkyGrid(float sunCosine) {
 }
 
 void SetSkyUniforms(GLuint program, const Sky& sky, const Lighting& lighting) {
-    // Replaces the direction to the sun in worlds without one. From there, the sun adds no glow to the sky.
+    // The direction to the sun in worlds without a sun. A sun below the horizon adds no glow to the sky.
     constexpr glm::vec3 kBelowHorizon(0, -1, 0);
     SetUniform(program, "topColour", ToVector(sky.top));
     SetUniform(program, "gradientSteepness", sky.gradientSteepness);
@@ -69,8 +69,8 @@ void SetSkyUniforms(GLuint program, const Sky& sky, const Lighting& lighting) {
 
 }  // namespace
 
-// Creates the buffers that get new content in each frame, a white texture for objects without one, and a mesh
-// without an area, which is drawn only to make drivers compile shaders early.
+// Creates the buffers that get new content in each frame, a white texture for objects without a texture, and
+// a mesh without an area, which is drawn only to make drivers compile shaders early.
 Painter::Painter(GpuResources& resources)
     : resources_(resources),
       whiteTexture_(std::make_shared<Texture>(glm::ivec2(2))),  // has a mipmap, like most other textures
@@ -126,7 +126,7 @@ bool Painter::CanReadDepth(const RenderTarget& target) {
     return Quality::Instance().softShadowsAndSmoke && !isWindow;
 }
 
-// Sets the OpenGL state in which opaque objects are drawn. Widgets may have left another one.
+// Sets the OpenGL state in which opaque objects are drawn. Drawing widgets may have left another state.
 void Painter::SetOpaqueState() {
     glDisable(GL_SCISSOR_TEST);
     glDisable(GL_BLEND);
@@ -156,18 +156,18 @@ void Painter::UploadBuffers() {
 void Painter::BeginView(const RenderTarget& target) {
     const Camera& camera = *drawList_->camera;
     const glm::vec2 targetSize(target.Size());
-    const glm::ivec2 low = glm::round(camera.viewportLow * targetSize);
-    const glm::ivec2 high = glm::round(camera.viewportHigh * targetSize);
-    viewportSize_ = high - low;
+    const glm::ivec2 minPixel = glm::round(camera.viewportLow * targetSize);
+    const glm::ivec2 maxPixel = glm::round(camera.viewportHigh * targetSize);
+    viewportSize_ = maxPixel - minPixel;
     glBindFramebuffer(GL_FRAMEBUFFER, target.Framebuffer());
-    glViewport(low.x, low.y, viewportSize_.x, viewportSize_.y);
-    glScissor(low.x, low.y, viewportSize_.x, viewportSize_.y);
+    glViewport(minPixel.x, minPixel.y, viewportSize_.x, viewportSize_.y);
+    glScissor(minPixel.x, minPixel.y, viewportSize_.x, viewportSize_.y);
     glEnable(GL_SCISSOR_TEST);
 }
 
 // Makes drivers that render with the processor finish the shadow map before the view is drawn, by drawing an
 // invisible triangle that reads the map. Such drivers finish all earlier draws before they read a new
-// texture. If the first object read the map, they would have to interrupt the view for that.
+// texture. Otherwise they would interrupt the view for that when the first object reads the map.
 void Painter::FinishShadowMap() {
     const unsigned shadowFlags = ShadowFlags();
     if (!(shadowFlags & Shadows)) return;
@@ -204,8 +204,8 @@ void Painter::ResetState() {
 
 // ---- opaque objects ----
 
-// Draws all opaque objects that aren't in the static batch, such as characters. The small ones come first, as
-// a single mesh.
+// Draws all opaque objects that aren't in the static batch, such as characters. The small objects come first,
+// merged into a single mesh.
 void Painter::DrawOpaqueObjects() {
     const unsigned shadowFlags = ShadowFlags();
     if (!drawList_->opaque.vertices.empty()) {
@@ -271,7 +271,7 @@ void Painter::DrawMesh(const DrawList::DrawCall& draw, std::size_t listStart) {
                             IndexOffset(firstIndex), static_cast<GLsizei>(draw.instanceCount));
 }
 
-// Draws the mesh into which small ones were merged, because a draw call for each of them would take longer.
+// Draws the mesh into which DrawList has merged small meshes, because a draw call for each would take longer.
 void Painter::DrawMergedMesh(const DrawList::DynamicBatch& batch) {
     if (batch.triangles.empty()) return;
     glBindVertexArray(surfaceVertexArray_);

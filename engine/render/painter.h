@@ -150,12 +150,12 @@ private:
     GLuint lightMapTexture_ = 0;
     unsigned uploadedBatchVersion_ = 0;  // the Version() of the static batch that was uploaded last
 
-    // staticShadowMap_ only contains the static batch. In each frame, shadowMap_ starts as a copy of it, and
-    // moving objects are added.
+    // staticShadowMap_ only contains the shadows of the static batch. In each frame, these are copied into
+    // shadowMap_, and the shadows of moving objects are added.
     ShadowMap staticShadowMap_, shadowMap_;
     // The Version() of the static batch whose shadows staticShadowMap_ contains; 0 if it contains none.
     unsigned staticShadowsVersion_ = 0;
-    std::size_t appliedShadowChanges_ = 0;     // how many of the batch's ShadowChanges() the map contains
+    std::size_t appliedShadowChanges_ = 0;     // how many ShadowChanges() staticShadowMap_ contains
     std::vector<Rect> lastMovingShadowAreas_;  // movingShadowAreas of the last frame
 
     GLuint depthFramebuffer_ = 0, depthTexture_ = 0;  // a copy of the depth of all opaque objects

@@ -91,7 +91,7 @@ GLuint Painter::UseSurfaceProgram(unsigned flags) {
     return program;
 }
 
-// Binds the textures that light and shadows of surfaces come from.
+// Binds the textures from which surfaces get their light and shadows: the shadow map and the light map.
 void Painter::BindLightTextures() {
     glActiveTexture(GL_TEXTURE0 + ShadowMapUnit);
     glBindTexture(GL_TEXTURE_2D, shadowMap_.texture);
@@ -132,7 +132,7 @@ void Painter::SetShadowUniforms(GLuint program) {
     SetUniform(program, "viewerShadowPosition", glm::vec3(viewer) / 2.0f + 0.5f + kTowardsSun);
 }
 
-// Sets the haze, in whose colour distant objects disappear. Worlds without a sky have none.
+// Sets the haze, in whose colour distant objects disappear. Worlds without a sky have no haze.
 void Painter::SetHazeUniforms(GLuint program) {
     glm::vec4 haze(0);
     glm::vec2 hazeRange(0, 1);  // where the haze starts, in metres, and 1 / the metres until it is thickest

@@ -92,7 +92,7 @@ void Painter::ClearShadowMap() {
 void Painter::ResizeStaticShadowMap() {
     if (!staticShadowMap_.Resize(shadowMap_.size)) return;
     staticShadowsVersion_ = 0;
-    // This map is only copied, so its depths are read as they are.
+    // The static shadow map is only copied, so its depths are read as they are, without a comparison.
     glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_COMPARE_MODE, GL_NONE);
     SetTextureFilter(GL_NEAREST);
 }

@@ -42,8 +42,8 @@ glm::vec3 RandomDirection(float maxAngle) {
 }
 
 // Returns how wide a particle may be, so that it doesn't cover the whole screen when it flies past the
-// camera. That depends on the distance from the camera to the nearest point of the particle's streak. `up` is
-// the streak's direction, and `maxScreenSize` the largest width for each metre of distance.
+// camera. The limit depends on the distance from the camera to the nearest point of the particle's streak.
+// `up` is the streak's direction, and `maxScreenSize` the largest width for each metre of distance.
 float MaxBillboardWidth(const glm::vec3& centre, const glm::vec3& up, float halfStreakLength,
                         const glm::vec3& eye, float maxScreenSize) {
     const float nearestOffset = std::clamp(glm::dot(eye - centre, up), -halfStreakLength, halfStreakLength);
@@ -164,7 +164,7 @@ void Particles::EmitDuring(float timeStep) {
         cycleTime_ = std::fmod(cycleTime_, duration);
         Emit(burstCount);
     }
-    // A fraction of a particle is kept for the next step, so that low rates work, too.
+    // The fraction of a particle that is left over is kept for the next step, so that low rates work, too.
     unemitted_ += emissionRate * timeStep;
     const float wholeParticles = std::floor(unemitted_);
     unemitted_ -= wholeParticles;
@@ -179,10 +179,11 @@ void Particles::OnLateFrame() {
     constexpr double kFirstStep = 1e-5;  // seconds
     const double elapsed = isFirstFrame_ ? kFirstStep : World::current->clock.deltaTime;
     isFirstFrame_ = false;
-    for (float remaining = static_cast<float>(elapsed); remaining > 0; remaining -= kMaxTimeStep) {
-        const float step = std::min(remaining, kMaxTimeStep);
-        MoveParticles(step);
-        if (isEmitting_) EmitDuring(step);
+    for (float remainingTime = static_cast<float>(elapsed); remainingTime > 0;
+         remainingTime -= kMaxTimeStep) {
+        const float timeStep = std::min(remainingTime, kMaxTimeStep);
+        MoveParticles(timeStep);
+        if (isEmitting_) EmitDuring(timeStep);
     }
     if (isEmitting_ || !particles_.empty()) return;
     isPlaying_ = false;

@@ -38,7 +38,7 @@ public:
     float drag = 0;          // the fraction of the speed that is lost per second
     float streakDuration = 0.05f;  // with Alignment::Velocity, how many seconds of flight a particle shows
     float endScale = 1;            // the width at the end of a particle's life, as a multiple of `width`
-    float maxScreenSize = 0;  // the largest width of near particles, as a multiple of their distance; 0: any
+    float maxScreenSize = 0;       // the largest width of near particles, per metre of distance; 0: no limit
     Colour startColour{1, 1, 1, 1}, endColour{1, 1, 1, 0};
     Alignment alignment = Alignment::Camera;
     bool movesWithObject = false;  // whether emitted particles move along with the object

@@ -34,7 +34,7 @@ std::shared_ptr<Material> Renderer::MakeMaterialUnique(std::size_t index) {
     return ownMaterial;
 }
 
-// Whether a camera that shows the object's layer has it in view. Walls in between don't count.
+// Whether a camera that shows the object's layer has the object in view. Walls in between don't count.
 bool Renderer::IsVisible() const {
     if (!IsRunning()) return false;
     return std::ranges::any_of(ActiveList<Camera>::All(), [&](const Camera* camera) {

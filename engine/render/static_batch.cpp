@@ -115,7 +115,7 @@ void StaticBatch::UpdateObject(StaticObject& object) {
     shadowChanges_.push_back(object.box);
 }
 
-// Lets the object's renderer draw it on its own again.
+// Removes an object from the batch, so that its renderer draws it on its own again.
 void StaticBatch::RemoveFromBatch(StaticObject& object) {
     object.renderer->isInStaticBatch = false;
     object.renderer = nullptr;
@@ -157,8 +157,8 @@ void StaticBatch::RememberScene(const Lighting& lighting) {
         candidatesForNextBatch_.emplace_back(renderer, renderer->Owner().MoveCount());
 }
 
-// Returns the renderers for the next batch: all that haven't moved since RememberScene() has listed them.
-// That includes those of the current batch.
+// Returns the renderers for the next batch, including those of the current batch: all that haven't moved
+// since RememberScene() has listed them.
 std::vector<Ref<MeshRenderer>> StaticBatch::FindStaticRenderers() const {
     std::vector<Ref<MeshRenderer>> staticRenderers;
     // Objects of the current batch that are switched off may come back, so they stay in the batch.
@@ -248,9 +248,8 @@ float StaticBatch::ApparentHeight(const TriangleGroup& detail, const glm::vec3& 
     return detail.detailHeight * foreshortening / distance;
 }
 
-// Whether a camera may see a group of triangles of a visible object. The group is left out if it faces away,
-// if it is a detail that is too small on the screen, or if it is a part of a large object that is out of
-// view.
+// Whether a camera may see a group of triangles of a visible object. Returns false if the group faces away,
+// if it is a detail that is too small on the screen, or if it is a part of a large object and out of view.
 bool StaticBatch::IsGroupVisible(const TriangleGroup& group, const Frustum& view, const glm::vec3& eye,
                                  float minApparentHeight) const {
     const bool hasNormal = group.normal != glm::vec3(0);
@@ -341,8 +340,8 @@ constexpr std::array<OccluderSide, 6> kOccluderSides{{{0, -1}, {0, 1}, {1, -1}, 
 int ThirdAxis(int axis, int otherAxis) { return 0 + 1 + 2 - axis - otherAxis; }
 
 // Returns the normal of the plane through an eye and an edge of a box. The normal points to the side of the
-// plane on which the box lies, and so does the space that the box hides. All positions are in the box's own
-// space, whose origin is the box's centre.
+// plane on which the box lies, with the space that the box hides. All positions are in the box's own space,
+// whose origin is the box's centre.
 glm::vec3 PlaneNormalTowardsBox(const glm::vec3& localEye, const glm::vec3& edgePoint, int edgeAxis) {
     glm::vec3 edgeDirection(0);
     edgeDirection[edgeAxis] = 1;

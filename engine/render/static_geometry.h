@@ -25,16 +25,16 @@ class StaticGeometry {
 public:
     struct Vertex {
         glm::vec3 position;
-        std::uint32_t normal;           // 0x00zzyyxx, signed bytes; for GroundLines see there
+        std::uint32_t normal;           // 0x00zzyyxx, signed bytes; different for GroundLines
         std::uint32_t colourInShadow;   // 0xbbggrr, half of the colour that the surface has inside a shadow
         std::uint32_t sunContribution;  // 0xbbggrr, half of what the sun adds where no shadow falls
     };
     enum SurfaceKind : int {
         SunFacing,
         Shaded,  // faces away from the sun, so the shadow map isn't needed
-        Ground,  // has its light in a light map, because the ground is too large to have it in vertices
+        Ground,  // has its light in a light map, because its vertices are too far apart
         // Lines painted on the ground. Their vertices lie on the centre of the line, and `normal` is the
-        // direction to the line's edge. Its fourth byte is the distance to the edge: 127 is
+        // direction to the line's edge. The fourth byte of `normal` is the distance to the edge: 127 means
         // kMaxLineHalfWidth.
         GroundLines
     };
@@ -45,8 +45,8 @@ public:
     struct LightMap {  // light on the ground
         Rect area;     // x and z in the world
         glm::ivec2 size{0, 0};
-        // The light on the ground, except for what the sun adds outside shadows. It is halved, so that values
-        // up to 2 fit into the ten bits of each colour channel.
+        // The light on the ground, except for what the sun adds outside shadows. The light is halved, so that
+        // values up to 2 fit into the ten bits of each colour channel.
         std::vector<std::uint32_t> pixels;
         bool isUniform = false;  // all pixels are the same, so that shaders needn't read the light map
     };
@@ -58,7 +58,7 @@ public:
     struct TriangleGroup {
         SurfaceKind surfaceKind;
         Range triangles;
-        glm::vec3 normal{0, 0, 0};  // common to all triangles; 0 if there is none
+        glm::vec3 normal{0, 0, 0};  // of all triangles; 0 if their normals differ
         // If the camera's position along `normal` is lower than this, the camera is behind all triangles.
         float minEyeDistance = 0;
         float detailHeight = 0;      // metres by which a detail stands out from its surface; 0 for all others
@@ -83,7 +83,7 @@ public:
     struct Occluder {  // hides what is behind it, and darkens surfaces close to it
         Pose pose;
         glm::vec3 halfSize;
-        Aabb box;  // around it, in the world
+        Aabb box;  // the bounding box in the world
     };
 
     StaticGeometry() = default;
@@ -105,14 +105,14 @@ private:
     // parallel to the wall, and its narrow sides are as wide as the rib stands out.
     enum DetailPart : std::size_t { NoDetail, DetailSide, DetailFront, kDetailParts };
     // The six sides of a box along the object's axes, and a seventh value for triangles that are parallel to
-    // none.
+    // none of them.
     static constexpr std::size_t kBoxSides = 7;
     // Triangles with the same surface kind, detail part and box side are culled together.
     struct CullingKey {
         SurfaceKind surfaceKind;
         DetailPart detailPart = NoDetail;
         std::size_t boxSide;     // the side of the object's box that has the triangle's normal
-        float detailHeight = 0;  // metres; 0 unless it is the side of a detail
+        float detailHeight = 0;  // metres; 0 unless the triangle is on the side of a detail
     };
     struct MeshPiece {           // a triangle of a mesh, or two that are the halves of a rectangle
         std::size_t firstIndex;  // in the mesh's list of triangles
@@ -184,7 +184,8 @@ private:
     void SetDetailCulling(TriangleGroup& group) const;
     float WidestTriangle(const Range& triangles) const;
 
-    // Indices of occluders, for each cell of the region. Large ones aren't in the grid.
+    // The indices of the occluders that may darken surfaces in each cell of the main region. Large occluders
+    // would be in most cells, so they have a list of their own.
     std::vector<std::vector<std::uint32_t>> occluderGrid_;
     std::vector<std::uint32_t> largeOccluders_;
     Aabb mainRegion_;  // where most objects are

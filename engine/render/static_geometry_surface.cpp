@@ -90,8 +90,8 @@ void StaticGeometry::AddSurface(StaticObject& object, bool isLowLod) {
     }
     Surface surface = BuildSurface(object, isLowLod);
     const bool isLarge = std::max(object.box.Size().x, object.box.Size().z) > kLargeSize;
-    // Shaders take the colours of the ground from a single vertex. It belongs to a large object, because a
-    // small one, such as a carpet, can have another colour than the rest of the ground.
+    // Shaders take the colours of the ground from a single vertex. This vertex belongs to a large object,
+    // because a small one, such as a carpet, can have another colour than the rest of the ground.
     if (isLarge && surface.groundColourVertexIndex)
         groundColourVertex_ = vertices_[*surface.groundColourVertexIndex];
     // Details are drawn first, because they hide the surface that they lie on.
@@ -267,7 +267,7 @@ std::uint32_t StaticGeometry::VertexIndex(const StaticObject& object, SurfacePoi
 }
 
 // Sets the plane by which StaticBatch culls a group whose triangles all have the same normal. A camera behind
-// this plane, which is that of the innermost triangle, sees none of them.
+// this plane, which is that of the innermost triangle, sees none of the triangles.
 void StaticGeometry::SetCullingPlane(TriangleGroup& group, const glm::vec3& normal,
                                      const Triangles& triangles) const {
     group.normal = normal;

@@ -8,14 +8,14 @@ namespace engine {
 
 namespace {
 
-// Returns where the line between two points is closest to a third one: 0 is the first point, 1 the second.
+// Returns where the line from one point to another is closest to `point`: 0 means at `from`, and 1 at `to`.
 float NearestFraction(const glm::vec3& from, const glm::vec3& to, const glm::vec3& point) {
     const glm::vec3 line = to - from;
     return Clamp01(glm::dot(point - from, line) / std::max(glm::dot(line, line), 1e-9f));
 }
 
 // Returns where the lines of a grid cross an edge of a rectangle, as fractions of its length, with both ends.
-// Long edges are cut close to each end, short ones not at all.
+// Long edges are crossed close to each end, short edges only at the ends.
 std::vector<float> GridLinePositions(float length) {
     constexpr float kStripWidth = 1.1f;  // metres
     if (length < 4 * kStripWidth) return {0, 1};
@@ -36,8 +36,8 @@ std::vector<Subdivider::Triangle> GridTriangles(const std::vector<std::uint32_t>
     return triangles;
 }
 
-// Returns which corner of a rectangle is at this position. Its corners follow each other around it: {0, 0},
-// {1, 0}, {1, 1} and {0, 1}.
+// Returns the index of a rectangle's corner. `u` and `v` are 0 or 1. The corners are in order around the
+// rectangle: {0, 0}, {1, 0}, {1, 1} and {0, 1}.
 std::size_t CornerAt(float u, float v) {
     if (v == 0) return u == 0 ? 0 : 1;
     return u == 0 ? 3 : 2;
@@ -72,8 +72,8 @@ std::vector<Subdivider::Triangle> Subdivider::Subdivide(const std::vector<Triang
     return parts;
 }
 
-// Returns the longest edge of a triangle among those that must be divided: 0 starts at the first corner, 1 at
-// the second, and 2 at the third. Null if no edge must be divided.
+// Returns the longest edge of a triangle that must be divided, or null if there is none. Edge 0 starts at the
+// first corner, 1 at the second, and 2 at the third.
 std::optional<std::size_t> Subdivider::FindEdgeToDivide(const Triangle& triangle) const {
     std::optional<std::size_t> edgeToDivide;
     float longest = 0;
@@ -89,8 +89,8 @@ std::optional<std::size_t> Subdivider::FindEdgeToDivide(const Triangle& triangle
     return edgeToDivide;
 }
 
-// Returns the point in the middle of an edge. The triangles on both sides of the edge share it, so that no
-// gap opens between them.
+// Returns the point in the middle of an edge. The triangles on both sides of the edge share this point, so
+// that no gap opens between them.
 std::uint32_t Subdivider::MidpointOf(std::uint32_t from, std::uint32_t to) {
     const auto [entry, isNew] = midpoints_.try_emplace(std::minmax(from, to));
     if (isNew) entry->second = AddPointLike(from, (points[from].position + points[to].position) / 2.0f);
