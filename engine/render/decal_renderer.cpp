@@ -35,19 +35,20 @@ void ClipPolygon(std::vector<glm::vec3>& polygon, int axis, float limit) {
 }
 
 // Appends a polygon to the vertices of a decal, whose texture fills the decal's box. `polygon` and `halfSize`
-// are in the decal's space, `normal` is that of the surface in the world.
-void AppendDecalPolygon(const std::vector<glm::vec3>& polygon, const Pose& decal, const glm::vec3& halfSize,
-                        const glm::vec3& normal, std::vector<Mesh::Vertex>& vertices) {
+// are in the decal's space, and `normal` is the normal of the surface in the world.
+void AppendDecalPolygon(const std::vector<glm::vec3>& polygon, const Pose& decalPose,
+                        const glm::vec3& halfSize, const glm::vec3& normal,
+                        std::vector<Mesh::Vertex>& vertices) {
     constexpr float kOffset = 0.004f;  // metres above the surface, so that the decal isn't hidden by it
     const auto addVertex = [&](std::size_t corner) {
         const glm::vec3& position = polygon[std::min(corner, polygon.size() - 1)];
-        vertices.push_back({.position = decal.FromLocal(position) + normal * kOffset,
+        vertices.push_back({.position = decalPose.FromLocal(position) + normal * kOffset,
                             .normal = normal,
                             .uv = {position.x / halfSize.x / 2 + 0.5f, 0.5f - position.y / halfSize.y / 2},
                             .colour = 0xffffffff});
     };
     // The draw list only takes quads, which have four vertices. So the polygon is split into a fan of quads.
-    // If the last one is a triangle, its last corner is repeated.
+    // If a triangle is left over at the end, its last corner is repeated.
     for (std::size_t corner = 1; corner + 1 < polygon.size(); corner += 2)
         for (const std::size_t i : {std::size_t(0), corner, corner + 1, corner + 2}) addVertex(i);
 }
@@ -77,44 +78,47 @@ Aabb DecalRenderer::Bounds() const {
     return {pose.position - halfSize, pose.position + halfSize};
 }
 
-// Adds copies of the mesh's triangles that face the decal and lie in its box. They are cut off at the box's
-// sides, so that the decal lies on the surface like paint. The decal's forward axis points away from the
-// surface, like the normals of the triangles that it is projected onto.
-void DecalRenderer::ProjectOnto(const MeshRenderer& renderer, const Pose& decal,
+// Adds copies of the mesh's triangles that face the decal and lie in its box. The copies are cut off at the
+// box's sides, so that the decal lies on the surface like paint. The decal's forward axis points away from
+// the surface, like the normals of the triangles that it is projected onto.
+void DecalRenderer::ProjectOnto(const MeshRenderer& renderer, const Pose& decalPose,
                                 const glm::vec3& halfSize) const {
     constexpr float kMinFacing = 0.3f;  // the cosine of the largest angle between decal and surface
-    const Pose& pose = renderer.Owner().Global();
+    const Pose& meshPose = renderer.Owner().Global();
     const Mesh& mesh = *renderer.mesh;
     std::vector<glm::vec3> polygon;  // a triangle in the decal's space, cut off at the decal's edges
     for (std::size_t i = 0; i + 2 < mesh.indices.size(); i += 3) {
         // The triangle is treated as flat, with the normal of its first vertex.
         const glm::vec3& meshNormal = mesh.vertices[mesh.indices[i]].normal;
-        const glm::vec3 normal = Normalised(pose.rotation * (meshNormal / pose.scale));
-        if (glm::dot(normal, decal.Forward()) < kMinFacing) continue;
+        const glm::vec3 normal = Normalised(meshPose.rotation * (meshNormal / meshPose.scale));
+        if (glm::dot(normal, decalPose.Forward()) < kMinFacing) continue;
         polygon.clear();
         for (std::size_t corner = i; corner < i + 3; ++corner)
-            polygon.push_back(decal.ToLocal(pose.FromLocal(mesh.vertices[mesh.indices[corner]].position)));
+            polygon.push_back(
+                decalPose.ToLocal(meshPose.FromLocal(mesh.vertices[mesh.indices[corner]].position)));
         for (int axis = 0; axis < 3 && !polygon.empty(); ++axis) ClipPolygon(polygon, axis, halfSize[axis]);
-        AppendDecalPolygon(polygon, decal, halfSize, normal, vertices_);
+        AppendDecalPolygon(polygon, decalPose, halfSize, normal, vertices_);
     }
 }
 
-// Projects the decal onto all opaque meshes around it. That is done only once, when the decal is first seen.
+// Projects the decal onto all opaque meshes around it. This is slow, so it is done only once, when the decal
+// is first seen.
 void DecalRenderer::Project() const {
     isProjected_ = true;
     vertices_.clear();
-    const Pose& pose = Owner().Global();
-    const Pose decal{pose.position, pose.rotation * AxisAngle({0, 0, 1}, rotation_), {1, 1, 1}};
+    const Pose& ownerPose = Owner().Global();
+    const Pose decalPose{ownerPose.position, ownerPose.rotation * AxisAngle({0, 0, 1}, rotation_), {1, 1, 1}};
     // The decal reaches `depth` metres to both sides of the surface, so half its size along z is the full
     // depth.
-    const glm::vec3 halfSize = glm::vec3(width / 2, width / 2, depth) * glm::max(glm::abs(pose.scale), 1e-3f);
+    const glm::vec3 halfSize =
+        glm::vec3(width / 2, width / 2, depth) * glm::max(glm::abs(ownerPose.scale), 1e-3f);
     const Aabb bounds = Bounds();
-    LayerMask mask = layers.empty() ? kAllLayers : 0;  // layers of the surfaces that get the decal
-    for (const std::string& name : layers) mask |= World::current->layers.Mask({name});
+    LayerMask receivingLayers = layers.empty() ? kAllLayers : 0;
+    for (const std::string& name : layers) receivingLayers |= World::current->layers.Mask({name});
     for (const MeshRenderer* renderer : ActiveList<MeshRenderer>::All()) {
-        const bool hasLayer = mask >> renderer->Owner().layer & 1;
-        if (!renderer->mesh || !hasLayer || !IsOpaque(*renderer)) continue;
-        if (Overlap(renderer->Bounds(), bounds)) ProjectOnto(*renderer, decal, halfSize);
+        const bool receivesDecals = receivingLayers >> renderer->Owner().layer & 1;
+        if (!renderer->mesh || !receivesDecals || !IsOpaque(*renderer)) continue;
+        if (Overlap(renderer->Bounds(), bounds)) ProjectOnto(*renderer, decalPose, halfSize);
     }
 }
 

@@ -14,7 +14,7 @@ public:
     float depth = 0.1f;     // surfaces within this distance in front of or behind the object get the decal
     float life = 3;         // seconds until the decal has disappeared; it fades in the last half second
     glm::vec2 angle{0, 0};  // the range of the random rotation, in degrees
-    std::vector<std::string> layers;  // surfaces on these layers get the decal; if empty, all do
+    std::vector<std::string> layers;  // surfaces on these layers get the decal; empty: on all
     Colour colour{1, 1, 1, 1};
     HAS_FIELDS(DecalRenderer)
 
@@ -25,12 +25,12 @@ private:
     void OnActivated() override;
     void AddDrawCalls(DrawList& drawList) const override;
     void Project() const;
-    void ProjectOnto(const MeshRenderer& renderer, const Pose& decal, const glm::vec3& halfSize) const;
+    void ProjectOnto(const MeshRenderer& renderer, const Pose& decalPose, const glm::vec3& halfSize) const;
 
     double activationTime_ = 0;  // game time
     float rotation_ = 0;         // degrees
     mutable bool isProjected_ = false;
-    mutable std::vector<Mesh::Vertex> vertices_;  // the projected decal, four for each quadrilateral
+    mutable std::vector<Mesh::Vertex> vertices_;  // the projected decal, four vertices for each quad
 };
 
 }  // namespace engine

@@ -23,7 +23,7 @@ const std::shared_ptr<Material>& DefaultMaterial() {
 }
 
 // Returns the renderer's material at this index, or the last one if the list is shorter. A renderer without
-// any materials has the default one. An entry of the list can be null: then the mesh isn't drawn.
+// any materials has the default one. If the material is null, the mesh isn't drawn.
 const Material* FindMaterial(const Renderer& renderer, std::size_t index) {
     if (renderer.materials.empty()) return DefaultMaterial().get();
     return renderer.materials[std::min(index, renderer.materials.size() - 1)].get();
@@ -119,16 +119,16 @@ std::uint32_t MultiplyColours(std::uint32_t a, std::uint32_t b) {
 
 float Brightness(const glm::vec3& colour) { return std::max({colour.r, colour.g, colour.b}); }
 
-// Moves the centre of the shadow map's area to the nearest texel, a pixel of the shadow map. The area then
-// follows the camera by whole texels. Otherwise the edges of shadows would flicker.
+// Moves the centre of the shadow map's area to the nearest texel, which is a pixel of the shadow map.
 glm::vec3 SnapToTexels(const glm::vec3& centreInSunSpace, float texelSize) {
     return {glm::round(glm::vec2(centreInSunSpace) / texelSize) * texelSize, centreInSunSpace.z};
 }
 
 // Returns by how many metres the shadow of a character that fades in or out is moved down. All shadows are
-// equally dark, so this one can't get lighter, and sinks into the ground instead.
-float ShadowSinkDepth(const SkinnedRenderer& fadingCharacter, float opacity) {
-    return (1 - opacity) * fadingCharacter.Bounds().Size().y;
+// equally dark, so that of the character can't get lighter, and sinks into the ground instead. Returns 0 for
+// objects that don't belong to such a character.
+float ShadowSinkDepth(const Ref<SkinnedRenderer>& fadingCharacter, float opacity) {
+    return fadingCharacter ? (1 - opacity) * fadingCharacter->Bounds().Size().y : 0;
 }
 
 }  // namespace
@@ -151,7 +151,7 @@ std::span<const std::uint32_t> DrawList::Drawable::Triangles() const {
 // Combines the hashes of the pointers. The small members get the lowest four bits, one or two bits each.
 std::size_t DrawList::DynamicBatch::Hash::operator()(const Key& key) const {
     return (std::hash<const void*>()(key.mesh) * 31 + std::hash<const void*>()(key.texture)) * 16 +
-           static_cast<std::size_t>(key.isMergeable * 8 + key.mirrored * 4 + key.lod);
+           static_cast<std::size_t>(key.isMergeable * 8 + key.isMirrored * 4 + key.lod);
 }
 
 // Adds a copy of a mesh to the draw call of all copies that look the same, because each draw call costs time.
@@ -163,7 +163,7 @@ void DrawList::DynamicBatch::Add(const Drawable& drawable, const Instance& insta
                              instance.additive == 0 && instance.highlight == 0;
     const Key key{.mesh = drawable.mesh.get(),
                   .texture = drawable.texture.get(),
-                  .mirrored = drawable.mirrored,
+                  .isMirrored = drawable.isMirrored,
                   .lod = drawable.lod,
                   .isMergeable = isMergeable};
     if (draws.empty() || key != lastKey_) {
@@ -180,34 +180,42 @@ void DrawList::DynamicBatch::Add(const Drawable& drawable, const Instance& insta
 
 // Merges small meshes into a single one, which Painter::DrawMergedMesh() draws, because a draw call for each
 // of them would take longer than transforming their few vertices here. The other meshes keep their draw
-// calls. Their instances are sorted by draw call, because a draw call needs its instances one after the
-// other.
+// calls.
 void DrawList::DynamicBatch::Build() {
-    struct InstanceDestination {
-        VertexRange mergeableVertices;  // copied into the merged mesh for each instance, if isMerged
-        std::size_t nextIndex;          // in `instances`, if the draw call isn't merged
-    };
-    std::vector<InstanceDestination> destinations;  // for each draw call
+    std::vector<DrawPlan> plans = PlanDraws();
+    DistributeInstances(plans);
+    std::erase_if(draws, [](const DrawCall& draw) { return draw.isMerged; });
+}
+
+// Decides which draw calls are merged, and reserves a range of `instances` for each of the others. Returns a
+// plan for each draw call.
+std::vector<DrawList::DynamicBatch::DrawPlan> DrawList::DynamicBatch::PlanDraws() {
+    std::vector<DrawPlan> plans;
     std::size_t instanceCount = 0;
     for (DrawCall& draw : draws) {
         const VertexRange mergeableVertices = FindMergeableVertices(draw);
         draw.isMerged = mergeableVertices.count > 0;
         draw.firstInstance = instanceCount;
-        destinations.push_back({mergeableVertices, instanceCount});
+        plans.push_back({mergeableVertices, instanceCount});
         if (!draw.isMerged) instanceCount += draw.instanceCount;
     }
     instances.resize(instanceCount);
+    return plans;
+}
+
+// Merges the instances of small meshes, and sorts all others by draw call, because a draw call needs its
+// instances one after the other.
+void DrawList::DynamicBatch::DistributeInstances(std::vector<DrawPlan>& plans) {
     for (const auto& [drawIndex, instance] : pendingInstances_) {
         const DrawCall& draw = draws[drawIndex];
-        InstanceDestination& destination = destinations[drawIndex];
+        DrawPlan& plan = plans[drawIndex];
         if (draw.isMerged) {
-            Merge(draw.drawable, destination.mergeableVertices, instance);
+            Merge(draw.drawable, plan.mergeableVertices, instance);
         } else {
-            instances[destination.nextIndex] = instance;
-            ++destination.nextIndex;
+            instances[plan.nextInstanceIndex] = instance;
+            ++plan.nextInstanceIndex;
         }
     }
-    std::erase_if(draws, [](const DrawCall& draw) { return draw.isMerged; });
 }
 
 // Returns the vertices that the triangles of a draw call use, if all its copies are small enough together to
@@ -223,7 +231,7 @@ DrawList::DynamicBatch::VertexRange DrawList::DynamicBatch::FindMergeableVertice
     return {first, vertexCount};
 }
 
-// Appends a copy of a mesh to the merged one. Its vertices are transformed into the world and get the
+// Appends a copy of a mesh to the merged mesh. The copy's vertices are transformed into the world and get the
 // instance's colour here, because the shader treats the merged mesh as a single object.
 void DrawList::DynamicBatch::Merge(const Drawable& drawable, const VertexRange& range,
                                    const Instance& instance) {
@@ -241,7 +249,7 @@ void DrawList::DynamicBatch::Merge(const Drawable& drawable, const VertexRange& 
     }
     const auto indices = drawable.Triangles();
     // A mirrored triangle would face backwards, so its second and third corner change places.
-    const std::size_t second = drawable.mirrored ? 2 : 1, third = drawable.mirrored ? 1 : 2;
+    const std::size_t second = drawable.isMirrored ? 2 : 1, third = drawable.isMirrored ? 1 : 2;
     for (std::size_t i = 0; i < indices.size(); i += 3)
         for (const std::size_t corner : {i, i + second, i + third})
             triangles.push_back(indices[corner] - range.first + firstMerged);
@@ -258,10 +266,9 @@ void DrawList::DynamicBatch::Clear() {
 
 // ---- collecting what a camera sees ----
 
-// Asks all renderers on visible layers for what they show, and sorts that into few draw calls.
-//
-// In a match, a second camera draws the view model, which is the player's own hands and weapon, over the
-// world. It keeps the shadow map, the flashes and the viewer's position that the first camera has set.
+// Asks all renderers on visible layers for what they show, and sorts that into few draw calls. In a match, a
+// second camera draws the view model, which is the player's own hands and weapon, over the world. That camera
+// uses the shadow map, the flashes and the viewer's position of the first one.
 void DrawList::Collect(const Camera& newCamera) {
     Clear();
     SetCamera(newCamera);
@@ -273,12 +280,7 @@ void DrawList::Collect(const Camera& newCamera) {
     const LayerMask visibleLayers = newCamera.VisibleLayers();
     staticBatch.Update(frame, lighting);
     isViewModelPass = IsViewModelCamera(newCamera, frame);
-    if (!isViewModelPass) {
-        // The view model can only be drawn over a complete world.
-        const bool showsWholeWorld = newCamera.clear == Camera::Clear::Everything;
-        lastWorldFrame_ = showsWholeWorld ? frame : kNoFrame;
-        CollectStaticBatchAndLights(visibleLayers);
-    }
+    if (!isViewModelPass) BeginWorldPass(visibleLayers, frame);
     for (const Renderer* renderer : ActiveList<Renderer>::All()) {
         const bool isLayerVisible = visibleLayers >> renderer->Owner().layer & 1;
         if (isLayerVisible) renderer->AddDrawCalls(*this);
@@ -296,9 +298,13 @@ bool DrawList::IsViewModelCamera(const Camera& newCamera, long frame) const {
     return isWorldDrawn && newCamera.clear == Camera::Clear::Depth && !staticBatch.IsEmpty();
 }
 
-// Finds what only a camera for the whole world needs: the visible triangles of the static batch, the area of
-// the shadow map, and the flashes.
-void DrawList::CollectStaticBatchAndLights(LayerMask visibleLayers) {
+// Finds what all cameras need except for that of the view model: the visible triangles of the static batch,
+// the area of the shadow map, and the flashes.
+void DrawList::BeginWorldPass(LayerMask visibleLayers, long frame) {
+    // A camera that doesn't clear everything only adds objects to an image. The view model isn't drawn after
+    // such a camera, because it needs the light of a complete world.
+    const bool showsWholeWorld = camera->clear == Camera::Clear::Everything;
+    lastWorldFrame_ = showsWholeWorld ? frame : kNoFrame;
     const glm::vec2 screenSize = Screen::Instance().size;
     const float imageHeight = screenSize.y * Quality::Instance().ResolutionScale(screenSize);
     staticBatch.FindVisible(view, eye, visibleLayers, imageHeight, staticTriangles);
@@ -321,7 +327,7 @@ void DrawList::Clear() {
     pendingInstances_.clear();
 }
 
-// Stores the camera's position, its axes, and how far it is zoomed in.
+// Stores the camera's position and axes, and how far the camera is zoomed in.
 void DrawList::SetCamera(const Camera& newCamera) {
     constexpr float kDefaultFieldOfView = 60;  // degrees
     camera = &newCamera;
@@ -347,22 +353,25 @@ void DrawList::FitShadowFrustum() {
     }
 }
 
-// Lets the shadow map cover a square in front of the camera, as seen from the sun. The square begins a little
-// behind the camera.
+// Lets the shadow map cover a square around the part of the view in which shadows are drawn, as seen from the
+// sun. The square begins a little behind the camera.
 void DrawList::FitShadowFrustumToView(const Light& sun) {
     // Objects up to this many metres from the area's centre, along the sunlight, cast and receive shadows.
     constexpr float kHalfDepth = 150;
-    // The size of the square, and how far its centre lies ahead of the camera, for each metre of the distance
+    // The size of the square, and how far its centre lies ahead of the camera, as multiples of the distance
     // up to which shadows are drawn.
-    constexpr float kAreaSizePerDistance = 1.1f, kCentreAheadPerDistance = 0.45f;
+    constexpr float kSizeFactor = 1.1f, kCentreDistanceFactor = 0.45f;
     const float distance = std::min(sun.shadowDistance, camera->farPlane);
-    const float size = distance * kAreaSizePerDistance, halfSize = size / 2;
+    const float size = distance * kSizeFactor, halfSize = size / 2;
     shadowAreaSize = glm::vec2(size);
     const glm::quat sunRotation = sun.Owner().Global().rotation;
-    const glm::vec3 worldCentre = eye + forward * distance * kCentreAheadPerDistance;
+    const glm::vec3 worldCentre = eye + forward * distance * kCentreDistanceFactor;
     const float texelSize = size / static_cast<float>(Quality::Instance().shadowMapSize);
+    // The centre moves in steps of whole texels, because shadow edges would flicker if it followed the camera
+    // exactly. Texels are aligned to the sun, so the centre is rotated into the sun's space and back.
     const glm::vec3 centreInSunSpace = SnapToTexels(glm::inverse(sunRotation) * worldCentre, texelSize);
-    const glm::mat4 sunToWorld = Pose{sunRotation * centreInSunSpace, sunRotation, {1, 1, 1}}.Matrix();
+    const glm::vec3 snappedWorldCentre = sunRotation * centreInSunSpace;
+    const glm::mat4 sunToWorld = Pose{snappedWorldCentre, sunRotation, {1, 1, 1}}.Matrix();
     const glm::mat4 projection =
         glm::orthoLH_NO(-halfSize, halfSize, -halfSize, halfSize, -kHalfDepth, kHalfDepth);
     shadowFrustum = Frustum(projection * glm::inverse(sunToWorld));
@@ -413,7 +422,7 @@ bool DrawList::IsVisible(const Renderer& renderer, const Aabb& box) const {
     return isViewModelPass || staticBatch.IsEmpty() || !staticBatch.IsOccluded(box);
 }
 
-// Whether the object's shadow may fall on something in view, even if the object itself is outside of it.
+// Whether the object's shadow may fall on something in view, even if the object itself isn't in view.
 bool DrawList::CastsVisibleShadow(const Renderer& renderer, const Aabb& box) const {
     const Light* const sun = lighting.sunLight;
     if (isViewModelPass || !sun || sun->shadows == Light::Shadows::None) return false;
@@ -432,7 +441,7 @@ int DrawList::LodOf(const Aabb& box) const {
 // on the image.
 void DrawList::AddMesh(const Renderer& renderer, const std::shared_ptr<Mesh>& mesh,
                        const CachedTransform& transform, std::size_t materialIndex) {
-    const Aabb& box = transform.box;
+    const Aabb& box = transform.worldBounds;
     const bool isVisible = IsVisible(renderer, box), castsShadow = CastsVisibleShadow(renderer, box);
     if (!isVisible && !castsShadow) return;
     const Material* const material = FindMaterial(renderer, materialIndex);
@@ -453,23 +462,30 @@ void DrawList::AddMesh(const Renderer& renderer, const std::shared_ptr<Mesh>& me
     // While a character fades in or out, it is transparent with all that it wears and holds.
     const auto fadingCharacter = isSeeThrough ? renderer.Owner().FindInAncestors<SkinnedRenderer>() : nullptr;
     const bool hasShadow = !isTransparent || fadingCharacter;
-    if (castsShadow && hasShadow) {
-        // The shadow of a fading character sinks into the ground, because it can't get lighter.
-        const float sinkDepth = fadingCharacter ? ShadowSinkDepth(*fadingCharacter, opacity) : 0;
-        AddShadowCaster(renderer, mesh, transform, instance, sinkDepth);
-    }
+    if (castsShadow && hasShadow)
+        AddShadowCaster(renderer, mesh, transform, instance, ShadowSinkDepth(fadingCharacter, opacity));
     if (!isVisible) return;
-    const Drawable drawable{mesh, material->texture, transform.mirrored, LodOf(box)};
-    if (!isTransparent)
-        opaque.Add(drawable, instance);
-    else if (fadingCharacter)
-        AddFadingMesh(renderer, *material, drawable, instance, fadingCharacter->Bounds());
+    const Drawable drawable{mesh, material->texture, transform.isMirrored, LodOf(box)};
+    if (isTransparent)
+        AddVisibleTransparentMesh(renderer, *material, drawable, instance, box, fadingCharacter);
     else
-        AddTransparentMesh(renderer, *material, drawable, instance, box, /*depthOnly=*/false);
+        opaque.Add(drawable, instance);
+}
+
+// Adds a transparent mesh that is in view. `fadingCharacter` is the character that it belongs to while that
+// character fades in or out, and null otherwise.
+void DrawList::AddVisibleTransparentMesh(const Renderer& renderer, const Material& material,
+                                         const Drawable& drawable, const Instance& instance, const Aabb& box,
+                                         const Ref<SkinnedRenderer>& fadingCharacter) {
+    if (fadingCharacter)
+        AddFadingMesh(renderer, material, drawable, instance, fadingCharacter->Bounds());
+    else
+        AddTransparentMesh(renderer, material, drawable, instance, box, /*depthOnly=*/false);
 }
 
 // Adds a part of a character that fades in or out. The depth of the whole character is drawn before its
-// colours. So only its outside is seen, and not what is inside or behind it, like the weapon on its back.
+// colours, so that only its outside is seen, and not what is inside or behind it, like the weapon on its
+// back.
 void DrawList::AddFadingMesh(const Renderer& renderer, const Material& material, const Drawable& drawable,
                              const Instance& instance, const Aabb& characterBox) {
     for (const bool depthOnly : {true, false})
@@ -494,19 +510,19 @@ void DrawList::AddTransparentMesh(const Renderer& renderer, const Material& mate
     pendingInstances_.push_back(instance);
 }
 
-// Adds an outline around an object: a larger copy of the mesh that is turned inside out. Only its far side is
-// drawn, so it doesn't hide the mesh itself, and stands out around it.
+// Adds an outline around an object: a larger copy of the mesh that is turned inside out. Only the far side of
+// the copy is drawn, so that the copy is seen around the mesh, but doesn't hide it.
 void DrawList::AddOutline(const std::shared_ptr<Mesh>& mesh, const CachedTransform& transform,
                           const Material& material, Instance instance) {
     constexpr float kMinWidth = 0.004f;  // metres per metre of distance, to be visible from afar
-    const float minWidth = glm::distance(transform.box.Centre(), eye) * kMinWidth;
+    const float minWidth = glm::distance(transform.worldBounds.Centre(), eye) * kMinWidth;
     const float width = std::max(FindShaderParameter(material, "_OutlineWidth"), minWidth);
     ScaleMatrixForOutline(*mesh, width, instance.meshToWorld);
     instance.highlight = instance.colour;  // covers the colours of the mesh's vertices
-    opaque.Add({mesh, nullptr, !transform.mirrored}, instance);
+    opaque.Add({mesh, nullptr, !transform.isMirrored}, instance);
 }
 
-// Adds a mesh to the shadow casters. It is moved down by `sinkDepth` metres, because the shadow of a
+// Adds a mesh to the shadow casters. The mesh is moved down by `sinkDepth` metres, because the shadow of a
 // character that fades out sinks into the ground.
 void DrawList::AddShadowCaster(const Renderer& renderer, const std::shared_ptr<Mesh>& mesh,
                                const CachedTransform& transform, Instance instance, float sinkDepth) {
@@ -514,9 +530,9 @@ void DrawList::AddShadowCaster(const Renderer& renderer, const std::shared_ptr<M
     // same.
     const int lod = staticBatch.IsEmpty() ? 0 : Quality::kLowestLod;
     instance.meshToWorld[1].w -= sinkDepth;
-    shadowCasters.Add({mesh, nullptr, transform.mirrored, lod}, instance);
+    shadowCasters.Add({mesh, nullptr, transform.isMirrored, lod}, instance);
     const glm::vec3 offset(0, sinkDepth, 0);
-    AddShadowArea(renderer, {transform.box.min - offset, transform.box.max - offset});
+    AddShadowArea(renderer, {transform.worldBounds.min - offset, transform.worldBounds.max - offset});
 }
 
 // Remembers the area of the shadow map in which a moving object is drawn. In the next frame, Painter removes
@@ -544,6 +560,8 @@ void DrawList::AddQuads(const Renderer& renderer, std::span<const Mesh::Vertex> 
     if (!material || quadVertices.empty()) return;
     Instance instance;
     FillInstanceFromMaterial(*material, instance);
+    // Quads without a material of their own are unlit. Particles and trails turn with the camera, so they
+    // have no real normal from which their light could be calculated.
     const bool hasDefaultMaterial = renderer.materials.empty();
     if (hasDefaultMaterial) instance.shading = Instance::kUnlit;
     instance.depthFadeDistance = depthFadeDistance;
@@ -571,7 +589,7 @@ constexpr float kUnitSquareDiagonal = 1.42f;
 // How much shows through the smoke in each cell: 1 without smoke, 0 behind thick smoke.
 using SmokeGrid = std::array<float, kSmokeGridWidth * kSmokeGridHeight>;
 
-// Converts a position in clip space, where the view goes from -1 to 1, into one in cells of the grid.
+// Converts a position in clip space, where the view goes from -1 to 1, into a position in cells of the grid.
 glm::vec2 ClipSpaceToSmokeGrid(const glm::vec2& clipPosition) {
     return (clipPosition + 1.0f) / 2.0f * glm::vec2(kSmokeGridWidth, kSmokeGridHeight);
 }
@@ -615,7 +633,8 @@ bool DrawList::SmokeParticle::IsVisible(const SmokeGrid& visibility) const {
     return false;
 }
 
-// Lowers the visibility of all cells that the particle covers completely, by as much as it hides for certain.
+// Lowers the visibility of all cells that the particle covers completely, by the particle's lowest opacity
+// there.
 void DrawList::SmokeParticle::Cover(SmokeGrid& visibility) const {
     const auto [first, end] = Cells();
     for (int y = first.y; y < end.y; ++y)
@@ -650,13 +669,14 @@ void DrawList::RemoveHiddenQuads(const std::vector<bool>& isHidden, DrawCall& dr
     draw.vertexCount = static_cast<std::size_t>(end - begin);
 }
 
-// Finds all smoke particles among the transparent quads. Smoke is all that fades out softly before
-// surfaces and doesn't glow.
+// Finds all smoke particles among the transparent quads, so that RemoveHiddenSmoke() can compare them. Smoke
+// is all that fades out in front of surfaces and doesn't glow.
 std::vector<DrawList::SmokeParticle> DrawList::CollectSmoke() {
     std::vector<SmokeParticle> smoke;
     // The width and height in clip space of something that is one metre large and one metre away.
     const glm::mat4 clipRows = glm::transpose(view.ToClip());
-    const glm::vec2 projectionScale(glm::length(glm::vec3(clipRows[0])), glm::length(glm::vec3(clipRows[1])));
+    const glm::vec2 clipSizePerMetre(glm::length(glm::vec3(clipRows[0])),
+                                     glm::length(glm::vec3(clipRows[1])));
     for (const PendingDraw& pending : pendingDraws_) {
         const DrawCall& draw = pending.draw;
         const Instance& instance = pendingInstances_[draw.firstInstance];
@@ -664,31 +684,30 @@ std::vector<DrawList::SmokeParticle> DrawList::CollectSmoke() {
         if (!isSmoke) continue;
         const std::size_t endVertex = draw.firstVertex + draw.vertexCount;
         for (std::size_t vertex = draw.firstVertex; vertex < endVertex; vertex += 4)
-            MeasureSmokeParticle(vertex, draw.drawable.texture, projectionScale, smoke);
+            AddSmokeParticle(vertex, draw.drawable.texture, clipSizePerMetre, smoke);
     }
     return smoke;
 }
 
-// Measures where on the screen a smoke particle is, and how much it hides there, and appends it to `smoke`.
-// FindHiddenSmoke() uses that to find particles that are hidden by others. It divides the screen into a grid,
-// so positions and sizes are in cells of this grid. Particles behind the camera are left out.
-// `projectionScale` is the size in clip space of something that is one metre large and one metre away.
-void DrawList::MeasureSmokeParticle(std::size_t firstVertex, const std::shared_ptr<const Texture>& texture,
-                                    const glm::vec2& projectionScale, std::vector<SmokeParticle>& smoke) {
+// Appends a particle to `smoke`, with its position on the screen and how much it hides there, so that
+// FindHiddenSmoke() can find particles behind it. Leaves out particles behind the camera. `clipSizePerMetre`
+// is the size in clip space of something that is one metre large and one metre away.
+void DrawList::AddSmokeParticle(std::size_t firstVertex, const std::shared_ptr<const Texture>& texture,
+                                const glm::vec2& clipSizePerMetre, std::vector<SmokeParticle>& smoke) {
     const Mesh::Vertex &corner = transparentVertices[firstVertex],
-                       &opposite = transparentVertices[firstVertex + 2];
-    const glm::vec3 centre = (corner.position + opposite.position) / 2.0f;
+                       &oppositeCorner = transparentVertices[firstVertex + 2];
+    const glm::vec3 centre = (corner.position + oppositeCorner.position) / 2.0f;
     const glm::vec4 clipPosition = view.ToClip() * glm::vec4(centre, 1);
     const float distance = clipPosition.w;
     if (distance <= camera->nearPlane) return;
-    const float diagonal = glm::distance(corner.position, opposite.position);  // of the quad, a square
-    const float halfSize = diagonal / 2 / kUnitSquareDiagonal;                 // in metres
+    const float diagonal = glm::distance(corner.position, oppositeCorner.position);  // of the square quad
+    const float halfSize = diagonal / 2 / kUnitSquareDiagonal;                       // in metres
     OpacityByRing minOpacity = MinOpacityOfRings(texture);
     const float alpha = static_cast<float>(corner.colour >> 24) / 255;
     for (float& opacity : minOpacity) opacity *= alpha;
     smoke.push_back({.distance = distance,
                      .centre = ClipSpaceToSmokeGrid(glm::vec2(clipPosition) / distance),
-                     .halfSize = ClipSizeToSmokeGrid(projectionScale * halfSize / distance),
+                     .halfSize = ClipSizeToSmokeGrid(clipSizePerMetre * halfSize / distance),
                      .firstVertex = firstVertex,
                      .minOpacity = minOpacity});
 }
@@ -709,9 +728,9 @@ std::vector<bool> DrawList::FindHiddenSmoke(const std::vector<SmokeParticle>& ne
     return isHidden;
 }
 
-// Returns the lowest opacity of a smoke texture in each of ten rings from its centre to its edge. That is how
-// much the smoke hides for certain, however the particle is rotated. The last result is kept, because most
-// particles have the same texture.
+// Returns the lowest opacity of a smoke texture in each of ten rings from its centre to its edge. The smoke
+// hides at least this much, however the particle is rotated. The last result is kept, because most particles
+// have the same texture.
 const DrawList::OpacityByRing& DrawList::MinOpacityOfRings(const std::shared_ptr<const Texture>& texture) {
     static constexpr OpacityByRing kOpaque{1, 1, 1, 1, 1, 1, 1, 1, 1, 1};
     if (!texture) return kOpaque;
@@ -734,25 +753,26 @@ const DrawList::OpacityByRing& DrawList::MinOpacityOfRings(const std::shared_ptr
 
 // ---- the order of transparent draws ----
 
-// Sorts transparent draws from far to near, because each is blended over what is drawn already. Materials and
+// Sorts transparent draws from far to near, because each is blended over those behind it. Materials and
 // renderers can set another order. Neighbours that look the same become one draw call.
 void DrawList::SortTransparent() {
-    // At the same distance, draw calls that write only depths come first, because they have to hide what is
-    // inside a fading character before its colours are drawn. All others stay in the order of adding.
+    // Sorting layers are compared as text, so their names decide which layer is drawn first. At the same
+    // distance, draw calls that write only depths come first, because they have to hide what is inside a
+    // fading character before its colours are drawn.
     const auto sortKey = [](const PendingDraw& pending) {
         const Renderer& renderer = *pending.renderer;
         return std::tuple(pending.renderQueue, std::string_view(renderer.sortingLayer), renderer.sortingOrder,
                           -pending.distance, !pending.draw.depthOnly, pending.addedIndex);
     };
     std::ranges::sort(pendingDraws_, {}, sortKey);
-    // The loop appends the vertices again in the new order.
+    // The loop copies the vertices of the quads from unsortedVertices_ back in the new order.
     std::swap(transparentVertices, unsortedVertices_);
     transparentVertices.clear();
     for (const PendingDraw& pending : pendingDraws_) {
         if (pending.draw.drawable.mesh)
-            AppendTransparentMesh(pending.draw);
+            AppendOrMergeMesh(pending.draw);
         else if (pending.draw.vertexCount > 0)  // otherwise all its quads were hidden
-            AppendTransparentQuads(pending.draw);
+            AppendOrMergeQuads(pending.draw);
     }
 }
 
@@ -761,9 +781,9 @@ bool DrawList::ContinuesLastTransparentDraw(const DrawCall& draw) const {
            transparentDraws.back().depthOnly == draw.depthOnly;
 }
 
-// Appends a mesh, the next one in the sorted order, to `transparentDraws`. If it looks like the copies in the
-// last draw call there, it joins that one.
-void DrawList::AppendTransparentMesh(const DrawCall& unsortedDraw) {
+// Appends the next mesh in the sorted order to `transparentDraws`. If the last draw call in that list is for
+// the same mesh and texture, the mesh is merged with it, because each draw call costs time.
+void DrawList::AppendOrMergeMesh(const DrawCall& unsortedDraw) {
     const std::size_t sortedInstance = transparentInstances.size();
     transparentInstances.push_back(pendingInstances_[unsortedDraw.firstInstance]);
     if (ContinuesLastTransparentDraw(unsortedDraw)) {
@@ -774,9 +794,10 @@ void DrawList::AppendTransparentMesh(const DrawCall& unsortedDraw) {
     sortedDraw.firstInstance = sortedInstance;
 }
 
-// Appends quads, the next ones in the sorted order, to `transparentDraws`. If the last draw call there has
-// the same texture and an equal instance, they join that one.
-void DrawList::AppendTransparentQuads(const DrawCall& unsortedDraw) {
+// Appends the next quads in the sorted order to `transparentDraws`, and their vertices from unsortedVertices_
+// to `transparentVertices`. If the last draw call in the list has the same texture and an equal instance, the
+// quads are merged with it, because each draw call costs time.
+void DrawList::AppendOrMergeQuads(const DrawCall& unsortedDraw) {
     const std::size_t firstSortedVertex = transparentVertices.size();
     const auto unsortedBegin =
         unsortedVertices_.begin() + static_cast<std::ptrdiff_t>(unsortedDraw.firstVertex);

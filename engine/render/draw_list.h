@@ -27,13 +27,13 @@ public:
     struct Drawable {
         std::shared_ptr<const Mesh> mesh;
         std::shared_ptr<const Texture> texture;
-        bool mirrored = false;  // reverses the order of the triangles' vertices
-        int lod = 0;            // the level of detail: 0 has the most, 2 the least
+        bool isMirrored = false;  // reverses the order of the triangles' vertices
+        int lod = 0;              // the level of detail: 0 has the most, 2 the least
         bool operator==(const Drawable&) const = default;
 
         std::span<const std::uint32_t> Triangles() const;  // the mesh's triangles at this level of detail
     };
-    // What is different for each copy. Painter passes these to the shaders.
+    // What is different for each copy in a draw call. Painter passes these values to the shaders.
     struct Instance {
         static constexpr float kUnlit = 0, kLit = 1, kShadowsOnly = 2;
 
@@ -42,7 +42,7 @@ public:
         std::uint32_t colour = 0xffffffff;                // 0xaabbggrr
         std::uint32_t highlight = 0;  // a colour that is blended over the surface by its alpha
         float shading = kLit;
-        float additive = 0;           // 1 adds the colour to what is behind, instead of hiding it
+        float additive = 0;           // 1 adds the colour to the background, instead of hiding it
         float depthFadeDistance = 0;  // smoke fades out within this many metres in front of a surface
         bool operator==(const Instance&) const = default;
     };
@@ -53,17 +53,17 @@ public:
         // Whether the copies can be merged into one mesh with others, because they differ only in transform
         // and colour.
         bool isMergeable = false;
-        bool isMerged = false;   // its copies are in the merged mesh, so it isn't drawn itself
-        bool depthOnly = false;  // writes into the depth buffer, but no colours
+        bool isMerged = false;   // whether its copies are in the merged mesh, which is drawn instead
+        bool depthOnly = false;  // whether it writes into the depth buffer, but no colours
     };
 
-    // Copies of meshes that can be drawn in any order. Those of the same mesh and texture are one draw call.
-    // Small ones are merged into a single mesh, because transforming a few vertices here costs less than a
-    // draw call.
+    // Copies of meshes that can be drawn in any order. Copies of the same mesh and texture are one draw call.
+    // Small meshes are merged into a single one, because transforming a few vertices on the processor costs
+    // less than a draw call.
     class DynamicBatch {
     public:
         void Add(const Drawable& drawable, const Instance& instance);
-        void Build();  // after the last Add(), fills all that is public below
+        void Build();  // after the last Add(), fills the public members below
         void Clear();
 
         std::vector<DrawCall> draws;
@@ -75,7 +75,7 @@ public:
         struct Key {
             const Mesh* mesh;
             const Texture* texture;
-            bool mirrored;
+            bool isMirrored;
             int lod;
             bool isMergeable;
             bool operator==(const Key&) const = default;
@@ -86,14 +86,20 @@ public:
         struct VertexRange {
             std::uint32_t first = 0, count = 0;
         };
+        struct DrawPlan {                   // what Build() does with the instances of a draw call
+            VertexRange mergeableVertices;  // copied into the merged mesh for each instance, if isMerged
+            std::size_t nextInstanceIndex;  // in `instances`, if the draw call isn't merged
+        };
+        std::vector<DrawPlan> PlanDraws();
+        void DistributeInstances(std::vector<DrawPlan>& plans);
         static VertexRange FindMergeableVertices(const DrawCall& draw);
         void Merge(const Drawable& drawable, const VertexRange& range, const Instance& instance);
 
         std::unordered_map<Key, std::size_t, Hash> drawIndices_;  // where a key's draw call is in `draws`
         // The instances that were added, each with the index of its draw call in `draws`.
         std::vector<std::pair<std::size_t, Instance>> pendingInstances_;
-        // The key that was last looked up in drawIndices_, and the result. They are kept because the next key
-        // is often the same.
+        // The key that was last looked up in drawIndices_, and the result. Add() checks this key first,
+        // because objects often add several copies of the same mesh in a row.
         Key lastKey_{};
         std::size_t lastDrawIndex_ = 0;
     };
@@ -110,19 +116,21 @@ public:
     std::vector<DrawCall> transparentDraws;  // in the order in which they have to be drawn
     std::vector<Instance> transparentInstances;
     std::vector<Mesh::Vertex> transparentVertices;  // four for each quad
-    Frustum view{glm::mat4(1)}, shadowFrustum{glm::mat4(1)};
-    glm::vec3 eye{0, 0, 0}, right{1, 0, 0}, up{0, 1, 0}, forward{0, 0, 1};  // the camera's position and axes
+    Frustum view{glm::mat4(1)};                     // what the camera sees
+    Frustum shadowFrustum{glm::mat4(1)};            // what the shadow map covers
+    // The camera's position, and its axes in the world.
+    glm::vec3 eye{0, 0, 0}, right{1, 0, 0}, up{0, 1, 0}, forward{0, 0, 1};
     Lighting lighting;
     struct Flash {
         glm::vec3 position, colour;
         float range;
     };
     std::vector<Flash> flashes;
-    const Sky* sky = nullptr;        // null if the world has none
+    const Sky* sky = nullptr;        // null if the world has no sky
     glm::vec2 shadowAreaSize{1, 1};  // metres in the world that the shadow map covers
 
-    // Whether the camera draws the player's own hands and weapon over a world that is drawn already. Wherever
-    // these objects are, they get the light at viewerPose, the pose of the camera that has drawn the world.
+    // Whether the camera draws the view model, which is the player's own hands and weapon, over a finished
+    // world. The view model gets the light at viewerPose, the pose of the camera that has drawn the world.
     bool isViewModelPass = false;
     Pose viewerPose;
 
@@ -130,8 +138,8 @@ public:
 
     void AddMesh(const Renderer& renderer, const std::shared_ptr<Mesh>& mesh,
                  const CachedTransform& transform, std::size_t materialIndex);
-    // Adds transparent quads of four vertices each. They are sorted by the distance of `centre`. Without a
-    // texture they get that of the material. For `depthFadeDistance` see Instance.
+    // Adds transparent quads of four vertices each. They are sorted by the distance of `centre`. If `texture`
+    // is null, the quads get the material's texture. For `depthFadeDistance` see Instance.
     void AddQuads(const Renderer& renderer, std::span<const Mesh::Vertex> quadVertices,
                   const glm::vec3& centre, const std::shared_ptr<Texture>& texture = nullptr,
                   float depthFadeDistance = 0);
@@ -141,7 +149,7 @@ private:
         const Renderer* renderer;
         int renderQueue;
         float distance;
-        std::size_t addedIndex;  // keeps the order of adding for draws that are equal otherwise
+        std::size_t addedIndex;  // keeps the order of adding for draws at the same distance
         DrawCall draw;           // refers to pendingInstances_
     };
     struct SmokeParticle;
@@ -150,7 +158,7 @@ private:
     void Clear();
     void SetCamera(const Camera& newCamera);
     bool IsViewModelCamera(const Camera& newCamera, long frame) const;
-    void CollectStaticBatchAndLights(LayerMask visibleLayers);
+    void BeginWorldPass(LayerMask visibleLayers, long frame);
     void FitShadowFrustum();
     void FitShadowFrustumToView(const Light& sun);
     void FindFlashes(LayerMask visibleLayers);
@@ -167,24 +175,27 @@ private:
                             const Instance& instance, const Aabb& box, bool depthOnly);
     void AddFadingMesh(const Renderer& renderer, const Material& material, const Drawable& drawable,
                        const Instance& instance, const Aabb& characterBox);
+    void AddVisibleTransparentMesh(const Renderer& renderer, const Material& material,
+                                   const Drawable& drawable, const Instance& instance, const Aabb& box,
+                                   const Ref<SkinnedRenderer>& fadingCharacter);
     void AddShadowArea(const Renderer& renderer, const Aabb& box);
 
     void RemoveHiddenSmoke();
     void RemoveHiddenQuads(const std::vector<bool>& isHidden, DrawCall& draw);
     std::vector<SmokeParticle> CollectSmoke();
-    void MeasureSmokeParticle(std::size_t firstVertex, const std::shared_ptr<const Texture>& texture,
-                              const glm::vec2& projectionScale, std::vector<SmokeParticle>& smoke);
+    void AddSmokeParticle(std::size_t firstVertex, const std::shared_ptr<const Texture>& texture,
+                          const glm::vec2& clipSizePerMetre, std::vector<SmokeParticle>& smoke);
     std::vector<bool> FindHiddenSmoke(const std::vector<SmokeParticle>& nearestFirst) const;
     const OpacityByRing& MinOpacityOfRings(const std::shared_ptr<const Texture>& texture);
 
     void SortTransparent();
     bool ContinuesLastTransparentDraw(const DrawCall& draw) const;
-    void AppendTransparentMesh(const DrawCall& unsortedDraw);
-    void AppendTransparentQuads(const DrawCall& unsortedDraw);
+    void AppendOrMergeMesh(const DrawCall& unsortedDraw);
+    void AppendOrMergeQuads(const DrawCall& unsortedDraw);
 
-    std::vector<PendingDraw> pendingDraws_;
-    std::vector<Instance> pendingInstances_;
-    std::vector<Mesh::Vertex> unsortedVertices_;
+    std::vector<PendingDraw> pendingDraws_;       // transparent draw calls, in the order of adding
+    std::vector<Instance> pendingInstances_;      // those of pendingDraws_
+    std::vector<Mesh::Vertex> unsortedVertices_;  // of quads, while SortTransparent() copies them in order
     // The last argument of MinOpacityOfRings(), and its result.
     std::shared_ptr<const Texture> cachedSmokeTexture_;
     OpacityByRing cachedSmokeOpacity_{};

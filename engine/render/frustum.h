@@ -24,7 +24,7 @@ public:
 
 private:
     glm::mat4 toClip_;
-    std::array<glm::vec4, 6> planes_;  // points inside have a positive distance from each
+    std::array<glm::vec4, 6> planes_;  // points inside have a positive distance from each plane
 };
 
 }  // namespace engine

@@ -32,14 +32,15 @@ GLuint CompileShader(GLenum kind, const std::string& text) {
 // aren't needed any more.
 void HalveImage(std::vector<std::uint8_t>& pixels, glm::ivec2& size) {
     const glm::ivec2 half = glm::max(size / 2, 1);
-    const int right = size.x > 1 ? 4 : 0, below = size.y > 1 ? size.x * 4 : 0;  // bytes to the neighbours
+    const int bytesToRight = size.x > 1 ? 4 : 0, bytesToBelow = size.y > 1 ? size.x * 4 : 0;
     std::uint8_t* target = pixels.data();
     for (int y = 0; y < half.y; ++y) {
         const std::uint8_t* source = pixels.data() + std::size_t(y) * 2 * size.x * 4;
         for (int x = 0; x < half.x; ++x, source += 8)
             for (int channel = 0; channel < 4; ++channel) {
-                const std::uint8_t* const first = source + channel;
-                const int sum = first[0] + first[right] + first[below] + first[right + below];
+                const std::uint8_t* const topLeft = source + channel;
+                const int sum = topLeft[0] + topLeft[bytesToRight] + topLeft[bytesToBelow] +
+                                topLeft[bytesToRight + bytesToBelow];
                 *target++ = static_cast<std::uint8_t>((sum + 2) / 4);  // rounded
             }
     }
@@ -73,8 +74,8 @@ void UploadAlphaTexture(const Texture& texture) {
                  texture.Pixels().data());
 }
 
-// Uploads all mipmaps of the bound texture, down to a single pixel. They are smaller versions for objects far
-// away. `mipmap` is the first one, with half of the texture's size. Each further one is made from the one
+// Uploads all mipmaps of the bound texture, which are smaller versions for objects far away, down to a single
+// pixel. `mipmap` is the first mipmap, with half of the texture's size. Each further one is made from the one
 // before.
 void UploadMipmaps(std::vector<std::uint8_t>& mipmap, glm::ivec2 size) {
     for (int level = 1;; ++level) {
@@ -85,35 +86,36 @@ void UploadMipmaps(std::vector<std::uint8_t>& mipmap, glm::ivec2 size) {
     }
 }
 
-// Uploads some rows of a texture, starting with `firstRow`, with premultiplied alpha, so that edges stay
-// clean when the texture is scaled. Appends the same rows in half their size to `mipmap`.
-void UploadStrip(const Texture& texture, int firstRow, int rowCount, std::vector<std::uint8_t>& strip,
+// Uploads a strip, which is some rows of a texture, with premultiplied alpha, so that edges stay clean when
+// the texture is scaled. Appends the strip in half its size to `mipmap`. `scratchPixels` is only memory that
+// the caller keeps for the next strip. For the reason for strips see UploadColourTexture().
+void UploadStrip(const Texture& texture, int firstRow, int rowCount, std::vector<std::uint8_t>& scratchPixels,
                  std::vector<std::uint8_t>& mipmap) {
     glm::ivec2 stripSize(texture.Size().x, rowCount);
     const std::size_t rowBytes = std::size_t(stripSize.x) * 4;
     const std::uint8_t* const source = texture.Pixels().data() + std::size_t(firstRow) * rowBytes;
-    strip.assign(source, source + std::size_t(rowCount) * rowBytes);
-    PremultiplyAlpha(strip);
+    scratchPixels.assign(source, source + std::size_t(rowCount) * rowBytes);
+    PremultiplyAlpha(scratchPixels);
     glTexSubImage2D(GL_TEXTURE_2D, 0, 0, firstRow, stripSize.x, rowCount, GL_RGBA, GL_UNSIGNED_BYTE,
-                    strip.data());
+                    scratchPixels.data());
     // If the texture's height is odd, its last row has no second one to be combined with, and the mipmap
     // leaves it out.
     const bool isSingleLastRow = rowCount == 1 && firstRow > 0;
     if (isSingleLastRow) return;
-    HalveImage(strip, stripSize);
-    mipmap.insert(mipmap.end(), strip.begin(), strip.end());
+    HalveImage(scratchPixels, stripSize);
+    mipmap.insert(mipmap.end(), scratchPixels.begin(), scratchPixels.end());
 }
 
-// Uploads a texture and its mipmaps. The image is processed in strips, from which the first mipmap is made,
-// too. That is faster than going through the whole image twice, because a strip stays in the processor's
-// cache.
+// Uploads a texture and its mipmaps. Each strip of the image is uploaded and scaled down for the first mipmap
+// before the next strip. That is faster than going through the whole image twice, because a strip stays in
+// the processor's cache.
 void UploadColourTexture(const Texture& texture) {
     constexpr int kStripHeight = 16;  // rows; an even number, because the mipmap combines two rows into one
     const glm::ivec2& size = texture.Size();
     glTexImage2D(GL_TEXTURE_2D, 0, GL_RGBA8, size.x, size.y, 0, GL_RGBA, GL_UNSIGNED_BYTE, nullptr);
-    std::vector<std::uint8_t> strip, mipmap;  // `strip` is reused, to allocate its memory only once
+    std::vector<std::uint8_t> scratchPixels, mipmap;
     for (int row = 0; row < size.y; row += kStripHeight)
-        UploadStrip(texture, row, std::min(kStripHeight, size.y - row), strip, mipmap);
+        UploadStrip(texture, row, std::min(kStripHeight, size.y - row), scratchPixels, mipmap);
     UploadMipmaps(mipmap, glm::max(size / 2, 1));
 }
 
@@ -178,7 +180,6 @@ GLuint CreateDepthFramebuffer(GLuint texture) {
 }
 
 // Binds the copy of a texture on the graphics card. Uploads the texture first if it is new or has changed.
-// The pixels in memory aren't needed after that.
 void GpuResources::Bind(const std::shared_ptr<const Texture>& texture) {
     GpuTexture& copy = textures_[texture.get()];
     if (!copy.texture) {
@@ -186,8 +187,10 @@ void GpuResources::Bind(const std::shared_ptr<const Texture>& texture) {
         glGenTextures(1, &copy.texture);
     }
     glBindTexture(GL_TEXTURE_2D, copy.texture);
-    if (copy.changeCount == texture->ChangeCount()) return;
+    const bool isUpToDate = copy.changeCount == texture->ChangeCount();  // never if the copy is new
+    if (isUpToDate) return;
     copy.changeCount = texture->ChangeCount();
+    // The other format is for text, which is drawn in the size of its texture and needs no mipmaps.
     const bool hasMipmaps = texture->format == Texture::Format::Rgba;
     glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_MIN_FILTER, hasMipmaps ? GL_LINEAR_MIPMAP_NEAREST : GL_LINEAR);
     glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_WRAP_S, GL_CLAMP_TO_EDGE);
@@ -196,7 +199,7 @@ void GpuResources::Bind(const std::shared_ptr<const Texture>& texture) {
         UploadColourTexture(*texture);
     else
         UploadAlphaTexture(*texture);
-    texture->FreePixels();
+    texture->FreePixels();  // the graphics card has a copy
 }
 
 // Tells the shaders where the members of Mesh::Vertex are in the bound buffer. The indices are the locations
@@ -225,7 +228,8 @@ void GpuResources::Bind(const std::shared_ptr<const Mesh>& mesh) {
     glBindBuffer(GL_ARRAY_BUFFER, copy.vertexBuffer);
     glBindBuffer(GL_ELEMENT_ARRAY_BUFFER, copy.indexBuffer);
     SetVertexAttributes();
-    if (copy.changeCount == mesh->ChangeCount()) return;
+    const bool isUpToDate = copy.changeCount == mesh->ChangeCount();  // never if the copy is new
+    if (isUpToDate) return;
     copy.changeCount = mesh->ChangeCount();
     UploadBuffer(GL_ARRAY_BUFFER, mesh->vertices);
     std::vector<std::uint32_t> indices = mesh->indices;
@@ -313,7 +317,7 @@ void RenderTarget::Free() {
     framebuffer_ = texture_ = colourBuffer_ = depthBuffer_ = 0;
 }
 
-// Copies the colours into another framebuffer. Multisampled ones are averaged on the way.
+// Copies the colours into another framebuffer. The samples of each pixel are averaged.
 void RenderTarget::CopyTo(GLuint framebuffer) const {
     glDisable(GL_SCISSOR_TEST);
     glBindFramebuffer(GL_READ_FRAMEBUFFER, framebuffer_);

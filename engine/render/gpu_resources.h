@@ -1,4 +1,4 @@
-// Textures, meshes, shaders and framebuffers on the graphics card. Only files that draw include this.
+// Textures, meshes, shaders and framebuffers on the graphics card. Only files that draw include this header.
 #pragma once
 
 #include <epoxy/gl.h>
@@ -14,7 +14,7 @@
 namespace engine {
 
 // Compiles and links a program. The same shader texts serve OpenGL 3.3 and ES 3.0, so they must not have a
-// #version line: it is added here. Throws with the driver's message if they have errors.
+// #version line, which this function adds. Throws the driver's message if the shaders have errors.
 GLuint LinkProgram(const std::string& vertexShader, const std::string& fragmentShader);
 
 // Sets a uniform of the program in use.
@@ -24,14 +24,14 @@ void SetUniform(GLuint program, const char* name, const glm::vec3& value);
 void SetUniform(GLuint program, const char* name, const glm::vec4& value);
 void SetUniform(GLuint program, const char* name, const glm::mat4& value);
 
-// Sets the filter of the bound texture, and clamps it: beyond its edge, the outermost pixels are repeated.
+// Sets the filter of the bound texture, and repeats its outermost pixels beyond the edge.
 void SetTextureFilter(GLint filter);
 
 // Creates and binds a framebuffer that only writes depths, into this texture.
 GLuint CreateDepthFramebuffer(GLuint texture);
 
-// Keeps copies of textures and meshes on the graphics card. They are uploaded when they are first bound, and
-// again after they have changed.
+// Keeps copies of textures and meshes on the graphics card. Each is uploaded when it is first bound, and
+// again after it has changed.
 class GpuResources {
 public:
     void Bind(const std::shared_ptr<const Texture>& texture);
@@ -49,12 +49,14 @@ private:
     struct GpuTexture {
         std::weak_ptr<const Asset> original;  // expires when the texture is destroyed
         GLuint texture = 0;
-        unsigned changeCount = 0;  // the original's ChangeCount() when it was uploaded
+        // The original's ChangeCount() when it was uploaded. The 0 of a new copy differs from every
+        // ChangeCount(), so the first Bind() always uploads the original.
+        unsigned changeCount = 0;
     };
     struct GpuMesh {
         std::weak_ptr<const Asset> original;
         GLuint vertexBuffer = 0, indexBuffer = 0;
-        unsigned changeCount = 0;  // as in GpuTexture
+        unsigned changeCount = 0;  // like GpuTexture::changeCount
     };
     std::unordered_map<const Asset*, GpuTexture> textures_;
     std::unordered_map<const Asset*, GpuMesh> meshes_;
@@ -62,8 +64,8 @@ private:
     std::size_t quadCount_ = 0;  // the number of rectangles for which quadIndexBuffer_ has indices
 };
 
-// A framebuffer with colours and depth. With multisampling it can't be read as a texture, but has to be
-// copied into one without.
+// A framebuffer with colours and depth. Shaders can read its colours as a texture. A multisampled target has
+// to be copied into one without multisampling first.
 class RenderTarget {
 public:
     RenderTarget() = default;
@@ -72,9 +74,9 @@ public:
     RenderTarget(const RenderTarget&) = delete;
     RenderTarget& operator=(const RenderTarget&) = delete;
 
-    void Resize(const glm::ivec2& size, int samples);  // loses the content if one of them changes
-    void UseWindow(const glm::ivec2& size);            // from now on this is the framebuffer of the window
-    void CopyTo(GLuint framebuffer) const;             // the other framebuffer needs the same size
+    void Resize(const glm::ivec2& size, int samples);  // loses the content if the size or `samples` changes
+    void UseWindow(const glm::ivec2& size);            // makes this the framebuffer of the window
+    void CopyTo(GLuint framebuffer) const;             // into a framebuffer of the same size
     std::shared_ptr<Texture> ReadPixels() const;
 
     GLuint Framebuffer() const { return framebuffer_; }

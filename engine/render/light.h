@@ -1,6 +1,6 @@
 // A light source can be a sun, a point light or a flash. Only the sun casts shadows. A flash is a point light
 // that starts to fade when it is switched on. If a flash is on a layer that the camera doesn't show, like
-// that of the player's own gun, it lights the world from a point in front of the camera.
+// that of the player's own gun, the flash lights the world from a point in front of the camera.
 #pragma once
 
 #include "engine/core/colour.h"

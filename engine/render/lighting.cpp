@@ -23,7 +23,7 @@ Lighting Lighting::Current() {
     lighting.ambientOcclusion = Quality::Instance().ambientOcclusion;
     for (const Light* light : ActiveList<Light>::All()) {
         if (light->kind == Light::Kind::Sun) {
-            // Only one sun is used. One with shadows is preferred.
+            // Only one sun is used. A sun with shadows is preferred.
             const Light* const sun = lighting.sunLight;
             const bool addsShadows =
                 sun && sun->shadows == Light::Shadows::None && light->shadows != Light::Shadows::None;
@@ -41,9 +41,9 @@ Lighting Lighting::Current() {
     return lighting;
 }
 
-// Returns the light that reaches a surface from the whole sky. Surfaces that face up are brighter. Those that
-// face to one side of the sun are a little brighter than those that face to the other side, so that edges
-// stay visible in the shade.
+// Returns the light that reaches a surface from the whole sky. Surfaces that face up are brighter. Surfaces
+// to one side of the sunlight are a little brighter than those to the other side, so that edges stay visible
+// in the shade.
 glm::vec3 Lighting::AmbientLight(const glm::vec3& normal) const {
     constexpr float kBase = 0.5f, kFromAbove = 0.14f, kFromTheSide = 0.07f;
     constexpr glm::vec3 kCoolTint(0, 0, 0.03f);
@@ -56,7 +56,7 @@ glm::vec3 Lighting::Sunlight(const glm::vec3& normal) const {
     return sunColour * std::max(glm::dot(normal, directionToSun), 0.0f) * kSunTint;
 }
 
-// Returns the light on a surface. It gets weaker with distance, and where the surface faces away.
+// Returns the light on a surface. The light is weaker far away, and where the surface doesn't face it.
 glm::vec3 PointLight::LightAt(const glm::vec3& surfacePosition, const glm::vec3& normal) const {
     const glm::vec3 toLight = position - surfacePosition;
     const float distance = std::max(glm::length(toLight), 1e-4f);

@@ -1,5 +1,6 @@
 // All lights of the world, and how bright a surface is in them without regard to shadows. Sunlight is warm,
-// and the shade is cool. The shaders in shaders.h calculate the same, so both have to be changed together.
+// and the shade is cool. The shaders in shaders.h calculate the same light, so both have to be changed
+// together.
 #pragma once
 
 #include <glm/vec3.hpp>
@@ -22,8 +23,8 @@ struct PointLight {
 struct Lighting {
     static constexpr float kSunlightInShadow = 0.25f;  // the fraction of the sunlight that reaches shadows
     static constexpr glm::vec3 kSunTint{0.66f, 0.62f, 0.57f};  // makes sunlight warmer than the shade
-    // Even a surface that faces away from a point light gets the first fraction of its light. One that faces
-    // it gets both.
+    // The fraction of a point light that reaches even surfaces that face away from it, and the fraction that
+    // surfaces facing the light get in addition.
     static constexpr float kMinPointLight = 0.35f, kFacingPointLight = 0.65f;
 
     const Light* sunLight = nullptr;

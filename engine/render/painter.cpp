@@ -11,8 +11,8 @@ namespace engine {
 
 namespace {
 
-// The first instance in the buffer. It changes nothing, and is for the merged mesh, whose vertices are in the
-// world already.
+// The first instance in the instance buffer. DrawMergedMesh() draws with it, because the vertices of the
+// merged mesh have their final positions and colours already.
 constexpr DrawList::Instance kDefaultInstance;
 
 // Replaces the content of the bound buffer.
@@ -26,12 +26,12 @@ const void* IndexOffset(std::size_t firstIndex) {
     return reinterpret_cast<const void*>(firstIndex * sizeof(std::uint32_t));
 }
 
-// Whether the disc of the sun may be in view. `sun` is the direction to the sun, relative to the camera.
-// `halfView` is half the size of the view at a distance of one metre.
-bool IsSunInView(const glm::vec3& sun, const glm::vec2& halfView) {
+// Whether the disc of the sun may be in view. `sunDirection` is relative to the camera. `halfViewSize` is
+// half the size of the view at a distance of one metre.
+bool IsSunInView(const glm::vec3& sunDirection, const glm::vec2& halfViewSize) {
     constexpr float kMargin = 0.1f;  // more than the radius of the disc
-    return sun.z > 0 && std::abs(sun.x) < (halfView.x + kMargin) * sun.z &&
-           std::abs(sun.y) < (halfView.y + kMargin) * sun.z;
+    return sunDirection.z > 0 && std::abs(sunDirection.x) < (halfViewSize.x + kMargin) * sunDirection.z &&
+           std::abs(sunDirection.y) < (halfViewSize.y + kMargin) * sunDirection.z;
 }
 
 // Uploads the visible triangles of the static batch into the bound index buffer, one kind of surface after
@@ -39,16 +39,17 @@ bool IsSunInView(const glm::vec3& sun, const glm::vec2& halfView) {
 void UploadStaticTriangles(const StaticBatch::Triangles& triangles, std::size_t indexCount) {
     glBufferData(GL_ELEMENT_ARRAY_BUFFER, static_cast<GLsizeiptr>(indexCount * sizeof(std::uint32_t)),
                  nullptr, GL_STREAM_DRAW);
-    std::size_t first = 0;
+    std::size_t firstIndex = 0;
     for (const auto& indices : triangles) {
-        glBufferSubData(GL_ELEMENT_ARRAY_BUFFER, static_cast<GLintptr>(first * sizeof(std::uint32_t)),
+        glBufferSubData(GL_ELEMENT_ARRAY_BUFFER, static_cast<GLintptr>(firstIndex * sizeof(std::uint32_t)),
                         static_cast<GLsizeiptr>(indices.size() * sizeof(std::uint32_t)), indices.data());
-        first += indices.size();
+        firstIndex += indices.size();
     }
 }
 
-// Returns into how many columns and rows the sky is divided. It is brighter around the sun, which needs a
-// finer grid. `sunCosine` is that of the angle between the sun and the centre of the view.
+// Returns into how many columns and rows the sky is divided. Near the sun, the sky's colour changes more,
+// which needs a finer grid. `sunCosine` is the cosine of the angle between the sun and the centre of the
+// view.
 glm::ivec2 ChooseSkyGrid(float sunCosine) {
     constexpr glm::ivec2 kFineGrid(24, 32), kCoarseGrid(6, 20);
     constexpr float kMinSunCosine = 0.3f;  // 73 degrees
@@ -56,7 +57,7 @@ glm::ivec2 ChooseSkyGrid(float sunCosine) {
 }
 
 void SetSkyUniforms(GLuint program, const Sky& sky, const Lighting& lighting) {
-    // Replaces the direction to the sun in worlds without one. From there, the sun adds no glow to the sky.
+    // The direction to the sun in worlds without a sun. A sun below the horizon adds no glow to the sky.
     constexpr glm::vec3 kBelowHorizon(0, -1, 0);
     SetUniform(program, "topColour", ToVector(sky.top));
     SetUniform(program, "gradientSteepness", sky.gradientSteepness);
@@ -68,8 +69,8 @@ void SetSkyUniforms(GLuint program, const Sky& sky, const Lighting& lighting) {
 
 }  // namespace
 
-// Creates the buffers that get new content in each frame, a white texture for objects without one, and a mesh
-// without an area, which is drawn only to make drivers compile shaders early.
+// Creates the buffers that get new content in each frame, a white texture for objects without a texture, and
+// a mesh without an area, which is drawn only to make drivers compile shaders early.
 Painter::Painter(GpuResources& resources)
     : resources_(resources),
       whiteTexture_(std::make_shared<Texture>(glm::ivec2(2))),  // has a mipmap, like most other textures
@@ -95,7 +96,7 @@ Painter::Painter(GpuResources& resources)
 void Painter::Draw(const DrawList& drawList, const RenderTarget& target) {
     drawList_ = &drawList;
     canReadDepth_ = CanReadDepth(target);
-    litPrograms_.clear();
+    programsWithUniforms_.clear();
     resources_.FreeUnused();
     SetOpaqueState();
     if (!surfaceVertexArray_) CreateSurfaceVertexArray();
@@ -103,7 +104,7 @@ void Painter::Draw(const DrawList& drawList, const RenderTarget& target) {
     DrawShadows();
 
     BeginView(target);
-    FlushShadowMap();  // after BeginView(), because its shader needs the size of the view
+    FinishShadowMap();  // after BeginView(), because the surface shader needs the size of the view
     ClearView();
     DrawOpaqueObjects();
     if (!drawList.isViewModelPass) DrawStaticBatch();
@@ -125,7 +126,7 @@ bool Painter::CanReadDepth(const RenderTarget& target) {
     return Quality::Instance().softShadowsAndSmoke && !isWindow;
 }
 
-// Sets the OpenGL state in which opaque objects are drawn. Widgets may have left another one.
+// Sets the OpenGL state in which opaque objects are drawn. Drawing widgets may have left another state.
 void Painter::SetOpaqueState() {
     glDisable(GL_SCISSOR_TEST);
     glDisable(GL_BLEND);
@@ -155,19 +156,19 @@ void Painter::UploadBuffers() {
 void Painter::BeginView(const RenderTarget& target) {
     const Camera& camera = *drawList_->camera;
     const glm::vec2 targetSize(target.Size());
-    const glm::ivec2 low = glm::round(camera.viewportLow * targetSize);
-    const glm::ivec2 high = glm::round(camera.viewportHigh * targetSize);
-    viewportSize_ = high - low;
+    const glm::ivec2 minPixel = glm::round(camera.viewportLow * targetSize);
+    const glm::ivec2 maxPixel = glm::round(camera.viewportHigh * targetSize);
+    viewportSize_ = maxPixel - minPixel;
     glBindFramebuffer(GL_FRAMEBUFFER, target.Framebuffer());
-    glViewport(low.x, low.y, viewportSize_.x, viewportSize_.y);
-    glScissor(low.x, low.y, viewportSize_.x, viewportSize_.y);
+    glViewport(minPixel.x, minPixel.y, viewportSize_.x, viewportSize_.y);
+    glScissor(minPixel.x, minPixel.y, viewportSize_.x, viewportSize_.y);
     glEnable(GL_SCISSOR_TEST);
 }
 
-// Makes drivers that render with the processor finish the shadow map now, by drawing an invisible triangle
-// that reads it. They finish all earlier draws before they read a new texture, so the shadow map is read
-// before anything else is drawn.
-void Painter::FlushShadowMap() {
+// Makes drivers that render with the processor finish the shadow map before the view is drawn, by drawing an
+// invisible triangle that reads the map. Such drivers finish all earlier draws before they read a new
+// texture. Otherwise they would interrupt the view for that when the first object reads the map.
+void Painter::FinishShadowMap() {
     const unsigned shadowFlags = ShadowFlags();
     if (!(shadowFlags & Shadows)) return;
     DrawList::DynamicBatch invisibleBatch;
@@ -203,8 +204,8 @@ void Painter::ResetState() {
 
 // ---- opaque objects ----
 
-// Draws all opaque objects that aren't in the static batch, such as characters. The small ones come first, as
-// a single mesh.
+// Draws all opaque objects that aren't in the static batch, such as characters. The small objects come first,
+// merged into a single mesh.
 void Painter::DrawOpaqueObjects() {
     const unsigned shadowFlags = ShadowFlags();
     if (!drawList_->opaque.vertices.empty()) {
@@ -218,8 +219,7 @@ void Painter::DrawOpaqueObjects() {
 }
 
 // Draws the visible part of the static batch, a single mesh of static objects without textures. Each kind of
-// surface has its own variant of the shader, so that surfaces in the shade, for example, needn't read the
-// shadow map.
+// surface has its own variant of the shader.
 void Painter::DrawStaticBatch() {
     const StaticBatch::Triangles& triangles = drawList_->staticTriangles;
     std::size_t indexCount = 0;
@@ -229,14 +229,7 @@ void Painter::DrawStaticBatch() {
     glFrontFace(GL_CW);
     UploadStaticTriangles(triangles, indexCount);
 
-    const unsigned shadowFlags = ShadowFlags();
-    const bool hasUniformLight = drawList_->staticBatch.GroundLightMap().isUniform;
-    const unsigned groundFlags = shadowFlags | Ground | (hasUniformLight ? UniformLight : 0);
-    std::array<unsigned, StaticBatch::kSurfaceKinds> shaderFlags{};  // by the kind of surface
-    shaderFlags[StaticBatch::SunFacing] = shadowFlags;
-    shaderFlags[StaticBatch::Shaded] = 0;
-    shaderFlags[StaticBatch::Ground] = groundFlags;
-    shaderFlags[StaticBatch::GroundLines] = groundFlags | GroundLines;
+    const std::array<unsigned, StaticBatch::kSurfaceKinds> shaderFlags = StaticBatchShaderFlags();
     std::size_t firstIndex = 0;
     for (std::size_t kind = 0; kind < triangles.size(); ++kind) {
         const std::size_t count = triangles[kind].size();
@@ -247,16 +240,30 @@ void Painter::DrawStaticBatch() {
     }
 }
 
-// Draws all copies of a mesh at once. The draw call counts its instances from the start of one of the draw
-// list's lists of instances. `firstInstanceOfList` is where that list starts in the instance buffer.
-void Painter::DrawMesh(const DrawList::DrawCall& draw, std::size_t firstInstanceOfList) {
+// Returns the flags of the shader variant for each kind of surface in the static batch. Surfaces in the
+// shade, for example, needn't read the shadow map.
+std::array<unsigned, StaticBatch::kSurfaceKinds> Painter::StaticBatchShaderFlags() const {
+    const unsigned shadowFlags = ShadowFlags();
+    const bool hasUniformLight = drawList_->staticBatch.GroundLightMap().isUniform;
+    const unsigned groundFlags = shadowFlags | GroundShader | (hasUniformLight ? UniformLight : 0);
+    std::array<unsigned, StaticBatch::kSurfaceKinds> shaderFlags{};
+    shaderFlags[StaticBatch::SunFacing] = shadowFlags;
+    shaderFlags[StaticBatch::Shaded] = 0;
+    shaderFlags[StaticBatch::Ground] = groundFlags;
+    shaderFlags[StaticBatch::GroundLines] = groundFlags | GroundLinesShader;
+    return shaderFlags;
+}
+
+// Draws all copies of a mesh at once. `draw.firstInstance` is an index in one of the draw list's lists of
+// instances. `listStart` is where that list starts in the instance buffer.
+void Painter::DrawMesh(const DrawList::DrawCall& draw, std::size_t listStart) {
     const DrawList::Drawable& drawable = draw.drawable;
     if (drawable.texture) resources_.Bind(drawable.texture);
     glBindVertexArray(surfaceVertexArray_);
     resources_.Bind(drawable.mesh);
-    SetInstanceAttributes(firstInstanceOfList + draw.firstInstance);
+    SetInstanceAttributes(listStart + draw.firstInstance);
     // Triangles are clockwise as seen from outside.
-    glFrontFace(drawable.mirrored ? GL_CCW : GL_CW);
+    glFrontFace(drawable.isMirrored ? GL_CCW : GL_CW);
     // In the index buffer, the triangles in low detail follow those in full detail.
     const bool isLowDetail = drawable.lod > 0 && !drawable.mesh->lowDetailIndices.empty();
     const std::size_t firstIndex = isLowDetail ? drawable.mesh->indices.size() : 0;
@@ -264,7 +271,7 @@ void Painter::DrawMesh(const DrawList::DrawCall& draw, std::size_t firstInstance
                             IndexOffset(firstIndex), static_cast<GLsizei>(draw.instanceCount));
 }
 
-// Draws the mesh into which small ones were merged, because a draw call for each of them would take longer.
+// Draws the mesh into which DrawList has merged small meshes, because a draw call for each would take longer.
 void Painter::DrawMergedMesh(const DrawList::DynamicBatch& batch) {
     if (batch.triangles.empty()) return;
     glBindVertexArray(surfaceVertexArray_);
@@ -273,8 +280,8 @@ void Painter::DrawMergedMesh(const DrawList::DynamicBatch& batch) {
     GpuResources::SetVertexAttributes();
     glBindBuffer(GL_ELEMENT_ARRAY_BUFFER, mergedIndexBuffer_);
     UploadToBuffer(GL_ELEMENT_ARRAY_BUFFER, batch.triangles);
-    // The default instance changes nothing. But without it, some drivers would compile the shader again,
-    // because the layout of the vertices would be another one.
+    // The default instance changes nothing. But without any instance, the vertices would have another layout,
+    // for which some drivers would compile the shader again.
     SetInstanceAttributes(kDefaultInstanceIndex);
     glFrontFace(GL_CW);
     glDrawElements(GL_TRIANGLES, static_cast<GLsizei>(batch.triangles.size()), GL_UNSIGNED_INT, nullptr);
@@ -302,9 +309,9 @@ void Painter::SetInstanceAttributes(std::size_t firstInstance) {
 
 // ---- transparent objects ----
 
-// Draws particles, glass and all else that shows what is behind it, from far to near, as the list is sorted.
-// Smoke fades out in front of surfaces, so its shader needs a copy of the depth buffer. Transparent objects
-// come last in a view, so ResetState() follows, which resets the state that is set here.
+// Draws particles, glass and other transparent objects from far to near, which is the order of the draw list.
+// Smoke fades out in front of surfaces, so its shader needs a copy of the depth buffer. Afterwards, Draw()
+// calls ResetState(), which resets the OpenGL state that this function sets.
 void Painter::DrawTransparentObjects(const RenderTarget& target) {
     const GLuint program = UseSurfaceProgram(ShadowFlags() | Textured);
     SetUniform(program, "isOpaque", 0);
@@ -320,7 +327,7 @@ void Painter::DrawTransparentObjects(const RenderTarget& target) {
         if (draw.drawable.mesh)
             DrawMesh(draw, FirstTransparentInstance());
         else
-            DrawQuads(draw, FirstTransparentInstance());
+            DrawQuads(draw);
     }
     glDisable(GL_BLEND);
 }
@@ -335,9 +342,8 @@ void Painter::SetTransparentState(bool depthOnly) {
 }
 
 // Draws particles, trails, decals or sprites, which are quads of two triangles each. They are visible from
-// both sides. All quads of a draw call share one instance. `firstInstanceOfList` is where the transparent
-// instances start in the instance buffer.
-void Painter::DrawQuads(const DrawList::DrawCall& draw, std::size_t firstInstanceOfList) {
+// both sides. All quads of a draw call share one instance.
+void Painter::DrawQuads(const DrawList::DrawCall& draw) {
     constexpr std::size_t kVerticesPerQuad = 4, kIndicesPerQuad = 6;
     const std::size_t firstQuad = draw.firstVertex / kVerticesPerQuad;
     const std::size_t quadCount = draw.vertexCount / kVerticesPerQuad;
@@ -346,15 +352,15 @@ void Painter::DrawQuads(const DrawList::DrawCall& draw, std::size_t firstInstanc
     resources_.BindQuadIndices(firstQuad + quadCount);
     glBindBuffer(GL_ARRAY_BUFFER, quadVertexBuffer_);
     GpuResources::SetVertexAttributes();
-    SetInstanceAttributes(firstInstanceOfList + draw.firstInstance);
+    SetInstanceAttributes(FirstTransparentInstance() + draw.firstInstance);
     glDisable(GL_CULL_FACE);
     glDrawElements(GL_TRIANGLES, static_cast<GLsizei>(quadCount * kIndicesPerQuad), GL_UNSIGNED_INT,
                    IndexOffset(firstQuad * kIndicesPerQuad));
     glEnable(GL_CULL_FACE);
 }
 
-// Copies the depth of all that is drawn already into a texture, because shaders can't read it from the target
-// itself. Flashes and smoke need it to know how far away the surface behind each pixel is.
+// Copies the depth buffer of the target into a texture, because shaders can't read the depth buffer itself.
+// From the copy, the shaders of flashes and smoke know how far away the surface behind each pixel is.
 void Painter::CopyDepthBuffer(const RenderTarget& target) {
     const glm::ivec2 size = target.Size();
     glActiveTexture(GL_TEXTURE0 + DepthUnit);
@@ -387,24 +393,23 @@ glm::vec2 Painter::HalfViewSize() const {
 }
 
 // Returns the direction to the sun, relative to the camera: to the right, up and ahead.
-glm::vec3 Painter::DirectionToSunInView() const {
+glm::vec3 Painter::SunDirectionInView() const {
     const glm::vec3& directionToSun = drawList_->lighting.directionToSun;
     return {glm::dot(directionToSun, drawList_->right), glm::dot(directionToSun, drawList_->up),
             glm::dot(directionToSun, drawList_->forward)};
 }
 
 // Draws the sky as a grid of rectangles, whose colours are calculated at their corners. The grid is too
-// coarse for the sun's disc, so another variant of the shader calculates that for each pixel, if the sun is
-// in view.
+// coarse for the sun's disc. If the sun is in view, another variant of the shader calculates the disc for
+// each pixel.
 void Painter::DrawSky() {
     const Lighting& lighting = drawList_->lighting;
     const glm::vec2 halfViewSize = HalfViewSize();
     const glm::vec3 halfRight = drawList_->right * halfViewSize.x, halfUp = drawList_->up * halfViewSize.y;
-    const glm::vec3 sunInView = DirectionToSunInView();
-    const bool showsSun = lighting.sunLight && IsSunInView(sunInView, halfViewSize);
-    const float sunCosine = sunInView.z;  // of the angle between the sun and the centre of the view
-    const glm::ivec2 grid =
-        ChooseSkyGrid(sunCosine);  // finer near the sun, where the sky's colour changes more
+    const glm::vec3 sunDirection = SunDirectionInView();
+    const bool showsSun = lighting.sunLight && IsSunInView(sunDirection, halfViewSize);
+    const float sunCosine = sunDirection.z;  // of the angle between the sun and the centre of the view
+    const glm::ivec2 grid = ChooseSkyGrid(sunCosine);
 
     const GLuint program = ShaderVariant(kSkyVertexShader, kSkyFragmentShader, showsSun ? SunDisc : 0);
     glUseProgram(program);
@@ -413,7 +418,9 @@ void Painter::DrawSky() {
     SetUniform(program, "forward", drawList_->forward);
     SetSkyUniforms(program, *drawList_->sky, lighting);
     glUniform2i(glGetUniformLocation(program, "gridSize"), grid.x, grid.y);
-    const int firstRow = CountHazeRows(halfRight, halfUp, grid.y);  // the view has the haze's colour already
+    // The lowest rows show only haze. They are skipped, because ClearView() has filled the view with its
+    // colour.
+    const int firstRow = CountHazeRows(halfRight, halfUp, grid.y);
     glFrontFace(GL_CCW);  // the sky's shader makes triangles that are anticlockwise, unlike those of meshes
     glDepthMask(GL_FALSE);
     glBindVertexArray(emptyVertexArray_);
@@ -422,9 +429,8 @@ void Painter::DrawSky() {
     glDepthMask(GL_TRUE);
 }
 
-// Returns how many of the lower rows of the sky's grid show nothing but haze. They needn't be drawn, because
-// the view was cleared to the colour of the haze. `halfRight` and `halfUp` reach from the centre of the view
-// to its edges.
+// Returns how many rows at the bottom of the sky's grid show nothing but haze. `halfRight` and `halfUp` reach
+// from the centre of the view to its edges.
 int Painter::CountHazeRows(const glm::vec3& halfRight, const glm::vec3& halfUp, int rows) const {
     // Directions with a lower y show only haze, see kSkyVertexShader. The glow around the sun shines through
     // the haze.
@@ -435,8 +441,8 @@ int Painter::CountHazeRows(const glm::vec3& halfRight, const glm::vec3& halfUp, 
         const bool isInHaze = direction.y < kHazeHeight * length;
         return isInHaze && glm::dot(direction, drawList_->lighting.directionToSun) < kGlowEnd * length;
     };
-    // Whether the lower edge of a row shows only haze. Both ends and the middle are checked. The glow is too
-    // wide to fit between them.
+    // Whether the lower edge of a row shows only haze. It is enough to check both ends and the middle,
+    // because the sun's glow is too wide to fit between these points.
     const auto isLowerEdgeHaze = [&](int row) {
         const float height = 2 * static_cast<float>(row) / static_cast<float>(rows) - 1;
         const glm::vec3 centre = drawList_->forward + halfUp * height;
@@ -449,8 +455,8 @@ int Painter::CountHazeRows(const glm::vec3& halfRight, const glm::vec3& halfUp, 
 }
 
 // Brightens the surfaces around muzzle flashes and explosions. For each flash, a box of the size of its range
-// is drawn, and the shader calculates how much light reaches the surface in each pixel. To find that surface,
-// it reads the copy of the depth buffer, so CopyDepthBuffer() has to be called before.
+// is drawn, and the shader calculates how much light reaches the surface in each pixel. The shader finds that
+// surface in the copy of the depth buffer, so CopyDepthBuffer() has to be called before.
 void Painter::DrawFlashes() {
     constexpr int kBoxVertices = 36;  // two triangles for each of six sides
     const GLuint program = ShaderVariant(kFlashVertexShader, kFlashFragmentShader, 0);
@@ -463,6 +469,8 @@ void Painter::DrawFlashes() {
     SetFlashState();
     glBindVertexArray(emptyVertexArray_);
     for (const auto& flash : drawList_->flashes) {
+        // The shader finds the surface of a pixel by its direction and distance from the camera, so the
+        // flash's position is relative to the camera, too.
         SetUniform(program, "flash", glm::vec4(flash.position - drawList_->eye, flash.range));
         SetUniform(program, "colour", flash.colour);
         glDrawArrays(GL_TRIANGLES, 0, kBoxVertices);
@@ -481,7 +489,7 @@ void Painter::SetFlashState() {
     glBlendFunc(GL_DST_COLOR, GL_ONE);  // adds the surface's own colour, multiplied by the light
 }
 
-// Sets the state for opaque objects again.
+// Sets the OpenGL state for opaque objects again after SetFlashState().
 void Painter::ResetFlashState() {
     glDisable(GL_BLEND);
     glEnable(GL_CULL_FACE);
@@ -514,8 +522,8 @@ void Painter::PostProcess(const RenderTarget& source, const RenderTarget& target
 
 // ---- buffers ----
 
-// Replaces the content of the instance buffer by the default instance and all lists, one after the other. The
-// default instance comes first, so that its index is always 0.
+// Replaces the content of the instance buffer by the default instance, with which DrawMergedMesh() draws, and
+// all lists, one after the other. The default instance comes first, so that its index is always 0.
 void Painter::UploadInstances(std::initializer_list<const std::vector<DrawList::Instance>*> lists) {
     constexpr std::size_t kInstanceBytes = sizeof(DrawList::Instance);
     std::size_t count = 1;  // the default instance
@@ -532,20 +540,20 @@ void Painter::UploadInstances(std::initializer_list<const std::vector<DrawList::
     for (const auto* list : lists) append(*list);
 }
 
-// Creates the vertex array for all that isn't in the static batch. It is shared by all meshes, so its buffers
-// are set before each draw, for example in DrawMesh().
+// Creates the vertex array for all objects that aren't in the static batch. All their meshes share this
+// vertex array, so its buffers are set before each draw, for example in DrawMesh().
 void Painter::CreateSurfaceVertexArray() {
     glGenVertexArrays(1, &surfaceVertexArray_);
     WarmUpSurfaceVertexArray();
 }
 
-// Draws a mesh several times with the new surfaceVertexArray_. Each draw sets the buffers of the vertex array
-// again. Once they have changed often, some drivers compile all shaders again, so that a match would stutter.
-// So this is done here, while there is only one small shader. The scissor rectangle is empty, so that nothing
-// is visible.
+// Provokes a recompilation early, when only one small shader has to be recompiled. Some drivers compile all
+// shaders again once the buffers of a vertex array have changed often, so that a match would stutter. Each
+// draw sets these buffers, so a mesh is drawn several times, with an empty scissor rectangle that hides it.
 void Painter::WarmUpSurfaceVertexArray() {
     constexpr std::size_t kDrawsUntilRecompilation = 16;
-    // The shader for depths needs a shadow map to draw into. DrawShadows() gives it its real size later.
+    // The shader for depths needs a shadow map to draw into. DrawShadows() gives the map its real size later.
+    // Neither size is a power of two, because some drivers would compile shaders again for such a size.
     if (!shadowMap_.framebuffer) shadowMap_.Resize(AvoidPowersOfTwo({1, 1}));
     glBindFramebuffer(GL_FRAMEBUFFER, shadowMap_.framebuffer);
     glEnable(GL_SCISSOR_TEST);
@@ -559,9 +567,7 @@ void Painter::WarmUpSurfaceVertexArray() {
 }
 
 // Creates the vertex array and the light map of the static batch. Until there is a batch, they contain a
-// single vertex and a black image, because shaders are warmed up with them. Some drivers compile shaders
-// again for sizes that are powers of two, which the real light map never has, so the black image has 3 x 3
-// pixels.
+// single vertex and a black image, with which shaders are warmed up.
 void Painter::CreateStaticBatchBuffers() {
     if (staticVertexArray_) return;
     glGenVertexArrays(1, &staticVertexArray_);
@@ -583,6 +589,8 @@ void Painter::CreateStaticBatchBuffers() {
     setAttribute(3, 4, GL_UNSIGNED_BYTE, offsetof(Vertex, sunContribution));
     glBindVertexArray(0);
     glGenTextures(1, &lightMapTexture_);
+    // Some drivers compile shaders again for a light map whose size is a power of two. The real one never has
+    // such a size, so the black image hasn't, either.
     UploadStaticBatch({Vertex()}, {.area = {}, .size = {3, 3}, .pixels = std::vector<std::uint32_t>(9)});
 }
 

@@ -19,17 +19,19 @@ public:
     void Draw(const DrawList& drawList, const RenderTarget& target);
 
     // Compiles one of the shaders that are needed for worlds, and for characters that are shown in menus.
-    // Call it with a `step` of 0, 1, 2 and so on until it returns false: then all shaders are compiled.
-    bool WarmUpShader(std::size_t step, const RenderTarget& worldTarget, const RenderTarget& menuTarget);
+    // Call it with a `pipelineIndex` of 0, 1, 2 and so on until it returns false: then all shaders are
+    // compiled.
+    bool WarmUpShader(std::size_t pipelineIndex, const RenderTarget& worldTarget,
+                      const RenderTarget& menuTarget);
 
     // Copies an image into a target of the same size or a larger one, with colour grading if the settings ask
     // for it.
     void PostProcess(const RenderTarget& source, const RenderTarget& target, bool appliesAntiAliasing);
 
 private:
-    enum ShaderFlag : unsigned {  // select a variant of a shader, see shaders.h
+    enum ShaderFlag : unsigned {  // selects a variant of a shader, see shaders.h
         InStaticBatch = 1,
-        Ground = 2,  // gets its light from the light map
+        GroundShader = 2,  // for the ground, whose light is in a light map
         Textured = 4,
         Shadows = 8,
         SoftShadows = 16,
@@ -37,9 +39,9 @@ private:
         AntiAliasing = 64,
         ColourGrading = 128,
         SunDisc = 256,
-        GroundLines = 512,  // painted on the ground
+        GroundLinesShader = 512,  // for lines painted on the ground
         Scaled = 1024,
-        UniformLight = 2048
+        UniformLight = 2048  // all ground has the same light, so that no light map is read
     };
     enum TextureUnit : GLuint { SurfaceUnit, ShadowMapUnit, DepthUnit, LightMapUnit };
     struct ShadowMap {
@@ -54,15 +56,16 @@ private:
     void UploadBuffers();
     void UploadInstances(std::initializer_list<const std::vector<DrawList::Instance>*> lists);
     void BeginView(const RenderTarget& target);
-    void FlushShadowMap();
+    void FinishShadowMap();
     void ClearView();
     static void SetOpaqueState();
     void ResetState();
 
     void DrawOpaqueObjects();
     void DrawStaticBatch();
+    std::array<unsigned, StaticBatch::kSurfaceKinds> StaticBatchShaderFlags() const;
     glm::vec2 HalfViewSize() const;
-    glm::vec3 DirectionToSunInView() const;
+    glm::vec3 SunDirectionInView() const;
     void DrawSky();
     int CountHazeRows(const glm::vec3& halfRight, const glm::vec3& halfUp, int rows) const;
     void DrawFlashes();
@@ -73,8 +76,8 @@ private:
     static bool CanReadDepth(const RenderTarget& target);
     void CopyDepthBuffer(const RenderTarget& target);
 
-    // The instance buffer holds a default instance, which changes nothing. It is followed by the instances of
-    // opaque objects, of shadow casters and of transparent objects.
+    // The instance buffer starts with a default instance, which changes nothing, for DrawMergedMesh(). The
+    // instances of opaque objects, of shadow casters and of transparent objects follow.
     static constexpr std::size_t kDefaultInstanceIndex = 0, kFirstOpaqueInstance = 1;
     std::size_t FirstShadowCasterInstance() const {
         return kFirstOpaqueInstance + drawList_->opaque.instances.size();
@@ -83,8 +86,8 @@ private:
         return FirstShadowCasterInstance() + drawList_->shadowCasters.instances.size();
     }
 
-    void DrawMesh(const DrawList::DrawCall& draw, std::size_t firstInstanceOfList);
-    void DrawQuads(const DrawList::DrawCall& draw, std::size_t firstInstanceOfList);
+    void DrawMesh(const DrawList::DrawCall& draw, std::size_t listStart);
+    void DrawQuads(const DrawList::DrawCall& draw);
     void DrawMergedMesh(const DrawList::DynamicBatch& batch);
     void SetInstanceAttributes(std::size_t firstInstance);
     void CreateSurfaceVertexArray();
@@ -120,7 +123,7 @@ private:
     void SetGroundUniforms(GLuint program);
     void SetLightUniforms(GLuint program);
     void SetRimLightUniform(GLuint program);
-    glm::quat LightRotation() const;
+    glm::quat WorldToShadingRotation() const;
     glm::vec3 LightOnPlayer() const;
     void SetPointLightUniforms(GLuint program);
     void CreateWarmUpTextures(const RenderTarget& worldTarget);
@@ -129,15 +132,15 @@ private:
     void DrawInvisibleTriangle(const Pipeline& pipeline);
 
     GpuResources& resources_;
-    const DrawList* drawList_ = nullptr;  // the one being drawn
+    const DrawList* drawList_ = nullptr;  // the draw list of the current Draw()
     glm::ivec2 viewportSize_{1, 1};       // pixels
     std::shared_ptr<Texture> whiteTexture_;
     std::shared_ptr<Mesh> invisibleMesh_;  // a single triangle without an area
     // Compiled shader variants by vertex shader and flags. Each vertex shader has only one fragment shader.
     std::map<std::pair<const char*, unsigned>, GLuint> programs_;
-    std::vector<GLuint> litPrograms_;  // programs whose uniforms are set for this draw list
+    std::vector<GLuint> programsWithUniforms_;  // programs whose uniforms are set for this draw list
 
-    // For all that isn't in the static batch.
+    // For all objects that aren't in the static batch.
     GLuint surfaceVertexArray_ = 0, instanceBuffer_ = 0, quadVertexBuffer_ = 0;
     GLuint mergedVertexBuffer_ = 0, mergedIndexBuffer_ = 0;
     GLuint emptyVertexArray_ = 0;  // for shaders that calculate their vertices
@@ -147,17 +150,17 @@ private:
     GLuint lightMapTexture_ = 0;
     unsigned uploadedBatchVersion_ = 0;  // the Version() of the static batch that was uploaded last
 
-    // staticShadowMap_ only contains the static batch. In each frame, shadowMap_ starts as a copy of it, and
-    // moving objects are added.
+    // staticShadowMap_ only contains the shadows of the static batch. In each frame, these are copied into
+    // shadowMap_, and the shadows of moving objects are added.
     ShadowMap staticShadowMap_, shadowMap_;
     // The Version() of the static batch whose shadows staticShadowMap_ contains; 0 if it contains none.
     unsigned staticShadowsVersion_ = 0;
-    std::size_t appliedShadowChanges_ = 0;     // how many of the batch's ShadowChanges() the map contains
+    std::size_t appliedShadowChanges_ = 0;     // how many ShadowChanges() staticShadowMap_ contains
     std::vector<Rect> lastMovingShadowAreas_;  // movingShadowAreas of the last frame
 
     GLuint depthFramebuffer_ = 0, depthTexture_ = 0;  // a copy of the depth of all opaque objects
     glm::ivec2 depthTextureSize_{0, 0};
-    bool canReadDepth_ = true;
+    bool canReadDepth_ = true;  // whether shaders get depthTexture_, see CanReadDepth()
 };
 
 }  // namespace engine

@@ -47,7 +47,7 @@ GLuint Painter::ShaderVariant(const char* vertexShader, const char* fragmentShad
     GLuint& program = programs_[{vertexShader, flags}];
     if (program) return program;
     constexpr std::pair<unsigned, const char*> kFlagNames[] = {{InStaticBatch, "STATIC_BATCH"},
-                                                               {Ground, "GROUND"},
+                                                               {GroundShader, "GROUND"},
                                                                {Textured, "TEXTURED"},
                                                                {Shadows, "SHADOWS"},
                                                                {SoftShadows, "SOFT_SHADOWS"},
@@ -55,7 +55,7 @@ GLuint Painter::ShaderVariant(const char* vertexShader, const char* fragmentShad
                                                                {AntiAliasing, "ANTI_ALIASING"},
                                                                {ColourGrading, "COLOUR_GRADING"},
                                                                {SunDisc, "SUN_DISC"},
-                                                               {GroundLines, "GROUND_LINES"},
+                                                               {GroundLinesShader, "GROUND_LINES"},
                                                                {Scaled, "SCALED"},
                                                                {UniformLight, "UNIFORM_LIGHT"}};
     std::string definitions;
@@ -84,14 +84,14 @@ GLuint Painter::UseSurfaceProgram(unsigned flags) {
     const GLuint program = ShaderVariant(isStatic ? kStaticBatchVertexShader : kSurfaceVertexShader,
                                          kSurfaceFragmentShader, flags);
     glUseProgram(program);
-    if (std::ranges::find(litPrograms_, program) == litPrograms_.end()) {
-        litPrograms_.push_back(program);
+    if (std::ranges::find(programsWithUniforms_, program) == programsWithUniforms_.end()) {
+        programsWithUniforms_.push_back(program);
         SetSurfaceUniforms(program);
     }
     return program;
 }
 
-// Binds the textures that light and shadows of surfaces come from.
+// Binds the textures from which surfaces get their light and shadows: the shadow map and the light map.
 void Painter::BindLightTextures() {
     glActiveTexture(GL_TEXTURE0 + ShadowMapUnit);
     glBindTexture(GL_TEXTURE_2D, shadowMap_.texture);
@@ -118,7 +118,7 @@ void Painter::SetSurfaceUniforms(GLuint program) {
     if (!drawList_->isViewModelPass) SetPointLightUniforms(program);
 }
 
-// Sets where the shadow map is in the world, and where the player is in the shadow map.
+// Sets which part of the world the shadow map covers, and where the player is in the shadow map.
 void Painter::SetShadowUniforms(GLuint program) {
     constexpr glm::vec3 kTowardsSun(0, 0, -0.001f);  // in the shadow map
     const glm::mat4& worldToShadowMap = drawList_->shadowFrustum.ToClip();
@@ -126,13 +126,13 @@ void Painter::SetShadowUniforms(GLuint program) {
     SetUniform(program, "worldToShadowMap", worldToShadowMap);
     SetUniform(program, "shadowPixelSize", std::max(pixelSize.x, pixelSize.y));
     SetUniform(program, "shadowBlur", 0.5f / mapSize);  // half a pixel
-    // The player's position is moved slightly towards the sun, so that the ground below casts no shadow on
-    // it.
+    // The player's position is moved slightly towards the sun, so that the ground below the player casts no
+    // shadow on it.
     const glm::vec4 viewer = worldToShadowMap * glm::vec4(drawList_->viewerPose.position, 1);
     SetUniform(program, "viewerShadowPosition", glm::vec3(viewer) / 2.0f + 0.5f + kTowardsSun);
 }
 
-// Sets the haze, in whose colour distant objects disappear. Worlds without a sky have none.
+// Sets the haze, in whose colour distant objects disappear. Worlds without a sky have no haze.
 void Painter::SetHazeUniforms(GLuint program) {
     glm::vec4 haze(0);
     glm::vec2 hazeRange(0, 1);  // where the haze starts, in metres, and 1 / the metres until it is thickest
@@ -165,32 +165,32 @@ void Painter::SetRimLightUniform(GLuint program) {
     SetUniform(program, "rimStrength", Quality::Instance().rimLight && !drawsWallsToo ? kRimStrength : 0);
 }
 
-// Sets the sun, and the directions by which the shader calculates the ambient light. Surfaces that face up
-// get more of it, and those to one side of the sunlight more than those to the other, see
-// Lighting::AmbientLight().
+// Sets the sunlight, and the directions by which the shader calculates the ambient light, see
+// Lighting::AmbientLight(). All directions are rotated for the view model, see WorldToShadingRotation().
 void Painter::SetLightUniforms(GLuint program) {
     SetRimLightUniform(program);
     const Lighting& lighting = drawList_->lighting;
     const glm::vec3& toSun = lighting.directionToSun;
-    const glm::vec3 horizontalAcrossSun(-toSun.z, 0, toSun.x);
-    const glm::quat lightRotation = LightRotation();
-    SetUniform(program, "upDirection", lightRotation * glm::vec3(0, 1, 0));
-    SetUniform(program, "horizontalAcrossSun", lightRotation * horizontalAcrossSun);
-    SetUniform(program, "directionToSun", lightRotation * toSun);
+    const glm::vec3 sidewaysToSun(-toSun.z, 0, toSun.x);
+    const glm::quat worldToShading = WorldToShadingRotation();
+    SetUniform(program, "upDirection", worldToShading * glm::vec3(0, 1, 0));
+    SetUniform(program, "sidewaysToSun", worldToShading * sidewaysToSun);
+    SetUniform(program, "directionToSun", worldToShading * toSun);
     SetUniform(program, "sunColour", lighting.sunColour * Lighting::kSunTint);  // warmer than the shade
     const glm::vec3 noLight(0);
     SetUniform(program, "extraAmbientLight", drawList_->isViewModelPass ? LightOnPlayer() : noLight);
 }
 
-// Returns by how much the world's light is rotated. The view model, which is the player's own hands and
-// weapon, gets the light that falls on the player's character, although it is drawn with another rotation.
-glm::quat Painter::LightRotation() const {
+// Returns the rotation from the world's directions to those with which surfaces are shaded. They only differ
+// for the view model, which is the player's own hands and weapon. Its camera has another rotation than that
+// of the world, but the light has to come from the same side of the screen.
+glm::quat Painter::WorldToShadingRotation() const {
     if (!drawList_->isViewModelPass) return {1, 0, 0, 0};
     const glm::quat& cameraRotation = drawList_->camera->Owner().Global().rotation;
     return cameraRotation * glm::inverse(drawList_->viewerPose.rotation);
 }
 
-// Returns the light of point lights and flashes that reaches the player.
+// Returns the light that the player gets from point lights and flashes.
 glm::vec3 Painter::LightOnPlayer() const {
     constexpr float kFlashFraction = 0.5f;  // fraction of a flash's light that the player gets
     const glm::vec3& playerPosition = drawList_->viewerPose.position;
@@ -202,10 +202,10 @@ glm::vec3 Painter::LightOnPlayer() const {
     return light;
 }
 
-// Sets the point lights that are nearest to the camera, as many as the settings allow. When another one comes
-// nearer, the last of them fades out before it is replaced.
+// Sets the point lights that are nearest to the camera, as many as the settings allow. When another light
+// comes nearer, the farthest one of these fades out before it is replaced.
 void Painter::SetPointLightUniforms(GLuint program) {
-    constexpr std::size_t kMaxLights = 12;  // in the shader
+    constexpr std::size_t kMaxLights = 12;  // the length of the shader's list
     constexpr float kFadeDistance = 4;      // metres
     const Lighting& lighting = drawList_->lighting;
     std::vector<LightDistance> nearest = SortPointLights(lighting, drawList_->eye);
@@ -260,10 +260,10 @@ struct Painter::Pipeline {
     bool IsInShadowMap() const { return pass == ShadowPass || pass == RestoreShadowsPass; }
 };
 
-// Returns all pipelines that a match needs with the current graphics settings. WarmUpShader() goes through
-// this list, one step for each entry. A shader variant or an OpenGL state that is new in Painter needs a new
-// entry, with the flags that Painter passes to ShaderVariant() or UseSurfaceProgram(). Otherwise it still
-// works, but the match stutters when it is first used.
+// Returns all pipelines that a match needs with the current graphics settings, for WarmUpShader(). A new
+// shader variant or OpenGL state in Painter needs a new entry, with the flags that Painter passes to
+// ShaderVariant() or UseSurfaceProgram(). Without an entry, the match stutters when the variant is first
+// used.
 std::vector<Painter::Pipeline> Painter::Pipeline::All() {
     constexpr Shader movingDepth{kDepthVertexShader, kDepthFragmentShader, InstancedMesh};
     constexpr Shader movingSurface{kSurfaceVertexShader, kSurfaceFragmentShader, InstancedMesh};
@@ -277,7 +277,8 @@ std::vector<Painter::Pipeline> Painter::Pipeline::All() {
     const unsigned shadowFlags = Shadows | (quality.softShadowsAndSmoke ? SoftShadows : 0);
     const unsigned texturedFlags = shadowFlags | Textured;
     const unsigned staticFlags = InStaticBatch | shadowFlags;
-    const unsigned groundFlags = staticFlags | Ground | (quality.ambientOcclusion ? 0 : UniformLight);
+    // Without ambient occlusion, the ground has the same light everywhere, unless there are lamps.
+    const unsigned groundFlags = staticFlags | GroundShader | (quality.ambientOcclusion ? 0 : UniformLight);
     constexpr bool kInMenu = true;
     return {
         // Moving objects without a texture: their shadows, and themselves in menus and in the world.
@@ -285,6 +286,8 @@ std::vector<Painter::Pipeline> Painter::Pipeline::All() {
         {movingSurface, shadowFlags, OpaquePass, kInMenu},
         {movingSurface, shadowFlags, OpaquePass},
         // Objects with a texture. Particles, glass and fading characters are drawn in the transparent passes.
+        // A match never draws this shader into the shadow map. But there it has no colours to write, so the
+        // driver does a part of the work in this step and the rest in the next one, without a long delay.
         {movingSurface, texturedFlags, ShadowPass},
         {movingSurface, texturedFlags, TransparentPass, kInMenu},
         {movingSurface, texturedFlags, TransparentPass},
@@ -300,8 +303,8 @@ std::vector<Painter::Pipeline> Painter::Pipeline::All() {
         {staticSurface, staticFlags, OpaquePass},
         {staticSurface, InStaticBatch, OpaquePass},
         {staticSurface, groundFlags, OpaquePass},
-        {staticSurface, groundFlags | GroundLines, OpaquePass},
-        // The player's hands and weapon.
+        {staticSurface, groundFlags | GroundLinesShader, OpaquePass},
+        // The player's hands and weapon. The textured shader is compiled in two steps, like the one above.
         {movingSurface, ViewModel, OpaquePass},
         {movingSurface, ViewModel | Textured, ShadowPass},
         {movingSurface, ViewModel | Textured, TransparentPass},
@@ -310,14 +313,14 @@ std::vector<Painter::Pipeline> Painter::Pipeline::All() {
 }
 
 // Makes the driver compile one shader before a match needs it. Drivers compile a shader when they first draw
-// with it, which takes up to a tenth of a second, and a match would stutter. So the shader draws a triangle
-// here that isn't visible, with the textures and the state that it will have in a match. `step` is an index
-// in Pipeline::All(). Returns false if there is no such step.
-bool Painter::WarmUpShader(std::size_t step, const RenderTarget& worldTarget,
+// with it, which takes up to a tenth of a second, and a match would stutter. So an invisible triangle is
+// drawn with the textures and the OpenGL state of a match. `pipelineIndex` is an index in Pipeline::All().
+// Returns false if it is too large.
+bool Painter::WarmUpShader(std::size_t pipelineIndex, const RenderTarget& worldTarget,
                            const RenderTarget& menuTarget) {
     const std::vector<Pipeline> pipelines = Pipeline::All();
-    if (step >= pipelines.size()) return false;
-    const Pipeline& pipeline = pipelines[step];
+    if (pipelineIndex >= pipelines.size()) return false;
+    const Pipeline& pipeline = pipelines[pipelineIndex];
     CreateWarmUpTextures(worldTarget);
 
     const GLuint target = pipeline.isInMenu ? menuTarget.Framebuffer() : worldTarget.Framebuffer();
@@ -347,14 +350,16 @@ void Painter::SetWarmUpInputs(const Pipeline& pipeline, GLuint program) {
 void Painter::CreateWarmUpTextures(const RenderTarget& worldTarget) {
     CreateStaticBatchBuffers();
     const glm::ivec2 shadowMapSize(Quality::Instance().shadowMapSize);
+    // Like that of a match, this shadow map avoids sizes for which some drivers compile shaders again.
     if (!shadowMap_.framebuffer) shadowMap_.Resize(AvoidPowersOfTwo(shadowMapSize));
     if (!staticShadowMap_.framebuffer) ResizeStaticShadowMap();
     canReadDepth_ = CanReadDepth(worldTarget);
     if (canReadDepth_) CopyDepthBuffer(worldTarget);
 }
 
-// Sets the same state as the functions that draw the pass, for example DrawFlashes(), because drivers compile
-// a shader again for another state. With an empty scissor rectangle, nothing is visible.
+// Sets the same OpenGL state as the functions that draw this pass in a match, for example DrawFlashes(),
+// because drivers compile a shader again for another state. An empty scissor rectangle keeps the draw
+// invisible.
 void Painter::SetWarmUpState(const Pipeline& pipeline) {
     glEnable(GL_SCISSOR_TEST);
     glScissor(0, 0, 0, 0);
@@ -368,15 +373,16 @@ void Painter::SetWarmUpState(const Pipeline& pipeline) {
     if (pipeline.pass == Pipeline::FlashPass) SetFlashState();
 }
 
-// Draws a triangle without an area, because drivers compile a shader when they first draw with it. They
-// compile it again for another kind of vertices, so the triangle's have the same source as in a match.
-// Replaces the indices of the static batch, which DrawStaticBatch() uploads again in each frame.
+// Draws a triangle without an area, because drivers compile a shader when they first draw with it. The
+// vertices must have the same format as in a match, otherwise the driver compiles the shader again there.
 void Painter::DrawInvisibleTriangle(const Pipeline& pipeline) {
     const Pipeline::VertexSource vertexSource = pipeline.shader.vertexSource;
     if (vertexSource == Pipeline::InstancedMesh) {
         DrawMesh({.drawable = {invisibleMesh_, whiteTexture_}, .firstInstance = 0, .instanceCount = 1},
                  kFirstOpaqueInstance);
     } else if (vertexSource == Pipeline::StaticBatchMesh) {
+        // Overwrites the indices of the visible triangles, which DrawStaticBatch() uploads again in each
+        // frame.
         const std::vector<std::uint32_t>& indices = invisibleMesh_->indices;
         glBindVertexArray(staticVertexArray_);
         glBufferData(GL_ELEMENT_ARRAY_BUFFER, static_cast<GLsizeiptr>(indices.size() * sizeof(indices[0])),

@@ -47,12 +47,13 @@ bool Painter::ShadowMap::Resize(const glm::ivec2& newSize) {
 }
 
 // Draws the depth of all shadow casters into the shadow map. The shadows of objects in the static batch are
-// copied from another map, so that only other objects are drawn in each frame.
+// copied from the static shadow map, so that only moving objects are drawn in each frame.
 void Painter::DrawShadows() {
     if (!(ShadowFlags() & Shadows)) return;
+    // Some drivers compile shaders again for textures whose size is a power of two.
     shadowMap_.Resize(AvoidPowersOfTwo(ShadowMapSize(drawList_->shadowAreaSize)));
     glViewport(0, 0, shadowMap_.size.x, shadowMap_.size.y);
-    glEnable(GL_SCISSOR_TEST);
+    glEnable(GL_SCISSOR_TEST);  // protects the border of the map, which has to stay empty
     glEnable(GL_POLYGON_OFFSET_FILL);
     glPolygonOffset(1.5f, 2);  // away from the sun, so that surfaces don't cast shadows on themselves
     if (drawList_->staticBatch.IsEmpty()) {
@@ -66,9 +67,10 @@ void Painter::DrawShadows() {
     glDisable(GL_SCISSOR_TEST);
 }
 
-// Adds the shadows of all objects that aren't in the static batch.
+// Draws the depth of all shadow casters that aren't in the static batch into the shadow map.
 void Painter::DrawMovingShadows() {
-    // The border of one pixel stays empty. All that is outside the map reads the border, and has no shadow.
+    // The border of one pixel stays empty. Surfaces outside the map read their shadow from the border, so
+    // they have none.
     glScissor(1, 1, shadowMap_.size.x - 2, shadowMap_.size.y - 2);
     const GLuint program = ShaderVariant(kDepthVertexShader, kDepthFragmentShader, 0);
     glUseProgram(program);
@@ -77,7 +79,7 @@ void Painter::DrawMovingShadows() {
     for (const auto& draw : drawList_->shadowCasters.draws) DrawMesh(draw, FirstShadowCasterInstance());
 }
 
-// Removes all shadows, in worlds without a static batch.
+// Removes all shadows from the shadow map, in worlds without a static batch.
 void Painter::ClearShadowMap() {
     staticShadowsVersion_ = 0;  // the next batch has to be drawn into the static shadow map
     glBindFramebuffer(GL_FRAMEBUFFER, shadowMap_.framebuffer);
@@ -90,35 +92,34 @@ void Painter::ClearShadowMap() {
 void Painter::ResizeStaticShadowMap() {
     if (!staticShadowMap_.Resize(shadowMap_.size)) return;
     staticShadowsVersion_ = 0;
-    // This map is only copied, so its depths are read as they are.
+    // The static shadow map is only copied, so its depths are read as they are, without a comparison.
     glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_COMPARE_MODE, GL_NONE);
     SetTextureFilter(GL_NEAREST);
 }
 
 // Draws one area of the static shadow map again, because a static object in it has appeared or disappeared.
-// The coordinates of the area are from 0 to 1. It is enlarged by a pixel on each side, so that no rest of an
-// old shadow stays at its edge. DrawShadows() has set the viewport and enabled the scissor test.
+// The coordinates of the area are from 0 to 1. The area is enlarged by a pixel on each side, so that no rest
+// of an old shadow stays at its edge. DrawShadows() has set the viewport and enabled the scissor test.
 void Painter::RedrawStaticShadows(const Rect& area) {
-    const glm::ivec2 mapSize = staticShadowMap_.size;
-    const glm::vec2 size(mapSize);
-    const glm::ivec2 low = glm::clamp(glm::floor(area.min * size) - 1.0f, glm::vec2(0), size);
-    const glm::ivec2 high = glm::clamp(glm::ceil(area.max * size) + 1.0f, glm::vec2(0), size);
+    const glm::vec2 mapSize(staticShadowMap_.size);
+    const glm::ivec2 minPixel = glm::clamp(glm::floor(area.min * mapSize) - 1.0f, glm::vec2(0), mapSize);
+    const glm::ivec2 maxPixel = glm::clamp(glm::ceil(area.max * mapSize) + 1.0f, glm::vec2(0), mapSize);
     const auto limitDrawingTo = [](const glm::ivec2& min, const glm::ivec2& max) {
         const glm::ivec2 areaSize = glm::max(max - min, 0);
         glScissor(min.x, min.y, areaSize.x, areaSize.y);
     };
     glBindFramebuffer(GL_FRAMEBUFFER, staticShadowMap_.framebuffer);
-    limitDrawingTo(low, high);
+    limitDrawingTo(minPixel, maxPixel);
     glClear(GL_DEPTH_BUFFER_BIT);
-    // The border of the map stays empty, so that all that is outside the map has no shadow.
-    limitDrawingTo(glm::max(low, 1), glm::min(high, mapSize - 1));
-    DrawStaticShadowCasters({glm::vec2(low) / size, glm::vec2(high) / size});
+    // The border of the map stays empty, so that surfaces outside the map have no shadow.
+    limitDrawingTo(glm::max(minPixel, 1), glm::min(maxPixel, staticShadowMap_.size - 1));
+    DrawStaticShadowCasters({glm::vec2(minPixel) / mapSize, glm::vec2(maxPixel) / mapSize});
 }
 
 // Draws the depth of all static objects that touch an area of the shadow map, whose coordinates are from 0 to
 // 1. The indices replace those of the visible triangles, which DrawStaticBatch() uploads in each frame.
 void Painter::DrawStaticShadowCasters(const Rect& area) {
-    const std::vector<std::uint32_t> indices = drawList_->staticBatch.ShadowCasters(area);
+    const std::vector<std::uint32_t> indices = drawList_->staticBatch.ShadowCasterIndices(area);
     const GLuint program = ShaderVariant(kDepthVertexShader, kDepthFragmentShader, InStaticBatch);
     glUseProgram(program);
     SetUniform(program, "worldToClip", drawList_->shadowFrustum.ToClip());
@@ -129,10 +130,11 @@ void Painter::DrawStaticShadowCasters(const Rect& area) {
     glDrawElements(GL_TRIANGLES, static_cast<GLsizei>(indices.size()), GL_UNSIGNED_INT, nullptr);
 }
 
-// Brings the static shadow map up to date. Returns the areas in which the shadow map differs from it: where
-// the shadows of moving objects were in the last frame, and where the static map has changed.
+// Brings the static shadow map up to date. Returns the areas that have to be copied from it into the shadow
+// map again: where the shadows of moving objects were in the last frame, and where static shadows have
+// changed.
 std::vector<Rect> Painter::UpdateStaticShadows() {
-    constexpr std::size_t kManyChanges = 16;  // drawing the whole map then takes no longer
+    constexpr std::size_t kManyChanges = 16;  // with more, it is faster to draw the whole map again
     const StaticBatch& staticBatch = drawList_->staticBatch;
     ResizeStaticShadowMap();
     std::vector<Rect> outdatedAreas = std::move(lastMovingShadowAreas_);
@@ -165,8 +167,8 @@ std::vector<Rect> Painter::RedrawChangedStaticShadows() {
     return changedAreas;
 }
 
-// Copies areas of the static shadow map into the shadow map. That removes the shadows of objects that have
-// moved away. The coordinates of the areas are from 0 to 1.
+// Copies areas of the static shadow map into the shadow map, which removes the shadows that moving objects
+// had in the last frame. The coordinates of the areas are from 0 to 1.
 void Painter::RestoreStaticShadows(const std::vector<Rect>& areas) {
     glBindFramebuffer(GL_FRAMEBUFFER, shadowMap_.framebuffer);
     glDisable(GL_SCISSOR_TEST);
@@ -181,7 +183,8 @@ void Painter::RestoreStaticShadows(const std::vector<Rect>& areas) {
     glEnable(GL_SCISSOR_TEST);
 }
 
-// Draws a rectangle for each area, whose shader copies the depths. Many areas are copied in one draw call.
+// Copies areas from the static shadow map into the bound framebuffer, which is that of the shadow map. For
+// each area, a rectangle is drawn whose shader copies the depths. One draw call copies many areas.
 void Painter::CopyStaticShadows(const std::vector<Rect>& areas) {
     constexpr std::size_t kMaxAreas = 32;  // in one draw call, see kRestoreShadowsVertexShader
     constexpr GLsizei kAreaVertices = 6;   // two triangles

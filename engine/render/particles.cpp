@@ -21,8 +21,10 @@ REGISTER_COMPONENT(Particles)
 
 namespace {
 
-constexpr float kGravity = 9.81f;      // metres per second squared
-constexpr float kMaxTimeStep = 0.05f;  // seconds; longer frames are simulated in several steps
+constexpr float kGravity = 9.81f;  // metres per second squared
+// Longer frames are simulated in several steps. Otherwise particles would overshoot their path, and many of
+// them would be emitted at the same point.
+constexpr float kMaxTimeStep = 0.05f;  // seconds
 
 // Particles have their own random numbers, so that effects don't change those of the game.
 float RandomBetween(const glm::vec2& range) {
@@ -39,12 +41,12 @@ glm::vec3 RandomDirection(float maxAngle) {
     return {distanceFromZ * std::cos(angleAroundZ), distanceFromZ * std::sin(angleAroundZ), z};
 }
 
-// Returns how wide a particle may be, so that one that flies past the camera doesn't cover the whole screen.
-// What counts is the point of its streak that is closest to the camera; other particles have a streak of
-// length 0. `up` is the streak's direction, `maxScreenSize` the largest width for each metre of distance.
-float MaxBillboardWidth(const glm::vec3& centre, const glm::vec3& up, float halfLength, const glm::vec3& eye,
-                        float maxScreenSize) {
-    const float nearestOffset = std::clamp(glm::dot(eye - centre, up), -halfLength, halfLength);
+// Returns how wide a particle may be, so that it doesn't cover the whole screen when it flies past the
+// camera. The limit depends on the distance from the camera to the nearest point of the particle's streak.
+// `up` is the streak's direction, and `maxScreenSize` the largest width for each metre of distance.
+float MaxBillboardWidth(const glm::vec3& centre, const glm::vec3& up, float halfStreakLength,
+                        const glm::vec3& eye, float maxScreenSize) {
+    const float nearestOffset = std::clamp(glm::dot(eye - centre, up), -halfStreakLength, halfStreakLength);
     const glm::vec3 nearestPoint = centre + up * nearestOffset;
     return maxScreenSize * glm::distance(nearestPoint, eye);
 }
@@ -93,8 +95,9 @@ void Particles::OnActivated() {
 }
 
 void Particles::StartEmitting() {
-    // EmitDuring() emits the first burst when the time reaches 0, so it starts below 0 even without a delay.
-    cycleTime_ = -delay - 1e-6f;
+    constexpr float kShortestDelay = 1e-6f;  // seconds; EmitDuring() emits the first burst after a delay
+    remainingDelay_ = delay + kShortestDelay;
+    cycleTime_ = -remainingDelay_;  // only counts if `delay` is negative: the first cycle is then under way
     unemitted_ = 0;
     isPlaying_ = isEmitting_ = isFirstFrame_ = true;
 }
@@ -141,16 +144,17 @@ void Particles::MoveParticles(float timeStep) {
     std::erase_if(particles_, [](const Particle& particle) { return particle.age >= particle.life; });
 }
 
-// Emits the particles that are due in a time step: a burst at the start of each cycle, and `emissionRate` per
-// second. cycleTime_ also counts down the delay before the first cycle: it is negative until that cycle
-// starts.
+// Emits the particles that are due in a time step: a burst at the start of each cycle, and `emissionRate`
+// particles per second.
 void Particles::EmitDuring(float timeStep) {
-    const bool wasDelayed = cycleTime_ < 0;
-    cycleTime_ += timeStep;
-    const bool isDelayed = cycleTime_ < 0;
-    if (isDelayed) return;
-    const bool startsFirstCycle = wasDelayed;  // StartEmitting() sets a tiny delay even if `delay` is 0
-    if (startsFirstCycle) Emit(burstCount);
+    if (remainingDelay_ > 0) {
+        remainingDelay_ -= timeStep;
+        if (remainingDelay_ > 0) return;
+        cycleTime_ = -remainingDelay_;  // the rest of the time step belongs to the first cycle
+        Emit(burstCount);
+    } else {
+        cycleTime_ += timeStep;
+    }
     const bool isCycleOver = cycleTime_ >= duration;
     if (isCycleOver && !loops) {
         isEmitting_ = false;
@@ -160,25 +164,26 @@ void Particles::EmitDuring(float timeStep) {
         cycleTime_ = std::fmod(cycleTime_, duration);
         Emit(burstCount);
     }
-    // A fraction of a particle is kept for the next step, so that low rates work, too.
+    // The fraction of a particle that is left over is kept for the next step, so that low rates work, too.
     unemitted_ += emissionRate * timeStep;
     const float wholeParticles = std::floor(unemitted_);
     unemitted_ -= wholeParticles;
     Emit(static_cast<int>(std::min(wholeParticles, 1e6f)));
 }
 
-// Moves the effect on by the time of the frame. When its last particle has disappeared, onStopped is raised.
+// Moves the effect on by the time of the frame. Raises onStopped when the last particle has disappeared.
 void Particles::OnLateFrame() {
     if (!isPlaying_) return;
     // The first frame shows the effect's first moment, so that even a short flash is seen when frames take
-    // long.
+    // long. The time isn't 0, because the loop below has to run once to emit the first burst.
     constexpr double kFirstStep = 1e-5;  // seconds
     const double elapsed = isFirstFrame_ ? kFirstStep : World::current->clock.deltaTime;
     isFirstFrame_ = false;
-    for (float remaining = static_cast<float>(elapsed); remaining > 0; remaining -= kMaxTimeStep) {
-        const float step = std::min(remaining, kMaxTimeStep);
-        MoveParticles(step);
-        if (isEmitting_) EmitDuring(step);
+    for (float remainingTime = static_cast<float>(elapsed); remainingTime > 0;
+         remainingTime -= kMaxTimeStep) {
+        const float timeStep = std::min(remainingTime, kMaxTimeStep);
+        MoveParticles(timeStep);
+        if (isEmitting_) EmitDuring(timeStep);
     }
     if (isEmitting_ || !particles_.empty()) return;
     isPlaying_ = false;
@@ -203,10 +208,10 @@ Aabb Particles::Bounds() const {
     return box;
 }
 
-// Returns a rectangle that faces the camera, still without a width. With Alignment::Velocity it is stretched
-// from the particle back along its path.
-Particles::Billboard Particles::OrientBillboard(const Particle& particle, const Pose& pose,
-                                                const DrawList& drawList) const {
+// Returns the rectangle that shows a particle, except for its width. The rectangle faces the camera. With
+// Alignment::Velocity, it is a streak that reaches from the particle back along its path.
+Particles::Billboard Particles::PlaceBillboard(const Particle& particle, const Pose& pose,
+                                               const DrawList& drawList) const {
     Billboard billboard;
     billboard.centre = WorldPosition(particle, pose);
     if (alignment == Alignment::Velocity && particle.velocity != glm::vec3(0)) {
@@ -214,8 +219,8 @@ Particles::Billboard Particles::OrientBillboard(const Particle& particle, const 
         billboard.up = glm::normalize(velocity);
         billboard.right = Normalised(glm::cross(billboard.up, billboard.centre - drawList.eye));
         // The streak doesn't begin before the point where the particle was emitted.
-        billboard.halfStreak = glm::length(velocity) * std::min(streakDuration, particle.age) / 2;
-        billboard.centre -= billboard.up * billboard.halfStreak;
+        billboard.halfStreakLength = glm::length(velocity) * std::min(streakDuration, particle.age) / 2;
+        billboard.centre -= billboard.up * billboard.halfStreakLength;
     } else {
         const float angle = glm::radians(particle.angle), cosine = std::cos(angle), sine = std::sin(angle);
         billboard.right = drawList.right * cosine + drawList.up * sine;
@@ -224,21 +229,21 @@ Particles::Billboard Particles::OrientBillboard(const Particle& particle, const 
     return billboard;
 }
 
-// Returns the rectangle that shows a particle. Its width changes during the particle's life, and is limited
-// close to the camera.
+// Returns the rectangle that shows a particle. The width changes during the particle's life, and is limited
+// close to the camera, so that a single particle doesn't cover the whole screen.
 Particles::Billboard Particles::MakeBillboard(const Particle& particle, const Pose& pose,
                                               const DrawList& drawList) const {
-    Billboard billboard = OrientBillboard(particle, pose, drawList);
+    Billboard billboard = PlaceBillboard(particle, pose, drawList);
     const glm::vec3 scale = glm::abs(pose.scale);
     const float ageFraction = particle.age / particle.life;
     const float widthFactor = 1 + (endScale - 1) * ageFraction;
     billboard.halfWidth = particle.width * std::max({scale.x, scale.y, scale.z}) * widthFactor / 2;
     if (maxScreenSize > 0) {
-        const float maxWidth = MaxBillboardWidth(billboard.centre, billboard.up, billboard.halfStreak,
+        const float maxWidth = MaxBillboardWidth(billboard.centre, billboard.up, billboard.halfStreakLength,
                                                  drawList.eye, maxScreenSize);
         billboard.halfWidth = std::min(billboard.halfWidth, maxWidth / 2);
     }
-    billboard.halfHeight = billboard.halfWidth + billboard.halfStreak;
+    billboard.halfHeight = billboard.halfWidth + billboard.halfStreakLength;
     return billboard;
 }
 

@@ -1,5 +1,5 @@
-// A particle system for smoke, sparks, shells and the like. An effect can be a tree of objects with such
-// components, which are played and stopped together. Particles also move while no camera sees them.
+// A particle system for smoke, sparks, shells and the like. An effect can be a tree of objects with particle
+// systems, which are played and stopped together. Particles also move while no camera sees them.
 //
 // Each vec2 setting is a range from which every particle gets a random value. Particles start along the
 // object's z axis.
@@ -34,11 +34,11 @@ public:
     glm::vec2 spin{0, 0};         // degrees per second
     float spreadAngle = 20;  // the largest angle between z and the direction of flight; 180 is all directions
     float radius = 0;        // particles start within this distance of the object
-    float gravityScale = 0;  // 1 falls like a stone, a negative one rises
+    float gravityScale = 0;  // with 1, particles fall like stones; with a negative value, they rise
     float drag = 0;          // the fraction of the speed that is lost per second
     float streakDuration = 0.05f;  // with Alignment::Velocity, how many seconds of flight a particle shows
-    float endScale = 1;            // the width at the end of a particle's life, as a multiple of the first
-    float maxScreenSize = 0;  // the largest width of near particles, as a multiple of their distance; 0: any
+    float endScale = 1;            // the width at the end of a particle's life, as a multiple of `width`
+    float maxScreenSize = 0;       // the largest width of near particles, per metre of distance; 0: no limit
     Colour startColour{1, 1, 1, 1}, endColour{1, 1, 1, 0};
     Alignment alignment = Alignment::Camera;
     bool movesWithObject = false;  // whether emitted particles move along with the object
@@ -65,7 +65,7 @@ private:
     };
     struct Billboard {  // the rectangle that shows a particle
         glm::vec3 centre, right, up;
-        float halfStreak = 0;  // half the length of the path that is shown, in metres
+        float halfStreakLength = 0;  // half the length of the path that is shown, in metres
         float halfWidth = 0, halfHeight = 0;
     };
 
@@ -76,7 +76,7 @@ private:
     void EmitDuring(float timeStep);
     void MoveParticles(float timeStep);
     glm::vec3 WorldPosition(const Particle& particle, const Pose& pose) const;
-    Billboard OrientBillboard(const Particle& particle, const Pose& pose, const DrawList& drawList) const;
+    Billboard PlaceBillboard(const Particle& particle, const Pose& pose, const DrawList& drawList) const;
     Billboard MakeBillboard(const Particle& particle, const Pose& pose, const DrawList& drawList) const;
     void OnActivated() override;
     void OnDeactivated() override;
@@ -87,8 +87,9 @@ private:
     bool isPlaying_ = false;
     bool isEmitting_ = false;
     bool isFirstFrame_ = false;
-    float cycleTime_ = 0;  // seconds since the cycle of emission started; negative during the delay
-    float unemitted_ = 0;  // the fraction of a particle that `emissionRate` has left over
+    float remainingDelay_ = 0;  // seconds until the first cycle of emission starts
+    float cycleTime_ = 0;       // seconds since the current cycle of emission started
+    float unemitted_ = 0;       // the fraction of a particle that `emissionRate` has left over
 };
 
 }  // namespace engine

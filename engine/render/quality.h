@@ -13,7 +13,7 @@ struct Quality {
     bool softShadowsAndSmoke = true;   // blurs shadows, and lets smoke fade out in front of walls
     float lodDistanceScale = 1;        // multiplies the distances at which meshes lose detail
     float particleDensity = 1;         // the fraction of particles that is emitted
-    int maxPointLights = 12;       // how many point lights light moving objects; static ones are lit by all
+    int maxPointLights = 12;       // the limit for moving objects; static ones are lit by all point lights
     bool ambientOcclusion = true;  // corners and places where objects meet are darker
     bool colourGrading = false;    // more contrast and warmer light
     bool rimLight = false;         // characters have a bright edge

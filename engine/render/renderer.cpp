@@ -34,7 +34,7 @@ std::shared_ptr<Material> Renderer::MakeMaterialUnique(std::size_t index) {
     return ownMaterial;
 }
 
-// Whether a camera that shows the object's layer has it in view. Walls in between don't count.
+// Whether a camera that shows the object's layer has the object in view. Walls in between don't count.
 bool Renderer::IsVisible() const {
     if (!IsRunning()) return false;
     return std::ranges::any_of(ActiveList<Camera>::All(), [&](const Camera* camera) {
@@ -44,7 +44,7 @@ bool Renderer::IsVisible() const {
     });
 }
 
-// Calculates the matrix and the bounding box again, if the object has moved or the mesh has changed.
+// Calculates the matrix and the bounding box again if the object has moved or the mesh has changed.
 void CachedTransform::Update(const SceneObject& object, const Mesh& mesh) {
     const unsigned objectMoves = object.MoveCount(), meshChanges = mesh.ChangeCount();
     if (object_ == &object && mesh_ == &mesh && objectMoves_ == objectMoves && meshChanges_ == meshChanges)
@@ -63,16 +63,16 @@ void CachedTransform::Update(const SceneObject& object, const Mesh& mesh) {
         const float worldCentre = glm::dot(glm::vec3(row), centre) + row.w;
         const float worldHalfSize = glm::dot(glm::abs(glm::vec3(row)), halfSize);
         meshToWorld[static_cast<std::size_t>(axis)] = row;
-        box.min[axis] = worldCentre - worldHalfSize;
-        box.max[axis] = worldCentre + worldHalfSize;
+        worldBounds.min[axis] = worldCentre - worldHalfSize;
+        worldBounds.max[axis] = worldCentre + worldHalfSize;
     }
-    mirrored = pose.scale.x * pose.scale.y * pose.scale.z < 0;
+    isMirrored = pose.scale.x * pose.scale.y * pose.scale.z < 0;
 }
 
 Aabb MeshRenderer::Bounds() const {
     if (!mesh) return {Owner().Global().position, Owner().Global().position};
     transform_.Update(Owner(), *mesh);
-    return transform_.box;
+    return transform_.worldBounds;
 }
 
 void MeshRenderer::OnActivated() {
@@ -108,8 +108,8 @@ Aabb SkinnedRenderer::Bounds() const {
     Aabb box{Owner().Global().position, Owner().Global().position};
     for (std::size_t i = 0; i < parts.size(); ++i) {
         if (!parts[i].mesh) continue;
-        box.Include(transforms_[i].box.min);
-        box.Include(transforms_[i].box.max);
+        box.Include(transforms_[i].worldBounds.min);
+        box.Include(transforms_[i].worldBounds.max);
     }
     return box;
 }
@@ -127,9 +127,9 @@ glm::vec2 SpriteRenderer::HalfSize() const { return glm::vec2(texture->Size()) /
 Aabb SpriteRenderer::Bounds() const {
     const Pose& pose = Owner().Global();
     if (!texture) return {pose.position, pose.position};
-    const glm::vec2 half = HalfSize();
-    const glm::vec3 halfExtent = glm::abs(pose.FromLocal({half, 0}) - pose.position) +
-                                 glm::abs(pose.FromLocal({half.x, -half.y, 0}) - pose.position);
+    const glm::vec2 halfSize = HalfSize();
+    const glm::vec3 halfExtent = glm::abs(pose.FromLocal({halfSize, 0}) - pose.position) +
+                                 glm::abs(pose.FromLocal({halfSize.x, -halfSize.y, 0}) - pose.position);
     return {pose.position - halfExtent, pose.position + halfExtent};
 }
 
@@ -137,15 +137,15 @@ Aabb SpriteRenderer::Bounds() const {
 void SpriteRenderer::AddDrawCalls(DrawList& drawList) const {
     if (!texture) return;
     const Pose& pose = Owner().Global();
-    const glm::vec2 half = HalfSize();
+    const glm::vec2 halfSize = HalfSize();
     const std::uint32_t packedColour = PackColour(colour);
     std::array<Mesh::Vertex, 4> vertices;
     for (std::size_t i = 0; i < 4; ++i) {
         const glm::vec2& corner = kQuadCorners[i];
-        vertices[i] = {pose.FromLocal({half * corner, 0}),
-                       -pose.Forward(),
-                       {corner.x / 2 + 0.5f, 0.5f - corner.y / 2},
-                       packedColour};
+        vertices[i] = {.position = pose.FromLocal({halfSize * corner, 0}),
+                       .normal = -pose.Forward(),
+                       .uv = {corner.x / 2 + 0.5f, 0.5f - corner.y / 2},
+                       .colour = packedColour};
     }
     drawList.AddQuads(*this, vertices, pose.position, texture);
 }

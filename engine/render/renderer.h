@@ -22,13 +22,13 @@ public:
     void Update(const SceneObject& object, const Mesh& mesh);
 
     std::array<glm::vec4, 3> meshToWorld;  // the matrix from the mesh to the world, row by row
-    Aabb box;                              // the bounding box in the world
-    bool mirrored = false;  // whether a negative scale reverses the order of the triangles' vertices
+    Aabb worldBounds;                      // the bounding box in the world
+    bool isMirrored = false;  // whether a negative scale reverses the order of the triangles' vertices
 
 private:
     const SceneObject* object_ = nullptr;
     const Mesh* mesh_ = nullptr;
-    unsigned objectMoves_ = 0, meshChanges_ = 0;  // the counts at the last update
+    unsigned objectMoves_ = 0, meshChanges_ = 0;  // MoveCount() and ChangeCount() at the last update
 };
 
 class Renderer : public Component {
@@ -37,7 +37,7 @@ public:
 
     std::vector<std::shared_ptr<Material>> materials;  // other renderers may share them
     Shadows shadows = Shadows::On;
-    std::string sortingLayer;  // transparent objects are drawn in the order of these names
+    std::string sortingLayer;  // transparent objects are drawn in the alphabetical order of these names
     int sortingOrder = 0;  // in one sorting layer, transparent objects with a higher order are drawn later
     HAS_FIELDS(Renderer)
 
@@ -46,7 +46,7 @@ public:
     std::shared_ptr<Material> MakeMaterialUnique(std::size_t index = 0);
 
     // Whether the renderer is running and inside the view of a camera that shows its layer, even if walls
-    // hide it. That also works without a window.
+    // hide the renderer. Also works without a window.
     bool IsVisible() const;
 
     virtual Aabb Bounds() const = 0;  // the bounding box in the world
@@ -101,8 +101,8 @@ private:
     mutable std::vector<CachedTransform> transforms_;  // for each part
 };
 
-// Shows a texture as a rectangle in the world. Its centre is the object's position. It faces a camera that
-// looks in the direction of the object's z axis. From behind, the texture is mirrored.
+// Shows a texture as a rectangle in the world, with its centre at the object's position. The rectangle faces
+// a camera that looks in the direction of the object's z axis. From behind, the texture is mirrored.
 class SpriteRenderer : public Renderer {
 public:
     std::shared_ptr<Texture> texture;

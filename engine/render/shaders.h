@@ -1,6 +1,6 @@
 // The shaders for all that cameras see. The same texts serve OpenGL 3.3 and ES 3.0. Painter::ShaderVariant
-// compiles variants of them for what a scene needs, and defines the names in capitals, like TEXTURED, in
-// each.
+// compiles the variants that a scene needs. For each variant, it defines some of the names in capitals, like
+// TEXTURED.
 #pragma once
 
 namespace engine {
@@ -11,10 +11,10 @@ namespace engine {
 inline constexpr char kSurfaceVertexShader[] = R"(
 uniform mat4 worldToClip;
 uniform mat4 worldToShadowMap;
-uniform float shadowPixelSize;  // metres
+uniform float shadowPixelSize;  // the size of a pixel of the shadow map in the world, in metres
 uniform vec3 cameraPosition;
 uniform vec3 upDirection;
-uniform vec3 horizontalAcrossSun;  // horizontal, at a right angle to the sunlight
+uniform vec3 sidewaysToSun;  // horizontal, at a right angle to the sunlight
 uniform vec3 directionToSun;
 uniform vec3 sunColour;
 uniform vec3 extraAmbientLight;
@@ -60,8 +60,8 @@ vec3 WorldNormal() {
 }
 
 #ifdef VIEW_MODEL
-// The player's hands and weapon get the same shadow everywhere. It depends on five samples around the player,
-// so that it changes gradually at the edge of a shadow.
+// In a shadow, the player's hands and weapon are equally dark everywhere. How dark depends on five samples
+// around the player, so that it changes gradually at the edge of the shadow.
 float CountSunlitSamples() {
     float sum = 0.0;
     for (int i = 0; i < 5; ++i) {
@@ -97,7 +97,7 @@ void main() {
     vec3 worldPosition =
         vec3(dot(matrixRowX, meshPosition), dot(matrixRowY, meshPosition), dot(matrixRowZ, meshPosition));
     vec3 worldNormal = WorldNormal();
-    float fromAbove = dot(worldNormal, upDirection), fromTheSide = dot(worldNormal, horizontalAcrossSun);
+    float fromAbove = dot(worldNormal, upDirection), fromTheSide = dot(worldNormal, sidewaysToSun);
     vec3 light = vec3(0.5 + 0.14 * fromAbove + 0.07 * fromTheSide) +
                  vec3(0.0, 0.0, 0.03) + extraAmbientLight;
 #ifndef VIEW_MODEL
@@ -136,14 +136,14 @@ void main() {
     gl_Position = worldToClip * vec4(worldPosition, 1.0);
 })";
 
-// For the static batch, whose light is baked. The attributes are StaticGeometry::Vertex.
+// For the static batch, whose light is baked. The inputs are the members of StaticGeometry::Vertex.
 inline constexpr char kStaticBatchVertexShader[] = R"(
 uniform mat4 worldToClip;
 uniform mat4 worldToShadowMap;
-uniform float shadowPixelSize;  // metres
+uniform float shadowPixelSize;  // the size of a pixel of the shadow map in the world, in metres
 uniform vec3 cameraPosition;
-uniform vec4 haze;       // rgb: colour, a: the most that it hides
-uniform vec2 hazeRange;  // where it begins, and 1 / its length
+uniform vec4 haze;       // rgb: colour, a: how much of a surface the thickest haze hides
+uniform vec2 hazeRange;  // metres to where haze begins, and 1 / the metres until it is thickest
 layout(location = 0) in vec3 position;
 layout(location = 1) in vec4 normal;
 layout(location = 2) in vec4 halfColourInShadow;
@@ -210,7 +210,7 @@ void main() {
     gl_Position = worldToClip * vec4(worldPosition, 1.0);
 })";
 
-// For both vertex shaders above.
+// The fragment shader for kSurfaceVertexShader and kStaticBatchVertexShader.
 inline constexpr char kSurfaceFragmentShader[] = R"(
 in vec3 colourInShadow;
 in vec3 sunContribution;
@@ -301,7 +301,7 @@ void main() {
 #endif
 )";
 
-// Draws only depth, for the shadow map.
+// Draws only depths, for the shadow map.
 inline constexpr char kDepthVertexShader[] = R"(
 uniform mat4 worldToClip;
 layout(location = 0) in vec3 position;
@@ -324,7 +324,7 @@ inline constexpr char kDepthFragmentShader[] = "void main() {}";
 // Copies areas of the static shadow map into the shadow map, so that the shadows of moving objects disappear
 // there. Draws six vertices, which are two triangles, for each area.
 inline constexpr char kRestoreShadowsVertexShader[] = R"(
-uniform vec4 areas[32];  // xy: the lower corner, zw: the upper one, from 0 to 1
+uniform vec4 areas[32];  // xy: the lower corner, zw: the upper corner, from 0 to 1
 uniform vec2 mapSize;    // pixels
 void main() {
     int corner = gl_VertexID % 6;
@@ -339,8 +339,8 @@ uniform sampler2D staticShadowMap;
 void main() { gl_FragDepth = texelFetch(staticShadowMap, ivec2(gl_FragCoord.xy), 0).r; }
 )";
 
-// The sky is drawn as a grid of rectangles at the greatest depth. Its colours change slowly, so they are
-// calculated for each vertex. Only the disc of the sun is calculated for each pixel.
+// The sky is drawn as a grid of rectangles at the greatest depth. The sky's colours change slowly, so they
+// are calculated for each vertex. Only the disc of the sun is calculated for each pixel.
 inline constexpr char kSkyVertexShader[] = R"(
 uniform vec3 right;  // the camera's axes; `right` and `up` reach to the edges of the view
 uniform vec3 up;
@@ -390,8 +390,8 @@ void main() { pixel = vec4(colour, 1.0); }
 #endif
 )";
 
-// Brightens what is drawn already around a flash. The position of each pixel's surface comes from the depth
-// texture. Draws a box around the flash with a depth test that skips all pixels behind the box.
+// Brightens the surfaces around a flash. The position of each pixel's surface comes from the depth texture.
+// Draws a box around the flash with a depth test that skips all pixels behind the box.
 inline constexpr char kFlashVertexShader[] = R"(
 uniform mat4 worldToClip;
 uniform vec3 cameraPosition;

@@ -1,5 +1,5 @@
-// The sky behind the world, and the haze that distant objects fade into. The world has at most one. Without
-// it cameras show their background colour, and the air is clear.
+// The sky behind the world, and the haze that distant objects fade into. A world has at most one sky. Without
+// a sky, cameras show their background colour, and the air is clear.
 #pragma once
 
 #include "engine/core/colour.h"

@@ -25,6 +25,18 @@ bool CanBeBatched(const MeshRenderer& renderer) {
            material.colour.a >= 1 && !isHighlighted;
 }
 
+// Returns by how much a view scales heights: 1 / tan(half the field of view).
+float ProjectionScale(const Frustum& view) {
+    return glm::length(glm::vec3(glm::transpose(view.ToClip())[1]));  // the second row is for heights
+}
+
+// Returns how many times closer objects look because the player has zoomed in, so that they need more detail.
+// At least 1, because a wide view doesn't lower the detail.
+float ZoomFactor(float projectionScale) {
+    constexpr float kDefaultProjectionScale = 1.73f;  // 1 / tan(30°), for a field of view of 60 degrees
+    return std::max(projectionScale / kDefaultProjectionScale, 1.0f);
+}
+
 // Returns how high a detail has to look, as a fraction of its distance, to be drawn. Details that are less
 // than a pixel high would break into dashes. Multisampling allows half a pixel.
 float MinApparentHeight(float imageHeight, float projectionScale) {
@@ -55,24 +67,30 @@ void StaticBatch::Clear() {
     ++version_;
 }
 
-// Removes objects that have changed. Starts the next batch when one is needed, for which another thread bakes
-// the light of the static objects, and takes it over when it is finished. Needed once per frame.
+// Removes objects that have changed. When a new batch is needed, another thread bakes the light of the static
+// objects for it, and a later call replaces the batch. Needed once per frame.
 void StaticBatch::Update(long frame, const Lighting& lighting) {
     if (frame == lastFrame_) return;
     lastFrame_ = frame;
     if (baking_.valid() && baking_.wait_for(std::chrono::seconds(0)) == std::future_status::ready)
         FinishBaking();
-    for (StaticObject& object : objects_) UpdateObject(object);
-    const auto hasRenderer = [](const StaticObject& object) { return bool(object.renderer); };
-    const bool isEveryObjectGone = !IsEmpty() && std::ranges::none_of(objects_, hasRenderer);
-    if (isEveryObjectGone) Clear();
+    UpdateObjects();
     if (baking_.valid()) return;
     if (NeedsNewBatch(lighting))
         CountFramesWithoutChange(lighting);
     else
         framesWithoutChange_ = 0;
-    constexpr int kMinFramesWithoutChange = 3;  // with fewer, the scene may still be loading
-    if (framesWithoutChange_ > kMinFramesWithoutChange) StartBaking();
+    constexpr int kMinFramesWithoutChange = 4;  // with fewer, the scene may still be loading
+    if (framesWithoutChange_ >= kMinFramesWithoutChange) StartBaking();
+}
+
+// Removes objects that have changed from the batch. When none is left, the batch is emptied.
+void StaticBatch::UpdateObjects() {
+    for (StaticObject& object : objects_) UpdateObject(object);
+    // An object that was removed or destroyed has no renderer any more.
+    const auto hasRenderer = [](const StaticObject& object) { return bool(object.renderer); };
+    const bool isEveryObjectGone = !IsEmpty() && std::ranges::none_of(objects_, hasRenderer);
+    if (isEveryObjectGone) Clear();
 }
 
 // Whether an object has moved or looks different since its light was baked.
@@ -83,8 +101,9 @@ bool StaticBatch::HasChanged(const StaticObject& object) {
            !(renderer.materials[0]->colour == object.colour);
 }
 
-// Updates whether an object is drawn with the batch. One that has changed leaves the batch for good. One that
-// is only switched off stays there, because it may come back. In both cases its shadow has to be updated.
+// Updates whether an object is drawn with the batch. An object that has changed leaves the batch for good. An
+// object that is only switched off stays in the batch, because it may come back. In both cases, its shadow
+// has to be updated.
 void StaticBatch::UpdateObject(StaticObject& object) {
     bool isShown = object.renderer && object.renderer->IsRunning();
     if (isShown && HasChanged(object)) {
@@ -96,7 +115,7 @@ void StaticBatch::UpdateObject(StaticObject& object) {
     shadowChanges_.push_back(object.box);
 }
 
-// Lets the object's renderer draw it on its own again.
+// Removes an object from the batch, so that its renderer draws it on its own again.
 void StaticBatch::RemoveFromBatch(StaticObject& object) {
     object.renderer->isInStaticBatch = false;
     object.renderer = nullptr;
@@ -129,8 +148,8 @@ void StaticBatch::CountFramesWithoutChange(const Lighting& lighting) {
     }
 }
 
-// Stores the lights and all running renderers, to compare the next frames with them. They are also what the
-// next batch is built from.
+// Stores the lights and all running renderers. The next frames are compared with them, and the next batch is
+// built from them.
 void StaticBatch::RememberScene(const Lighting& lighting) {
     lightingForNextBatch_ = lighting;
     candidatesForNextBatch_.clear();
@@ -138,8 +157,8 @@ void StaticBatch::RememberScene(const Lighting& lighting) {
         candidatesForNextBatch_.emplace_back(renderer, renderer->Owner().MoveCount());
 }
 
-// Returns the renderers for the next batch: all that haven't moved since RememberScene() has listed them.
-// That includes those of the current batch.
+// Returns the renderers for the next batch, including those of the current batch: all that haven't moved
+// since RememberScene() has listed them.
 std::vector<Ref<MeshRenderer>> StaticBatch::FindStaticRenderers() const {
     std::vector<Ref<MeshRenderer>> staticRenderers;
     // Objects of the current batch that are switched off may come back, so they stay in the batch.
@@ -161,19 +180,19 @@ std::vector<Ref<MeshRenderer>> StaticBatch::FindStaticRenderers() const {
     return staticRenderers;
 }
 
-// Starts to bake the light of all static objects on another thread, because it takes longer than a frame. The
-// thread gets copies of all that it reads, because only the main thread may use renderers and materials. The
-// pointer to the material is only for HasChanged(), which compares it on the main thread.
+// Starts to bake the light of all static objects on another thread, because it takes longer than a frame.
+// Only the main thread may use renderers and materials, so the other thread gets copies of what it needs from
+// them. Meshes are shared, so they mustn't change while light is baked.
 void StaticBatch::StartBaking() {
     bakingRenderers_ = FindStaticRenderers();
-    framesWithoutChange_ = 0;
+    framesWithoutChange_ = 0;  // so that the next batch isn't started before the scene has been at rest again
     if (bakingRenderers_.empty()) return;
     std::vector<StaticObject> objects;
     for (const auto& renderer : bakingRenderers_) {
         StaticObject& object = objects.emplace_back();
         object.mesh = renderer->mesh;
         object.pose = renderer->Owner().Global();
-        object.material = renderer->materials[0].get();
+        object.material = renderer->materials[0].get();  // for HasChanged(), on the main thread
         object.colour = object.material->colour;
         object.moveCount = renderer->Owner().MoveCount();
         object.layer = renderer->Owner().layer;
@@ -197,15 +216,17 @@ void StaticBatch::FinishBaking() {
     bakingRenderers_.clear();
 }
 
-// Lists the triangles of all objects that touch this part of the shadow map. Those that face the sun are
-// enough for the whole shadow.
-std::vector<std::uint32_t> StaticBatch::ShadowCasters(const Rect& area) const {
+// Returns the vertex indices of all triangles that cast shadows into this area of the shadow map. Triangles
+// that face the sun are enough for the whole shadow. The lowest level of detail is enough, too, because it
+// only leaves out decorations and fine edges, which hardly change the shadow.
+std::vector<std::uint32_t> StaticBatch::ShadowCasterIndices(const Rect& area) const {
     std::vector<std::uint32_t> indices;
     for (const StaticObject& object : objects_) {
         if (!object.isShown || object.renderer->shadows == Renderer::Shadows::Off) continue;
         if (shadowFrustum_.ProjectedRect(object.box).Intersection(area).IsEmpty()) continue;
         for (const TriangleGroup& group : object.groupsByLod[Quality::kLowestLod]) {
-            if (group.surfaceKind != SunFacing) continue;
+            const bool facesSun = group.surfaceKind == SunFacing;
+            if (!facesSun) continue;
             const auto first = indices_.begin() + group.triangles.first;
             indices.insert(indices.end(), first, first + group.triangles.count);
         }
@@ -227,9 +248,8 @@ float StaticBatch::ApparentHeight(const TriangleGroup& detail, const glm::vec3& 
     return detail.detailHeight * foreshortening / distance;
 }
 
-// Whether a camera may see a group of triangles of a visible object. The group is left out if it faces away,
-// if it is a detail that is too small on the screen, or if it is a part of a large object that is out of
-// view.
+// Whether a camera may see a group of triangles of a visible object. Returns false if the group faces away,
+// if it is a detail that is too small on the screen, or if it is a part of a large object and out of view.
 bool StaticBatch::IsGroupVisible(const TriangleGroup& group, const Frustum& view, const glm::vec3& eye,
                                  float minApparentHeight) const {
     const bool hasNormal = group.normal != glm::vec3(0);
@@ -256,17 +276,13 @@ void StaticBatch::FindObjectsInView(const Frustum& view, const glm::vec3& eye, s
 // Each kind of surface has a list of its own, because it is drawn with another variant of the shader.
 void StaticBatch::FindVisible(const Frustum& view, const glm::vec3& eye, std::uint32_t visibleLayers,
                               float imageHeight, Triangles& visibleTriangles) {
-    constexpr float kDefaultProjectionScale = 1.73f;  // 1 / tan(30°), for a field of view of 60 degrees
     for (auto& indices : visibleTriangles) indices.clear();
     FindObjectsInView(view, eye, visibleLayers);  // fills visibleObjects_
     FindOcclusionVolumes(eye);                    // lets IsOccluded() find hidden objects
 
-    // The second row of the matrix scales heights: by 1 / tan(half the field of view).
-    const float projectionScale = glm::length(glm::vec3(glm::transpose(view.ToClip())[1]));
+    const float projectionScale = ProjectionScale(view);
     const float minApparentHeight = MinApparentHeight(imageHeight, projectionScale);
-    // When the player zooms in, objects look closer and need more detail. A wide view doesn't lower the
-    // detail.
-    const float zoom = std::max(projectionScale / kDefaultProjectionScale, 1.0f);
+    const float zoom = ZoomFactor(projectionScale);
     for (const auto& [distance, object] : visibleObjects_) {
         const bool isEyeOutside = distance > 0;  // nothing can hide an object from an eye inside its box
         if (isEyeOutside && IsOccluded(object->box)) continue;
@@ -320,9 +336,13 @@ struct OccluderSide {
 };
 constexpr std::array<OccluderSide, 6> kOccluderSides{{{0, -1}, {0, 1}, {1, -1}, {1, 1}, {2, -1}, {2, 1}}};
 
-// Returns the normal of the plane through an eye and an edge of a box. It points to the side of the plane on
-// which the box lies. All positions are in the box's own space, whose origin is the box's centre.
-glm::vec3 NormalOfPlaneThroughEdge(const glm::vec3& localEye, const glm::vec3& edgePoint, int edgeAxis) {
+// Returns the axis that is neither of these two. The axes are 0, 1 and 2.
+int ThirdAxis(int axis, int otherAxis) { return 0 + 1 + 2 - axis - otherAxis; }
+
+// Returns the normal of the plane through an eye and an edge of a box. The normal points to the side of the
+// plane on which the box lies, with the space that the box hides. All positions are in the box's own space,
+// whose origin is the box's centre.
+glm::vec3 PlaneNormalTowardsBox(const glm::vec3& localEye, const glm::vec3& edgePoint, int edgeAxis) {
     glm::vec3 edgeDirection(0);
     edgeDirection[edgeAxis] = 1;
     const glm::vec3 normal = glm::normalize(glm::cross(edgeDirection, edgePoint - localEye));
@@ -333,14 +353,14 @@ glm::vec3 NormalOfPlaneThroughEdge(const glm::vec3& localEye, const glm::vec3& e
 }  // namespace
 
 // Returns the space that a box hides from an eye. That space is limited by the sides of the box that face the
-// eye, and by planes through the eye and the edges of the box's silhouette. `localEye` is the eye's position
-// in the box's own space. The eye must be outside of the box. Otherwise no side faces it, and the result
-// would hide everything.
+// eye, and by planes through the eye and the edges of the box's silhouette. `localEye` is in the box's own
+// space. The eye must be outside of the box. Otherwise no side faces the eye, and the result would hide
+// everything.
 StaticBatch::OcclusionVolume StaticBatch::BuildOcclusionVolume(const Pose& occluder,
                                                                const glm::vec3& halfSize,
                                                                const glm::vec3& localEye) {
     OcclusionVolume volume;
-    // Adds the plane through a point. Its normal points into the hidden space.
+    // Adds the plane through a point. The normal has to point into the hidden space.
     const auto addPlane = [&](const glm::vec3& localNormal, const glm::vec3& localPoint) {
         if (volume.planeCount == volume.planes.size()) return;  // three sides and six edges always fit
         const glm::vec3 normal = occluder.rotation * localNormal;
@@ -348,17 +368,20 @@ StaticBatch::OcclusionVolume StaticBatch::BuildOcclusionVolume(const Pose& occlu
             glm::vec4(normal, -glm::dot(normal, occluder.FromLocal(localPoint)));
         ++volume.planeCount;
     };
+    // The silhouette consists of the edges between a side that faces the eye and a side that doesn't.
+    const auto addSilhouettePlanes = [&](const OccluderSide& facingSide, const glm::vec3& sideCentre) {
+        for (const OccluderSide& neighbour : kOccluderSides) {
+            if (neighbour.axis == facingSide.axis || neighbour.Faces(localEye, halfSize)) continue;
+            const glm::vec3 edgePoint = sideCentre + neighbour.Normal() * halfSize;
+            const int edgeAxis = ThirdAxis(facingSide.axis, neighbour.axis);
+            addPlane(PlaneNormalTowardsBox(localEye, edgePoint, edgeAxis), edgePoint);
+        }
+    };
     for (const OccluderSide& side : kOccluderSides) {
         if (!side.Faces(localEye, halfSize)) continue;
         const glm::vec3 sideCentre = side.Normal() * halfSize;
         addPlane(-side.Normal(), sideCentre);
-        // The silhouette consists of the edges between a side that faces the eye and one that doesn't.
-        for (const OccluderSide& neighbour : kOccluderSides) {
-            if (neighbour.axis == side.axis || neighbour.Faces(localEye, halfSize)) continue;
-            const glm::vec3 edgePoint = sideCentre + neighbour.Normal() * halfSize;
-            const int edgeAxis = 3 - side.axis - neighbour.axis;  // the axis that is neither of the two
-            addPlane(NormalOfPlaneThroughEdge(localEye, edgePoint, edgeAxis), edgePoint);
-        }
+        addSilhouettePlanes(side, sideCentre);
     }
     return volume;
 }

@@ -1,8 +1,8 @@
 // Draws all static objects of a scene as one large mesh. In each frame, only the triangles that may be
 // visible are listed. An object that moves or changes leaves the batch, and is drawn on its own from then on.
 //
-// A new scene is added when it has been at rest for some frames. Its light is baked on another thread; until
-// that is done, all objects are drawn on their own. Uses no graphics library.
+// A new scene is added when it has been at rest for some frames. Its light is baked on another thread. Until
+// the light is baked, all objects are drawn on their own. Uses no graphics library.
 #pragma once
 
 #include <array>
@@ -30,7 +30,7 @@ public:
     void Update(long frame, const Lighting& lighting);
 
     bool IsBuilding() const { return baking_.valid() || framesWithoutChange_ > 0; }
-    void WaitForBuild() const {  // the next Update() then adds the result
+    void WaitForBuild() const {  // the next Update() then replaces the batch by the new one
         if (baking_.valid()) baking_.wait();
     }
 
@@ -50,15 +50,15 @@ public:
     const glm::vec2& ShadowAreaSize() const { return shadowAreaSize_; }  // in metres
     // The boxes of objects that have appeared or disappeared since Version() last changed.
     const std::vector<Aabb>& ShadowChanges() const { return shadowChanges_; }
-    // The triangles of all objects that touch this part of the shadow map, which is from 0 to 1.
-    std::vector<std::uint32_t> ShadowCasters(const Rect& area) const;
+    // The vertex indices of all triangles that cast shadows into this area of the shadow map. The coordinates
+    // of the area are from 0 to 1.
+    std::vector<std::uint32_t> ShadowCasterIndices(const Rect& area) const;
 
     // ---- light on the ground ----
 
     const LightMap& GroundLightMap() const { return groundLightMap_; }
-    const Vertex& GroundColourVertex() const {
-        return groundColourVertex_;
-    }  // a vertex with the colours of the ground
+    // A vertex with the colours of the ground.
+    const Vertex& GroundColourVertex() const { return groundColourVertex_; }
 
 private:
     struct OcclusionVolume {               // the space that an occluder hides from the camera
@@ -72,6 +72,7 @@ private:
 
     void Clear();
     static bool HasChanged(const StaticObject& object);
+    void UpdateObjects();
     void UpdateObject(StaticObject& object);
     static void RemoveFromBatch(StaticObject& object);
     bool NeedsNewBatch(const Lighting& lighting) const;

@@ -45,8 +45,15 @@ float OccludedFraction(const Pose& occluder, const glm::vec3& halfSize, const gl
     return overlap.x <= 0 || overlap.y <= 0 || overlap.z <= 0 ? 0 : overlap.x * overlap.y * overlap.z;
 }
 
-// Returns the fraction of the ambient light that reaches a point, from the fraction of the space around it
-// that is free. Even between occluders, some light remains.
+// Whether an occluder with this box may darken a surface on which the sphere rests.
+bool IsNear(const Aabb& box, const glm::vec3& sphereCentre) {
+    // The distance from the box along each axis, negative between its sides.
+    const glm::vec3 distances = glm::max(box.min - sphereCentre, sphereCentre - box.max);
+    return std::max({distances.x, distances.y, distances.z}) < kMaxOccluderDistance;
+}
+
+// Returns the fraction of the ambient light that reaches a point. `freeFraction` is the fraction of the space
+// around the point that no occluder fills. Even without free space, some light remains.
 float LimitOcclusion(float freeFraction) { return 1 - kMaxOcclusion * (1 - freeFraction); }
 
 // Converts between pixels of the ground's light map and positions in the world.
@@ -74,8 +81,8 @@ struct GroundPixels {
 };
 
 // Returns which fraction of the ambient light reaches each pixel of the ground. Occluders keep away as much
-// as they fill of a sphere that rests on the ground at the pixel. Some light always remains, because no place
-// is completely dark.
+// light as they fill of a sphere that rests on the ground at the pixel. Some light always remains, because no
+// place is completely dark.
 std::vector<float> GroundAmbientVisibility(const GroundPixels& ground,
                                            const std::vector<StaticGeometry::Occluder>& occluders) {
     std::vector<float> visibility(ground.PixelCount(), 1);  // for each pixel
@@ -94,7 +101,8 @@ std::vector<float> GroundAmbientVisibility(const GroundPixels& ground,
 }
 
 // Gives all pixels at the border of the light map the same light, without shade and point lights. All ground
-// outside the map gets the light of the border, so a lamp there would light the ground up to the horizon.
+// outside the map gets the light of the border, so a lamp at the border would light the ground up to the
+// horizon.
 void SetBorderLight(const GroundPixels& ground, const glm::vec3& borderLight, std::vector<glm::vec3>& light) {
     const int right = ground.size.x - 1, top = ground.size.y - 1;
     for (int x = 0; x <= right; ++x) light[ground.Index(x, 0)] = light[ground.Index(x, top)] = borderLight;
@@ -162,8 +170,8 @@ Aabb ShadowedRegion(const Aabb& mainRegion) {
 }
 
 // Returns the matrix of a view from straight above that is sheared: a point moves by `shear` for each metre
-// of its height. `area` is what the view covers at the height 0, and `low` and `high` are its lowest and
-// highest point.
+// of its height. `area` is what the view covers at the height 0. `low` and `high` are the lowest and the
+// highest point in view, in metres.
 glm::mat4 ShearedViewFromAbove(const Rect& area, const glm::vec2& shear, float low, float high) {
     // In clip space, all coordinates go from -1 to 1.
     const glm::vec2 scale = 2.0f / area.Size(), centre = (area.min + area.max) / 2.0f * scale;
@@ -174,7 +182,7 @@ glm::mat4 ShearedViewFromAbove(const Rect& area, const glm::vec2& shear, float l
     return {fromX, fromY, fromZ, translation};
 }
 
-// Returns the height at which most objects stand, in metres. Null without objects.
+// Returns the height at which most objects stand, in metres, or null without objects.
 std::optional<float> MostCommonBaseHeight(const std::vector<float>& baseHeights) {
     if (baseHeights.empty()) return std::nullopt;
     std::map<int, int> countByHeight;  // in decimetres
@@ -184,7 +192,7 @@ std::optional<float> MostCommonBaseHeight(const std::vector<float>& baseHeights)
     return static_cast<float>(mostObjects->first) / 10;
 }
 
-// Turns a baked vertex into one of a painted line. The shader draws distant lines wider, so it gets the
+// Turns a baked vertex into a vertex of a painted line. The shader draws distant lines wider, so it gets the
 // centre of the line, the direction to the vertex, and half the width in the fourth byte of the normal.
 void MakeLineVertex(const glm::vec3& toLineCentre, StaticGeometry::Vertex& vertex) {
     constexpr float kMaxHalfWidth = StaticGeometry::kMaxLineHalfWidth;
@@ -196,7 +204,7 @@ void MakeLineVertex(const glm::vec3& toLineCentre, StaticGeometry::Vertex& verte
 
 }  // namespace
 
-// Bakes the light of all objects. That takes long, so it is done on another thread than drawing.
+// Bakes the light of all objects. StaticBatch calls this on a thread of its own, because it takes long.
 StaticGeometry::StaticGeometry(std::vector<StaticObject> objects, Lighting lighting)
     : objects_(std::move(objects)), lighting_(std::move(lighting)) {
     for (StaticObject& object : objects_) AddOccluders(object);
@@ -275,7 +283,7 @@ glm::ivec2 StaticGeometry::OccluderGridCell(const glm::vec3& position) const {
 }
 
 // Adds each occluder to all cells in which it can darken surfaces, so that AmbientVisibility() only has to
-// look at those near a point. Large occluders would be in most cells, so they have a list of their own.
+// look at occluders near a point. Large occluders would be in most cells, so they have a list of their own.
 void StaticGeometry::BuildOccluderGrid() {
     const glm::ivec2 gridSize = OccluderGridSize();
     occluderGrid_.assign(static_cast<std::size_t>(gridSize.x * gridSize.y), {});
@@ -289,16 +297,16 @@ void StaticGeometry::BuildOccluderGrid() {
         const auto clampedCell = [&](const glm::vec3& position) {
             return glm::clamp(OccluderGridCell(position), glm::ivec2(0), gridSize - 1);
         };
-        const glm::ivec2 low = clampedCell(box.min - kMaxOccluderDistance);
-        const glm::ivec2 high = clampedCell(box.max + kMaxOccluderDistance);
-        for (int z = low.y; z <= high.y; ++z)
-            for (int x = low.x; x <= high.x; ++x)
+        const glm::ivec2 minCell = clampedCell(box.min - kMaxOccluderDistance);
+        const glm::ivec2 maxCell = clampedCell(box.max + kMaxOccluderDistance);
+        for (int z = minCell.y; z <= maxCell.y; ++z)
+            for (int x = minCell.x; x <= maxCell.x; ++x)
                 occluderGrid_[static_cast<std::size_t>(z * gridSize.x + x)].push_back(i);
     }
 }
 
-// Returns which fraction of the ambient light reaches a point. Other objects keep away as much as they fill
-// of a sphere that touches the surface at that point, but some light always remains.
+// Returns which fraction of the ambient light reaches a point. Other objects keep away as much light as they
+// fill of a sphere that rests on the surface at this point, but some light always remains.
 float StaticGeometry::AmbientVisibility(const StaticObject& object, const SurfacePoint& point) const {
     if (!lighting_.ambientOcclusion) return 1;
     const glm::vec3 sphereCentre = point.position + point.normal * kOcclusionRadius;
@@ -306,17 +314,15 @@ float StaticGeometry::AmbientVisibility(const StaticObject& object, const Surfac
     const auto darkenByOccluders = [&](const std::vector<std::uint32_t>& occluderIndices) {
         for (const std::uint32_t i : occluderIndices) {
             const auto& [firstOwn, ownCount] = object.occluders;
+            // The object's own occluders are right under its surface, and would darken all of it.
             const bool isOwnOccluder = i >= firstOwn && i < firstOwn + ownCount;
             if (isOwnOccluder) continue;
             const auto& [pose, halfSize, box] = occluders_[i];
-            // The distance from the box along each axis, negative between its sides.
-            const glm::vec3 distances = glm::max(box.min - sphereCentre, sphereCentre - box.max);
-            const bool isNear = std::max({distances.x, distances.y, distances.z}) < kMaxOccluderDistance;
-            if (isNear) visibility *= 1 - OccludedFraction(pose, halfSize, sphereCentre);
+            if (IsNear(box, sphereCentre)) visibility *= 1 - OccludedFraction(pose, halfSize, sphereCentre);
         }
     };
-    // Small occluders are in a grid, so that only those near the point are checked. Large ones would be in
-    // most of its cells, so they have a list of their own.
+    // Large occluders always count. Of the others, only those in the same cell of the grid are near the
+    // point.
     darkenByOccluders(largeOccluders_);
     const glm::ivec2 cell = OccluderGridCell(sphereCentre), gridSize = OccluderGridSize();
     const bool isInGrid = cell.x >= 0 && cell.y >= 0 && cell.x < gridSize.x && cell.y < gridSize.y;
@@ -326,8 +332,8 @@ float StaticGeometry::AmbientVisibility(const StaticObject& object, const Surfac
 
 // ---- baked light ----
 
-// Calculates the colour that a vertex has in a shadow, and what the sun adds to it outside shadows. In a
-// shadow, the ground gets its light from the light map, so there its vertices only have the surface's own
+// Calculates the colour that a vertex has in a shadow, and what the sun adds to this colour outside shadows.
+// The ground gets its light in shadows from the light map, so its vertices only have the surface's own
 // colour.
 StaticGeometry::Vertex StaticGeometry::BakeVertex(const StaticObject& object, const SurfacePoint& point,
                                                   SurfaceKind kind) const {
@@ -355,12 +361,14 @@ StaticGeometry::Vertex StaticGeometry::BakeVertex(const StaticObject& object, co
     return vertex;
 }
 
-// Bakes the light on the ground into a texture, because the ground is too large to have it in its vertices.
+// Bakes the light on the ground into a light map, because the vertices of the ground are too far apart to
+// store its light.
 void StaticGeometry::BakeGroundLightMap() {
     constexpr float kPixelSize = 0.3f;  // metres
     constexpr int kMaxSize = 1021;      // pixels; AvoidPowersOfTwo() adds up to two
     LightMap& map = groundLightMap_;
     map.area = {{mainRegion_.min.x, mainRegion_.min.z}, {mainRegion_.max.x, mainRegion_.max.z}};
+    // Some drivers compile shaders again for textures whose size is a power of two.
     const glm::ivec2 exactSize(map.area.Size() / kPixelSize);
     map.size = AvoidPowersOfTwo(glm::clamp(exactSize, glm::ivec2(1), glm::ivec2(kMaxSize)));
     const GroundPixels ground{map.area, map.size, groundHeight_.value_or(0)};

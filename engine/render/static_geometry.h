@@ -25,16 +25,16 @@ class StaticGeometry {
 public:
     struct Vertex {
         glm::vec3 position;
-        std::uint32_t normal;           // 0x00zzyyxx, signed bytes; for GroundLines see there
+        std::uint32_t normal;           // 0x00zzyyxx, signed bytes; different for GroundLines
         std::uint32_t colourInShadow;   // 0xbbggrr, half of the colour that the surface has inside a shadow
         std::uint32_t sunContribution;  // 0xbbggrr, half of what the sun adds where no shadow falls
     };
     enum SurfaceKind : int {
         SunFacing,
         Shaded,  // faces away from the sun, so the shadow map isn't needed
-        Ground,  // has its light in a light map, because the ground is too large to have it in vertices
+        Ground,  // has its light in a light map, because its vertices are too far apart
         // Lines painted on the ground. Their vertices lie on the centre of the line, and `normal` is the
-        // direction to the line's edge. Its fourth byte is the distance to the edge: 127 is
+        // direction to the line's edge. The fourth byte of `normal` is the distance to the edge: 127 means
         // kMaxLineHalfWidth.
         GroundLines
     };
@@ -45,8 +45,8 @@ public:
     struct LightMap {  // light on the ground
         Rect area;     // x and z in the world
         glm::ivec2 size{0, 0};
-        // The light on the ground, except for what the sun adds outside shadows. It is halved, so that values
-        // up to 2 fit into the ten bits of each colour channel.
+        // The light on the ground, except for what the sun adds outside shadows. The light is halved, so that
+        // values up to 2 fit into the ten bits of each colour channel.
         std::vector<std::uint32_t> pixels;
         bool isUniform = false;  // all pixels are the same, so that shaders needn't read the light map
     };
@@ -58,8 +58,9 @@ public:
     struct TriangleGroup {
         SurfaceKind surfaceKind;
         Range triangles;
-        glm::vec3 normal{0, 0, 0};   // common to all triangles; 0 if there is none
-        float minEyeDistance = 0;    // below this distance along `normal`, the camera is behind all triangles
+        glm::vec3 normal{0, 0, 0};  // of all triangles; 0 if their normals differ
+        // If the camera's position along `normal` is lower than this, the camera is behind all triangles.
+        float minEyeDistance = 0;
         float detailHeight = 0;      // metres by which a detail stands out from its surface; 0 for all others
         bool isDetailFront = false;  // the side of the detail that is parallel to the surface below
         glm::vec3 detailCentre{0, 0, 0};
@@ -75,14 +76,14 @@ public:
         int layer = 0;
         bool isShown = true;
         Aabb box;
-        std::array<std::vector<TriangleGroup>, 3> groupsByLod;  // see Quality::LodAt
+        std::array<std::vector<TriangleGroup>, 3> groupsByLod;  // full, low and lowest detail
         Range occluders;
     };
 
     struct Occluder {  // hides what is behind it, and darkens surfaces close to it
         Pose pose;
         glm::vec3 halfSize;
-        Aabb box;  // around it, in the world
+        Aabb box;  // the bounding box in the world
     };
 
     StaticGeometry() = default;
@@ -103,24 +104,26 @@ private:
     // Details are ribs, handles and the like on a larger surface. A rib on a wall is a flat box: its front is
     // parallel to the wall, and its narrow sides are as wide as the rib stands out.
     enum DetailPart : std::size_t { NoDetail, DetailSide, DetailFront, kDetailParts };
-    // The six sides of a box along the object's axes, and a seventh value for triangles on none of them.
-    static constexpr std::size_t kFacingSides = 7;
-    // Triangles with the same surface kind, detail part and facing side are culled together.
+    // The six sides of a box along the object's axes, and a seventh value for triangles that are parallel to
+    // none of them.
+    static constexpr std::size_t kBoxSides = 7;
+    // Triangles with the same surface kind, detail part and box side are culled together.
     struct CullingKey {
         SurfaceKind surfaceKind;
         DetailPart detailPart = NoDetail;
-        std::size_t facingSide;  // the side of the object's box that has the triangle's normal
-        float detailHeight = 0;  // metres; 0 unless it is the side of a detail
+        std::size_t boxSide;     // the side of the object's box that has the triangle's normal
+        float detailHeight = 0;  // metres; 0 unless the triangle is on the side of a detail
     };
-    struct MeshPolygon {         // a triangle of a mesh, or two that are the halves of a rectangle
+    struct MeshPiece {           // a triangle of a mesh, or two that are the halves of a rectangle
         std::size_t firstIndex;  // in the mesh's list of triangles
-        bool isRectangle;
-        bool isDecoration;
+        bool isRectangle;        // whether it has two triangles, which are divided together
+        bool isDecoration;       // whether it is a rib, handle or sign on the main surface
         CullingKey key;
     };
     struct Triangles {  // indices in vertices_
         std::vector<std::uint32_t> mainIndices;
-        std::vector<std::uint32_t> decorationIndices;  // not drawn at the lowest level of detail
+        // Decorations are ribs, handles or signs on the main surface. The lowest level of detail has none.
+        std::vector<std::uint32_t> decorationIndices;
     };
     struct GroupKey {              // triangles with the same key are culled together
         int cellX = 0, cellZ = 0;  // in a grid
@@ -128,9 +131,13 @@ private:
         auto operator<=>(const GroupKey&) const = default;
     };
     struct Surface {  // all triangles of an object, sorted by their CullingKey
-        std::array<std::array<std::array<Triangles, kFacingSides>, kSurfaceKinds>, kDetailParts> triangles;
-        float maxDetailHeight = 0;                        // metres
-        std::optional<std::uint32_t> groundColourVertex;  // a vertex on the ground, if there is any
+        std::array<std::array<std::array<Triangles, kBoxSides>, kSurfaceKinds>, kDetailParts> triangles;
+        float maxDetailHeight = 0;                             // metres
+        std::optional<std::uint32_t> groundColourVertexIndex;  // of a vertex on the ground, if there is any
+
+        Triangles& TrianglesOf(const CullingKey& key) {
+            return triangles[key.detailPart][key.surfaceKind][key.boxSide];
+        }
     };
 
     void AddOccluders(StaticObject& object);
@@ -148,24 +155,26 @@ private:
     Surface BuildSurface(const StaticObject& object, bool isLowLod);
     bool IsDividedAsRectangle(const std::vector<std::uint32_t>& indices, std::size_t first,
                               SurfaceKind kind) const;
-    std::vector<MeshPolygon> ListPolygons(const StaticObject& object, const std::vector<SurfacePoint>& points,
+    std::vector<MeshPiece> ListMeshPieces(const StaticObject& object, const std::vector<SurfacePoint>& points,
                                           bool isLowLod) const;
     std::optional<CullingKey> FindCullingKey(const std::vector<SurfacePoint>& points,
                                              const std::array<std::uint32_t, 3>& triangle,
                                              const glm::quat& objectRotation, bool isDecoration,
                                              const Colour& mainColour) const;
-    std::optional<SurfaceKind> FindSurfaceKind(const SurfacePoint& vertex, float triangleSize) const;
+    std::optional<SurfaceKind> FindSurfaceKind(const SurfacePoint& vertex, float twoSidesLength) const;
     void BakeTriangles(const StaticObject& object, SurfaceKind kind,
                        const std::vector<std::array<std::uint32_t, 3>>& triangles,
                        std::vector<SurfacePoint>& points, std::vector<std::uint32_t>& vertexIndices);
     std::uint32_t VertexIndex(const StaticObject& object, SurfacePoint& point, SurfaceKind kind);
     void AddDetailPart(StaticObject& object, bool isLowLod, DetailPart detailPart, Surface& surface);
-    void AddFacingSide(StaticObject& object, bool isLowLod, std::size_t facingSide,
-                       TriangleGroup groupTemplate, Triangles& triangles);
+    static void SetDetailPart(float width, bool hasMainColour, CullingKey& key);
+    void AddTrianglesOfBoxSide(StaticObject& object, bool isLowLod, std::size_t boxSide,
+                               TriangleGroup groupTemplate, Triangles& triangles);
     void SetCullingPlane(TriangleGroup& group, const glm::vec3& normal, const Triangles& triangles) const;
     void SortOutermostFirst(const glm::vec3& normal, std::vector<std::uint32_t>& triangles) const;
     void DivideIntoGroups(StaticObject& object, bool isLowLod, const TriangleGroup& groupTemplate,
                           const Triangles& triangles);
+    std::map<GroupKey, Triangles> ChooseGroups(const Triangles& triangles, bool isDetail, bool isLarge) const;
     std::map<GroupKey, Triangles> SortByGroup(const Triangles& triangles, float cellSize,
                                               bool separatesNormals) const;
     Range StoreTriangles(const Triangles& triangles);
@@ -173,8 +182,10 @@ private:
                           const Triangles& triangles);
     Aabb BoundsOf(const Range& triangles) const;
     void SetDetailCulling(TriangleGroup& group) const;
+    float WidestTriangle(const Range& triangles) const;
 
-    // Indices of occluders, for each cell of the region. Large ones aren't in the grid.
+    // The indices of the occluders that may darken surfaces in each cell of the main region. Large occluders
+    // would be in most cells, so they have a list of their own.
     std::vector<std::vector<std::uint32_t>> occluderGrid_;
     std::vector<std::uint32_t> largeOccluders_;
     Aabb mainRegion_;  // where most objects are

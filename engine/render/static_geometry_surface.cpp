@@ -10,8 +10,10 @@ namespace engine {
 
 namespace {
 
-constexpr std::size_t kNoFacingSide =
-    6;  // for triangles that aren't parallel to any side of the object's box
+// For triangles that aren't parallel to any side of the object's box.
+constexpr std::size_t kNoBoxSide = 6;
+// Metres. Large objects and details are divided into groups by the cells of a grid.
+constexpr float kLargeObjectCell = 20, kDetailCell = 1;
 
 bool IsGround(StaticGeometry::SurfaceKind kind) {
     return kind == StaticGeometry::Ground || kind == StaticGeometry::GroundLines;
@@ -24,30 +26,30 @@ glm::vec3 UnpackNormal(std::uint32_t normal) {
     return {axis(0), axis(8), axis(16)};
 }
 
-// Returns the height of a triangle above its longest side.
+// Returns the width of a triangle, which is its height above the longest side.
 float TriangleWidth(const glm::vec3& a, const glm::vec3& b, const glm::vec3& c) {
     const float longestSide = std::max({glm::distance(a, b), glm::distance(b, c), glm::distance(c, a)});
     return glm::length(glm::cross(b - a, c - a)) / std::max(longestSide, 1e-3f);
 }
 
 // Returns which side of a box along the object's axes has this normal, as a number from 0 to 5: twice the
-// axis, and 1 more if the normal points along it. Returns kNoFacingSide if no side has it.
-std::size_t FacingSideOf(const glm::vec3& normal, const glm::quat& objectRotation) {
+// axis, and 1 more if the normal points along it. Returns kNoBoxSide if no side has it.
+std::size_t BoxSideOf(const glm::vec3& normal, const glm::quat& objectRotation) {
     const glm::vec3 local = glm::inverse(objectRotation) * normal;
     for (int axis = 0; axis < 3; ++axis)
         if (std::abs(local[axis]) > 0.99999f) return static_cast<std::size_t>(axis * 2 + (local[axis] > 0));
-    return kNoFacingSide;
+    return kNoBoxSide;
 }
 
-// Returns the normal of a side of the object's box. This is the reverse of FacingSideOf().
-glm::vec3 NormalOf(std::size_t facingSide, const glm::quat& objectRotation) {
+// Returns the normal of a side of the object's box. This is the reverse of BoxSideOf().
+glm::vec3 NormalOf(std::size_t boxSide, const glm::quat& objectRotation) {
     glm::vec3 local(0);
-    local[static_cast<int>(facingSide / 2)] = facingSide % 2 ? 1 : -1;
+    local[static_cast<int>(boxSide / 2)] = boxSide % 2 ? 1 : -1;
     return objectRotation * local;
 }
 
-// Whether the triangle at `first` and the next one are the halves of a rectangle, and not part of a larger
-// polygon. The triangles of a polygon all begin with the same vertex.
+// Whether the triangle at `first` and the next one are the halves of a rectangle, and not a part of a polygon
+// with more triangles. All triangles of a polygon begin with the same vertex.
 bool IsRectangle(const std::vector<std::uint32_t>& indices, std::size_t first) {
     const std::size_t second = first + 3, third = first + 6;
     return third <= indices.size() && indices[second] == indices[first] &&
@@ -55,11 +57,11 @@ bool IsRectangle(const std::vector<std::uint32_t>& indices, std::size_t first) {
            (third == indices.size() || indices[third] != indices[first]);
 }
 
-// Divides the triangle at `first` into parts, so that the light, which is baked per vertex, changes evenly.
-// If `isRectangle` is set, the next triangle belongs to the same rectangle, and is divided with it.
-std::vector<Subdivider::Triangle> DivideTriangle(Subdivider& subdivider,
-                                                 const std::vector<std::uint32_t>& indices, std::size_t first,
-                                                 bool isRectangle, bool isMirrored, bool isGround) {
+// Divides the triangle at `first` into parts between whose vertices the baked light changes evenly. If
+// `isRectangle` is set, the next triangle is the other half of a rectangle, and both are divided together.
+std::vector<Subdivider::Triangle> DividePiece(Subdivider& subdivider,
+                                              const std::vector<std::uint32_t>& indices, std::size_t first,
+                                              bool isRectangle, bool isMirrored, bool isGround) {
     const Subdivider::Triangle triangle{indices[first], indices[first + 1], indices[first + 2]};
     std::vector<Subdivider::Triangle> parts{triangle};
     if (isRectangle)
@@ -82,14 +84,16 @@ void AppendTriangle(const std::vector<std::uint32_t>& indices, std::size_t first
 void StaticGeometry::AddSurface(StaticObject& object, bool isLowLod) {
     const bool hasOnlyFullDetail = object.mesh->lowDetailIndices.empty();
     if (isLowLod && hasOnlyFullDetail) {
-        object.groupsByLod[1] = object.groupsByLod[2] = object.groupsByLod[0];
+        auto& [fullDetail, lowDetail, lowestDetail] = object.groupsByLod;
+        lowDetail = lowestDetail = fullDetail;
         return;
     }
     Surface surface = BuildSurface(object, isLowLod);
     const bool isLarge = std::max(object.box.Size().x, object.box.Size().z) > kLargeSize;
-    // Shaders take the colours of the ground from a single vertex. It belongs to a large object, because a
-    // small one, such as a carpet, can have another colour than the rest of the ground.
-    if (isLarge && surface.groundColourVertex) groundColourVertex_ = vertices_[*surface.groundColourVertex];
+    // Shaders take the colours of the ground from a single vertex. This vertex belongs to a large object,
+    // because a small one, such as a carpet, can have another colour than the rest of the ground.
+    if (isLarge && surface.groundColourVertexIndex)
+        groundColourVertex_ = vertices_[*surface.groundColourVertexIndex];
     // Details are drawn first, because they hide the surface that they lie on.
     for (const DetailPart detailPart : {DetailFront, DetailSide, NoDetail})
         AddDetailPart(object, isLowLod, detailPart, surface);
@@ -99,23 +103,24 @@ void StaticGeometry::AddSurface(StaticObject& object, bool isLowLod) {
 void StaticGeometry::AddDetailPart(StaticObject& object, bool isLowLod, DetailPart detailPart,
                                    Surface& surface) {
     for (const SurfaceKind kind : {GroundLines, Ground, Shaded, SunFacing})
-        for (std::size_t facingSide = kFacingSides; facingSide-- > 0;) {
-            Triangles& triangles = surface.triangles[detailPart][kind][facingSide];
+        for (std::size_t boxSide = kBoxSides; boxSide-- > 0;) {
+            Triangles& triangles = surface.triangles[detailPart][kind][boxSide];
             if (triangles.mainIndices.empty() && triangles.decorationIndices.empty()) continue;
             TriangleGroup groupTemplate{.surfaceKind = kind, .triangles = {}};
             groupTemplate.detailHeight = detailPart == NoDetail ? 0 : surface.maxDetailHeight;
             groupTemplate.isDetailFront = detailPart == DetailFront;
-            AddFacingSide(object, isLowLod, facingSide, groupTemplate, triangles);
+            AddTrianglesOfBoxSide(object, isLowLod, boxSide, groupTemplate, triangles);
         }
 }
 
-// Adds the triangles that are parallel to one side of the object's box, or to none of them. `groupTemplate`
-// is what their groups have in common.
-void StaticGeometry::AddFacingSide(StaticObject& object, bool isLowLod, std::size_t facingSide,
-                                   TriangleGroup groupTemplate, Triangles& triangles) {
-    if (facingSide != kNoFacingSide) {
-        const glm::vec3 normal = NormalOf(facingSide, object.pose.rotation);
-        SetCullingPlane(groupTemplate, normal, triangles);
+// Adds the triangles that are parallel to one side of the object's box, or, with kNoBoxSide, to none of them.
+// `groupTemplate` is what their groups have in common.
+void StaticGeometry::AddTrianglesOfBoxSide(StaticObject& object, bool isLowLod, std::size_t boxSide,
+                                           TriangleGroup groupTemplate, Triangles& triangles) {
+    if (boxSide != kNoBoxSide) {
+        const glm::vec3 normal = NormalOf(boxSide, object.pose.rotation);
+        SetCullingPlane(groupTemplate, normal, triangles);  // saves drawing triangles that face away
+        // The triangles of the ground all lie at the same height.
         const bool canHideEachOther = !IsGround(groupTemplate.surfaceKind);
         if (canHideEachOther) {  // the graphics card skips pixels that are hidden by earlier ones
             SortOutermostFirst(normal, triangles.mainIndices);
@@ -134,34 +139,34 @@ StaticGeometry::Surface StaticGeometry::BuildSurface(const StaticObject& object,
     const bool isMirrored = scale.x * scale.y * scale.z < 0;
     Subdivider subdivider(object, lighting_, mainRegion_, isLowLod);
     Surface surface;
-    for (const MeshPolygon& polygon : ListPolygons(object, subdivider.points, isLowLod)) {
-        const auto& [surfaceKind, detailPart, facingSide, detailHeight] = polygon.key;
-        const auto dividedTriangles = DivideTriangle(subdivider, indices, polygon.firstIndex,
-                                                     polygon.isRectangle, isMirrored, IsGround(surfaceKind));
-        Triangles& triangles = surface.triangles[detailPart][surfaceKind][facingSide];
+    for (const MeshPiece& piece : ListMeshPieces(object, subdivider.points, isLowLod)) {
+        const SurfaceKind surfaceKind = piece.key.surfaceKind;
+        const auto dividedTriangles = DividePiece(subdivider, indices, piece.firstIndex, piece.isRectangle,
+                                                  isMirrored, IsGround(surfaceKind));
+        Triangles& triangles = surface.TrianglesOf(piece.key);
         std::vector<std::uint32_t>& vertexIndices =
-            polygon.isDecoration ? triangles.decorationIndices : triangles.mainIndices;
+            piece.isDecoration ? triangles.decorationIndices : triangles.mainIndices;
         BakeTriangles(object, surfaceKind, dividedTriangles, subdivider.points, vertexIndices);
-        surface.maxDetailHeight = std::max(surface.maxDetailHeight, detailHeight);
+        surface.maxDetailHeight = std::max(surface.maxDetailHeight, piece.key.detailHeight);
         // Shaders take the colours of the ground from one of its vertices, no matter which.
-        if (surfaceKind == Ground) surface.groundColourVertex = vertexIndices.back();
+        if (surfaceKind == Ground) surface.groundColourVertexIndex = vertexIndices.back();
     }
     return surface;
 }
 
 // Whether the triangle at `first` and the next one are halves of a rectangle that Subdivider divides as a
-// whole. It separates strips along the rectangle's edges, because ambient occlusion darkens them. Without
-// ambient occlusion, and on the ground, which has a light map, single triangles are enough.
+// whole. Subdivider separates strips along the rectangle's edges, because ambient occlusion darkens them.
+// Without ambient occlusion, and on the ground, which has a light map, single triangles are enough.
 bool StaticGeometry::IsDividedAsRectangle(const std::vector<std::uint32_t>& indices, std::size_t first,
                                           SurfaceKind kind) const {
     const bool hasDarkEdges = !IsGround(kind) && lighting_.ambientOcclusion;
     return hasDarkEdges && IsRectangle(indices, first);
 }
 
-// Lists the triangles of an object's mesh that can be seen. Each has a key, which says with which others it
-// is culled: those of the same surface kind that face the same side. `points` are the mesh's vertices in the
-// world.
-std::vector<StaticGeometry::MeshPolygon> StaticGeometry::ListPolygons(const StaticObject& object,
+// Lists the triangles of an object's mesh that can be seen. The two halves of a rectangle are one piece,
+// because its dark edges can only be separated from the whole rectangle. The key of each piece says with
+// which others it is culled. `points` are the mesh's vertices in the world.
+std::vector<StaticGeometry::MeshPiece> StaticGeometry::ListMeshPieces(const StaticObject& object,
                                                                       const std::vector<SurfacePoint>& points,
                                                                       bool isLowLod) const {
     const Mesh& mesh = *object.mesh;
@@ -169,11 +174,11 @@ std::vector<StaticGeometry::MeshPolygon> StaticGeometry::ListPolygons(const Stat
     // In the mesh, the triangles of decorations, such as ribs and handles, come last.
     const std::size_t firstDecorationIndex =
         isLowLod ? mesh.distantIndexCount : indices.size() - mesh.decorationIndexCount;
-    std::vector<MeshPolygon> polygons;
+    std::vector<MeshPiece> pieces;
     std::size_t first = 0;
     while (first < indices.size()) {
         const bool isDecoration = first >= firstDecorationIndex;
-        const Colour& mainColour = points[indices[0]].colour;
+        const Colour& mainColour = points[indices[0]].colour;  // the main surface comes first in the mesh
         const auto key = FindCullingKey(points, {indices[first], indices[first + 1], indices[first + 2]},
                                         object.pose.rotation, isDecoration, mainColour);
         if (!key) {  // the triangle can't be seen
@@ -183,11 +188,11 @@ std::vector<StaticGeometry::MeshPolygon> StaticGeometry::ListPolygons(const Stat
         const bool isNextDecoration = first + 3 >= firstDecorationIndex;
         const bool isRectangle =
             isDecoration == isNextDecoration && IsDividedAsRectangle(indices, first, key->surfaceKind);
-        polygons.push_back(
+        pieces.push_back(
             {.firstIndex = first, .isRectangle = isRectangle, .isDecoration = isDecoration, .key = *key});
         first += isRectangle ? 6 : 3;
     }
-    return polygons;
+    return pieces;
 }
 
 // Bakes the light of triangles, whose corners are indices in `points`. Appends the indices of the baked
@@ -201,47 +206,51 @@ void StaticGeometry::BakeTriangles(const StaticObject& object, SurfaceKind kind,
             vertexIndices.push_back(VertexIndex(object, points[corner], kind));
 }
 
-// Decides with which other triangles a triangle is culled. Details, such as ribs on a wall, aren't drawn from
-// afar, so they have keys of their own: one for their narrow sides, and one for their fronts. A front in
-// another colour than the wall would be missed from afar, so it doesn't count as a detail. Returns null for
-// triangles that can't be seen.
+// Decides with which other triangles a triangle is culled: those of the same surface kind that are parallel
+// to the same side of the object's box. Details have keys of their own, because they aren't drawn from afar.
+// Returns null for triangles that can't be seen.
 std::optional<StaticGeometry::CullingKey> StaticGeometry::FindCullingKey(
     const std::vector<SurfacePoint>& points, const std::array<std::uint32_t, 3>& triangle,
     const glm::quat& objectRotation, bool isDecoration, const Colour& mainColour) const {
-    constexpr float kMaxDetailHeight = 0.25f;  // metres
     const SurfacePoint& first = points[triangle[0]];
     const glm::vec3 &a = first.position, &b = points[triangle[1]].position, &c = points[triangle[2]].position;
-    const float triangleSize = glm::distance(a, b) + glm::distance(a, c);
-    const auto kind = FindSurfaceKind(first, triangleSize);
+    const float twoSidesLength = glm::distance(a, b) + glm::distance(a, c);
+    const auto kind = FindSurfaceKind(first, twoSidesLength);
     if (!kind) return std::nullopt;
-    // Triangles that face the same side of the object's box are culled together when the camera is behind
-    // them.
-    CullingKey key{.surfaceKind = *kind, .facingSide = FacingSideOf(first.normal, objectRotation)};
-    if (!isDecoration || IsGround(*kind)) return key;
-    const float width = TriangleWidth(a, b, c);
+    CullingKey key{.surfaceKind = *kind, .boxSide = BoxSideOf(first.normal, objectRotation)};
+    const bool canBeDetail = isDecoration && !IsGround(*kind);  // only decorations stand out from a surface
+    if (canBeDetail) SetDetailPart(TriangleWidth(a, b, c), first.colour == mainColour, key);
+    return key;
+}
+
+// Decides whether a triangle of a decoration, such as a rib on a wall, belongs to a detail: to one of its
+// narrow sides or to its front. A front in another colour than the wall would be missed from afar, so it is
+// no detail.
+void StaticGeometry::SetDetailPart(float width, bool hasMainColour, CullingKey& key) {
+    constexpr float kMaxDetailHeight = 0.25f;  // metres
     if (width < kMaxDetailHeight) {
         key.detailPart = DetailSide;
         key.detailHeight = width;  // the narrow side of a rib is as wide as the rib is high
-    } else if (key.facingSide != kNoFacingSide && first.colour == mainColour) {
+    } else if (key.boxSide != kNoBoxSide && hasMainColour) {
         key.detailPart = DetailFront;
     }
-    return key;
 }
 
 // Decides which kind of surface a triangle belongs to: the ground, a line painted on it, or another surface
 // that faces the sun or is shaded. Returns null for surfaces that face down onto the ground, because nobody
-// can see them. `triangleSize` is the sum of two sides, in metres.
+// can see them. `twoSidesLength` is the length of two of the triangle's sides together, in metres.
 std::optional<StaticGeometry::SurfaceKind> StaticGeometry::FindSurfaceKind(const SurfacePoint& vertex,
-                                                                           float triangleSize) const {
-    constexpr float kPaintHeight = 0.1f;  // metres above the ground where lines are painted
-    constexpr float kMinSeaSize =
-        kLargeSize * 2;  // metres; below the ground, only the sea has such large triangles
+                                                                           float twoSidesLength) const {
+    // Surfaces up to this many metres above or below the ground belong to it, such as lines painted on it.
+    constexpr float kGroundTolerance = 0.1f;
+    // Metres. Below the ground, only the sea has such large triangles.
+    constexpr float kMinSeaSize = kLargeSize * 2;
     const float heightAboveGround = vertex.position.y - groundHeight_.value_or(0);
-    if (groundHeight_ && heightAboveGround < kPaintHeight) {
+    if (groundHeight_ && heightAboveGround < kGroundTolerance) {
         const bool facesDown = vertex.normal.y < -0.99f, facesUp = vertex.normal.y > 0.99f;
         if (facesDown) return std::nullopt;
-        const bool isSea = triangleSize > kMinSeaSize;  // which is far below, but also counts as ground
-        const bool isGround = heightAboveGround > -kPaintHeight || isSea;
+        const bool isSea = twoSidesLength > kMinSeaSize;  // the sea is far below, but also counts as ground
+        const bool isGround = heightAboveGround > -kGroundTolerance || isSea;
         if (facesUp && isGround) return vertex.IsOnPaintedLine() ? GroundLines : Ground;
     }
     const bool facesSun = glm::dot(vertex.normal, lighting_.directionToSun) > 0.01f;
@@ -257,8 +266,8 @@ std::uint32_t StaticGeometry::VertexIndex(const StaticObject& object, SurfacePoi
     return point.vertexIndex;
 }
 
-// Sets the plane by which StaticBatch culls a group whose triangles all have the same normal. The camera is
-// behind all triangles if it is behind the innermost one.
+// Sets the plane by which StaticBatch culls a group whose triangles all have the same normal. A camera behind
+// this plane, which is that of the innermost triangle, sees none of the triangles.
 void StaticGeometry::SetCullingPlane(TriangleGroup& group, const glm::vec3& normal,
                                      const Triangles& triangles) const {
     group.normal = normal;
@@ -282,24 +291,14 @@ void StaticGeometry::SortOutermostFirst(const glm::vec3& normal,
         end = std::copy_n(unsorted.begin() + static_cast<long>(i), 3, end);
 }
 
-// Divides triangles into groups that can be culled one by one. Each group is a copy of `groupTemplate` with
-// its own triangles.
+// Divides triangles into groups that can be culled one by one, and adds these to the object. Each group is a
+// copy of `groupTemplate` with its own triangles.
 void StaticGeometry::DivideIntoGroups(StaticObject& object, bool isLowLod, const TriangleGroup& groupTemplate,
                                       const Triangles& triangles) {
-    constexpr float kLargeObjectCell = 20, kDetailCell = 1;  // metres
-    constexpr float kMinDividedSize =
-        1.5f * kLargeObjectCell;  // metres; smaller objects are culled as a whole
+    constexpr float kMinDividedSize = 1.5f * kLargeObjectCell;  // smaller objects are culled as a whole
     const bool isDetail = groupTemplate.detailHeight > 0;
     const bool isLarge = !isDetail && std::max(object.box.Size().x, object.box.Size().z) > kMinDividedSize;
-    std::map<GroupKey, Triangles> trianglesByGroup;
-    if (isDetail)  // small cells and separate normals, so that each rib has groups of its own
-        trianglesByGroup = SortByGroup(triangles, kDetailCell, /*separatesNormals=*/true);
-    else if (isLarge)  // a camera sees only few cells of a large object
-        trianglesByGroup = SortByGroup(triangles, kLargeObjectCell, /*separatesNormals=*/false);
-    else
-        trianglesByGroup[GroupKey()] = triangles;
-
-    for (const auto& [key, groupTriangles] : trianglesByGroup) {
+    for (const auto& [key, groupTriangles] : ChooseGroups(triangles, isDetail, isLarge)) {
         TriangleGroup group = groupTemplate;
         group.triangles = StoreTriangles(groupTriangles);
         if (isDetail) SetDetailCulling(group);
@@ -312,8 +311,23 @@ void StaticGeometry::DivideIntoGroups(StaticObject& object, bool isLowLod, const
     }
 }
 
-// Sorts triangles into groups, which are culled one by one. The triangles of a group have their first vertex
-// in the same cell of a grid. With `separatesNormals`, they also have the same normal.
+// Decides which triangles are culled together: those in the same cell of a grid for details and large
+// objects, and all triangles for other objects.
+std::map<StaticGeometry::GroupKey, StaticGeometry::Triangles> StaticGeometry::ChooseGroups(
+    const Triangles& triangles, bool isDetail, bool isLarge) const {
+    if (isDetail)  // small cells and separate normals, so that each side of a rib has a group of its own
+        return SortByGroup(triangles, kDetailCell, /*separatesNormals=*/true);
+    if (isLarge)  // a camera sees only few cells of a large object
+        return SortByGroup(triangles, kLargeObjectCell, /*separatesNormals=*/false);
+    std::map<GroupKey, Triangles> singleGroup;
+    singleGroup[GroupKey()] = triangles;
+    return singleGroup;
+}
+
+// Sorts triangles into groups by the cell of a grid in which their first vertex lies. The cells are columns
+// without a limit in height, because worlds are much wider than high. With `separatesNormals`, the triangles
+// of a group also have the same normal, from which StaticBatch::ApparentHeight() calculates how large a
+// detail looks.
 std::map<StaticGeometry::GroupKey, StaticGeometry::Triangles> StaticGeometry::SortByGroup(
     const Triangles& triangles, float cellSize, bool separatesNormals) const {
     const auto keyOf = [&](std::uint32_t firstVertex) -> GroupKey {
@@ -341,16 +355,17 @@ StaticGeometry::Range StaticGeometry::StoreTriangles(const Triangles& triangles)
     return range;
 }
 
-// Adds a group to the object's level of detail 0 or 1. The lowest level, 2, is like 1 without the
-// decorations.
+// Adds a group to the object's full or low level of detail. The lowest level is like the low one without
+// decorations, which StoreTriangles() has stored first.
 void StaticGeometry::AddToLods(StaticObject& object, bool isLowLod, TriangleGroup group,
                                const Triangles& triangles) {
-    object.groupsByLod[isLowLod].push_back(group);
+    auto& [fullDetail, lowDetail, lowestDetail] = object.groupsByLod;
+    (isLowLod ? lowDetail : fullDetail).push_back(group);
     if (!isLowLod || triangles.mainIndices.empty()) return;
     const auto decorationIndices = static_cast<std::uint32_t>(triangles.decorationIndices.size());
     group.triangles.first += decorationIndices;
     group.triangles.count -= decorationIndices;
-    object.groupsByLod[2].push_back(group);
+    lowestDetail.push_back(group);
 }
 
 Aabb StaticGeometry::BoundsOf(const Range& triangles) const {
@@ -361,22 +376,27 @@ Aabb StaticGeometry::BoundsOf(const Range& triangles) const {
     return box;
 }
 
-// Sets how a detail, such as a rib on a wall, is culled: it isn't drawn if it would look less than a pixel
-// high, or half a pixel with multisampling, see StaticBatch::ApparentHeight(). The narrow sides of a rib are
-// as wide as the rib stands out from the wall, which is its height. Its front doesn't show that, so the group
-// of a front keeps the height of the object's highest detail.
+// Sets how a detail, such as a rib on a wall, is culled: it isn't drawn if it would look too small, see
+// StaticBatch::ApparentHeight(). The height of a rib above the wall is the width of its narrow sides. The
+// front of a rib doesn't show this height, so the group of a front keeps that of the object's highest detail.
 void StaticGeometry::SetDetailCulling(TriangleGroup& group) const {
     group.detailCentre = BoundsOf(group.triangles).Centre();
     group.normal = UnpackNormal(vertices_[indices_[group.triangles.first]].normal);
-    group.minEyeDistance = -1e30f;  // details are only culled by their apparent height
-    if (group.isDetailFront) return;
-    group.detailHeight = 0;
-    for (std::uint32_t i = 0; i < group.triangles.count; i += 3) {
-        const std::uint32_t* const triangle = &indices_[group.triangles.first + i];
+    constexpr float kNoLimit = -1e30f;
+    group.minEyeDistance = kNoLimit;  // details are only culled by their apparent height
+    if (!group.isDetailFront) group.detailHeight = WidestTriangle(group.triangles);
+}
+
+// Returns the width of the widest triangle, in metres.
+float StaticGeometry::WidestTriangle(const Range& triangles) const {
+    float widest = 0;
+    for (std::uint32_t i = 0; i < triangles.count; i += 3) {
+        const std::uint32_t* const triangle = &indices_[triangles.first + i];
         const float width = TriangleWidth(vertices_[triangle[0]].position, vertices_[triangle[1]].position,
                                           vertices_[triangle[2]].position);
-        group.detailHeight = std::max(group.detailHeight, width);
+        widest = std::max(widest, width);
     }
+    return widest;
 }
 
 }  // namespace engine

@@ -8,14 +8,14 @@ namespace engine {
 
 namespace {
 
-// Returns where the line between two points is closest to a third one: 0 is the first point, 1 the second.
+// Returns where the line from one point to another is closest to `point`: 0 means at `from`, and 1 at `to`.
 float NearestFraction(const glm::vec3& from, const glm::vec3& to, const glm::vec3& point) {
     const glm::vec3 line = to - from;
     return Clamp01(glm::dot(point - from, line) / std::max(glm::dot(line, line), 1e-9f));
 }
 
 // Returns where the lines of a grid cross an edge of a rectangle, as fractions of its length, with both ends.
-// Long edges are cut close to each end, short ones not at all.
+// Long edges are crossed close to each end, short edges only at the ends.
 std::vector<float> GridLinePositions(float length) {
     constexpr float kStripWidth = 1.1f;  // metres
     if (length < 4 * kStripWidth) return {0, 1};
@@ -36,8 +36,8 @@ std::vector<Subdivider::Triangle> GridTriangles(const std::vector<std::uint32_t>
     return triangles;
 }
 
-// Returns which corner of a rectangle is at this position. Its corners follow each other around it: {0, 0},
-// {1, 0}, {1, 1} and {0, 1}.
+// Returns the index of a rectangle's corner. `u` and `v` are 0 or 1. The corners are in order around the
+// rectangle: {0, 0}, {1, 0}, {1, 1} and {0, 1}.
 std::size_t CornerAt(float u, float v) {
     if (v == 0) return u == 0 ? 0 : 1;
     return u == 0 ? 3 : 2;
@@ -72,8 +72,8 @@ std::vector<Subdivider::Triangle> Subdivider::Subdivide(const std::vector<Triang
     return parts;
 }
 
-// Returns the longest edge of a triangle among those that must be divided: 0 starts at the first corner, 1 at
-// the second, and 2 at the third. Null if no edge must be divided.
+// Returns the longest edge of a triangle that must be divided, or null if there is none. Edge 0 starts at the
+// first corner, 1 at the second, and 2 at the third.
 std::optional<std::size_t> Subdivider::FindEdgeToDivide(const Triangle& triangle) const {
     std::optional<std::size_t> edgeToDivide;
     float longest = 0;
@@ -89,11 +89,11 @@ std::optional<std::size_t> Subdivider::FindEdgeToDivide(const Triangle& triangle
     return edgeToDivide;
 }
 
-// Returns the point in the middle of an edge. The triangles on both sides of the edge share it, so that no
-// gap opens between them.
+// Returns the point in the middle of an edge. The triangles on both sides of the edge share this point, so
+// that no gap opens between them.
 std::uint32_t Subdivider::MidpointOf(std::uint32_t from, std::uint32_t to) {
     const auto [entry, isNew] = midpoints_.try_emplace(std::minmax(from, to));
-    if (isNew) entry->second = AddPoint(from, (points[from].position + points[to].position) / 2.0f);
+    if (isNew) entry->second = AddPointLike(from, (points[from].position + points[to].position) / 2.0f);
     return entry->second;
 }
 
@@ -129,14 +129,14 @@ std::vector<Subdivider::Triangle> Subdivider::SubdivideNearEdges(const Rectangle
             } else {
                 const glm::vec3 position =
                     glm::mix(glm::mix(corners[0], corners[1], u), glm::mix(corners[3], corners[2], u), v);
-                grid.push_back(AddPoint(rectangle[0], position));
+                grid.push_back(AddPointLike(rectangle[0], position));  // with the corner's normal and colour
             }
         }
     return GridTriangles(grid, columns.size());
 }
 
-// Adds a point that differs from another one only in its position.
-std::uint32_t Subdivider::AddPoint(std::uint32_t similarPoint, const glm::vec3& position) {
+// Adds a point with another position than `similarPoint`, but with the same normal and colour.
+std::uint32_t Subdivider::AddPointLike(std::uint32_t similarPoint, const glm::vec3& position) {
     SurfacePoint point = points[similarPoint];
     point.position = position;
     point.vertexIndex = SurfacePoint::kNotBaked;
@@ -149,8 +149,8 @@ bool Subdivider::MustDivide(const glm::vec3& a, const glm::vec3& b) const {
     constexpr float kMinLength = 1.5f, kHazeLength = 25;  // metres
     const float length = glm::distance(a, b);
     if (length < kMinLength) return false;
-    // The camera stays among the objects, in the main region. Seen from there, haze changes less along an
-    // edge that is far away, so such an edge may be longer.
+    // The camera stays in the main region, among the objects. Seen from this region, haze changes less along
+    // an edge that is far away, so such an edge may be longer.
     const glm::vec3 centre = mainRegion_.Centre(), nearest = glm::mix(a, b, NearestFraction(a, b, centre));
     const float distanceOutside = glm::distance(nearest, centre) - glm::length(mainRegion_.Size()) / 2;
     if (length > std::max(kHazeLength, distanceOutside / 2)) return true;
@@ -169,14 +169,15 @@ float Subdivider::NearbyLight::BrightnessAt(const glm::vec3& surfacePosition,
     return brightness * attenuation * attenuation * diffuse;
 }
 
-// Whether the light of a lamp along an edge differs visibly from what would be interpolated between its ends.
-// That is checked at the point nearest to the lamp, and in the middle.
+// Whether an edge has to be divided, because the light of a lamp along it differs visibly from what would be
+// interpolated between its ends. The light is compared at the point nearest to the lamp, and in the middle.
 bool Subdivider::IsUnevenlyLit(const glm::vec3& a, const glm::vec3& b, const NearbyLight& light) const {
     const float nearestFraction = NearestFraction(a, b, light.position);
     const float nearestDistance = glm::distance(glm::mix(a, b, nearestFraction), light.position);
     if (nearestDistance >= light.range) return false;
-    // The light's height above the surface isn't known here, so both extremes are checked: a surface that the
-    // light only grazes, and one that faces it.
+    // It isn't known here which surface the edge belongs to, so both extremes are checked. If the surface
+    // faces the lamp, the lamp is straight above the nearest point. If the light only grazes the surface, the
+    // lamp has no height above it.
     const float grazingHeight = 0, facingHeight = nearestDistance;
     for (const float heightAboveSurface : {grazingHeight, facingHeight}) {
         const auto brightnessAt = [&](float fraction) {

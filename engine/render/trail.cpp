@@ -24,7 +24,7 @@ void Trail::OnLateFrame() {
     constexpr float kPointDistance = 0.05f;  // metres
     const double now = World::current->clock.gameTime;
     const glm::vec3& position = Owner().Global().position;
-    // The newest point moves with the object until it is far enough from the one before.
+    // The newest point moves with the object until it is far enough from the second newest one.
     if (points_.size() > 1 && glm::distance(points_[points_.size() - 2].position, position) < kPointDistance)
         points_.back() = {position, now};
     else
@@ -39,9 +39,10 @@ Aabb Trail::Bounds() const {
     return {box.min - halfWidth, box.max + halfWidth};
 }
 
-// Returns the vertex beside a point of the trail, on the left (0) or right (1) edge of the ribbon. The ribbon
-// faces the camera.
-Mesh::Vertex Trail::MakeVertex(std::size_t pointIndex, float side, const glm::vec3& cameraPosition) const {
+// Returns the vertex beside a point of the trail. `acrossFraction` is 0 on the left edge of the ribbon, and 1
+// on the right edge. The ribbon faces the camera.
+Mesh::Vertex Trail::MakeVertex(std::size_t pointIndex, float acrossFraction,
+                               const glm::vec3& cameraPosition) const {
     const Point& point = points_[pointIndex];
     const Point& next = points_[std::min(pointIndex + 1, points_.size() - 1)];
     const Point& previous = points_[pointIndex > 0 ? pointIndex - 1 : 0];
@@ -50,10 +51,10 @@ Mesh::Vertex Trail::MakeVertex(std::size_t pointIndex, float side, const glm::ve
     const double age = World::current->clock.gameTime - point.time;
     const float ageFraction = std::min(static_cast<float>(age) / pointLifetime, 1.0f);
     const float width = startWidth + (endWidth - startWidth) * ageFraction;
-    return {point.position + across * (side - 0.5f) * width,
-            {0, 1, 0},
-            {ageFraction, side},
-            PackColour(Mix(startColour, endColour, ageFraction))};
+    return {.position = point.position + across * (acrossFraction - 0.5f) * width,
+            .normal = {0, 1, 0},
+            .uv = {ageFraction, acrossFraction},
+            .colour = PackColour(Mix(startColour, endColour, ageFraction))};
 }
 
 // Draws the trail as a ribbon of rectangles.

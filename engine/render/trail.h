@@ -26,7 +26,8 @@ private:
     void OnLateFrame() override;
     void OnDeactivated() override;
     void AddDrawCalls(DrawList& drawList) const override;
-    Mesh::Vertex MakeVertex(std::size_t pointIndex, float side, const glm::vec3& cameraPosition) const;
+    Mesh::Vertex MakeVertex(std::size_t pointIndex, float acrossFraction,
+                            const glm::vec3& cameraPosition) const;
 
     std::deque<Point> points_;  // the oldest first
 };
