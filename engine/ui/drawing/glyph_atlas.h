@@ -56,7 +56,8 @@ public:
     static constexpr Rect kWhitePixel{{1, 1}, {2, 2}};  // for plain rectangles, such as underlines
 
 private:
-    Face& OpenFace(const std::shared_ptr<const Font>& font, bool bold);
+    Face& FindOrOpenFace(const std::shared_ptr<const Font>& font, bool bold);
+    std::unique_ptr<Face> OpenFace(const std::shared_ptr<const Font>& font, bool bold) const;
     void StartNewTexture();
     Glyph Render(Face& face, int fontPixels, int outlineWidth, std::uint32_t glyphIndex);
     glm::ivec2 ReserveSpace(const glm::ivec2& size);
