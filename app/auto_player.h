@@ -44,7 +44,7 @@ public:
         FightWell,  // with a perfect aim
         Meet,       // walk to the nearest enemy without shooting
         Plant,      // the bomb
-        Defuse,     // the bomb; guards its site before it is planted
+        Defuse,     // the bomb; guards the bomb site before the bomb is planted
         Collect,    // walk to boxes and weapons, and take them
         Use,        // an object of the map
         Watch       // turn to an object of the map
@@ -190,7 +190,7 @@ private:
         heldKeys_ = std::move(keys);
     }
 
-    // Adds the keys that the player holds in this frame.
+    // Adds the keys that the player holds in this frame for the present activity.
     void ContinueActivity(GameMode& mode, GamePlayer& player, Keys& keys) {
         switch (activity_) {
             case Activity::Stand:

@@ -1,6 +1,6 @@
 // Finds surfaces of different colours that lie in one plane. The graphics card can't tell which of them is in
-// front, so they flicker when the player moves. It checks a map as the packer has written it, which takes
-// about a second.
+// front, so that the surfaces flicker when the player moves. The map is read as the packer has written it.
+// The search takes about a second.
 #pragma once
 
 #include <algorithm>
@@ -24,7 +24,7 @@
 
 namespace maps {
 
-// All places where the surfaces of two objects overlap.
+// Describes all overlaps between the surfaces of two objects.
 struct ZFighting {
     glm::vec3 position{0};  // the centre of the largest overlap
     float area = 0;         // the sum of all overlaps, in square units
@@ -223,11 +223,13 @@ private:
     std::vector<Triangle> triangles_;
 };
 
-// `packed` is the folder that the packer has written. Throws if it has no such map.
-inline std::vector<ZFighting> FindZFighting(const std::filesystem::path& packed, const std::string& map) {
+// `packedContent` is the folder that the packer has written. Throws if it has no such map.
+inline std::vector<ZFighting> FindZFighting(const std::filesystem::path& packedContent,
+                                            const std::string& map) {
     engine::World world([](const std::string&) {});
     SetLayerNames(world.layers);
-    const auto models = OpenPackedBundle(packed, "models"), bundle = OpenPackedBundle(packed, map);
+    const auto models = OpenPackedBundle(packedContent, "models"),
+               bundle = OpenPackedBundle(packedContent, map);
     for (const auto& object : bundle->Find<engine::Scene>(map)->root->Children()) engine::Copy(object);
     return Surfaces().FindZFighting();
 }
