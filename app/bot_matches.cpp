@@ -236,7 +236,8 @@ private:
         record.stuckTimerStart = now - (kStuckTime - kRepeatTime);
     }
 
-    World world_{[](const std::string&) {}};  // ignores its log, because models and sounds are missing here
+    // Drops the log, because it would list all models and sounds that are missing here.
+    World world_{[](const std::string&) {}};
     std::shared_ptr<Bundle> bundle_;
     GameMode* mode_ = nullptr;
     Ref<AIBotLocalServer> server_;

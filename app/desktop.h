@@ -36,7 +36,7 @@ Exec=bash play
 
 // Gives the desktop the name and the icon of the game's windows. Call this before the first window opens.
 inline void SetDesktopNameAndIcon(const std::filesystem::path& content, const std::filesystem::path& data) {
-    setenv("SDL_VIDEO_X11_WMCLASS", "Qiv", 1);  // SDL uses it on Wayland, too
+    setenv("SDL_VIDEO_X11_WMCLASS", "Qiv", 1);  // SDL uses this name on Wayland, too
     const auto iconSource = content / "icon.json";
     engine::Window::icon =
         tools::DrawVectorImage(tools::ParseSource(iconSource, tools::ReadFile(iconSource)));

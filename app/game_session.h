@@ -1,4 +1,4 @@
-// The game with its window, from the first scene on. There can be one at a time.
+// The game with its window, from the first scene on. Only one session can exist at a time.
 #pragma once
 
 #include <filesystem>

@@ -85,7 +85,7 @@ private:
         if (SDL_Init(SDL_INIT_VIDEO) != 0) return;
         const auto texture = engine::Texture::FromPng(engine::ReadFile(backgroundFile).value_or(""));
         const glm::ivec2 size = texture ? texture->Size() : glm::ivec2(1280, 720);
-        std::vector<std::uint8_t> pixels;  // the background uses them as long as the window is open
+        std::vector<std::uint8_t> pixels;  // the surface `background` refers to these pixels
         SDL_Surface* background = nullptr;
         if (texture) {
             pixels = texture->Pixels();

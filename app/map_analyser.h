@@ -334,7 +334,7 @@ private:
         report_.sightDistance90thPercentile = distances[distances.size() * 9 / 10];
     }
 
-    // Ignores its log, because models and sounds are missing here.
+    // Drops the log, because it would list all models and sounds that are missing here.
     engine::World world_{[](const std::string&) {}};
     std::shared_ptr<engine::NavMesh> navMesh_;
     engine::Ref<QivWorld> map_;

@@ -424,7 +424,7 @@ private:
         zombie->_hp = remainingHealth;
     }
 
-    // Some monsters drop a pickup when they die, which disappears after a while.
+    // Lets a monster die. Some monsters then drop a pickup, which disappears after a while.
     void KillMonster(const SYNC_MONSTER_DIE& death) {
         const MonsterRef monster = Monsters().GetLiveNpc(death.UID);  // the monster's number
         auto* const zombie = dynamic_cast<PVE::NormalZombieSyncObject*>(monster.Get());
@@ -468,7 +468,7 @@ private:
         Monsters().SetPause(false);
     }
 
-    // Begins the next stage. It starts with a cut scene, during which nobody moves or fights.
+    // Begins the next stage with a cut scene, during which nobody moves or fights.
     void ChangeStage(int nextStage) {
         constexpr double kCutSceneTime = 4;  // seconds
         Monsters().SetPause(true);
@@ -703,7 +703,8 @@ private:
         std::erase_if(pickups_, [&](const auto& entry) { return raidTime_ > entry.second.expiry; });
     }
 
-    // Walks that distance towards the goal, and sends the new position to the servers ten times a second.
+    // Lets the player walk `distance` units towards the goal, and sends the new position to the servers ten
+    // times a second.
     void Walk(int index, const glm::vec3& goal, float distance) {
         constexpr double kSendInterval = 0.1;  // seconds
         Player& player = *players_[index];

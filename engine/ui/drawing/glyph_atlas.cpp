@@ -92,7 +92,7 @@ Face& GlyphAtlas::FaceFor(const std::shared_ptr<const Font>& font, bool bold, ch
     return FT_Get_Char_Index(fallbackFace.ftFace, letter) ? fallbackFace : face;
 }
 
-// Returns the face of a font. It is opened when it is first needed.
+// Returns the face of a font. The font is opened when its face is first needed.
 Face& GlyphAtlas::FindOrOpenFace(const std::shared_ptr<const Font>& font, bool bold) {
     const std::pair key{font.get(), bold};
     const auto openedBefore = faces_.find(key);
@@ -251,8 +251,8 @@ Glyph GlyphAtlas::Render(Face& face, int fontPixels, int outlineWidth, std::uint
 }
 
 // Returns the position of free space for a glyph, which has to be smaller than an empty texture. The texture
-// is filled row by row, with a pixel between the glyphs. It grows until it has reached its largest size, and
-// then a new texture is started.
+// is filled row by row, with a pixel between the glyphs. The texture grows until it has reached its largest
+// size. Then a new texture is started.
 glm::ivec2 GlyphAtlas::ReserveSpace(const glm::ivec2& size) {
     if (nextPosition_.x + size.x >= kTextureWidth) {
         nextPosition_ = {0, nextPosition_.y + rowHeight_};
