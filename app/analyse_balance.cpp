@@ -51,8 +51,8 @@ std::string DurationText(const QivData::ShopItemInfo::Info& offer) {
     return offer.Hour > 0 ? std::to_string(offer.Hour / 24) + " days" : "for good";
 }
 
-// Prints the price of each offer in the shop, and how many hours players have to play for it. PriceType is
-// the item that players pay with, like gold.
+// Prints the price of each offer in the shop, and how many hours players have to play for it. The column
+// PriceType names the item with which players pay, such as gold.
 void PrintOffers(const BalanceAnalyser& analyser) {
     std::printf("\n%-28s %-9s %7s %-6s %6s\n", "offer", "lasts", "price", "", "hours");
     for (const auto& offer : analyser.tables.shop.Infos.Info) {
@@ -92,14 +92,14 @@ void PrintWeapons(const BalanceAnalyser& analyser, BalanceAnalyser::Armour armou
     PrintWeaponHeading(armour);
     int lastBagSlot = -1;
     for (const auto& weapon : analyser.CompareWeapons(armour)) {
-        const int bagSlot = weapon.row->TargetSlot;
+        const int bagSlot = weapon.stats->TargetSlot;  // where players carry the weapon
         if (bagSlot != lastBagSlot) std::printf("\n");
         lastBagSlot = bagSlot;
         std::printf("%-28s %6s", analyser.EnglishText(weapon.item->NameStringID).c_str(),
                     HoursToEarn(analyser, weapon).c_str());
-        for (const double seconds : weapon.killTimes) std::printf(" %6.2f", seconds);
+        for (const double seconds : weapon.killTimesByDistance) std::printf(" %6.2f", seconds);
         std::printf(" %6.1f %5d %5.0f %5.0f %4.0f%%\n", weapon.reloadTime, weapon.killsPerMagazine,
-                    weapon.effectiveRange, weapon.headDamage, 100 * (1 - weapon.row->MoveSpeedPenalty));
+                    weapon.effectiveRange, weapon.headDamage, 100 * (1 - weapon.stats->MoveSpeedPenalty));
     }
 }
 

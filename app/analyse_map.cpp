@@ -21,7 +21,7 @@ void PrintReport(const std::string& map, const maps::MapReport& report) {
         std::printf(" %s-%s (%.0f)", pair.first.c_str(), pair.second.c_str(), pair.distance);
     std::printf("\n  positions that see each other: %.0f %%\n", 100 * report.visibleFraction);
     std::printf("  half of all views end within %.0f units, 9 of 10 within %.0f\n",
-                report.medianSightDistance, report.longSightDistance);
+                report.medianSightDistance, report.sightDistance90thPercentile);
     for (const auto& route : report.siteRoutes)
         std::printf("  %s to %s: %.1f to %.1f s\n", route.isForDefenders ? "defenders" : "attackers",
                     route.site.c_str(), route.shortestTime, route.longestTime);
@@ -56,13 +56,13 @@ int main(int argc, char** argv) {
     if (argc < 4) return std::fprintf(stderr, "analyse_map CONTENT PICTURES MAP...\n"), 2;
     try {
         const std::filesystem::path pictureFolder = argv[2];
-        const std::filesystem::path packed = PackContentForTools(argv[1]);
+        const std::filesystem::path packedContent = PackContentForTools(argv[1]);
         for (int i = 3; i < argc; ++i) {
             const std::string map = argv[i];
-            const maps::MapReport report = maps::AnalyseMap(packed, map);
+            const maps::MapReport report = maps::AnalyseMap(packedContent, map);
             PrintReport(map, report);
-            PrintZFighting(maps::FindZFighting(packed, map));
-            DrawVisibility({packed, map}, report, pictureFolder / (map + ".png"));
+            PrintZFighting(maps::FindZFighting(packedContent, map));
+            DrawVisibility({packedContent, map}, report, pictureFolder / (map + ".png"));
             engine::ProcessState::ResetAll();
         }
     } catch (const std::exception& error) {

@@ -44,7 +44,7 @@ public:
         FightWell,  // with a perfect aim
         Meet,       // walk to the nearest enemy without shooting
         Plant,      // the bomb
-        Defuse,     // the bomb; guards its site before it is planted
+        Defuse,     // the bomb; guards the bomb site before the bomb is planted
         Collect,    // walk to boxes and weapons, and take them
         Use,        // an object of the map
         Watch       // turn to an object of the map
@@ -81,7 +81,7 @@ public:
 
     // Puts a weapon into the player's hands, so that a tour can take screenshots of it. A team mate in front
     // of the player holds the same weapon, to show it from outside, and an enemy waits at a distance that
-    // suits it.
+    // suits the weapon.
     static void PresentWeapon(int item) {
         StartActivity(Activity::Stand);
         GameMode* const mode = GameModeAdapter::Instance().GameMode();
@@ -190,7 +190,7 @@ private:
         heldKeys_ = std::move(keys);
     }
 
-    // Adds the keys that the player holds in this frame.
+    // Adds the keys that the player holds in this frame for the present activity.
     void ContinueActivity(GameMode& mode, GamePlayer& player, Keys& keys) {
         switch (activity_) {
             case Activity::Stand:
@@ -217,7 +217,8 @@ private:
         return menu && menu->AcceptsInput();
     }
 
-    // True during the first part of each period. Some actions need a key that is pressed again and again.
+    // Whether the first `duration` seconds of the present period are running. Some actions need a key that is
+    // pressed again and again.
     static bool IsPulseOn(double period, double duration) {
         return std::fmod(engine::World::current->clock.realTime, period) < duration;
     }
@@ -246,8 +247,8 @@ private:
         return nearest;
     }
 
-    // Walks to the nearest enemy, and shoots once it is in sight. In a raid (PVEMode) the player also reloads
-    // before the magazine is empty, fetches supplies, and keeps away from the monsters.
+    // Walks to the nearest enemy, and shoots once the enemy is in sight. In a raid (PVEMode) the player also
+    // reloads before the magazine is empty, fetches supplies, and keeps away from the monsters.
     void Fight(GameMode& mode, GamePlayer& player, Keys& keys) {
         const std::optional<Vector> enemy = FindNearestEnemy(mode, player);
         if (!enemy) return;
@@ -302,8 +303,8 @@ private:
         return !weapon || weapon->nWeaponClass != WEAPON_CLASS_STRIKE;
     }
 
-    // Returns the direction in which an average player aims: it sways around the target. Also notices when
-    // the target has changed, see HasFoundTarget().
+    // Returns the direction in which an average player aims: the aim sways around the target. Also notices
+    // when the target has changed, see HasFoundTarget().
     Vector AddAimError(const Vector& target, const Vector& toTarget) {
         const double now = engine::World::current->clock.gameTime;
         constexpr float kNewTargetDistance = 2, kSway = 0.06f;
@@ -320,7 +321,7 @@ private:
 
     // ---- objects of the map ----
 
-    // Walks to the nearest box or weapon, and takes it. Returns false if there is none.
+    // Walks to the nearest box or weapon, and takes it. Returns false if the map has neither.
     bool Collect(GamePlayer& player, Keys& keys) {
         const Vector feet = player.Owner().Global().position;
         std::vector<Vector> itemPositions = InteractItemElement::FilledBoxPositions();
@@ -408,7 +409,8 @@ private:
         if (isGuarding && distance < kGuardDistance) return;
         if (distance > kReach) return Walk(player, {position.x, feet.y, position.z}, keys);
         const Vector direction = isPlanting ? Vector(0, 0, 1) : position - feet - kEyes;
-        if (Turn(player, direction) < 0.1f && IsPulseOn(1, 0.8)) keys.insert('e');
+        constexpr float kAimedAngle = 0.1f;  // radians
+        if (Turn(player, direction) < kAimedAngle && IsPulseOn(1, 0.8)) keys.insert('e');
     }
 
     // ---- keys and mouse ----
@@ -420,7 +422,8 @@ private:
             const Vector toCorner(corner.x - feet.x, 0, corner.z - feet.z);
             constexpr float kReached = 1.2f;
             if (glm::length(toCorner) < kReached) continue;
-            if (Turn(player, toCorner) < 0.5f) keys.insert('w');
+            constexpr float kMaxWalkAngle = 0.5f;  // radians; the player turns first if the corner is beside
+            if (Turn(player, toCorner) < kMaxWalkAngle) keys.insert('w');
             break;
         }
     }

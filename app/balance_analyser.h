@@ -1,5 +1,5 @@
-// Calculates how long players have to play for what the shop sells, and compares the weapons. It uses the
-// tables as the packer has written them, and the rules of the servers.
+// Calculates how long players have to play for what the shop sells, and compares the weapons. The
+// calculations use the tables as the packer has written them, and the rules of the servers.
 #pragma once
 
 #include <algorithm>
@@ -64,9 +64,9 @@ using KillTimes = std::array<double, kDistances.size()>;
 
 struct Weapon {
     const QivData::ItemInfoTable::Info* item;
-    const QivData::WeaponInfo::Info* row;
-    bool isStarterWeapon;  // all players have it from the beginning
-    KillTimes killTimes;
+    const QivData::WeaponInfo::Info* stats;  // its row in the table of weapons
+    bool isStarterWeapon;                    // all players have it from the beginning
+    KillTimes killTimesByDistance;
     double reloadTime;      // seconds
     int killsPerMagazine;   // at the shortest distance
     double effectiveRange;  // the distance at which half of the shots still hit a body
@@ -74,25 +74,26 @@ struct Weapon {
 
     // Whether this weapon is at least as good as the other one in everything.
     bool IsAsGoodAs(const Weapon& other) const {
-        return std::ranges::equal(killTimes, other.killTimes, std::less_equal()) &&
+        return std::ranges::equal(killTimesByDistance, other.killTimesByDistance, std::less_equal()) &&
                reloadTime <= other.reloadTime && killsPerMagazine >= other.killsPerMagazine &&
                effectiveRange >= other.effectiveRange && headDamage >= other.headDamage &&
-               row->MoveSpeedPenalty <= other.row->MoveSpeedPenalty;
+               stats->MoveSpeedPenalty <= other.stats->MoveSpeedPenalty;
     }
 };
 
 class BalanceAnalyser {
 public:
-    // `packed` is the folder that the packer has written.
-    explicit BalanceAnalyser(const std::filesystem::path& packed)
-        : tables(engine::ReadFile(packed / "host.json").value_or("{}")),
-          animations_(engine::Bundle::Open("anim", engine::ReadFile(packed / "files/anim").value_or(""))) {
-        if (!animations_) throw std::runtime_error("there is no packed content in " + packed.string());
+    // `packedContent` is the folder that the packer has written.
+    explicit BalanceAnalyser(const std::filesystem::path& packedContent)
+        : tables(engine::ReadFile(packedContent / "host.json").value_or("{}")),
+          animations_(
+              engine::Bundle::Open("anim", engine::ReadFile(packedContent / "files/anim").value_or(""))) {
+        if (!animations_) throw std::runtime_error("there is no packed content in " + packedContent.string());
     }
 
     // ---- income ----
 
-    // What an hour of matches pays to somebody who wins every other match against players, and every raid.
+    // What an hour of matches pays to a player who wins every other match against players, and every raid.
     Income HourlyIncome() const {
         constexpr int kRaidScore = 7000, kExperiencePerKill = 10;
         constexpr double kWinRate = 0.5;
@@ -146,13 +147,13 @@ public:
         return savings;
     }
 
-    // How long a new player plays to reach the level.
+    // How many hours a new player plays to reach the level.
     double HoursUntil(const QivData::ExpInfoTable::Info& level) const {
         const auto* previousLevel = tables.levels.FindLevel(level.Level - 1);
         return previousLevel ? previousLevel->Max_Value / HourlyIncome().experience : 0;
     }
 
-    // Returns how long players need for each mission. A row's Link is the id of the next mission, which
+    // Returns how many hours players need for each mission. A row's Link is the id of the next mission, which
     // players get after the row's own mission.
     std::vector<Mission> Missions() const {
         std::vector<Mission> missions;
@@ -167,7 +168,8 @@ public:
 
     // ---- prices ----
 
-    // How long an average player plays for an offer of the shop. Infinite for what costs real money.
+    // How many hours an average player plays for an offer of the shop. Infinite for offers that cost real
+    // money.
     double HoursFor(const QivData::ShopItemInfo::Info& offer) const {
         const Income evening = EveningIncome();
         const double income = offer.PriceType == kGold   ? evening.gold
@@ -182,7 +184,7 @@ public:
 
     // ---- weapons ----
 
-    // What the players wear who are shot at.
+    // Whether the weapons are compared against players with or without a vest.
     enum class Armour { NoVest, Vest };
 
     // All weapons that players can get, sorted by their slot in the bag, which holds what a player takes into
@@ -200,7 +202,7 @@ public:
             if (row && (isStarter || isSold())) weapons.push_back(RateWeapon(item, *row, isStarter, vest));
         }
         std::ranges::sort(weapons, {}, [](const Weapon& weapon) {
-            return std::tuple(weapon.row->TargetSlot, weapon.row->Class, !weapon.isStarterWeapon,
+            return std::tuple(weapon.stats->TargetSlot, weapon.stats->Class, !weapon.isStarterWeapon,
                               weapon.item->ID);
         });
         return weapons;
@@ -298,15 +300,15 @@ private:
                       const CostumeRow* vest) const {
         const bool isMelee = row.Class == WEAPON_CLASS_STRIKE;
         Weapon weapon{.item = &item,
-                      .row = &row,
+                      .stats = &row,
                       .isStarterWeapon = isStarter,
-                      .killTimes = {},
+                      .killTimesByDistance = {},
                       .reloadTime = 0,
                       .killsPerMagazine = 0,
                       .effectiveRange = 0,
                       .headDamage = 0};
         for (std::size_t i = 0; i < kDistances.size(); ++i)
-            weapon.killTimes[i] = TimeToKill(item, row, kDistances[i], vest);
+            weapon.killTimesByDistance[i] = TimeToKill(item, row, kDistances[i], vest);
         weapon.reloadTime = ReloadTime(item, row);
         weapon.killsPerMagazine =
             tables.StartingAmmo(item.ID).magazine / std::max(ShotsToKill(row, kDistances[0], vest), 1);

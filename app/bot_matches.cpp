@@ -48,14 +48,17 @@ struct Result {
     double seconds = 0;
 };
 
+using Bot = AIBotGame3rdPlayer;
+
+// A training match in which only bots play.
 class Match {
 public:
     // Prepares a training match without a user. Each `seed` gives a different match. A match can be repeated
     // with its seed.
-    Match(const fs::path& packed, const std::string& map, std::uint32_t seed) {
+    Match(const fs::path& packedContent, const std::string& map, std::uint32_t seed) {
         Random::Instance().Seed(seed);
-        LoadTables(packed);
-        LoadMap(packed, map);
+        LoadTables(packedContent);
+        LoadMap(packedContent, map);
 
         const auto client = Create("GameMain")->Add<QivClient>();
         client->QivSceneManager().qivWorld = world_.Find<QivWorld>();
@@ -83,11 +86,8 @@ public:
             world_.RunFrame(now);
             for (const auto& bot : bots_) {
                 bot->Update(kFrameTime);
-                BotRecord& record = records_[bot->playerIndex];
-                if (bot->IsDead && !record.wasDead) AddDeath(*bot, now, result);
-                if (bot->IsDead) record.lastDeadTime = now;
-                record.wasDead = bot->IsDead;
-                CheckStuck(*bot, now, result);
+                RecordLifeAndDeath(*bot, now, result);
+                RecordIfStuck(*bot, now, result);
             }
             result.seconds = now;
         }
@@ -103,9 +103,9 @@ private:
 
     struct BotRecord {
         bool wasDead = true;            // in the last frame; before the match, bots count as dead
-        double lastDeadTime = 0;        // the last time at which the bot was dead
+        double lifeStart = 0;           // when the present life began: the last time the bot was dead
         glm::vec3 lastMovePosition{0};  // the position at which the bot stopped after its last movement
-        double lastMoveTime = 0;        // the time since which the bot tries to leave that position
+        double stuckTimerStart = 0;     // the bot counts as stuck some seconds after this time
     };
     struct Death {
         glm::vec3 position;
@@ -116,10 +116,11 @@ private:
     // otherwise null.
     static const char* NewcomerLevel() { return std::getenv("NEWCOMER"); }
 
-    void LoadTables(const fs::path& packed) {
+    void LoadTables(const fs::path& packedContent) {
         SetLayerNames(world_.layers);
         for (const auto& file : BundlePatcher::StartupFiles())
-            if (const auto text = ReadFile(packed / "files" / file.FileName)) file.DecryptAndApply(*text);
+            if (const auto text = ReadFile(packedContent / "files" / file.FileName))
+                file.DecryptAndApply(*text);
         WeaponButeManager::Initialize();
         AddNewcomerLevel();
         BotLevelTableMgr::LoadDataFromJson();
@@ -137,8 +138,8 @@ private:
         QivData::GameData::SetBotLevelInfo(rows + "]");
     }
 
-    void LoadMap(const fs::path& packed, const std::string& map) {
-        bundle_ = Bundle::Open(map, ReadFile(packed / "files" / map).value_or(""));
+    void LoadMap(const fs::path& packedContent, const std::string& map) {
+        bundle_ = Bundle::Open(map, ReadFile(packedContent / "files" / map).value_or(""));
         const auto scene = bundle_ ? bundle_->Find<Scene>(map) : nullptr;
         if (!scene) throw std::runtime_error("no map is called " + map);
         for (const auto& object : scene->root->Children()) Copy(object);
@@ -154,15 +155,16 @@ private:
                 if (bot->team != other->team) bot->AddEnemyPlayer(other);
     }
 
-    // Adds a bot with a rifle. The bots join the two teams in turn, and both teams get the same rifles.
+    // Adds a bot with a weapon. The bots join the two teams in turn, and both teams get the same weapons.
     void AddBot(int index) {
-        constexpr int kRifles[] = {1110000005, 1110000011, 1110000005, 1110000009, 1110000011};  // item ids
+        constexpr int kRifle = 1110000005, kSmg = 1110000011, kSniperRifle = 1110000009;  // item ids
+        constexpr int kWeapons[] = {kRifle, kSmg, kRifle, kSniperRifle, kSmg};
         constexpr int kFullHealth = 100;
         constexpr glm::quat kNoRotation{1, 0, 0, 0};
         const int team = index % 2;
         const int indexInTeam = (index - 1) / 2;  // from 0 to 4, because the bots' indices begin with 1
-        const Ref<AIBotGame3rdPlayer> bot = CreateBot(index, team);
-        bot->ChangeWeapon(kRifles[indexInTeam]);
+        const Ref<Bot> bot = CreateBot(index, team);
+        bot->ChangeWeapon(kWeapons[indexInTeam]);
         bot->replicationData._hp = kFullHealth;
         const glm::vec3 spawnPoint = server_->GetSpawnPos(team);
         bot->OnRespawn(spawnPoint, kNoRotation);
@@ -171,14 +173,15 @@ private:
 
     // Creates a bot with its model, but without a weapon. In the game, a "3rd player" is a player's body as
     // other players see it, and the "Gv" viewer is what shows it to them.
-    Ref<AIBotGame3rdPlayer> CreateBot(int index, int team) {
-        const std::string key = "bot" + std::to_string(index);
-        mode_->Create3rdPlayer(key, index);
-        const auto bot = Ref(dynamic_cast<AIBotGame3rdPlayer*>(mode_->Get3rdPlayer(index).Get()));
+    Ref<Bot> CreateBot(int index, int team) {
+        const std::string userKey = "bot" + std::to_string(index);
+        const std::string& nickname = userKey;
+        mode_->Create3rdPlayer(userKey, index);
+        const auto bot = Ref(dynamic_cast<Bot*>(mode_->Get3rdPlayer(index).Get()));
         constexpr int kDefaultCharacter = 0;
         const Game3rdPlayer::WeaponList* const noWeapons = nullptr;
-        bot->Init(key, index, team, kDefaultCharacter, key, noWeapons);
-        bot->CreateGvViewer();
+        bot->Init(userKey, index, team, kDefaultCharacter, nickname, noWeapons);
+        bot->CreateGvViewer();                             // has to exist before the model
         SetNextBotLevel(index);                            // CreateModel() reads the level
         bot->CreateModel(/*checkCreatingList=*/false);     // the match doesn't wait for the model
         bot->AIController->Owner().Add<SphereCollider>();  // opens doors
@@ -194,8 +197,16 @@ private:
         Define::QivClient()->botlevel = static_cast<eAIBotLevel>(level);
     }
 
+    // Notes whether a bot is alive, and adds its death to the result in the frame in which it dies.
+    void RecordLifeAndDeath(const Bot& bot, double now, Result& result) {
+        BotRecord& record = records_[bot.playerIndex];
+        if (bot.IsDead && !record.wasDead) AddDeath(bot, now, result);
+        if (bot.IsDead) record.lifeStart = now;  // moves on until the bot returns
+        record.wasDead = bot.IsDead;
+    }
+
     // Adds a bot's death to the result, and whether a team mate has died nearby shortly before.
-    void AddDeath(const AIBotGame3rdPlayer& bot, double now, Result& result) {
+    void AddDeath(const Bot& bot, double now, Result& result) {
         constexpr double kRecentTime = 12;  // seconds
         constexpr float kNearby = 8;
         std::vector<Death>& teamDeaths = deaths_[bot.team];
@@ -205,31 +216,32 @@ private:
         if (isRepeated) ++result.repeatedDeaths;
         teamDeaths.push_back({bot.GetPos(), now});
         result.deaths.push_back(bot.GetPos());
-        result.lifetimes.push_back(now - records_[bot.playerIndex].lastDeadTime);
+        result.lifetimes.push_back(now - records_[bot.playerIndex].lifeStart);
     }
 
-    // Adds a bot to the result that has tried to walk for three seconds without getting anywhere, and again
-    // every second.
-    void CheckStuck(const AIBotGame3rdPlayer& bot, double now, Result& result) {
+    // Adds the position of a bot to the result if the bot has tried to walk for three seconds without getting
+    // anywhere. Adds the position again in each second in which the bot is still stuck.
+    void RecordIfStuck(const Bot& bot, double now, Result& result) {
         constexpr float kMinMovement = 1.5f;
         BotRecord& record = records_[bot.playerIndex];
         const bool isWalking = bot.AIController && bot.AIController->IsMoving();
         if (!isWalking || glm::distance(record.lastMovePosition, bot.GetPos()) > kMinMovement) {
             record.lastMovePosition = bot.GetPos();
-            record.lastMoveTime = now;
+            record.stuckTimerStart = now;
         }
         constexpr double kStuckTime = 3, kRepeatTime = 1;  // seconds
-        if (now - record.lastMoveTime <= kStuckTime) return;
+        if (now - record.stuckTimerStart <= kStuckTime) return;
         result.stuckPositions.push_back(record.lastMovePosition);
-        // Pretends that the bot has moved two seconds ago, so that it is added again in a second.
-        record.lastMoveTime = now - (kStuckTime - kRepeatTime);
+        // Two of the three seconds have passed already, so that the position is added again in a second.
+        record.stuckTimerStart = now - (kStuckTime - kRepeatTime);
     }
 
-    World world_{[](const std::string&) {}};  // ignores its log, because models and sounds are missing here
+    // Drops the log, because it would list all models and sounds that are missing here.
+    World world_{[](const std::string&) {}};
     std::shared_ptr<Bundle> bundle_;
     GameMode* mode_ = nullptr;
     Ref<AIBotLocalServer> server_;
-    std::vector<Ref<AIBotGame3rdPlayer>> bots_;
+    std::vector<Ref<Bot>> bots_;
     std::map<int, BotRecord> records_;  // by player index
     std::vector<Death> deaths_[2];      // for each team
 };
@@ -278,10 +290,10 @@ struct Statistics {
 };
 
 // Saves a picture of the map from above, with a mark wherever a bot died (red) or got stuck (blue).
-void DrawDeaths(const fs::path& packed, const std::string& map, const Statistics& statistics,
+void DrawDeaths(const fs::path& packedContent, const std::string& map, const Statistics& statistics,
                 const fs::path& file) {
     constexpr float kDeathRadius = 1.2f, kStuckRadius = 0.8f, kOpacity = 0.4f;
-    maps::MapPicture picture(packed, map);
+    maps::MapPicture picture(packedContent, map);
     for (const glm::vec3& position : statistics.deaths)
         picture.Mark(position, {230, 20, 20}, kDeathRadius, kOpacity);
     for (const glm::vec3& position : statistics.stuckPositions)
@@ -290,11 +302,11 @@ void DrawDeaths(const fs::path& packed, const std::string& map, const Statistics
 }
 
 // Plays matches on one map, prints the results, and draws where bots died or got stuck.
-void PlayMatches(const fs::path& packed, const std::string& map, int matchCount,
+void PlayMatches(const fs::path& packedContent, const std::string& map, int matchCount,
                  const fs::path& pictureFolder) {
     Statistics statistics;
     for (int seed = 1; seed <= matchCount; ++seed) {
-        const Result result = Match(packed, map, static_cast<std::uint32_t>(seed)).Play();
+        const Result result = Match(packedContent, map, static_cast<std::uint32_t>(seed)).Play();
         ProcessState::ResetAll();  // the game's global objects still refer to this match
         std::printf("%s %d: %d to %d in %.0f s\n", map.c_str(), seed, result.redScore, result.blueScore,
                     result.seconds);
@@ -302,7 +314,7 @@ void PlayMatches(const fs::path& packed, const std::string& map, int matchCount,
         statistics.Add(result);
     }
     statistics.Print(map);
-    DrawDeaths(packed, map, statistics, pictureFolder / (map + "_deaths.png"));
+    DrawDeaths(packedContent, map, statistics, pictureFolder / (map + "_deaths.png"));
 }
 
 }  // namespace
@@ -310,8 +322,8 @@ void PlayMatches(const fs::path& packed, const std::string& map, int matchCount,
 int main(int argc, char** argv) {
     if (argc < 5) return std::fprintf(stderr, "bot_matches CONTENT PICTURES MATCHES MAP...\n"), 2;
     try {
-        const fs::path packed = PackContentForTools(argv[1]);
-        for (int i = 4; i < argc; ++i) PlayMatches(packed, argv[i], std::atoi(argv[3]), argv[2]);
+        const fs::path packedContent = PackContentForTools(argv[1]);
+        for (int i = 4; i < argc; ++i) PlayMatches(packedContent, argv[i], std::atoi(argv[3]), argv[2]);
     } catch (const std::exception& error) {
         return std::fprintf(stderr, "%s\n", error.what()), 1;
     }

@@ -1,8 +1,8 @@
 // What the game does if an administrator (root) starts it.
 //
-// The scripts start it as the player already where they can, see tools/prepare.sh. If the game still runs as
-// root, it continues as the owner of the data folder. Otherwise it would leave files there that the player
-// can't open.
+// Where the start scripts can, they already start the game as the player, see tools/prepare.sh. If the game
+// still runs as root, it continues as the owner of the data folder. Otherwise the game would leave files in
+// that folder which the player can't open.
 #pragma once
 
 #include <grp.h>

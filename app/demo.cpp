@@ -100,15 +100,17 @@ public:
 };
 
 // Builds the scene in the current world.
-class Yard {
+class DemoScene {
 public:
-    explicit Yard(const std::filesystem::path& content) : sources_(tools::MakeSourceBundle(content)) {
+    explicit DemoScene(const std::filesystem::path& content) : sources_(tools::MakeSourceBundle(content)) {
         shapes_.Add("demo", tools::ParseSource("demo", kShapes));
         World::current->layers[kWeaponLayer] = kWeaponLayerName;
         World::current->layers[kUiLayer] = "UI";
         AddLights();
         AddObjects();
-        AddSmokeAndSparks();
+        const auto disc = CreateSoftDisc();
+        AddSmoke(disc);
+        AddSparks(disc);
         AddCirclingBall();
         AddPlayer();
         AddTexts();
@@ -117,7 +119,8 @@ public:
     Ref<Camera> camera;
 
 private:
-    static constexpr int kWeaponLayer = 3, kUiLayer = 5;  // any free numbers
+    static constexpr int kWeaponLayer = 3, kUiLayer = 5;   // any free numbers
+    static constexpr const char* kAdditiveShader = "add";  // adds its colour to what is behind: a glow
     static constexpr const char* kWeaponLayerName = "PV";
     static constexpr const char* kGrey = "999999";
 
@@ -236,10 +239,9 @@ private:
         AddShape("container", {9.5f, 1.25f, 9}, 90, "a9683f");
     }
 
-    // Smoke rises slowly and spreads; sparks fly fast and fall. Where two numbers are given, each particle
-    // gets a random value between them.
-    void AddSmokeAndSparks() {
-        const auto disc = CreateSoftDisc();
+    // Adds smoke, which rises slowly and spreads. Where two numbers are given, each particle gets a random
+    // value between them. `disc` is the texture of the particles.
+    void AddSmoke(const std::shared_ptr<Texture>& disc) {
         const auto smokeObject = Create("smoke");
         smokeObject->SetLocal({{-7.5f, 0.2f, 12.5f}, FromEuler({-90, 0, 0}), {1, 1, 1}});
         const auto smoke = smokeObject->Add<Particles>();
@@ -254,11 +256,14 @@ private:
         smoke->spin = {-20, 20};
         smoke->startColour = {0.80f, 0.78f, 0.74f, 0.55f};
         smoke->endColour = {0.9f, 0.86f, 0.8f, 0};
+    }
 
+    // Adds sparks, which fly fast and fall. `disc` is the texture of the particles.
+    void AddSparks(const std::shared_ptr<Texture>& disc) {
         const auto sparksObject = Create("sparks");
         sparksObject->SetLocal({{6, 1.5f, 6.2f}, FromEuler({-70, -120, 0}), {1, 1, 1}});
         const auto sparks = sparksObject->Add<Particles>();
-        sparks->materials = {CreateMaterial("add", disc)};
+        sparks->materials = {CreateMaterial(kAdditiveShader, disc)};
         sparks->emissionRate = 90;
         sparks->life = {0.4f, 0.9f};
         sparks->speed = {2, 5};
@@ -278,12 +283,13 @@ private:
         motion->radius = 2.4f;
         motion->speed = 3;
         const auto trail = ball->Add<Trail>();
-        trail->materials = {CreateMaterial("add", nullptr)};
+        trail->materials = {CreateMaterial(kAdditiveShader, nullptr)};
         trail->startWidth = 0.12f;
         trail->pointLifetime = 0.7f;
         trail->startColour = {1, 0.6f, 0.2f, 1};
         trail->endColour = {1, 0.3f, 0.1f, 0};
         const auto renderer = ball->Add<MeshRenderer>();
+        // The three numbers are the ball's radius along each axis.
         renderer->mesh = BuildMesh(R"({"ball": [0.1, 0.1, 0.1], "colour": "#f58603"})");
         renderer->materials = {CreateMaterial("unlit", nullptr)};
     }
@@ -343,7 +349,7 @@ void Save(const std::filesystem::path& file, const Texture& screenshot) {
 
 // Saves two screenshots, and a picture that only the first camera takes, which lacks the weapon and the
 // texts.
-void SaveScreenshots(Program& program, Yard& yard, const std::filesystem::path& folder) {
+void SaveScreenshots(Program& program, DemoScene& scene, const std::filesystem::path& folder) {
     std::filesystem::create_directories(folder);
     const auto runFor = [&](double seconds) {
         const double end = program.world.clock.gameTime + seconds;
@@ -351,23 +357,23 @@ void SaveScreenshots(Program& program, Yard& yard, const std::filesystem::path& 
     };
     runFor(3);  // until the smoke and the trail have appeared
     Save(folder / "yard.png", *program.Screenshot());
-    yard.camera->Owner().SetPosition({-11, 5.5f, -2});
-    yard.camera->LookAt({2, 0.5f, 9});
+    scene.camera->Owner().SetPosition({-11, 5.5f, -2});
+    scene.camera->LookAt({2, 0.5f, 9});
     runFor(0.5);
     Save(folder / "above.png", *program.Screenshot());
-    yard.camera->Owner().SetPosition({0.2f, 1.5f, 2.6f});
-    yard.camera->LookAt({1.7f, 1.15f, 5.2f});
-    Save(folder / "captured.png", *yard.camera->Capture());
+    scene.camera->Owner().SetPosition({0.2f, 1.5f, 2.6f});
+    scene.camera->LookAt({1.7f, 1.15f, 5.2f});
+    Save(folder / "captured.png", *scene.camera->Capture());
 }
 
 void Run(const std::filesystem::path& content, const std::filesystem::path& folder) {
     Program program(
         {.title = "What the engine draws", .kind = folder.empty() ? Window::Shown : Window::Headless});
-    Yard yard(content);
+    DemoScene scene(content);
     if (folder.empty())
         program.Run();
     else
-        SaveScreenshots(program, yard, folder);
+        SaveScreenshots(program, scene, folder);
 }
 
 }  // namespace

@@ -12,8 +12,8 @@
 #include "tools/atlas.h"
 
 // Writes a desktop entry for the game. Without one, GNOME may show a placeholder instead of the window's
-// icon. The entry appears in no menu, and GNOME ignores it once the game's folder is gone (TryExec). Its file
-// isn't called qiv.desktop, because an image viewer already has that name.
+// icon. The entry appears in no menu, and GNOME ignores it once the game's folder is gone (TryExec). The
+// entry's file isn't called qiv.desktop, because an image viewer already has that name.
 inline void WriteDesktopEntry(const std::filesystem::path& entries, const std::filesystem::path& icon,
                               const std::filesystem::path& gameFolder) {
     constexpr const char* kEntry = R"([Desktop Entry]
@@ -36,7 +36,7 @@ Exec=bash play
 
 // Gives the desktop the name and the icon of the game's windows. Call this before the first window opens.
 inline void SetDesktopNameAndIcon(const std::filesystem::path& content, const std::filesystem::path& data) {
-    setenv("SDL_VIDEO_X11_WMCLASS", "Qiv", 1);  // SDL uses it on Wayland, too
+    setenv("SDL_VIDEO_X11_WMCLASS", "Qiv", 1);  // SDL uses this name on Wayland, too
     const auto iconSource = content / "icon.json";
     engine::Window::icon =
         tools::DrawVectorImage(tools::ParseSource(iconSource, tools::ReadFile(iconSource)));

@@ -1,4 +1,4 @@
-// The game with its window, from the first scene on. There can be one at a time.
+// The game with its window, from the first scene on. Only one session can exist at a time.
 #pragma once
 
 #include <filesystem>
@@ -19,13 +19,13 @@
 
 // Tells the game where its content, its player's files and its servers are. Call this before the world is
 // created.
-inline void ConfigureGame(const std::filesystem::path& packed, const std::filesystem::path& profile,
+inline void ConfigureGame(const std::filesystem::path& packedContent, const std::filesystem::path& profile,
                           const std::string& serverUrl) {
     std::filesystem::create_directories(profile);
     const FolderLock lock(profile);
     engine::Settings::Instance().Load(profile / "settings.json");
     engine::Application& application = engine::Application::Instance();
-    application.programFolder = packed;
+    application.programFolder = packedContent;
     application.dataFolder = profile;
     // Creates the device's id while the folder is locked, so that a second window that opens at the same time
     // gets the same id. A guest's account belongs to that id.
@@ -48,11 +48,11 @@ struct PhoneShape {
 
 class GameSession {
 public:
-    GameSession(const std::filesystem::path& packed, const std::filesystem::path& profile,
+    GameSession(const std::filesystem::path& packedContent, const std::filesystem::path& profile,
                 const std::string& serverUrl, engine::Window::Kind kind,
                 std::function<void(const std::string& line)> log = nullptr,  // null: log to standard error
                 const PhoneShape& shape = {}) {
-        ConfigureGame(packed, profile, serverUrl);
+        ConfigureGame(packedContent, profile, serverUrl);
         engine::Application::Instance().safeInsetBottomLeft = shape.hidden;
         program_.emplace(engine::Program::Options{
             .title = "Qiv", .size = shape.size, .kind = kind, .log = std::move(log)});

@@ -59,10 +59,24 @@ struct LoadTest : Object {
             world.RunFrame(SecondsSinceStart());
         }
     }
+
+    // Runs frames for this time.
+    void Wait(double seconds) {
+        const double end = SecondsSinceStart() + seconds;
+        WaitUntil([&] { return SecondsSinceStart() > end; });
+    }
 };
 
-// A player who signs in and enters the lobby. In the match, the player walks in a straight line, so that each
-// position tells the number of its message.
+// Returns the name of a method of the servers. Each method is named after the type of message that it returns
+// or, if it returns nothing, after the type that it gets.
+template <class Message>
+std::string MethodName() {
+    const std::string typeName(Message::Fields().name);
+    return "FUNC_" + typeName;
+}
+
+// A player who signs in and enters the lobby. In the match, the player walks in a straight line, so that the
+// receivers can calculate the number of each message from its position.
 struct Client : Object {
     Client(LoadTest& test, int number)
         : test(test), authConnection(test.hubUrl, {&auth}), lobbyConnection(test.hubUrl, {&lobby}) {
@@ -123,8 +137,8 @@ struct Client : Object {
         gameConnection->Open();
     }
 
-    // Sends a message, and runs the world until the answer has come. The servers name the method after the
-    // answer, so that the type of the answer is enough to find it.
+    // Calls the servers' method that returns this type of answer, and runs the world until the answer has
+    // come. The two handlers belong to this client, and aren't called any more once it is destroyed.
     template <class Answer, class Message>
     Answer Request(HubProxy& hub, Message message) {
         message.UKey = userKey;
@@ -132,12 +146,12 @@ struct Client : Object {
         const auto onAnswer = [&](HubProxy&, const HubMessage&, const std::string& text) {
             answer = FromJson<Answer>(text);
         };
+        // The error is logged, and doesn't reach the caller. Then WaitUntil() throws after its timeout.
         const auto onError = [](HubProxy&, const HubMessage&, const std::string& error) {
             throw std::runtime_error(error);
         };
-        const std::string method = "FUNC_" + std::string(Answer::Fields().name);
         const auto trySend = [&] {  // fails until the hub is connected
-            return hub.Call(method, {ToJson(message)}, {this, onAnswer}, {this, onError});
+            return hub.Call(MethodName<Answer>(), {ToJson(message)}, {this, onAnswer}, {this, onError});
         };
         test.WaitUntil(trySend);
         test.WaitUntil([&] { return answer.has_value(); });
@@ -148,7 +162,7 @@ struct Client : Object {
     template <class Message>
     void Notify(Message message) {
         message.UKey = userKey;
-        game.Call("FUNC_" + std::string(Message::Fields().name), {ToJson(message)});
+        game.Call(MethodName<Message>(), {ToJson(message)});
     }
 
     // Sends a position to the other players in the room. Its x coordinate numbers the message, and its y
@@ -260,7 +274,8 @@ void StartMatches(LoadTest& test, const Clients& clients) {
     for (const auto& client : clients) client->Notify(GameProtocol::UPDATE_LOADING_END());
 }
 
-// All clients send their positions, evenly distributed over the time. Prints the memory every ten seconds.
+// All clients send their positions, evenly distributed over the time. Every ten seconds, prints how much
+// memory the process of the servers uses.
 void SendMoves(LoadTest& test, const Clients& clients, double seconds, pid_t serverProcess) {
     constexpr double kPrintInterval = 10;  // seconds
     const double start = SecondsSinceStart();
@@ -330,8 +345,7 @@ void RunLoadTest(const std::string& address, pid_t serverProcess, int playerCoun
     const double duration = SecondsSinceStart() - start;
 
     constexpr double kDeliveryTime = 1;  // seconds until the last messages have arrived
-    const double waitEnd = SecondsSinceStart() + kDeliveryTime;
-    test.WaitUntil([&] { return SecondsSinceStart() > waitEnd; });
+    test.Wait(kDeliveryTime);
     PrintMessageStatistics(test, clients);
     std::printf("the servers used %.0f %% of one processor core, and %ld MB before, %ld MB after\n",
                 100 * (after.cpuSeconds - before.cpuSeconds) / duration, before.kilobytes / 1024,
@@ -386,8 +400,8 @@ int main(int argc, char** argv) {
     const int playerCount = argc > 1 ? std::atoi(argv[1]) : 200;
     const double seconds = argc > 2 ? std::atof(argv[2]) : 60;
     // A single player in the last room would have nobody to send positions to.
-    const bool hasLastRoomOnePlayer = playerCount % kRoomSize == 1;
-    if (playerCount < 2 || hasLastRoomOnePlayer || seconds <= 0) {
+    const bool isLastPlayerAlone = playerCount % kRoomSize == 1;
+    if (playerCount < 2 || isLastPlayerAlone || seconds <= 0) {
         std::fprintf(stderr,
                      "load_test [PLAYERS] [SECONDS]: rooms hold %d players, and nobody may be alone\n",
                      kRoomSize);

@@ -1,8 +1,8 @@
 // Shows a window with a moving bar while the game creates its textures and sounds, if that takes longer than
 // a moment. The window closes when this object is destroyed.
 //
-// The window belongs to a process of its own. So the game can initialise SDL and the graphics driver afresh
-// for its own window.
+// The window belongs to a process of its own, so that the game can initialise SDL and the graphics driver
+// afresh for the game's window.
 #pragma once
 
 #include <SDL.h>
@@ -54,7 +54,7 @@ private:
         return poll(&end, 1, milliseconds) != 0;
     }
 
-    // Draws the bar with round ends. It moves from the left to the right and back again.
+    // Draws the bar with round ends. The bar moves from the left to the right and back again.
     static void DrawBar(SDL_Surface* surface) {
         constexpr int kBarWidth = 160, kRange = kBarArea.w - kBarWidth;
         constexpr Uint32 kPeriod = 2400;  // ms for both directions
@@ -85,7 +85,7 @@ private:
         if (SDL_Init(SDL_INIT_VIDEO) != 0) return;
         const auto texture = engine::Texture::FromPng(engine::ReadFile(backgroundFile).value_or(""));
         const glm::ivec2 size = texture ? texture->Size() : glm::ivec2(1280, 720);
-        std::vector<std::uint8_t> pixels;  // the background uses them as long as the window is open
+        std::vector<std::uint8_t> pixels;  // the surface `background` refers to these pixels
         SDL_Surface* background = nullptr;
         if (texture) {
             pixels = texture->Pixels();

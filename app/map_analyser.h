@@ -1,5 +1,5 @@
 // Measures how fair a map is: which spawn points see each other, how long the routes to the bomb sites are,
-// and how far players see. It analyses a map as the packer has written it, which takes about a second.
+// and how far players see. The map is read as the packer has written it. The analysis takes about a second.
 #pragma once
 
 #include <algorithm>
@@ -40,10 +40,10 @@ struct MapReport {
     };
     std::vector<SiteRoute> siteRoutes;
 
-    float visibleFraction = 0;             // how many of all pairs of positions see each other, from 0 to 1
-    float medianSightDistance = 0;         // half of all views end at a wall within this distance
-    float longSightDistance = 0;           // nine of ten views end within this distance
-    std::vector<std::string> unreachable;  // names of spawn points, bomb sites, weapons and bots' waypoints
+    float visibleFraction = 0;              // how many of all pairs of positions see each other, from 0 to 1
+    float medianSightDistance = 0;          // half of all views end at a wall within this distance
+    float sightDistance90thPercentile = 0;  // nine of ten views end within this distance
+    std::vector<std::string> unreachable;   // names of spawn points, bomb sites, weapons and bots' waypoints
 
     struct Position {
         glm::vec3 point;
@@ -52,8 +52,8 @@ struct MapReport {
     std::vector<Position> positions;  // spread over the whole map
 };
 
-inline constexpr float kRunSpeed = 7;  // units per second, with a rifle
-inline const glm::vec3 kEyes{0, 3.5f, 0};
+inline constexpr float kRunSpeed = 7;      // units per second, with a rifle
+inline const glm::vec3 kEyes{0, 3.5f, 0};  // above a player's feet
 
 class MapAnalyser {
 public:
@@ -315,8 +315,7 @@ private:
         MeasureSightDistances();
     }
 
-    // Measures how far players see: looks around at each position, and takes the distance to the nearest
-    // wall.
+    // Measures how far players see: casts rays in all directions from each position, up to the nearest wall.
     void MeasureSightDistances() {
         constexpr int kDirections = 16;
         constexpr float kMaxSightDistance = 120;  // where there is no wall
@@ -332,10 +331,10 @@ private:
             }
         std::ranges::sort(distances);
         report_.medianSightDistance = distances[distances.size() / 2];
-        report_.longSightDistance = distances[distances.size() * 9 / 10];
+        report_.sightDistance90thPercentile = distances[distances.size() * 9 / 10];
     }
 
-    // Ignores its log, because models and sounds are missing here.
+    // Drops the log, because it would list all models and sounds that are missing here.
     engine::World world_{[](const std::string&) {}};
     std::shared_ptr<engine::NavMesh> navMesh_;
     engine::Ref<QivWorld> map_;
@@ -344,12 +343,12 @@ private:
     MapReport report_;
 };
 
-// `packed` is the folder that the packer has written. Throws if there is no such map.
-inline MapAnalyser OpenMapAnalyser(const std::filesystem::path& packed, const std::string& map) {
-    return MapAnalyser(*OpenPackedBundle(packed, map), map);
+// `packedContent` is the folder that the packer has written. Throws if there is no such map.
+inline MapAnalyser OpenMapAnalyser(const std::filesystem::path& packedContent, const std::string& map) {
+    return MapAnalyser(*OpenPackedBundle(packedContent, map), map);
 }
-inline MapReport AnalyseMap(const std::filesystem::path& packed, const std::string& map) {
-    return OpenMapAnalyser(packed, map).Analyse();
+inline MapReport AnalyseMap(const std::filesystem::path& packedContent, const std::string& map) {
+    return OpenMapAnalyser(packedContent, map).Analyse();
 }
 
 }  // namespace maps

@@ -23,8 +23,9 @@ class MapPicture {
 public:
     using Colour = std::array<std::uint8_t, 3>;
 
-    // `packed` is the folder that the packer has written. Throws if it has no such map, or no picture of it.
-    MapPicture(const std::filesystem::path& packed, const std::string& map);
+    // `packedContent` is the folder that the packer has written. Throws if the folder lacks the map or the
+    // map's minimap picture.
+    MapPicture(const std::filesystem::path& packedContent, const std::string& map);
 
     // Draws a disc around a position of the map. The radius is in the map's units; an opacity of 1 hides the
     // picture below.
@@ -40,9 +41,10 @@ private:
 };
 
 // Copies the minimap's picture from the map, and finds out which part of the map it shows.
-inline MapPicture::MapPicture(const std::filesystem::path& packed, const std::string& map) {
+inline MapPicture::MapPicture(const std::filesystem::path& packedContent, const std::string& map) {
     engine::World world([](const std::string&) {});
-    const auto textures = OpenPackedBundle(packed, "textures"), bundle = OpenPackedBundle(packed, map);
+    const auto textures = OpenPackedBundle(packedContent, "textures"),
+               bundle = OpenPackedBundle(packedContent, map);
     const auto scene = bundle->Find<engine::Scene>(map);
     const auto plane = scene ? scene->root->FindInDescendants<MinimapPlane>() : nullptr;
     if (!plane || !plane->texture) throw std::runtime_error(map + " has no minimap picture");
@@ -55,7 +57,7 @@ inline MapPicture::MapPicture(const std::filesystem::path& packed, const std::st
 }
 
 // Converts the position to a pixel of the picture, whose y points down while the map's z points up, and
-// colours the disc around it.
+// colours the disc around that pixel.
 inline void MapPicture::Mark(const glm::vec3& position, const Colour& colour, float radius, float opacity) {
     const glm::ivec2 size = texture_->Size();
     const glm::vec2 offset = (glm::vec2(position.x, position.z) - mapCentre_) * pixelsPerUnit_;

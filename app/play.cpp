@@ -99,7 +99,7 @@ tools::PackReport PackBehindWindow(const fs::path& content, const fs::path& pack
     if (IsFirstStart(packedContent)) shaderWarmup.emplace();
     const LoadingWindow loadingWindow(content / "waiting.png");
     const tools::PackReport report = tools::Pack(content, packedContent);
-    // The player doesn't wait longer for the shaders. The others are compiled while the player signs in.
+    // The player doesn't wait longer for the shaders. The rest of them is compiled while the player signs in.
     constexpr int kLongestWait = 10;  // seconds
     if (shaderWarmup) shaderWarmup->Await(kLongestWait);
     return report;
@@ -138,18 +138,15 @@ unsigned short PortOf(const std::string& serverUrl) {
 // process can only contain one client. The process starts with the player's first step.
 class OtherPlayers {
 public:
+    // From now on, the tour's steps can let other players do something. `command` starts the process of such
+    // a player.
     OtherPlayers(tools::Tour& tour, std::vector<std::string> command)
-        : tour_(tour), command_(std::move(command)) {}
-
-    bool Play(const std::string& name, const std::string& step) {
-        auto& player = players_[name];
-        if (!player) {
-            std::vector<std::string> command = command_;
-            command.insert(command.end(), {"--profile", name});
-            player = std::make_unique<tools::OtherPlayer>(std::move(command));
-        }
-        return player->PlayStep(step, [this] { tour_.Frame(); }, tour_.print);
+        : tour_(tour), command_(std::move(command)) {
+        tour_.playAsOtherPlayer = [this](const std::string& player, const std::string& step) {
+            return Play(player, step);
+        };
     }
+    OtherPlayers(const OtherPlayers&) = delete;
 
     // Ends all games. Returns false if one of them has failed.
     bool End() {
@@ -163,26 +160,36 @@ public:
     }
 
 private:
+    bool Play(const std::string& name, const std::string& step) {
+        auto& player = players_[name];
+        if (!player) {
+            std::vector<std::string> command = command_;
+            command.insert(command.end(), {"--profile", name});
+            player = std::make_unique<tools::OtherPlayer>(std::move(command));
+        }
+        return player->PlayStep(step, [this] { tour_.Frame(); }, tour_.print);
+    }
+
     tools::Tour& tour_;
     const std::vector<std::string> command_;
     std::map<std::string, std::unique_ptr<tools::OtherPlayer>> players_;
 };
 
 // Adds the actions with which a tour's steps stop, freeze or close the servers, to test what players see
-// then. `openHost` starts the servers at a port.
-void AddServerActions(tools::Tour& tour, std::unique_ptr<host::Host>& host,
-                      const std::function<std::unique_ptr<host::Host>(unsigned short port)>& openHost) {
-    const unsigned short port = PortOf(host->Address());
-    tour.actions["stop the servers"] = [&host] { host.reset(); };
-    tour.actions["start the servers"] = [&host, openHost, port] { host = openHost(port); };
-    tour.actions["freeze the servers"] = [&host] { host->SetFrozen(true); };
-    tour.actions["thaw the servers"] = [&host] { host->SetFrozen(false); };
+// then. `startServer` starts a new server at a port, after a step has stopped the old one.
+void AddServerActions(tools::Tour& tour, std::unique_ptr<host::Host>& server,
+                      const std::function<std::unique_ptr<host::Host>(unsigned short port)>& startServer) {
+    const unsigned short port = PortOf(server->Address());
+    tour.actions["stop the servers"] = [&server] { server.reset(); };
+    tour.actions["start the servers"] = [&server, startServer, port] { server = startServer(port); };
+    tour.actions["freeze the servers"] = [&server] { server->SetFrozen(true); };
+    tour.actions["thaw the servers"] = [&server] { server->SetFrozen(false); };
     constexpr int kNoticeSeconds = 60;
-    tour.actions["close the servers"] = [&host] { host->CloseForMaintenance(/*isClosed=*/true); };
-    tour.actions["say that the servers close"] = [&host] {
-        host->CloseForMaintenance(/*isClosed=*/true, kNoticeSeconds);
+    tour.actions["close the servers"] = [&server] { server->CloseForMaintenance(/*isClosed=*/true); };
+    tour.actions["say that the servers close"] = [&server] {
+        server->CloseForMaintenance(/*isClosed=*/true, kNoticeSeconds);
     };
-    tour.actions["open the servers"] = [&host] { host->CloseForMaintenance(/*isClosed=*/false); };
+    tour.actions["open the servers"] = [&server] { server->CloseForMaintenance(/*isClosed=*/false); };
 }
 
 // Returns the file with the tour's steps, or a folder with several such files.
@@ -208,42 +215,38 @@ int PlayTour(const CommandLine& options, const fs::path& packedContent, const fs
     Date::SetTimeZoneToNoon();  // so that the date can't change during the tour
     tools::Tour tour(folder);
     const host::Log log = [&tour](const std::string& line) { tour.Log("host: " + line); };
-    const auto openHost = [&](unsigned short port) { return OpenHost(packedContent, data, port, log); };
+    const auto startServer = [&](unsigned short port) { return OpenHost(packedContent, data, port, log); };
     constexpr unsigned short kAnyPort = 0;
-    auto host = openHost(kAnyPort);
-    const std::string serverUrl = host->Address();
+    auto server = startServer(kAnyPort);
+    const std::string serverUrl = server->Address();
 
     TourSession session(tour, options.Path("content"), packedContent, data / "player", serverUrl,
                         ParsePhoneShape(options["phone"]));
-    AddServerActions(tour, host, openHost);
+    AddServerActions(tour, server, startServer);
 
-    OtherPlayers others(tour, OtherPlayerCommand(options, serverUrl, folder));
-    tour.playAsOtherPlayer = [&](const std::string& player, const std::string& step) {
-        return others.Play(player, step);
-    };
-
+    OtherPlayers otherPlayers(tour, OtherPlayerCommand(options, serverUrl, folder));
     const fs::path steps = FindSteps(options);
     const bool haveAllStepsPassed = fs::is_directory(steps) ? tour.PlayAll(steps) : tour.Play(steps);
-    const bool haveOtherPlayersPassed = others.End();
+    const bool haveOtherPlayersPassed = otherPlayers.End();
     return haveAllStepsPassed && haveOtherPlayersPassed ? 0 : 1;
 }
 
-// Adds an action to a tour with which the game stalls, like on a slow machine. So tours can test what
-// happens if a match ends while a player still loads it.
-class StallAction {
+// Adds the action "stall" to a tour, with which the game freezes for some seconds, like on a slow machine.
+// With it, tours test what happens if a match ends while a player still loads it.
+class SimulatedFreeze {
 public:
-    explicit StallAction(tools::Tour& tour) {
+    explicit SimulatedFreeze(tools::Tour& tour) {
         tour.actions["stall"] = [this] { isRequested_ = true; };
     }
-    StallAction(const StallAction&) = delete;
+    SimulatedFreeze(const SimulatedFreeze&) = delete;
 
-    // Call this before each frame. The game doesn't stall in the action itself, because the main process
+    // Call this before each frame. The game doesn't freeze in the action itself, because the main process
     // waits until the action is done, and has to go on with the tour meanwhile.
-    void StallIfRequested() {
+    void FreezeIfRequested() {
         if (!isRequested_) return;
         isRequested_ = false;
-        constexpr Uint32 kStallTime = 10'000;  // ms
-        SDL_Delay(kStallTime);
+        constexpr Uint32 kFreezeTime = 10'000;  // ms
+        SDL_Delay(kFreezeTime);
     }
 
 private:
@@ -258,10 +261,10 @@ int RunOtherPlayer(const CommandLine& options, const fs::path& packedContent) {
     // The client, which the tour's steps control as long as this object exists.
     const TourSession session(tour, options.Path("content"), packedContent,
                               folder / "data" / ProfileName(options), options["server"]);
-    StallAction stallAction(tour);
+    SimulatedFreeze freeze(tour);
     const auto playStep = [&](const std::string& step) { return tour.Play(FromJson<tools::TourStep>(step)); };
     const auto runFrame = [&] {
-        stallAction.StallIfRequested();
+        freeze.FreezeIfRequested();
         tour.Frame();
     };
     tools::OtherPlayer::PlayStepsFromInput(playStep, runFrame);
@@ -286,7 +289,7 @@ sigset_t BlockEndSignals() {
     // If the program was started with `nohup`, SIGHUP is already ignored. It has to stay so, because the
     // servers must go on when the terminal is closed.
     if (!IsIgnored(SIGHUP)) {
-        std::signal(SIGHUP, [](int) {});
+        std::signal(SIGHUP, [](int) {});  // so that it can't end the program before it is blocked below
         sigaddset(&signals, SIGHUP);
     }
     pthread_sigmask(SIG_BLOCK, &signals, nullptr);
@@ -306,11 +309,12 @@ void CloseWithNotice(host::Host& host, sigset_t endSignals) {
 // Runs the servers until a signal ends them. If players are online, the first signal only announces the end,
 // and the servers close 20 seconds later or with the second signal.
 int RunServers(const fs::path& packedContent, const fs::path& data) {
-    // If the program that reads the output, like `tee`, ends first, this signal would end the servers, too.
+    // Otherwise SIGPIPE would end the servers when the program that reads their output, like `tee`, ends.
     std::signal(SIGPIPE, SIG_IGN);
     const sigset_t endSignals = BlockEndSignals();
     const Servers servers(packedContent, data, Servers::Permanent);
-    if (!servers.localServers) throw std::runtime_error("The servers run already, at " + servers.address);
+    const bool runInOtherProcess = !servers.localServers;
+    if (runInOtherProcess) throw std::runtime_error("The servers run already, at " + servers.address);
     // What clients need to connect: where they download the content, and where they exchange messages.
     const char* const address = servers.address.c_str();
     std::printf("content %s\nhub %shub\n", address, address);
@@ -355,6 +359,16 @@ void PrintTourNotice(const std::string& windowError, const fs::path& screenshots
                  windowError.c_str(), screenshots.c_str());
 }
 
+// Runs the game until the player closes its window, or until a signal ends the program. `servers` is null if
+// the game uses servers elsewhere.
+void RunGameLoop(GameSession& game, std::optional<Servers>& servers) {
+    HandleEndSignals();
+    while (game.Program().RunFrame()) {
+        if (servers) servers->TakeOverIfAbandoned();  // if the game that ran the servers has ended
+        if (hasEndSignal) Application::Instance().Quit();
+    }
+}
+
 // Plays in a window until the player closes it. On a machine without a display, the game plays a tour
 // instead, so that its screenshots show the game.
 //
@@ -377,46 +391,57 @@ int Play(const CommandLine& options, const fs::path& packedContent, const fs::pa
         return PlayTour(options, packedContent, screenshots);
     }
 
-    HandleEndSignals();
-    while (game->Program().RunFrame()) {
-        if (servers) servers->TakeOverIfAbandoned();  // if the game that ran the servers has ended
-        if (hasEndSignal) Application::Instance().Quit();
-    }
+    RunGameLoop(*game, servers);
     game.reset();  // closes the window, and disconnects the player
-    const bool areServersHere = servers && servers->localServers;
-    if (areServersHere) KeepServingOtherGames(*servers);
+    const bool runsServers = servers && servers->localServers;
+    if (runsServers) KeepServingOtherGames(*servers);
     return 0;
 }
 
-// Prepares the data folder and the packed content, and then runs what the options ask for: the game, only its
-// servers, a tour (a scripted playthrough), or one of the other players in a tour ("follow").
-int Run(const CommandLine& options) {
-    const fs::path data = options.Path("data"), packedContent = data / "packed";
-    const bool hasWindow = !options.Has("host") && !options.Has("tour") && !options.Has("follow");
-
-    // If an administrator has started the game, the process changes to the player's user first, so that all
-    // new files belong to the player.
+// Creates the data folder. If an administrator has started the game, the process changes to the player's user
+// first, so that all new files belong to the player.
+void PrepareProcess(const fs::path& data) {
     DropRootToFolderOwner(data);
     IgnoreForeignRuntimeFolder();  // of the previous user, where the sound library can't write
-
     CreateDataFolder(data);
+}
+
+// Packs the content if that is necessary. Returns false if it can't be played because of errors.
+// `shaderWarmup` goes on until the caller destroys it.
+bool PrepareContent(const CommandLine& options, const fs::path& data, const fs::path& packedContent,
+                    std::optional<ShaderWarmup>& shaderWarmup) {
     const bool isFirstStart = IsFirstStart(packedContent);
     CheckDiskSpace(data, isFirstStart);
     if (isFirstStart)
         std::fprintf(stderr, "Creating textures and sounds. At the first start this takes a moment.\n");
 
     const fs::path content = options.Path("content");
+    const bool isOtherPlayer = options.Has("follow");
+    const bool hasWindow = !options.Has("host") && !options.Has("tour") && !isOtherPlayer;
     SDL_SetHint(SDL_HINT_NO_SIGNAL_HANDLERS, "1");  // SDL would only close the window, see HandleEndSignals()
     if (hasWindow) SetDesktopNameAndIcon(content, data);  // before PackContent() opens the first window
-    std::optional<ShaderWarmup> shaderWarmup;             // goes on while the player signs in
-    if (!PackContent(content, packedContent, hasWindow, shaderWarmup)) return 1;
+    return PackContent(content, packedContent, hasWindow, shaderWarmup);
+}
 
-    if (options.Has("follow")) return RunOtherPlayer(options, packedContent);
+// Runs what the options ask for: the game, only its servers, a tour (a scripted playthrough), or one of the
+// other players in a tour.
+int RunMode(const CommandLine& options, const fs::path& data, const fs::path& packedContent) {
+    const bool isOtherPlayer = options.Has("follow");
+    if (isOtherPlayer) return RunOtherPlayer(options, packedContent);
     if (options.Has("tour")) return PlayTour(options, packedContent, options.Path("tour"));
-    // Only tours read the original content again. The others give up the right to read all files, which
-    // DropRootToFolderOwner() has kept.
+    // Only tours read the original content again. The game and its servers give up the right to read all
+    // files, which DropRootToFolderOwner() has kept.
     DropReadPrivilege();
     return options.Has("host") ? RunServers(packedContent, data) : Play(options, packedContent, data);
+}
+
+// Returns the program's exit code.
+int Run(const CommandLine& options) {
+    const fs::path data = options.Path("data"), packedContent = data / "packed";
+    PrepareProcess(data);
+    std::optional<ShaderWarmup> shaderWarmup;  // goes on while the player signs in
+    if (!PrepareContent(options, data, packedContent, shaderWarmup)) return 1;
+    return RunMode(options, data, packedContent);
 }
 
 // Makes the allocator return the memory of a match to the system when the match ends. By default it would

@@ -1,5 +1,5 @@
-// Stands in for the push messages of a phone. A desktop machine gets none, but keeps the player's settings
-// for them.
+// Stands in for the push messages of a phone. A desktop machine gets no push messages, but keeps the player's
+// settings for them.
 #pragma once
 
 #include "client/login/platform/platform_dependency.h"

@@ -74,11 +74,11 @@ struct HubLink : host::Connection {
 };
 
 struct Servers {
-    explicit Servers(const fs::path& packed)
+    explicit Servers(const fs::path& packedContent)
         : folder(fs::temp_directory_path() / ("raids" + std::to_string(getpid()))) {
         fs::remove_all(folder);
         fs::create_directories(folder);
-        hubs = std::make_unique<host::Hubs>(packed, folder, "", timers, [](const std::string& line) {
+        hubs = std::make_unique<host::Hubs>(packedContent, folder, "", timers, [](const std::string& line) {
             std::fprintf(stderr, "%s\n", line.c_str());
         });
     }
@@ -176,13 +176,15 @@ class Raid {
 public:
     // Loads the map and the monsters, lets the players sign in, and starts the raid. `seed` makes raids
     // differ.
-    Raid(const fs::path& packed, std::uint32_t seed, int players, int difficulty)
-        : servers_(packed), tables_(ReadFile(packed / "host.json").value_or("")), random_(seed) {
+    Raid(const fs::path& packedContent, std::uint32_t seed, int players, int difficulty)
+        : servers_(packedContent),
+          tables_(ReadFile(packedContent / "host.json").value_or("")),
+          random_(seed) {
         Random::Instance().Seed(seed);
-        LoadTables(packed);
+        LoadTables(packedContent);
         StartClientConnections();
-        LoadMap(packed);
-        LoadMonsterModels(packed);
+        LoadMap(packedContent);
+        LoadMonsterModels(packedContent);
         ConnectMonsterClient();
         for (int i = 0; i < players; ++i)
             players_.push_back(std::make_unique<Player>(servers_, "Raider" + std::to_string(i)));
@@ -208,7 +210,7 @@ public:
             const bool isInCutScene = cutSceneEnd_.has_value();
             if (hasFirstStageStarted_ && !isInCutScene)
                 for (int i = 0; i < std::ssize(players_); ++i) UpdatePlayer(i, kFrameTime);
-            ReportMonsterClient(kFrameTime);
+            SendHeartbeat(kFrameTime);
             result.seconds = raidTime_;
         }
         result.isWon = isWon_;
@@ -232,10 +234,11 @@ private:
     // ---- preparation ----
 
     // Loads the tables that the client downloads when it starts.
-    void LoadTables(const fs::path& packed) {
+    void LoadTables(const fs::path& packedContent) {
         SetLayerNames(world_.layers);
         for (const auto& file : BundlePatcher::StartupFiles())
-            if (const auto text = ReadFile(packed / "files" / file.FileName)) file.DecryptAndApply(*text);
+            if (const auto text = ReadFile(packedContent / "files" / file.FileName))
+                file.DecryptAndApply(*text);
         Define::CreateQivDataLoader(eDataLoaderType::Predownload);
     }
 
@@ -248,11 +251,11 @@ private:
     }
 
     // Loads the map with its gates and walls into the world.
-    void LoadMap(const fs::path& packed) {
+    void LoadMap(const fs::path& packedContent) {
         const std::string map = QivData::GameData::getMapInfoTable()->GetItem(kMap)->MapData;
         // Gates need the animations to open.
-        animations_ = Bundle::Open("anim", ReadFile(packed / "files/anim").value_or(""));
-        bundle_ = Bundle::Open(map, ReadFile(packed / "files" / map).value_or(""));
+        animations_ = Bundle::Open("anim", ReadFile(packedContent / "files/anim").value_or(""));
+        bundle_ = Bundle::Open(map, ReadFile(packedContent / "files" / map).value_or(""));
         const auto scene = bundle_ ? bundle_->Find<Scene>(map) : nullptr;
         if (!scene) throw std::runtime_error("no map is called " + map);
         for (const auto& object : scene->root->Children()) Copy(object);
@@ -261,7 +264,7 @@ private:
 
     // Monsters need their models, because the animations of these say when a blow lands. The table of
     // "zombies" lists all monsters. Its column BundleName holds the name of a model.
-    static void LoadMonsterModels(const fs::path& packed) {
+    static void LoadMonsterModels(const fs::path& packedContent) {
         Define::QivGVModelFactory().Init();
         const auto* resources = QivData::GameData::getResourcesTable();
         std::set<std::string> bundleNames;
@@ -270,7 +273,7 @@ private:
                 bundleNames.insert(resource->QivABData);  // the bundle with the model
         for (const std::string& name : bundleNames)
             AssetBundles::AssetBundleManager::AddLoadedAssetBundle(
-                name, 1, Bundle::Open(name, ReadFile(packed / "files" / name).value_or("")));
+                name, 1, Bundle::Open(name, ReadFile(packedContent / "files" / name).value_or("")));
     }
 
     // Starts the match mode that controls the monsters. Its player has no team and stays out of the fight.
@@ -312,9 +315,9 @@ private:
         for (const auto& player : players_) player->CallGameHub("UPDATE_LOADING_END", "\"UT\":0");
     }
 
-    // Every few seconds, the client that controls the monsters reports that it still runs. Otherwise the
-    // servers would let another player's client control them. They ignore the frame's number.
-    void ReportMonsterClient(double frameTime) {
+    // Every few seconds, reports that the client that controls the monsters still runs. Otherwise the servers
+    // would let another player's client control the monsters. The servers ignore the frame's number.
+    void SendHeartbeat(double frameTime) {
         constexpr double kReportInterval = 3;  // seconds
         const bool isReportDue = std::fmod(raidTime_, kReportInterval) < frameTime;
         if (isReportDue) players_.front()->CallGameHub("UPDATE_GAME_FRAME", "\"frame\":0");
@@ -337,8 +340,8 @@ private:
             }
     }
 
-    // Lets a player get hurt, die, return and take pickups as the servers say. Ignores messages about other
-    // players, because every player receives the messages about all of them.
+    // Lets a player get hurt, die, return and take pickups as the servers say. Every player receives the
+    // messages about all players, and ignores those about others. Only a pickup disappears for all of them.
     void HandlePlayerMessage(int playerIndex, const std::string& messageName, const std::string& json) {
         Player& player = *players_[playerIndex];
         const auto isAboutPlayer = [&](int messageIndex) { return messageIndex == playerIndex; };
@@ -363,8 +366,8 @@ private:
     // ammunition takes effect.
     void OnPickupTaken(int playerIndex, const SYNC_STAGE_GET_ITEM& taken) {
         constexpr int kHealthEffect = 1, kAmmoEffect = 13;
-        const int pickup = taken.UID, takingPlayer = taken.CI, effect = taken.FT, newHealth = taken.TV;
-        pickups_.erase(pickup);
+        const int pickupId = taken.UID, takingPlayer = taken.CI, effect = taken.FT, newHealth = taken.TV;
+        pickups_.erase(pickupId);
         if (takingPlayer != playerIndex) return;
         if (effect == kHealthEffect) players_[playerIndex]->health = newHealth;
         if (effect == kAmmoEffect) GiveWeapon(playerIndex);
@@ -383,8 +386,8 @@ private:
             const bool wasLastStage = nextStage == 0;  // then SYNC_GAME_END follows
             if (!wasLastStage) ChangeStage(nextStage);
         } else if (messageName == "SYNC_ITEM_RESPAWN") {
-            const int pickup = FromJson<SYNC_ITEM_RESPAWN>(json).UID;
-            AddPickup(pickup);
+            const int pickupId = FromJson<SYNC_ITEM_RESPAWN>(json).UID;
+            AddPickup(pickupId);
         } else if (messageName == "SYNC_GAME_END") {
             isOver_ = true;
             constexpr int kPlayersTeam = 0;
@@ -421,15 +424,15 @@ private:
         zombie->_hp = remainingHealth;
     }
 
-    // Some monsters drop a pickup when they die, which disappears after a while.
+    // Lets a monster die. Some monsters then drop a pickup, which disappears after a while.
     void KillMonster(const SYNC_MONSTER_DIE& death) {
         const MonsterRef monster = Monsters().GetLiveNpc(death.UID);  // the monster's number
         auto* const zombie = dynamic_cast<PVE::NormalZombieSyncObject*>(monster.Get());
         if (!zombie) return;
-        constexpr double kDropLifetime = 15;   // seconds
-        const int pickup = death.DropItemUID;  // 0 if the monster drops none
-        if (pickup != 0)
-            pickups_[pickup] = {zombie->GetPos(), raidTime_ + kDropLifetime, IsHealthPack(pickup)};
+        constexpr double kDropLifetime = 15;     // seconds
+        const int pickupId = death.DropItemUID;  // 0 if the monster drops none
+        if (pickupId != 0)
+            pickups_[pickupId] = {zombie->GetPos(), raidTime_ + kDropLifetime, IsHealthPack(pickupId)};
         zombie->UpdateDead();
     }
 
@@ -465,7 +468,7 @@ private:
         Monsters().SetPause(false);
     }
 
-    // Begins the next stage. It starts with a cut scene, during which nobody moves or fights.
+    // Begins the next stage with a cut scene, during which nobody moves or fights.
     void ChangeStage(int nextStage) {
         constexpr double kCutSceneTime = 4;  // seconds
         Monsters().SetPause(true);
@@ -486,8 +489,8 @@ private:
     void EnterStage(bool isFirst) {
         ++stage_;
         pickups_.clear();
-        const auto& firstPickups = Monsters().playingStageInfo()->sbil;  // those that exist from the start
-        for (const int pickup : firstPickups) AddPickup(pickup);
+        const auto& firstPickupIds = Monsters().playingStageInfo()->sbil;  // those that exist from the start
+        for (const int pickupId : firstPickupIds) AddPickup(pickupId);
         if (isFirst || IsBossStage()) SpawnPlayers(isFirst);
     }
 
@@ -613,22 +616,23 @@ private:
         const auto distance = [&](const MonsterRef& monster) {
             return glm::distance(monster->GetPos(), position);
         };
-        for (const MonsterRef& monster : Monsters().GetLiveNpcList())
+        for (const MonsterRef& monster : Monsters().GetLiveNpcList())  // also has those that are falling
             if (!monster->_isDead && (!nearest || distance(monster) < distance(nearest))) nearest = monster;
         return nearest;
     }
 
     // Returns the nearest monster that the player sees. Ignores monsters that are too far away to hit.
     MonsterRef FindNearestVisibleMonster(const glm::vec3& position) const {
-        constexpr glm::vec3 kEyes{0, 3.5f, 0}, kChest{0, 2.5f, 0};
+        constexpr glm::vec3 kEyeOffset{0, 3.5f, 0}, kChestOffset{0, 2.5f, 0};
         constexpr float kRange = 55;
         const LayerMask walls = world_.layers.Mask({"WorldModel"});  // the layer of the map's walls
         MonsterRef nearest;
         float nearestDistance = kRange;
         for (const MonsterRef& monster : Monsters().GetLiveNpcList()) {
             const float distance = glm::distance(monster->GetPos(), position);
-            if (monster->_isDead || distance >= nearestDistance) continue;
-            const glm::vec3 eyes = position + kEyes, toMonster = monster->GetPos() + kChest - eyes;
+            const bool isFalling = monster->_isDead;  // a dead monster stays in the list until it has fallen
+            if (isFalling || distance >= nearestDistance) continue;
+            const glm::vec3 eyes = position + kEyeOffset, toMonster = monster->GetPos() + kChestOffset - eyes;
             if (CastRay(eyes, toMonster, glm::length(toMonster), walls)) continue;
             nearest = monster;
             nearestDistance = distance;
@@ -642,8 +646,8 @@ private:
     };
 
     // Chooses where a player goes: to a pickup that the player needs, unless a visible monster is near and
-    // even nearer than the pickup. Then the player retreats. If nothing is needed and no monster is visible
-    // within shooting range, the player goes to the nearest monster.
+    // even nearer than the pickup. Then the player retreats. If nothing is needed, the player stands still to
+    // shoot at a monster in range or, if none is visible there, goes to the nearest monster.
     Movement ChooseMovement(const Player& player, const MonsterRef& nearestMonster,
                             const MonsterRef& nearestVisibleMonster) const {
         constexpr float kRunSpeed = 7, kBackwardSpeed = 5.3f, kRetreatDistance = 16, kShootingRange = 40;
@@ -660,10 +664,11 @@ private:
             return {.goal = FindRetreat(player.position, nearestVisibleMonster->GetPos()),
                     .speed = isVeryNear ? kRunSpeed : kBackwardSpeed};
         }
+        if (pickup) return {.goal = pickup, .speed = kRunSpeed};
+        constexpr Movement kStandStill{.goal = std::nullopt, .speed = 0};
         const bool isAnyInRange = visibleMonsterDistance <= kShootingRange;
-        if (!pickup && nearestMonster && !isAnyInRange)
-            return {.goal = nearestMonster->GetPos(), .speed = kRunSpeed};
-        return {.goal = pickup, .speed = kRunSpeed};
+        if (isAnyInRange || !nearestMonster) return kStandStill;
+        return {.goal = nearestMonster->GetPos(), .speed = kRunSpeed};
     }
 
     // Returns the position of the nearest health pack or ammunition, if the player is short of that.
@@ -674,7 +679,7 @@ private:
         const bool needsAmmo = player.roundsInMagazine + player.spareAmmo < kLowAmmo;
         std::optional<glm::vec3> nearest;
         float nearestDistance = kMaxPickupDistance;
-        for (const auto& [uid, pickup] : pickups_) {
+        for (const auto& [pickupId, pickup] : pickups_) {
             const float distance = glm::distance(pickup.position, player.position);
             const bool isNeeded = pickup.isHealthPack ? needsHealthPack : needsAmmo;
             if (!isNeeded || distance >= nearestDistance) continue;
@@ -689,16 +694,17 @@ private:
     void TakePickups(Player& player) {
         constexpr float kReach = 3;
         constexpr int kNearlyFullHealth = kFullHealth - 20, kEnoughSpareAmmo = 60;
-        for (const auto& [uid, pickup] : pickups_) {
+        for (const auto& [pickupId, pickup] : pickups_) {
             const bool isUseful =
                 pickup.isHealthPack ? player.health < kNearlyFullHealth : player.spareAmmo < kEnoughSpareAmmo;
             if (isUseful && glm::distance(pickup.position, player.position) < kReach)
-                player.CallGameHub("UPDATE_STAGE_GET_ITEM", "\"UID\":" + std::to_string(uid));
+                player.CallGameHub("UPDATE_STAGE_GET_ITEM", "\"UID\":" + std::to_string(pickupId));
         }
         std::erase_if(pickups_, [&](const auto& entry) { return raidTime_ > entry.second.expiry; });
     }
 
-    // Walks that distance towards the goal, and sends the new position to the servers ten times a second.
+    // Lets the player walk `distance` units towards the goal, and sends the new position to the servers ten
+    // times a second.
     void Walk(int index, const glm::vec3& goal, float distance) {
         constexpr double kSendInterval = 0.1;  // seconds
         Player& player = *players_[index];
@@ -741,8 +747,8 @@ private:
             const glm::vec3 direction(std::sin(angle), 0, std::cos(angle));
             const auto candidate = NearestGround(position + kDistance * direction, kMaxGroundDistance);
             if (!candidate || !HasShortPath(position, *candidate, kMaxPathLength)) continue;
-            const MonsterRef monster =
-                FindNearestMonster(*candidate);  // exists, because the player flees from one
+            // There is always a monster, because the player flees from one.
+            const MonsterRef monster = FindNearestMonster(*candidate);
             const float monsterDistance = glm::distance(monster->GetPos(), *candidate);
             if (monsterDistance <= bestMonsterDistance) continue;
             best = candidate;
@@ -835,12 +841,13 @@ private:
 };
 
 // Plays raids with the same number of players and the same difficulty, and prints how many were won.
-void PlayRaids(const fs::path& packed, int raidCount, int playerCount, int difficulty) {
+void PlayRaids(const fs::path& packedContent, int raidCount, int playerCount, int difficulty) {
     int won = 0, deaths = 0;
     double seconds = 0;
     std::string lostStages;
     for (int seed = 1; seed <= raidCount; ++seed) {
-        const Result result = Raid(packed, static_cast<std::uint32_t>(seed), playerCount, difficulty).Play();
+        const Result result =
+            Raid(packedContent, static_cast<std::uint32_t>(seed), playerCount, difficulty).Play();
         ProcessState::ResetAll();  // the game's global objects still refer to this raid
         won += result.isWon;
         deaths += result.deaths;
@@ -861,7 +868,7 @@ void PlayRaids(const fs::path& packed, int raidCount, int playerCount, int diffi
 int main(int argc, char** argv) {
     if (argc < 3) return std::fprintf(stderr, "raid_matches CONTENT RAIDS [PLAYERS [DIFFICULTY]]\n"), 2;
     try {
-        const fs::path packed = PackContentForTools(argv[1]);
+        const fs::path packedContent = PackContentForTools(argv[1]);
         const int raidCount = std::atoi(argv[2]);
         const bool hasPlayerCount = argc > 3, hasDifficulty = argc > 4;
         constexpr int kDifficultyCount = 3;
@@ -869,7 +876,7 @@ int main(int argc, char** argv) {
             if (hasDifficulty && difficulty != std::atoi(argv[4])) continue;
             for (int playerCount = 1; playerCount <= kMaxPlayers; ++playerCount)
                 if (!hasPlayerCount || playerCount == std::atoi(argv[3]))
-                    PlayRaids(packed, raidCount, playerCount, difficulty);
+                    PlayRaids(packedContent, raidCount, playerCount, difficulty);
         }
     } catch (const std::exception& error) {
         return std::fprintf(stderr, "%s\n", error.what()), 1;

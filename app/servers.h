@@ -1,5 +1,5 @@
-// The game's servers on this machine. The first program that starts on a data folder runs them, and all
-// others connect to it. When it ends, one of the others takes over.
+// The game's servers on this machine. The first program that starts on a data folder runs the servers, and
+// all later programs connect to them. When the first program ends, one of the others takes the servers over.
 #pragma once
 
 #include <fcntl.h>
@@ -21,11 +21,11 @@
 #include "host/host.h"
 
 // Starts the servers at a port, or at any free one if it is 0. Throws if another program uses the port.
-inline std::unique_ptr<host::Host> OpenHost(const std::filesystem::path& packed,
+inline std::unique_ptr<host::Host> OpenHost(const std::filesystem::path& packedContent,
                                             const std::filesystem::path& data, unsigned short port,
                                             host::Log log = {}) {
     return std::make_unique<host::Host>(host::HostSettings{
-        .packedContent = packed, .dataFolder = data / "host", .port = port, .log = std::move(log)});
+        .packedContent = packedContent, .dataFolder = data / "host", .port = port, .log = std::move(log)});
 }
 
 class Servers {
@@ -36,8 +36,8 @@ public:
     };
 
     // Starts the servers, or finds the address of those that another program runs.
-    Servers(std::filesystem::path packed, std::filesystem::path data, Lifetime lifetime)
-        : packed_(std::move(packed)),
+    Servers(std::filesystem::path packedContent, std::filesystem::path data, Lifetime lifetime)
+        : packedContent_(std::move(packedContent)),
           data_(std::move(data)),
           addressPath_(data_ / "servers"),
           lifetime_(lifetime) {
@@ -56,8 +56,8 @@ public:
                                      addressPath_.string() + ".");
     }
     ~Servers() {
-        localServers
-            .reset();  // before the lock is released, because the next program may start servers at once
+        // Before the lock is released, because the next program may start its servers at once.
+        localServers.reset();
         close(addressFile_);
         close(gamesFile_);
     }
@@ -67,8 +67,8 @@ public:
     std::unique_ptr<host::Host> localServers;  // null if another program runs the servers
     std::string address;
 
-    // Whether other games use the servers of this program. If none does, the exclusive lock stays, so that a
-    // game which starts now waits until these servers have ended.
+    // Whether other games use the servers of this program. If none does, this program keeps an exclusive
+    // lock, so that a game which starts now waits until these servers have ended.
     bool HasOtherGames() const {
         if (localServers->PlayerCount() > 0) return true;
         return flock(gamesFile_, LOCK_EX | LOCK_NB) != 0 && errno == EWOULDBLOCK;
@@ -118,7 +118,8 @@ private:
         return {std::move(text), isPermanent};
     }
 
-    // The port of the last run, or 0. Games that still run reconnect to it.
+    // Returns the port that the servers had in the last run, or 0. Games that still run reconnect to that
+    // port.
     int LastPort() const {
         const std::string address = ReadAddressFile().address;
         const std::size_t colon = address.rfind(':');
@@ -131,11 +132,11 @@ private:
         for (const int port : {LastPort(), int(kDefaultPort)}) {
             if (port <= 0 || port >= 0x10000) continue;
             try {
-                return OpenHost(packed_, data_, static_cast<unsigned short>(port));
+                return OpenHost(packedContent_, data_, static_cast<unsigned short>(port));
             } catch (const std::exception&) {  // probably another program uses the port
             }
         }
-        auto host = OpenHost(packed_, data_, 0);
+        auto host = OpenHost(packedContent_, data_, 0);
         std::fprintf(stderr, "Another program uses port %d, so the game's servers are at %s instead.\n",
                      kDefaultPort, host->Address().c_str());
         return host;
@@ -156,7 +157,7 @@ private:
                         addressPath_.string());
     }
 
-    const std::filesystem::path packed_, data_, addressPath_;
+    const std::filesystem::path packedContent_, data_, addressPath_;
     const Lifetime lifetime_;
     int addressFile_;  // locked by the program that runs the servers
     int gamesFile_;    // shared lock of all programs that use the servers

@@ -2,8 +2,7 @@
 // Otherwise the driver compiles each shader when it is first used, which stops the game for up to a quarter
 // of a second. The driver keeps the result on the disk for later starts.
 //
-// This happens in a process of its own, at the same time as the game packs its content and the player signs
-// in.
+// The shaders are compiled in a process of its own, while the game packs its content and the player signs in.
 #pragma once
 
 #include <SDL.h>
@@ -19,7 +18,8 @@
 
 class ShaderWarmup {
 public:
-    // Starts the process. It must not outlive the game, so the system kills it when the game ends.
+    // Starts the process. The system kills the process when the game ends, so that it never outlives the
+    // game.
     ShaderWarmup() {
         process_ = fork();
         if (process_ != 0) return;
@@ -61,5 +61,5 @@ private:
         }
     }
 
-    pid_t process_ = -1;  // -1 once it has ended
+    pid_t process_ = -1;  // -1 once the process has ended
 };

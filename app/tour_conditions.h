@@ -138,7 +138,7 @@ private:
         return AverageDifference(*with, *without, centre) > kVisibleDifference;
     }
 
-    // The largest difference of red, green and blue.
+    // Returns how different two colours are: the largest difference of red, green and blue.
     static int Difference(const std::uint8_t* pixel, const std::uint8_t* other) {
         int largest = 0;
         for (int channel = 0; channel < 3; ++channel)
@@ -146,7 +146,7 @@ private:
         return largest;
     }
 
-    // Compares the 7 x 7 pixels around a position on the screen.
+    // Returns how different two screenshots are around a position on the screen, in 7 x 7 pixels.
     static int AverageDifference(const engine::Texture& a, const engine::Texture& b,
                                  const glm::vec3& position) {
         constexpr int kRadius = 3;

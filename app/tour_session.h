@@ -1,5 +1,5 @@
-// The game of one player in a tour, in which the program plays by itself. It offers the tour's steps the
-// actions and conditions that they name besides touches and texts.
+// The game of one player in a tour, in which the program plays by itself. Besides touches and texts, the
+// tour's steps can name actions and conditions, which this class adds.
 #pragma once
 
 #include <cstdio>
@@ -19,11 +19,11 @@ class TourSession {
 public:
     // Starts the game. `profile` is the folder of the player's files, and `shape` the screen of the phone
     // that the tour imitates.
-    TourSession(tools::Tour& tour, const std::filesystem::path& content, std::filesystem::path packed,
+    TourSession(tools::Tour& tour, const std::filesystem::path& content, std::filesystem::path packedContent,
                 std::filesystem::path profile, std::string serverUrl, const PhoneShape& shape = {})
         : tour_(tour),
           shape_(shape),
-          packed_(std::move(packed)),
+          packedContent_(std::move(packedContent)),
           profile_(std::move(profile)),
           serverUrl_(std::move(serverUrl)) {
         Restart();
@@ -43,11 +43,12 @@ private:
     void Restart() {
         game_.reset();
         game_.emplace(
-            packed_, profile_, serverUrl_, engine::Window::Headless,
+            packedContent_, profile_, serverUrl_, engine::Window::Headless,
             [this](const std::string& line) { tour_.Log(line); }, shape_);
     }
 
-    // Adds the actions that start an activity of the player in a match. It lasts until the next such action.
+    // Adds the actions that start an activity of the player in a match. The activity lasts until the next one
+    // is started.
     void AddActivities() {
         using Activity = AutoPlayer::Activity;
         const struct {
@@ -78,8 +79,8 @@ private:
         tour_.actions["send the bots away"] = [] { AutoPlayer::RemoveBots(); };
     }
 
-    // Adds an action for each file in content/weapons: "hold rifle".
-    // Steps use it to take screenshots of every weapon.
+    // Adds an action for each file in content/weapons: "hold rifle". With these actions, a tour takes
+    // screenshots of every weapon.
     void AddWeapons(const std::filesystem::path& content) {
         for (const auto& file : std::filesystem::directory_iterator(content / "weapons")) {
             const double id = tools::ParseSource(file.path(), tools::ReadFile(file.path())).Number("itemId");
@@ -102,7 +103,7 @@ private:
 
     tools::Tour& tour_;
     const PhoneShape shape_;
-    const std::filesystem::path packed_, profile_;
+    const std::filesystem::path packedContent_, profile_;
     const std::string serverUrl_;
     std::optional<GameSession> game_;
     TourConditions conditions_{[this] {

@@ -11,9 +11,7 @@
 namespace {
 
 // Writes the sounds whose name starts with the prefix, and prints their duration. Returns false if there are
-// none, or if a recipe has errors.
-//
-// Each sound is compressed by Write() and unpacked again by Read(), so that the file sounds as in the game.
+// none, or if one of them has errors.
 bool WriteSounds(const std::filesystem::path& folder, const std::string& prefix) {
     tools::ContentBuilder builder("content", folder);
     builder.ReadWeapons();  // has to come first, because weapons also define sounds
@@ -22,12 +20,15 @@ bool WriteSounds(const std::filesystem::path& folder, const std::string& prefix)
         const std::string& name = recipe.name.text;
         if (!name.starts_with(prefix)) continue;
         hasMatch = true;
-        builder.CollectErrors(recipe.file, [&] {
+        const auto writeSound = [&] {
             const auto original = tools::MakeSounds(recipe.description).at(0);  // a recipe makes one sound
-            const auto sound = engine::Sound::Read(original->Write());
+            // The file gets the compressed sound, so that it sounds as in the game.
+            const std::string compressed = original->Write();
+            const auto sound = engine::Sound::Read(compressed);
             std::ofstream(folder / (sound->name + ".wav"), std::ios::binary) << sound->ToWav();
             std::printf("%-44s %6.2f s\n", sound->name.c_str(), sound->Seconds());
-        });
+        };
+        builder.CollectErrors(recipe.file, writeSound);  // if it throws, goes on with the next sound
     }
     for (const auto& line : builder.report.errors) std::fprintf(stderr, "%s\n", line.c_str());
     if (!hasMatch) std::fprintf(stderr, "no sound in ./content starts with \"%s\"\n", prefix.c_str());

@@ -1,6 +1,6 @@
 // Finds surfaces of different colours that lie in one plane. The graphics card can't tell which of them is in
-// front, so they flicker when the player moves. It checks a map as the packer has written it, which takes
-// about a second.
+// front, so that the surfaces flicker when the player moves. The map is read as the packer has written it.
+// The search takes about a second.
 #pragma once
 
 #include <algorithm>
@@ -24,7 +24,7 @@
 
 namespace maps {
 
-// All places where the surfaces of two objects overlap.
+// Describes all overlaps between the surfaces of two objects.
 struct ZFighting {
     glm::vec3 position{0};  // the centre of the largest overlap
     float area = 0;         // the sum of all overlaps, in square units
@@ -36,7 +36,8 @@ public:
     // Collects the triangles of all active objects in the world.
     Surfaces() {
         for (const auto& renderer : engine::World::current->FindAll<engine::MeshRenderer>())
-            if (renderer->mesh && renderer->Owner().IsActive()) Add(*renderer->mesh, renderer->Owner());
+            if (renderer->mesh && renderer->Owner().IsActive())
+                AddTriangles(*renderer->mesh, renderer->Owner());
     }
 
     // Compares each triangle with the earlier ones in the same plane, and adds up the overlaps for each pair
@@ -91,7 +92,7 @@ private:
     };
 
     // Adds the triangles of an object, with normals that point to their visible side.
-    void Add(const engine::Mesh& mesh, const engine::SceneObject& object) {
+    void AddTriangles(const engine::Mesh& mesh, const engine::SceneObject& object) {
         const engine::Pose& pose = object.Global();
         for (std::size_t i = 0; i + 2 < mesh.indices.size(); i += 3) {
             const auto vertex = [&](std::size_t corner) -> const engine::Mesh::Vertex& {
@@ -169,7 +170,8 @@ private:
                 const float beginDistance = other.DistanceFromEdge(edge, begin),
                             endDistance = other.DistanceFromEdge(edge, end);
                 if (beginDistance >= 0) polygon.push_back(begin);
-                const bool crossesEdge = (beginDistance < 0) != (endDistance < 0);  // is cut off there
+                // A side of the polygon that crosses the edge is cut off at the edge.
+                const bool crossesEdge = (beginDistance < 0) != (endDistance < 0);
                 if (crossesEdge)
                     polygon.push_back(begin + (end - begin) * beginDistance / (beginDistance - endDistance));
             }
@@ -177,8 +179,8 @@ private:
         return polygon;
     }
 
-    // Adds up the triangles between the first corner and each edge. A cross product is twice a triangle's
-    // area.
+    // Returns the area of a polygon: the sum of the triangles between the first corner and each edge. A cross
+    // product is twice a triangle's area.
     static float Area(const Polygon& polygon) {
         glm::vec3 sum(0);
         for (std::size_t i = 2; i < polygon.size(); ++i)
@@ -192,8 +194,8 @@ private:
         return sum / static_cast<float>(polygon.size());
     }
 
-    // Whether players can see the surface at this point. It may be inside of an object, behind one that
-    // nearly touches it, or only visible from below the ground.
+    // Whether players can see the surface at this point. The point may be inside of an object, behind another
+    // surface that nearly touches it, or only visible from below the ground.
     bool IsVisible(const glm::vec3& point, const glm::vec3& normal) const {
         constexpr float kLowestEyes = 2;           // surfaces that point down are only seen from below
         constexpr float kSurfaceOffset = 0.0031f;  // above the surfaces that count as the same plane
@@ -223,11 +225,13 @@ private:
     std::vector<Triangle> triangles_;
 };
 
-// `packed` is the folder that the packer has written. Throws if it has no such map.
-inline std::vector<ZFighting> FindZFighting(const std::filesystem::path& packed, const std::string& map) {
+// `packedContent` is the folder that the packer has written. Throws if it has no such map.
+inline std::vector<ZFighting> FindZFighting(const std::filesystem::path& packedContent,
+                                            const std::string& map) {
     engine::World world([](const std::string&) {});
     SetLayerNames(world.layers);
-    const auto models = OpenPackedBundle(packed, "models"), bundle = OpenPackedBundle(packed, map);
+    const auto models = OpenPackedBundle(packedContent, "models"),
+               bundle = OpenPackedBundle(packedContent, map);
     for (const auto& object : bundle->Find<engine::Scene>(map)->root->Children()) engine::Copy(object);
     return Surfaces().FindZFighting();
 }

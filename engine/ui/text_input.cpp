@@ -106,24 +106,37 @@ std::optional<glm::vec2> TextInput::VisibleCentre() const {
     return isTouchable ? std::optional(centre) : std::nullopt;
 }
 
-// Gives the focus to the next field on the screen, or to the previous one. Fields are ordered by rows.
-void TextInput::MoveFocus(bool backwards) {
-    struct Field {
-        Ref<TextInput> input;
-        glm::vec2 centre;
-    };
-    std::vector<Field> fields;
+namespace {
+
+struct VisibleField {
+    Ref<TextInput> input;
+    glm::vec2 centre;
+};
+
+// Returns all visible fields, row by row from the top, and from left to right in each row.
+std::vector<VisibleField> FieldsInReadingOrder() {
+    std::vector<VisibleField> fields;
     for (const auto& input : World::current->FindAll<TextInput>(ObjectFilter::Active))
         if (const auto centre = input->VisibleCentre()) fields.push_back({input, *centre});
-    constexpr float kRowHeight = 20;  // units; fields of about the same height are in the same row
-    std::ranges::sort(fields, {}, [](const Field& field) {
-        return std::pair(-std::round(field.centre.y / kRowHeight), field.centre.x);
-    });
-    const auto current = std::ranges::find(fields, Ref<TextInput>(this), &Field::input);
+    const auto rowAndColumn = [](const VisibleField& field) {
+        constexpr float kRowHeight = 20;  // units; fields of about the same height are in the same row
+        const float rowFromTop = -std::round(field.centre.y / kRowHeight);  // y points upwards
+        return std::pair(rowFromTop, field.centre.x);
+    };
+    std::ranges::sort(fields, {}, rowAndColumn);
+    return fields;
+}
+
+}  // namespace
+
+// Gives the focus to the next field on the screen, or to the previous one.
+void TextInput::MoveFocus(bool backwards) {
+    const std::vector<VisibleField> fields = FieldsInReadingOrder();
+    const auto current = std::ranges::find(fields, Ref<TextInput>(this), &VisibleField::input);
     if (current == fields.end()) return;
     const auto index = static_cast<std::size_t>(current - fields.begin());
-    const std::size_t step =
-        backwards ? fields.size() - 1 : 1;  // a step back equals `size - 1` steps forward
+    // The fields form a circle, in which one step back equals `size - 1` steps forward.
+    const std::size_t step = backwards ? fields.size() - 1 : 1;
     const auto& next = fields[(index + step) % fields.size()];
     next.input->Focus();
     next.input->SelectAll();
@@ -131,20 +144,24 @@ void TextInput::MoveFocus(bool backwards) {
 
 // ---- the text ----
 
-// Returns the letters of the text. If other code has set the text since the player's last change, the caret
-// moves to its end, and the undo steps are discarded.
-std::u32string TextInput::Letters() {
-    std::u32string letters = ToLetters(text);
-    if (knownText_ == text) return letters;
+// Discards the undo steps if other code has set the text since the player's last change. Also moves the caret
+// to the end of the new text.
+void TextInput::ResetEditingIfTextWasReplaced() {
+    if (knownText_ == text) return;
     knownText_ = text;
     undoSteps_.clear(), redoSteps_.clear();
-    MoveCaret(letters.size(), /*selects=*/false);
-    return letters;
+    MoveCaret(ToLetters(text).size(), /*selects=*/false);
+}
+
+// Returns the letters of the text. Callers can rely on the caret: it is always inside of the returned text.
+std::u32string TextInput::Letters() {
+    ResetEditingIfTextWasReplaced();
+    return ToLetters(text);
 }
 
 void TextInput::Restore(EditState state) {
     text = knownText_ = ToText(state.letters);
-    caret_ = selectionStart_ = state.caret;
+    caret_ = selectionAnchor_ = state.caret;
     caretMoveTime_ = World::current->clock.realTime;
     UiEvent::Raise(onChange, *this);
 }
@@ -164,15 +181,16 @@ void TextInput::ApplyEdit(EditState edited, bool isWordLetter) {
 void TextInput::Undo() { RestoreLast(undoSteps_, redoSteps_); }
 void TextInput::Redo() { RestoreLast(redoSteps_, undoSteps_); }
 
-// Returns to the last of the steps, and adds the current text to the opposite list.
+// Restores the last of the steps, and adds the current text to the opposite steps: those of "redo" for an
+// undo, and the other way round.
 void TextInput::RestoreLast(std::vector<EditState>& steps, std::vector<EditState>& oppositeSteps) {
-    EditState current{Letters(), caret_};  // Letters() removes all steps if other code has set the text
+    ResetEditingIfTextWasReplaced();
     if (steps.empty()) return;
-    oppositeSteps.push_back(std::move(current));
-    EditState previous = std::move(steps.back());
+    oppositeSteps.push_back({Letters(), caret_});
+    EditState restored = std::move(steps.back());
     steps.pop_back();
     isTypingWord_ = false;  // the next letter begins a new undo step
-    Restore(std::move(previous));
+    Restore(std::move(restored));
 }
 
 // Returns the letter that is inserted when the player types `letter`, or 0 if it is rejected.
@@ -185,29 +203,44 @@ char32_t TextInput::FilterLetter(const std::u32string& letters, std::size_t posi
     return filter(ToText(letters), bytePosition, letter);
 }
 
-// Replaces the selection with all typed letters that the field accepts. If it accepts none, the selection
-// stays. The letters of a word that are typed one by one share one undo step.
-void TextInput::Type(std::string_view letters) {
-    composition_
-        .clear();  // an input method passes the composed letters to this function when they are confirmed
-    EditState edited{Letters(), std::min(caret_, selectionStart_)};
-    const std::size_t selectedCount = std::max(caret_, selectionStart_) - edited.caret;
-    edited.letters.erase(edited.caret, selectedCount);
-    const std::u32string typed = ToLetters(letters);
+// Returns the text without the selected letters, and with the caret where they were.
+TextInput::EditState TextInput::WithoutSelection() {
+    EditState edited{Letters(), 0};
+    const auto [first, end] = std::minmax({caret_, selectionAnchor_});
+    edited.letters.erase(first, end - first);
+    edited.caret = first;
+    return edited;
+}
+
+// Inserts those of the typed letters that the field accepts, as long as there is space. Returns false if no
+// letter was inserted.
+bool TextInput::InsertAcceptedLetters(EditState& edited, std::u32string_view typedLetters) const {
     const auto fits = [&](char32_t letter) {
         if (maxLength <= 0) return true;  // without counting, which would make it slow to paste a long text
         return Utf16Units(edited.letters) + Utf16Units(letter) <= static_cast<std::size_t>(maxLength);
     };
-    bool isAnyAccepted = false;
-    for (const char32_t typedLetter : typed) {
-        const char32_t letter = FilterLetter(edited.letters, edited.caret, typedLetter);
-        if (!letter || !fits(letter)) continue;
-        edited.letters.insert(edited.caret, 1, letter);
+    bool isAnyInserted = false;
+    for (const char32_t typedLetter : typedLetters) {
+        const char32_t acceptedLetter = FilterLetter(edited.letters, edited.caret, typedLetter);
+        const bool isRejected = acceptedLetter == 0;
+        if (isRejected || !fits(acceptedLetter)) continue;
+        edited.letters.insert(edited.caret, 1, acceptedLetter);
         ++edited.caret;
-        isAnyAccepted = true;
+        isAnyInserted = true;
     }
-    if (!isAnyAccepted) return;
-    const bool isWordLetter = selectedCount == 0 && typed.size() == 1 && IsInWord(typed[0]);
+    return isAnyInserted;
+}
+
+// Replaces the selection with all typed letters that the field accepts. If it accepts none, the selection
+// stays. The letters of a word that are typed one by one share one undo step.
+void TextInput::Type(std::string_view typedText) {
+    // An input method passes the composed letters to this function when they are confirmed.
+    composition_.clear();
+    EditState edited = WithoutSelection();
+    const bool replacesSelection = caret_ != selectionAnchor_;
+    const std::u32string typedLetters = ToLetters(typedText);
+    if (!InsertAcceptedLetters(edited, typedLetters)) return;
+    const bool isWordLetter = !replacesSelection && typedLetters.size() == 1 && IsInWord(typedLetters[0]);
     ApplyEdit(std::move(edited), isWordLetter);
 }
 
@@ -221,8 +254,8 @@ void TextInput::Submit() {
 // Erases the selection or, if nothing is selected, the letters between the caret and `end`.
 void TextInput::Erase(std::size_t end) {
     EditState edited{Letters(), 0};
-    const bool isAnySelected = caret_ != selectionStart_;
-    const auto [first, last] = std::minmax({caret_, isAnySelected ? selectionStart_ : end});
+    const bool isAnySelected = caret_ != selectionAnchor_;
+    const auto [first, last] = std::minmax({caret_, isAnySelected ? selectionAnchor_ : end});
     edited.caret = first;
     edited.letters.erase(first, last - first);
     ApplyEdit(std::move(edited));
@@ -232,7 +265,7 @@ void TextInput::Erase(std::size_t end) {
 // to a password.
 bool TextInput::CopySelection() {
     const std::u32string letters = Letters();
-    const auto [first, end] = std::minmax({caret_, selectionStart_});
+    const auto [first, end] = std::minmax({caret_, selectionAnchor_});
     if (first == end || isPassword) return false;
     Application::Instance().SetClipboard(ToText(letters.substr(first, end - first)));
     return true;
@@ -242,8 +275,9 @@ bool TextInput::CopySelection() {
 void TextInput::Press(int key, const ModifierKeys& held) {
     const std::u32string letters = Letters();
     if (const auto position = CaretAfterKey(key, held)) return MoveCaret(*position, held.shift);
-    if (key == keys::Backspace) return Erase(PreviousPosition(letters, held.control));
-    if (key == keys::Delete) return Erase(NextPosition(letters, held.control));
+    const bool byWord = held.control;
+    if (key == keys::Backspace) return Erase(PreviousPosition(letters, byWord));
+    if (key == keys::Delete) return Erase(NextPosition(letters, byWord));
     if (held.control) PressShortcut(key, held.shift);
 }
 
@@ -284,7 +318,7 @@ void TextInput::CommitComposition() {
 // removed.
 void TextInput::MoveCaret(std::size_t position, bool selects) {
     caret_ = position;
-    if (!selects) selectionStart_ = position;
+    if (!selects) selectionAnchor_ = position;
     isTypingWord_ = false;
     caretMoveTime_ = World::current->clock.realTime;
 }
@@ -298,24 +332,25 @@ void TextInput::SelectAll() {
 // Returns where a key moves the caret, or null if it doesn't move it.
 std::optional<std::size_t> TextInput::CaretAfterKey(int key, const ModifierKeys& held) {
     const std::u32string letters = Letters();
-    const auto [selectionStart, selectionEnd] = std::minmax({caret_, selectionStart_});
+    const auto [selectionStart, selectionEnd] = std::minmax({caret_, selectionAnchor_});
     // If letters are selected, an arrow key alone moves the caret to the edge of the selection. With Control
     // the caret moves by a word, and with Shift the selection is extended.
     const bool collapsesSelection = selectionStart != selectionEnd && !held.shift && !held.control;
-    const bool movesInLine = IsMultiLine() && !held.control;
+    const bool byWord = held.control;
+    const bool staysInLine = IsMultiLine() && !held.control;  // for Home and End
     switch (key) {
         case keys::Left:
-            return collapsesSelection ? selectionStart : PreviousPosition(letters, held.control);
+            return collapsesSelection ? selectionStart : PreviousPosition(letters, byWord);
         case keys::Right:
-            return collapsesSelection ? selectionEnd : NextPosition(letters, held.control);
+            return collapsesSelection ? selectionEnd : NextPosition(letters, byWord);
         case keys::Up:
             return IsMultiLine() ? std::optional(PositionInOtherLine(/*linesBelow=*/-1)) : std::nullopt;
         case keys::Down:
             return IsMultiLine() ? std::optional(PositionInOtherLine(/*linesBelow=*/1)) : std::nullopt;
         case keys::Home:
-            return movesInLine ? LineStart() : 0;
+            return staysInLine ? LineStart() : 0;
         case keys::End:
-            return movesInLine ? LineEnd() : letters.size();
+            return staysInLine ? LineEnd() : letters.size();
         default:
             return std::nullopt;
     }
@@ -408,7 +443,7 @@ void TextInput::SelectWord() {
     while (first > 0 && IsInWord(letters[first - 1])) --first;
     while (end < letters.size() && IsInWord(letters[end])) ++end;
     MoveCaret(end, /*selects=*/false);
-    selectionStart_ = first;
+    selectionAnchor_ = first;
 }
 
 // ---- what the label shows ----
@@ -416,18 +451,18 @@ void TextInput::SelectWord() {
 // Returns the text as the label shows it: with dots for a password, and with the letters that are being
 // composed.
 TextInput::DisplayedText TextInput::MakeDisplayedText() {
-    DisplayedText displayed{Letters(), caret_, selectionStart_};
+    DisplayedText displayed{Letters(), caret_, selectionAnchor_};
     if (isPassword) displayed.letters.assign(displayed.letters.size(), U'•');
     if (composition_.empty()) return displayed;
-    const auto [first, end] = std::minmax({caret_, selectionStart_});
+    const auto [first, end] = std::minmax({caret_, selectionAnchor_});
     displayed.letters.replace(first, end - first, composition_);
-    displayed.caret = displayed.selectionStart = first + composition_.size();
+    displayed.caret = displayed.selectionAnchor = first + composition_.size();
     return displayed;
 }
 
 // Converts a position in the displayed text to one in `text`, which doesn't contain the composed letters.
 std::size_t TextInput::ToTextPosition(std::size_t displayedPosition) const {
-    const auto [first, end] = std::minmax({caret_, selectionStart_});
+    const auto [first, end] = std::minmax({caret_, selectionAnchor_});
     if (composition_.empty() || displayedPosition <= first) return displayedPosition;
     const std::size_t composedEnd = first + composition_.size();
     return displayedPosition <= composedEnd ? end : end + displayedPosition - composedEnd;
@@ -469,34 +504,36 @@ void TextInput::ShowUnscrolledText(std::string shownText, float width, bool hasC
 // Shows the part of the text that fits into the width and contains the caret. If `width` is 0, all of it is
 // shown.
 void TextInput::ShowEditedText(float width) {
-    const auto [letters, caret, selectionStart] = MakeDisplayedText();
-    const auto positions = width > 0 ? label->LetterPositions(ToText(letters)) : std::vector<glm::vec2>();
-    LetterRange visible{.first = firstVisibleLetter_, .end = letters.size()};
-    if (!positions.empty()) visible = FindVisibleRange(positions, letters.size(), caret, width);
+    const auto [letters, caret, selectionAnchor] = MakeDisplayedText();
+    const LetterRange visible = FindVisibleRange(letters, caret, width);
     firstVisibleLetter_ = visible.first;
-    const std::size_t visibleSelectionStart = std::clamp(selectionStart, visible.first, visible.end);
+    const std::size_t visibleAnchor = std::clamp(selectionAnchor, visible.first, visible.end);
+    // The label only gets the visible letters, so that its positions are counted from the first of them.
     label->caret = Label::Caret{.position = caret - visible.first,
-                                .selectionStart = visibleSelectionStart - visible.first,
-                                .composedCount = composition_.size(),
+                                .selectionAnchor = visibleAnchor - visible.first,
+                                .imeLetterCount = composition_.size(),
                                 .isVisible = IsCaretVisible(caretMoveTime_)};
     label->maxWidth = 0;  // no limit, because the visible part fits already
     label->text = ToText(letters.substr(visible.first, visible.end - visible.first));
 }
 
-// Returns the part of a single line that fits into the width. It begins where it did in the last frame, and
-// only moves as far as necessary to contain the caret, and back if there is space behind the text.
-// `positions` says where each letter begins.
-TextInput::LetterRange TextInput::FindVisibleRange(const std::vector<glm::vec2>& positions,
-                                                   std::size_t letterCount, std::size_t caret,
+// Returns the part of a single line that fits into the width. The line is only scrolled as far as necessary
+// to show the caret, and back if there is space behind the text. A width of 0 is no limit.
+TextInput::LetterRange TextInput::FindVisibleRange(const std::u32string& letters, std::size_t caret,
                                                    float width) const {
+    const std::size_t letterCount = letters.size();
+    const LetterRange unlimited{.first = firstVisibleLetter_, .end = letterCount};
+    if (width <= 0) return unlimited;
+    const auto positions = label->LetterPositions(ToText(letters));  // where each letter begins
+    if (positions.empty()) return unlimited;                         // the label has no font
     const auto fits = [&](std::size_t first, std::size_t end) {
         return positions[end].x - positions[first].x <= width;
     };
     std::size_t first = std::min(firstVisibleLetter_, caret);
-    while (!fits(first, caret)) ++first;
-    while (first > 0 && fits(first - 1, letterCount)) --first;
+    while (!fits(first, caret)) ++first;                        // scrolls right until the caret is visible
+    while (first > 0 && fits(first - 1, letterCount)) --first;  // scrolls back if there is space at the end
     std::size_t end = letterCount;
-    while (!fits(first, end)) --end;
+    while (!fits(first, end)) --end;  // cuts off the letters that don't fit
     return {.first = first, .end = end};
 }
 

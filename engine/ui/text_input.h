@@ -1,5 +1,5 @@
 // A field in which the player writes, with a caret, selection, clipboard and undo. Touching the field gives
-// it the focus.
+// the focus to the field.
 #pragma once
 
 #include <functional>
@@ -31,8 +31,7 @@ public:
     bool isPassword = false;  // shows dots instead of letters
     bool selectAll = false;   // selects the whole text when the field gets the focus
     Event onChange, onSubmit;
-    Ref<TouchArea>
-        submitButton;  // Submit() also clicks this button, for example when the player presses Enter
+    Ref<TouchArea> submitButton;  // Submit() also clicks it, for example when the player presses Enter
     HAS_FIELDS(TextInput)
 
     static Ref<TextInput> Current();  // the field that has the focus, or null
@@ -47,7 +46,7 @@ public:
     struct ModifierKeys {
         bool shift, control;
     };
-    void Type(std::string_view letters);  // inserts letters, or replaces the selection with them
+    void Type(std::string_view typedText);  // inserts letters, or replaces the selection with them
     void Press(int key, const ModifierKeys& held = {false, false});
     void Submit();
     // Shows letters that an input method is still composing, for example to write Chinese. They become part
@@ -70,12 +69,15 @@ private:
     void OnDrag();
     void SelectWord();
 
+    void ResetEditingIfTextWasReplaced();
     std::u32string Letters();
     void Restore(EditState state);
     void ApplyEdit(EditState edited, bool isWordLetter = false);
     void Undo();
     void Redo();
     void RestoreLast(std::vector<EditState>& steps, std::vector<EditState>& oppositeSteps);
+    EditState WithoutSelection();
+    bool InsertAcceptedLetters(EditState& edited, std::u32string_view typedLetters) const;
     void Erase(std::size_t end);
     void EraseSelection() { Erase(caret_); }
     bool CopySelection();
@@ -98,7 +100,7 @@ private:
     // selection.
     struct DisplayedText {
         std::u32string letters;
-        std::size_t caret, selectionStart;
+        std::size_t caret, selectionAnchor;
     };
     DisplayedText MakeDisplayedText();
     std::size_t ToTextPosition(std::size_t displayedPosition) const;
@@ -109,14 +111,14 @@ private:
     struct LetterRange {
         std::size_t first, end;
     };
-    LetterRange FindVisibleRange(const std::vector<glm::vec2>& positions, std::size_t letterCount,
-                                 std::size_t caret, float width) const;
+    LetterRange FindVisibleRange(const std::u32string& letters, std::size_t caret, float width) const;
 
     // Positions are counted in letters.
-    std::size_t caret_ = 0, selectionStart_ = 0;  // the letters between the two are selected
-    std::size_t firstVisibleLetter_ = 0;          // a long text is scrolled horizontally
-    std::u32string composition_;                  // see SetComposition
-    std::string knownText_;  // the last known value of `text`, which other code can change
+    std::size_t caret_ = 0;
+    std::size_t selectionAnchor_ = 0;     // the letters between the anchor and the caret are selected
+    std::size_t firstVisibleLetter_ = 0;  // a long text is scrolled horizontally
+    std::u32string composition_;          // letters that an input method still composes, see SetComposition
+    std::string knownText_;               // the last known value of `text`, which other code can change
     std::vector<EditState> undoSteps_, redoSteps_;
     bool isTypingWord_ = false;    // the next letter belongs to the same undo step
     bool wasJustFocused_ = false;  // the current touch has given the focus to the field

@@ -1,7 +1,7 @@
 // For controls that one finger operates at a time, such as the stick that moves the player. The first finger
-// on the control holds it until it is lifted. Not every system reports each lifted finger, and none reports
-// anything about a finger that rests. Therefore another finger takes over if the first one has been silent
-// for a while, and the first one gets the control back as soon as it moves.
+// on the control holds the control until that finger is lifted. Not every system reports each lifted finger,
+// and none reports anything about a finger that rests. Therefore another finger takes over if the first one
+// has been silent for a while, and the first one gets the control back as soon as it moves.
 //
 // Call these functions in the handlers of the control's touch area. They refer to the finger of the current
 // event.

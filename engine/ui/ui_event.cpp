@@ -15,6 +15,7 @@ std::vector<UiEvent>& EventStack() {
 
 }  // namespace
 
+// Returns the event whose handlers are running or, outside of handlers, an empty one.
 const UiEvent& UiEvent::Current() { return EventStack().back(); }
 
 UiEvent::CurrentEventScope::CurrentEventScope(const UiEvent& event) { EventStack().push_back(event); }
@@ -23,7 +24,7 @@ UiEvent::CurrentEventScope::~CurrentEventScope() { EventStack().pop_back(); }
 // Raises an event of a component, such as a slider that has changed. Its handlers also see the finger of the
 // event that caused it.
 void UiEvent::Raise(Event& event, Component& sender) {
-    UiEvent uiEvent = Current();
+    UiEvent uiEvent = Current();  // keeps the finger and its position
     uiEvent.sender = &sender;
     const CurrentEventScope scope(uiEvent);
     event();

@@ -1,4 +1,5 @@
-// An event of a widget, such as a click or a drag. Its handlers find out more about it while they run:
+// An event of a widget, such as a click or a drag. While handlers run, they read the event's details with
+// Current():
 //
 //     void Map::OnDrag() { Scroll(UiEvent::Current().movement); }
 //     void Shop::OnTab() {

@@ -80,10 +80,10 @@ TEST_F(Balance, ShopPricesMatchWhatPlayersEarn) {
         const int price = priceOf(weapon);
         if (price == 0) continue;
         allWeapons += price;
-        if (weapon.row->TargetSlot == 0) cheapestMainWeapon = std::min(cheapestMainWeapon, price);
+        if (weapon.stats->TargetSlot == 0) cheapestMainWeapon = std::min(cheapestMainWeapon, price);
         for (const Weapon& other : weapons) {
             const bool isAlternative =
-                other.row->TargetSlot == weapon.row->TargetSlot && other.item != weapon.item;
+                other.stats->TargetSlot == weapon.stats->TargetSlot && other.item != weapon.item;
             if (isAlternative && priceOf(other) < price)
                 EXPECT_FALSE(other.IsAsGoodAs(weapon))
                     << NameOf(weapon) << " does nothing better than the cheaper " << NameOf(other);
@@ -104,15 +104,15 @@ TEST_F(Balance, BoughtWeaponsBeatStarterWeapons) {
     for (const auto armour : {BalanceAnalyser::Armour::NoVest, BalanceAnalyser::Armour::Vest}) {
         const std::vector<Weapon> weapons = analyser.CompareWeapons(armour);
         for (const Weapon& weapon : weapons) {
-            if (weapon.isStarterWeapon || weapon.row->Class == WEAPON_CLASS_THROWN) continue;
+            if (weapon.isStarterWeapon || weapon.stats->Class == WEAPON_CLASS_THROWN) continue;
             const auto isFastestAt = [&](std::size_t distance) {
                 return std::ranges::none_of(weapons, [&](const Weapon& other) {
-                    return other.isStarterWeapon && other.row->TargetSlot == weapon.row->TargetSlot &&
-                           other.killTimes[distance] <= weapon.killTimes[distance];
+                    return other.isStarterWeapon && other.stats->TargetSlot == weapon.stats->TargetSlot &&
+                           other.killTimesByDistance[distance] <= weapon.killTimesByDistance[distance];
                 });
             };
             const bool killsWithHeadShot =
-                weapon.row->Class != WEAPON_CLASS_STRIKE && weapon.headDamage >= kHealth;
+                weapon.stats->Class != WEAPON_CLASS_STRIKE && weapon.headDamage >= kHealth;
             EXPECT_TRUE(isFastestAt(0) || isFastestAt(1) || isFastestAt(2) || killsWithHeadShot)
                 << NameOf(weapon) << " is no better than a starter weapon"
                 << (armour == BalanceAnalyser::Armour::Vest ? " against a vest" : "");

@@ -61,21 +61,21 @@ struct GlyphAtlas::FreeType {
     }
 };
 
+// Returns the only atlas, which stays when the game restarts.
 GlyphAtlas& GlyphAtlas::Instance() { return ProcessState::GetPersistent<GlyphAtlas>(); }
 
 GlyphAtlas::GlyphAtlas() : freeType_(new FreeType) { StartNewTexture(); }
 GlyphAtlas::~GlyphAtlas() = default;
 
-// Replaces the texture by an empty one when it is full. All glyphs are forgotten, because they are only in
-// the old texture. They are rendered again when a label needs them.
-//
-// The texture begins with a white square, because underlines and carets are drawn with the texture of the
-// letters. Only its centre is used, because pixels at the edge can be blended with what is beside the square.
+// Starts an empty texture, and forgets all glyphs, which are rendered again when a label needs them. Labels
+// that were laid out before keep the old texture and stay readable.
 void GlyphAtlas::StartNewTexture() {
     constexpr int kWhiteSquareSize = 3;  // pixels; kWhitePixel is the centre
     glyphs_.clear();
     texture_ =
         std::make_shared<Texture>(glm::ivec2(kTextureWidth, kMinTextureHeight), Texture::Format::Alpha);
+    // Underlines and carets are drawn with a white pixel of this texture. It is the centre of a white square,
+    // because pixels at the square's edge can be blended with what is beside the square.
     const std::vector<std::uint8_t> whitePixels(kWhiteSquareSize * kWhiteSquareSize, 255);
     texture_->WritePixels({0, 0}, {kWhiteSquareSize, kWhiteSquareSize}, whitePixels);
     nextPosition_ = {kWhiteSquareSize + 1, 0};  // with a pixel between the square and the first glyph
@@ -85,30 +85,36 @@ void GlyphAtlas::StartNewTexture() {
 // Returns the face of the first font that contains the letter: `font` itself, or one of its fallback fonts.
 // If no font contains the letter, returns the face of `font`, which then shows a question mark.
 Face& GlyphAtlas::FaceFor(const std::shared_ptr<const Font>& font, bool bold, char32_t letter) {
-    Face& face = OpenFace(font, bold);
+    Face& face = FindOrOpenFace(font, bold);
     const auto fallback = FT_Get_Char_Index(face.ftFace, letter) ? nullptr : font->Fallback();
     if (!fallback) return face;
     Face& fallbackFace = FaceFor(fallback, bold, letter);
     return FT_Get_Char_Index(fallbackFace.ftFace, letter) ? fallbackFace : face;
 }
 
-// Returns the face of a font, and opens the font file if that hasn't been done before. If a font has no file
-// for bold letters, its regular ones are thickened.
-Face& GlyphAtlas::OpenFace(const std::shared_ptr<const Font>& font, bool bold) {
+// Returns the face of a font. The font is opened when its face is first needed.
+Face& GlyphAtlas::FindOrOpenFace(const std::shared_ptr<const Font>& font, bool bold) {
     const std::pair key{font.get(), bold};
     const auto openedBefore = faces_.find(key);
     if (openedBefore != faces_.end()) return *openedBefore->second;
-    std::unique_ptr<Face> face(new Face{font});  // keeps the font, because FreeType goes on reading `file`
-    const std::string &regularFile = font->regular, &boldFile = font->bold;
-    const bool hasBoldFile = !boldFile.empty();
-    const std::string& file = bold && hasBoldFile ? boldFile : regularFile;
-    face->thicken = bold && !hasBoldFile;
-    if (FT_New_Memory_Face(freeType_->library, reinterpret_cast<const FT_Byte*>(file.data()),
-                           static_cast<FT_Long>(file.size()), 0, &face->ftFace))
-        throw std::runtime_error("can't read the font file");
+    return *(faces_[key] = OpenFace(font, bold));
+}
+
+// Opens a font for regular or bold letters. If the font has no data for bold letters, the regular ones are
+// thickened.
+std::unique_ptr<Face> GlyphAtlas::OpenFace(const std::shared_ptr<const Font>& font, bool bold) const {
+    const std::string &regularData = font->regular, &boldData = font->bold;
+    const bool hasBoldData = !boldData.empty();
+    const std::string& fontData = bold && hasBoldData ? boldData : regularData;
+    std::unique_ptr<Face> face(new Face{font});  // keeps the font, because FreeType goes on reading its data
+    face->thicken = bold && !hasBoldData;
+    const FT_Error error =
+        FT_New_Memory_Face(freeType_->library, reinterpret_cast<const FT_Byte*>(fontData.data()),
+                           static_cast<FT_Long>(fontData.size()), 0, &face->ftFace);
+    if (error) throw std::runtime_error("can't read the font file");
     face->hbFont = hb_ft_font_create_referenced(face->ftFace);
     hb_ft_font_set_load_flags(face->hbFont, kLoadFlags);
-    return *(faces_[key] = std::move(face));
+    return face;
 }
 
 namespace {
@@ -120,6 +126,18 @@ std::optional<GlyphAtlas::ShapedGlyph> FallbackGlyph(const Face& face, std::size
     if (!glyphIndex) return std::nullopt;
     const float advance = FromFixedPoint(hb_font_get_glyph_h_advance(face.hbFont, glyphIndex));
     return GlyphAtlas::ShapedGlyph{glyphIndex, letterIndex, advance, glm::vec2(0)};
+}
+
+// Whether the font lacks a letter. Fonts use glyph 0 for letters that they lack. Blanks and control
+// characters don't count, because they are invisible anyway.
+bool IsMissing(std::uint32_t glyphIndex, char32_t letter) { return glyphIndex == 0 && letter > U' '; }
+
+// Converts a glyph from HarfBuzz's format.
+GlyphAtlas::ShapedGlyph ConvertGlyph(const hb_glyph_info_t& info, const hb_glyph_position_t& position) {
+    return {.index = info.codepoint,  // HarfBuzz has replaced the letter's code point by the glyph's index
+            .letterIndex = info.cluster,
+            .advance = FromFixedPoint(position.x_advance),
+            .offset = {FromFixedPoint(position.x_offset), FromFixedPoint(position.y_offset)}};
 }
 
 }  // namespace
@@ -143,12 +161,9 @@ std::vector<GlyphAtlas::ShapedGlyph> GlyphAtlas::ShapeText(Face& face, int fontP
     const auto* positions = hb_buffer_get_glyph_positions(buffer, nullptr);
     std::vector<ShapedGlyph> glyphs;
     for (unsigned i = 0; i < length; ++i) {
-        const std::uint32_t glyphIndex = infos[i].codepoint;  // HarfBuzz has replaced the code point
-        const std::size_t letterIndex = infos[i].cluster;
-        const glm::vec2 offset(FromFixedPoint(positions[i].x_offset), FromFixedPoint(positions[i].y_offset));
-        const ShapedGlyph glyph{glyphIndex, letterIndex, FromFixedPoint(positions[i].x_advance), offset};
-        const bool isMissing = glyphIndex == 0 && text[letterIndex] > U' ';
-        glyphs.push_back(isMissing ? FallbackGlyph(face, letterIndex).value_or(glyph) : glyph);
+        const ShapedGlyph glyph = ConvertGlyph(infos[i], positions[i]);
+        const bool isMissing = IsMissing(glyph.index, text[glyph.letterIndex]);
+        glyphs.push_back(isMissing ? FallbackGlyph(face, glyph.letterIndex).value_or(glyph) : glyph);
     }
     hb_buffer_destroy(buffer);
     return glyphs;
@@ -167,32 +182,40 @@ Glyph GlyphAtlas::Find(Face& face, int fontPixels, int outlineWidth, std::uint32
     const auto found = glyphs_.find(key);
     if (found != glyphs_.end()) return found->second;
     const Glyph glyph = Render(face, fontPixels, outlineWidth, glyphIndex);
-    return glyphs_[key] = glyph;  // added only now, because Render() can clear glyphs_
+    return glyphs_[key] = glyph;  // added only after Render(), which clears glyphs_ if the texture is full
 }
 
 namespace {
 
-// Lets FreeType render a glyph. The glyph is enlarged by `outlineWidth` pixels on each side: drawn behind the
-// normal glyph, it looks like an outline. Returns null if the glyph can't be loaded. The caller has to free
-// the result with FT_Done_Glyph().
+// Makes the strokes of a glyph thicker, for fonts without bold letters.
+void Thicken(FT_Glyph glyph, int fontPixels) {
+    constexpr int kBoldDivisor = 24;  // thickened letters grow by a 24th of the font size
+    if (glyph->format != FT_GLYPH_FORMAT_OUTLINE) return;
+    const int strength = fontPixels * kFixedPointUnitsPerPixel / kBoldDivisor;
+    FT_Outline_Embolden(&reinterpret_cast<FT_OutlineGlyph>(glyph)->outline, strength);
+}
+
+// Replaces a glyph by one that is `width` pixels larger on each side. Drawn behind the normal glyph, the
+// larger one looks like an outline.
+void AddOutline(FT_Glyph& glyph, FT_Stroker stroker, int width) {
+    FT_Stroker_Set(stroker, width * kFixedPointUnitsPerPixel, FT_STROKER_LINECAP_ROUND,
+                   FT_STROKER_LINEJOIN_ROUND, 0);
+    FT_Glyph_StrokeBorder(&glyph, stroker, /*inside=*/false, /*destroy=*/true);
+}
+
+// Lets FreeType render a glyph, with an outline if `outlineWidth` isn't 0. Returns null if the glyph can't be
+// loaded. The caller has to free the result with FT_Done_Glyph().
 FT_Glyph RenderWithFreeType(Face& face, FT_Stroker stroker, int fontPixels, int outlineWidth,
                             std::uint32_t glyphIndex) {
-    constexpr int kBoldDivisor = 24;  // thickened letters grow by a 24th of the font size
     face.SetSize(fontPixels);
-    FT_Glyph rendered = nullptr;
-    if (FT_Load_Glyph(face.ftFace, glyphIndex, kLoadFlags) || FT_Get_Glyph(face.ftFace->glyph, &rendered))
-        return nullptr;
-    if (face.thicken && rendered->format == FT_GLYPH_FORMAT_OUTLINE) {
-        const int strength = fontPixels * kFixedPointUnitsPerPixel / kBoldDivisor;
-        FT_Outline_Embolden(&reinterpret_cast<FT_OutlineGlyph>(rendered)->outline, strength);
-    }
-    if (outlineWidth) {
-        FT_Stroker_Set(stroker, outlineWidth * kFixedPointUnitsPerPixel, FT_STROKER_LINECAP_ROUND,
-                       FT_STROKER_LINEJOIN_ROUND, 0);
-        FT_Glyph_StrokeBorder(&rendered, stroker, /*inside=*/false, /*destroy=*/true);
-    }
-    FT_Glyph_To_Bitmap(&rendered, FT_RENDER_MODE_NORMAL, nullptr, /*destroy=*/true);
-    return rendered;
+    FT_Glyph glyph = nullptr;
+    const bool isLoaded = FT_Load_Glyph(face.ftFace, glyphIndex, kLoadFlags) == FT_Err_Ok &&
+                          FT_Get_Glyph(face.ftFace->glyph, &glyph) == FT_Err_Ok;
+    if (!isLoaded) return nullptr;
+    if (face.thicken) Thicken(glyph, fontPixels);
+    if (outlineWidth) AddOutline(glyph, stroker, outlineWidth);
+    FT_Glyph_To_Bitmap(&glyph, FT_RENDER_MODE_NORMAL, nullptr, /*destroy=*/true);  // replaces the glyph
+    return glyph;
 }
 
 // Copies single rows, because FreeType may leave unused bytes between them.
@@ -227,8 +250,9 @@ Glyph GlyphAtlas::Render(Face& face, int fontPixels, int outlineWidth, std::uint
     return glyph;
 }
 
-// Returns the position of free space in the texture. The texture is filled row by row, with a pixel between
-// the glyphs, and grows until it has reached its largest size. Then a new one is started.
+// Returns the position of free space for a glyph, which has to be smaller than an empty texture. The texture
+// is filled row by row, with a pixel between the glyphs. The texture grows until it has reached its largest
+// size. Then a new texture is started.
 glm::ivec2 GlyphAtlas::ReserveSpace(const glm::ivec2& size) {
     if (nextPosition_.x + size.x >= kTextureWidth) {
         nextPosition_ = {0, nextPosition_.y + rowHeight_};
@@ -236,7 +260,7 @@ glm::ivec2 GlyphAtlas::ReserveSpace(const glm::ivec2& size) {
     }
     while (nextPosition_.y + size.y >= texture_->Size().y) {
         if (texture_->Size().y == kMaxTextureHeight) {
-            StartNewTexture();
+            StartNewTexture();  // also forgets all glyphs
             return ReserveSpace(size);
         }
         texture_->Resize({kTextureWidth, texture_->Size().y * 2});

@@ -28,7 +28,8 @@ public:
     GlyphAtlas();
     ~GlyphAtlas();
 
-    // Returns the face of the font or, if that lacks the letter, of the first fallback font that contains it.
+    // Returns the face of the font or, if the font lacks the letter, of the first fallback font that contains
+    // it.
     Face& FaceFor(const std::shared_ptr<const Font>& font, bool bold, char32_t letter);
 
     struct ShapedGlyph {
@@ -51,12 +52,13 @@ public:
     Glyph Find(Face& face, int fontPixels, int outlineWidth, std::uint32_t glyphIndex);
 
     // The texture that contains the glyphs. When it is full, a new one replaces it. Labels that have been
-    // laid out before keep the old one.
+    // laid out before keep the old texture.
     const std::shared_ptr<Texture>& AtlasTexture() const { return texture_; }
     static constexpr Rect kWhitePixel{{1, 1}, {2, 2}};  // for plain rectangles, such as underlines
 
 private:
-    Face& OpenFace(const std::shared_ptr<const Font>& font, bool bold);
+    Face& FindOrOpenFace(const std::shared_ptr<const Font>& font, bool bold);
+    std::unique_ptr<Face> OpenFace(const std::shared_ptr<const Font>& font, bool bold) const;
     void StartNewTexture();
     Glyph Render(Face& face, int fontPixels, int outlineWidth, std::uint32_t glyphIndex);
     glm::ivec2 ReserveSpace(const glm::ivec2& size);

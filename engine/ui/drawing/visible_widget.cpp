@@ -41,32 +41,39 @@ struct VisibleWidget::Inherited {
             clip = clip.Intersection(ToPixels(widget.Area(), widget.Owner().Global(), offset));
     }
 
-    // Adds a widget in front of those with a smaller depth, and of those with the same depth that were added
-    // before. `buttonTint` is the colour of the button to which the widget belongs, or white.
-    void AddWidget(Widget& widget, const Colour& buttonTint, std::vector<VisibleWidget>& visible) const {
-        const std::pair drawOrder(depth + widget.depth, visible.size());
+    // Returns the entry for a widget. `index` is its index in the list of entries: of two widgets with the
+    // same depth, the later one is in front. `buttonTint` is the colour of the widget's button, or white.
+    VisibleWidget MakeWidgetEntry(Widget& widget, const Colour& buttonTint, std::size_t index) const {
+        const std::pair drawOrder(depth + widget.depth, index);
         Colour tint = buttonTint;
         tint.a *= alpha * widget.alpha;
-        visible.push_back({.widget = &widget,
-                           .touchArea = nullptr,
-                           .drawOrder = drawOrder,
-                           .tint = tint,
-                           .offset = offset,
-                           .clip = clip});
+        return {.widget = &widget,
+                .touchArea = nullptr,
+                .drawOrder = drawOrder,
+                .tint = tint,
+                .offset = offset,
+                .clip = clip};
     }
 
-    // Adds a touch area. `widget` is the one on its object or, without one, the nearest one above it.
-    void AddTouchArea(TouchArea& area, Widget* widget, int areaDepth,
-                      std::vector<VisibleWidget>& visible) const {
-        const std::pair drawOrder(areaDepth, visible.size());
-        visible.push_back({.widget = widget,
-                           .touchArea = &area,
-                           .drawOrder = drawOrder,
-                           .tint = {},
-                           .offset = offset,
-                           .clip = clip});
+    // Returns the entry for a touch area. `widget` is the widget on the area's object or, if there is none,
+    // on the nearest object above that.
+    VisibleWidget MakeTouchAreaEntry(TouchArea& area, Widget* widget, int areaDepth,
+                                     std::size_t index) const {
+        const std::pair drawOrder(areaDepth, index);
+        return {.widget = widget,
+                .touchArea = &area,
+                .drawOrder = drawOrder,
+                .tint = {},
+                .offset = offset,
+                .clip = clip};
     }
 };
+
+namespace {
+
+bool IsLayerInMask(int layer, std::uint32_t mask) { return mask >> layer & 1; }
+
+}  // namespace
 
 // Returns all widgets and touch areas on these layers, from back to front. They are ordered by their depth
 // and, for equal depths, by their order in the scene.
@@ -92,24 +99,27 @@ void VisibleWidget::CollectVisible(SceneObject& object, std::uint32_t layers, In
     if (button && button->VisibleState() == Button::State::Pressed)
         inherited.offset.y -= button->pressedOffset;
 
-    const bool isLayerVisible = layers >> object.layer & 1;
-    const Inherited forChildren = CollectWidgets(object, isLayerVisible, button, inherited, visible);
+    const bool isLayerVisible = IsLayerInMask(object.layer, layers);
+    const Inherited forChildren = UpdateAndCollectWidgets(object, isLayerVisible, button, inherited, visible);
     if (forChildren.alpha <= 0) return;  // what is invisible can't be touched either
     if (area && area->IsRunning() && isLayerVisible) {
-        // The object's own widget or, without one, the nearest one above it.
+        // The parent widget of the object's children is the object's own widget or, if it has none, the
+        // nearest one above.
         Widget* const nearestWidget = forChildren.parentWidget;
-        inherited.AddTouchArea(*area, nearestWidget, forChildren.depth, visible);
+        visible.push_back(
+            inherited.MakeTouchAreaEntry(*area, nearestWidget, forChildren.depth, visible.size()));
     }
     for (std::size_t i = 0; i < object.ChildCount(); ++i)
         CollectVisible(*object.Child(i), layers, forChildren, visible);
 }
 
-// Updates the widgets of the object itself, and adds those that are enabled. Returns what the object's
-// children inherit. If the object has several widgets, the children are anchored to the first one, and get
-// the depth, transparency and clipping of the first enabled one.
-VisibleWidget::Inherited VisibleWidget::CollectWidgets(SceneObject& object, bool isLayerVisible,
-                                                       const Button* button, const Inherited& inherited,
-                                                       std::vector<VisibleWidget>& visible) {
+// Updates the layout of the object's own widgets, and adds the enabled ones to `visible`. Returns what the
+// object's children inherit. If the object has several widgets, the children are anchored to the first one,
+// and get the depth, transparency and clipping of the first enabled one.
+VisibleWidget::Inherited VisibleWidget::UpdateAndCollectWidgets(SceneObject& object, bool isLayerVisible,
+                                                                const Button* button,
+                                                                const Inherited& inherited,
+                                                                std::vector<VisibleWidget>& visible) {
     Inherited forChildren = inherited;
     // A disabled button fades what is on it, while the button's own widgets get its tint.
     if (button && button->VisibleState() == Button::State::Disabled)
@@ -122,7 +132,7 @@ VisibleWidget::Inherited VisibleWidget::CollectWidgets(SceneObject& object, bool
         widget->UpdateLayout(inherited.parentWidget);
         if (!firstWidget) firstWidget = widget;
         if (!widget->IsRunning()) continue;
-        if (isLayerVisible) inherited.AddWidget(*widget, buttonTint, visible);
+        if (isLayerVisible) visible.push_back(inherited.MakeWidgetEntry(*widget, buttonTint, visible.size()));
         if (!firstEnabledWidget) {
             firstEnabledWidget = widget;
             forChildren.InheritFrom(*widget);

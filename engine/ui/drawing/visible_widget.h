@@ -13,9 +13,9 @@ class Button;
 class TouchArea;
 
 struct VisibleWidget {
-    // The widget to draw or, if `area` is set, the widget that determines the size of the touch area.
+    // The widget to draw or, if `touchArea` is set, the widget that determines the size of the touch area.
     Widget* widget;
-    TouchArea* touchArea;                        // null if this entry is a widget
+    TouchArea* touchArea;                   // null if this entry is a widget
     std::pair<int, std::size_t> drawOrder;  // the depth, then the order in the tree of objects
     Colour tint;                            // multiplied with the widget's colour
     glm::vec2 offset;                       // in units: widgets on a pressed button are lowered with it
@@ -32,8 +32,8 @@ private:
     struct Inherited;
     static void CollectVisible(SceneObject& object, std::uint32_t layers, Inherited inherited,
                                std::vector<VisibleWidget>& visible);
-    static Inherited CollectWidgets(SceneObject& object, bool isLayerVisible, const Button* button,
-                                    const Inherited& inherited, std::vector<VisibleWidget>& visible);
+    static Inherited UpdateAndCollectWidgets(SceneObject& object, bool isLayerVisible, const Button* button,
+                                             const Inherited& inherited, std::vector<VisibleWidget>& visible);
     CachedDrawing::Inputs DrawingInputs() const;
     CachedDrawing Redraw(Canvas& canvas, const CachedDrawing::Inputs& inputs) const;
 };
