@@ -690,8 +690,8 @@ std::vector<MailMessage> Accounts::ListMails(std::int64_t account, int box, std:
     return mails;
 }
 
-// Returns the mail with this uid, or null if the box doesn't have it. ListMails() starts with the newest mail
-// before a uid, so that its first mail before the next uid is the wanted one.
+// Returns the mail with this uid, or null if the box doesn't have it. ListMails() returns the mails before a
+// uid, the newest first. Therefore the first mail before `uid` + 1 is the wanted one.
 std::optional<MailMessage> Accounts::FindMail(std::int64_t account, int box, std::int64_t now,
                                               std::int64_t uid) {
     auto mails = ListMails(account, box, now, uid + 1);

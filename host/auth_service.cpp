@@ -67,7 +67,7 @@ std::string PublicDeviceId(const Connection& connection) {
     return device->second;
 }
 
-// How often a password may be guessed. Wrong ones with the same key are counted together.
+// How often a password may be guessed. Wrong passwords with the same `key` are counted together.
 struct GuessLimit {
     RateLimit rate;
     std::string key;
@@ -82,7 +82,7 @@ std::vector<GuessLimit> GuessLimitsFor(const Connection& connection, const Accou
             GuessLimit{kMachineGuesses, "password from " + connection.address}};
 }
 
-// Adds to an answer what the client has to show when it enters the lobby.
+// Adds to an answer the key and the token, which the client has to send when it enters the lobby.
 template <class Answer>
 void AddCredentials(Answer& answer, const Player& player) {
     answer.UKey = player.account.key;  // identifies the player
@@ -150,7 +150,8 @@ ANS_CREATE_GUEST AuthService::CreateGuest(Connection& connection, const REQ_CREA
     return answer;
 }
 
-// Signs a guest in. The answer contains his key and a token, which his client has to show in the lobby.
+// Signs a guest in. The answer contains his key and a token, which his client has to send when it enters the
+// lobby.
 ANS_GUEST_LOGIN AuthService::SignInGuest(Connection& connection, const REQ_GUEST_LOGIN& request) {
     const std::string& device = request.UDID;
     const PlayerPtr player = realm_.players.SignIn(connection, FindGuestOrRefuse(device));
@@ -212,8 +213,8 @@ ANS_LOGIN_AUTH AuthService::SignInByProviderId(Connection& connection, const REQ
 
 // Runs slow work with a password on another thread, and returns its result. If there is no result yet, this
 // throws an exception, which interrupts the client's call. When the work is done, the hub server runs the
-// same call again from its start, and this returns the result. Therefore callers must not change anything
-// before.
+// call again from its start, and this function returns the result. Therefore a call must not change anything
+// before it gets here.
 std::string AuthService::RunInBackgroundOrRetry(Connection& connection, std::function<std::string()> work) {
     const bool isFirstRun = !connection.backgroundResult.has_value();
     const std::string limitKey = "passwords of " + connection.address;
@@ -406,7 +407,7 @@ ANS_CHANNEL_MOVER_ENTRY AuthService::ReturnFromChannel(Connection& connection,
     return answer;
 }
 
-// The local servers have a single channel.
+// Returns the channels that the player can choose: the local servers have a single one, which is the lobby.
 std::vector<ChannelInfo> AuthService::Channels(const Player& player) const {
     ChannelInfo channel;
     channel.SvrGroup = channel.ChNum = 1;

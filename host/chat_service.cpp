@@ -46,8 +46,9 @@ ANS_LOBBY_CHAT_LOGIN ChatService::LogIn(Connection& connection, const REQ_LOBBY_
     return {};
 }
 
-// Clients tell the chat hub which room they are in. The server knows that from the game hub, and only checks
-// it. A client that leaves its room sends kNoRoom, maybe before the game hub hears of it.
+// Clients tell the chat hub which room they are in. The server knows the room from the game hub, and only
+// checks the number. A client that leaves its room sends kNoRoom, sometimes before it leaves the room on the
+// game hub.
 ANS_JOIN_WATING_ROOM ChatService::JoinRoom(Player& player, const REQ_JOIN_WATING_ROOM& request) {
     constexpr int kNoRoom = -2;
     const int roomNumber = request.RN;

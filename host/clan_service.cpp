@@ -88,7 +88,7 @@ ANS_CLAN_INFO ClanService::Info(Player& player, const REQ_CLAN_INFO&) {
 
 ANS_RECOMMEND_CLAN_LIST ClanService::Recommend(Player&, const REQ_RECOMMEND_CLAN_LIST&) {
     ANS_RECOMMEND_CLAN_LIST answer;
-    answer.cl = realm_.clans.ListOpenClans();  // the clans
+    answer.cl = realm_.clans.ListClansWithSpace();  // the clans
     return answer;
 }
 
@@ -143,7 +143,7 @@ ANS_CLAN_CREATE ClanService::Create(Player& player, const REQ_CLAN_CREATE& reque
 }
 
 // Players join an open clan at once. Other clans get an application, which their leader or a subleader
-// accepts or rejects. Both count for the same limit.
+// accepts or rejects. Joining and applying count for the same limit.
 ANS_CLAN_JOIN ClanService::Join(Player& player, const REQ_CLAN_JOIN& request) {
     const std::string& clanKey = request.CU;
     const std::int64_t clanId = ClanOfKey(clanKey);
@@ -177,8 +177,8 @@ void ClanService::AddApplicant(const Player& player, std::int64_t clan, const st
             SendClanMail(member.account, clanName, kNewApplicant, player.account.name);
 }
 
-// If too many players have applied to a clan, one of them has to go, so that strangers can't fill the list
-// for good.
+// If too many players have applied to a clan, rejects one of them, so that there is always space for a new
+// application.
 void ClanService::RejectOneIfFull(std::int64_t clan, const std::string& clanName) {
     const auto applicants = realm_.clans.ApplicantsOf(clan);
     if (applicants.size() < kMaxApplicants) return;
@@ -310,7 +310,7 @@ ANS_CLAN_FIND_MEMBER ClanService::FindMember(Player& player, const REQ_CLAN_FIND
     return answer;
 }
 
-// The leader or a subleader accepts or rejects a player who has applied to the clan. He is told by mail.
+// The leader or a subleader accepts or rejects a player who has applied to the clan. That player gets a mail.
 ANS_CLAN_JOIN_ACCEPT ClanService::DecideApplication(Player& player, const REQ_CLAN_JOIN_ACCEPT& request) {
     const std::string& applicantKey = request.MU;
     const bool isRejected = request.T == kReject;  // the decision

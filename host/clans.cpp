@@ -146,7 +146,7 @@ bool Clans::IsNameTaken(const std::string& name) {
     return isTaken;
 }
 
-std::vector<ClanInfo> Clans::ListOpenClans() {
+std::vector<ClanInfo> Clans::ListClansWithSpace() {
     return ReadClans("SELECT * FROM shown_clan WHERE members < ? ORDER BY members DESC, id LIMIT 20",
                      std::int64_t{kMaxMembers});
 }

@@ -34,7 +34,7 @@ public:
     std::optional<Info> FindByName(const std::string& name);
     std::optional<Info> FindByLeader(const std::string& playerName);
     bool IsNameTaken(const std::string& name);  // also by a clan whose name looks the same
-    std::vector<Info> ListOpenClans();          // clans with room for more members, the largest first
+    std::vector<Info> ListClansWithSpace();     // for more members, the largest clan first
 
     std::optional<ClanMembership> MembershipOf(std::int64_t account);
     // Returns the clan that the player is a member of, with its key, name and emblem only. Applicants get

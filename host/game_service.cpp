@@ -278,14 +278,15 @@ void GameService::SetModeAndDefaultRules(QivRoomInfo& info, int mode) const {
 
 // ---- joining rooms ----
 
+// Returns the room whose match the player was disconnected from, and can return to, or null.
 Room* GameService::RoomToReturnTo(const Player& player) {
     for (auto& [number, room] : rooms_)
         if (room.match && room.match->TeamToReturnTo(player)) return &room;
     return nullptr;
 }
 
-// To be called when the player joins a room. He can no longer return to other matches that he was
-// disconnected from, even if they are only full at the moment.
+// To be called when the player joins a room. From then on, he can no longer return to other matches that he
+// was disconnected from, and they don't keep a place for him. `except` is the room that he joins.
 void GameService::GiveUpReturningToMatches(Player& player, const Room* except) {
     for (auto& [number, room] : rooms_)
         if (room.match && &room != except) room.match->GiveUpReturning(player);

@@ -199,11 +199,11 @@ public:
 
     const std::string token;
     Socket socket;                   // null while the connection is broken
-    int newestSocketNumber = 0;      // counts the connection's sockets; older ones end when it grows
+    int newestSocketNumber = 0;      // counts the client's sockets; only the newest one is used
     bool wasOpened = false;          // has had a socket
     bool isKnownToHandler = false;   // HubHandler::OnConnected() was called
     bool isClosed = false;           // the client can't reconnect
-    bool isHandlingMessage = false;  // the next one has to wait, so that calls run in their order
+    bool isHandlingMessage = false;  // the client's next message waits, so that calls run in order
 
 private:
     // Queues a message. If the client reads so slowly that too many are waiting, its connection is closed,
@@ -253,7 +253,7 @@ private:
     HubServer& server_;
     ResendBuffer buffer_;
     std::vector<Message> pushesAfterAnswer_;
-    std::string firstFrame_ = R"({"C":"0","S":1,"M":[]})", lastFrame_;  // each is empty once it is sent
+    std::string firstFrame_ = R"({"C":"0","S":1,"M":[]})", lastFrame_;  // empty after they were sent
     bool isInCall_ = false;  // a handler is running, and the messages that it sends wait for its answer
     bool isSending_ = false, needsKeepAlive_ = false;
     double allowedCalls_;  // how many calls the client may send at once; negative if it has sent too many
@@ -344,8 +344,9 @@ bool HubServer::CanServeWebSocket(const std::string& endpoint, const UrlQuery& q
 
 // ---- sockets ----
 
-// Prepares a reconnected client for its new socket. If the messages that it has missed are no longer in the
-// buffer, removes it and returns false. `lastReceivedMessage` is the last one that it has got.
+// Prepares a reconnected client for its new socket. `lastReceivedMessage` is the number of the last message
+// that the client has received. If the buffer no longer has those after it, removes the client and returns
+// false.
 bool HubServer::TryResume(const ClientPtr& client, std::uint64_t lastReceivedMessage) {
     if (client->Resume(lastReceivedMessage)) return true;
     log_("a broken connection came back too late to go on without a gap");

@@ -50,8 +50,9 @@ std::size_t StartOfRange(const HttpServerConnection::Request& request, std::size
     return start < fileSize ? start : 0;
 }
 
-// Describes `body`, of which only the part from `start` on is sent. Files have an etag, other answers have
-// none. Clients must not cache files, but use the etag to continue a broken download: see StartOfRange().
+// Returns the header of a response that contains `body` from the byte `start` on. Files have an etag, other
+// answers have none. Clients must not cache files, but use the etag to continue a broken download: see
+// StartOfRange().
 std::string ResponseHeader(const HttpServerConnection::Request& request, int status, std::string_view body,
                            std::size_t start, const std::string& etag) {
     std::string header = "HTTP/1.1 " + std::to_string(status) + " \r\n";
