@@ -17,7 +17,7 @@ namespace host {
 struct AttendanceProgress {
     int event = 0;
     // Dates are numbers of days, as Realm::LocalDayNumber() returns them.
-    std::int64_t since = 0;  // when the player started
+    std::int64_t since = 0;  // when the event began for this player
     // The last day on which the player got that day's reward. Rewards of missed days can be bought.
     std::int64_t last = 0;
     std::vector<int> turns;  // the days of the event whose reward the player has
@@ -26,7 +26,7 @@ struct AttendanceProgress {
 
 // Indices into Account::baseLog, the player's statistics.
 enum StatisticIndex : int {
-    kMatchesWon = 1,  // the next index counts the lost ones, as for each kind of match below
+    kMatchesWon = 1,  // lost matches have the next index, also for the kinds of match below
     kKills = 3,
     kDeaths = 4,
     kAssists = 5,
@@ -74,7 +74,7 @@ struct Account {
     // The date of the last visit, in seconds since 1970. The servers didn't exist before 2026, so that an
     // earlier date of the machine's clock is wrong.
     std::int64_t latest = 1'767'225'600;
-    std::int64_t newestMail = 0;  // uid of the newest mail at that visit, in any box
+    std::int64_t newestMail = 0;  // uid of the newest mail at the last visit, in any box
     HAS_FIELDS(Account)
 
     // Whether the player has finished a match against other players.
@@ -115,7 +115,7 @@ enum MailKind : int { kItemMail = 0, kClanMail = 1, kNotes = 2 };  // the boxes 
 
 std::string FormatDay(std::int64_t time);  // "2026-01-31", in local time
 
-// Both functions are slow on purpose, so that a stolen database doesn't reveal passwords.
+// Both functions are slow on purpose: with a stolen database, trying out passwords takes too long.
 std::string HashPassword(std::string_view password);
 bool VerifyPassword(std::string_view password, std::string_view storedHash);
 
@@ -167,7 +167,8 @@ public:
     std::vector<Item> RestoreItems(std::int64_t account, std::int64_t now);
 
     Loadouts LoadBags(std::int64_t account);
-    // Puts an item into a slot, in place of the one there. If it was in another slot, it leaves that one.
+    // Puts an item into a slot of a loadout, in place of the old one. An item can only be in one slot, so
+    // that it leaves its earlier slot.
     void Equip(std::int64_t account, int loadout, int slot, std::int64_t uid);
     void Unequip(std::int64_t account, std::int64_t uid);
 
@@ -176,7 +177,7 @@ public:
 
     // ---- mails ----
 
-    // Texts can be ids: see text_ids.h.
+    // Sender, title and text can also be ids of texts, which clients get in their language: see text_ids.h.
     struct Mail {
         std::string sender = text_id::kDefaultSender;
         std::string title = "", text = "";
@@ -191,12 +192,12 @@ public:
     // Stores what the player has taken, which can differ from what was sent.
     void MarkMailTaken(std::int64_t account, const MailMessage& taken);
     std::optional<MailMessage> FindMail(std::int64_t account, int box, std::int64_t now, std::int64_t uid);
-    // To be called when the player enters the lobby, in this order. The first keeps mails whose item the
-    // player hasn't taken, and those with a wrong date, from expiring.
+    // Both are called when the player enters the lobby. RenewExpiredMails() comes first, because it compares
+    // dates with the visit before, which RecordVisit() overwrites.
     void RenewExpiredMails(const Account& account, std::int64_t now);
     void RecordVisit(Account& account, std::int64_t now);
     std::vector<int> UnreadBoxes(const Account& account);
-    bool HasUnreadMail(const Account& account);  // or one whose item hasn't been taken
+    bool HasUnreadMail(const Account& account);  // or a read one whose item hasn't been taken
 
     // Returns false if the receiver has too many unread notes, from this sender or altogether.
     bool SendNote(const Account& receiver, const std::string& sender, const std::string& text,

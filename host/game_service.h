@@ -112,9 +112,10 @@ private:
     Realm& realm_;
     std::map<int, Room> rooms_;  // by number
     int lastMatchId_ = 0;        // see Room::matchId
-    // When each player's search for others ends, on the timers' clock.
+    // When each player's quick join stops searching for others, on the timers' clock.
     std::map<const Player*, double> quickJoinDeadlines_;
-    // Players who have found nobody, and train against bots. They wait for others until this time.
+    // Players whose quick join has found nobody, and who train against bots. Each has the time until which he
+    // still waits for others, on the timers' clock.
     std::map<Player*, double> waitsInTrainingUntil_;
 };
 

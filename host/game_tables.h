@@ -1,5 +1,5 @@
-// The game's data tables, with the lookups that the servers' rules need. Clients get most of these tables
-// too.
+// The game's data tables, for example of items and maps, with functions that find what the servers' rules
+// need.
 #pragma once
 
 #include <glm/vec3.hpp>
