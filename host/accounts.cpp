@@ -41,12 +41,12 @@ constexpr std::size_t kMaxTextPerPage = 128 * 1024;  // bytes
 constexpr std::int64_t kMaxUnreadNotes = 100, kMaxUnreadNotesPerSender = 10;
 constexpr int kPasswordRounds = 100'000;
 
-// An item that new players get, and the bag and slot in which it is equipped. Playable characters are items,
-// too, but have no slot.
+// An item that new players get, and the loadout and slot in which it is equipped. Playable characters are
+// items, too, but have no slot.
 struct StarterItem {
     int item;
-    int bag = -1, slot = -1;
-    bool IsCharacter() const { return bag < 0; }
+    int loadout = -1, slot = -1;
+    bool IsCharacter() const { return loadout < 0; }
 };
 constexpr StarterItem kStarterItems[] = {
     {1131000014},       {1131000015},       {1110000005, 0, 0}, {1110000011, 0, 1}, {1110000006, 0, 2},
@@ -77,7 +77,7 @@ std::string HashWithSalt(std::string_view password, std::string_view salt) {
     return ToBase64({reinterpret_cast<const char*>(hash), sizeof hash});
 }
 
-fs::path BackupOf(const fs::path& file) { return file.string() + ".copy"; }
+fs::path BackupPathFor(const fs::path& file) { return file.string() + ".copy"; }
 
 // Appends a number to the name if there is such a file already.
 fs::path UnusedFileName(const std::string& name) {
@@ -132,7 +132,7 @@ std::string RestoreMessage(FileState state, bool hasBackup, const std::string& d
 const fs::path& RestoreIfNeeded(const fs::path& file, const Log& log) {
     const FileState state = CheckFile(file);
     if (state == FileState::Good) return file;
-    const fs::path backup = BackupOf(file), restored = file.string() + ".new";
+    const fs::path backup = BackupPathFor(file), restored = file.string() + ".new";
     const bool hasBackup = CheckFile(backup) == FileState::Good;
     if (state == FileState::Empty && !hasBackup) return file;  // no player has ever signed in
 
@@ -156,9 +156,9 @@ Item ReadItem(const Database::Row& row) {
             .expiresAt = row.Number(4)};
 }
 
-// Earlier versions of the game stored shorter lists in an account, because they had fewer currencies and
-// statistics. Adds zeros, so that every index of the present version is valid.
-void ExtendStoredLists(Account& account) {
+// Accounts that an older version of the game has saved contain shorter lists, because there were fewer
+// currencies and statistics. Adds zeros, so that every index of the present version is valid.
+void ExtendListsOfOlderVersions(Account& account) {
     const Account newAccount;
     const auto extend = [](auto& list, std::size_t size) { list.resize(std::max(list.size(), size)); };
     extend(account.counts, kCounterCount);                   // gold, experience and the like
@@ -167,35 +167,36 @@ void ExtendStoredLists(Account& account) {
     account.readMail.resize(newAccount.readMail.size());     // one entry for each mail box
 }
 
-// Describes a mail for a client. Despite its name, a MailBox message is a single mail. Reads the columns uid,
-// sender, title, text, sent, item, count, hours and taken.
-MailBox ToMailMessage(const Database::Row& row, std::int64_t now) {
-    const std::int64_t sentAt = std::min(row.Number(4), now);  // the clock may have been ahead
-    const int attachedItem = static_cast<int>(row.Number(5));  // 0 if there is none
-    const bool isTaken = row.Number(8) != 0;
-    MailBox mail;
-    mail.UID = static_cast<int>(row.Number(0));                 // number of the mail
-    mail.SN = row.Text(1);                                      // sender
-    mail.TT = row.Text(2);                                      // title
-    mail.DES = row.Text(3);                                     // text
-    mail.RD = FormatDay(sentAt);                                // day on which it was sent
-    mail.ID = attachedItem;                                     // what is attached
-    mail.C = static_cast<int>(row.Number(6));                   // how many of it
-    mail.IEH = static_cast<int>(row.Number(7));                 // how many hours it lasts
+// Describes a mail for a client. The row must have the columns of MailColumn.
+MailMessage DescribeMail(const Database::Row& row, std::int64_t now) {
+    enum MailColumn : int { Uid, Sender, Title, Text, SentAt, ItemId, ItemCount, ItemHours, IsTaken };
+    const auto number = [&](MailColumn column) { return static_cast<int>(row.Number(column)); };
+    const std::int64_t sentAt = std::min(row.Number(SentAt), now);  // the clock may have been ahead
+    const int attachedItem = number(ItemId);                        // 0 if there is none
+    const bool isTaken = number(IsTaken) != 0;
+    MailMessage mail;
+    mail.UID = number(Uid);
+    mail.SN = row.Text(Sender);
+    mail.TT = row.Text(Title);
+    mail.DES = row.Text(Text);
+    mail.RD = FormatDay(sentAt);  // day on which the mail was sent
+    mail.ID = attachedItem;
+    mail.C = number(ItemCount);
+    mail.IEH = number(ItemHours);                               // how many hours the item lasts
     mail.ERT = static_cast<int>(sentAt + kMailLifetime - now);  // seconds until the mail expires
     mail.IT = isTaken || attachedItem == 0;                     // whether nothing is left to take
     return mail;
 }
 
-// Describes a note for a client. Despite its name, a NoteBox message is a single note. Reads the columns uid,
-// sender, text and sent.
-NoteBox ToNoteMessage(const Database::Row& row, std::int64_t now) {
-    const std::int64_t sentAt = std::min(row.Number(3), now);  // the clock may have been ahead
-    NoteBox note;
-    note.UID = static_cast<int>(row.Number(0));  // number of the note
-    note.SN = row.Text(1);                       // sender
-    note.DES = row.Text(2);                      // text
-    note.RD = FormatDay(sentAt);                 // day on which it was sent
+// Describes a note for a client. The row must have the columns of NoteColumn.
+NoteMessage DescribeNote(const Database::Row& row, std::int64_t now) {
+    enum NoteColumn : int { Uid, Sender, Text, SentAt };
+    const std::int64_t sentAt = std::min(row.Number(SentAt), now);  // the clock may have been ahead
+    NoteMessage note;
+    note.UID = static_cast<int>(row.Number(Uid));
+    note.SN = row.Text(Sender);
+    note.DES = row.Text(Text);
+    note.RD = FormatDay(sentAt);  // day on which the note was sent
     return note;
 }
 
@@ -256,30 +257,31 @@ Accounts::~Accounts() { BackUp(); }
 
 // ---- backups ----
 
-// Makes a backup if the last one is old, or if there are many new players since. The caller checks this
-// regularly.
+// Makes a backup if the last one is a day old. Also makes one if the number of players has doubled since, so
+// that a lost file never costs more than half of the players their accounts. After a start, the first check
+// always makes one, because playerCountAtLastBackup_ is still 0. To be called regularly.
 void Accounts::BackUpIfDue() {
-    std::int64_t players = 0;
+    std::int64_t playerCount = 0;
     database_.Run("SELECT COUNT(*) FROM account", {},
-                  [&](const Database::Row& row) { players = row.Number(0); });
-    if (players == 0) return;
+                  [&](const Database::Row& row) { playerCount = row.Number(0); });
+    if (playerCount == 0) return;
 
     std::error_code error;
-    const auto lastBackup = fs::last_write_time(BackupOf(file_), error);
+    const auto lastBackup = fs::last_write_time(BackupPathFor(file_), error);
     const bool hasBackup = !error;
     // The date of the last backup can be in the future, if the machine's clock was wrong then.
     const auto now = fs::file_time_type::clock::now();
     const bool isOld = !hasBackup || std::chrono::abs(now - lastBackup) >= std::chrono::days(1);
-    const bool hasManyNewPlayers = players >= 2 * playersAtLastBackUp_;
-    if (!isOld && !hasManyNewPlayers) return;
+    const bool hasPlayerCountDoubled = playerCount >= 2 * playerCountAtLastBackup_;
+    if (!isOld && !hasPlayerCountDoubled) return;
     BackUp();
-    playersAtLastBackUp_ = players;
+    playerCountAtLastBackup_ = playerCount;
 }
 
-// To be called before a new backup replaces the old one. If somebody has put another database file in place
-// of the one that the old backup belongs to, that backup may be the only copy of its players. It is renamed
-// then, so that it isn't overwritten. Such a backup contains players whom the present database doesn't have.
-void Accounts::KeepBackupOfOtherDatabase(const fs::path& backup) {
+// To be called before a new backup replaces the old one. Renames the old backup if it contains players whom
+// the present database doesn't have, because it may be the only copy of their accounts. That happens after
+// somebody has deleted the database file, or replaced it by another one.
+void Accounts::KeepBackupWithOtherPlayers(const fs::path& backup) {
     std::vector<std::string> ownKeys;
     database_.Run("SELECT key FROM account ORDER BY key", {},
                   [&](const Database::Row& row) { ownKeys.push_back(row.Text(0)); });
@@ -293,14 +295,14 @@ void Accounts::KeepBackupOfOtherDatabase(const fs::path& backup) {
 
 // Makes a backup. It is written under another name first, so that the old one stays if this fails.
 void Accounts::BackUp() {
-    const fs::path backup = BackupOf(file_), unfinished = backup.string() + ".new";
+    const fs::path backup = BackupPathFor(file_), unfinished = backup.string() + ".new";
     std::error_code ignored;
     fs::remove(unfinished, ignored);
     try {
         database_.Run("VACUUM INTO ?", {std::string_view(unfinished.native())});
         // The backup contains the secret keys of all players: other users of this machine can't read it.
         fs::permissions(unfinished, fs::perms::owner_read | fs::perms::owner_write);
-        KeepBackupOfOtherDatabase(backup);  // the next line would overwrite it
+        KeepBackupWithOtherPlayers(backup);  // the next line would overwrite that backup
         fs::rename(unfinished, backup);
     } catch (const std::exception& error) {  // the disk may be full: the old backup stays
         fs::remove(unfinished, ignored);
@@ -335,9 +337,9 @@ std::optional<Account> Accounts::LoadAccount(std::string_view sql, const Databas
             return log_("can't read the account of " + name + ": " + error.what());
         }
         account->id = row.Number(0);
-        account->key = row.Text(1);
+        account->key = row.Text(1);  // the secret of the player's client
         account->name = name;
-        ExtendStoredLists(*account);
+        ExtendListsOfOlderVersions(*account);
     });
     return account;
 }
@@ -345,39 +347,41 @@ std::optional<Account> Accounts::LoadAccount(std::string_view sql, const Databas
 std::optional<Account> Accounts::FindByDevice(const std::string& device) {
     return LoadAccount("SELECT id, key, name, state FROM account WHERE device = ?", HashDeviceId(device));
 }
-std::optional<Account> Accounts::FindByEmail(const std::string& address) {
-    return LoadAccount("SELECT id, key, name, state FROM account WHERE address = ?", ToLower(address));
+std::optional<Account> Accounts::FindByEmail(const std::string& email) {
+    return LoadAccount("SELECT id, key, name, state FROM account WHERE address = ?", ToLower(email));
 }
 std::optional<Account> Accounts::FindById(std::int64_t id) {
     return LoadAccount("SELECT id, key, name, state FROM account WHERE id = ?", id);
 }
 
 // Finds a player by his present or a former name. There is never more than one, because TryRename() deletes a
-// former name when another player takes it. The column `plain_name` is the name in lower case.
+// former name when another player takes it.
 std::optional<std::int64_t> Accounts::FindIdByName(const std::string& name) {
+    const std::string lowerCaseName = ToLower(name);  // as in the columns `plain_name`
     std::optional<std::int64_t> id;
     database_.Run(
         "SELECT id FROM account WHERE plain_name = ?1"
         " UNION ALL SELECT account FROM former_name WHERE plain_name = ?1 AND until > ?2",
-        {ToLower(name), Now()}, [&](const Database::Row& row) { id = row.Number(0); });
+        {lowerCaseName, Now()}, [&](const Database::Row& row) { id = row.Number(0); });
     return id;
 }
 
-// Gives a new player his first items: puts the weapons into his bags, and chooses the first character.
+// Gives a new player his first items: puts the weapons into his loadouts, and chooses the first character.
 void Accounts::AddStarterItems(Account& account) {
     for (const StarterItem& starter : kStarterItems) {
         if (!tables_.ItemType(starter.item)) continue;  // the game doesn't have this item
         const Item item = AddItem(account.id, {starter.item}, /*isNew=*/false);
         if (!starter.IsCharacter())
-            Equip(account.id, starter.bag, starter.slot, item.uid);
+            Equip(account.id, starter.loadout, starter.slot, item.uid);
         else if (account.character == 0)
             account.character = item.uid;
     }
 }
 
 // Adds an account with the starter items and welcome mails. Guests have a device, other players an email
-// address and a password.
-Account Accounts::Create(std::string_view device, std::string_view address, std::string_view passwordHash) {
+// address and a password. The caller has to open a transaction, because the account is saved in two steps:
+// the items need its id, which the database only chooses when the account is inserted.
+Account Accounts::Create(std::string_view device, std::string_view email, std::string_view passwordHash) {
     const std::int64_t now = Now();
     Account account;
     account.key = HashHex(RandomBytes(32));  // the secret by which the player's client identifies him
@@ -386,9 +390,10 @@ Account Accounts::Create(std::string_view device, std::string_view address, std:
         return value.empty() ? Database::Value(nullptr) : Database::Value(value);
     };
     database_.Run("INSERT INTO account (key, device, address, password) VALUES (?, ?, ?, ?)",
-                  {account.key, nullIfEmpty(device), nullIfEmpty(address), nullIfEmpty(passwordHash)});
+                  {account.key, nullIfEmpty(device), nullIfEmpty(email), nullIfEmpty(passwordHash)});
     account.id = database_.LastInsertId();
-    account.counts = StarterCounts();  // gold and the like
+    std::vector<int>& currencies = account.counts;
+    currencies = StarterCounts();
     // Players are paid for the time since their last training match. For the first one, that is the time
     // since the account was created.
     std::int64_t& lastTrainingEnd = account.trained;
@@ -415,20 +420,20 @@ std::optional<Account> Accounts::CreateForDevice(const std::string& device) {
 
 // Creates an account for a player with an email address. Returns null if that address has an account. The
 // caller has checked the name: see IsNameTaken().
-std::optional<Account> Accounts::CreateForEmail(const std::string& address, const std::string& passwordHash,
+std::optional<Account> Accounts::CreateForEmail(const std::string& email, const std::string& passwordHash,
                                                 const std::string& name) {
-    if (FindByEmail(address)) return std::nullopt;
+    if (FindByEmail(email)) return std::nullopt;
     std::optional<Account> account;
     database_.Transaction([&] {
-        account = Create("", ToLower(address), passwordHash);
+        account = Create("", ToLower(email), passwordHash);
         if (!TryRename(*account, name)) throw std::runtime_error("the name of a new account is taken");
     });
     return account;
 }
 
-std::string Accounts::PasswordHashOf(const std::string& address) {
+std::string Accounts::PasswordHashOf(const std::string& email) {
     std::string hash;
-    database_.Run("SELECT password FROM account WHERE address = ?", {ToLower(address)},
+    database_.Run("SELECT password FROM account WHERE address = ?", {ToLower(email)},
                   [&](const Database::Row& row) { hash = row.Text(0); });
     return hash;
 }
@@ -533,7 +538,7 @@ void Accounts::SetItemCount(std::int64_t uid, int count) {
     database_.Run("UPDATE item SET count = ? WHERE uid = ?", {count, uid});
 }
 
-void Accounts::StartExpiry(Item& item, std::int64_t now) {
+void Accounts::StartExpiryIfNotStarted(Item& item, std::int64_t now) {
     if (item.IsActive()) return;
     item.expiresAt = now + std::int64_t{item.hours} * kHour;
     database_.Run("UPDATE item SET ends = ? WHERE uid = ?", {item.expiresAt, item.uid});
@@ -578,23 +583,23 @@ std::vector<Item> Accounts::RestoreItems(std::int64_t account, std::int64_t now)
     return items;
 }
 
-// Returns the uids of the equipped items, by bag and slot. An empty slot has 0. A bag is a set of equipment.
-// Players have several, and take the one that they chose last into matches.
-Bags Accounts::LoadBags(std::int64_t account) {
-    Bags bags(kBagCount);
-    for (int bag = 0; bag < kBagCount; ++bag) bags[bag].Idx = bag;
+// Returns the uids of the equipped items, by loadout and slot. An empty slot has 0. Players have several
+// loadouts, and take the one that they chose last into matches.
+Loadouts Accounts::LoadBags(std::int64_t account) {
+    Loadouts loadouts(kLoadoutCount);
+    for (int index = 0; index < kLoadoutCount; ++index) loadouts[index].Idx = index;
     database_.Run("SELECT bag, slot, item FROM slot WHERE account = ?", {account},
                   [&](const Database::Row& row) {
-                      const std::int64_t bag = row.Number(0), slot = row.Number(1), itemUid = row.Number(2);
-                      std::vector<std::int64_t>& uidsBySlot = bags.at(bag).UID;
+                      const std::int64_t index = row.Number(0), slot = row.Number(1), itemUid = row.Number(2);
+                      std::vector<std::int64_t>& uidsBySlot = loadouts.at(index).UID;
                       uidsBySlot.at(slot) = itemUid;
                   });
-    return bags;
+    return loadouts;
 }
 
-void Accounts::Equip(std::int64_t account, int bag, int slot, std::int64_t uid) {
+void Accounts::Equip(std::int64_t account, int loadout, int slot, std::int64_t uid) {
     database_.Run("INSERT OR REPLACE INTO slot (account, bag, slot, item) VALUES (?, ?, ?, ?)",
-                  {account, bag, slot, uid});
+                  {account, loadout, slot, uid});
 }
 
 void Accounts::Unequip(std::int64_t account, std::int64_t uid) {
@@ -611,8 +616,8 @@ std::vector<std::int64_t> Accounts::NewItems(std::int64_t account) {
 // Marks these items as new, and all other items of the player as seen. Clients always send the whole list,
 // although little of it has changed. Therefore only the differences are written to the database. Archived
 // items have a negative date in `ends`, and are left out.
-void Accounts::UpdateNewItemFlags(std::int64_t account, const std::vector<std::int64_t>& uids) {
-    const std::set<std::int64_t> newUids(uids.begin(), uids.end());
+void Accounts::UpdateNewItemFlags(std::int64_t account, const std::vector<std::int64_t>& newItems) {
+    const std::set<std::int64_t> newUids(newItems.begin(), newItems.end());
     std::vector<std::pair<std::int64_t, bool>> changed;
     database_.Run("SELECT uid, is_new FROM item WHERE account = ? AND ends >= 0", {account},
                   [&](const Database::Row& row) {
@@ -653,15 +658,13 @@ void Accounts::SendMail(std::int64_t account, const Mail& mail, std::int64_t now
          mail.gift.hours});
 }
 
-// Returns one page of a mail box: the mails that came before the one with `beforeUid`, or the first page if
-// that is 0. Each page is sorted, the newest mail first. Expired mails aren't listed.
-//
-// If not all mails fit on the first page, those whose item the player hasn't taken have priority, so that he
-// never loses an item because of newer mails. Mails without an item can then be missing on all pages, because
-// the next page begins after the oldest mail of the first one.
-std::vector<MailBox> Accounts::ListMails(std::int64_t account, int box, std::int64_t now,
-                                         std::int64_t beforeUid) {
-    // The two queries differ only in their order.
+// Returns one page of a mail box, the newest mail first: the mails that came before the one with `beforeUid`,
+// or the first page if that is 0. If the first page can't contain all mails, those whose item the player
+// hasn't taken have priority, so that he never loses an item because of newer mails.
+std::vector<MailMessage> Accounts::ListMails(std::int64_t account, int box, std::int64_t now,
+                                             std::int64_t beforeUid) {
+    // The two queries differ only in their order. The next page begins after the oldest mail of the first
+    // one. Therefore newer mails without an item that didn't fit on the first page are on no page.
     constexpr std::string_view kUntakenItemsFirst =
         "SELECT uid, sender, title, text, sent, item, count, hours, taken FROM mail"
         " WHERE account = ?1 AND box = ?2 AND uid < ?3 AND sent >= ?4"
@@ -673,24 +676,26 @@ std::vector<MailBox> Accounts::ListMails(std::int64_t account, int box, std::int
     const bool isFirstPage = beforeUid <= 0;
     const std::int64_t endUid = isFirstPage ? std::numeric_limits<std::int64_t>::max() : beforeUid;
     const std::int64_t oldestDate = now - kMailLifetime;
-    std::vector<MailBox> mails;
+    std::vector<MailMessage> mails;
     std::size_t textLength = 0;
     database_.Run(isFirstPage ? kUntakenItemsFirst : kNewestFirst,
                   {account, box, endUid, oldestDate, kMailsPerPage}, [&](const Database::Row& row) {
                       const std::string title = row.Text(2), text = row.Text(3);
                       textLength += title.size() + text.size();
+                      // Each page is sent as one message, which has to fit into the buffer for sent messages.
                       const bool isPageFull = textLength > kMaxTextPerPage && !mails.empty();
-                      if (!isPageFull) mails.push_back(ToMailMessage(row, now));
+                      if (!isPageFull) mails.push_back(DescribeMail(row, now));
                   });
-    std::ranges::sort(mails, std::greater(), &MailBox::UID);  // the newest mail first
+    std::ranges::sort(mails, std::greater(), &MailMessage::UID);  // the newest mail first
     return mails;
 }
 
-// Returns the mail with this uid, or null if the box doesn't have it. ListMails() starts with the newest mail
-// before a uid, so that its first mail before the next uid is the wanted one.
-std::optional<MailBox> Accounts::FindMail(std::int64_t account, int box, std::int64_t now, std::int64_t uid) {
+// Returns the mail with this uid, or null if the box doesn't have it. ListMails() returns the mails before a
+// uid, the newest first. Therefore the first mail before `uid` + 1 is the wanted one.
+std::optional<MailMessage> Accounts::FindMail(std::int64_t account, int box, std::int64_t now,
+                                              std::int64_t uid) {
     auto mails = ListMails(account, box, now, uid + 1);
-    if (mails.empty() || mails.front().UID != uid) return std::nullopt;  // number of the mail
+    if (mails.empty() || mails.front().UID != uid) return std::nullopt;
     return std::move(mails.front());
 }
 
@@ -718,7 +723,7 @@ bool Accounts::HasUnreadMail(const Account& account) {
 
 // Remembers that the player has taken the item of a mail. What he has got is stored, too, because it can be
 // gold instead of an item that he had already.
-void Accounts::MarkMailTaken(std::int64_t account, const MailBox& taken) {
+void Accounts::MarkMailTaken(std::int64_t account, const MailMessage& taken) {
     const std::string& text = taken.DES;
     const int uid = taken.UID;
     const int item = taken.ID, count = taken.C, hours = taken.IEH;  // what the player has taken
@@ -779,16 +784,16 @@ bool Accounts::SendNote(const Account& receiver, const std::string& sender, cons
 }
 
 // Returns one page of the notes from other players, the newest first: those that came before the one with
-// `beforeUid`, or the first page if that is 0. Each NoteBox is a single note.
-std::vector<NoteBox> Accounts::ListNotes(std::int64_t account, std::int64_t now, std::int64_t beforeUid) {
+// `beforeUid`, or the first page if that is 0.
+std::vector<NoteMessage> Accounts::ListNotes(std::int64_t account, std::int64_t now, std::int64_t beforeUid) {
     const std::int64_t oldestDate = now - kMailLifetime;  // earlier notes have expired
-    std::vector<NoteBox> notes;
+    std::vector<NoteMessage> notes;
     database_.Run(
         "SELECT uid, sender, text, sent FROM mail"
         " WHERE account = ?1 AND box = ?2 AND (uid < ?3 OR ?3 <= 0) AND sent >= ?4"
         " ORDER BY uid DESC LIMIT ?5",
         {account, kNotes, beforeUid, oldestDate, kMailsPerPage},
-        [&](const Database::Row& row) { notes.push_back(ToNoteMessage(row, now)); });
+        [&](const Database::Row& row) { notes.push_back(DescribeNote(row, now)); });
     return notes;
 }
 

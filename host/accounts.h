@@ -1,4 +1,4 @@
-// What players own, kept in a database: accounts, items, bags, mails and notes.
+// What players own, kept in a database: accounts, items, loadouts, mails and notes.
 #pragma once
 
 #include <optional>
@@ -17,7 +17,7 @@ namespace host {
 struct AttendanceProgress {
     int event = 0;
     // Dates are numbers of days, as Realm::LocalDayNumber() returns them.
-    std::int64_t since = 0;  // when the player started
+    std::int64_t since = 0;  // when the event began for this player
     // The last day on which the player got that day's reward. Rewards of missed days can be bought.
     std::int64_t last = 0;
     std::vector<int> turns;  // the days of the event whose reward the player has
@@ -26,7 +26,7 @@ struct AttendanceProgress {
 
 // Indices into Account::baseLog, the player's statistics.
 enum StatisticIndex : int {
-    kMatchesWon = 1,  // the next index counts the lost ones, as for each kind of match below
+    kMatchesWon = 1,  // lost matches have the next index, also for the kinds of match below
     kKills = 3,
     kDeaths = 4,
     kAssists = 5,
@@ -52,7 +52,7 @@ struct Account {
 
     // Gold, experience and the like: see Counter().
     std::vector<int> counts = std::vector<int>(kCounterCount);
-    int bag = 0;                 // index of the active bag
+    int bag = 0;                 // index of the active loadout
     std::int64_t character = 0;  // uid of the active character
     QivServerCommon::BaseProtocol::OptionData options = DefaultOptions();
     std::vector<std::uint8_t> state{0};  // flags of the client, for example for pages that it has shown
@@ -74,7 +74,7 @@ struct Account {
     // The date of the last visit, in seconds since 1970. The servers didn't exist before 2026, so that an
     // earlier date of the machine's clock is wrong.
     std::int64_t latest = 1'767'225'600;
-    std::int64_t newestMail = 0;  // uid of the newest mail at that visit, in any box
+    std::int64_t newestMail = 0;  // uid of the newest mail at the last visit, in any box
     HAS_FIELDS(Account)
 
     // Whether the player has finished a match against other players.
@@ -98,7 +98,12 @@ struct Item {
     QivServerCommon::LobbyProtocol::InventoryItem ToMessage(std::int64_t now) const;
 };
 
-using Bags = std::vector<QivServerCommon::BaseProtocol::BagPackItem>;
+// A player's sets of equipment for matches, each with the uid of an item for every slot.
+using Loadouts = std::vector<QivServerCommon::BaseProtocol::BagPackItem>;
+
+// In the protocol, a "MailBox" is a single mail, and a "NoteBox" a single note.
+using MailMessage = QivServerCommon::BaseProtocol::MailBox;
+using NoteMessage = QivServerCommon::BaseProtocol::NoteBox;
 
 // An item that a player is to receive, for example as a reward.
 struct Gift {
@@ -110,7 +115,7 @@ enum MailKind : int { kItemMail = 0, kClanMail = 1, kNotes = 2 };  // the boxes 
 
 std::string FormatDay(std::int64_t time);  // "2026-01-31", in local time
 
-// Both functions are slow on purpose, so that a stolen database doesn't reveal passwords.
+// Both functions are slow on purpose: with a stolen database, trying out passwords takes too long.
 std::string HashPassword(std::string_view password);
 bool VerifyPassword(std::string_view password, std::string_view storedHash);
 
@@ -126,16 +131,16 @@ public:
     // ---- accounts ----
 
     std::optional<Account> FindByDevice(const std::string& device);
-    std::optional<Account> FindByEmail(const std::string& address);
+    std::optional<Account> FindByEmail(const std::string& email);
     std::optional<Account> FindById(std::int64_t id);
     // Also finds a player by the name that he had until a few weeks ago.
     std::optional<std::int64_t> FindIdByName(const std::string& name);
 
     // Both create an account with the starter items. They return null if the account exists already.
     std::optional<Account> CreateForDevice(const std::string& device);
-    std::optional<Account> CreateForEmail(const std::string& address, const std::string& passwordHash,
+    std::optional<Account> CreateForEmail(const std::string& email, const std::string& passwordHash,
                                           const std::string& name);
-    std::string PasswordHashOf(const std::string& address);
+    std::string PasswordHashOf(const std::string& email);
 
     // Whether another account than `ownAccount` has this name, or one that looks the same.
     bool IsNameTaken(const std::string& name, std::int64_t ownAccount = 0);
@@ -152,7 +157,8 @@ public:
     Item AddItem(std::int64_t account, const Gift& gift, bool isNew = true);
     Item AddToStack(std::int64_t account, const Gift& gift);  // instead of adding another item
     void SetItemCount(std::int64_t uid, int count);
-    void StartExpiry(Item& item, std::int64_t now);  // the time of a limited item starts with its first use
+    // The time of a limited item starts with its first use.
+    void StartExpiryIfNotStarted(Item& item, std::int64_t now);
     void ExtendItem(Item& item, int hours, std::int64_t now);  // -1: forever
     void DeleteItem(std::int64_t account, std::int64_t uid);
     // Expired items are kept for a while in an archive that the player doesn't see. If an item was archived
@@ -160,17 +166,18 @@ public:
     void ArchiveExpiredItem(std::int64_t account, std::int64_t uid);
     std::vector<Item> RestoreItems(std::int64_t account, std::int64_t now);
 
-    Bags LoadBags(std::int64_t account);
-    // Puts an item into a slot, in place of the one there. If it was in another slot, it leaves that one.
-    void Equip(std::int64_t account, int bag, int slot, std::int64_t uid);
+    Loadouts LoadBags(std::int64_t account);
+    // Puts an item into a slot of a loadout, in place of the old one. An item can only be in one slot, so
+    // that it leaves its earlier slot.
+    void Equip(std::int64_t account, int loadout, int slot, std::int64_t uid);
     void Unequip(std::int64_t account, std::int64_t uid);
 
     std::vector<std::int64_t> NewItems(std::int64_t account);  // uids of the items that are marked as new
-    void UpdateNewItemFlags(std::int64_t account, const std::vector<std::int64_t>& uids);
+    void UpdateNewItemFlags(std::int64_t account, const std::vector<std::int64_t>& newItems);
 
     // ---- mails ----
 
-    // Texts can be ids: see text_ids.h.
+    // Sender, title and text can also be ids of texts, which clients get in their language: see text_ids.h.
     struct Mail {
         std::string sender = text_id::kDefaultSender;
         std::string title = "", text = "";
@@ -180,25 +187,22 @@ public:
     void SendMail(std::int64_t account, const Mail& mail, std::int64_t now);
     // Returns one page, the newest mail first. With `beforeUid`, only mails that came before the one with
     // that uid; otherwise mails whose item hasn't been taken yet have priority.
-    std::vector<QivServerCommon::BaseProtocol::MailBox> ListMails(std::int64_t account, int box,
-                                                                  std::int64_t now,
-                                                                  std::int64_t beforeUid = 0);
+    std::vector<MailMessage> ListMails(std::int64_t account, int box, std::int64_t now,
+                                       std::int64_t beforeUid = 0);
     // Stores what the player has taken, which can differ from what was sent.
-    void MarkMailTaken(std::int64_t account, const QivServerCommon::BaseProtocol::MailBox& taken);
-    std::optional<QivServerCommon::BaseProtocol::MailBox> FindMail(std::int64_t account, int box,
-                                                                   std::int64_t now, std::int64_t uid);
-    // To be called when the player enters the lobby, in this order. The first keeps mails whose item the
-    // player hasn't taken, and those with a wrong date, from expiring.
+    void MarkMailTaken(std::int64_t account, const MailMessage& taken);
+    std::optional<MailMessage> FindMail(std::int64_t account, int box, std::int64_t now, std::int64_t uid);
+    // Both are called when the player enters the lobby. RenewExpiredMails() comes first, because it compares
+    // dates with the visit before, which RecordVisit() overwrites.
     void RenewExpiredMails(const Account& account, std::int64_t now);
     void RecordVisit(Account& account, std::int64_t now);
     std::vector<int> UnreadBoxes(const Account& account);
-    bool HasUnreadMail(const Account& account);  // or one whose item hasn't been taken
+    bool HasUnreadMail(const Account& account);  // or a read one whose item hasn't been taken
 
     // Returns false if the receiver has too many unread notes, from this sender or altogether.
     bool SendNote(const Account& receiver, const std::string& sender, const std::string& text,
                   std::int64_t now);
-    std::vector<QivServerCommon::BaseProtocol::NoteBox> ListNotes(std::int64_t account, std::int64_t now,
-                                                                  std::int64_t beforeUid = 0);
+    std::vector<NoteMessage> ListNotes(std::int64_t account, std::int64_t now, std::int64_t beforeUid = 0);
 
     // Deletes mails or notes, and returns the uids of those that existed.
     std::vector<int> DeleteMails(std::int64_t account, int box, const std::set<int>& uids);
@@ -209,10 +213,10 @@ public:
 
 private:
     void BackUp();
-    void KeepBackupOfOtherDatabase(const std::filesystem::path& backup);
+    void KeepBackupWithOtherPlayers(const std::filesystem::path& backup);
     void ReplaceFormerItems();
     std::optional<Account> LoadAccount(std::string_view sql, const Database::Value& sqlParameter);
-    Account Create(std::string_view device, std::string_view address, std::string_view passwordHash);
+    Account Create(std::string_view device, std::string_view email, std::string_view passwordHash);
     void AddStarterItems(Account& account);
     void SendWelcomeMails(std::int64_t account, std::int64_t now);
     void KeepFormerName(const Account& account);
@@ -221,7 +225,7 @@ private:
 
     const std::filesystem::path file_;
     Database database_;
-    std::int64_t playersAtLastBackUp_ = 0;  // 0 until this program has tried to make a backup
+    std::int64_t playerCountAtLastBackup_ = 0;  // 0 until this program has tried to make a backup
     const GameTables& tables_;
     const Log log_;
 };

@@ -49,8 +49,8 @@ void Announcements::ScheduleClosing(int seconds) {
 
 // Tells all players that the servers close now, and closes them.
 void Announcements::Close() {
-    // A closing notice without remaining time means that the servers close now. It also ends countdowns that
-    // are behind, because the client received their start late.
+    // A closing notice without remaining time means that the servers close now. It also ends the countdown of
+    // clients that have received its start late, and still show a few seconds.
     SYNC_NOTICE notice;
     notice.NT = kClosing;  // type of notice
     for (const PlayerPtr& player : realm_.players.All()) Send(*player, notice);

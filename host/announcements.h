@@ -1,5 +1,4 @@
-// What the servers announce to all players: texts from a table, one after the other, and that they will
-// close.
+// Announces news to all players, which are texts from a table, and warns them before the servers close.
 #pragma once
 
 #include <atomic>

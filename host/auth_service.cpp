@@ -24,9 +24,13 @@ constexpr RateLimit kKnownDeviceGuesses{.burst = 100, .interval = 10};
 constexpr std::size_t kMaxKnownDevices = 5;
 
 // Limits for each machine.
-constexpr RateLimit kPasswordWork{.burst = 30, .interval = 1};  // checking a password takes long
-constexpr RateLimit kNewAccounts{.burst = 30, .interval = 10};
-constexpr RateLimit kNewGuests{.burst = 1000, .interval = 5};  // guests need no work, only space on the disk
+constexpr RateLimit kPasswordWorkLimit{.burst = 30, .interval = 1};  // checking a password takes long
+constexpr RateLimit kNewAccountLimit{.burst = 30, .interval = 10};
+constexpr RateLimit kNewGuestLimit{.burst = 1000, .interval = 5};  // guests only need space on the disk
+
+// Result codes of signing in by email. The first makes clients look at the second one, in XjCode.
+constexpr auto kReasonIsInXjCode = eRtn_Velmarsh_Error;
+constexpr auto kWrongPassword = INVALID_EMAIL_OR_PASSWORD;
 
 // The letters of nicknames: those that players of all languages can type. Others are forbidden, because most
 // of them look like one of these, and could be used to imitate another player's name.
@@ -63,7 +67,7 @@ std::string PublicDeviceId(const Connection& connection) {
     return device->second;
 }
 
-// How often a password may be guessed. Wrong ones with the same key are counted together.
+// How often a password may be guessed. Wrong passwords with the same `key` are counted together.
 struct GuessLimit {
     RateLimit rate;
     std::string key;
@@ -78,7 +82,7 @@ std::vector<GuessLimit> GuessLimitsFor(const Connection& connection, const Accou
             GuessLimit{kMachineGuesses, "password from " + connection.address}};
 }
 
-// Adds to an answer what the client has to show when it enters the lobby.
+// Adds to an answer the key and the token, which the client has to send when it enters the lobby.
 template <class Answer>
 void AddCredentials(Answer& answer, const Player& player) {
     answer.UKey = player.account.key;  // identifies the player
@@ -107,7 +111,8 @@ AuthService::AuthService(Realm& realm, Methods& methods) : realm_(realm) {
 
 // ---- guests: the account belongs to a device, and needs no password ----
 
-Account AuthService::FindGuest(const std::string& device) {
+// Returns the account of a device. Throws if the device has none.
+Account AuthService::FindGuestOrRefuse(const std::string& device) {
     CheckDeviceId(device);
     auto account = realm_.accounts.FindByDevice(device);
     if (!account) throw Refusal{eRtn_DB_Failed_Not_Exist_UDID};
@@ -115,7 +120,7 @@ Account AuthService::FindGuest(const std::string& device) {
 }
 
 Account AuthService::CreateGuestAccount(const Connection& connection, const std::string& device) {
-    if (!realm_.rateLimiter.TryConsume(kNewGuests, "new guests from " + connection.address))
+    if (!realm_.rateLimiter.TryConsume(kNewGuestLimit, "new guests from " + connection.address))
         throw Refusal{eRtn_DB_Too_Many_Request};
     return realm_.accounts.CreateForDevice(device).value();
 }
@@ -145,10 +150,11 @@ ANS_CREATE_GUEST AuthService::CreateGuest(Connection& connection, const REQ_CREA
     return answer;
 }
 
-// Signs a guest in. The answer contains his key and a token, which his client has to show in the lobby.
+// Signs a guest in. The answer contains his key and a token, which his client has to send when it enters the
+// lobby.
 ANS_GUEST_LOGIN AuthService::SignInGuest(Connection& connection, const REQ_GUEST_LOGIN& request) {
     const std::string& device = request.UDID;
-    const PlayerPtr player = realm_.players.SignIn(connection, FindGuest(device));
+    const PlayerPtr player = realm_.players.SignIn(connection, FindGuestOrRefuse(device));
     ANS_GUEST_LOGIN answer;
     answer.UKey = player->account.key;
     answer.Token = player->token;
@@ -180,7 +186,7 @@ ANS_AUTH_CREATE_ACCOUNT AuthService::CreateByProviderId(Connection& connection,
 
 ANS_SET_NICK AuthService::SetNameByProviderId(Connection&, const REQ_SET_NICK& request) {
     const std::string &providerId = request.UUID, &name = request.NN;
-    Account account = FindGuest(providerId);
+    Account account = FindGuestOrRefuse(providerId);
     SetFirstName(account, name);
     return {};
 }
@@ -190,7 +196,7 @@ ANS_SET_NICK AuthService::SetNameByProviderId(Connection&, const REQ_SET_NICK& r
 // nickname is refused with a result code that makes the client ask for one.
 ANS_LOGIN_AUTH AuthService::SignInByProviderId(Connection& connection, const REQ_LOGIN_AUTH& request) {
     const std::string& providerId = request.UUID;
-    Account account = FindGuest(providerId);
+    Account account = FindGuestOrRefuse(providerId);
     if (account.name.empty()) throw Refusal{eRtn_Account_Has_No_Nick};
     const PlayerPtr player = realm_.players.SignIn(connection, std::move(account));
     player->lobbyKey = RandomSecret();
@@ -207,12 +213,12 @@ ANS_LOGIN_AUTH AuthService::SignInByProviderId(Connection& connection, const REQ
 
 // Runs slow work with a password on another thread, and returns its result. If there is no result yet, this
 // throws an exception, which interrupts the client's call. When the work is done, the hub server runs the
-// same call again from its start, and this returns the result. Therefore callers must not change anything
-// before.
+// call again from its start, and this function returns the result. Therefore a call must not change anything
+// before it gets here.
 std::string AuthService::RunInBackgroundOrRetry(Connection& connection, std::function<std::string()> work) {
     const bool isFirstRun = !connection.backgroundResult.has_value();
     const std::string limitKey = "passwords of " + connection.address;
-    if (isFirstRun && !realm_.rateLimiter.TryConsume(kPasswordWork, limitKey))
+    if (isFirstRun && !realm_.rateLimiter.TryConsume(kPasswordWorkLimit, limitKey))
         throw Refusal{eRtn_DB_Too_Many_Request};
     return connection.RunInBackground(std::move(work));
 }
@@ -247,8 +253,8 @@ ANS_XJ_AUTH AuthService::SignInByEmail(Connection& connection, const REQ_XJ_AUTH
     ANS_XJ_AUTH answer;
     auto account = realm_.accounts.FindByEmail(email);
     if (!account || !CheckPassword(connection, *account, request)) {
-        answer.RS = eRtn_Velmarsh_Error;  // result code: the reason is in XjCode
-        answer.XjCode = account ? INVALID_EMAIL_OR_PASSWORD : NOT_EXIST_USER;
+        answer.RS = kReasonIsInXjCode;
+        answer.XjCode = account ? kWrongPassword : NOT_EXIST_USER;
         return answer;
     }
     const PlayerPtr player = SignInAndRememberDevice(connection, std::move(*account));
@@ -261,9 +267,9 @@ ANS_XJ_AUTH AuthService::SignInByEmail(Connection& connection, const REQ_XJ_AUTH
 PlayerPtr AuthService::SignInAndRememberDevice(Connection& connection, Account account) {
     const PlayerPtr player = realm_.players.SignIn(connection, std::move(account));
     const std::string device = PublicDeviceId(connection);
-    auto& devices = player->account.devices;
-    const bool isLastDevice = !devices.empty() && devices.back() == device;
-    if (device.empty() || isLastDevice) return player;
+    auto& devices = player->account.devices;  // the one that was used last is at the end
+    const bool isMostRecentDevice = !devices.empty() && devices.back() == device;
+    if (device.empty() || isMostRecentDevice) return player;
     realm_.TryChangeAccount(*player, "can't save the device of an account", [&] {
         std::erase(devices, device);
         devices.push_back(device);
@@ -284,17 +290,17 @@ void AuthService::CheckNewAccount(const std::string& email, const std::string& p
     if (realm_.accounts.IsNameTaken(name)) throw Refusal{eRtn_DB_NickName_is_Duplicate};
 }
 
-// Creates an account with an email address, a password and a nickname, and signs the player in. The password
-// is hashed in the background, which interrupts this function and runs it a second time. Therefore the new
-// account counts for its limit only after that.
+// Creates an account with an email address, a password and a nickname, and signs the player in. Everything
+// above RunInBackgroundOrRetry() runs twice, because that interrupts the call while the password is hashed.
+// Therefore the limit of new accounts is only consumed below.
 ANS_XJ_REGISTER AuthService::Register(Connection& connection, const REQ_XJ_REGISTER& request) {
     const std::string &email = request.Email, &password = request.PW, &name = request.NN;
     CheckNewAccount(email, password, name);
     const std::string limitKey = "new accounts from " + connection.address;
-    if (!realm_.rateLimiter.IsAllowed(kNewAccounts, limitKey)) throw Refusal{eRtn_DB_Too_Many_Request};
+    if (!realm_.rateLimiter.IsAllowed(kNewAccountLimit, limitKey)) throw Refusal{eRtn_DB_Too_Many_Request};
     const std::string hash =
         RunInBackgroundOrRetry(connection, [password] { return HashPassword(password); });
-    realm_.rateLimiter.Consume(kNewAccounts, limitKey);
+    realm_.rateLimiter.Consume(kNewAccountLimit, limitKey);
     // CheckNewAccount() has made sure that the address is free.
     Account account = realm_.accounts.CreateForEmail(email, hash, name).value();
     const PlayerPtr player = SignInAndRememberDevice(connection, std::move(account));
@@ -354,7 +360,7 @@ ANS_XJ_SET_NICKNAME AuthService::Rename(Player& player, const REQ_XJ_SET_NICKNAM
     realm_.players.onRenamed(player);
     if (Room* const room = player.room) {
         room->BroadcastUserInfo(player);
-        if (room->master == &player) room->SetMaster(player);  // the room has its master's name
+        if (room->master == &player) room->SetMaster(player);  // the room has its owner's name
         room->Broadcast(room->RulesMessage());
     }
     realm_.missions.AddProgress(player, {{eMissionConditionType::eChangNickName}});
@@ -377,14 +383,14 @@ ANS_GAME_CHANNEL_LIST AuthService::ListChannels(Player& player, const REQ_GAME_C
     return answer;
 }
 
-// Players choose a channel, which is a lobby, after they have signed in. When a player leaves his channel,
-// the client opens a new connection, and calls this to get back to the list of channels without signing in
-// again. That works once for each visit, and for a limited time. The client shows the player's secret key. If
-// it got a return key from SignInByProviderId(), it shows that, too.
+// A player has left the lobby, and returns to the list of channels without signing in again. His client has
+// opened a new connection for that. It works once for each visit of the lobby, and for a limited time.
 ANS_CHANNEL_MOVER_ENTRY AuthService::ReturnFromChannel(Connection& connection,
                                                        const REQ_CHANNEL_MOVER_ENTRY& request) {
     const std::string& playerKey = request.UKey;
-    const std::string& returnKey = request.SKey;  // empty if the client has none
+    // Only SignInByProviderId() gives clients a return key. Others send none, and prove by the secret player
+    // key alone who they are.
+    const std::string& returnKey = request.SKey;
     const PlayerPtr player = realm_.players.FindByKey(playerKey);
     const bool isInTime = player && realm_.timers.Now() < player->returnDeadline;
     if (!isInTime) throw Refusal{eRtn_User_Invalid_Session};
@@ -401,7 +407,7 @@ ANS_CHANNEL_MOVER_ENTRY AuthService::ReturnFromChannel(Connection& connection,
     return answer;
 }
 
-// The local servers have a single channel.
+// Returns the channels that the player can choose: the local servers have a single one, which is the lobby.
 std::vector<ChannelInfo> AuthService::Channels(const Player& player) const {
     ChannelInfo channel;
     channel.SvrGroup = channel.ChNum = 1;

@@ -44,7 +44,7 @@ private:
     auth::ANS_CHANNEL_MOVER_ENTRY ReturnFromChannel(Connection& connection,
                                                     const auth::REQ_CHANNEL_MOVER_ENTRY& request);
 
-    Account FindGuest(const std::string& device);
+    Account FindGuestOrRefuse(const std::string& device);
     Account CreateGuestAccount(const Connection& connection, const std::string& device);
     std::string RunInBackgroundOrRetry(Connection& connection, std::function<std::string()> work);
     bool IsPasswordCorrect(Connection& connection, const std::string& email, const std::string& password);

@@ -40,7 +40,8 @@ int MatchExperience(double duration, double victory, int score) {
     return std::min(forTime + forVictory + score, maxExperience);
 }
 
-// The pay for the match's length is limited by that for kills, so that idle players get nothing.
+// A match against bots pays for its length and for kills. Its length counts at most twice as much as the
+// kills, so that idle players get nothing.
 int TrainingExperience(double duration, int kills) {
     constexpr double kSecondsPerPoint = 10, kMaxForTime = 30;
     constexpr int kPerKill = 4;
@@ -64,7 +65,8 @@ Bonus::Bonus(const Date& local) {
     }
 }
 
-// The first event of that kind is the one that runs now.
+// Adds the bonus of today's event. The list begins with today's events, so that the first one of that kind
+// counts.
 int Bonus::Apply(Kind kind, int gain) const {
     for (const auto& event : events)
         for (const auto& content : event.contents)

@@ -1,5 +1,5 @@
-// What matches pay. An event gives more gold in one week and more experience in the next, and a smaller one,
-// which changes every day, gives more of the other.
+// What matches pay, and the events that raise it. The weekly event gives more gold in one week, and more
+// experience in the next. The daily event gives a little more of what the weekly event doesn't raise.
 #pragma once
 
 #include "client/net/protocol/base_protocol.h"

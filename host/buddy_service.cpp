@@ -6,7 +6,6 @@
 
 using namespace engine;
 using namespace QivServerCommon::BuddyProtocol;
-using enum QivServerCommon::BuddyProtocol::eBuddyState;
 
 namespace host {
 
@@ -16,9 +15,16 @@ constexpr int kMaxFriends = 100;
 constexpr std::size_t kMaxRecommendations = 10, kMaxRequests = 50;
 // Limits spam, because every friend request is shown to a player who may not know the sender.
 constexpr RateLimit kRequestLimit{.burst = 20, .interval = 10};
-constexpr double kUpdateInterval = 1;  // seconds
-// The state of players who were in the same match lately. They have a list of their own.
-constexpr eBuddyState kInLastMatch = Temp;
+constexpr auto kOtherFriendListFull = eRtn_DB_Max_Request_Buddy;  // result code
+constexpr double kUpdateInterval = 1;                             // seconds
+
+// In which list a player has another player. The server stores this for each of the two.
+constexpr eBuddyState kInNoList = eBuddyState::None;
+constexpr eBuddyState kFriend = eBuddyState::Friend;
+constexpr eBuddyState kInLastMatch = eBuddyState::Temp;  // both were in the same match lately
+constexpr eBuddyState kRecommended = eBuddyState::Recommend;
+constexpr eBuddyState kHasAskedPlayer = eBuddyState::Request;  // has sent a friend request
+constexpr eBuddyState kBlocked = eBuddyState::BlockList;
 
 }  // namespace
 
@@ -37,23 +43,23 @@ ANS_LOGIN BuddyService::LogIn(Connection& connection, const REQ_LOGIN& request) 
     return {};
 }
 
-// Lists the player's buddies: all players who are in one of his lists, which are those of friends, blocked
-// players, recommended players and so on. Recommends new players if there are none left.
+// Returns all players who are in one of this player's lists: friends, blocked players, recommended players
+// and so on. Recommends new players if there are none left.
 ANS_BUDDY_LIST BuddyService::ListBuddies(Player& player, const REQ_BUDDY_LIST&) {
-    std::vector<QivBuddyInfo> buddies;
+    std::vector<QivBuddyInfo> contacts;
     bool hasRecommendations = false;
-    for (const auto& [buddy, state] : realm_.friends.RelationsFrom(player.account.id)) {
-        const auto info = InfoOf(buddy, state);
+    for (const auto& [contact, state] : realm_.friends.RelationsFrom(player.account.id)) {
+        const auto info = DescribePlayer(contact, state);
         if (!info) continue;
-        buddies.push_back(*info);
-        if (state == eBuddyState::Recommend) hasRecommendations = true;
+        contacts.push_back(*info);
+        if (state == kRecommended) hasRecommendations = true;
     }
     if (!hasRecommendations) {
         const std::vector<QivBuddyInfo> recommended = ReplaceRecommendations(player);
-        buddies.insert(buddies.end(), recommended.begin(), recommended.end());
+        contacts.insert(contacts.end(), recommended.begin(), recommended.end());
     }
     ANS_BUDDY_LIST answer;
-    answer.bi = std::move(buddies);  // the players in all lists
+    answer.bi = std::move(contacts);
     return answer;
 }
 
@@ -67,7 +73,7 @@ std::int64_t BuddyService::FindOther(const Player& player, const std::string& na
 }
 
 // Describes another player for a client. Returns null if his account can't be read.
-std::optional<QivBuddyInfo> BuddyService::InfoOf(std::int64_t account, eBuddyState state) {
+std::optional<QivBuddyInfo> BuddyService::DescribePlayer(std::int64_t account, eBuddyState state) {
     const auto other = realm_.accounts.FindById(account);
     if (!other) return std::nullopt;
     QivBuddyInfo info;
@@ -85,7 +91,7 @@ ANS_FIND_BUDDY BuddyService::FindBuddy(Player& player, const REQ_FIND_BUDDY& req
     const std::int64_t found = FindOther(player, name);
     ANS_FIND_BUDDY answer;
     const eBuddyState state = realm_.friends.StateOf(player.account.id, found);
-    answer.bi = InfoOf(found, state).value();  // the player who was found
+    answer.bi = DescribePlayer(found, state).value();  // the player who was found
     return answer;
 }
 
@@ -119,17 +125,18 @@ std::vector<std::int64_t> BuddyService::ChooseRecommendations(std::int64_t accou
     return chosen;
 }
 
-// Recommends other players to this one as friends, instead of those who were recommended before. They are
-// stored, because the player can later send friend requests to all of them: see RequestAllRecommended().
+// Recommends other players to this one as friends, instead of those who were recommended before. Stores them
+// for RequestAllRecommended(). If that fails, for example because the disk is full, the client still shows
+// them, and the player can ask each of them by name.
 std::vector<QivBuddyInfo> BuddyService::ReplaceRecommendations(Player& player) {
     const std::int64_t account = player.account.id;
     std::vector<QivBuddyInfo> recommended;
     realm_.TryChangeAccount(player, "can't save recommended friends", [&] {
-        realm_.friends.RemoveAllWithState(account, eBuddyState::Recommend);
+        realm_.friends.RemoveAllWithState(account, kRecommended);
         for (const std::int64_t other : ChooseRecommendations(account)) {
-            const auto info = InfoOf(other, eBuddyState::Recommend);
+            const auto info = DescribePlayer(other, kRecommended);
             if (!info) continue;
-            realm_.friends.SetState(account, other, eBuddyState::Recommend);
+            realm_.friends.SetState(account, other, kRecommended);
             recommended.push_back(*info);
         }
     });
@@ -157,15 +164,15 @@ void BuddyService::AddFriendToMissions(std::int64_t account) {
 // Makes two players friends, even if one of them is offline.
 void BuddyService::BecomeFriends(std::int64_t account, std::int64_t other) {
     realm_.accounts.Transaction([&] {
-        SetAndNotify(account, other, Friend);
-        SetAndNotify(other, account, Friend);
+        SetAndNotify(account, other, kFriend);
+        SetAndNotify(other, account, kFriend);
     });
     AddFriendToMissions(account);
     AddFriendToMissions(other);
 }
 
 bool BuddyService::IsFriendListFull(std::int64_t account) {
-    return realm_.friends.Count(account, Friend) >= kMaxFriends;
+    return realm_.friends.Count(account, kFriend) >= kMaxFriends;
 }
 
 // Asks another player to become a friend, and returns a result code. If the other player has already asked
@@ -174,15 +181,16 @@ int BuddyService::RequestFriendship(const Player& player, std::int64_t other) {
     const std::int64_t account = player.account.id;
     // A friend request is stored in the list of the player who has received it.
     const eBuddyState stateInOwnList = realm_.friends.StateOf(account, other);
-    const bool wasAskedByOther = stateInOwnList == Request;
-    if (stateInOwnList == Friend) return eRtn_DB_Already_Exists_Friend;
+    const bool wasAskedByOther = stateInOwnList == kHasAskedPlayer;
+    if (stateInOwnList == kFriend) return eRtn_DB_Already_Exists_Friend;
     if (IsFriendListFull(account)) return eRtn_My_Buddy_Max;
     if (wasAskedByOther && !IsFriendListFull(other)) {
         BecomeFriends(account, other);
         return eRtn_Success;
     }
-    // A player who sends a request no longer blocks the other one, even if the request then fails.
-    realm_.friends.SetState(account, other, None);
+    // The other player leaves all lists of this one, even if the request then fails. That ends a block, and
+    // deletes a request of the other player, which can't be accepted while his list of friends is full.
+    realm_.friends.SetState(account, other, kInNoList);
     return StoreRequest(player, other);
 }
 
@@ -191,24 +199,25 @@ int BuddyService::RequestFriendship(const Player& player, std::int64_t other) {
 int BuddyService::StoreRequest(const Player& player, std::int64_t receiver) {
     const std::int64_t sender = player.account.id;
     const eBuddyState senderState = realm_.friends.StateOf(receiver, sender);  // in the receiver's list
-    const bool hasAskedBefore = senderState == Request, isBlocked = senderState == BlockList;
+    const bool hasAskedBefore = senderState == kHasAskedPlayer, isBlocked = senderState == kBlocked;
     if (hasAskedBefore) return eRtn_Success;
-    if (isBlocked || IsFriendListFull(receiver)) return eRtn_DB_Max_Request_Buddy;
+    if (isBlocked || IsFriendListFull(receiver)) return kOtherFriendListFull;
     const std::string receiverKey = std::to_string(receiver);
     const bool isWithinLimit =
         realm_.TryConsumeSendLimit(player, kRequestLimit, "friend requests", receiverKey);
     if (!isWithinLimit) return eRtn_DB_Too_Many_Request;
-    DropOneRequestIfFull(receiver);
-    SetAndNotify(receiver, sender, Request);
+    DropOneRequestIfTooMany(receiver);
+    SetAndNotify(receiver, sender, kHasAskedPlayer);
     return eRtn_Success;
 }
 
 // Deletes one of the friend requests to that player if there are too many, so that a new one has space. See
 // Realm::RequestToDrop() for which one.
-void BuddyService::DropOneRequestIfFull(std::int64_t account) {
+void BuddyService::DropOneRequestIfTooMany(std::int64_t account) {
     auto requests = realm_.friends.RelationsFrom(account);
-    std::erase_if(requests, [](const Friends::Relation& relation) { return relation.state != Request; });
-    if (requests.size() >= kMaxRequests) SetAndNotify(account, realm_.RequestToDrop(requests), None);
+    std::erase_if(requests,
+                  [](const Friends::Relation& relation) { return relation.state != kHasAskedPlayer; });
+    if (requests.size() >= kMaxRequests) SetAndNotify(account, realm_.RequestToDrop(requests), kInNoList);
 }
 
 ANS_REQUEST_BUDDY BuddyService::SendRequest(Player& player, const REQ_REQUEST_BUDDY& request) {
@@ -224,10 +233,10 @@ ANS_INVITE_ALL_RECOMMEND_BUDDY BuddyService::RequestAllRecommended(Player& playe
                                                                    const REQ_INVITE_ALL_RECOMMEND_BUDDY&) {
     ANS_INVITE_ALL_RECOMMEND_BUDDY answer;
     for (const auto& [other, state] : realm_.friends.RelationsFrom(player.account.id)) {
-        if (state != eBuddyState::Recommend) continue;
+        if (state != kRecommended) continue;
         const int result = RequestFriendship(player, other);
         if (result == eRtn_My_Buddy_Max) throw Refusal{result};
-        if (const auto info = InfoOf(other, state)) answer.isn.push_back(info->NN);  // nicknames
+        if (const auto info = DescribePlayer(other, state)) answer.isn.push_back(info->NN);  // nicknames
     }
     return answer;
 }
@@ -239,14 +248,15 @@ ANS_PROCESS_BUDDY_REQUEST BuddyService::AnswerRequest(Player& player,
     const std::string& otherName = request.NN;
     const std::int64_t account = player.account.id, other = FindOther(player, otherName);
     const bool isAccepted = request.R != 0;  // the decision
-    const bool wasAskedByOther = realm_.friends.StateOf(account, other) == Request;
+    const bool wasAskedByOther = realm_.friends.StateOf(account, other) == kHasAskedPlayer;
     if (!wasAskedByOther) throw Refusal{eRtn_DB_Friend_Dont_Find};
     if (!isAccepted) {
-        realm_.friends.SetState(account, other, None);  // the request is stored only in this player's list
+        // A friend request is only stored in the list of the player who has received it.
+        realm_.friends.SetState(account, other, kInNoList);
         return {};
     }
     if (IsFriendListFull(account)) throw Refusal{eRtn_My_Buddy_Max};
-    if (IsFriendListFull(other)) throw Refusal{eRtn_DB_Max_Request_Buddy};
+    if (IsFriendListFull(other)) throw Refusal{kOtherFriendListFull};
     BecomeFriends(account, other);
     return {};
 }
@@ -257,9 +267,9 @@ ANS_DELETE_BUDDY BuddyService::RemoveBuddy(Player& player, const REQ_DELETE_BUDD
     const std::string& otherName = request.NN;
     const std::int64_t account = player.account.id, other = FindOther(player, otherName);
     const eBuddyState stateInOwnList = realm_.friends.StateOf(account, other);
-    if (stateInOwnList == None) throw Refusal{eRtn_DB_Friend_Dont_Find};
-    realm_.friends.SetState(account, other, None);
-    if (stateInOwnList == Friend) SetAndNotify(other, account, None);
+    if (stateInOwnList == kInNoList) throw Refusal{eRtn_DB_Friend_Dont_Find};
+    realm_.friends.SetState(account, other, kInNoList);
+    if (stateInOwnList == kFriend) SetAndNotify(other, account, kInNoList);
     return {};
 }
 
@@ -269,8 +279,9 @@ ANS_REGISTER_BLOCKLIST BuddyService::Block(Player& player, const REQ_REGISTER_BL
     const std::string& otherName = request.NN;
     const std::int64_t account = player.account.id, other = FindOther(player, otherName);
     const eBuddyState stateInOthersList = realm_.friends.StateOf(other, account);  // this player's state
-    realm_.friends.SetState(account, other, BlockList);
-    if (stateInOthersList != None && stateInOthersList != BlockList) SetAndNotify(other, account, None);
+    realm_.friends.SetState(account, other, kBlocked);
+    if (stateInOthersList != kInNoList && stateInOthersList != kBlocked)
+        SetAndNotify(other, account, kInNoList);
     return {};
 }
 
@@ -285,7 +296,7 @@ void BuddyService::SetAndNotify(std::int64_t account, std::int64_t other, eBuddy
 }
 
 void BuddyService::SendInfo(Player& player, std::int64_t other, eBuddyState state) {
-    const auto info = InfoOf(other, state);
+    const auto info = DescribePlayer(other, state);
     if (!info) return;
     SYNC_NEW_REQUEST_BUDDY push;
     push.bi = *info;  // the other player
@@ -345,7 +356,7 @@ void BuddyService::SendState(const Player& player, eUserState state) {
     push.US = state;                // online, in a room or playing
     for (const auto& [other, relation] : realm_.friends.RelationsTo(player.account.id)) {
         const PlayerPtr receiver = realm_.players.FindById(other);
-        if (receiver && (relation == Friend || relation == kInLastMatch)) receiver->Send(Hub::Buddy, push);
+        if (receiver && (relation == kFriend || relation == kInLastMatch)) receiver->Send(Hub::Buddy, push);
     }
 }
 
@@ -367,7 +378,7 @@ void BuddyService::ForgetLastMatchPlayers(Player& player) {
 // other lists, for example as a friend.
 void BuddyService::AddMatchPlayer(std::int64_t listOwner, std::int64_t other) {
     const eBuddyState state = realm_.friends.StateOf(listOwner, other);
-    const bool isInOtherList = state != None && state != eBuddyState::Recommend;
+    const bool isInOtherList = state != kInNoList && state != kRecommended;
     if (!isInOtherList) SetAndNotify(listOwner, other, kInLastMatch);
 }
 

@@ -39,7 +39,7 @@ private:
     bool IsFriendListFull(std::int64_t account);
     int RequestFriendship(const Player& player, std::int64_t other);
     int StoreRequest(const Player& player, std::int64_t receiver);
-    void DropOneRequestIfFull(std::int64_t account);
+    void DropOneRequestIfTooMany(std::int64_t account);
     void AddFriendToMissions(std::int64_t account);
     void BecomeFriends(std::int64_t account, std::int64_t other);
 
@@ -47,7 +47,7 @@ private:
     void SetAndNotify(std::int64_t account, std::int64_t other, buddy::eBuddyState state);
     void SendInfo(Player& player, std::int64_t other, buddy::eBuddyState state);
     void SendInfoToOthers(std::int64_t account);
-    std::optional<buddy::QivBuddyInfo> InfoOf(std::int64_t account, buddy::eBuddyState state);
+    std::optional<buddy::QivBuddyInfo> DescribePlayer(std::int64_t account, buddy::eBuddyState state);
     buddy::eUserState StateOf(std::int64_t account) const;
 
     void SendChanges();

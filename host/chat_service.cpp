@@ -12,19 +12,19 @@ namespace host {
 
 namespace {
 
-// UPDATE_USER_CHAT::CT. Only the server itself sends system messages.
+// UPDATE_USER_CHAT::CT. Players can send the types before kSystemMessage, only the server sends that one.
 enum ChatType : int { kLobbyChat, kRoomChat, kTeamChat, kClanChat, kWhisper, kSystemMessage };
 bool CanPlayersSend(int chatType) { return chatType < kSystemMessage; }
 
-constexpr std::size_t kMaxLength = 50;  // UTF-16 units
+constexpr std::size_t kMaxMessageLength = 50;  // UTF-16 units
 // Clients limit themselves to the same rate. The server allows a few messages more at once, because a slow
 // connection can deliver several of them together.
 constexpr RateLimit kMessageLimit{.burst = ChatLimit::kMaxMessages + 10,
                                   .interval = ChatLimit::kPeriod / ChatLimit::kMaxMessages};
 
-// Ids of system messages.
-constexpr int kTooManyMessages = 200172, kUnknownPlayer = 1759, kPlayerIsOffline = 1760;
-constexpr const char* kSecondsUntilNextMessage = "1";  // is inserted into kTooManyMessages
+// Ids of the texts that tell a player why his message wasn't sent.
+constexpr int kTooManyMessagesText = 200172, kUnknownPlayerText = 1759, kPlayerIsOfflineText = 1760;
+constexpr const char* kSecondsUntilNextMessage = "1";  // is inserted into kTooManyMessagesText
 
 // Returns the accounts of all players who have blocked this one.
 std::unordered_set<std::int64_t> PlayersWhoBlocked(std::int64_t account, Friends& friends) {
@@ -46,8 +46,9 @@ ANS_LOBBY_CHAT_LOGIN ChatService::LogIn(Connection& connection, const REQ_LOBBY_
     return {};
 }
 
-// Clients tell the chat hub which room they are in. The server knows that from the game hub, and only checks
-// it. A client that leaves its room sends kNoRoom, maybe before the game hub hears of it.
+// Clients tell the chat hub which room they are in. The server knows the room from the game hub, and only
+// checks the number. A client that leaves its room sends kNoRoom, sometimes before it leaves the room on the
+// game hub.
 ANS_JOIN_WATING_ROOM ChatService::JoinRoom(Player& player, const REQ_JOIN_WATING_ROOM& request) {
     constexpr int kNoRoom = -2;
     const int roomNumber = request.RN;
@@ -87,7 +88,7 @@ std::vector<PlayerPtr> ChatService::ReceiversOf(const Player& sender, const UPDA
         }
         case kClanChat: {
             const auto membership = realm_.clans.MembershipOf(sender.account.id);
-            if (!membership || !membership->IsMember()) break;
+            if (!membership || membership->IsApplicant()) break;
             for (const ClanMembership& member : realm_.clans.MembersOf(membership->clan))
                 if (const PlayerPtr player = realm_.players.FindById(member.account))
                     receivers.push_back(player);
@@ -102,9 +103,9 @@ std::vector<PlayerPtr> ChatService::ReceiversOf(const Player& sender, const UPDA
     return receivers;
 }
 
-// Returns a key for the limit of messages to the same recipients: the type of the chat, and the number of a
+// Returns a key for the limit of messages to the same receivers: the type of the chat, and the number of a
 // room or player.
-std::string ChatService::RecipientKey(const Player& sender, const UPDATE_USER_CHAT& message) const {
+std::string ChatService::ReceiverKey(const Player& sender, const UPDATE_USER_CHAT& message) const {
     const int chatType = message.CT;
     const std::string& receiverName = message.UN;  // of a whispered message
     std::int64_t number = 0;
@@ -120,15 +121,15 @@ std::string ChatService::RecipientKey(const Player& sender, const UPDATE_USER_CH
 void ChatService::Say(Player& player, const UPDATE_USER_CHAT& message) {
     const std::string &text = message._msg, &receiverName = message.UN;
     const int chatType = message.CT;
-    if (!CanPlayersSend(chatType) || IsBlank(text) || Utf16Length(text) > kMaxLength) return;
-    const std::string recipientKey = RecipientKey(player, message);
+    if (!CanPlayersSend(chatType) || IsBlank(text) || Utf16Length(text) > kMaxMessageLength) return;
+    const std::string receiverKey = ReceiverKey(player, message);
     const bool isWithinLimit =
-        realm_.TryConsumeSendLimit(player, kMessageLimit, "chat messages", recipientKey);
-    if (!isWithinLimit) return SendSystemMessage(player, kTooManyMessages, kSecondsUntilNextMessage);
+        realm_.TryConsumeSendLimit(player, kMessageLimit, "chat messages", receiverKey);
+    if (!isWithinLimit) return SendSystemMessage(player, kTooManyMessagesText, kSecondsUntilNextMessage);
     const std::vector<PlayerPtr> receivers = ReceiversOf(player, message);
     if (chatType == kWhisper && receivers.empty()) {
         const bool receiverExists = realm_.accounts.FindIdByName(receiverName).has_value();
-        return SendSystemMessage(player, receiverExists ? kPlayerIsOffline : kUnknownPlayer);
+        return SendSystemMessage(player, receiverExists ? kPlayerIsOfflineText : kUnknownPlayerText);
     }
 
     const auto blockedBy = PlayersWhoBlocked(player.account.id, realm_.friends);

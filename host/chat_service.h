@@ -20,7 +20,7 @@ private:
 
     std::vector<PlayerPtr> ReceiversOf(const Player& sender, const chat::UPDATE_USER_CHAT& message);
     PlayerPtr FindForWhisper(const std::string& name);
-    std::string RecipientKey(const Player& sender, const chat::UPDATE_USER_CHAT& message) const;
+    std::string ReceiverKey(const Player& sender, const chat::UPDATE_USER_CHAT& message) const;
     void SendSystemMessage(Player& player, int textId, const std::string& argument = "");
 
     Realm& realm_;

@@ -60,7 +60,7 @@ ClanService::ClanService(Realm& realm, Methods& methods) : realm_(realm) {
     methods.Add(Hub::Clan, *this, &ClanService::LogIn, &ClanService::Info, &ClanService::Recommend,
                 &ClanService::Search, &ClanService::Create, &ClanService::Join, &ClanService::CancelJoin,
                 &ClanService::LeaveOrRemove, &ClanService::Disband, &ClanService::ListMembers,
-                &ClanService::FindMember, &ClanService::DecideApplication, &ClanService::ChangeGrade);
+                &ClanService::FindMember, &ClanService::DecideApplication, &ClanService::ChangeRank);
 }
 
 ANS_LOGIN ClanService::LogIn(Connection& connection, const REQ_LOGIN& request) {
@@ -81,14 +81,14 @@ ANS_CLAN_INFO ClanService::Info(Player& player, const REQ_CLAN_INFO&) {
     if (!membership) return answer;
     answer.S = membership->IsMember() ? kJoined : kApplied;                    // state of the membership
     answer.ci = realm_.clans.FindById(membership->clan).value_or(ClanInfo());  // the clan
-    answer.cm = ToMessage(player, *membership).value();                        // the player as a member
+    answer.cm = DescribeMember(player, *membership).value();                   // the player as a member
     if (membership->IsMember()) realm_.missions.AddProgress(player, {{eMissionConditionType::eClan}});
     return answer;
 }
 
 ANS_RECOMMEND_CLAN_LIST ClanService::Recommend(Player&, const REQ_RECOMMEND_CLAN_LIST&) {
     ANS_RECOMMEND_CLAN_LIST answer;
-    answer.cl = realm_.clans.ListOpenClans();  // the clans
+    answer.cl = realm_.clans.ListClansWithSpace();  // the clans
     return answer;
 }
 
@@ -124,7 +124,7 @@ void ClanService::CheckNewClan(const REQ_CLAN_CREATE& request) {
         descriptionLength >= kMinDescriptionLength && descriptionLength <= kMaxDescriptionLength;
     const bool hasEmblem = symbol && background && frame;
     if (!isNameValid || !isDescriptionValid || !hasEmblem || !IsJoinType(joinType))
-        throw Refusal{eRtn_NameInvalid};
+        throw Refusal{eRtn_NameInvalid};  // there is no result code of its own for the other texts and values
     if (realm_.clans.IsNameTaken(name)) throw Refusal{eRtn_Clan_Name_Already_Use};
 }
 
@@ -143,7 +143,7 @@ ANS_CLAN_CREATE ClanService::Create(Player& player, const REQ_CLAN_CREATE& reque
 }
 
 // Players join an open clan at once. Other clans get an application, which their leader or a subleader
-// accepts or rejects.
+// accepts or rejects. Joining and applying count for the same limit.
 ANS_CLAN_JOIN ClanService::Join(Player& player, const REQ_CLAN_JOIN& request) {
     const std::string& clanKey = request.CU;
     const std::int64_t clanId = ClanOfKey(clanKey);
@@ -158,7 +158,7 @@ ANS_CLAN_JOIN ClanService::Join(Player& player, const REQ_CLAN_JOIN& request) {
     const std::string& clanName = clan->CN;
     const int joinType = clan->JT;
     const bool isOpen = joinType == kOpen;
-    realm_.clans.Remove(player.account.id);  // withdraws an application to another clan
+    realm_.clans.RemoveApplicant(player.account.id);  // he may have applied to another clan
     if (isOpen)
         realm_.clans.Add(player.account.id, clanId, kMember, realm_.UnixTime());
     else
@@ -171,38 +171,38 @@ ANS_CLAN_JOIN ClanService::Join(Player& player, const REQ_CLAN_JOIN& request) {
 // Adds the player to those who wait for the clan's approval, and tells its leader and subleaders by mail.
 void ClanService::AddApplicant(const Player& player, std::int64_t clan, const std::string& clanName) {
     RejectOneIfFull(clan, clanName);
-    realm_.clans.Add(player.account.id, clan, kWaiting, realm_.UnixTime());
+    realm_.clans.Add(player.account.id, clan, kApplicant, realm_.UnixTime());
     for (const ClanMembership& member : realm_.clans.MembersOf(clan))
-        if (member.grade >= kSubLeader)
+        if (member.rank >= kSubLeader)
             SendClanMail(member.account, clanName, kNewApplicant, player.account.name);
 }
 
-// If too many players have applied to a clan, one of them has to go, so that strangers can't fill the list
-// for good.
+// If too many players have applied to a clan, rejects one of them, so that there is always space for a new
+// application.
 void ClanService::RejectOneIfFull(std::int64_t clan, const std::string& clanName) {
     const auto applicants = realm_.clans.ApplicantsOf(clan);
     if (applicants.size() < kMaxApplicants) return;
     const std::int64_t rejected = realm_.RequestToDrop(applicants);
-    realm_.clans.Remove(rejected);
+    realm_.clans.RemoveApplicant(rejected);
     SendClanMail(rejected, clanName, kApplicationRejected);
 }
 
 ANS_CLAN_JOIN_CANCEL ClanService::CancelJoin(Player& player, const REQ_CLAN_JOIN_CANCEL&) {
     CheckIsInNoClan(player);  // the clan may have accepted the player in the meantime
-    realm_.clans.Remove(player.account.id);
+    realm_.clans.RemoveApplicant(player.account.id);
     return {};
 }
 
-// Removes a member from the clan: the player himself, or another member, who must have a lower grade. The
+// Removes a member from the clan: the player himself, or another member, who must have a lower rank. The
 // leader can't leave.
 ANS_CLAN_LEAVE ClanService::LeaveOrRemove(Player& player, const REQ_CLAN_LEAVE& request) {
     const std::string& memberKey = request.MU;
     const ClanMembership ownMembership = RequireMembership(player);
     const ClanMembership removed = FindInClan(player, memberKey, ownMembership.clan);
     const bool leavesHimself = removed.account == ownMembership.account;
-    if (leavesHimself && ownMembership.grade == kLeader) throw Refusal{eRtn_DB_Clan_Dont_Leave};
-    if (!leavesHimself && removed.grade >= ownMembership.grade) throw Refusal{eRtn_DB_Clan_Dont_Have_Auth};
-    realm_.clans.Remove(removed.account);
+    if (leavesHimself && ownMembership.rank == kLeader) throw Refusal{eRtn_DB_Clan_Dont_Leave};
+    if (!leavesHimself && removed.rank >= ownMembership.rank) throw Refusal{eRtn_DB_Clan_Dont_Have_Auth};
+    realm_.clans.RemoveMember(removed.account);
     if (!leavesHimself) SendClanMail(removed.account, ClanNameOf(ownMembership), kRemovedFromClan);
     return {};
 }
@@ -235,12 +235,12 @@ void ClanService::SendClanMail(std::int64_t account, const std::string& clanName
 
 // ---- members ----
 
-// Returns the player's membership in his clan. Throws if he is in no clan, or has a lower grade than the one
+// Returns the player's membership in his clan. Throws if he is in no clan, or has a lower rank than the one
 // that his request needs.
-ClanMembership ClanService::RequireMembership(const Player& player, int minGrade) {
+ClanMembership ClanService::RequireMembership(const Player& player, int minRank) {
     const auto membership = realm_.clans.MembershipOf(player.account.id);
     if (!membership || !membership->IsMember()) throw Refusal{eRtn_DB_Clan_User_Dont_Exist};
-    if (membership->grade < minGrade) throw Refusal{eRtn_DB_Clan_Dont_Have_Auth};
+    if (membership->rank < minRank) throw Refusal{eRtn_DB_Clan_Dont_Have_Auth};
     return *membership;
 }
 
@@ -261,7 +261,8 @@ ClanMembership ClanService::FindInClan(const Player& player, const std::string& 
 }
 
 // Describes a member or applicant for a client. Returns null if his account can't be read.
-std::optional<clan::ClanMember> ClanService::ToMessage(const Player& viewer, const ClanMembership& member) {
+std::optional<clan::ClanMember> ClanService::DescribeMember(const Player& viewer,
+                                                            const ClanMembership& member) {
     const auto account = realm_.accounts.FindById(member.account);
     if (!account) return std::nullopt;
     clan::ClanMember message;
@@ -270,12 +271,12 @@ std::optional<clan::ClanMember> ClanService::ToMessage(const Player& viewer, con
         Player::KeyShownTo(viewer, member.account);  // the member's key; only he sees the secret one
     message.NN = account->name;                      // nickname
     const int experience = account->Counter(eFixedItem::Exp);
-    message.P = experience;                            // points
-    message.TE = experience;                           // total experience
-    message.G = std::max(member.grade, int{kMember});  // applicants are shown as members
-    message.JD = FormatDay(member.since);              // day on which he joined
-    message.VD = FormatDay(member.lastSeen);           // day on which he was last seen
-    message.CMC = member.matches;                      // matches played as a member of the clan
+    message.P = experience;                           // points: the member's experience
+    message.TE = experience;                          // total experience
+    message.G = std::max(member.rank, int{kMember});  // applicants are shown as members
+    message.JD = FormatDay(member.since);             // day on which he joined
+    message.VD = FormatDay(member.lastSeen);          // day on which he was last seen
+    message.CMC = member.matches;                     // matches played as a member of the clan
     return message;
 }
 
@@ -290,7 +291,7 @@ ANS_CLAN_MEMBER_LIST ClanService::ListMembers(Player& player, const REQ_CLAN_MEM
     std::vector<clan::ClanMember> page;
     for (const ClanMembership& member : members) {
         if (member.joinNumber <= lastJoinNumber || page.size() >= kMembersPerPage) continue;
-        if (const auto message = ToMessage(player, member)) page.push_back(*message);
+        if (const auto message = DescribeMember(player, member)) page.push_back(*message);
     }
     ANS_CLAN_MEMBER_LIST answer;
     answer.ml = std::move(page);  // the members
@@ -305,11 +306,11 @@ ANS_CLAN_FIND_MEMBER ClanService::FindMember(Player& player, const REQ_CLAN_FIND
     const auto found = account ? realm_.clans.MembershipOf(*account) : std::nullopt;
     const bool isInOwnClan = found && found->clan == ownMembership.clan && found->IsMember();
     ANS_CLAN_FIND_MEMBER answer;
-    if (isInOwnClan) answer.mu = ToMessage(player, *found).value();  // the member
+    if (isInOwnClan) answer.mu = DescribeMember(player, *found).value();  // the member
     return answer;
 }
 
-// The leader or a subleader accepts or rejects a player who has applied to the clan. He is told by mail.
+// The leader or a subleader accepts or rejects a player who has applied to the clan. That player gets a mail.
 ANS_CLAN_JOIN_ACCEPT ClanService::DecideApplication(Player& player, const REQ_CLAN_JOIN_ACCEPT& request) {
     const std::string& applicantKey = request.MU;
     const bool isRejected = request.T == kReject;  // the decision
@@ -318,11 +319,11 @@ ANS_CLAN_JOIN_ACCEPT ClanService::DecideApplication(Player& player, const REQ_CL
     if (applicant.IsMember()) throw Refusal{eRtn_DB_Clan_User_Dont_Exist};
     const auto clan = realm_.clans.FindById(ownMembership.clan);
     if (isRejected)
-        realm_.clans.Remove(applicant.account);
+        realm_.clans.RemoveApplicant(applicant.account);
     else if (IsClanFull(*clan))
         throw Refusal{eRtn_DB_Clan_User_Max};
     else
-        realm_.clans.SetGrade(applicant.account, kMember);
+        realm_.clans.AcceptApplicant(applicant.account);
     const std::string& clanName = clan->CN;
     SendClanMail(applicant.account, clanName, isRejected ? kApplicationRejected : kApplicationAccepted);
     return {};
@@ -331,28 +332,28 @@ ANS_CLAN_JOIN_ACCEPT ClanService::DecideApplication(Player& player, const REQ_CL
 // Throws if the clan can't have one more subleader.
 void ClanService::CheckSubLeaderLimit(std::int64_t clan) {
     const auto members = realm_.clans.MembersOf(clan);
-    const auto subLeaders = std::ranges::count(members, kSubLeader, &ClanMembership::grade);
+    const auto subLeaders = std::ranges::count(members, kSubLeader, &ClanMembership::rank);
     const int clanLevel = realm_.clans.FindById(clan)->L;
     if (subLeaders >= MaxSubLeaders(clanLevel)) throw Refusal{eRtn_DB_Clan_SubReader_Count_Over};
 }
 
-// Changes the grade of a member. Only the leader can do this. If he makes another member the leader, he
+// Changes the rank of a member. Only the leader can do this. If he makes another member the leader, he
 // becomes a normal member himself.
-ANS_CLAN_CHANGE_MEMBER_GRADE ClanService::ChangeGrade(Player& player,
-                                                      const REQ_CLAN_CHANGE_MEMBER_GRADE& request) {
+ANS_CLAN_CHANGE_MEMBER_GRADE ClanService::ChangeRank(Player& player,
+                                                     const REQ_CLAN_CHANGE_MEMBER_GRADE& request) {
     const std::string& memberKey = request.MU;
-    const int newGrade = request.MG;
+    const int newRank = request.MG;
     const ClanMembership ownMembership = RequireMembership(player, kLeader);
     const ClanMembership member = FindInClan(player, memberKey, ownMembership.clan);
-    const bool isValidGrade = newGrade == kMember || newGrade == kSubLeader || newGrade == kLeader;
-    if (!isValidGrade || member.account == ownMembership.account || !member.IsMember())
+    const bool isValidRank = newRank == kMember || newRank == kSubLeader || newRank == kLeader;
+    if (!isValidRank || member.account == ownMembership.account || !member.IsMember())
         throw Refusal{eRtn_DB_Clan_Dont_Have_Auth};
-    if (newGrade == kSubLeader) CheckSubLeaderLimit(ownMembership.clan);
+    if (newRank == kSubLeader) CheckSubLeaderLimit(ownMembership.clan);
     realm_.accounts.Transaction([&] {
-        if (newGrade == kLeader) realm_.clans.SetGrade(ownMembership.account, kMember);
-        realm_.clans.SetGrade(member.account, newGrade);
+        if (newRank == kLeader) realm_.clans.SetRank(ownMembership.account, kMember);
+        realm_.clans.SetRank(member.account, newRank);
     });
-    if (newGrade == kLeader) SendClanMail(member.account, ClanNameOf(ownMembership), kBecameLeader);
+    if (newRank == kLeader) SendClanMail(member.account, ClanNameOf(ownMembership), kBecameLeader);
     return {};
 }
 

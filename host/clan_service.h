@@ -31,8 +31,8 @@ private:
     clan::ANS_CLAN_MEMBER_LIST ListMembers(Player& player, const clan::REQ_CLAN_MEMBER_LIST& request);
     clan::ANS_CLAN_FIND_MEMBER FindMember(Player& player, const clan::REQ_CLAN_FIND_MEMBER& request);
     clan::ANS_CLAN_JOIN_ACCEPT DecideApplication(Player& player, const clan::REQ_CLAN_JOIN_ACCEPT& request);
-    clan::ANS_CLAN_CHANGE_MEMBER_GRADE ChangeGrade(Player& player,
-                                                   const clan::REQ_CLAN_CHANGE_MEMBER_GRADE& request);
+    clan::ANS_CLAN_CHANGE_MEMBER_GRADE ChangeRank(Player& player,
+                                                  const clan::REQ_CLAN_CHANGE_MEMBER_GRADE& request);
 
     void CheckIsInNoClan(const Player& player);
     void CheckNewClan(const clan::REQ_CLAN_CREATE& request);
@@ -40,9 +40,9 @@ private:
     void RejectOneIfFull(std::int64_t clan, const std::string& clanName);
     void CheckSubLeaderLimit(std::int64_t clan);
     std::string ClanNameOf(const ClanMembership& member);
-    ClanMembership RequireMembership(const Player& player, int minGrade = kMember);
+    ClanMembership RequireMembership(const Player& player, int minRank = kMember);
     ClanMembership FindInClan(const Player& player, const std::string& key, std::int64_t clan);
-    std::optional<clan::ClanMember> ToMessage(const Player& viewer, const ClanMembership& member);
+    std::optional<clan::ClanMember> DescribeMember(const Player& viewer, const ClanMembership& member);
     // Sends a mail in the clan's name, whose texts mention a player or, without `mentioned`, the clan itself.
     void SendClanMail(std::int64_t account, const std::string& clanName, int titleId,
                       const std::string& mentioned);

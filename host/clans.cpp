@@ -55,7 +55,7 @@ ClanMembership ReadMembership(const Database::Row& row) {
     return {.joinNumber = row.Number(0),
             .account = row.Number(1),
             .clan = row.Number(2),
-            .grade = static_cast<int>(row.Number(3)),
+            .rank = static_cast<int>(row.Number(3)),
             .since = row.Number(4),
             .lastSeen = row.Number(5),
             .matches = static_cast<int>(row.Number(6))};
@@ -98,7 +98,7 @@ std::vector<ClanInfo> Clans::ReadClans(std::string_view sql, const Database::Val
         WonMatches,
         LostMatches,
         Points,
-        Rank
+        Position
     };
     std::vector<ClanInfo> clans;
     database_.Run(sql, {sqlParameter}, [&](const Database::Row& row) {
@@ -106,18 +106,18 @@ std::vector<ClanInfo> Clans::ReadClans(std::string_view sql, const Database::Val
         const auto byte = [&](Column column) { return static_cast<std::uint8_t>(row.Number(column)); };
         const int won = number(WonMatches), lost = number(LostMatches), points = number(Points);
         ClanInfo& clan = clans.emplace_back();
-        clan.CU = ClanKey(row.Number(Id));
+        clan.CU = ClanKey(row.Number(Id));  // identifies the clan in messages
         clan.CN = row.Text(Name);
         clan.DSC = row.Text(Description);
         clan.JT = byte(JoinType);                                 // whether applicants need approval
         clan.MI = {byte(Symbol), byte(Background), byte(Frame)};  // emblem
-        clan.DD = FormatDay(row.Number(FoundedAt));
+        clan.DD = FormatDay(row.Number(FoundedAt));               // day of its foundation
         clan.MC = number(MemberCount);
-        clan.MMC = kMaxMembers;
+        clan.MMC = kMaxMembers;  // how many members it can have
         clan.MN = row.Text(LeaderName);
         clan.CCR = {.CC = won + lost, .WC = won, .LC = lost};  // matches: all, won, lost
         clan.CP = points;
-        clan.CR = number(Rank);                                      // among all clans
+        clan.CR = number(Position);                                  // by points, among all clans
         clan.L = std::min(1 + points / kPointsPerLevel, kMaxLevel);  // level
     });
     return clans;
@@ -146,7 +146,7 @@ bool Clans::IsNameTaken(const std::string& name) {
     return isTaken;
 }
 
-std::vector<ClanInfo> Clans::ListOpenClans() {
+std::vector<ClanInfo> Clans::ListClansWithSpace() {
     return ReadClans("SELECT * FROM shown_clan WHERE members < ? ORDER BY members DESC, id LIMIT 20",
                      std::int64_t{kMaxMembers});
 }
@@ -160,18 +160,19 @@ std::optional<ClanMembership> Clans::MembershipOf(std::int64_t account) {
 }
 
 // Returns the key, name and emblem of the player's clan, or null if he is in none. Applicants, who have a
-// negative grade, are in none.
+// negative value in the column `grade`, are in none.
 std::optional<ClanInfo> Clans::ClanOfMember(std::int64_t account) {
     std::optional<ClanInfo> clan;
     database_.Run(
         "SELECT id, name, symbol, background, frame FROM clan_member JOIN clan ON id = clan"
         " WHERE account = ? AND grade >= 0",
         {account}, [&](const Database::Row& row) {
-            const auto byte = [&](int column) { return static_cast<std::uint8_t>(row.Number(column)); };
+            enum Column : int { Id, Name, Symbol, Background, Frame };
+            const auto byte = [&](Column column) { return static_cast<std::uint8_t>(row.Number(column)); };
             clan.emplace();
-            clan->CU = ClanKey(row.Number(0));       // key
-            clan->CN = row.Text(1);                  // name
-            clan->MI = {byte(2), byte(3), byte(4)};  // emblem: symbol, background, frame
+            clan->CU = ClanKey(row.Number(Id));  // identifies the clan in messages
+            clan->CN = row.Text(Name);
+            clan->MI = {byte(Symbol), byte(Background), byte(Frame)};  // emblem
         });
     return clan;
 }
@@ -184,7 +185,7 @@ std::vector<ClanMembership> Clans::ApplicantsOf(std::int64_t clan) {
 }
 
 // Returns either the members of a clan or its applicants, in the order in which they came. Applicants have a
-// negative grade.
+// negative value in the column `grade`.
 std::vector<ClanMembership> Clans::ReadMemberships(std::int64_t clan, bool areApplicants) {
     std::vector<ClanMembership> memberships;
     database_.Run(
@@ -208,18 +209,18 @@ std::int64_t Clans::Create(const REQ_CLAN_CREATE& request, std::int64_t now) {
     return database_.LastInsertId();
 }
 
-void Clans::Add(std::int64_t account, std::int64_t clan, int grade, std::int64_t now) {
+void Clans::Add(std::int64_t account, std::int64_t clan, int rank, std::int64_t now) {
     database_.Run(
         "INSERT OR REPLACE INTO clan_member (account, clan, grade, since, seen) VALUES (?, ?, ?, ?, ?)",
-        {account, clan, std::int64_t{grade}, now, now});
+        {account, clan, std::int64_t{rank}, now, now});
 }
-void Clans::SetGrade(std::int64_t account, int grade) {
-    database_.Run("UPDATE clan_member SET grade = ? WHERE account = ?", {std::int64_t{grade}, account});
+void Clans::SetRank(std::int64_t account, int rank) {
+    database_.Run("UPDATE clan_member SET grade = ? WHERE account = ?", {std::int64_t{rank}, account});
 }
 void Clans::SetLastSeen(std::int64_t account, std::int64_t now) {
     database_.Run("UPDATE clan_member SET seen = ? WHERE account = ?", {now, account});
 }
-void Clans::Remove(std::int64_t account) {
+void Clans::RemoveMember(std::int64_t account) {
     database_.Run("DELETE FROM clan_member WHERE account = ?", {account});
 }
 void Clans::Delete(std::int64_t clan) { database_.Run("DELETE FROM clan WHERE id = ?", {clan}); }

@@ -9,18 +9,19 @@
 
 namespace host {
 
-// kWaiting is an applicant, whom the clan's leaders haven't accepted yet.
-enum ClanGrade : int { kWaiting = -1, kMember = 0, kSubLeader = 10, kLeader = 250 };
+// Ranks of a clan's members, and of applicants, whom the clan's leaders haven't accepted yet.
+enum ClanRank : int { kApplicant = -1, kMember = 0, kSubLeader = 10, kLeader = 250 };
 
 // A member of a clan, or an applicant.
 struct ClanMembership {
     std::int64_t joinNumber = 0;  // grows with each new member of any clan, and sorts them
     std::int64_t account = 0, clan = 0;
-    int grade = kWaiting;
+    int rank = kApplicant;
     std::int64_t since = 0, lastSeen = 0;  // seconds since 1970
     int matches = 0;                       // played as a member of this clan
 
-    bool IsMember() const { return grade != kWaiting; }
+    bool IsApplicant() const { return rank == kApplicant; }
+    bool IsMember() const { return !IsApplicant(); }
 };
 
 class Clans {
@@ -33,7 +34,7 @@ public:
     std::optional<Info> FindByName(const std::string& name);
     std::optional<Info> FindByLeader(const std::string& playerName);
     bool IsNameTaken(const std::string& name);  // also by a clan whose name looks the same
-    std::vector<Info> ListOpenClans();          // clans with room for more members, the largest first
+    std::vector<Info> ListClansWithSpace();     // for more members, the largest clan first
 
     std::optional<ClanMembership> MembershipOf(std::int64_t account);
     // Returns the clan that the player is a member of, with its key, name and emblem only. Applicants get
@@ -43,11 +44,14 @@ public:
     std::vector<ClanMembership> ApplicantsOf(std::int64_t clan);
 
     std::int64_t Create(const QivServerCommon::ClanProtocol::REQ_CLAN_CREATE& request, std::int64_t now);
-    void Add(std::int64_t account, std::int64_t clan, int grade, std::int64_t now);
-    void SetGrade(std::int64_t account, int grade);
+    void Add(std::int64_t account, std::int64_t clan, int rank, std::int64_t now);
+    void SetRank(std::int64_t account, int rank);
     void SetLastSeen(std::int64_t account, std::int64_t now);
-    void Remove(std::int64_t account);  // from the clan that the player belongs to, or has applied to
-    void Delete(std::int64_t clan);     // with all memberships
+    void AcceptApplicant(std::int64_t account) { SetRank(account, kMember); }
+    // Removes the player from the clan that he belongs to, or withdraws or rejects his application.
+    void RemoveMember(std::int64_t account);
+    void RemoveApplicant(std::int64_t account) { RemoveMember(account); }
+    void Delete(std::int64_t clan);  // with all memberships
 
 private:
     std::vector<Info> ReadClans(std::string_view sql, const Database::Value& sqlParameter);

@@ -57,8 +57,8 @@ public:
         networkDelay = std::max(pause, networkDelay - pause);
         return pause;
     }
-    std::optional<double> disconnectedAt;  // when the connection was lost; null while it works
-    double lastReceived = 0;               // when the last message was received
+    std::optional<double> disconnectedAt;  // when it was lost, on the servers' clock; null while it works
+    double lastReceived = 0;               // when the last message was received, on the servers' clock
     // Estimate of how many seconds the network may have delayed a message. It rises to the length of each
     // pause between messages, and falls while they arrive regularly.
     double networkDelay = 0;

@@ -82,7 +82,7 @@ sqlite3_stmt* Database::Prepare(std::string_view sql) {
 }
 
 // Runs an SQL statement with these values in place of its question marks, and calls `onRow` for each row of
-// the result.
+// the result. `onRow` can run other statements, but not the same one, because it is still in use.
 void Database::Run(std::string_view sql, std::initializer_list<Value> values,
                    const std::function<void(const Row&)>& onRow) {
     sqlite3_stmt* statement = Prepare(sql);

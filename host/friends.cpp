@@ -55,9 +55,9 @@ std::vector<std::int64_t> Friends::RandomStrangers(std::int64_t account, int max
     return strangers;
 }
 
-// Returns players with an id from `firstId` to below `endId` who can be recommended to `account`. Leaves out
-// new players who haven't chosen a name yet, players for whom `account` has a state, for example its friends,
-// and players who have blocked `account` or got a friend request from it.
+// Returns players with an id from `firstId` to below `endId` who can be recommended to `account` as friends.
+// The caller begins at a random id, so that the recommendations change. Left out are players without a name,
+// players who are in a list of `account`, and those who have blocked it or got a friend request from it.
 std::vector<std::int64_t> Friends::FindStrangers(std::int64_t account, std::int64_t firstId,
                                                  std::int64_t endId, int maxCount) {
     const auto request = std::int64_t(State::Request), blocked = std::int64_t(State::BlockList);

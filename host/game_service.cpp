@@ -48,9 +48,12 @@ constexpr RateLimit kLeftCountdowns{.burst = 2, .interval = kLockoutTime};
 constexpr RateLimit kPasswordsByPlayer{.burst = 10, .interval = 10};
 constexpr RateLimit kPasswordsForRoom{.burst = 50, .interval = 5};
 
+// What the owner of a room can allow. The protocol calls it an intrusion if a player joins the running match.
+constexpr std::uint8_t kObserverPermission = Observer, kLateJoinPermission = Intrusion;
+
 // Clients know these reasons for the end of a countdown.
 enum CancelReason : int {
-    kCancelledByMaster = 0,
+    kCancelledByOwner = 0,
     kCountdownTimeout = 0,  // the same, because clients show no message for it
     kPlayerLeft = 1,
     kTooFewPlayers = 3
@@ -72,13 +75,13 @@ Fighter* FighterOf(const Player& player) {
     return match ? match->Find(player) : nullptr;
 }
 
-// Tells the players of a room that somebody has left it, and who is the master now.
+// Tells the players of a room that somebody has left it, and who is the owner now.
 void BroadcastDeparture(const Room& room, const Player& leaver) {
     room.BroadcastPerViewer([&](const Player& viewer) {
         SYNC_LEAVE_WAITING_ROOM push;
         push.RN = room.Number();                     // room number
         push.UKey = leaver.KeyShownTo(viewer);       // the leaver's key
-        push.RMU = room.master->KeyShownTo(viewer);  // the master's key
+        push.RMU = room.master->KeyShownTo(viewer);  // the owner's key
         return push;
     });
 }
@@ -157,40 +160,44 @@ GameService::GameService(Realm& realm, Methods& methods) : realm_(realm) {
 
 // ---- the list of rooms ----
 
-// A player who has found nobody with a quick join trains against bots, and meanwhile waits for others. His
-// client goes on asking for the list of rooms, which shows that he is still there. This is called each time.
-void GameService::KeepWaitingDuringTraining(Player& player) {
+// To be called when a client asks for the list of rooms. If its player trains against bots because a quick
+// join has found nobody, that shows that he still waits for others: see HandleNoRoomFound().
+void GameService::ExtendWaitDuringTraining(Player& player) {
     const auto waiting = waitsInTrainingUntil_.find(&player);
     if (waiting != waitsInTrainingUntil_.end()) waiting->second = realm_.timers.Now() + kMaxTrainingSilence;
 }
 
 // Describes a room for the list, and how this player can join it. `canReturn` says that the player was
 // disconnected from the room's match.
-RoomSimpleInfo GameService::ListedRoom(const Player& player, Room& room, bool canReturn) const {
+RoomSimpleInfo GameService::DescribeListedRoom(const Player& player, Room& room, bool canReturn) const {
     RoomSimpleInfo listed;
     listed.Set(room.UpdateInfo());
     std::uint8_t& canJoinRunningMatch = listed.AI;
     std::uint8_t& needsPassword = listed.HasPW;
-    canJoinRunningMatch = canReturn || AllowsLateJoin(room);
-    if (canReturn) needsPassword = false;
-    if (canReturn)
-        listed.GST = CanRejoin;  // how the player can join
-    else if (IsOpenForQuickJoin(player, room))
-        listed.GST = CanQuickJoin;
+    int& joinOption = listed.GST;  // by default, the player can only choose the room from the list
+    if (canReturn) {
+        canJoinRunningMatch = true;
+        needsPassword = false;
+        joinOption = CanRejoin;
+    } else {
+        canJoinRunningMatch = AllowsLateJoin(room);
+        if (IsOpenForQuickJoin(player, room)) joinOption = CanQuickJoin;
+    }
     return listed;
 }
 
-// Lists all rooms, and how this player can join each of them. Clients ask for the list regularly.
+// Lists all rooms, and how this player can join each of them. Clients ask for the list regularly, which shows
+// that the player is still there: that extends the time for which other players wait for him.
 ANS_ROOM_LIST GameService::ListRooms(Player& player, const REQ_ROOM_LIST&) {
-    KeepWaitingDuringTraining(player);
+    ExtendWaitDuringTraining(player);
     std::vector<RoomSimpleInfo> listedRooms;
     const Room* const roomToReturnTo = RoomToReturnTo(player);
     for (auto& [number, room] : rooms_) {
         const bool canReturn = &room == roomToReturnTo;
         // An empty room only exists for the disconnected players of its match.
         if (room.seats.empty() && !canReturn) continue;
-        listedRooms.push_back(ListedRoom(player, room, canReturn));
-        // The player sees the room now, and can return at any moment: his team goes on waiting for him.
+        listedRooms.push_back(DescribeListedRoom(player, room, canReturn));
+        // The player can see his match in the list, and return to it: his place there is kept longer.
         if (canReturn) room.match->ExtendReturnTime(player);
     }
     ANS_ROOM_LIST answer;
@@ -204,13 +211,13 @@ ANS_ROOM_LIST GameService::ListRooms(Player& player, const REQ_ROOM_LIST&) {
 // Chooses the mode, map and rules of the player's last match for his new room, or the default ones if he
 // hasn't played yet.
 void GameService::ChooseFirstRules(const Player& player, QivRoomInfo& info) const {
-    if (!player.lastGame) return SetMode(info, ModeIndex_TeamDeath);
-    SetMode(info, player.lastGame->mode);
+    if (!player.lastGame) return SetModeAndDefaultRules(info, ModeIndex_TeamDeath);
+    SetModeAndDefaultRules(info, player.lastGame->mode);
     info.MI = player.lastGame->map;    // map
     info.RO = player.lastGame->rules;  // goal, time and other options
 }
 
-// Creates a room with the player as its master.
+// Creates a room with the player as its owner, who chooses the rules and starts the match.
 ANS_MAKE_ROOM GameService::CreateRoom(Player& player, const REQ_MAKE_ROOM& request) {
     const std::string& password = request.PW;
     const bool wantsObservers = request.AO != 0;
@@ -225,7 +232,7 @@ ANS_MAKE_ROOM GameService::CreateRoom(Player& player, const REQ_MAKE_ROOM& reque
     QivRoomInfo& info = room.info;
     info = NewRoomInfo(number, password);
     ChooseFirstRules(player, info);
-    // The room remembers the master's wish, because he can choose a mode that allows observers later.
+    // The room remembers the owner's wish, because he can choose a mode that allows observers later.
     room.wantsObservers = wantsObservers;
     const auto* mode = realm_.tables.FindMode(room.Mode());
     const bool allowsObservers = wantsObservers && mode && mode->CanObserver;
@@ -246,16 +253,22 @@ int GameService::FreeRoomNumber() const {
     return number;
 }
 
-// Sets the game mode with its default map and rules, because those of another mode may not fit it.
-void GameService::SetMode(QivRoomInfo& info, int mode) const {
+// Sets the game mode, and how many players fit into the room.
+void GameService::SetMode(QivRoomInfo& info, int mode) {
     int& maxPlayers = info.MMC;
     info.eMI = mode;  // game mode
     maxPlayers = mode == ModeIndex_AIRaid ? kMaxRaidPlayers : GameDefine::MAX_GAME_ROOM_USER_COUNT;
+}
+
+// Sets the game mode with its default map and rules, because those of another mode may not fit it. A mode
+// that isn't in the table has none, and the room keeps its map and rules.
+void GameService::SetModeAndDefaultRules(QivRoomInfo& info, int mode) const {
+    SetMode(info, mode);
     const auto* modeInfo = realm_.tables.FindMode(mode);
     if (!modeInfo) return;
     info.MI = DefaultChoice(modeInfo->MapList);  // map
-    // A match is won by a number of kills or of rounds. Each mode uses only one of them, so that the table
-    // has a single goal for both.
+    // The table has one goal per mode, either kills or rounds. Both fields get it, and the match only reads
+    // the one that its mode uses.
     const int goal = DefaultChoice(modeInfo->DefaultOptionGoal);
     auto& rules = info.RO;
     rules.GK = goal;                                        // kills to win
@@ -265,14 +278,15 @@ void GameService::SetMode(QivRoomInfo& info, int mode) const {
 
 // ---- joining rooms ----
 
+// Returns the room whose match the player was disconnected from, and can return to, or null.
 Room* GameService::RoomToReturnTo(const Player& player) {
     for (auto& [number, room] : rooms_)
         if (room.match && room.match->TeamToReturnTo(player)) return &room;
     return nullptr;
 }
 
-// To be called when the player joins a room. He can no longer return to other matches that he was
-// disconnected from, even if they are only full at the moment.
+// To be called when the player joins a room. From then on, he can no longer return to other matches that he
+// was disconnected from, and they don't keep a place for him. `except` is the room that he joins.
 void GameService::GiveUpReturningToMatches(Player& player, const Room* except) {
     for (auto& [number, room] : rooms_)
         if (room.match && &room != except) room.match->GiveUpReturning(player);
@@ -367,7 +381,7 @@ bool GameService::IsPartyInLobby(const Player& player) const {
 }
 
 // Whether a quick join can lead the player to this room. A player who has waited there in vain several times
-// isn't sent there again, unless the master is his friend or all other players in the lobby are in this room.
+// isn't sent there again, unless the owner is his friend or all other players in the lobby are in this room.
 bool GameService::IsOpenForQuickJoin(const Player& player, const Room& room) const {
     constexpr int kMaxUnsuccessfulWaits = 2;
     const bool isFull = room.PlayerCount() >= room.MaxPlayers();
@@ -381,9 +395,9 @@ bool GameService::IsOpenForQuickJoin(const Player& player, const Room& room) con
            realm_.friends.StateOf(player.account.id, room.master->account.id) == Friends::State::Friend;
 }
 
-// Returns the room of the match that the player was disconnected from, or the best open room, or null. Better
-// are, in this order, rooms that he hasn't left before, rooms whose master is online, rooms with friends or
-// players of his last match, and rooms with many players.
+// Returns the room of the match that the player was disconnected from, or the best open room, or null. What
+// counts most for the best room is that he has never left it. Then follow an owner who is online, friends or
+// members of his party in the room, and many players.
 Room* GameService::FindRoomForQuickJoin(const Player& player) {
     if (Room* const room = RoomToReturnTo(player)) return room;
     std::set<std::int64_t> friends;
@@ -393,14 +407,19 @@ Room* GameService::FindRoomForQuickJoin(const Player& player) {
         return friends.contains(seat.player->account.id) || AreInSameParty(player, *seat.player);
     };
 
+    using Rating = std::tuple<bool, bool, bool, int>;  // the most important part first
+    const auto rate = [&](const Room& room) {
+        const bool hasNeverLeft = !room.vainVisits.contains(player.account.id);
+        const bool isOwnerOnline = !room.master->IsDisconnected(realm_.timers.Now());
+        const bool hasFriendOrParty = std::ranges::any_of(room.seats, isFriendOrInParty);
+        return Rating{hasNeverLeft, isOwnerOnline, hasFriendOrParty, room.PlayerCount()};
+    };
+
     Room* best = nullptr;
-    std::tuple<bool, bool, bool, int> bestRating;
+    Rating bestRating;
     for (auto& [number, room] : rooms_) {
         if (!IsOpenForQuickJoin(player, room)) continue;
-        const bool hasNeverLeft = !room.vainVisits.contains(player.account.id);
-        const bool isMasterOnline = !room.master->IsDisconnected(realm_.timers.Now());
-        const bool hasFriends = std::ranges::any_of(room.seats, isFriendOrInParty);
-        const std::tuple rating{hasNeverLeft, isMasterOnline, hasFriends, room.PlayerCount()};
+        const Rating rating = rate(room);
         if (best && rating <= bestRating) continue;
         best = &room;
         bestRating = rating;
@@ -408,8 +427,8 @@ Room* GameService::FindRoomForQuickJoin(const Player& player) {
     return best;
 }
 
-// The player has pressed the button for a quick join, which leads him to a room with others. While he waits
-// for one, the server repeats this call. If there is no room, CreateRoomWaitOrTrain() decides what he does.
+// The player has pressed the button for a quick join, which leads him to a room with others. If there is
+// none, HandleNoRoomFound() creates one, or throws. While the player waits, the server repeats this call.
 ANS_QUICK_JOIN GameService::QuickJoin(Player& player, const REQ_QUICK_JOIN&) {
     constexpr double kSearchTime = 1.5;  // seconds
     const double now = realm_.timers.Now();
@@ -422,20 +441,20 @@ ANS_QUICK_JOIN GameService::QuickJoin(Player& player, const REQ_QUICK_JOIN&) {
         // The player is in that room already if he waits there to join the running match.
         if (openRoom != player.room) EnterRoom(player, *openRoom);
     } else {
-        CreateRoomWaitOrTrain(player, /*isSearchOver=*/now >= search->second);
+        HandleNoRoomFound(player, /*isSearchOver=*/now >= search->second);
     }
+    // The player is in a room now: otherwise, HandleNoRoomFound() has thrown.
     ANS_QUICK_JOIN answer;
     answer.RI = player.room->UpdateInfo();          // the room
     answer.UL = player.room->UserInfosFor(player);  // the players in it
     return answer;
 }
 
-// Decides what a player does who has found no room with a quick join. If others search, too, or his party is
-// in the lobby, he gets a new room, where they will find him. Otherwise he first waits a moment, because
-// friends often press the button at the same time. Then he gets a room if others wait while they train
-// against bots, or trains himself if there is nobody. Throws unless he gets a room: the exception makes the
-// server repeat the client's call, or makes the client start a training match.
-void GameService::CreateRoomWaitOrTrain(Player& player, bool isSearchOver) {
+// A quick join has found no room for the player. He gets a new one if others search, too, or if his party is
+// in the lobby. Otherwise this throws RetryLater for a moment, because friends often press the button at the
+// same time. After that, he gets a room if others wait while they train against bots. If nobody does, this
+// throws a Refusal that makes his client start a training match.
+void GameService::HandleNoRoomFound(Player& player, bool isSearchOver) {
     const double now = realm_.timers.Now();
     const bool hasParty = IsPartyInLobby(player);
     const bool willOthersCome = hasParty || IsAnyoneWaiting(quickJoinDeadlines_, now, &player);
@@ -443,6 +462,7 @@ void GameService::CreateRoomWaitOrTrain(Player& player, bool isSearchOver) {
     EndQuickJoinSearch(player);
     const bool isAlone = !willOthersCome && !IsAnyoneWaiting(waitsInTrainingUntil_, now);
     if (isAlone) {
+        // During the training, his client asks for the list of rooms, which extends this time.
         waitsInTrainingUntil_[&player] = now + kMaxTrainingSilence;
         throw Refusal{eRtn_Room_User_Go_To_Training};
     }
@@ -461,7 +481,7 @@ void GameService::CreateRoomForQuickJoin(Player& player, bool hasParty) {
     if (hasParty) return;
     QivRoomInfo& info = player.room->info;
     info.RO = {};  // goal, time and other options
-    SetMode(info, ModeIndex_TeamDeath);
+    SetModeAndDefaultRules(info, ModeIndex_TeamDeath);
 }
 
 // ---- leaving rooms ----
@@ -483,22 +503,23 @@ void GameService::RemoveFromRoom(Player& player, bool canReturn) {
         room.match->Leave(player, canReturn);
     }
     const double timeInRoom = realm_.timers.Now() - room.SeatOf(player)->joinedAt;
-    const bool wasMaster = room.master == &player;
-    room.Remove(player);
-    // Otherwise quick joins could lead the player again and again to a room where no match starts.
+    const bool wasOwner = room.master == &player;
+    room.Remove(player);  // if he was the owner, chooses another one
+    // The visit is counted, so that quick joins don't lead the player again and again to a room where no
+    // match starts.
     if (!canReturn) CountUnsuccessfulWait(player, room, timeInRoom);
     if (room.seats.empty()) return RemoveEmptyRoom(room);
     if (room.phase == Room::Phase::Countdown) {
-        // Otherwise the player could come back and stop the next countdown, too.
+        // The player is locked out, so that he can't come back and stop the next countdown, too.
         LockOutForLeaving(player, room);
         StopCountdown(room, kPlayerLeft);
     }
     BroadcastDeparture(room, player);
-    if (wasMaster) room.Broadcast(room.RulesMessage());  // the room's title is the new master's name
+    if (wasOwner) room.Broadcast(room.RulesMessage());  // the room's title is the new owner's name
 }
 
-// Counts how often a player has left a room after waiting in vain for the master to start the match: see
-// IsOpenForQuickJoin(). If he leaves after a short time, the master isn't blamed. The entry exists even if it
+// Counts how often a player has left a room after waiting in vain for the owner to start the match: see
+// IsOpenForQuickJoin(). If he leaves after a short time, the owner isn't blamed. The entry exists even if it
 // stays 0, because FindRoomForQuickJoin() prefers rooms that the player has never left.
 void GameService::CountUnsuccessfulWait(const Player& player, Room& room, double timeInRoom) {
     constexpr double kMinWaitingTime = 8;  // seconds
@@ -532,9 +553,9 @@ Room& GameService::RoomOf(const Player& player, int number) const {
     return *player.room;
 }
 
-// Returns the player's room. Throws if he can't change its rules: he has to be the master, and the match
+// Returns the player's room. Throws if he can't change its rules: he has to be the owner, and the match
 // mustn't have begun.
-Room& GameService::RequireEditableRoom(const Player& player, int number) const {
+Room& GameService::RequireRoomAsOwner(const Player& player, int number) const {
     Room& room = RoomOf(player, number);
     if (room.master != &player) throw Refusal{eRtn_User_is_Not_RoomMaster};
     if (room.phase == Room::Phase::Playing) throw Refusal{eRtn_Room_is_Playing};
@@ -562,35 +583,35 @@ void GameService::CheckModeChange(const Room& room, int newMode) const {
         throw Refusal{eRtn_Room_Start_Condition_Error_User_Count};
 }
 
-// Allows observers if the master wants them and the room's game mode supports them. Only the master's client
-// is notified here: the others learn it from RulesMessage().
-void GameService::UpdateObserverPermission(Player& master, Room& room) const {
+// Allows observers if the owner wants them and the room's game mode supports them. Only the owner's client is
+// notified here: the others learn it from RulesMessage().
+void GameService::UpdateObserverPermission(Player& owner, Room& room) const {
     const bool canBeObserved = realm_.tables.FindMode(room.Mode())->CanObserver;
     const std::uint8_t allowsObservers = room.wantsObservers && canBeObserved;
     if (room.info.AO == allowsObservers) return;  // whether observers are allowed
     room.info.AO = allowsObservers;
-    master.Send(Hub::Game, PermissionMessage(Observer, allowsObservers));
+    owner.Send(Hub::Game, PermissionMessage(kObserverPermission, allowsObservers));
 }
 
-// The master has chosen another game mode, map or goal. This is refused while the room has observers whom the
+// The owner has chosen another game mode, map or goal. This is refused while the room has observers whom the
 // new mode doesn't allow, or more players than fit into a raid.
 ANS_CHANGE_WAITING_ROOM_INFO GameService::ChangeRules(Player& player,
                                                       const REQ_CHANGE_WAITING_ROOM_INFO& request) {
-    Room& room = RequireEditableRoom(player, request.RN);  // room number
+    Room& room = RequireRoomAsOwner(player, request.RN);  // room number
     const int newMode = request.eMI, newMap = request.MI;
     if (!AreRulesValid(request)) throw Refusal{eRtn_FailRuleDontfind};
     CheckModeChange(room, newMode);
     const bool wasRaid = room.IsRaid();
 
-    SetMode(room.info, newMode);  // also changes how many players fit into the room
+    SetMode(room.info, newMode);
     room.info.MI = newMap;
     room.info.RO = request.RO;  // goal, time and other options
     room.info.RO.TB = false;    // marks a training match, which has no room on the server
     UpdateObserverPermission(player, room);
     room.Broadcast(room.RulesMessage(), &player);
     // A raid has one team, and all other modes have two.
-    const bool hasOtherTeams = room.IsRaid() != wasRaid;
-    if (hasOtherTeams) DistributeTeams(room);
+    const bool hasTeamCountChanged = room.IsRaid() != wasRaid;
+    if (hasTeamCountChanged) DistributeTeams(room);
     return {};
 }
 
@@ -604,11 +625,11 @@ void GameService::DistributeTeams(Room& room) {
     }
 }
 
-// The master sets, changes or removes the room's password. The clients of the other players in the room are
+// The owner sets, changes or removes the room's password. The clients of the other players in the room are
 // told the new one.
 ANS_CHANGE_WAITING_ROOM_PASSWORD GameService::ChangeRoomPassword(
     Player& player, const REQ_CHANGE_WAITING_ROOM_PASSWORD& request) {
-    Room& room = RequireEditableRoom(player, request.RN);  // room number
+    Room& room = RequireRoomAsOwner(player, request.RN);  // room number
     const std::string& password = request.PW;
     if (Utf16Length(password) > GameDefine::MAX_GAME_ROOM_PASSWORD_LENGTH)
         throw Refusal{eRtn_Room_Password_Len_Error};
@@ -641,14 +662,15 @@ void GameService::SetLateJoinAllowed(Room& room, bool isAllowed) const {
     room.info.AI = isAllowed;  // whether the running match can be joined
 }
 
-// The master has pressed one of two switches: for observers, or for joining the running match.
+// The owner has pressed one of two switches: for observers, or for joining the running match.
 ANS_CHANGE_ROOM_ALLOW_TYPE GameService::ChangePermission(Player& player,
                                                          const REQ_CHANGE_ROOM_ALLOW_TYPE& request) {
     const int roomNumber = request.RN;
     const std::uint8_t permission = request.RAT;
     const bool isAllowed = request.AF != 0;
-    const bool isForObservers = permission == Observer, isForLateJoin = permission == Intrusion;
-    Room& room = RequireEditableRoom(player, roomNumber);
+    const bool isForObservers = permission == kObserverPermission;
+    const bool isForLateJoin = permission == kLateJoinPermission;
+    Room& room = RequireRoomAsOwner(player, roomNumber);
     if (isForObservers)
         SetObserversAllowed(room, isAllowed);
     else if (isForLateJoin)
@@ -689,14 +711,14 @@ void GameService::BroadcastVipState(Player& player, const UPDATE_ROOM_USER_VIP_S
 
 // ---- the countdown before a match ----
 
-// The master has pressed the start button. All clients count down and report when they have finished.
+// The owner has pressed the start button. All clients count down and report when they have finished.
 void GameService::StartCountdown(Player& player, const UPDATE_GAME_START_COUNT& report) {
     Room& room = RoomOf(player, report.RN);  // room number
     if (room.phase == Room::Phase::Countdown) return;
     const bool hasEnoughPlayers = HasEnoughPlayers(room.Mode(), room.TeamSize(0), room.TeamSize(1));
     const bool canStart = room.master == &player && room.phase == Room::Phase::Waiting && hasEnoughPlayers;
     if (!canStart) {
-        // Clients let only the master start the countdown, so that this is nearly always the reason.
+        // Clients let only the owner start the countdown, so that this is nearly always the reason.
         SYNC_GAME_START_CANCEL cancel;
         cancel.Reason = kTooFewPlayers;
         return player.Send(Hub::Game, cancel);
@@ -706,13 +728,13 @@ void GameService::StartCountdown(Player& player, const UPDATE_GAME_START_COUNT& 
     // If no client reports the end of its countdown, the players get back to the waiting room.
     room.countdownTimer =
         realm_.timers.After(kMaxCountdown, [this, &room] { StopCountdown(room, kCountdownTimeout); });
-    room.Broadcast(SYNC_GAME_START_GAME_COUNT());
+    room.Broadcast(SYNC_GAME_START_GAME_COUNT());  // makes the clients count down
 }
 
 void GameService::CancelCountdown(Player& player, const UPDATE_GAME_START_CANCEL& report) {
     Room& room = RoomOf(player, report.RN);  // room number
     if (room.master == &player && room.phase == Room::Phase::Countdown)
-        StopCountdown(room, kCancelledByMaster);
+        StopCountdown(room, kCancelledByOwner);
 }
 
 // Tells the players why the match doesn't start. They are in the waiting room again, and can change the
@@ -790,11 +812,11 @@ void GameService::AddMatchHandlers(Methods& methods, Handlers... handlers) {
     (AddMatchHandler(methods, handlers), ...);
 }
 
-// Whether the master and the game mode allow players to join the running match.
+// Whether the owner and the game mode allow players to join the running match.
 bool GameService::AllowsLateJoin(const Room& room) const {
-    const bool isAllowedByMaster = room.info.AI;
+    const bool isAllowedByOwner = room.info.AI;
     const auto* mode = realm_.tables.FindMode(room.Mode());
-    return isAllowedByMaster && mode && mode->CanInstrusion;
+    return isAllowedByOwner && mode && mode->CanInstrusion;
 }
 
 // Throws if the player can't join the running match now.
@@ -840,30 +862,31 @@ game::ANS_INTRUSION_LOADING_END GameService::FinishLateJoin(Player& player,
 
 // Uses up one of the player's supply items. Returns false if he has none, if it doesn't have this effect, or
 // if it can't help the target player now.
-bool GameService::TryUseSupply(Player& player, int counterIndex, int effect, int targetIndex) {
-    int& count = player.account.counts[counterIndex];
-    const auto* supply = FindSupply(counterIndex);
+bool GameService::TryUseSupply(Player& player, int supplyIndex, int effect, int targetIndex) {
+    int& remaining = player.account.counts[supplyIndex];
+    const auto* supply = FindSupply(supplyIndex);
     Fighter* const fighter = FighterOf(player);
-    if (!fighter || !supply || supply->FuncType != effect || count <= 0) return false;
+    if (!fighter || !supply || supply->FuncType != effect || remaining <= 0) return false;
     if (!MatchOf(player)->UseSupplyItem(*fighter, targetIndex, *supply)) return false;
-    realm_.ChangeAccount(player, [&] { --count; });
+    realm_.ChangeAccount(player, [&] { --remaining; });
     return true;
 }
 
-// Uses a supply item, for example a first aid kit. Accounts have a counter for each kind. Clients take over
-// the count from the answer, also if the request is refused.
+// Uses a supply item, for example a first aid kit. `supplyIndex` is the index of its kind in Account::counts,
+// which has the number of those that are left. Clients take over that number from the answer, also if it is
+// refused.
 game::ANS_USE_SUPPLY_ITEM GameService::UseSupplyItem(Player& player,
                                                      const game::REQ_USE_SUPPLY_ITEM& request) {
-    const int effect = request.T, counterIndex = request.GI, targetIndex = request.CI;
+    const int effect = request.T, supplyIndex = request.GI, targetIndex = request.CI;
     game::ANS_USE_SUPPLY_ITEM answer;
     answer.T = request.T;                        // effect
-    answer.GI = counterIndex;                    // index of the item's counter
+    answer.GI = supplyIndex;                     // which kind of supply
     answer.CI = targetIndex;                     // index of the player whom it helps
     answer.C = request.C;                        // how many the client believes to have
     answer.RS = eRtn_ShopItem_Not_Enough_Goods;  // result code
-    if (counterIndex < 0 || counterIndex >= kCounterCount) return answer;
-    const bool isUsed = TryUseSupply(player, counterIndex, effect, targetIndex);
-    answer.C = player.account.counts[counterIndex];  // how many are left
+    if (supplyIndex < 0 || supplyIndex >= kCounterCount) return answer;
+    const bool isUsed = TryUseSupply(player, supplyIndex, effect, targetIndex);
+    answer.C = player.account.counts[supplyIndex];  // how many are left
     if (!isUsed) return answer;
     answer.V = MatchOf(player)->HealthOf(targetIndex);  // the target player's new health
     answer.RS = eRtn_Success;
@@ -872,9 +895,9 @@ game::ANS_USE_SUPPLY_ITEM GameService::UseSupplyItem(Player& player,
 
 // Returns what the item of that counter does, or null if it isn't a supply item. The item's LinkID is its row
 // in the table of effects.
-const QivData::ConsumableInfo::Info* GameService::FindSupply(int counterIndex) const {
+const QivData::ConsumableInfo::Info* GameService::FindSupply(int supplyIndex) const {
     const auto& counters = realm_.tables.fixedItems.Infos.Info;
-    const auto counter = std::ranges::find(counters, counterIndex, &QivData::FixedItemTable::Info::Index);
+    const auto counter = std::ranges::find(counters, supplyIndex, &QivData::FixedItemTable::Info::Index);
     if (counter == counters.end()) return nullptr;
     const auto* item = realm_.tables.items.GetItem(counter->ItemID);
     return item ? realm_.tables.consumables.GetItem(item->LinkID) : nullptr;
@@ -940,11 +963,12 @@ int GameService::MaxTrainingKills(std::int64_t duration) const {
     return static_cast<int>(std::min<std::int64_t>(duration / kMinTimePerKill, largestGoal));
 }
 
-// Gives a player his pay for a training match, and remembers when it ended: see PlausibleTrainingTime().
-void GameService::PayTraining(Player& player, int experience, int gold) {
+// Gives a player the experience and gold for a training match, and remembers when it ended: see
+// PlausibleTrainingTime().
+void GameService::RewardTraining(Player& player, int experience, int gold) {
     realm_.ChangeAccount(player, [&] {
         player.account.Counter(eFixedItem::Exp) += experience;
-        player.account.Counter(eFixedItem::Point1) += gold;
+        player.account.Counter(eFixedItem::Point1) += gold;  // Point1 is gold
         player.account.trained = realm_.UnixTime();
     });
 }
@@ -955,7 +979,8 @@ game::ANS_TRAINING_GAME_END GameService::EndTraining(Player& player,
                                                      const game::REQ_TRAINING_GAME_END& request) {
     constexpr std::int64_t kMinMatchTime = 30;  // seconds; shorter ones don't count for missions
     const std::int64_t duration = PlausibleTrainingTime(player, request.PlayTime);
-    player.hasNewTraining = duration >= kMinMatchTime;  // Missions::OnTrainingReported() counts it
+    // The client reports the match to the missions with its next message: see Missions::OnTrainingReported().
+    player.hasNewTraining = duration >= kMinMatchTime;
     game::ANS_TRAINING_GAME_END answer;
     answer.Kill = std::clamp(request.Kill, 0, MaxTrainingKills(duration));
     answer.Death = std::max(request.Death, 0);
@@ -965,7 +990,7 @@ game::ANS_TRAINING_GAME_END GameService::EndTraining(Player& player,
     answer.GainGold = bonus.Apply(Bonus::kGold, baseExperience * Bonus::kGoldPerExperience);
 
     const int previousLevel = realm_.tables.LevelForExperience(player.Experience());
-    PayTraining(player, answer.GainExp, answer.GainGold);
+    RewardTraining(player, answer.GainExp, answer.GainGold);
     answer.TotalExp = player.Experience();
     answer.TotalGold = player.account.Counter(eFixedItem::Point1);  // Point1 is gold
     const int newLevel = realm_.tables.LevelForExperience(player.Experience());

@@ -62,8 +62,8 @@ private:
     void AddMatchHandler(Methods& methods, Answer (Mode::*handler)(Fighter&, const Message&));
 
     // ---- rooms ----
-    Room& RoomOf(const Player& player, int number) const;               // throws if he isn't in that room
-    Room& RequireEditableRoom(const Player& player, int number) const;  // throws if he can't change its rules
+    Room& RoomOf(const Player& player, int number) const;              // throws if he isn't in that room
+    Room& RequireRoomAsOwner(const Player& player, int number) const;  // throws if he can't change its rules
     Room& EnterRoom(Player& player, Room& room);
     void RemoveFromRoom(Player& player, bool canReturn = false);
     static void CountUnsuccessfulWait(const Player& player, Room& room, double timeInRoom);
@@ -74,21 +74,22 @@ private:
     void CheckRoomPassword(const Player& player, const Room& room, const std::string& password);
     bool AllowsLateJoin(const Room& room) const;
     void CheckLateJoin(const Player& player, const Room& room) const;
-    void SetMode(lobby::QivRoomInfo& info, int mode) const;      // with its default rules
+    static void SetMode(lobby::QivRoomInfo& info, int mode);
+    void SetModeAndDefaultRules(lobby::QivRoomInfo& info, int mode) const;
     void SetObserversAllowed(Room& room, bool isAllowed) const;  // throws if that isn't possible
     void SetLateJoinAllowed(Room& room, bool isAllowed) const;   // throws if that isn't possible
     bool AreRulesValid(const lobby::REQ_CHANGE_WAITING_ROOM_INFO& request) const;
     void CheckModeChange(const Room& room, int newMode) const;
-    void UpdateObserverPermission(Player& master, Room& room) const;
+    void UpdateObserverPermission(Player& owner, Room& room) const;
     static void DistributeTeams(Room& room);
     void ChooseFirstRules(const Player& player, lobby::QivRoomInfo& info) const;
 
     // ---- quick join ----
-    void KeepWaitingDuringTraining(Player& player);
-    lobby::RoomSimpleInfo ListedRoom(const Player& player, Room& room, bool canReturn) const;
+    void ExtendWaitDuringTraining(Player& player);
+    lobby::RoomSimpleInfo DescribeListedRoom(const Player& player, Room& room, bool canReturn) const;
     bool IsOpenForQuickJoin(const Player& player, const Room& room) const;
     Room* FindRoomForQuickJoin(const Player& player);
-    void CreateRoomWaitOrTrain(Player& player, bool isSearchOver);
+    void HandleNoRoomFound(Player& player, bool isSearchOver);
     void EndQuickJoinSearch(Player& player);
     void CreateRoomForQuickJoin(Player& player, bool hasParty);
     void RememberParty(Player& player, const Room& room) const;
@@ -102,18 +103,19 @@ private:
     void CloseRoom(Room& room);                  // after its match
     Room* RoomToReturnTo(const Player& player);  // after a disconnect; null if there is none
     void GiveUpReturningToMatches(Player& player, const Room* except = nullptr);
-    bool TryUseSupply(Player& player, int counterIndex, int effect, int targetIndex);
-    const QivData::ConsumableInfo::Info* FindSupply(int counterIndex) const;
+    bool TryUseSupply(Player& player, int supplyIndex, int effect, int targetIndex);
+    const QivData::ConsumableInfo::Info* FindSupply(int supplyIndex) const;
     std::int64_t PlausibleTrainingTime(const Player& player, std::int64_t reportedTime) const;
     int MaxTrainingKills(std::int64_t duration) const;
-    void PayTraining(Player& player, int experience, int gold);
+    void RewardTraining(Player& player, int experience, int gold);
 
     Realm& realm_;
     std::map<int, Room> rooms_;  // by number
     int lastMatchId_ = 0;        // see Room::matchId
-    // When each player's search for others ends, on the timers' clock.
+    // When each player's quick join stops searching for others, on the timers' clock.
     std::map<const Player*, double> quickJoinDeadlines_;
-    // Players who have found nobody, and train against bots. They wait for others until this time.
+    // Players whose quick join has found nobody, and who train against bots. Each has the time until which he
+    // still waits for others, on the timers' clock.
     std::map<Player*, double> waitsInTrainingUntil_;
 };
 

@@ -157,21 +157,21 @@ int GameTables::CounterIndex(int item) const {
     return isCounter ? row->Index : -1;
 }
 
-// Whether an item can be put into a slot of a bag. Main weapons fit into both slots for main weapons, all
-// other items only into their own slot. Armour is in the table of costumes. LinkID is the item's row in the
-// table of its kind.
+// Whether an item can be put into a slot of a loadout. Main weapons fit into both slots for main weapons, all
+// other items only into their own slot.
 bool GameTables::FitsSlot(int item, int slot) const {
     const auto* row = items.GetItem(item);
     if (!row) return false;
+    const int idInTableOfItsKind = row->LinkID;
     if (ItemType(item) == eItemCode::weapon) {
-        const auto* weapon = weapons.GetItem(row->LinkID);
+        const auto* weapon = weapons.GetItem(idInTableOfItsKind);
         if (!weapon || slot >= kWeaponSlotCount) return false;
         return weapon->TargetSlot == slot ||
                (IsMainWeaponSlot(eEquipSlot{weapon->TargetSlot}) && IsMainWeaponSlot(eEquipSlot{slot}));
     }
     if (ItemType(item) != eItemCode::costumeItem) return false;
-    const auto* costume = costumes.GetItem(row->LinkID);
-    return costume && costume->EquipSlot == slot;
+    const auto* armour = costumes.GetItem(idInTableOfItsKind);
+    return armour && armour->EquipSlot == slot;
 }
 
 const QivData::WeaponInfo::Info* GameTables::FindWeaponData(int item) const {

@@ -1,5 +1,5 @@
-// The game's data tables, with the lookups that the servers' rules need. Clients get most of these tables
-// too.
+// The game's data tables, for example of items and maps, with functions that find what the servers' rules
+// need.
 #pragma once
 
 #include <glm/vec3.hpp>
@@ -32,8 +32,9 @@ inline constexpr int kGoldItemId = 1'200'000'002;  // the item id of gold
 // Each account has counters for gold, experience, coins and similar "fixed items", see eFixedItem.
 inline constexpr int kCounterCount = static_cast<int>(eFixedItem::Max);
 
-// A player has several bags with one item in each slot: weapons first, then clothes.
-inline constexpr int kBagCount = 4;
+// A player has several loadouts (the protocol calls them bags), which are sets of equipment for matches. Each
+// has a slot for every kind of item: weapons first, then armour.
+inline constexpr int kLoadoutCount = 4;
 inline constexpr int kSlotsPerBag = static_cast<int>(eEquipSlot::MAX);
 inline constexpr int kWeaponSlotCount = static_cast<int>(eEquipSlot::WEAPONSLOT_MAX);
 
@@ -79,7 +80,7 @@ struct GameTables {
 
     std::optional<eItemCode> ItemType(int item) const;  // null for an unknown item
     int CounterIndex(int item) const;  // index of the account's counter for this item; -1 if it has none
-    bool FitsSlot(int item, int slot) const;  // whether the item can be put into that slot of a bag
+    bool FitsSlot(int item, int slot) const;  // whether the item can be put into that slot of a loadout
 
     const QivData::WeaponInfo::Info* FindWeaponData(int item) const;  // null if the item isn't a weapon
     // The ammunition that a player has at the start, with the weapon's own buffs.

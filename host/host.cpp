@@ -55,6 +55,7 @@ struct Host::Impl {
         // Clients can cause errors again and again. Repeated lines are limited, so that they don't fill the
         // disk.
         const Log log = [this, writeLine = std::move(settings.log)](const std::string& line) {
+            // Each line may be written ten times at once, and then once a minute.
             constexpr RateLimit kRepeatedLineLimit{.burst = 10, .interval = 60};
             const bool isWithinLimit = logLimiter.TryConsume(kRepeatedLineLimit, line);
             if (isWithinLimit) writeLine(line);

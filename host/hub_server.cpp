@@ -44,6 +44,7 @@ NegotiateResponse MakeNegotiateResponse(const std::string& path, const std::stri
     response.Url = path;
     response.ConnectionToken = token;
     response.ConnectionId = RandomToken();  // the protocol demands an id, but nothing uses it
+    // Both timeouts are in seconds.
     response.KeepAliveTimeout = limits.connectionTimeout;
     response.DisconnectTimeout = limits.reconnectTimeout;
     // After a reconnect, the client may send calls again whose answer it hasn't received: none runs twice.
@@ -76,6 +77,11 @@ std::string PushToJson(std::string_view hub, std::string_view method, std::strin
     return json;
 }
 
+// Waits for a time in seconds of the servers' clock, which runs faster in tests.
+Task<> PauseServerTime(double seconds, double timeScale) {
+    co_await Pause(Milliseconds(int(seconds * 1000 / timeScale)));
+}
+
 Task<std::string> RunWork(std::function<std::string()> work) { co_return work(); }
 
 }  // namespace
@@ -100,8 +106,8 @@ public:
         const bool isUnreliable = delivery == Delivery::Unreliable;
         // Unreliable messages use only a quarter of the buffer, because a full one ends the connection.
         const std::size_t maxBytesBeforeUnreliable = server_.limits_.maxUnsentBytes / 4;
-        const bool isSlow = !socket || buffer_.QueuedBytes() > maxBytesBeforeUnreliable;
-        if (isUnreliable && isSlow) return;
+        const bool cannotSendNow = !socket || buffer_.QueuedBytes() > maxBytesBeforeUnreliable;
+        if (isUnreliable && cannotSendNow) return;
         Message message{.json = PushToJson(hub, method, text), .isUnreliable = isUnreliable};
         if (isInCall_ && delivery != Delivery::BeforeAnswer)
             pushesAfterAnswer_.push_back(std::move(message));
@@ -193,11 +199,11 @@ public:
 
     const std::string token;
     Socket socket;                   // null while the connection is broken
-    int newestSocketNumber = 0;      // counts the connection's sockets; older ones end when it grows
+    int newestSocketNumber = 0;      // counts the client's sockets; only the newest one is used
     bool wasOpened = false;          // has had a socket
     bool isKnownToHandler = false;   // HubHandler::OnConnected() was called
     bool isClosed = false;           // the client can't reconnect
-    bool isHandlingMessage = false;  // the next one has to wait, so that calls run in their order
+    bool isHandlingMessage = false;  // the client's next message waits, so that calls run in order
 
 private:
     // Queues a message. If the client reads so slowly that too many are waiting, its connection is closed,
@@ -247,7 +253,7 @@ private:
     HubServer& server_;
     ResendBuffer buffer_;
     std::vector<Message> pushesAfterAnswer_;
-    std::string firstFrame_ = R"({"C":"0","S":1,"M":[]})", lastFrame_;  // each is empty once it is sent
+    std::string firstFrame_ = R"({"C":"0","S":1,"M":[]})", lastFrame_;  // empty after they were sent
     bool isInCall_ = false;  // a handler is running, and the messages that it sends wait for its answer
     bool isSending_ = false, needsKeepAlive_ = false;
     double allowedCalls_;  // how many calls the client may send at once; negative if it has sent too many
@@ -295,8 +301,9 @@ HttpResponse HubServer::Negotiate(UrlQuery query) {
     const auto isValidText = [](const auto& parameter) { return simdjson::validate_utf8(parameter.second); };
     if (!std::ranges::all_of(query, isValidText)) return {.status = 400};
     const auto client = std::make_shared<ClientConnection>(*this, RandomToken());
+    const std::string& hubNames = query["connectionData"];
     try {
-        client->hubs = ReadHubNames(parser_, query["connectionData"]);
+        client->hubs = ReadHubNames(parser_, hubNames);
     } catch (const simdjson::simdjson_error&) {
         return {.status = 400};
     }
@@ -307,16 +314,16 @@ HttpResponse HubServer::Negotiate(UrlQuery query) {
     client->query = std::move(query);
     if (!handler_.Accepts(*client)) return {.status = 403};
     clients_[client->token] = client;
-    LimitUnopenedClients(client);
+    RememberUnopenedClient(client);
 
     const NegotiateResponse response = MakeNegotiateResponse(path_, client->token, version, limits_);
     return {.status = 200, .body = ToJson(response)};
 }
 
-// Limits the connections that clients have negotiated, but not opened, because they would fill the memory. To
-// be called for each new one. If there are too many, the oldest are removed. The new one is removed later if
-// its client doesn't open it in time.
-void HubServer::LimitUnopenedClients(const ClientPtr& newClient) {
+// To be called for each connection that a client has negotiated, but not opened yet. It is removed if the
+// client doesn't open it in time. If too many are waiting, the oldest are removed at once, because they would
+// fill the memory.
+void HubServer::RememberUnopenedClient(const ClientPtr& newClient) {
     unopened_.push_back(newClient);
     while (unopened_.size() > kMaxUnopened) {
         const ClientPtr oldest = unopened_.front().lock();
@@ -337,8 +344,9 @@ bool HubServer::CanServeWebSocket(const std::string& endpoint, const UrlQuery& q
 
 // ---- sockets ----
 
-// Prepares a reconnected client for its new socket. If the messages that it has missed are no longer in the
-// buffer, removes it and returns false. `lastReceivedMessage` is the last one that it has got.
+// Prepares a reconnected client for its new socket. `lastReceivedMessage` is the number of the last message
+// that the client has received. If the buffer no longer has those after it, removes the client and returns
+// false.
 bool HubServer::TryResume(const ClientPtr& client, std::uint64_t lastReceivedMessage) {
     if (client->Resume(lastReceivedMessage)) return true;
     log_("a broken connection came back too late to go on without a gap");
@@ -354,7 +362,9 @@ Task<> HubServer::ServeWebSocket(std::shared_ptr<HttpServerConnection> connectio
     client->wasOpened = true;
     client->address = connection->ClientAddress();
     const int socketNumber = ++client->newestSocketNumber;
-    if (isReconnect && !TryResume(client, ReadNumber(query["messageId"]))) co_return;
+    const std::uint64_t lastReceivedMessage = ReadNumber(query["messageId"]);
+    // A client that has missed messages which are no longer in the buffer gets no new socket.
+    if (isReconnect && !TryResume(client, lastReceivedMessage)) co_return;
     try {
         const Milliseconds idleTimeout(static_cast<int>(limits_.connectionTimeout * 1000));
         const auto socket =
@@ -386,6 +396,12 @@ void HubServer::OnSocketClosed(const ClientPtr& client, int socketNumber) {
     });
 }
 
+// After a reconnect, a call that came through the socket before may still be running. The next calls have to
+// wait for its end, because a client's calls run one after the other.
+Task<> HubServer::WaitForRunningCall(ClientPtr client) {
+    while (client->isHandlingMessage) co_await Pause(kPollInterval);
+}
+
 // Handles the messages of a client's newest socket. Returns when the client uses another socket, and throws
 // when this one breaks.
 Task<> HubServer::ReadMessages(ClientPtr client, std::shared_ptr<WebSocket> socket) {
@@ -394,13 +410,9 @@ Task<> HubServer::ReadMessages(ClientPtr client, std::shared_ptr<WebSocket> sock
         handler_.OnConnected(*client);
     }
     client->UseSocket(socket);
-
-    // After a reconnect, a call that came through the socket before may still be running. The next calls have
-    // to wait for its end, because a client's calls run one after the other.
-    while (client->isHandlingMessage) co_await Pause(kPollInterval);
-
+    co_await WaitForRunningCall(client);
     while (client->socket == socket) {
-        const std::string_view text = co_await socket->Read();
+        const std::string_view text = co_await socket->Read();  // valid until the next Read()
         // If the client uses a newer socket by now, it sends this message there again.
         const bool isSocketInUse = client->socket == socket;
         // A closed connection keeps its socket until the client has been told the reason. What the client
@@ -459,10 +471,9 @@ Task<> HubServer::HandleMessage(ClientPtr client, std::string_view text) {
     // delay.
     const bool isNewCall = client->RegisterCall(call.id);
     const double delay = DelayForRateLimit(*client);
-    // The delay is in seconds of the servers' clock, which runs faster in tests.
-    if (delay > 0) co_await Pause(Milliseconds(int(delay * 1000 / limits_.timeScale)));
-    // A repeated call counts for the limit, too, but doesn't run again: its first run has sent the answer, or
-    // will.
+    if (delay > 0) co_await PauseServerTime(delay, limits_.timeScale);
+    // A repeated call counts for the limit, too, but doesn't run again. The answer of its first run is in the
+    // resend buffer, or will be, and is sent from there.
     if (isNewCall) co_await RunCall(client, std::move(call));
 }
 
@@ -476,14 +487,16 @@ Task<> HubServer::RunCall(ClientPtr client, HubCall call) {
             co_await Pause(kRetryInterval);
             continue;
         }
-        const bool isDone = co_await RunInBackground(client, std::move(result.backgroundWork));
-        // The client has disconnected. It sends the call again, and then the call has to run.
-        if (!isDone) co_return client->ForgetCall(call.id);
+        const bool isStillConnected = co_await RunInBackground(client, std::move(result.backgroundWork));
+        // After a reconnect, the client repeats the call. If the first one weren't forgotten, the repeated
+        // call would be taken for a duplicate, and never answered.
+        if (!isStillConnected) co_return client->ForgetCall(call.id);
     }
 }
 
 // Runs the handler of a call once, and sends its answer. If the handler throws RetryLater or
-// NeedsBackgroundWork, there is no answer yet, and RunCall() runs it again.
+// NeedsBackgroundWork, there is no answer yet, and RunCall() runs it again. All other exceptions of handlers
+// are turned into answers by Methods::Call().
 HubServer::CallResult HubServer::TryCall(ClientConnection& client, const HubCall& call) {
     const std::string_view argument = call.arguments.empty() ? "" : std::string_view(call.arguments[0]);
     CallResult result;

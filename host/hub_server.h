@@ -51,17 +51,18 @@ private:
     using ClientPtr = std::shared_ptr<ClientConnection>;
 
     engine::HttpResponse Negotiate(engine::UrlQuery query);
-    void LimitUnopenedClients(const ClientPtr& newClient);
+    void RememberUnopenedClient(const ClientPtr& newClient);
     ClientPtr FindClient(const engine::UrlQuery& query) const;
     void SendKeepAlives();
     void Remove(ClientPtr client);
 
+    static engine::Task<> WaitForRunningCall(ClientPtr client);
     engine::Task<> ReadMessages(ClientPtr client, std::shared_ptr<engine::WebSocket> socket);
     bool TryResume(const ClientPtr& client, std::uint64_t lastReceivedMessage);
     void OnSocketClosed(const ClientPtr& client, int socketNumber);
 
-    // If a call wasn't answered, its handler has to run again: after this work, or a little later without
-    // one.
+    // What TryCall() has achieved. If the call isn't answered yet, its handler has to run again: after
+    // `backgroundWork`, or a little later if there is none.
     struct CallResult {
         bool isAnswered = false;
         std::function<std::string()> backgroundWork;

@@ -17,7 +17,7 @@ using SteadyClock = std::chrono::steady_clock;
 
 namespace {
 
-constexpr std::string_view kHubPath = "/hub/";
+constexpr std::string_view kHubPath = "/hub", kHubFolder = "/hub/";
 enum HttpStatus : int { kOk = 200, kPartialContent = 206, kNotFound = 404, kMethodNotAllowed = 405 };
 constexpr Milliseconds kTickInterval{20};
 constexpr Milliseconds kTimeout{30'000};  // for reading a request, and for sending one chunk
@@ -50,8 +50,9 @@ std::size_t StartOfRange(const HttpServerConnection::Request& request, std::size
     return start < fileSize ? start : 0;
 }
 
-// Describes `body`, of which only the part from `start` on is sent. Files have an etag, other answers have
-// none. Clients must not cache files, but use the etag to continue a broken download: see StartOfRange().
+// Returns the header of a response that contains `body` from the byte `start` on. Files have an etag, other
+// answers have none. Clients must not cache files, but use the etag to continue a broken download: see
+// StartOfRange().
 std::string ResponseHeader(const HttpServerConnection::Request& request, int status, std::string_view body,
                            std::size_t start, const std::string& etag) {
     std::string header = "HTTP/1.1 " + std::to_string(status) + " \r\n";
@@ -64,7 +65,8 @@ std::string ResponseHeader(const HttpServerConnection::Request& request, int sta
         add("Content-Range",
             "bytes " + std::to_string(start) + "-" + std::to_string(size - 1) + "/" + std::to_string(size));
     add("Connection", request.keepsAlive ? "keep-alive" : "close");
-    const bool isJson = body.starts_with('{');  // the hubs' answers and the configuration
+    // A file that begins with "{" by chance does no harm: clients only refuse the type of web pages.
+    const bool isJson = body.starts_with('{');
     add("Content-Type", isJson ? "application/json" : "application/octet-stream");
     add("Cache-Control", "no-store");
     add("Content-Length", std::to_string(size - start));
@@ -73,7 +75,7 @@ std::string ResponseHeader(const HttpServerConnection::Request& request, int sta
 }
 
 // Measures for how long the program has run. The time in which the machine was suspended doesn't count.
-class RunningTime {
+class AwakeTime {
 public:
     using Seconds = std::chrono::duration<double>;
 
@@ -113,22 +115,22 @@ struct Listener::Impl {
         : httpListener(io, port, certificate, kTimeout) {}
 
     // Advances the servers' timers and their date. While the machine is suspended, the timers stand still: no
-    // client could be answered then, and all of them would time out. Their date goes on. Tests can move the
-    // date by `testDateOffset` seconds, and speed up the timers by `timeScale`.
+    // client could be answered then, and all of them would time out. The date goes on. Tests can speed up the
+    // timers by `timeScale`, and change `testDateOffset`, which is in seconds, on their own thread.
     Task<> RunTimers(Timers* timers, double timeScale, const std::atomic<double>* testDateOffset) {
         using SystemClock = std::chrono::system_clock;
         const auto startDate = SystemClock::now();
-        RunningTime runningTime;
+        AwakeTime awakeTimer;
         for (;;) {
             co_await Pause(kTickInterval);
-            const RunningTime::Seconds running = runningTime.Update();  // without suspended time
-            const RunningTime::Seconds sinceStartDate = SystemClock::now() - startDate;
-            // The time in which the machine was suspended, and by how much its clock was set forward or back.
-            const double missedTime = (sinceStartDate - running).count();
+            const AwakeTime::Seconds awakeTime = awakeTimer.Update();
+            const AwakeTime::Seconds dateChange = SystemClock::now() - startDate;
+            // The time in which the machine was suspended, and by how much its date was changed meanwhile.
+            const double dateAheadOfTimers = (dateChange - awakeTime).count();
             // Realm::UnixTime() adds this to the timers' clock.
-            timers->calendarOffset = missedTime + *testDateOffset;
+            timers->calendarOffset = dateAheadOfTimers + *testDateOffset;
             try {
-                timers->Advance(running.count() * timeScale);
+                timers->Advance(awakeTime.count() * timeScale);
             } catch (const std::exception& error) {  // the other timers run in the next tick
                 log("a timer failed: " + std::string(error.what()));
             }
@@ -180,8 +182,8 @@ struct Listener::Impl {
     Task<> HandleRequests(ConnectionPtr connection) {
         while (const auto request = co_await ReadRequest(connection)) {
             const std::string path = UnescapeUrl(request->target.substr(0, request->target.find('?')));
-            const bool isForHub = path.starts_with(kHubPath);
-            const std::string hubEndpoint = isForHub ? path.substr(kHubPath.size()) : "";
+            const bool isForHub = path.starts_with(kHubFolder);
+            const std::string hubEndpoint = isForHub ? path.substr(kHubFolder.size()) : "";
             const UrlQuery query = ParseQuery(request->target);
             if (request->isWebSocketUpgrade) {
                 if (isForHub && hubServer->CanServeWebSocket(hubEndpoint, query))
@@ -275,15 +277,15 @@ Listener::~Listener() {
 unsigned short Listener::Port() const { return impl_->httpListener.Port(); }
 std::string Listener::Address() const { return impl_->httpListener.Address(); }
 
-// Starts the thread that accepts connections, answers requests and runs the timers. Some of the limits are
-// only for tests, which simulate a slow network or speed up the timers.
+// Starts the thread that accepts connections, answers requests and runs the timers. The thread also reads
+// testDateOffset, which tests change at any time through Host::SetDateOffset().
 void Listener::Start(const Files& files, HubHandler& handler, Timers& timers, const Limits& limits, Log log) {
-    const std::string hubPath(kHubPath.substr(0, kHubPath.size() - 1));  // without the "/" at its end
     impl_->files = &files;
     impl_->log = log;
     impl_->bytesPerSecond = limits.fileBytesPerSecond;
     impl_->latency = Milliseconds(static_cast<int>(limits.latency * 1000));
-    impl_->hubServer = std::make_unique<HubServer>(hubPath, handler, timers, limits, std::move(log));
+    impl_->hubServer =
+        std::make_unique<HubServer>(std::string(kHubPath), handler, timers, limits, std::move(log));
     asio::co_spawn(impl_->io, impl_->RunTimers(&timers, limits.timeScale, &testDateOffset), asio::detached);
     asio::co_spawn(impl_->io, impl_->AcceptConnections(), asio::detached);
     impl_->thread = std::thread([io = &impl_->io] { io->run(); });

@@ -1,5 +1,5 @@
-// A port of this machine that serves files under "/", and the hubs under "/hub". Everything runs on one
-// thread, also the game's rules and their timers.
+// An HTTP server that sends files under "/", and connects clients to the hubs under "/hub". Its only thread
+// also runs the game's rules and their timers.
 #pragma once
 
 #include <atomic>
@@ -28,7 +28,8 @@ public:
     ~Listener();
     unsigned short Port() const;
     std::string Address() const;  // "127.0.0.1:8400"
-    // How many seconds the servers' date is ahead of the machine's. Tests change it to see other days.
+    // How many seconds the servers' date is ahead of the machine's. Tests change it on their own thread, to
+    // see other days.
     std::atomic<double> testDateOffset = 0;
 
     // The first three arguments must outlive the listener.

@@ -18,37 +18,37 @@ namespace {
 // again.
 constexpr double kReturnTime = 600;
 
-// Flags in the first byte of Account::state.
+// Flags that clients keep on the server, in the first byte of Account::state.
 constexpr std::uint8_t kHasSeenWelcomeGift = 1 << 0;
-constexpr std::uint8_t kHasPartnerReward = 1 << 2;  // makes clients call Shop::RewardPartner
+constexpr std::uint8_t kChecksForPartnerSim = 1 << 2;  // makes clients look for a partner's SIM card
 constexpr std::size_t kMaxFlagBytes = 64;
 
 // The popups of the lobby, as bits in ANS_USER_BLOB_DATA::BPB.
-constexpr int kOpenAttendance = 1 << 0, kOpenLevelRewards = 1 << 1, kOpenDailyPackage = 1 << 3;
+constexpr int kOpenDailyRewards = 1 << 0, kOpenLevelRewards = 1 << 1, kOpenDailyPackage = 1 << 3;
 
-constexpr std::size_t kMaxBagEvents = 100;   // in one request
-constexpr std::size_t kMaxNoteLength = 200;  // UTF-16 units
+constexpr std::size_t kMaxLoadoutChanges = 100;  // in one request
+constexpr std::size_t kMaxNoteLength = 200;      // UTF-16 units
 constexpr RateLimit kNoteLimit{.burst = 20, .interval = 10};
 
-bool Contains(const QivServerCommon::BaseProtocol::BagPackItem& bag, std::int64_t itemUid) {
-    const std::vector<std::int64_t>& uidsBySlot = bag.UID;
+bool Contains(const QivServerCommon::BaseProtocol::BagPackItem& loadout, std::int64_t itemUid) {
+    const std::vector<std::int64_t>& uidsBySlot = loadout.UID;
     return std::ranges::find(uidsBySlot, itemUid) != uidsBySlot.end();
 }
 
-// What the lobby shows of an account at first: its statistics, and the active bag and character.
+// What the lobby shows of an account at first: its statistics, and the active loadout and character.
 GameInfo GameInfoOf(const Account& account, const std::string& clanKey) {
     GameInfo info;
     info.K = account.baseLog[kKills];    // kills
     info.D = account.baseLog[kDeaths];   // deaths
     info.A = account.baseLog[kAssists];  // assists
-    info.LBP = account.bag;              // index of the active bag
+    info.LBP = account.bag;              // index of the active loadout
     info.CUID = account.character;       // uid of the active character
     info.CU = clanKey;                   // empty if the player is in no clan
     return info;
 }
 
 // The item that is attached to a mail.
-Gift GiftIn(const MailBox& mail) {
+Gift GiftIn(const MailMessage& mail) {
     const int itemId = mail.ID, count = mail.C, hours = mail.IEH;
     return {.item = itemId, .count = count, .hours = hours};
 }
@@ -61,10 +61,10 @@ LobbyService::LobbyService(Realm& realm, Methods& methods) : realm_(realm) {
     methods.Add(Hub::Lobby, *this, &LobbyService::Enter, &LobbyService::Leave, &LobbyService::ServerTime,
                 &LobbyService::GetFlagsAndPopups, &LobbyService::SetClientFlag, &LobbyService::Profile,
                 &LobbyService::SaveOptions, &LobbyService::SetLanguage, &LobbyService::StarterItems,
-                &LobbyService::UpdateNewItemFlags, &LobbyService::ChangeBags, &LobbyService::ChooseBag,
-                &LobbyService::ChooseCharacter, &LobbyService::DeleteExpiredItems, &LobbyService::ListMails,
-                &LobbyService::ListNotes, &LobbyService::TakeItem, &LobbyService::DeleteMails,
-                &LobbyService::SendNote);
+                &LobbyService::UpdateNewItemFlags, &LobbyService::ChangeLoadouts,
+                &LobbyService::ChooseLoadout, &LobbyService::ChooseCharacter,
+                &LobbyService::DeleteExpiredItems, &LobbyService::ListMails, &LobbyService::ListNotes,
+                &LobbyService::TakeItem, &LobbyService::DeleteMails, &LobbyService::SendNote);
     methods.AddAs(Hub::Lobby, *this, "ANS_INVENTORY_NEW_ITEM", &LobbyService::NewItems);
     for (const Hub hub : {Hub::Lobby, Hub::Game})
         methods.AddAs(hub, *this, "ANS_LATENCY_CHECK", &LobbyService::CheckLatency);
@@ -104,31 +104,31 @@ ANS_XJ_LOBBY_ENTER LobbyService::Enter(Connection& connection, const REQ_XJ_LOBB
                             [&] { UpdateExpiredItemsAndMails(player); });
 
     ANS_XJ_LOBBY_ENTER answer = DescribePlayer(player);
-    player.isVip = WearsPremiumItem(player);
+    player.isVip = WearsPremiumItem(player);  // VIPs are players with premium items
     answer.VIP = player.isVip;
-    realm_.missions.RenewAndListMissions(player, answer);  // in the answer
+    realm_.missions.RenewAndListMissions(player, answer);  // adds the missions to the answer
     // Mails are checked after the missions were renewed, because that can send a mail with rewards of
     // yesterday's missions.
     const bool hasNewMail = realm_.accounts.HasUnreadMail(player.account);
-    answer.GI.INM = hasNewMail;
+    GameInfo& gameInfo = answer.GI;
+    gameInfo.INM = hasNewMail;
     realm_.announcements.OnPlayerEntered(player);
     return answer;
 }
 
-// Returns the player's statistics, options, items and bags, and the events of today and tomorrow. A bag is a
-// set of weapons and armour. Players have several, and choose one for a match.
+// Returns the player's statistics, options, items and loadouts, and the events of today and tomorrow.
 ANS_XJ_LOBBY_ENTER LobbyService::DescribePlayer(const Player& player) {
     const Account& account = player.account;
     const auto clan = realm_.clans.ClanOfMember(account.id);
     const std::string clanKey = clan ? clan->CU : "";
     ANS_XJ_LOBBY_ENTER answer;
-    answer.NN = account.name;                                      // nickname
-    answer.GI = GameInfoOf(account, clanKey);                      // statistics, active bag and character
-    answer.OD = account.options;                                   // game options
-    answer.GD = account.counts;                                    // gold, experience and the like
-    answer.IL = ToMessage(realm_.accounts.LoadItems(account.id));  // items
-    answer.BPL = realm_.accounts.LoadBags(account.id);             // contents of the bags
-    answer.ES = Bonus(realm_.LocalTime()).events;                  // events of today and tomorrow
+    answer.NN = account.name;                  // nickname
+    answer.GI = GameInfoOf(account, clanKey);  // statistics, active loadout and character
+    answer.OD = account.options;               // game options
+    answer.GD = account.counts;                // gold, experience and the like
+    answer.IL = DescribeItems(realm_.accounts.LoadItems(account.id));  // items
+    answer.BPL = realm_.accounts.LoadBags(account.id);                 // loadouts
+    answer.ES = Bonus(realm_.LocalTime()).events;                      // events of today and tomorrow
     return answer;
 }
 
@@ -158,35 +158,37 @@ bool LobbyService::HasDailyPackage(const Account& account) const {
 }
 
 // Returns which popups the client has to show in the lobby, as a bit for each of them.
-int LobbyService::PopupsFor(const Player& player, bool showsAttendance) const {
+int LobbyService::PopupsFor(const Player& player, bool showsDailyRewards) const {
     const int level = realm_.tables.LevelForExperience(player.Experience());
     const bool hasLevelReward = player.account.rewardedLevel < level;
     int popups = 0;
-    if (showsAttendance) popups |= kOpenAttendance;
+    if (showsDailyRewards) popups |= kOpenDailyRewards;
     if (hasLevelReward) popups |= kOpenLevelRewards;
     if (HasDailyPackage(player.account)) popups |= kOpenDailyPackage;
     return popups;
 }
 
 // Returns the flags that the client has stored on the server, and the popups that it has to show now. The
-// popup with the daily rewards (attendance) is shown once a day, but not on the first visit, because new
-// players should get to a match soon.
+// popup with the daily rewards is shown once a day, but not on the first visit, because new players should
+// get to a match soon.
 ANS_USER_BLOB_DATA LobbyService::GetFlagsAndPopups(Player& player, const REQ_USER_BLOB_DATA&) {
     std::vector<std::uint8_t> clientFlags = player.account.state;
+    // The client sets this flag when the player has got the welcome gift, which is on his first visit.
     const bool isFirstVisit = (clientFlags.front() & kHasSeenWelcomeGift) == 0;
-    // A reward for players whose SIM card is from a partner company. The server doesn't know the card:
-    // because of the flag, the client looks at it, and then calls Shop::RewardPartner().
-    clientFlags.front() |= kHasPartnerReward;
+    // Players whose SIM card is from a partner company get a reward. Only the client knows the card. Because
+    // of the flag, it looks at the card, and calls Shop::RewardPartner() if it is such a one.
+    clientFlags.front() |= kChecksForPartnerSim;
 
-    std::int64_t& attendanceShownOn = player.account.greeted;  // a day
+    std::int64_t& dailyRewardsShownOn = player.account.greeted;  // a day
     const std::int64_t today = realm_.LocalDayNumber();
-    const bool showsAttendance = !isFirstVisit && attendanceShownOn != today;
+    const bool showsDailyRewards = !isFirstVisit && dailyRewardsShownOn != today;
     ANS_USER_BLOB_DATA answer;
+    const int popups = PopupsFor(player, showsDailyRewards);
     answer.BSB = std::move(clientFlags);
-    answer.BPB = {static_cast<std::uint8_t>(PopupsFor(player, showsAttendance))};
-    if (showsAttendance)
+    answer.BPB = {static_cast<std::uint8_t>(popups)};
+    if (showsDailyRewards)
         realm_.TryChangeAccount(player, "can't save that a player has seen the daily rewards",
-                                [&] { attendanceShownOn = today; });
+                                [&] { dailyRewardsShownOn = today; });
     return answer;
 }
 
@@ -194,9 +196,9 @@ ANS_USER_BLOB_DATA LobbyService::GetFlagsAndPopups(Player& player, const REQ_USE
 // gift.
 ANS_CHANGE_USER_BLOB_DATA LobbyService::SetClientFlag(Player& player,
                                                       const REQ_CHANGE_USER_BLOB_DATA& request) {
-    const int flag = request.blobIndex;  // number of the flag; each byte has eight of them
-    const std::size_t byte = flag / 8;
-    const int bit = flag % 8;
+    const int flagNumber = request.blobIndex;
+    const std::size_t byte = flagNumber / 8;
+    const int bit = flagNumber % 8;
     if (byte >= kMaxFlagBytes) throw Refusal{eRtn_Unknown_Event_Blob_Type};
     std::vector<std::uint8_t>& clientFlags = player.account.state;
     realm_.ChangeAccount(player, [&] {
@@ -204,7 +206,7 @@ ANS_CHANGE_USER_BLOB_DATA LobbyService::SetClientFlag(Player& player,
         clientFlags[byte] |= 1 << bit;
     });
     ANS_CHANGE_USER_BLOB_DATA answer;
-    answer.BSB = clientFlags;  // all of them
+    answer.BSB = clientFlags;  // all flags
     return answer;
 }
 
@@ -237,7 +239,8 @@ void LobbyService::ReturnWronglyExpiredItems(Player& player) {
     }
 }
 
-// Takes an expired item away from the player, and tells him by mail.
+// Takes an expired item away from the player, and tells him by mail. The item is archived, so that he can get
+// it back if the machine's clock was wrong: see ReturnWronglyExpiredItems().
 void LobbyService::ArchiveItemAndSendMail(Player& player, const Item& item) {
     realm_.accounts.ArchiveExpiredItem(player.account.id, item.uid);
     const auto* row = realm_.tables.items.GetItem(item.id);
@@ -247,14 +250,15 @@ void LobbyService::ArchiveItemAndSendMail(Player& player, const Item& item) {
                              .text = text_id::kItemExpired});
 }
 
-// The machine's clock may have been behind when the time of a limited item started. Then the item seems to
-// have expired even before the player's last visit, which would have removed it. Its time starts anew.
+// Starts the time of a limited item anew if the machine's clock was behind when it started. Such an item
+// seems to have expired before the player's last visit. That can't be true, because that visit would have
+// removed it.
 void LobbyService::RestartExpiryAfterClockError(const Account& account, Item& item, std::int64_t now) {
     const std::int64_t lastVisit = account.latest;
     const bool hasWrongDate = item.HasExpired(now) && item.expiresAt < lastVisit && lastVisit <= now;
     if (!hasWrongDate) return;
     item.expiresAt = 0;
-    realm_.accounts.StartExpiry(item, now);
+    realm_.accounts.StartExpiryIfNotStarted(item, now);
 }
 
 // If the player's active character has expired, the first one that he still has becomes the active one.
@@ -269,12 +273,12 @@ void LobbyService::ReplaceExpiredCharacter(Account& account) {
 }
 
 // Removes the player's expired items, and returns their uids. Makes sure that he still has a character, and a
-// weapon in each slot of his bags (sets of equipment) that had one. The caller saves the account.
+// weapon in each slot of his loadouts that had one. The caller saves the account.
 std::vector<std::int64_t> LobbyService::RemoveExpiredItems(Player& player) {
     std::vector<std::int64_t> removed;
     Account& account = player.account;
     const std::int64_t now = realm_.UnixTime();
-    const Bags bagsBefore = realm_.accounts.LoadBags(account.id);
+    const Loadouts loadoutsBefore = realm_.accounts.LoadBags(account.id);
     for (Item& item : realm_.accounts.LoadItems(account.id)) {
         RestartExpiryAfterClockError(account, item, now);
         if (!item.HasExpired(now)) continue;
@@ -282,39 +286,47 @@ std::vector<std::int64_t> LobbyService::RemoveExpiredItems(Player& player) {
         removed.push_back(item.uid);
     }
     ReplaceExpiredCharacter(account);
-    FillEmptySlots(account.id, bagsBefore);
+    ReplaceExpiredWeapons(account.id, loadoutsBefore);
     return removed;
 }
 
-// Returns the starter items that are in none of the player's bags.
-std::vector<Item> LobbyService::SpareStarterItems(std::int64_t account, const Bags& bags) {
+// Returns the starter items that are in none of the player's loadouts.
+std::vector<Item> LobbyService::SpareStarterItems(std::int64_t account, const Loadouts& loadouts) {
     std::vector<Item> items = realm_.accounts.LoadItems(account);
     std::erase_if(items, [&](const Item& item) {
-        const bool isInBag =
-            std::ranges::any_of(bags, [&](const auto& bag) { return Contains(bag, item.uid); });
-        return !Accounts::IsStarter(item) || isInBag;
+        const bool isInLoadout =
+            std::ranges::any_of(loadouts, [&](const auto& loadout) { return Contains(loadout, item.uid); });
+        return !Accounts::IsStarter(item) || isInLoadout;
     });
     return items;
 }
 
-// Fills the weapon slots of the player's bags (sets of equipment) that have become empty since `before`,
-// because an item has expired, and all empty knife slots. Uses starter items that are in no bag. Otherwise
-// the player could be without a weapon in the next match.
-void LobbyService::FillEmptySlots(std::int64_t account, const Bags& before) {
-    const Bags bags = realm_.accounts.LoadBags(account);
-    std::vector<Item> spareItems = SpareStarterItems(account, bags);
-    for (int bag = 0; bag < kBagCount; ++bag) {
-        const std::vector<std::int64_t>&itemsBySlot = bags[bag].UID, &itemsBefore = before[bag].UID;
+// Takes an item that fits into the slot out of `spareItems`. Returns null if there is none.
+std::optional<Item> LobbyService::TakeFittingItem(std::vector<Item>& spareItems, int slot) const {
+    const auto fitting = std::ranges::find_if(
+        spareItems, [&](const Item& item) { return realm_.tables.FitsSlot(item.id, slot); });
+    if (fitting == spareItems.end()) return std::nullopt;
+    const Item item = *fitting;
+    spareItems.erase(fitting);
+    return item;
+}
+
+// Puts spare starter items into the weapon slots that have become empty since `before`, because an item has
+// expired. Otherwise the player could be without a weapon in the next match. Slots that he has emptied
+// himself stay empty, except those for knives: every player has a knife.
+void LobbyService::ReplaceExpiredWeapons(std::int64_t account, const Loadouts& before) {
+    const Loadouts loadouts = realm_.accounts.LoadBags(account);
+    std::vector<Item> spareItems = SpareStarterItems(account, loadouts);
+    for (int loadout = 0; loadout < kLoadoutCount; ++loadout) {
+        const std::vector<std::int64_t>& itemsBySlot = loadouts[loadout].UID;
+        const std::vector<std::int64_t>& itemsBefore = before[loadout].UID;
         for (int slot = 0; slot < kWeaponSlotCount; ++slot) {
             const bool isEmpty = itemsBySlot[slot] == 0, wasEmpty = itemsBefore[slot] == 0;
             const bool isForKnife = eEquipSlot{slot} == eEquipSlot::WEAPONSLOT_MELEE;
             const bool needsItem = isEmpty && (isForKnife || !wasEmpty);
             if (!needsItem) continue;
-            const auto fitting = std::ranges::find_if(
-                spareItems, [&](const Item& item) { return realm_.tables.FitsSlot(item.id, slot); });
-            if (fitting == spareItems.end()) continue;
-            realm_.accounts.Equip(account, bag, slot, fitting->uid);
-            spareItems.erase(fitting);
+            const auto replacement = TakeFittingItem(spareItems, slot);
+            if (replacement) realm_.accounts.Equip(account, loadout, slot, replacement->uid);
         }
     }
 }
@@ -325,23 +337,23 @@ ANS_DELETE_EXPIRE_ITEM LobbyService::DeleteExpiredItems(Player& player, const RE
     ANS_DELETE_EXPIRE_ITEM answer;
     realm_.ChangeAccount(player, [&] { answer.ItemUID = RemoveExpiredItems(player); });
     const bool hasRemovedItems = !answer.ItemUID.empty();
-    if (hasRemovedItems) answer.BPL = realm_.accounts.LoadBags(player.account.id);  // contents of the bags
+    if (hasRemovedItems) answer.BPL = realm_.accounts.LoadBags(player.account.id);  // loadouts
     const std::int64_t character = player.account.character;
     if (character != characterBefore) answer.defaultCharcterUID = character;
     return answer;
 }
 
-// ---- items and bags ----
+// ---- items and loadouts ----
 
 // Describes items for a client. Leaves out those that the game doesn't have any more.
-std::vector<InventoryItem> LobbyService::ToMessage(const std::vector<Item>& items) const {
+std::vector<InventoryItem> LobbyService::DescribeItems(const std::vector<Item>& items) const {
     std::vector<InventoryItem> message;
     for (const Item& item : items)
         if (realm_.tables.ItemType(item.id)) message.push_back(item.ToMessage(realm_.UnixTime()));
     return message;
 }
 
-// Lists each starter item once, though players have a knife for every bag.
+// Lists each starter item once, though players have a knife for every loadout.
 ANS_PLAYER_DEFAULT_ITEM LobbyService::StarterItems(Player& player, const REQ_PLAYER_DEFAULT_ITEM&) {
     std::vector<Item> starters;
     for (const Item& item : realm_.accounts.LoadItems(player.account.id)) {
@@ -349,7 +361,7 @@ ANS_PLAYER_DEFAULT_ITEM LobbyService::StarterItems(Player& player, const REQ_PLA
         if (Accounts::IsStarter(item) && !isListed) starters.push_back(item);
     }
     ANS_PLAYER_DEFAULT_ITEM answer;
-    answer.IL = ToMessage(starters);        // items
+    answer.IL = DescribeItems(starters);    // items
     answer.GD = Accounts::StarterCounts();  // counts of gold and the like
     return answer;
 }
@@ -364,59 +376,58 @@ void LobbyService::UpdateNewItemFlags(Player& player, const UPDATE_INVENTORY_NEW
     realm_.accounts.UpdateNewItemFlags(player.account.id, update.NewItemList);
 }
 
-// Changes what is in the player's bags, which are sets of equipment for matches. Makes all changes of the
-// request, or none if one of them isn't valid. The answer contains limited items that were equipped for the
-// first time, because their time runs from now on.
-ANS_BAGPACK_EVENT LobbyService::ChangeBags(Player& player, const REQ_BAGPACK_EVENT& request) {
+// Changes the player's loadouts. Makes all changes of the request, or none if one of them isn't valid. The
+// answer contains limited items that were equipped for the first time, because their time runs from now on.
+ANS_BAGPACK_EVENT LobbyService::ChangeLoadouts(Player& player, const REQ_BAGPACK_EVENT& request) {
     const std::vector<BagPackEvent>& changes = request.EL;
-    if (changes.size() > kMaxBagEvents) throw Refusal{eRtn_Fail_BagpackEventInvalid};
+    if (changes.size() > kMaxLoadoutChanges) throw Refusal{eRtn_Fail_BagpackEventInvalid};
     const std::int64_t account = player.account.id;
-    std::vector<Item> newlyStartedItems;
+    std::vector<Item> itemsWithStartedTime;
     realm_.accounts.Transaction([&] {
         for (const BagPackEvent& change : changes) {
             auto item = realm_.accounts.FindItem(account, change.uid);
-            const bool isBag = change.bagpackIndex >= 0 && change.bagpackIndex < kBagCount;
-            if (!item || !isBag) throw Refusal{eRtn_Fail_BagpackEventInvalid};
+            const bool isLoadout = change.bagpackIndex >= 0 && change.bagpackIndex < kLoadoutCount;
+            if (!item || !isLoadout) throw Refusal{eRtn_Fail_BagpackEventInvalid};
             if (!change.equip)
                 realm_.accounts.Unequip(account, item->uid);
-            else if (EquipAndStartTime(account, change, *item))
-                newlyStartedItems.push_back(*item);
+            else if (EquipAndStartExpiry(account, change, *item))
+                itemsWithStartedTime.push_back(*item);
         }
     });
-    AddBagMissionProgress(player, changes);
-    UpdateVipState(player);  // a premium item in the active bag makes the player a VIP
+    AddLoadoutMissionProgress(player, changes);
+    UpdateVipState(player);  // a premium item in the active loadout makes the player a VIP
     ANS_BAGPACK_EVENT answer;
-    answer.II = ToMessage(newlyStartedItems);
+    answer.II = DescribeItems(itemsWithStartedTime);
     return answer;
 }
 
-// Puts an item into a slot of a bag. Returns whether this has started the item's time, which happens when the
-// item is used for the first time.
-bool LobbyService::EquipAndStartTime(std::int64_t account, const BagPackEvent& event, Item& item) {
-    const int slot = event.slotIndex;
+// Puts an item into a slot of a loadout. Returns whether this has started the item's time, which happens when
+// the item is used for the first time.
+bool LobbyService::EquipAndStartExpiry(std::int64_t account, const BagPackEvent& change, Item& item) {
+    const int slot = change.slotIndex;
     if (slot < 0 || slot >= kSlotsPerBag || !realm_.tables.FitsSlot(item.id, slot))
         throw Refusal{eRtn_Fail_BagpackEventInvalid};
-    realm_.accounts.Equip(account, event.bagpackIndex, slot, item.uid);
+    realm_.accounts.Equip(account, change.bagpackIndex, slot, item.uid);
     if (item.IsActive()) return false;
-    realm_.accounts.StartExpiry(item, realm_.UnixTime());
+    realm_.accounts.StartExpiryIfNotStarted(item, realm_.UnixTime());
     return true;
 }
 
-// Whether the player's character, or an item in his active bag (the equipment for his next match), is a
-// premium one. Such a player is called a VIP, and other players see that.
+// Whether the player's character, or an item in his active loadout, is a premium one. Such a player is called
+// a VIP, and other players see that.
 bool LobbyService::WearsPremiumItem(const Player& player) {
     const Account& account = player.account;
-    const auto activeBag = realm_.accounts.LoadBags(account.id).at(account.bag);
+    const auto activeLoadout = realm_.accounts.LoadBags(account.id).at(account.bag);
     return std::ranges::any_of(realm_.accounts.LoadItems(account.id), [&](const Item& item) {
         const auto* row = realm_.tables.items.GetItem(item.id);
-        const bool isWorn = item.uid == account.character || Contains(activeBag, item.uid);
+        const bool isWorn = item.uid == account.character || Contains(activeLoadout, item.uid);
         return row && row->IsPremium == 1 && isWorn;
     });
 }
 
-// To be called when the player's active bag or character has changed, because the premium items that he wears
-// make him a VIP. Tells the client if that is different now. The client then tells the other players in his
-// room.
+// To be called when the player's active loadout or character has changed, because the premium items that he
+// wears make him a VIP. Tells the client if that is different now. The client then tells the other players in
+// his room.
 void LobbyService::UpdateVipState(Player& player) {
     const bool isVip = WearsPremiumItem(player);
     if (player.isVip == isVip) return;
@@ -427,30 +438,30 @@ void LobbyService::UpdateVipState(Player& player) {
 }
 
 // Adds progress to missions that ask the player to equip armour, or to put a main weapon into each of his
-// bags (sets of equipment).
-void LobbyService::AddBagMissionProgress(Player& player, const std::vector<BagPackEvent>& events) {
+// loadouts.
+void LobbyService::AddLoadoutMissionProgress(Player& player, const std::vector<BagPackEvent>& changes) {
     // The slots after those for weapons are for armour.
-    const auto equipsArmour = [](const BagPackEvent& event) {
-        return event.equip && event.slotIndex >= kWeaponSlotCount;
+    const auto equipsArmour = [](const BagPackEvent& change) {
+        return change.equip && change.slotIndex >= kWeaponSlotCount;
     };
-    const auto hasMainWeapon = [](const auto& bag) {
-        const std::vector<std::int64_t>& itemsBySlot = bag.UID;
+    const auto hasMainWeapon = [](const auto& loadout) {
+        const std::vector<std::int64_t>& itemsBySlot = loadout.UID;
         for (int slot = 0; slot < kWeaponSlotCount; ++slot)
             if (IsMainWeaponSlot(eEquipSlot{slot}) && itemsBySlot[slot] != 0) return true;
         return false;
     };
     std::vector<MissionEvent> missionEvents;
-    if (std::ranges::any_of(events, equipsArmour))
+    if (std::ranges::any_of(changes, equipsArmour))
         missionEvents.push_back({eMissionConditionType::eArmorEquip});
     if (std::ranges::all_of(realm_.accounts.LoadBags(player.account.id), hasMainWeapon))
-        missionEvents.push_back({eMissionConditionType::eBagpack});
+        missionEvents.push_back({eMissionConditionType::eBagpack});  // a main weapon in each loadout
     realm_.missions.AddProgress(player, missionEvents);
 }
 
-void LobbyService::ChooseBag(Player& player, const UPDATE_CHANGE_BAGPACK& update) {
-    const int bag = update.Idx;
-    if (bag < 0 || bag >= kBagCount) return;
-    realm_.ChangeAccount(player, [&] { player.account.bag = bag; });
+void LobbyService::ChooseLoadout(Player& player, const UPDATE_CHANGE_BAGPACK& update) {
+    const int loadout = update.Idx;
+    if (loadout < 0 || loadout >= kLoadoutCount) return;
+    realm_.ChangeAccount(player, [&] { player.account.bag = loadout; });
     UpdateVipState(player);
 }
 
@@ -462,7 +473,7 @@ ANS_CHANGE_CHARACTER LobbyService::ChooseCharacter(Player& player, const REQ_CHA
         throw Refusal{eRtn_User_Inven_Dont_Exist_UID};
     realm_.ChangeAccount(player, [&] {
         player.account.character = item->uid;
-        realm_.accounts.StartExpiry(*item, realm_.UnixTime());
+        realm_.accounts.StartExpiryIfNotStarted(*item, realm_.UnixTime());  // also changes `item`
     });
     UpdateVipState(player);  // a premium character makes the player a VIP
     ANS_CHANGE_CHARACTER answer;
@@ -472,11 +483,12 @@ ANS_CHANGE_CHARACTER LobbyService::ChooseCharacter(Player& player, const REQ_CHA
 
 // ---- mails and notes ----
 
-// If the player owns the attached item forever, it would be worth nothing to him: the mail gets gold instead,
-// and a text that explains it.
-void LobbyService::ReplaceItemIfOwned(const Player& player, MailBox& mail) {
-    const bool isTaken = mail.IT != 0;
-    if (isTaken) return;
+// If the player owns the attached item forever, another one would be worth nothing to him: `mail` gets gold
+// instead, and a text that explains that. Only changes what the client is shown. The stored mail stays as it
+// is until TakeItem() gives the player the gold.
+void LobbyService::ReplaceItemIfOwned(const Player& player, MailMessage& mail) {
+    const bool hasNothingToTake = mail.IT != 0;
+    if (hasNothingToTake) return;
     const Gift attached = GiftIn(mail);
     const Gift replacement = realm_.ReplaceDuplicate(player, attached);
     if (replacement.item != attached.item) {
@@ -489,27 +501,31 @@ void LobbyService::ReplaceItemIfOwned(const Player& player, MailBox& mail) {
     mail.IEH = replacement.hours;  // how many hours it lasts
 }
 
-// Returns one page of a mail box, in the player's language: mails of the server are stored with the numbers
-// of their texts.
+// Mails of the server are stored with the numbers of their texts. Replaces these by the texts.
+void LobbyService::TranslateMail(MailMessage& mail, const std::string& language) const {
+    std::string &sender = mail.SN, &title = mail.TT, &description = mail.DES;
+    for (std::string* text : {&sender, &title, &description})
+        *text = realm_.tables.LocalisedText(*text, language);
+}
+
+// Returns one page of a mail box, in the player's language.
 ANS_MAILBOX_LIST LobbyService::ListMails(Player& player, const REQ_MAILBOX_LIST& request) {
     const int box = request.MT;
     const int oldestUid = request.LUID;  // the oldest mail that the client has got, or 0 for the first page
     const bool isFirstPage = oldestUid <= 0;
-    std::vector<MailBox> mails =
+    std::vector<MailMessage> mails =
         realm_.accounts.ListMails(player.account.id, box, realm_.UnixTime(), oldestUid);
     ANS_MAILBOX_LIST answer;
-    // The client marks boxes with unread mails, also this one. Therefore it only counts as read afterwards.
+    // Before MarkBoxAsRead(), so that the client still marks this box, too, if it has new mails.
     answer.NB = realm_.accounts.UnreadBoxes(player.account);
-    RememberListedMails(player, box, mails, isFirstPage);  // for DeleteMails()
+    RememberListedMails(player, box, mails, isFirstPage);
     if (isFirstPage && !mails.empty()) {
         const int newestUid = mails.front().UID;
         MarkBoxAsRead(player, box, newestUid);
     }
-    for (MailBox& mail : mails) {
+    for (MailMessage& mail : mails) {
         ReplaceItemIfOwned(player, mail);
-        std::string &sender = mail.SN, &title = mail.TT, &description = mail.DES;
-        for (std::string* text : {&sender, &title, &description})
-            *text = realm_.tables.LocalisedText(*text, player.language);
+        TranslateMail(mail, player.language);
     }
     answer.ML = std::move(mails);  // the mails
     return answer;
@@ -519,11 +535,12 @@ ANS_MAILBOX_LIST LobbyService::ListMails(Player& player, const REQ_MAILBOX_LIST&
 ANS_NOTEBOX_LIST LobbyService::ListNotes(Player& player, const REQ_NOTEBOX_LIST& request) {
     const int oldestUid = request.LUID;  // the oldest note that the client has got, or 0 for the first page
     const bool isFirstPage = oldestUid <= 0;
-    std::vector<NoteBox> notes = realm_.accounts.ListNotes(player.account.id, realm_.UnixTime(), oldestUid);
+    std::vector<NoteMessage> notes =
+        realm_.accounts.ListNotes(player.account.id, realm_.UnixTime(), oldestUid);
     ANS_NOTEBOX_LIST answer;
-    // The client marks boxes with unread mails, also this one. Therefore it only counts as read afterwards.
+    // Before MarkBoxAsRead(), so that the client still marks the box of notes, too, if it has new ones.
     answer.NB = realm_.accounts.UnreadBoxes(player.account);
-    RememberListedMails(player, kNotes, notes, isFirstPage);  // for DeleteMails()
+    RememberListedMails(player, kNotes, notes, isFirstPage);
     if (isFirstPage && !notes.empty()) {
         const int newestUid = notes.front().UID;
         MarkBoxAsRead(player, kNotes, newestUid);
@@ -532,8 +549,8 @@ ANS_NOTEBOX_LIST LobbyService::ListNotes(Player& player, const REQ_NOTEBOX_LIST&
     return answer;
 }
 
-// Remembers which mails the client shows. When the player deletes all mails, only those are deleted: he
-// hasn't seen the others yet.
+// Remembers which mails or notes the client shows. When the player deletes all mails of a box, DeleteMails()
+// deletes only those, because he hasn't seen the others yet.
 template <class Mail>
 void LobbyService::RememberListedMails(Player& player, int box, const std::vector<Mail>& mails,
                                        bool isFirstPage) {
@@ -557,8 +574,8 @@ ANS_TAKE_MAILBOX LobbyService::TakeItem(Player& player, const REQ_TAKE_MAILBOX& 
     const int box = request.MT;
     auto mail = realm_.accounts.FindMail(account, box, realm_.UnixTime(), uid);
     if (!mail) throw Refusal{eRtn_MailBox_Not_Found_UID};
-    const bool isTaken = mail->IT != 0;
-    if (isTaken) throw Refusal{eRtn_MailBox_Already_Take};
+    const bool hasNothingToTake = mail->IT != 0;
+    if (hasNothingToTake) throw Refusal{eRtn_MailBox_Already_Take};
     ReplaceItemIfOwned(player, *mail);
 
     ANS_TAKE_MAILBOX answer;
@@ -569,6 +586,7 @@ ANS_TAKE_MAILBOX LobbyService::TakeItem(Player& player, const REQ_TAKE_MAILBOX& 
         // The player gets either an item, or more of a currency like gold.
         const auto granted = realm_.GrantGift(player, GiftIn(*mail));
         if (granted.item) answer.II = granted.item->ToMessage(realm_.UnixTime());
+        // Clients ignore the currency if there is an item.
         answer.GI = std::max(granted.currency, 0);  // index of the currency
         answer.C = granted.newBalance;              // how much the player has of it now
     });
@@ -590,10 +608,11 @@ ANS_DELETE_MAILBOX LobbyService::DeleteMails(Player& player, const REQ_DELETE_MA
 // mail boxes. If the receiver has blocked the sender, there is no error, so that the sender doesn't notice
 // it.
 ANS_SEND_NOTE LobbyService::SendNote(Player& player, const REQ_SEND_NOTE& request) {
+    // SN is the sender's name in a note that was received, but the receiver's in this request.
     const std::string &receiverName = request.SN, &text = request.DES;
     const auto receiverId = realm_.accounts.FindIdByName(receiverName);
     const auto receiver = receiverId ? realm_.accounts.FindById(*receiverId) : std::nullopt;
-    if (!receiver) throw Refusal{eRtn_MailBox_DB_Error};
+    if (!receiver) throw Refusal{eRtn_MailBox_DB_Error};  // clients show: no such player
     if (receiver->id == player.account.id) throw Refusal{eRtn_NoteBox_Dont_Send_Me};
     if (IsBlank(text) || Utf16Length(text) > kMaxNoteLength) throw Refusal{eRtn_NoteBox_Msg_OverFlow};
     if (realm_.friends.HasBlocked(receiver->id, player.account.id)) return {};

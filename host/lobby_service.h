@@ -1,4 +1,4 @@
-// The lobby: entering and leaving it, the player's items, bags and options, mails and notes.
+// The lobby: entering and leaving it, the player's items, loadouts and options, mails and notes.
 #pragma once
 
 #include "client/net/protocol/auth_protocol.h"
@@ -28,13 +28,13 @@ private:
     void SetLanguage(Player& player, const QivServerCommon::AuthProtocol::UPDATE_LANGUAGE& update);
     void SaveOptions(Player& player, const lobby::UPDATE_GAME_OPTION& update);
 
-    // ---- items and bags ----
+    // ---- items and loadouts ----
     lobby::ANS_PLAYER_DEFAULT_ITEM StarterItems(Player& player,
                                                 const lobby::REQ_PLAYER_DEFAULT_ITEM& request);
     lobby::ANS_INVETORY_NEW_ITEM NewItems(Player& player, const lobby::REQ_INVENTORY_NEW_ITEM& request);
     void UpdateNewItemFlags(Player& player, const lobby::UPDATE_INVENTORY_NEW_ITEM& update);
-    lobby::ANS_BAGPACK_EVENT ChangeBags(Player& player, const lobby::REQ_BAGPACK_EVENT& request);
-    void ChooseBag(Player& player, const lobby::UPDATE_CHANGE_BAGPACK& update);
+    lobby::ANS_BAGPACK_EVENT ChangeLoadouts(Player& player, const lobby::REQ_BAGPACK_EVENT& request);
+    void ChooseLoadout(Player& player, const lobby::UPDATE_CHANGE_BAGPACK& update);
     lobby::ANS_CHANGE_CHARACTER ChooseCharacter(Player& player, const lobby::REQ_CHANGE_CHARACTER& request);
     lobby::ANS_DELETE_EXPIRE_ITEM DeleteExpiredItems(Player& player,
                                                      const lobby::REQ_DELETE_EXPIRE_ITEM& request);
@@ -50,21 +50,23 @@ private:
     PlayerPtr FindSignedIn(const lobby::REQ_XJ_LOBBY_ENTER& request);
     lobby::ANS_XJ_LOBBY_ENTER DescribePlayer(const Player& player);
     bool HasDailyPackage(const Account& account) const;
-    int PopupsFor(const Player& player, bool showsAttendance) const;
+    int PopupsFor(const Player& player, bool showsDailyRewards) const;
     void UpdateExpiredItemsAndMails(Player& player);
     void ReturnWronglyExpiredItems(Player& player);
     void ReplaceExpiredCharacter(Account& account);
     std::vector<std::int64_t> RemoveExpiredItems(Player& player);
     void ArchiveItemAndSendMail(Player& player, const Item& item);
     void RestartExpiryAfterClockError(const Account& account, Item& item, std::int64_t now);
-    std::vector<Item> SpareStarterItems(std::int64_t account, const Bags& bags);
-    void FillEmptySlots(std::int64_t account, const Bags& before);
-    bool EquipAndStartTime(std::int64_t account, const lobby::BagPackEvent& event, Item& item);
+    std::vector<Item> SpareStarterItems(std::int64_t account, const Loadouts& loadouts);
+    std::optional<Item> TakeFittingItem(std::vector<Item>& spareItems, int slot) const;
+    void ReplaceExpiredWeapons(std::int64_t account, const Loadouts& before);
+    bool EquipAndStartExpiry(std::int64_t account, const lobby::BagPackEvent& change, Item& item);
     bool WearsPremiumItem(const Player& player);
     void UpdateVipState(Player& player);
-    void AddBagMissionProgress(Player& player, const std::vector<lobby::BagPackEvent>& events);
-    std::vector<lobby::InventoryItem> ToMessage(const std::vector<Item>& items) const;
-    void ReplaceItemIfOwned(const Player& player, QivServerCommon::BaseProtocol::MailBox& mail);
+    void AddLoadoutMissionProgress(Player& player, const std::vector<lobby::BagPackEvent>& changes);
+    std::vector<lobby::InventoryItem> DescribeItems(const std::vector<Item>& items) const;
+    void TranslateMail(MailMessage& mail, const std::string& language) const;
+    void ReplaceItemIfOwned(const Player& player, MailMessage& mail);
     template <class Mail>
     void RememberListedMails(Player& player, int box, const std::vector<Mail>& mails, bool isFirstPage);
     void MarkBoxAsRead(Player& player, std::size_t box, int newestUid);

@@ -104,7 +104,7 @@ TEST_F(HostClans, AreRankedByTheVictoriesOfTheirMembers) {
     EXPECT_EQ(ranks(), (std::vector{1, 2, 2}));
     win(1, 2);
     EXPECT_EQ(ranks(), (std::vector{2, 1, 3}));
-    clans.Remove(players[0]);
+    clans.RemoveMember(players[0]);
     clans.Add(players[0], clanIds[2], host::kMember, 0);
     clans.Delete(clanIds[0]);
     clanIds.erase(clanIds.begin());

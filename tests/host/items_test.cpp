@@ -315,7 +315,7 @@ TEST_F(ClockErrors, DoNotKeepMoreThanAHundredExpiredItems) {
     const std::int64_t anna = accounts.CreateForDevice("dev-Anna")->id, now = 10'000;
     for (int i = 0; i < 150; ++i) {
         host::Item item = accounts.AddItem(anna, {1110000009, 1, 1});
-        accounts.StartExpiry(item, now - i);
+        accounts.StartExpiryIfNotStarted(item, now - i);
         accounts.ArchiveExpiredItem(anna, item.uid);
         accounts.SendMail(anna, {.title = "News"}, now);
     }

@@ -118,7 +118,7 @@ TEST_F(HostLobby, ExtendedItemsLastForTheWholePaidTime) {
     const auto anna = accounts.CreateForDevice("dev")->id;
     constexpr int kDay = 24, kHour = 3600;
     host::Item rifle = accounts.AddItem(anna, {1110000005, 1, kDay});
-    accounts.StartExpiry(rifle, 0);
+    accounts.StartExpiryIfNotStarted(rifle, 0);
     accounts.ExtendItem(rifle, kDay, kHour);
     EXPECT_EQ(rifle.expiresAt, 2 * kDay * kHour);
     accounts.ExtendItem(rifle, kDay, 100 * kHour);
