@@ -340,8 +340,8 @@ private:
     EquipWeaponInfo GiveWeapon(Fighter& fighter, const DroppedWeapon& dropped, int slot) const;
 
     std::function<void()> onEnd_;
-    std::shared_ptr<bool> lifetime_ =
-        std::make_shared<bool>(true);                 // delayed actions hold weak pointers to it
+    // Delayed actions hold weak pointers to this, so that none runs after the match has been destroyed.
+    std::shared_ptr<bool> lifetime_ = std::make_shared<bool>(true);
     bool hasFirstKill_ = false;                       // the first kill of the match has been counted
     bool didScorerLeave_ = false;                     // a player with a score has left the match
     bool hasNoOpponents_ = false;                     // all players of one side have left
