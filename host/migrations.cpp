@@ -94,11 +94,22 @@ std::int64_t QueryNumber(Database& database, std::string_view sql) {
     return number;
 }
 
+// Copies the database into another file, which only its owner can read, because it contains private data of
+// players. An empty database isn't copied.
+void BackUpDatabase(Database& database, const std::filesystem::path& copy) {
+    const bool isEmpty = QueryNumber(database, "SELECT COUNT(*) FROM sqlite_schema") == 0;
+    if (isEmpty) return;
+    std::filesystem::remove(copy);
+    database.Run("VACUUM INTO ?", {std::string_view(copy.native())});
+    std::filesystem::permissions(copy,
+                                 std::filesystem::perms::owner_read | std::filesystem::perms::owner_write);
+}
+
 }  // namespace
 
 // Brings a database from an older version of the game to the newest structure. Keeps a copy of the old file
-// until all migrations have succeeded. A database from a newer version is refused, because its structure
-// is unknown here. Each migration ends with a statement that stores its own number as the database's version.
+// until all migrations have succeeded. A database from a newer version is refused, because its structure is
+// unknown here. Each migration ends with a statement that stores its own number as the database's version.
 void MigrateDatabase(Database& database, const std::filesystem::path& file) {
     // How many migrations the database has had already.
     const std::int64_t version = QueryNumber(database, "PRAGMA user_version");
@@ -109,13 +120,7 @@ void MigrateDatabase(Database& database, const std::filesystem::path& file) {
     if (version == kNewestVersion) return;
 
     const std::filesystem::path copy = file.string() + ".old";
-    const bool isEmpty = QueryNumber(database, "SELECT COUNT(*) FROM sqlite_schema") == 0;
-    if (!isEmpty) {
-        std::filesystem::remove(copy);
-        database.Run("VACUUM INTO ?", {std::string_view(copy.native())});
-        std::filesystem::permissions(
-            copy, std::filesystem::perms::owner_read | std::filesystem::perms::owner_write);
-    }
+    BackUpDatabase(database, copy);
     database.Transaction([&] {
         database.Run("DROP VIEW IF EXISTS shown_clan");  // was stored in the file until version 3
         const auto missingMigrations = std::span(kMigrations).subspan(static_cast<std::size_t>(version));

@@ -13,8 +13,8 @@ namespace {
 // MissionDefinition::Class. A permanent mission stays until the player has completed it.
 enum MissionClass : int { kDaily, kWeekly, kPermanent };
 
-// Returns the number of the day or week in which a mission is available. When it changes, the mission is
-// over.
+// Returns the number of the day or week in which a mission is available. When that number changes, the
+// mission has expired.
 std::int64_t PeriodOf(int missionClass, std::int64_t day) {
     switch (missionClass) {
         case kDaily:
@@ -22,7 +22,7 @@ std::int64_t PeriodOf(int missionClass, std::int64_t day) {
         case kWeekly:
             return day / 7;
         default:
-            return 0;  // permanent missions are never over
+            return 0;  // permanent missions never expire
     }
 }
 
@@ -40,18 +40,18 @@ const Missions::MissionDefinition* Missions::DefinitionOf(const Mission& mission
     return realm_.tables.missions.GetItem(mission.ID);
 }
 
-bool Missions::HasExpired(const Mission& mission, std::int64_t lastRenewal) const {
+bool Missions::HasExpired(const Mission& mission, std::int64_t lastMissionReset) const {
     const MissionDefinition* definition = DefinitionOf(mission);
-    return !definition ||
-           PeriodOf(definition->Class, lastRenewal) != PeriodOf(definition->Class, realm_.LocalDayNumber());
+    return !definition || PeriodOf(definition->Class, lastMissionReset) !=
+                              PeriodOf(definition->Class, realm_.LocalDayNumber());
 }
 
-// Whether the player has completed a mission, but not claimed its reward before it was over.
-bool Missions::IsUnclaimed(const Mission& mission, std::int64_t lastRenewal) const {
+// Whether the player has completed a mission, but hasn't claimed its reward before it expired.
+bool Missions::IsUnclaimed(const Mission& mission, std::int64_t lastMissionReset) const {
     const MissionDefinition* definition = DefinitionOf(mission);
     const bool isClaimed = mission.IC;
     const int progress = mission.V;
-    return definition && !isClaimed && progress >= definition->Value && HasExpired(mission, lastRenewal);
+    return definition && !isClaimed && progress >= definition->Value && HasExpired(mission, lastMissionReset);
 }
 
 // Whether the mission is given to all players automatically on that day. Groups of daily missions alternate
@@ -69,46 +69,48 @@ bool Missions::IsAvailable(const MissionDefinition& definition, std::int64_t day
     return definition.group == 1 + PeriodOf(definition.Class, day) % groups;
 }
 
-// Replaces the missions that are over since the last renewal, and returns the new ones. The caller saves the
-// account.
+// Replaces the missions that have expired since the last reset, and returns the new ones. The caller saves
+// the account.
 std::vector<MissionData> Missions::ReplaceExpiredMissions(Player& player) {
     Account& account = player.account;
-    const std::int64_t lastRenewal = std::exchange(account.missionDay, realm_.LocalDayNumber());
-    CountUnclaimedAsCompleted(player, lastRenewal);  // first, because this can complete further missions
-    MailUnclaimedRewards(player, lastRenewal);
-    std::erase_if(account.missions, [&](const Mission& mission) { return HasExpired(mission, lastRenewal); });
+    const std::int64_t lastMissionReset = std::exchange(account.missionDay, realm_.LocalDayNumber());
+    CountUnclaimedAsCompleted(player, lastMissionReset);  // first, because this can complete further missions
+    MailUnclaimedRewards(player, lastMissionReset);
+    std::erase_if(account.missions,
+                  [&](const Mission& mission) { return HasExpired(mission, lastMissionReset); });
     return AddNewMissions(account.missions);
 }
 
-// Some missions ask to complete other missions. Those count when their reward is claimed, or here, if the
-// player hasn't claimed it in time.
-void Missions::CountUnclaimedAsCompleted(Player& player, std::int64_t lastRenewal) {
+// Some missions ask to complete other missions. A completed mission counts for them when its reward is
+// claimed, or here, if it has expired without that. It counts only once, because expired missions are removed
+// afterwards.
+void Missions::CountUnclaimedAsCompleted(Player& player, std::int64_t lastMissionReset) {
     auto& missions = player.account.missions;
-    const auto isUnclaimed = [&](const Mission& mission) { return IsUnclaimed(mission, lastRenewal); };
+    const auto isUnclaimed = [&](const Mission& mission) { return IsUnclaimed(mission, lastMissionReset); };
     const auto unclaimedCount = static_cast<int>(std::ranges::count_if(missions, isUnclaimed));
     if (unclaimedCount == 0) return;
 
     SYNC_MISSION_DATA update;
     for (Mission& mission : missions) {
         const MissionDefinition* definition = DefinitionOf(mission);
-        const bool asksForMissions =
+        const bool countsCompletedMissions =
             definition && eMissionConditionType{definition->Condition} == eMissionConditionType::eMission;
         const bool isClaimed = mission.IC;
         int& progress = mission.V;
-        if (!asksForMissions || isClaimed || progress >= definition->Value) continue;
+        if (!countsCompletedMissions || isClaimed || progress >= definition->Value) continue;
         progress = std::min(progress + unclaimedCount, definition->Value);
         // Expired missions make progress, too, because that can complete them, and their reward is sent by
         // mail. But the client doesn't show them any more.
-        const bool hasExpired = HasExpired(mission, lastRenewal);
-        if (!hasExpired) update.MD.push_back(mission);  // changed missions
+        const bool hasExpired = HasExpired(mission, lastMissionReset);
+        if (!hasExpired) update.MD.push_back(mission);  // missions with progress
     }
     if (!update.MD.empty()) realm_.SendAfterCommit(player, update);
 }
 
 // Players who forget to claim a reward in time get it by mail.
-void Missions::MailUnclaimedRewards(Player& player, std::int64_t lastRenewal) {
+void Missions::MailUnclaimedRewards(Player& player, std::int64_t lastMissionReset) {
     for (const Mission& mission : player.account.missions) {
-        if (!IsUnclaimed(mission, lastRenewal)) continue;
+        if (!IsUnclaimed(mission, lastMissionReset)) continue;
         const MissionDefinition& definition = *DefinitionOf(mission);
         realm_.SendMail(player, {.title = text_id::IdOf(definition.TitleID),
                                  .text = text_id::kMissionDoneInTime,
@@ -158,10 +160,10 @@ void Missions::RenewForOnlinePlayers() {
     }
 }
 
-// Called when the player enters the lobby. Renews his missions, and adds them to the answer: active ones, and
-// the ids of those that are finished forever.
+// Called when the player enters the lobby. Renews his missions, and adds them to the answer: the current
+// ones, and the ids of the permanent missions that he has finished.
 void Missions::RenewAndListMissions(Player& player, ANS_XJ_LOBBY_ENTER& answer) {
-    std::vector<Mission>& activeMissions = answer.MD;
+    std::vector<Mission>& currentMissions = answer.MD;
     auto& finishedMissionIds = answer.CSM;
     realm_.TryChangeAccount(player, "can't save new missions", [&] { ReplaceExpiredMissions(player); });
     for (const Mission& mission : player.account.missions) {
@@ -172,7 +174,7 @@ void Missions::RenewAndListMissions(Player& player, ANS_XJ_LOBBY_ENTER& answer) 
         if (isFinished)
             finishedMissionIds.push_back(mission.ID);
         else
-            activeMissions.push_back(mission);
+            currentMissions.push_back(mission);
     }
 }
 
@@ -181,9 +183,9 @@ void Missions::RenewAndListMissions(Player& player, ANS_XJ_LOBBY_ENTER& answer) 
 // Adds each event to all missions that ask for it, and tells the client the new progress. In a mission's
 // definition, `Condition` and `Data1` say what it asks for, and `Value` how often.
 void Missions::AddProgress(Player& player, const std::vector<MissionEvent>& events) {
-    auto changedMissions = player.account.missions;  // a copy, which replaces the account's missions below
+    auto updatedMissions = player.account.missions;  // a copy, which is saved at the end
     SYNC_MISSION_DATA update;
-    for (Mission& mission : changedMissions) {
+    for (Mission& mission : updatedMissions) {
         const MissionDefinition* definition = DefinitionOf(mission);
         if (!definition) continue;  // a player who is offline can still have a mission that was removed
         const int requiredCondition = definition->Condition, requiredDetail = definition->Data1;
@@ -196,13 +198,13 @@ void Missions::AddProgress(Player& player, const std::vector<MissionEvent>& even
         const bool isRewarded = mission.IC;
         if (isRewarded || newProgress <= missionProgress) continue;
         missionProgress = newProgress;
-        update.MD.push_back(mission);  // changed missions
+        update.MD.push_back(mission);  // missions with progress
     }
     if (update.MD.empty()) return;
     // If this can't be saved, only the progress is lost: the purchase or match that has caused it isn't
     // undone.
     const bool isSaved = realm_.TryChangeAccount(player, "can't save the progress of missions",
-                                                 [&] { player.account.missions = changedMissions; });
+                                                 [&] { player.account.missions = updatedMissions; });
     if (isSaved) player.Send(Hub::Lobby, update);
 }
 
@@ -227,8 +229,8 @@ int Missions::ClaimError(const Mission& mission, const MissionDefinition& defini
 }
 
 // Gives the player the reward of a completed mission, and starts the mission that follows it, if there is
-// one. The answer shows that next mission in place of the completed one. If the reward is refused, it shows
-// the true progress.
+// one. The answer shows that next mission in place of the completed one. If the reward is refused, the answer
+// shows the true progress.
 ANS_MISSION_REWARD Missions::ClaimReward(Player& player, const REQ_MISSION_REWARD& request) {
     auto& missions = player.account.missions;
     const int missionId = request.MI;
@@ -236,27 +238,27 @@ ANS_MISSION_REWARD Missions::ClaimReward(Player& player, const REQ_MISSION_REWAR
     const MissionDefinition* const definition = realm_.tables.missions.GetItem(missionId);
     if (mission == missions.end() || !definition) throw Refusal{eRtn_User_Mission_Not_Found};
     ANS_MISSION_REWARD answer;
-    Mission& shownMission = answer.MI;
-    shownMission = *mission;
     const int error = ClaimError(*mission, *definition);
     answer.RS = error;  // result code
-    if (error != 0) return answer;
+    if (error != 0) {
+        answer.MI = *mission;  // the mission to show
+        return answer;
+    }
 
     const MissionDefinition* next = realm_.tables.missions.GetItem(definition->Link);
     realm_.ChangeAccount(player, [&] {
         mission->IC = true;  // claimed
         const auto granted = realm_.GrantGift(player, {definition->RewardItem, definition->RewardValue});
-        answer.GI = granted.currency;   // index of the changed counter
-        answer.C = granted.newBalance;  // how much of it the player has now
-        if (next) missions.push_back({.ID = next->ID});
+        answer.GI = granted.currency;                    // index of the changed counter
+        answer.C = granted.newBalance;                   // how much of it the player has now
+        if (next) missions.push_back({.ID = next->ID});  // makes `mission` invalid
     });
-    // Some missions ask to complete missions. This comes after the change above, because it is saved
-    // separately.
+    // Some missions ask to complete missions. Their progress is saved after the reward, so that an error here
+    // doesn't cost the player the reward.
     AddProgress(player,
                 {{eMissionConditionType::eMission, eMissionConditionDetailType::eCompleteMissionCount}});
-    // Searches anew, because `mission` is invalid after push_back().
     const int shownId = next ? next->ID : definition->ID;
-    shownMission = *std::ranges::find(missions, shownId, &Mission::ID);
+    answer.MI = *std::ranges::find(missions, shownId, &Mission::ID);
     return answer;
 }
 

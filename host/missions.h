@@ -46,15 +46,15 @@ private:
     void OnTrainingReported(Player& player, const QivServerCommon::BaseProtocol::UPDATE_MISSION_DATA& update);
 
     std::vector<Mission> ReplaceExpiredMissions(Player& player);
-    void CountUnclaimedAsCompleted(Player& player, std::int64_t lastRenewal);
-    void MailUnclaimedRewards(Player& player, std::int64_t lastRenewal);
+    void CountUnclaimedAsCompleted(Player& player, std::int64_t lastMissionReset);
+    void MailUnclaimedRewards(Player& player, std::int64_t lastMissionReset);
     std::vector<Mission> AddNewMissions(std::vector<Mission>& missions) const;
     void CheckForNewDay();
     void RenewForOnlinePlayers();
 
     const MissionDefinition* DefinitionOf(const Mission& mission) const;
-    bool HasExpired(const Mission& mission, std::int64_t lastRenewal) const;
-    bool IsUnclaimed(const Mission& mission, std::int64_t lastRenewal) const;
+    bool HasExpired(const Mission& mission, std::int64_t lastMissionReset) const;
+    bool IsUnclaimed(const Mission& mission, std::int64_t lastMissionReset) const;
     int ClaimError(const Mission& mission, const MissionDefinition& definition) const;
     bool IsAvailable(const MissionDefinition& definition, std::int64_t day) const;
 

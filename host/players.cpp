@@ -27,9 +27,9 @@ void Player::Send(Hub hub, std::string_view push, std::string_view json, Connect
         connections[index]->Push(kHubNames[index], "FUNC_" + std::string(push), json, delivery);
 }
 
-// Ends the session of a player who has signed in again. The old client is told, and leaves the lobby. If the
-// player has signed in again on the same connection, it gets no message, because it belongs to the new
-// session now.
+// Ends the session of a player who has signed in again. The old client gets a message, and leaves the lobby.
+// If the player has signed in again on the same connection, the connection belongs to the new session now,
+// and gets no message.
 void Players::EndReplacedSession(Player& old, const Connection& newConnection) {
     old.isReplaced = true;
     const bool isSameConnection = old.connections[int(Hub::Auth)] == &newConnection;
@@ -41,7 +41,7 @@ void Players::EndReplacedSession(Player& old, const Connection& newConnection) {
 // Starts a session, and ends an older one of the same player.
 PlayerPtr Players::SignIn(Connection& connection, Account account) {
     const auto player = std::make_shared<Player>(std::move(account));
-    player->token = RandomSecret();  // his client has to show it in the lobby
+    player->token = RandomSecret();  // the client needs the token to enter the lobby
     player->address = connection.address;
     const auto language = connection.query.find("lang");
     if (language != connection.query.end()) player->language = language->second;

@@ -21,8 +21,8 @@ enum class Hub : int { Auth, Lobby, Game, Chat, Clan, Buddy };
 inline constexpr std::array<std::string_view, 6> kHubNames{"AuthHub",      "LobbyHub", "GameHub",
                                                            "LobbyChatHub", "ClanHub",  "BuddyHub"};
 
-// By this key, clients tell other players apart. Each client names its own player by Account::key instead,
-// which is secret.
+// Returns the key by which clients identify other players. Each client identifies its own player by
+// Account::key instead, which is secret.
 inline std::string PublicKey(std::int64_t account) { return "p" + std::to_string(account); }
 
 class Player : public std::enable_shared_from_this<Player> {
@@ -64,7 +64,7 @@ public:
     double returnDeadline = 0;                 // until when returnKey is valid, on the servers' clock
     std::string address;                       // the IP address of the client that signed in
     std::string language;                      // language of the client's texts, for example "ENG"
-    bool isInLobby = false;                    // also while he is in a room or match
+    bool isInLobby = false;                    // also true while the player is in a room or match
     bool isReplaced = false;                   // the player has signed in again, on another connection
     bool isVip = false;                        // wears a premium item
     std::map<int, std::set<int>> listedMails;  // uids of the mails that the client has got, by box
@@ -103,7 +103,8 @@ public:
     void OnDisconnected(Connection& connection);
     void LeaveLobby(Player& player);
 
-    std::function<void(Player&)> onLeft = [](Player&) {};  // has left the lobby, or lost the game hub
+    // Called when a player has left the lobby, or has lost his connection to the game hub.
+    std::function<void(Player&)> onLeft = [](Player&) {};
     std::function<void(Player&)> onRenamed = [](Player&) {};
 
 private:
@@ -112,7 +113,7 @@ private:
 
     Timers& timers_;
     std::unordered_map<std::string, PlayerPtr> byAccountKey_;
-    std::unordered_map<std::int64_t, PlayerPtr> byAccountId_;  // the same players
+    std::unordered_map<std::int64_t, PlayerPtr> byAccountId_;  // the players of byAccountKey_
 };
 
 std::string RandomSecret();

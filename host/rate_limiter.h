@@ -1,4 +1,4 @@
-// Limits how often something may be done: guessing a password, or writing to strangers. A few times are
+// Limits how often something may be done: guessing a password, or writing to strangers. A few attempts are
 // allowed at once, further ones only at an interval.
 //
 //     constexpr RateLimit kGuesses{.burst = 10, .interval = 60};
@@ -14,11 +14,11 @@
 namespace host {
 
 struct RateLimit {
-    double burst;     // how often it may be done at once
-    double interval;  // seconds until it may be done once more
+    double burst;     // how often the action may be done at once
+    double interval;  // seconds until the action may be done once more
 };
 
-// `key` names the action and who does it. Each key is counted by itself.
+// Counts actions. `key` names the action and who does it, and each key has a count of its own.
 class RateLimiter {
 public:
     explicit RateLimiter(const Timers& timers) : timers_(timers) {}

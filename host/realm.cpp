@@ -4,8 +4,9 @@ namespace host {
 
 namespace {
 constexpr int kMaxCounter = 2'000'000'000;  // the most gold and the like that a player can have
-
-}
+// Index into USER_PROFILE::userbaselog. Account::baseLog has no value there.
+constexpr int kExperienceStatistic = 0;
+}  // namespace
 
 std::int64_t Realm::UnixTime() const {
     return startTime + static_cast<std::int64_t>(timers.Now() + timers.calendarOffset);
@@ -19,9 +20,10 @@ QivServerCommon::BaseProtocol::USER_PROFILE Realm::ProfileOf(const Account& acco
     profile.UKey = account.key;
     profile.NN = account.name;  // nickname
     std::vector<int>& statistics = profile.userbaselog;
+    std::vector<int>& weaponStatistics = profile.userweaponlog;
     statistics = account.baseLog;
-    statistics[0] = account.Counter(eFixedItem::Exp);  // clients expect the experience there
-    profile.userweaponlog = account.weaponLog;
+    statistics[kExperienceStatistic] = account.Counter(eFixedItem::Exp);
+    weaponStatistics = account.weaponLog;
     if (const auto clan = clans.ClanOfMember(account.id)) {
         profile.CN = clan->CN;    // name of the clan
         profile.CM = clan->MI.M;  // symbol of its emblem
@@ -64,8 +66,8 @@ bool Realm::TryChangeAccount(Player& player, const std::string& errorMessage,
 
 // ---- giving items ----
 
-// Whether another one of this item would be useless to the player, because he has it without a time limit.
-// That can't be so for items that players collect, like gold and pieces.
+// Whether a second item of this kind would be useless to the player, because he has one without a time limit.
+// Items that players collect, like gold and pieces, are never useless.
 bool Realm::OwnsForever(const Player& player, int item) {
     const auto* row = tables.items.GetItem(item);
     const bool isCounter = tables.CounterIndex(item) >= 0,
@@ -104,9 +106,9 @@ Realm::Granted Realm::GrantGift(Player& player, const Gift& intended) {
     return {.gift = gift, .item = isPiece ? GivePieces(player, gift) : GiveItem(player, gift)};
 }
 
-// Gives an item to the player. If he has one of the same kind already, that one lasts longer instead,
-// provided that its kind allows it, or that the new one is unique and lasts forever. Otherwise adds another
-// item.
+// Gives an item to the player. If he has an item of the same kind already, that item lasts longer instead,
+// provided that its kind allows it, or that the new item is unique and lasts forever. Otherwise adds the new
+// item to his inventory.
 Item Realm::GiveItem(Player& player, const Gift& gift) {
     const auto* row = tables.items.GetItem(gift.item);
     const bool isForever = gift.hours < 0;
@@ -150,8 +152,8 @@ void Realm::SendMail(Player& player, const Accounts::Mail& mail) {
 
 // ---- limits for messages and requests between players ----
 
-// Counts a message or request to another player, and returns false if it is one too many. New players have
-// their own limit, too, but also share others: see TryConsumeNewPlayerLimits().
+// Counts a message or request to another player, and returns false if the player has sent too many. All new
+// players behind one IP address also share further limits: see TryConsumeNewPlayerLimits().
 bool Realm::TryConsumeSendLimit(const Player& player, const RateLimit& limit, const std::string& action,
                                 const std::string& recipient) {
     const bool isWithinOwnLimit = rateLimiter.TryConsume(limit, action + " by " + player.account.key);

@@ -44,7 +44,7 @@ struct Realm {
     // false if they fail.
     bool TryChangeAccount(Player& player, const std::string& errorMessage, const std::function<void()>& work);
 
-    // Sends a message about a change once that is written, and never if it fails.
+    // Sends a message about a change of the database once the change is written, and never if it fails.
     template <engine::HasFields Push>
     void SendAfterCommit(Player& player, const Push& push) {
         accounts.AfterCommit([&player, push] { player.Send(Hub::Lobby, push); });

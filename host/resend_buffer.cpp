@@ -8,7 +8,7 @@ namespace host {
 
 namespace {
 constexpr std::size_t kMaxSentBytes = 256 * 1024;  // more than can be on its way when a connection breaks
-constexpr std::size_t kMaxFrameBytes = 64 * 1024;
+constexpr std::size_t kMaxPacketBytes = 64 * 1024;
 }  // namespace
 
 // ---- messages to the client ----
@@ -16,94 +16,100 @@ constexpr std::size_t kMaxFrameBytes = 64 * 1024;
 void ResendBuffer::Add(Message message) {
     message.number = ++lastMessageNumber_;
     queuedBytes_ += message.json.size();
-    queued_.push_back(std::move(message));
+    queuedMessages_.push_back(std::move(message));
 }
 
-// Returns the next WebSocket frame to send. An answer gets a frame of its own, because the protocol allows
-// only one, without other messages. All other messages are in the list "M". The last frame must have been
-// sent: see OnFrameSent().
+// Returns the next packet to send, which becomes a WebSocket frame. An answer gets a packet of its own,
+// because the protocol allows only one, without other messages. All other messages are in the list "M". Only
+// to be called when the last packet was sent: see OnFrameSent().
 std::string ResendBuffer::NextFrame() {
-    if (queued_.empty()) return "";
-    const bool isAnswer = queued_.front().isAnswer;
-    if (isAnswer) return Frame(MoveToFrame().json);
+    if (queuedMessages_.empty()) return "";
+    const bool isAnswer = queuedMessages_.front().isAnswer;
+    if (isAnswer) return CreatePacket(MoveToPacket().json);
     std::string pushes;
-    while (!queued_.empty() && !queued_.front().isAnswer && pushes.size() < kMaxFrameBytes) {
+    while (!queuedMessages_.empty() && !queuedMessages_.front().isAnswer && pushes.size() < kMaxPacketBytes) {
         if (!pushes.empty()) pushes += ',';
-        pushes += MoveToFrame().json;
+        pushes += MoveToPacket().json;
     }
-    return Frame("\"M\":[" + pushes + "]");
+    return CreatePacket("\"M\":[" + pushes + "]");
 }
 
-// Moves the oldest queued message into the frame that is sent next, and returns it.
-const ResendBuffer::Message& ResendBuffer::MoveToFrame() {
-    queuedBytes_ -= queued_.front().json.size();
-    messagesInFrame_.push_back(std::move(queued_.front()));
-    queued_.pop_front();
-    return messagesInFrame_.back();
+// Moves the oldest queued message into the packet that is sent next, and returns the message.
+const ResendBuffer::Message& ResendBuffer::MoveToPacket() {
+    queuedBytes_ -= queuedMessages_.front().json.size();
+    messagesInPacket_.push_back(std::move(queuedMessages_.front()));
+    queuedMessages_.pop_front();
+    return messagesInPacket_.back();
 }
 
-// Adds the number of the frame's last message. A client that reconnects says which number it has got last.
-std::string ResendBuffer::Frame(const std::string& contents) const {
-    return "{\"C\":\"" + std::to_string(messagesInFrame_.back().number) + "\"," + contents + "}";
+// Adds the number of the packet's last message to the contents. A client that reconnects says which number it
+// has got last.
+std::string ResendBuffer::CreatePacket(const std::string& contents) const {
+    return "{\"C\":\"" + std::to_string(messagesInPacket_.back().number) + "\"," + contents + "}";
 }
 
-// Keeps the messages of the frame for a reconnect, and drops the oldest messages if there are too many.
-// Remembers the last ones that were dropped, because a client that hasn't received them can't continue its
+// Keeps the messages of the packet for a reconnect, and drops the oldest messages if there are too many.
+// Remembers which messages were dropped last, because a client that hasn't received them can't continue its
 // connection.
 void ResendBuffer::OnFrameSent() {
-    for (auto& message : messagesInFrame_) {
+    for (auto& message : messagesInPacket_) {
         if (message.isUnreliable) continue;
         sentBytes_ += message.Size();
-        sent_.push_back(std::move(message));
+        sentMessages_.push_back(std::move(message));
     }
-    messagesInFrame_.clear();
+    messagesInPacket_.clear();
     while (sentBytes_ > kMaxSentBytes) {
-        const Message& oldest = sent_.front();
+        const Message& oldest = sentMessages_.front();
         sentBytes_ -= oldest.Size();
         if (oldest.isAnswer)
-            lastCallWithDroppedAnswer_ = oldest.answeredCall;
+            lastDroppedAnswer_ = oldest.answeredCall;
         else
             lastDroppedPushNumber_ = oldest.number;
-        sent_.pop_front();
+        sentMessages_.pop_front();
     }
 }
 
-// Called when the client has reconnected. Queues all messages again that it hasn't received, in their order.
-// Returns false if one of them was dropped already, so that the connection can't go on. A dropped answer only
-// matters if the client repeats its call: see OnCall().
+// Returns all messages that are still kept, the oldest first, and empties the buffer.
+std::deque<ResendBuffer::Message> ResendBuffer::TakeAllMessages() {
+    std::deque<Message> messages = std::exchange(sentMessages_, {});
+    std::ranges::move(messagesInPacket_, std::back_inserter(messages));
+    std::ranges::move(queuedMessages_, std::back_inserter(messages));
+    messagesInPacket_.clear();
+    queuedMessages_.clear();
+    sentBytes_ = queuedBytes_ = 0;
+    return messages;
+}
+
+// Called when the client has reconnected. Queues all messages again that the client hasn't received. Returns
+// false if one of them was dropped already, so that the connection can't go on. A dropped answer doesn't
+// matter here, because the client may have received it. If not, the client repeats its call: see OnCall().
 bool ResendBuffer::Resume(std::uint64_t lastReceived) {
     if (lastReceived < lastDroppedPushNumber_) return false;
-    // The client will repeat calls that it has got no answer to. OnCall() recognises them by these numbers.
-    lastCallBeforeReconnect_ = lastCall_;
-    lastCallWithLostAnswer_ = lastCallWithDroppedAnswer_;
-
-    std::deque<Message> messages = std::exchange(sent_, {});
-    std::ranges::move(messagesInFrame_, std::back_inserter(messages));
-    std::ranges::move(queued_, std::back_inserter(messages));
-    messagesInFrame_.clear();
-    sentBytes_ = 0;
-    std::erase_if(messages, [&](const Message& message) { return message.number <= lastReceived; });
-    queued_ = std::move(messages);
-    queuedBytes_ = 0;
-    for (const auto& message : queued_) queuedBytes_ += message.json.size();
+    lastCallAtReconnect_ = lastCall_;
+    lastDroppedAnswerAtReconnect_ = lastDroppedAnswer_;
+    for (Message& message : TakeAllMessages()) {
+        if (message.number <= lastReceived) continue;
+        queuedBytes_ += message.json.size();
+        queuedMessages_.push_back(std::move(message));
+    }
     return true;
 }
 
 // ---- calls of the client ----
 
-// Registers a call by its number, and returns whether it is new. After a reconnect, the client repeats all
-// calls without an answer, also those that have arrived before, and they mustn't run twice. AnswerLost: the
-// call has run, but its answer was dropped.
+// Registers a call by its number, and returns whether the call is new. After a reconnect, the client repeats
+// all calls without an answer. Those that have arrived before mustn't run twice. AnswerLost: the call has
+// run, but its answer was dropped.
 ResendBuffer::CallState ResendBuffer::OnCall(std::uint64_t callNumber) {
     lastCall_ = std::max(lastCall_, callNumber);
     const bool hasNumber = callNumber != 0;
-    if (!hasNumber || callNumber > lastCallBeforeReconnect_) return CallState::New;
-    return callNumber <= lastCallWithLostAnswer_ ? CallState::AnswerLost : CallState::Known;
+    if (!hasNumber || callNumber > lastCallAtReconnect_) return CallState::New;
+    return callNumber <= lastDroppedAnswerAtReconnect_ ? CallState::AnswerLost : CallState::Known;
 }
 
 void ResendBuffer::ForgetCall(std::uint64_t call) {
     lastCall_ = std::min(lastCall_, call - 1);
-    lastCallBeforeReconnect_ = std::min(lastCallBeforeReconnect_, lastCall_);
+    lastCallAtReconnect_ = std::min(lastCallAtReconnect_, lastCall_);
 }
 
 }  // namespace host

@@ -1,7 +1,7 @@
 // Keeps what was sent over a connection, so that a client which reconnects loses no message, and the server
 // runs no call twice.
 //
-// - Every message has a number, and each frame tells the client the number of the last message in it. A
+// - Every message has a number, and each packet tells the client the number of the last message in it. A
 //   client that reconnects sends the last number that it has received, and gets all later messages again. If
 //   one of them is no longer kept, the connection can't be continued.
 // - Unreliable messages aren't kept once they are sent.
@@ -23,7 +23,7 @@ public:
         std::string json;
         bool isUnreliable = false;
         bool isAnswer = false;
-        std::uint64_t answeredCall = 0;  // the call that it answers
+        std::uint64_t answeredCall = 0;  // the number of the call that this message answers
         std::uint64_t number = 0;        // set by Add()
 
         std::size_t Size() const { return json.size() + sizeof(Message); }
@@ -33,7 +33,8 @@ public:
 
     void Add(Message message);
     std::size_t QueuedBytes() const { return queuedBytes_; }
-    // Returns the next frame: one answer, or all messages up to the next answer. Empty if nothing is queued.
+    // Returns the next packet to send: one answer, or all messages up to the next answer. Empty if nothing is
+    // queued.
     std::string NextFrame();
     void OnFrameSent();
     // Queues all messages after `lastReceived` again. Returns false if one of them is no longer kept.
@@ -46,20 +47,21 @@ public:
     void ForgetCall(std::uint64_t call);  // for a call that was not run: the client will repeat it
 
 private:
-    const Message& MoveToFrame();
-    std::string Frame(const std::string& contents) const;
+    const Message& MoveToPacket();
+    std::string CreatePacket(const std::string& contents) const;
+    std::deque<Message> TakeAllMessages();
 
-    std::deque<Message> queued_;
-    std::deque<Message> messagesInFrame_;  // in the frame that is being sent
-    std::deque<Message> sent_;             // kept for a reconnect
+    std::deque<Message> queuedMessages_;    // to be sent
+    std::deque<Message> messagesInPacket_;  // in the packet that is being sent
+    std::deque<Message> sentMessages_;      // kept for a reconnect
     std::size_t queuedBytes_ = 0, sentBytes_ = 0;
-    std::uint64_t lastMessageNumber_ = 0;  // the number of the newest message
-    // The newest messages that are no longer in sent_. Answers are remembered by the number of their call.
-    std::uint64_t lastDroppedPushNumber_ = 0, lastCallWithDroppedAnswer_ = 0;
-    std::uint64_t lastCall_ = 0;  // the highest number of a call that has arrived
-    // The values of lastCall_ and lastCallWithDroppedAnswer_ at the last reconnect, for calls that are
-    // repeated.
-    std::uint64_t lastCallBeforeReconnect_ = 0, lastCallWithLostAnswer_ = 0;
+    std::uint64_t lastMessageNumber_ = 0;      // the number of the newest message
+    std::uint64_t lastDroppedPushNumber_ = 0;  // the newest message, except answers, that isn't kept any more
+    std::uint64_t lastDroppedAnswer_ = 0;      // the newest call whose answer isn't kept any more
+    std::uint64_t lastCall_ = 0;               // the highest number of a call that has arrived
+    // The values of lastCall_ and lastDroppedAnswer_ at the last reconnect. The client repeats only older
+    // calls.
+    std::uint64_t lastCallAtReconnect_ = 0, lastDroppedAnswerAtReconnect_ = 0;
 };
 
 }  // namespace host

@@ -57,8 +57,8 @@ void Room::ChangeTeam(Seat& seat, int team) {
 
 // ---- players ----
 
-// Gives the player the lowest free seat number. Seats are sorted by number, so that the first gap is the
-// place.
+// Adds a player to the room, with the lowest free seat number. Seats are sorted by number, so that the new
+// seat belongs into the first gap.
 Seat& Room::Add(Player& player, int team, double now) {
     int number = 0;
     while (number < static_cast<int>(seats.size()) && seats[number].number == number) ++number;
@@ -77,7 +77,7 @@ void Room::Remove(Player& player) {
     std::erase_if(seats, [&](const Seat& seat) { return seat.player.get() == &player; });
     if (master == &player) {
         master = nullptr;
-        vainVisits.clear();  // it counts players who didn't want to wait for the old master any longer
+        vainVisits.clear();  // the players were tired of waiting for the old master
         if (!seats.empty()) SetMaster(*seats.front().player);
     }
     UpdatePlayerCounts();

@@ -20,12 +20,12 @@ inline constexpr int kObserverTeam = 2;  // teams 0 and 1 play
 // A player's place in a room. Times are in seconds, on the servers' clock.
 struct Seat {
     PlayerPtr player;
-    int number = 0;  // unique in the room; when the master leaves, the lowest one becomes the master
+    int number = 0;  // unique in the room; when the master leaves, the player with the lowest number follows
     int team = 0;
-    bool isCountdownOver = false;  // on his client
+    bool isCountdownOver = false;  // whether the player's client has finished the countdown
     double joinedAt = 0;
-    // Until then, the player may join the running match, even when it is too close to its end for other new
-    // players.
+    // Until this time, the player may join the running match, even when the match is too close to its end for
+    // other new players.
     double canJoinMatchUntil = 0;
 };
 
@@ -42,10 +42,10 @@ public:
     bool wantsObservers = false;  // observers can come if the game mode allows it, too
     Phase phase = Phase::Waiting;
     Player* master = nullptr;
-    std::vector<Seat> seats;  // by number
+    std::vector<Seat> seats;  // sorted by number
     std::optional<Timers::Id> countdownTimer;
-    std::unique_ptr<Match> match;  // null before it starts
-    int matchId = 0;               // players who have played together have the same, see Player::lastMatchId
+    std::unique_ptr<Match> match;  // null before the match starts
+    int matchId = 0;               // players remember it to find each other again: see Player::lastMatchId
     // By account: how often the player has left after waiting in vain for the master to start the match.
     std::map<std::int64_t, int> vainVisits;
     // Players who have left during a countdown can't come back for a while. The keys are those of accounts,
@@ -84,7 +84,7 @@ public:
 
     Seat& Add(Player& player, int team, double now);
     void Remove(Player& player);
-    void ChangeTeam(Seat& seat, int team);  // and tells everybody
+    void ChangeTeam(Seat& seat, int team);  // tells everybody in the room, too
 
     // What the client of `viewer` gets about the room's players.
     QivServerCommon::LobbyProtocol::RoomUserInfo UserInfoFor(const Player& viewer, const Seat& seat) const;

@@ -40,22 +40,22 @@ void RecordPackagePurchase(Account& account, int group, bool isSoldOnce) {
     ++purchaseCount;
 }
 
-// Returns the number of boxes of this kind that the player has opened since the last one with a rare thing.
+// Returns the number of boxes of this kind that the player has opened since the last one with a rare item.
 int& DrawsSinceRare(Account& account, int box) {
     auto& history = account.boxes;
     auto entry = std::ranges::find(history, box, &RandomboxStackInfo::BID);
     if (entry == history.end()) entry = history.insert(entry, {.BID = box});  // the first box of this kind
-    return entry->SPC;  // boxes since the last rare thing
+    return entry->SPC;  // boxes since the last rare item
 }
 
 // What the client shows when a box is opened.
 SelectedItem ShownContent(const QivData::RandomBoxInfoTable::Info& drawn, const Gift& gift) {
     SelectedItem shown;
-    shown.GR = drawn.Grade;  // grade: how valuable it is
-    shown.RA = drawn.Rare;   // above 0 if it is rare
+    shown.GR = drawn.Grade;  // grade: how valuable the item is
+    shown.RA = drawn.Rare;   // above 0 for a rare item
     shown.RIID = gift.item;  // item id
-    shown.RIH = gift.hours;  // hours for which it lasts
-    shown.RIC = gift.count;  // how many
+    shown.RIH = gift.hours;  // hours for which the item lasts
+    shown.RIC = gift.count;  // number of items
     return shown;
 }
 
@@ -116,9 +116,9 @@ int Shop::Pay(Player& player, int currencyItem, int price) {
     return counter;
 }
 
-// Some missions ask to spend gold. `currency` is an index into Account::counts, as Pay() returns it.
-void Shop::ReportSpendingToMissions(Player& player, int currency, int price) {
-    const bool isGold = eFixedItem{currency} == kGoldCounter;
+// Some missions ask to spend gold. `currencyIndex` is an index into Account::counts, as Pay() returns it.
+void Shop::ReportSpendingToMissions(Player& player, int currencyIndex, int price) {
+    const bool isGold = eFixedItem{currencyIndex} == kGoldCounter;
     if (!isGold) return;
     realm_.missions.AddProgress(
         player, {{eMissionConditionType::eUsingMoney, eMissionConditionDetailType::eGoldPoint, price}});
@@ -170,25 +170,25 @@ ANS_BUY_ITEM Shop::Buy(Player& player, const REQ_BUY_ITEM& request) {
     if (realm_.OwnsForever(player, item)) throw Refusal{eRtn_user_Inven_Item_Is_Unlimited};
 
     ANS_BUY_ITEM answer;
-    int& currency = answer.GI;  // index of the counter for gold or another currency
-    int& balance = answer.C;    // what is left there
+    int currencyIndex = -1;  // in Account::counts
     realm_.ChangeAccount(player, [&] {
-        currency = Pay(player, offer.PriceType, offer.Price);
+        currencyIndex = Pay(player, offer.PriceType, offer.Price);
+        answer.GI = currencyIndex;
         // The balance before a bought box is opened, because the client itself adds the gold from the box
         // when it gets SYNC_OPEN_RANDOMBOX.
-        balance = player.account.counts[currency];
+        answer.C = player.account.counts[currencyIndex];
         DeliverPurchase(player, offer, *itemType, answer);
     });
-    ReportSpendingToMissions(player, currency, offer.Price);
-    // Missions to buy items don't count boxes, packages and gold, which don't get into the inventory
-    // themselves.
-    const bool isInInventory = answer.ii.UID != 0;
+    ReportSpendingToMissions(player, currencyIndex, offer.Price);
+    // Missions to buy items don't count boxes, packages and gold. DeliverPurchase() puts none of these into
+    // the inventory, and leaves the bought item of the answer empty.
+    const InventoryItem& boughtItem = answer.ii;
+    const bool isInInventory = boughtItem.UID != 0;
     if (isInInventory) ReportPurchaseToMissions(player, item);
     return answer;
 }
 
-// Sells more time for an item that the player has for a limited time. The offer has to be one for the same
-// item.
+// Sells more time for an item that the player has for a limited time. The offer has to sell the same item.
 ANS_ITEM_PERIOD_EXTENTION Shop::ExtendRental(Player& player, const REQ_ITEM_PERIOD_EXTENTION& request) {
     const int offerId = request.SIID;
     const std::int64_t itemUid = request.IUID;
@@ -197,51 +197,52 @@ ANS_ITEM_PERIOD_EXTENTION Shop::ExtendRental(Player& player, const REQ_ITEM_PERI
     if (!item || item->id != offer.GetItemCode) throw Refusal{eRtn_User_Inven_Dont_Exist_UID};
     if (item->hours < 0) throw Refusal{eRtn_user_Inven_Item_Is_Unlimited};
     ANS_ITEM_PERIOD_EXTENTION answer;
-    int& currency = answer.GI;  // index of the counter for gold or another currency
+    int currencyIndex = -1;  // in Account::counts
     realm_.ChangeAccount(player, [&] {
-        currency = Pay(player, offer.PriceType, offer.Price);
-        answer.C = player.account.counts[currency];  // what is left there
+        currencyIndex = Pay(player, offer.PriceType, offer.Price);
+        answer.GI = currencyIndex;
+        answer.C = player.account.counts[currencyIndex];  // the new balance
         realm_.accounts.ExtendItem(*item, HoursOrForever(offer.Hour), realm_.UnixTime());
     });
     answer.ii = item->ToMessage(realm_.UnixTime());  // the item with its new time
-    ReportSpendingToMissions(player, currency, offer.Price);
+    ReportSpendingToMissions(player, currencyIndex, offer.Price);
     return answer;
 }
 
 // ---- boxes with random contents ----
 
-// Draws one of the things that a box can contain. Each row owns a range of the random number that is as long
+// Draws one of the possible contents of a box. Each content owns a range of the random number that is as long
 // as its probability.
-const Shop::BoxRow& Shop::DrawRandomRow(const std::vector<const BoxRow*>& rows) {
+const Shop::BoxContent& Shop::DrawRandomContent(const std::vector<const BoxContent*>& rows) {
     int remaining = random_.NextInt(0, kTotalProbability);
-    for (const BoxRow* row : rows) {
+    for (const BoxContent* row : rows) {
         remaining -= row->Probability;
         if (remaining < 0) return *row;
     }
     return *rows.back();
 }
 
-// Returns the rare thing that the player gets for certain after so many boxes without one (FixCount), or
-// null. If there are several, it is the last one of the table.
-const Shop::BoxRow* Shop::FindGuaranteedRow(const std::vector<const BoxRow*>& rows, int drawsSinceRare) {
-    const BoxRow* guaranteed = nullptr;
-    for (const BoxRow* row : rows)
+// Returns the rare item that is guaranteed after so many boxes without a rare one (FixCount), or null. If
+// several are guaranteed, returns the last one of the table.
+const Shop::BoxContent* Shop::FindGuaranteedContent(const std::vector<const BoxContent*>& rows,
+                                                    int drawsSinceRare) {
+    const BoxContent* guaranteed = nullptr;
+    for (const BoxContent* row : rows)
         if (row->Rare > 0 && row->FixCount > 0 && drawsSinceRare >= row->FixCount) guaranteed = row;
     return guaranteed;
 }
 
-// Opens one box: gives the player what is in it, and adds that to the message for his client.
-// `drawsSinceRare` counts the boxes since the last rare thing, because a rare one is guaranteed after a
-// number of them.
-void Shop::OpenBox(Player& player, const std::vector<const BoxRow*>& rows, int& drawsSinceRare,
+// Opens one box: gives the player the content, and adds it to the message for his client. `drawsSinceRare`
+// counts the boxes since the last rare item, because a rare item is guaranteed after a number of boxes.
+void Shop::OpenBox(Player& player, const std::vector<const BoxContent*>& rows, int& drawsSinceRare,
                    SYNC_OPEN_RANDOMBOX& openedBoxes) {
-    std::vector<int>& wonCounts = openedBoxes.GD;
+    std::vector<int>& wonCurrencies = openedBoxes.GD;
     auto& inventoryItems = openedBoxes.IL;
     auto& shownItems = openedBoxes.SIL;  // one for each box
     ++drawsSinceRare;
-    const BoxRow& randomRow = DrawRandomRow(rows);
-    const BoxRow* const guaranteedRow = FindGuaranteedRow(rows, drawsSinceRare);
-    const BoxRow& drawn = guaranteedRow ? *guaranteedRow : randomRow;
+    const BoxContent& randomContent = DrawRandomContent(rows);
+    const BoxContent* const guaranteedContent = FindGuaranteedContent(rows, drawsSinceRare);
+    const BoxContent& drawn = guaranteedContent ? *guaranteedContent : randomContent;
     if (drawn.Rare > 0) drawsSinceRare = 0;
 
     const auto* reward = realm_.tables.rewards.GetItem(drawn.RewardID);
@@ -253,7 +254,7 @@ void Shop::OpenBox(Player& player, const std::vector<const BoxRow*>& rows, int& 
     if (granted.item)
         inventoryItems.push_back(granted.item->ToMessage(realm_.UnixTime()));
     else
-        wonCounts[granted.currency] += gift.count;  // gold and other currencies
+        wonCurrencies[granted.currency] += gift.count;  // gold and other currencies
     shownItems.push_back(ShownContent(drawn, gift));
 }
 
@@ -264,9 +265,9 @@ void Shop::OpenBoxes(Player& player, int box, int count) {
     if (rows.empty()) throw Refusal{eRtn_Not_Found_Randombox_Table_Info};
     int& drawsSinceRare = DrawsSinceRare(player.account, box);
     SYNC_OPEN_RANDOMBOX push;
-    push.BID = box;                         // row of the table of boxes
-    std::vector<int>& wonCounts = push.GD;  // how much of gold and the other counters was in the boxes
-    wonCounts.assign(kCounterCount, 0);
+    push.BID = box;                             // row of the table of boxes
+    std::vector<int>& wonCurrencies = push.GD;  // how much of gold and the other counters was in the boxes
+    wonCurrencies.assign(kCounterCount, 0);
     for (int i = 0; i < count; ++i) OpenBox(player, rows, drawsSinceRare, push);
     push.SPC = drawsSinceRare;  // the client shows how many draws are left until the guaranteed rare item
     realm_.SendAfterCommit(player, push);
@@ -355,29 +356,51 @@ int Shop::LevelClaimError(const Player& player, const PackageInfo& package, cons
     return hasReachedLevel ? 0 : eRtn_Not_Yet_Level;
 }
 
-// Sends a reward of a package by mail, and marks it as claimed. `newClaim` is the level or the day that it is
-// for. Returns the package as the client needs it. The caller saves the account.
+// Sends a reward of a package by mail, and marks the reward as claimed. `newClaim` is the level or the day of
+// the reward. Removes the package from the account after its last reward. Returns the package as the client
+// needs it.
 PackageInfo Shop::GivePackageReward(Player& player, PackageInfo& package, const Package& reward, int newClaim,
                                     std::size_t rewardCount) {
-    MailPackageItems(player, reward.ID);
-    AddClaim(package, newClaim, rewardCount, UnixTimeToTicks(realm_.UnixTime()));
-    PackageInfo shownPackage = package;
-    shownPackage.LSL = {newClaim};  // the client adds it to the claims that it knows
+    PackageInfo shownPackage;
+    realm_.ChangeAccount(player, [&] {
+        MailPackageItems(player, reward.ID);
+        AddClaim(package, newClaim, rewardCount, UnixTimeToTicks(realm_.UnixTime()));
+        shownPackage = package;
+        shownPackage.LSL = {newClaim};  // the client adds it to the claims that it knows
+        const bool isComplete = package.IC;
+        const int group = package.GID;
+        if (isComplete)
+            std::erase_if(player.account.packages,
+                          [group](const PackageInfo& owned) { return owned.GID == group; });
+    });
     return shownPackage;
 }
 
-// Gives the player the next daily reward of a monthly package.
-PackageInfo Shop::GiveDailyReward(Player& player, PackageInfo& package, const Package& reward) {
+// Gives the player the next daily reward of a monthly package. Returns a result code, which is 0 if he has
+// got the reward. Then `shownPackage` is what the client has to show.
+int Shop::ClaimDailyReward(Player& player, PackageInfo& package, const Package* reward,
+                           PackageInfo& shownPackage) {
+    if (const int error = DailyClaimError(package, reward)) return error;
     const std::vector<int>& claimedDays = package.LSL;
     const int nextDay = static_cast<int>(claimedDays.size()) + 1;
-    return GivePackageReward(player, package, reward, nextDay, kMonthlyRewards);
+    shownPackage = GivePackageReward(player, package, *reward, nextDay, kMonthlyRewards);
+    return 0;
+}
+
+// Gives the player a package's reward for a level. Returns a result code, which is 0 if he has got the
+// reward. Then `shownPackage` is what the client has to show.
+int Shop::ClaimLevelReward(Player& player, PackageInfo& package, const Package* reward, int level,
+                           std::size_t rewardCount, PackageInfo& shownPackage) {
+    if (const int error = LevelClaimError(player, package, reward, level)) return error;
+    shownPackage = GivePackageReward(player, package, *reward, level, rewardCount);
+    return 0;
 }
 
 // The player claims a reward of a package: the one for a level that he has reached, or today's of a monthly
 // package. A refusal also tells the client the state of the package, so that its page is right again.
 ANS_PACKAGE_REWARD Shop::ClaimPackageReward(Player& player, const REQ_PACKAGE_REWARD& request) {
     const int group = request.GID;
-    const int level = request.LV;  // -1 for today's reward
+    const int level = request.LV;  // -1 for a monthly package, which has a reward for each day
     auto& ownedPackages = player.account.packages;
     const auto ownedPackage = std::ranges::find(ownedPackages, group, &PackageInfo::GID);
     ANS_PACKAGE_REWARD answer;
@@ -395,17 +418,9 @@ ANS_PACKAGE_REWARD Shop::ClaimPackageReward(Player& player, const REQ_PACKAGE_RE
     const Package* const reward = FindPackageReward(rewards, level);
     const bool isMonthly =
         !rewards.empty() && rewards.front()->PackType == static_cast<int>(PackageType::MonthlyPackage);
-    const int error = isMonthly ? DailyClaimError(*ownedPackage, reward)
-                                : LevelClaimError(player, *ownedPackage, reward, level);
-    answer.RS = error;  // result code
-    if (error != 0) return answer;
-
-    realm_.ChangeAccount(player, [&] {
-        shownPackage = isMonthly ? GiveDailyReward(player, *ownedPackage, *reward)
-                                 : GivePackageReward(player, *ownedPackage, *reward, level, rewards.size());
-        const bool isComplete = ownedPackage->IC;
-        if (isComplete) ownedPackages.erase(ownedPackage);
-    });
+    answer.RS = isMonthly
+                    ? ClaimDailyReward(player, *ownedPackage, reward, shownPackage)
+                    : ClaimLevelReward(player, *ownedPackage, reward, level, rewards.size(), shownPackage);
     return answer;
 }
 
@@ -477,10 +492,10 @@ ANS_ATTENDANCE_EVENT_LIST Shop::StartAndListEvents(Player& player, const REQ_ATT
     return answer;
 }
 
-// Returns the event's reward for a day. Throws if the player has it already, or if it is neither today's nor
-// that of a missed day.
-const Shop::AttendanceReward& Shop::FindAttendanceReward(const AttendanceProgress& progress,
-                                                         const Event& event, int day, bool isToday) const {
+// Returns the event's reward for a day. Throws if the player has got this reward already, or if the day is
+// neither today nor a missed one.
+const Shop::AttendanceReward& Shop::FindClaimableReward(const AttendanceProgress& progress,
+                                                        const Event& event, int day, bool isToday) const {
     if (std::ranges::count(progress.turns, day) > 0) throw Refusal{eRtn_User_Attendance_Already_Exist};
     const int currentDay = CurrentDay(progress, event);
     const bool isValidDay = isToday ? day == currentDay : day < currentDay;
@@ -493,12 +508,13 @@ const Shop::AttendanceReward& Shop::FindAttendanceReward(const AttendanceProgres
 // Takes the price for the reward of a missed day. The table calls that an extra attendance.
 void Shop::PayForMissedDay(Player& player, const AttendanceReward& reward,
                            ANS_CHECK_ATTENDANCE_EVENT& answer) {
-    const int currency = Pay(player, reward.exteraattendaceItemID, reward.exteraattendacePrice);
-    answer.GI = currency;
-    answer.C = player.account.counts[currency];  // what is left of it
+    const int currencyIndex = Pay(player, reward.exteraattendaceItemID, reward.exteraattendacePrice);
+    answer.GI = currencyIndex;
+    answer.C = player.account.counts[currencyIndex];  // the new balance
 }
 
-// Sends the reward for today by mail, or that for a missed day, which the player has to pay for.
+// Sends the reward for today by mail, or that for a missed day, which the player has to pay for. He can claim
+// the reward of each day once: FindClaimableReward() refuses the others.
 ANS_CHECK_ATTENDANCE_EVENT Shop::ClaimAttendanceReward(Player& player,
                                                        const REQ_CHECK_ATTENDANCE_EVENT& request) {
     const auto* event = realm_.tables.events.GetItem(request.EventID);
@@ -508,7 +524,7 @@ ANS_CHECK_ATTENDANCE_EVENT Shop::ClaimAttendanceReward(Player& player,
     ANS_CHECK_ATTENDANCE_EVENT answer;
     realm_.ChangeAccount(player, [&] {
         AttendanceProgress& progress = ContinueOrStart(player, *event);
-        const AttendanceReward& reward = FindAttendanceReward(progress, *event, day, isToday);
+        const AttendanceReward& reward = FindClaimableReward(progress, *event, day, isToday);
         if (!isToday) PayForMissedDay(player, reward, answer);
         std::vector<int>& claimedDays = progress.turns;
         claimedDays.push_back(day);

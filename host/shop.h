@@ -17,7 +17,7 @@ public:
 private:
     using Offer = QivData::ShopItemInfo::Info;
     using Package = QivData::PackageInfoTable::Info;
-    using BoxRow = QivData::RandomBoxInfoTable::Info;  // something that a box can contain
+    using BoxContent = QivData::RandomBoxInfoTable::Info;  // a possible content of a box
     using Event = QivData::EventDataTable::Info;
     using AttendanceReward = QivData::AttendanceRewardTable::Info;
 
@@ -43,21 +43,25 @@ private:
     const Offer& FindOffer(int id) const;
     void DeliverPurchase(Player& player, const Offer& offer, eItemCode itemType, lobby::ANS_BUY_ITEM& answer);
     int Pay(Player& player, int currencyItem, int price);
-    void ReportSpendingToMissions(Player& player, int currency, int price);
+    void ReportSpendingToMissions(Player& player, int currencyIndex, int price);
     void ReportPurchaseToMissions(Player& player, int item);
 
     void OpenBoxes(Player& player, int box, int count);
-    void OpenBox(Player& player, const std::vector<const BoxRow*>& rows, int& drawsSinceRare,
+    void OpenBox(Player& player, const std::vector<const BoxContent*>& rows, int& drawsSinceRare,
                  lobby::SYNC_OPEN_RANDOMBOX& openedBoxes);
-    const BoxRow& DrawRandomRow(const std::vector<const BoxRow*>& rows);
-    static const BoxRow* FindGuaranteedRow(const std::vector<const BoxRow*>& rows, int drawsSinceRare);
+    const BoxContent& DrawRandomContent(const std::vector<const BoxContent*>& rows);
+    static const BoxContent* FindGuaranteedContent(const std::vector<const BoxContent*>& rows,
+                                                   int drawsSinceRare);
 
     void MailPackageItems(Player& player, int package);
     void AddPackage(Player& player, const Package& package);
     void AddRewardPackage(Player& player, const Package& package, bool isMonthly);
     lobby::PackageInfo GivePackageReward(Player& player, lobby::PackageInfo& package, const Package& reward,
                                          int newClaim, std::size_t rewardCount);
-    lobby::PackageInfo GiveDailyReward(Player& player, lobby::PackageInfo& package, const Package& reward);
+    int ClaimDailyReward(Player& player, lobby::PackageInfo& package, const Package* reward,
+                         lobby::PackageInfo& shownPackage);
+    int ClaimLevelReward(Player& player, lobby::PackageInfo& package, const Package* reward, int level,
+                         std::size_t rewardCount, lobby::PackageInfo& shownPackage);
     int DailyClaimError(const lobby::PackageInfo& package, const Package* reward) const;
     int LevelClaimError(const Player& player, const lobby::PackageInfo& package, const Package* reward,
                         int level) const;
@@ -68,8 +72,8 @@ private:
     int CurrentDay(const AttendanceProgress& progress, const Event& event) const;
     void PayForMissedDay(Player& player, const AttendanceReward& reward,
                          lobby::ANS_CHECK_ATTENDANCE_EVENT& answer);
-    const AttendanceReward& FindAttendanceReward(const AttendanceProgress& progress, const Event& event,
-                                                 int day, bool isToday) const;
+    const AttendanceReward& FindClaimableReward(const AttendanceProgress& progress, const Event& event,
+                                                int day, bool isToday) const;
 
     Realm& realm_;
     engine::Random random_;

@@ -18,6 +18,13 @@ namespace {
 constexpr float kBodyHeight = 4.3f, kNeckHeight = 3.6f;
 constexpr float kHeadHalfWidth = 0.4f, kBodyHalfWidth = 1;  // the body with its arms
 
+// Returns a point on a player's body. `column` goes from -1 to 1 across the body, along the direction
+// `sideways`. The head is narrower than the rest.
+glm::vec3 PointOnBody(const glm::vec3& feet, const glm::vec3& sideways, float column, float height) {
+    const float halfWidth = height > kNeckHeight ? kHeadHalfWidth : kBodyHalfWidth;
+    return feet + sideways * column * halfWidth + glm::vec3(0, height, 0);
+}
+
 }  // namespace
 
 // Reads the table of walls, and prepares them for the tests of rays below. The transposed matrix of a wall's
@@ -27,19 +34,19 @@ void Walls::Read(std::string_view rows) {
     walls.Read(rows);
     for (const Wall& wall : walls.Infos.Info) {
         const glm::quat rotation = glm::normalize(glm::quat(wall.Turn));
-        boxes_[wall.Map].push_back({wall.Middle, wall.Half, glm::transpose(glm::mat3_cast(rotation))});
+        walls_[wall.Map].push_back({wall.Middle, wall.Half, glm::transpose(glm::mat3_cast(rotation))});
     }
 }
 
-const std::vector<Walls::OrientedBox>& Walls::BoxesOf(int map) const {
-    static const std::vector<OrientedBox> kEmpty;
-    const auto found = boxes_.find(map);
-    return found == boxes_.end() ? kEmpty : found->second;
+const std::vector<Walls::WallShape>& Walls::WallsOf(int map) const {
+    static const std::vector<WallShape> kEmpty;
+    const auto found = walls_.find(map);
+    return found == walls_.end() ? kEmpty : found->second;
 }
 
-// Returns how far a ray gets before it enters the box, as a fraction of its length. Clips the ray against the
-// two planes of each axis. What is left of it lies inside the box.
-float Walls::OrientedBox::HitFraction(const glm::vec3& from, const glm::vec3& to) const {
+// Returns how far a ray gets before it enters the wall, as a fraction of the ray's length. Clips the ray
+// against the two planes of each axis. What is left of the ray lies inside the wall.
+float Walls::WallShape::HitFraction(const glm::vec3& from, const glm::vec3& to) const {
     const glm::vec3 start = toLocal * (from - centre), ray = toLocal * (to - from);
     float entry = 0, exit = 1;  // fractions of the ray
     for (int axis = 0; axis < 3; ++axis) {
@@ -56,16 +63,16 @@ float Walls::OrientedBox::HitFraction(const glm::vec3& from, const glm::vec3& to
 }
 
 // A player is inside a wall if his legs, his waist and his chest are. Railings and other small obstacles
-// neither stop nor hide him. The boxes are enlarged, because a player doesn't fit into narrow gaps either. A
-// ray without length tests a single point.
+// neither stop nor hide him. The walls are enlarged for this test, because a player doesn't fit into narrow
+// gaps either. A ray without length tests a single point.
 bool Walls::IsInsideWall(int map, const glm::vec3& position) const {
     constexpr float kMinGap = 0.4f;
-    const auto& boxes = BoxesOf(map);
+    const auto& walls = WallsOf(map);
     return std::ranges::all_of(std::array{1, 2, 3}, [&](int height) {
         const glm::vec3 bodyPoint = position + glm::vec3(0, height, 0);
-        return std::ranges::any_of(boxes, [&](OrientedBox box) {
-            box.halfSize += kMinGap;
-            return box.Blocks(bodyPoint, bodyPoint);
+        return std::ranges::any_of(walls, [&](WallShape wall) {
+            wall.halfSize += kMinGap;
+            return wall.Blocks(bodyPoint, bodyPoint);
         });
     });
 }
@@ -73,7 +80,7 @@ bool Walls::IsInsideWall(int map, const glm::vec3& position) const {
 bool Walls::IsPathClear(int map, const glm::vec3& from, const glm::vec3& to) const {
     constexpr glm::vec3 kWaist{0, 2, 0};
     return std::ranges::none_of(
-        BoxesOf(map), [&](const OrientedBox& box) { return box.Blocks(from + kWaist, to + kWaist); });
+        WallsOf(map), [&](const WallShape& wall) { return wall.Blocks(from + kWaist, to + kWaist); });
 }
 
 bool Walls::HasLineOfSight(int map, const glm::vec3& from, std::span<const glm::vec3> targetFeet) const {
@@ -88,15 +95,15 @@ bool Walls::HasLineOfSightFromPoint(int map, const glm::vec3& point,
 
 bool Walls::IsAnyBodyVisible(int map, std::span<const glm::vec3> eyes,
                              std::span<const glm::vec3> targetFeet) const {
-    NearbyBoxes boxes = FindBoxesAround(map, eyes, targetFeet);
+    NearbyWalls walls = FindWallsBetween(map, eyes, targetFeet);
     return std::ranges::any_of(targetFeet,
-                               [&](const glm::vec3& feet) { return IsBodyVisible(boxes, eyes, feet); });
+                               [&](const glm::vec3& feet) { return IsBodyVisible(walls, eyes, feet); });
 }
 
-// Returns the map's boxes that can be between the eyes and the players who stand at `targetFeet`: those near
-// the bounding box of both.
-Walls::NearbyBoxes Walls::FindBoxesAround(int map, std::span<const glm::vec3> eyes,
-                                          std::span<const glm::vec3> targetFeet) const {
+// Returns the walls that can be between the eyes and the players who stand at `targetFeet`: those near the
+// bounding box of all eyes and players.
+Walls::NearbyWalls Walls::FindWallsBetween(int map, std::span<const glm::vec3> eyes,
+                                           std::span<const glm::vec3> targetFeet) const {
     glm::vec3 low = eyes[0], high = eyes[0];
     for (const auto& points : {eyes, targetFeet}) {
         for (const glm::vec3& point : points) {
@@ -105,55 +112,60 @@ Walls::NearbyBoxes Walls::FindBoxesAround(int map, std::span<const glm::vec3> ey
         }
     }
     high.y += kBodyHeight;
-    NearbyBoxes nearby;
-    for (const OrientedBox& box : BoxesOf(map)) {
-        const glm::vec3 radius(glm::length(box.halfSize) + kBodyHalfWidth);
-        if (glm::all(glm::greaterThan(box.centre + radius, low)) &&
-            glm::all(glm::lessThan(box.centre - radius, high)))
-            nearby.push_back(&box);
+    NearbyWalls nearby;
+    for (const WallShape& wall : WallsOf(map)) {
+        const glm::vec3 radius(glm::length(wall.halfSize) + kBodyHalfWidth);
+        if (glm::all(glm::greaterThan(wall.centre + radius, low)) &&
+            glm::all(glm::lessThan(wall.centre - radius, high)))
+            nearby.push_back(&wall);
     }
     return nearby;
 }
 
-// Whether no box blocks the ray. Moves a blocking box to the front of the list, because it will probably
-// block the next ray too.
-bool Walls::IsRayClear(NearbyBoxes& boxes, const glm::vec3& from, const glm::vec3& to) {
+// Whether no wall blocks the ray. Moves a blocking wall to the front of the list, because it will probably
+// wall the next ray too.
+bool Walls::IsRayClear(NearbyWalls& walls, const glm::vec3& from, const glm::vec3& to) {
     const auto blocking =
-        std::ranges::find_if(boxes, [&](const OrientedBox* box) { return box->Blocks(from, to); });
-    if (blocking == boxes.end()) return true;
-    std::swap(*blocking, boxes.front());
+        std::ranges::find_if(walls, [&](const WallShape* wall) { return wall->Blocks(from, to); });
+    if (blocking == walls.end()) return true;
+    std::swap(*blocking, walls.front());
     return false;
 }
 
-// Whether any part of a player's body can be seen from one of the eyes. Casts rays to a grid of points on
-// the body, because a player can be hit on an arm or a foot beside a corner, and through a gap that is
-// hardly wider than a bullet. The grid is at right angles to the line of sight. All eyes are above the same
-// point, so that they share one grid. IsRayClear() changes the order of `boxes`.
-bool Walls::IsBodyVisible(NearbyBoxes& boxes, std::span<const glm::vec3> eyes, const glm::vec3& feet) {
+// Whether any part of a player's body can be seen from one of the eyes: those of a standing and a crouching
+// enemy, or a single point. Casts rays to a grid of points on the body, because a player can be hit on an arm
+// or a foot beside a corner, and through a gap that is hardly wider than a bullet. IsRayClear() changes the
+// order of `walls`.
+bool Walls::IsBodyVisible(NearbyWalls& walls, std::span<const glm::vec3> eyes, const glm::vec3& feet) {
     constexpr float kColumns[] = {0, 0.5f, -0.5f, 1, -1};  // fractions of the half width
     constexpr float kRowHeight = 0.5f;
+    // The grid is at right angles to the line of sight. All eyes are above the same point, so that they share
+    // the grid.
     const glm::vec3 view = feet - eyes[0];
     const glm::vec3 sideways = glm::vec3(view.z, 0, -view.x) / std::max(std::hypot(view.x, view.z), 0.1f);
-    const auto bodyPoint = [&](float column, float height) {
-        const float halfWidth = height > kNeckHeight ? kHeadHalfWidth : kBodyHalfWidth;
-        return feet + sideways * column * halfWidth + glm::vec3(0, height, 0);
-    };
     for (const glm::vec3& eye : eyes)
         for (const float column : kColumns)
             for (float height = kBodyHeight; height > 0; height -= kRowHeight)
-                if (IsRayClear(boxes, eye, bodyPoint(column, height))) return true;
+                if (IsRayClear(walls, eye, PointOnBody(feet, sideways, column, height))) return true;
     return false;
 }
 
-// Returns the path of a projectile, up to the first wall that it hits or the end of its fuse. The boxes are
+// Returns the walls of a map, a little smaller than they are. Thin walls lose at most half of their
+// thickness, so that they still stop a projectile.
+std::vector<Walls::WallShape> Walls::ShrunkWallsOf(int map, float margin) const {
+    std::vector<WallShape> walls = WallsOf(map);
+    for (WallShape& wall : walls) wall.halfSize -= glm::min(wall.halfSize / 2.0f, margin);
+    return walls;
+}
+
+// Returns the path of a projectile, up to the first wall that it hits or the end of its fuse. The walls are
 // made a little smaller, because the projectile may have passed closely by on its client.
 std::vector<glm::vec3> Walls::ProjectilePath(int map, const QivData::Trajectory& trajectory) const {
     constexpr float kTolerance = 0.02f;
     // A client with a low frame rate can notice the end of the fuse a little late.
     constexpr float kMaxNoticeDelay = 0.5f;  // seconds
     constexpr float kMaxFlightTime = QivData::Trajectory::kFuseTime + kMaxNoticeDelay;
-    std::vector<OrientedBox> boxes = BoxesOf(map);
-    for (OrientedBox& box : boxes) box.halfSize -= glm::min(box.halfSize / 2.0f, kTolerance);
+    const std::vector<WallShape> walls = ShrunkWallsOf(map, kTolerance);
 
     std::vector<glm::vec3> path{trajectory.start};
     float flightTime = 0;
@@ -161,8 +173,8 @@ std::vector<glm::vec3> Walls::ProjectilePath(int map, const QivData::Trajectory&
     while (flightTime < kMaxFlightTime && clearFraction == 1) {
         flightTime += QivData::Trajectory::kTimeStep;
         const glm::vec3 from = path.back(), to = trajectory.PositionAt(flightTime);
-        for (const OrientedBox& box : boxes)
-            clearFraction = std::min(clearFraction, box.HitFraction(from, to));
+        for (const WallShape& wall : walls)
+            clearFraction = std::min(clearFraction, wall.HitFraction(from, to));
         path.push_back(glm::mix(from, to, clearFraction));
     }
     return path;
@@ -175,8 +187,8 @@ bool Walls::BlastReaches(int map, const glm::vec3& explosionPosition, const glm:
     const auto heights = QivData::DamageRules::HeadAndChestHeights(isCrouching);
     return std::ranges::any_of(heights, [&](float height) {
         const glm::vec3 bodyPoint = player + glm::vec3(0, height, 0);
-        return std::ranges::none_of(BoxesOf(map),
-                                    [&](const OrientedBox& box) { return box.Blocks(start, bodyPoint); });
+        return std::ranges::none_of(WallsOf(map),
+                                    [&](const WallShape& wall) { return wall.Blocks(start, bodyPoint); });
     });
 }
 

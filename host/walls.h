@@ -13,11 +13,11 @@
 
 namespace host {
 
-// A row of the table of walls: a box that can be rotated.
+// A row of the table of walls. Each wall is a box that can be rotated.
 struct Wall {
     int Map = 0;
-    QivServerCommon::BaseProtocol::float3 Middle, Half;  // the box's centre and half its size
-    QivServerCommon::BaseProtocol::float4 Turn;          // the box's rotation, a quaternion
+    QivServerCommon::BaseProtocol::float3 Middle, Half;  // the wall's centre and half its size
+    QivServerCommon::BaseProtocol::float4 Turn;          // the wall's rotation, a quaternion
     HAS_FIELDS(Wall)
 };
 
@@ -43,25 +43,27 @@ public:
                       bool isCrouching) const;
 
 private:
-    struct OrientedBox {
+    struct WallShape {
         glm::vec3 centre, halfSize;
-        glm::mat3 toLocal;  // rotates world directions into the box's own axes
+        glm::mat3 toLocal;  // rotates world directions into the wall's own axes
 
-        // How far a ray gets before it enters the box, as a fraction of its length. 1: it misses the box.
+        // How far a ray gets before it enters the wall, as a fraction of the ray's length. 1: the ray misses
+        // the wall.
         float HitFraction(const glm::vec3& from, const glm::vec3& to) const;
         bool Blocks(const glm::vec3& from, const glm::vec3& to) const { return HitFraction(from, to) < 1; }
     };
-    using NearbyBoxes = std::vector<const OrientedBox*>;
+    using NearbyWalls = std::vector<const WallShape*>;
 
-    const std::vector<OrientedBox>& BoxesOf(int map) const;
-    NearbyBoxes FindBoxesAround(int map, std::span<const glm::vec3> eyes,
-                                std::span<const glm::vec3> targetFeet) const;
-    static bool IsRayClear(NearbyBoxes& boxes, const glm::vec3& from, const glm::vec3& to);
-    static bool IsBodyVisible(NearbyBoxes& boxes, std::span<const glm::vec3> eyes, const glm::vec3& feet);
+    const std::vector<WallShape>& WallsOf(int map) const;
+    std::vector<WallShape> ShrunkWallsOf(int map, float margin) const;
+    NearbyWalls FindWallsBetween(int map, std::span<const glm::vec3> eyes,
+                                 std::span<const glm::vec3> targetFeet) const;
+    static bool IsRayClear(NearbyWalls& walls, const glm::vec3& from, const glm::vec3& to);
+    static bool IsBodyVisible(NearbyWalls& walls, std::span<const glm::vec3> eyes, const glm::vec3& feet);
     bool IsAnyBodyVisible(int map, std::span<const glm::vec3> eyes,
                           std::span<const glm::vec3> targetFeet) const;
 
-    std::map<int, std::vector<OrientedBox>> boxes_;  // by map
+    std::map<int, std::vector<WallShape>> walls_;  // by map
 };
 
 }  // namespace host

@@ -33,22 +33,22 @@ int BombMatch::SpawnPointKindFor(const Fighter& fighter) const {
     return IsAttacker(fighter) ? kTeamASpawn : kTeamBSpawn;
 }
 
-// Forgets the bomb of the last round, and gives a new one to a random attacker, who has to plant it.
+// Forgets the bomb of the last round, and gives a new bomb to a random attacker, who has to plant it.
 void BombMatch::PlaceRoundItems() {
-    isPlanted_ = isDiscovered_ = false;
+    isPlanted_ = hasBeenFound_ = false;
     bombPosition_.reset();
     bombActionStartedAt_.clear();
-    carrier_ = kNobody;
+    carrierIndex_ = kNobody;
     std::vector<int> attackers;
     for (const auto& fighter : fighters_)
         if (IsAttacker(*fighter)) attackers.push_back(fighter->index);
-    if (!attackers.empty()) carrier_ = attackers[random_.NextInt(0, static_cast<int>(attackers.size()))];
+    if (!attackers.empty()) carrierIndex_ = attackers[random_.NextInt(0, static_cast<int>(attackers.size()))];
 }
 
-// The defenders win when the time is up, unless the bomb is planted. It explodes later, and decides the
-// round.
+// The defenders win when the time is up, unless the bomb is planted. Then its explosion or defusing decides
+// the round.
 void BombMatch::OnTimeUp() {
-    if (!isPlanted_) EndRound(DefendingTeam(), kWonByElimination);
+    if (!isPlanted_) EndRound(DefendingTeam(), RoundEndReason::Other);
 }
 
 // Clients show a separate countdown for the bomb, once it is planted.
@@ -57,7 +57,7 @@ void BombMatch::BroadcastTimeLeft() {
     if (!isPlanted_) return;
     SYNC_GAME_REPLICATION_INFO bombTimer;
     bombTimer.type = eBombRemainTime;
-    bombTimer.value1 = TimeLeft();  // seconds until it explodes
+    bombTimer.value1 = TimeLeft();  // seconds until the bomb explodes
     Broadcast(bombTimer, nullptr, Connection::Delivery::Unreliable);
 }
 
@@ -76,14 +76,14 @@ void BombMatch::SwapSidesAtHalfTime() {
 }
 
 void BombMatch::GiveBombTo(const Fighter& fighter) {
-    carrier_ = fighter.index;
+    carrierIndex_ = fighter.index;
     SYNC_GET_DROP_C4 push;
-    push.CI = static_cast<std::int16_t>(carrier_);  // the player with the bomb
+    push.CI = static_cast<std::int16_t>(carrierIndex_);  // the player with the bomb
     Broadcast(push);
 }
 
 // Tells a late joiner where the bomb is. If there were no attackers when the round was prepared, the round
-// has no bomb yet, and the first attacker who joins gets one.
+// has no bomb yet, and the first attacker who joins gets a bomb.
 void BombMatch::OnLateJoin(const Fighter& joiner) {
     if (phase_ == Phase::Ready && !IsBombInRound() && IsAttacker(joiner)) GiveBombTo(joiner);
     const bool isRoundRunning = phase_ == Phase::Ready || phase_ == Phase::Playing;
@@ -96,22 +96,22 @@ void BombMatch::SendBombState(const Fighter& joiner) const {
     // While a player carries the bomb, it has no position of its own. Clients ignore the zeros.
     const glm::vec3 position = bombPosition_.value_or(glm::vec3(0));
     SYNC_BLASTING_MODE_STATE_INFO state;
-    state.BS = isPlanted_ ? site_ : 0;                 // bomb site
-    state.RBT = isPlanted_ ? TimeLeft() : 0;           // seconds until it explodes
-    state.HBCI = static_cast<std::int16_t>(carrier_);  // the player with the bomb
-    state.PX = position.x;                             // where the bomb is
-    state.PY = position.y;                             // where the bomb is
-    state.PZ = position.z;                             // where the bomb is
-    state.FO = isDiscovered_;                          // the defenders have found it
+    state.BS = isPlanted_ ? site_ : 0;                      // bomb site
+    state.RBT = isPlanted_ ? TimeLeft() : 0;                // seconds until the bomb explodes
+    state.HBCI = static_cast<std::int16_t>(carrierIndex_);  // the player with the bomb
+    state.PX = position.x;                                  // position of the bomb
+    state.PY = position.y;
+    state.PZ = position.z;
+    state.FO = hasBeenFound_;  // the defenders have found the bomb
     joiner.player->Send(Hub::Game, state, Connection::Delivery::BeforeAnswer);
 }
 
-// Drops the bomb of a player who dies or leaves, and cancels his defusing, because his client reports
-// neither.
+// Drops the bomb if the player who dies or leaves has it, and cancels his defusing. His client reports
+// neither the drop nor the end of defusing.
 void BombMatch::OnDeathOrLeave(Fighter& fighter) {
-    if (fighter.index == carrier_) {
+    if (fighter.index == carrierIndex_) {
         UPDATE_DROP_C4_POS report;
-        report.Pos = FallingFrom(fighter.position);
+        report.Pos = FallStartingAt(fighter.position);
         DropBomb(fighter, report);
     }
     if (isPlanted_) CancelDefusing(fighter, {});
@@ -119,15 +119,15 @@ void BombMatch::OnDeathOrLeave(Fighter& fighter) {
 
 // ---- planting ----
 
-// Starts the time that the carrier needs to plant the bomb. A client may send this message again before it
-// gets the answer. Then the time of the first message counts.
+// Starts the time that the carrier needs to plant the bomb. If his client sends this message twice, the time
+// of the first one counts.
 void BombMatch::StartPlanting(Fighter& planter, const UPDATE_START_SETUP_C4& report) {
-    if (phase_ != Phase::Playing || planter.index != carrier_ || !planter.isAlive) return;
+    if (phase_ != Phase::Playing || planter.index != carrierIndex_ || !planter.isAlive) return;
     bombActionStartedAt_.try_emplace(planter.index, Now());
     SYNC_START_SETUP_C4 push;
     push.CI = static_cast<std::int16_t>(planter.index);  // player
     push.SI = report.SI;                                 // bomb site
-    push.ST = static_cast<float>(kPlantTime);            // seconds that it takes
+    push.ST = static_cast<float>(kPlantTime);            // seconds that planting takes
     Broadcast(push);
 }
 
@@ -142,27 +142,32 @@ bool BombMatch::IsBombSite(const glm::vec3& position) const {
 }
 
 void BombMatch::CancelPlanting(Fighter& planter, const UPDATE_CANCEL_SETUP_C4&) {
-    if (planter.index == carrier_) bombActionStartedAt_.erase(planter.index);
+    if (planter.index == carrierIndex_) bombActionStartedAt_.erase(planter.index);
 }
 
 // Handles the report that an attacker has planted the bomb. The bomb is only planted if he has worked on it
-// for long enough at a bomb site. A report that comes too early is handled again later: see
-// TryFinishBombAction().
+// for long enough at a bomb site. If the network has delayed the message about his start, this report comes
+// too early, and is handled again when the time is over.
 void BombMatch::FinishPlanting(Fighter& planter, const UPDATE_FINISH_SETUP_C4& report) {
-    if (phase_ != Phase::Playing || planter.index != carrier_ || !planter.isAlive || isPlanted_) return;
+    if (phase_ != Phase::Playing || planter.index != carrierIndex_ || !planter.isAlive || isPlanted_) return;
     const glm::vec3 position = report.Pos;
     if (glm::distance(position, planter.position) > kMaxDistanceToBomb || !IsBombSite(position)) return;
-    const auto finishLater = [this, report](Fighter& fighter) { FinishPlanting(fighter, report); };
-    const bool hasFinished = TryFinishBombAction(planter, kPlantTime, finishLater);
-    if (hasFinished) PlantBomb(planter, report);
+    const std::optional<double> secondsLeft = SecondsLeftOfBombAction(planter, kPlantTime);
+    if (!secondsLeft) return;
+    if (*secondsLeft > 0)
+        return RunIfStillWorking(*secondsLeft, planter,
+                                 [this, report](Fighter& fighter) { FinishPlanting(fighter, report); });
+    bombActionStartedAt_.erase(planter.index);
+    PlantBomb(planter, report);
 }
 
-// Plants the bomb on all clients. From then on, the round's timer runs until the explosion, which the
-// defenders have to prevent.
+// Marks the bomb as planted, and tells all clients. From then on, the round's timer shows the time until the
+// explosion, which the defenders have to prevent.
 void BombMatch::PlantBomb(Fighter& planter, const UPDATE_FINISH_SETUP_C4& report) {
     isPlanted_ = true;
-    site_ = std::clamp(report.SI, 1, 2);  // bomb site A or B
-    carrier_ = kNobody;
+    const int reportedSite = report.SI;
+    site_ = std::clamp(reportedSite, 1, 2);  // bomb site A or B
+    carrierIndex_ = kNobody;
     bombPosition_ = report.Pos;
     CountBombAction(planter, kBombsPlanted);
     SYNC_FINISH_SETUP_C4 push;
@@ -172,7 +177,7 @@ void BombMatch::PlantBomb(Fighter& planter, const UPDATE_FINISH_SETUP_C4& report
     push.Pos = report.Pos;
     push.Rot = report.Rot;
     Broadcast(push);
-    SetRoundTimer(kBombTimer, [this] { Explode(); });
+    AddRoundTimer(kBombTimer, [this] { Explode(); });
 }
 
 // Damages everybody near the bomb, also the attackers: the nearer, the more. The deaths are sent before
@@ -190,7 +195,7 @@ void BombMatch::Explode() {
         DealDamage(*fighter, *fighter, damage, GameDefine::C4_ITEM_CODE, kBodyHitBox);
     }
     isPlanted_ = false;
-    EndRound(attackingTeam_, kWonByExplosion);
+    EndRound(attackingTeam_, RoundEndReason::Explosion);
 }
 
 // ---- defusing ----
@@ -215,21 +220,24 @@ void BombMatch::CancelDefusing(Fighter& defuser, const UPDATE_CANCEL_DEFUSE_C4&)
 }
 
 // Handles the report that a defender has defused the bomb, which wins the round for his team. He must have
-// worked on the bomb for long enough. A report that comes too early is handled again later: see
-// TryFinishBombAction().
+// worked on the bomb for long enough. If the network has delayed the message about his start, this report
+// comes too early, and is handled again when the time is over.
 void BombMatch::FinishDefusing(Fighter& defuser, const UPDATE_FINISH_DEFUSE_C4& report) {
     if (phase_ != Phase::Playing || !isPlanted_ || !defuser.isAlive) return;
     if (glm::distance(*bombPosition_, defuser.position) > kMaxDistanceToBomb) return;
-    const auto finishLater = [this, report](Fighter& fighter) { FinishDefusing(fighter, report); };
-    const bool hasFinished = TryFinishBombAction(defuser, kDefuseTime, finishLater);
-    if (!hasFinished) return;
+    const std::optional<double> secondsLeft = SecondsLeftOfBombAction(defuser, kDefuseTime);
+    if (!secondsLeft) return;
+    if (*secondsLeft > 0)
+        return RunIfStillWorking(*secondsLeft, defuser,
+                                 [this, report](Fighter& fighter) { FinishDefusing(fighter, report); });
+    bombActionStartedAt_.erase(defuser.index);
     CountBombAction(defuser, kBombsDefused);
     SYNC_FINISH_DEFUSE_C4 push;
     push.CI = static_cast<std::int16_t>(defuser.index);  // player
     push.SI = report.SI;                                 // bomb site
     Broadcast(push);
     isPlanted_ = false;
-    EndRound(DefendingTeam(), kWonByElimination);  // the protocol has no value for a defused bomb
+    EndRound(DefendingTeam(), RoundEndReason::Other);
 }
 
 // Counts a planted or defused bomb for the account's statistics and for the fighter's score in this match.
@@ -239,32 +247,25 @@ void BombMatch::CountBombAction(Fighter& fighter, StatisticIndex statistic) {
     BroadcastStat(fighter, Score, fighter.Score());
 }
 
-// Ends the fighter's planting or defusing, and returns true, if he has worked on the bomb for `duration`
-// seconds. If the network has delayed the message about his start, the one about the end comes too early.
-// Then this returns false, and calls `finishLater` when the time is over.
-bool BombMatch::TryFinishBombAction(const Fighter& fighter, double duration, FighterAction finishLater) {
-    constexpr double kRoundingError = 0.001;  // seconds; without it, finishLater() could be too early again
-    const auto startTime = bombActionStartedAt_.find(fighter.index);
-    if (startTime == bombActionStartedAt_.end()) return false;
-    const double startedAt = startTime->second;
+// Returns for how many seconds the fighter still has to work on the bomb until he has planted or defused it:
+// 0 if he is ready, null if he hasn't started. `duration` is the time that the whole work takes.
+std::optional<double> BombMatch::SecondsLeftOfBombAction(const Fighter& fighter, double duration) const {
+    constexpr double kRoundingError = 0.001;  // seconds
+    const auto found = bombActionStartedAt_.find(fighter.index);
+    if (found == bombActionStartedAt_.end()) return std::nullopt;
+    const double startedAt = found->second;
     // A player who moves away from the bomb has to start anew.
-    const double workingSince = std::max(startedAt, fighter.stationarySince);
-    const double secondsLeft = workingSince + duration - Now();
-    if (secondsLeft > kRoundingError) {
-        RunIfStillWorking(fighter, secondsLeft, startedAt, std::move(finishLater));
-        return false;
-    }
-    bombActionStartedAt_.erase(startTime);
-    return true;
+    const double secondsLeft = std::max(startedAt, fighter.stationarySince) + duration - Now();
+    return secondsLeft > kRoundingError ? secondsLeft : 0.0;
 }
 
-// Runs an action after some seconds, unless the fighter has stopped planting or defusing, or has started
-// anew, by then. `startedAt` is the time when he started.
-void BombMatch::RunIfStillWorking(const Fighter& fighter, double delay, double startedAt,
-                                  FighterAction action) {
+// Runs an action after some seconds, unless the fighter has stopped planting or defusing the bomb, or has
+// started anew, by then.
+void BombMatch::RunIfStillWorking(double delay, const Fighter& fighter, FighterAction action) {
+    const double startedAt = bombActionStartedAt_.at(fighter.index);
     ScheduleInRound(delay, fighter, [this, startedAt, action = std::move(action)](Fighter& current) {
-        const auto startTime = bombActionStartedAt_.find(current.index);
-        const bool isSameStart = startTime != bombActionStartedAt_.end() && startTime->second == startedAt;
+        const auto found = bombActionStartedAt_.find(current.index);
+        const bool isSameStart = found != bombActionStartedAt_.end() && found->second == startedAt;
         if (isSameStart) action(current);
     });
 }
@@ -274,13 +275,13 @@ void BombMatch::RunIfStillWorking(const Fighter& fighter, double delay, double s
 // Puts the bomb on the ground, where another attacker can pick it up. If the reported position is too far
 // from the carrier, the bomb falls down where he is.
 void BombMatch::DropBomb(Fighter& carrier, const UPDATE_DROP_C4_POS& report) {
-    if (carrier.index != carrier_) return;
+    if (carrier.index != carrierIndex_) return;
     bombActionStartedAt_.erase(carrier.index);
-    carrier_ = kNobody;
+    carrierIndex_ = kNobody;
     const bool isPositionValid = glm::distance(glm::vec3(report.Pos.vP), carrier.position) <= kItemReach;
     SYNC_DROP_C4_POS push;
     push.CI = static_cast<std::int16_t>(carrier.index);  // player
-    push.Pos = isPositionValid ? report.Pos : FallingFrom(carrier.position);
+    push.Pos = isPositionValid ? report.Pos : FallStartingAt(carrier.position);
     bombPosition_ = push.Pos.vP;
     Broadcast(push);
 }
@@ -296,7 +297,7 @@ void BombMatch::PickUpBomb(Fighter& fighter, const UPDATE_GET_DROP_C4&) {
 // A defender has seen the planted bomb, so that all defenders are shown where it is.
 void BombMatch::DiscoverBomb(Fighter& defender, const UPDATE_FIND_OUT_C4& report) {
     if (!isPlanted_ || IsAttacker(defender)) return;
-    isDiscovered_ = true;
+    hasBeenFound_ = true;
     SYNC_FIND_OUT_C4 push;
     push.CI = static_cast<std::int16_t>(defender.index);  // player
     push.SI = report.SI;                                  // bomb site

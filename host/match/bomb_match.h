@@ -25,7 +25,7 @@ public:
 private:
     int SpawnPointKindFor(const Fighter& fighter) const override;
     void PlaceRoundItems() override;
-    int BombCarrier() const override { return carrier_; }
+    int BombCarrier() const override { return carrierIndex_; }
     void OnDeathOrLeave(Fighter& fighter) override;
     void OnLateJoin(const Fighter& joiner) override;
     void SwapSidesAtHalfTime() override;
@@ -37,23 +37,21 @@ private:
 
     bool IsAttacker(const Fighter& fighter) const { return fighter.team == attackingTeam_; }
     int DefendingTeam() const { return 1 - attackingTeam_; }
-    bool IsBombInRound() const { return carrier_ != kNobody || bombPosition_; }
+    bool IsBombInRound() const { return carrierIndex_ != kNobody || bombPosition_; }
     bool IsBombSite(const glm::vec3& position) const;
     void SendBombState(const Fighter& joiner) const;
     void GiveBombTo(const Fighter& fighter);
     void Explode();
     void PlantBomb(Fighter& planter, const game::UPDATE_FINISH_SETUP_C4& report);
     void CountBombAction(Fighter& fighter, StatisticIndex statistic);
-    // Ends the fighter's planting or defusing, and returns true, if it has lasted long enough. If his report
-    // has come too early, returns false, and calls `finishLater` when the time is over.
-    bool TryFinishBombAction(const Fighter& fighter, double duration, FighterAction finishLater);
-    void RunIfStillWorking(const Fighter& fighter, double delay, double startedAt, FighterAction action);
+    std::optional<double> SecondsLeftOfBombAction(const Fighter& fighter, double duration) const;
+    void RunIfStillWorking(double delay, const Fighter& fighter, FighterAction action);
 
-    int carrier_ = kNobody;
+    int carrierIndex_ = kNobody;  // the fighter who carries the bomb
     bool isPlanted_ = false;
-    bool isDiscovered_ = false;              // a defender has found the planted bomb
-    int site_ = 0;                           // where it was planted: 1 or 2
-    std::optional<glm::vec3> bombPosition_;  // on the ground or planted; null while somebody carries it
+    bool hasBeenFound_ = false;              // a defender has found the planted bomb
+    int site_ = 0;                           // the site where the bomb was planted: 1 or 2
+    std::optional<glm::vec3> bombPosition_;  // on the ground or planted; null while a player carries it
     // When each fighter who plants or defuses the bomb now has started that, by the fighter's index.
     std::map<int, double> bombActionStartedAt_;
 };

@@ -65,7 +65,7 @@ int Fighter::ActiveWeaponId() const {
     return weapon ? weapon->WID : 0;  // item id
 }
 
-// Puts the weapon into its slot, instead of the one that is there. The list stays sorted by slot.
+// Puts the weapon into its slot, and removes the old weapon of that slot. The list stays sorted by slot.
 void Fighter::SetWeapon(const EquipWeaponInfo& weapon) {
     const int slot = weapon.ES;
     std::erase_if(weapons, [&](const EquipWeaponInfo& old) { return old.ES == slot; });  // the same slot
@@ -84,16 +84,16 @@ void Fighter::RefillAmmo() {
     for (auto& [item, state] : weaponStates) state.shotsSinceReload = 0;
 }
 
-// Takes a round out of the magazine, and returns whether the player can attack with that weapon. The server
-// counts the rounds itself, because a manipulated client could shoot without end. Knives need none.
-bool Fighter::ConsumeRound(int item, const WeaponData& weapon) {
+// Returns whether the player can attack with that weapon, and takes a round out of its magazine. Knives need
+// no rounds. The server counts the rounds itself, because a manipulated client could shoot without end.
+bool Fighter::TryUseWeapon(int item, const WeaponData& weapon) {
     if (!isAlive || !FindWeapon(item)) return false;
     if (weapon.Class == WEAPON_CLASS_STRIKE) return true;
     int& rounds = ammo[item];  // with those in the magazine
     if (rounds <= 0) return false;
     --rounds;
     int& inMagazine = magazineAmmo[item];
-    const bool reloadsAtOnce = weapon.Class == WEAPON_CLASS_THROWN;  // the next grenade is in his hand
+    const bool reloadsAtOnce = weapon.Class == WEAPON_CLASS_THROWN;  // the player holds the next grenade
     inMagazine = reloadsAtOnce ? std::min(inMagazine, rounds) : std::max(inMagazine - 1, 0);
     return true;
 }
@@ -107,12 +107,12 @@ void Fighter::ReloadIfDue(WeaponState& state, const WeaponData& weapon, int maga
     if (isMagazineEmpty) state = {.nextShotAt = reloadedAt, .shotsSinceReload = 0, .reloadStartedAt = 0};
 }
 
-// Returns the seconds until a reported shot is fired, and reserves that time. After a network delay, many
-// shots arrive together. They are fired one after the other, as fast as the weapon can shoot and be reloaded,
-// and ignored if that takes too long. No shot is fired before `shooterVisibleAt`, when the enemies see the
-// shooter at his new position, because otherwise an invisible player could hit them.
-std::optional<double> Fighter::ReserveAttackTime(int item, const WeaponData& weapon, int magazineSize,
-                                                 double shooterVisibleAt, double now) {
+// Returns the seconds until a reported attack takes effect, or null if it must be ignored. After a network
+// delay, many attacks arrive together. They take effect one after the other, as fast as the weapon can be
+// used and reloaded. Until `shooterVisibleAt`, the enemies don't see the attacker at his new position, and an
+// invisible player mustn't hit them.
+std::optional<double> Fighter::ScheduleAttack(int item, const WeaponData& weapon, int magazineSize,
+                                              double shooterVisibleAt, double now) {
     constexpr double kWeaponChangeTime = 0.25, kMaxDelay = 5;  // seconds
     WeaponState& state = weaponStates[item];
     ReloadIfDue(state, weapon, magazineSize, now);
@@ -121,7 +121,7 @@ std::optional<double> Fighter::ReserveAttackTime(int item, const WeaponData& wea
     lastUsedWeapon = item;
 
     const double delay = std::max({state.nextShotAt - now, shooterVisibleAt - now, 0.0});
-    if (delay > kMaxDelay) return std::nullopt;
+    if (delay > kMaxDelay) return std::nullopt;  // an ignored attack doesn't delay the next one
     lastShotAt = now + delay;
     state.nextShotAt = lastShotAt + MinShotInterval(weapon);
     ++state.shotsSinceReload;
@@ -160,9 +160,9 @@ glm::vec3 Fighter::LongestThrow(const glm::vec3& velocity) {
     return velocity * kHorizontal * (kMaxDistance / std::max(glm::length(velocity), kThrowSpeed));
 }
 
-// Creates a grenade, with the area in which its client may report the explosion. A grenade bounces off
-// walls, so that it can explode anywhere in front of the player, up to the longest throw, and a little
-// behind him. That is a circle around the centre of the longest throw.
+// Creates a grenade, with the area in which its client may report the explosion. A grenade bounces off walls,
+// so that it can explode anywhere in front of the player, up to the longest throw, and a little behind him.
+// That is a circle around the centre of the longest throw.
 void Fighter::ThrowGrenade(int item, const WeaponData& weapon, const glm::vec3& velocity, double now) {
     constexpr float kMaxRoll = 15;      // how far a grenade rolls after it has landed
     constexpr float kMaxHeight = 1000;  // a grenade can fall from any height
@@ -205,13 +205,13 @@ bool Projectile::CanExplodeAt(const glm::vec3& position, double now, float extra
     return false;
 }
 
-// Returns the projectile that has damaged the victim by an explosion at that position, or null. Each
-// projectile explodes at one position, and damages everybody once. A projectile that is known to have
-// exploded there is preferred to one whose explosion wasn't reported yet.
+// Returns the projectile that has damaged the victim by an explosion at that position, or null. The first
+// reported victim shows where a projectile has exploded. Further victims of the same explosion belong to the
+// same projectile, so that it is preferred to one without a reported victim.
 Projectile* Fighter::FindExplodedProjectile(int item, const glm::vec3& explosionPosition, int victim,
                                             double now) {
     constexpr float kTolerance = 0.1f;
-    Projectile* firstUnreported = nullptr;
+    Projectile* firstWithoutVictim = nullptr;
     for (Projectile& projectile : projectiles) {
         const bool canDamageVictim = projectile.item == item && !projectile.damagedVictims.contains(victim) &&
                                      projectile.CanExplodeAt(explosionPosition, now);
@@ -219,9 +219,9 @@ Projectile* Fighter::FindExplodedProjectile(int item, const glm::vec3& explosion
         const auto& reportedPosition = projectile.explosionPosition;
         if (reportedPosition && glm::distance(*reportedPosition, explosionPosition) <= kTolerance)
             return &projectile;
-        if (!reportedPosition && !firstUnreported) firstUnreported = &projectile;
+        if (!reportedPosition && !firstWithoutVictim) firstWithoutVictim = &projectile;
     }
-    return firstUnreported;
+    return firstWithoutVictim;
 }
 
 // Records that the projectile which has exploded at that position has damaged the victim, so that the same

@@ -42,14 +42,14 @@ double MinReloadTime(const WeaponData& weapon);
 struct Projectile {
     int item = 0;  // the weapon's item id
     std::vector<glm::vec3> path = {};
-    glm::vec3 tolerance{};              // how far from the path it may explode, along each axis
-    double explodesAt = 0;              // the earliest time
+    glm::vec3 tolerance{};              // how far from the path the projectile may explode, along each axis
+    double explodesAt = 0;              // the earliest time of the explosion
     std::set<int> damagedVictims = {};  // players and monsters that this explosion has damaged
     // Players and monsters whose damage was reported too early. They are damaged when the projectile
     // explodes.
     std::set<int> awaitedVictims = {};
     std::optional<glm::vec3> explosionPosition = {};  // null until the client reports a damaged player
-    bool isExplosionShown = false;                    // whether the other clients have been told
+    bool isExplosionShown = false;                    // whether the other clients have shown the explosion
 
     bool IsFuseBurning(double now) const { return explodesAt - now > 0.001; }
     bool CanExplodeAt(const glm::vec3& position, double now, float extraTolerance = 0) const;
@@ -59,7 +59,7 @@ struct Projectile {
 struct WeaponState {
     double nextShotAt = 0;       // the earliest time of the next shot
     int shotsSinceReload = 0;    // shots with the current magazine
-    double reloadStartedAt = 0;  // 0 while the weapon isn't being reloaded
+    double reloadStartedAt = 0;  // 0 if the weapon isn't being reloaded
 };
 
 struct Fighter : PlayerMovement {
@@ -77,7 +77,8 @@ struct Fighter : PlayerMovement {
     int pose = 0;
     bool isMoving = false;
     int positionUpdates = 0;  // how many positions the client has reported
-    // False from a spawn until the client selects a weapon, which shows that it has handled the spawn.
+    // False from a spawn until the client selects a weapon, which shows that the client has handled the
+    // spawn.
     bool hasConfirmedSpawn = true;
     int lastMeleeAttack = 0;     // the kind of attack, see WeaponData::MeleeDamage()
     double lastGameFrameAt = 0;  // when the last UPDATE_GAME_FRAME of the client arrived
@@ -95,11 +96,11 @@ struct Fighter : PlayerMovement {
 
     // ---- counters ----
     int kills = 0, deaths = 0, assists = 0;
-    int bombActions = 0;  // bombs that the player has planted or defused
-    double lastKillAt = -100;
-    int multiKills = 0;       // kills in quick succession
-    int killStreak = 0;       // kills since the last spawn
-    int selfKillsInARow = 0;  // how often in a row the player has killed himself or a team mate
+    int bombActions = 0;       // bombs that the player has planted or defused
+    double lastKillAt = -100;  // long before the match, so that the first kill is no double kill
+    int quickKills = 0;        // kills in quick succession
+    int killStreak = 0;        // kills since the last spawn
+    int selfKillsInARow = 0;   // how often in a row the player has killed himself or a team mate
     std::array<int, kWeaponSlotCount> killsBySlot{};  // kills by the slot of the weapon
     // What this match adds to the account's statistics, see Account::baseLog and Account::weaponLog.
     std::vector<int> stats = std::vector<int>(24), attackStats = std::vector<int>(15);
@@ -108,7 +109,7 @@ struct Fighter : PlayerMovement {
     std::int64_t lastAttacker = 0, previousAttacker = 0;
 
     // ---- raids ----
-    double revivalDeadline = 0;  // how long a dead player can pay for a revival; 0: no revival
+    double revivalDeadline = 0;  // until when a dead player can pay for his revival; 0 if he can't
     // Whether the player has opened a box of the first stage that nobody had opened before. That costs all of
     // his points.
     bool hasSpentPointsOnBox = false;
@@ -118,34 +119,36 @@ struct Fighter : PlayerMovement {
     double earlierPlayTime = 0;      // seconds that the player was in the match before a disconnect
     int disconnects = 0;             // how often the player has lost the connection
     double disconnectedAt = 0;
-    double returnExpectedUntil = 0;  // how long the other players wait for a disconnected one
-    bool hasGivenUp = false;         // a disconnected player has joined another room, and doesn't return
+    double returnExpectedUntil = 0;  // until when the other players wait for this disconnected one
+    bool hasGivenUp = false;         // the disconnected player has joined another room, and doesn't return
 
     double PlayTime(double now, double matchDuration) const {
         return earlierPlayTime + (joinedAt ? std::min(now - *joinedAt, matchDuration) : 0);
     }
     bool IsObserver() const { return team == kObserverTeam; }
     int Score() const { return QivData::DamageRules::Score(kills + bombActions, assists); }
-    // Sorts the list of results: the smallest value is the best.
-    auto RankingKey() const { return std::tuple(-kills, deaths, -assists); }
+    // Whether this fighter has a better place in the list of results: by kills, deaths and assists.
+    bool IsRankedBefore(const Fighter& other) const {
+        return std::tuple(-kills, deaths, -assists) < std::tuple(-other.kills, other.deaths, -other.assists);
+    }
 
     double NetworkDelay() const;
 
     // ---- functions for weapons; `item` is a weapon's item id ----
-    const EquipWeaponInfo* WeaponInSlot(int slot) const;    // null if it is empty
+    const EquipWeaponInfo* WeaponInSlot(int slot) const;    // null if the slot is empty
     const EquipWeaponInfo* FindWeapon(int item) const;      // null if the player doesn't carry it
     int ActiveWeaponId() const;                             // 0 if the slot in use is empty
     void SetWeapon(const EquipWeaponInfo& weapon);          // replaces the old weapon in that slot
     void RefillAmmo();                                      // fills all weapons
-    bool ConsumeRound(int item, const WeaponData& weapon);  // false if the weapon can't be used
+    bool TryUseWeapon(int item, const WeaponData& weapon);  // uses up a round; false if there is none
     void StartReload(const WeaponData& activeWeapon, double now);
     void FinishReload(const WeaponData& activeWeapon);
-    // The time of the weapon's last shot, which can still be to come.
+    // The time of the weapon's last shot. A delayed shot can be in the future.
     double LastShotTime(int item, const WeaponData& weapon) const;
-    // Returns the seconds until a reported attack takes effect, or null if it must be ignored. That isn't
-    // before `shooterVisibleAt`, when the other players see the attacker at his current position.
-    std::optional<double> ReserveAttackTime(int item, const WeaponData& weapon, int magazineSize,
-                                            double shooterVisibleAt, double now);
+    // Returns the seconds until a reported attack takes effect, or null if it must be ignored. No attack
+    // takes effect before `shooterVisibleAt`, when the enemies see the attacker at his current position.
+    std::optional<double> ScheduleAttack(int item, const WeaponData& weapon, int magazineSize,
+                                         double shooterVisibleAt, double now);
 
     // ---- functions for projectiles; `victim` is a fighter's index or a monster's number ----
     void ThrowGrenade(int item, const WeaponData& weapon, const glm::vec3& velocity, double now);

@@ -8,9 +8,9 @@
 
 namespace host {
 
-// Assumes that the player runs all the way. Height differences count only half, because jumping and falling
-// are faster than running. An ascent that is higher than a jump and steeper than stairs takes the time of
-// climbing.
+// Returns the shortest time in which a player can run from one position to the other. Height differences
+// count only half, because jumping and falling are faster than running. An ascent that is higher than a jump
+// and steeper than stairs takes the time of climbing.
 double MinTravelTime(const glm::vec3& from, const glm::vec3& to) {
     using QivData::MovementConstants;
     constexpr float kSpeed = MovementConstants::kMaxSpeed * 1.16f;
@@ -61,8 +61,8 @@ void InterpolatedPosition::WaitAtTargetUntil(double time) {
 }
 
 // Shows the player where he has shot before he goes on, if other clients haven't shown him there yet.
-// Otherwise a player could shoot from behind a corner and turn back at once: others would see him go straight
-// to his new position, and could never hit him.
+// Otherwise a player could shoot from behind a corner and turn back at once: the others would see him go
+// straight to his new position, and could never hit him.
 void InterpolatedPosition::StayAtUnseenShot(const glm::vec3& newPosition, double now) {
     constexpr double kMinVisibleTime = 0.25;  // seconds from now, including the path to where he has shot
     constexpr double kMinDetour = 0.04;       // seconds; a smaller one comes from brushing along an object
@@ -74,9 +74,9 @@ void InterpolatedPosition::StayAtUnseenShot(const glm::vec3& newPosition, double
     hasUnseenShot_ = false;
 }
 
-// Other clients show the player going straight to his new position. If a wall is in between, they show him
-// going by way of his previously reported position. If a wall is in between there, too, the server can't know
-// his path, and assumes that it takes long.
+// Other clients show the player going straight to his new position. If a wall is in between, they let him go
+// by way of his previously reported position. If there is a wall on that path, too, the server can't know his
+// real path, and assumes that it takes long.
 void InterpolatedPosition::AvoidWalls(const glm::vec3& newPosition, const IsPathClear& isPathClear) {
     constexpr double kTimeAroundWall = 2;  // seconds
     if (isPathClear(start_, newPosition)) return;

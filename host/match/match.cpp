@@ -56,7 +56,7 @@ float4 HorizontalRotation(float degrees) {
 }  // namespace
 
 // Returns the position of a dropped object, which clients let fall from there to the ground.
-InGamePos FallingFrom(const glm::vec3& position) {
+InGamePos FallStartingAt(const glm::vec3& position) {
     InGamePos falling;
     falling.vP = position;
     falling.vVel = glm::vec3(0, -1, 0);
@@ -177,22 +177,22 @@ void Match::StartPlaying() {
     if (EndOrPauseWithoutOpponents()) return;  // opponents can have left during the preparation
     phase_ = Phase::Playing;
     Broadcast(SYNC_ROUND_START());
-    SetRoundTimer(RoundDuration(), [this] { OnTimeUp(); });
+    AddRoundTimer(RoundDuration(), [this] { OnTimeUp(); });
     // The round can be decided already: nobody is alive in a team whose only player has joined late, and
     // hasn't spawned.
     CheckForWinner();
 }
 
-// Sets the time until the end of the round, for example when the bomb is planted, and shows it on all
-// clients.
-void Match::SetRoundTimer(double duration, std::function<void()> onEnd) {
+// Calls `onEnd` after some seconds, unless the round ends before, and shows that time on all clients. Earlier
+// timers of the round go on, too, but clients show only the newest.
+void Match::AddRoundTimer(double duration, std::function<void()> onEnd) {
     phaseEndsAt_ = Now() + duration;
     ScheduleInRound(duration, std::move(onEnd));
     RepeatTimeLeft();
 }
 
-// Sends the remaining time again and again, until the timer is replaced. If a bad connection has delayed the
-// first message, the client's countdown ends too late until a message arrives with less delay.
+// Sends the remaining time again and again, until the round gets a new timer. If a bad connection has delayed
+// the first message, the client's countdown ends too late until a message arrives with less delay.
 void Match::RepeatTimeLeft() {
     constexpr double kInterval = 2;  // seconds
     BroadcastTimeLeft();
@@ -231,7 +231,7 @@ float Match::DistanceToNearestEnemy(const Fighter& fighter, const SpawnPoint& po
 }
 
 // Returns a spawn point for the fighter. Takes the spawn points in turn, and skips those with an enemy
-// nearby. If there are enemies near all of them, it is the one whose nearest enemy is farthest away.
+// nearby. If there are enemies near all of them, returns the one whose nearest enemy is farthest away.
 // `spawnPointKind` says for whom the points are, for example for a team.
 const SpawnPoint& Match::ChooseSpawnPoint(const Fighter& fighter, int spawnPointKind) {
     constexpr float kSafeDistance = 45;
@@ -241,6 +241,7 @@ const SpawnPoint& Match::ChooseSpawnPoint(const Fighter& fighter, int spawnPoint
     float bestDistance = -1;
     for (std::size_t i = 0; i < points.size() && bestDistance < kSafeDistance; ++i) {
         const std::size_t candidate = (first + i) % points.size();
+        // Enemies beyond the safe distance don't matter, so that it is the largest distance here.
         const float distance = DistanceToNearestEnemy(fighter, points[candidate], kSafeDistance);
         if (distance <= bestDistance) continue;
         best = candidate;
@@ -250,31 +251,41 @@ const SpawnPoint& Match::ChooseSpawnPoint(const Fighter& fighter, int spawnPoint
     return points[best];
 }
 
-// Places the fighter at a spawn point, with full health and the weapons that he has brought. He is
-// invulnerable for the first seconds. On a map without spawn points, all players start at the origin.
-void Match::Spawn(Fighter& fighter) {
-    SYNC_RESPAWN respawn;
-    respawn.charIndex = static_cast<std::int16_t>(fighter.index);
-    respawn.superModeTime = kSpawnProtection;
+// Moves the fighter to a spawn point. On a map without spawn points, all players start at the origin.
+void Match::MoveToSpawnPoint(Fighter& fighter) {
     const int spawnPointKind = SpawnPointKindFor(fighter);
     const bool hasSpawnPoints = !realm_.tables.SpawnPoints(MapId(), spawnPointKind).empty();
-    if (hasSpawnPoints) {
-        const SpawnPoint& point = ChooseSpawnPoint(fighter, spawnPointKind);
-        respawn.vPos = point.Position();
-        respawn.rot = HorizontalRotation(point.Turn);
+    if (!hasSpawnPoints) {
+        fighter.Teleport(glm::vec3(0), Now());
+        fighter.rotation = {};
+        return;
     }
-    fighter.Teleport(respawn.vPos, Now());
-    fighter.rotation = respawn.rot;
+    const SpawnPoint& point = ChooseSpawnPoint(fighter, spawnPointKind);
+    fighter.Teleport(point.Position(), Now());
+    fighter.rotation = HorizontalRotation(point.Turn);
+}
+
+// Places the fighter at a spawn point, with full health and the weapons that he has brought, and tells all
+// clients. He is invulnerable for the first seconds.
+void Match::Spawn(Fighter& fighter) {
+    constexpr std::int64_t kNoAccount = 0;
+    MoveToSpawnPoint(fighter);
     fighter.pose = 0;  // standing
     fighter.hasConfirmedSpawn = false;
     fighter.isAlive = true;
     fighter.health = kFullHealth;
     fighter.armour = WearsArmour(fighter) ? kFullArmour : 0;
-    fighter.lastAttacker = fighter.previousAttacker = 0;
+    fighter.lastAttacker = fighter.previousAttacker = kNoAccount;
     // Before a round, the protection begins when players can attack.
     const double timeToFirstAttack = phase_ == Phase::Ready ? kPreparationTime : 0;
     fighter.invulnerableUntil = Now() + kSpawnProtection + timeToFirstAttack;
     GiveStartingWeapons(fighter);  // instead of what the player had picked up
+
+    SYNC_RESPAWN respawn;
+    respawn.charIndex = static_cast<std::int16_t>(fighter.index);
+    respawn.vPos = fighter.position;
+    respawn.rot = fighter.rotation;
+    respawn.superModeTime = kSpawnProtection;
     Broadcast(respawn);
 }
 
@@ -285,14 +296,14 @@ int Match::LeadingTeam() const {
 
 // Ends the round and, after a short time in which clients show its result, starts the next one or ends the
 // match.
-void Match::EndRound(int winningTeam, int endType) {
+void Match::EndRound(int winningTeam, RoundEndReason reason) {
     phase_ = Phase::RoundEnded;
     const bool isDraw = winningTeam == kNobody;
     if (!isDraw) ++score_[winningTeam];
     SwapSidesAtHalfTime();
     SYNC_ROUND_END end;
     end.winTeam = winningTeam;
-    end.EndType = static_cast<std::uint8_t>(endType);
+    end.EndType = static_cast<std::uint8_t>(reason);
     end.teamAScore = score_[0];
     end.teamBScore = score_[1];
     end.ATS = static_cast<std::uint8_t>(attackingTeam_);  // team that attacks in the next round
@@ -315,8 +326,8 @@ void Match::EndRound(int winningTeam, int endType) {
 double Match::Duration() const { return HasStarted() ? Now() - startedAt_ : 0; }
 
 // Collects what the players' rewards and records depend on. Game modes override some of these values, for
-// example the reward of the losers. The results change accountsWithSavedResult_: they add each player whose
-// record contains the match now, so that none contains it twice.
+// example the reward of the losers. MatchResults remembers in accountsWithSavedResult_ whose record contains
+// the match, so that no player's record counts it twice.
 MatchResults Match::CreateResults() {
     const auto hasScored = [](const auto& fighter) { return fighter->Score() > 0; };
     return {realm_,
@@ -324,7 +335,7 @@ MatchResults Match::CreateResults() {
              .hasStarted = HasStarted(),
              .duration = Duration(),
              .hasNoOpponents = hasNoOpponents_,
-             .hasAnybodyScored = hasScorerLeft_ || std::ranges::any_of(fighters_, hasScored),
+             .hasAnybodyScored = didScorerLeave_ || std::ranges::any_of(fighters_, hasScored),
              .loserRewardFraction = LoserRewardFraction(),
              .scorePerExperiencePoint = ScorePerExperiencePoint(),
              .victoryStatistics = VictoryStatistics(),
@@ -334,7 +345,7 @@ MatchResults Match::CreateResults() {
 
 // Sends the list of results to all clients, also to those of observers. This message ends the match on the
 // client.
-void Match::SendResults(const MatchResults& results, int winner) {
+void Match::SendResults(const MatchResults& results, Winner winner) {
     for (const auto& fighter : fighters_) {
         SYNC_GAME_END end = results.MessageFor(*fighter->player);
         end.winTeam = WinnerShownTo(*fighter, winner);
@@ -344,17 +355,17 @@ void Match::SendResults(const MatchResults& results, int winner) {
     }
 }
 
-// Tells the players if the match isn't in their records, because their opponents have left early.
-void Match::NotifyIfUnrecorded(const MatchResults& results, const std::vector<Fighter*>& contestants) {
+// Tells the players that the match isn't counted in their records, if their opponents have left too early.
+void Match::NotifyIfMatchIsUnrecorded(const MatchResults& results, const std::vector<Fighter*>& contestants) {
     constexpr const char* kNotRecordedText = "#110742";  // number of a text in the player's language
     if (!HasStarted() || results.IsRecorded()) return;
     for (const Fighter* fighter : contestants)
         realm_.announcements.SendNotice(*fighter->player, kNotRecordedText);
 }
 
-// Ends the match: rewards all players, sends them the results, and counts the match for their missions.
-// `winner` is a team, in a death match a fighter's index, or kNobody.
-void Match::EndMatch(int winner) {
+// Ends the match: rewards all players, sends them the list of results, which contains their rewards, and
+// counts the match for their missions.
+void Match::EndMatch(Winner winner) {
     if (phase_ == Phase::Over) return;
     phase_ = Phase::Over;
     Schedule(0, onEnd_);  // scheduled first, so that the match ends even if something below throws
@@ -369,7 +380,7 @@ void Match::EndMatch(int winner) {
     MatchResults results = CreateResults();
     for (Fighter* fighter : contestants) results.Reward(*fighter, outcomeOf(*fighter));
     SendResults(results, winner);
-    NotifyIfUnrecorded(results, contestants);
+    NotifyIfMatchIsUnrecorded(results, contestants);
     for (const Fighter* fighter : contestants)
         results.CountForMissions(*fighter->player, *fighter, outcomeOf(*fighter));
     for (const auto& [account, fighter] : disconnected_)
@@ -401,7 +412,7 @@ void Match::BroadcastMovement(Fighter& fighter, const UPDATE_VELOCITY_ROTATION& 
     });
 }
 
-// Tries a rejected position again after a second, unless the client has reported another one by then. A
+// Tries a rejected position again after a second, unless the client has reported a newer position by then. A
 // player who stands still doesn't report his position again, and has had more time to get there after that
 // second.
 void Match::RetryMove(Fighter& fighter, const UPDATE_VELOCITY_ROTATION& report, int updateNumber) {
@@ -413,8 +424,9 @@ void Match::RetryMove(Fighter& fighter, const UPDATE_VELOCITY_ROTATION& report, 
 }
 
 // Handles the position that a fighter's client reports. If the fighter can have got there in the time, he is
-// moved, and the other clients are told. Otherwise the same position is tried again later. The other clients
-// get the movement with a delay if they still show the fighter at the place of his last shot.
+// moved, and the other clients are told. Otherwise the same position is tried again later. After a shot, the
+// other clients keep showing the fighter where he has fired for a moment, so that he can be hit there, and
+// get his next movement with a delay.
 void Match::Move(Fighter& fighter, const UPDATE_VELOCITY_ROTATION& report) {
     if (!IsValidPosition(report.vPos)) return;
     const int updateNumber = ++fighter.positionUpdates;  // lets RetryMove() notice a newer position
@@ -424,7 +436,7 @@ void Match::Move(Fighter& fighter, const UPDATE_VELOCITY_ROTATION& report) {
     };
     const std::optional<double> secondsUntilVisible =
         fighter.TryMoveTo(report.vPos, fighter.NetworkDelay(), Now(), isPathClear);
-    const bool isRejected = !secondsUntilVisible;
+    const bool isRejected = !secondsUntilVisible;  // he can't have got there in the time
     if (isRejected) return RetryMove(fighter, report, updateNumber);
 
     const bool wasMoving = fighter.isMoving || fighter.position != oldPosition;

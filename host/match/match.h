@@ -20,7 +20,10 @@
 namespace host {
 
 // Returns the flight data, for clients, of an item that falls straight down from `position`.
-game::InGamePos FallingFrom(const glm::vec3& position);
+game::InGamePos FallStartingAt(const glm::vec3& position);
+
+// Why a round has ended: SYNC_ROUND_END::EndType. The protocol only distinguishes the explosion of the bomb.
+enum class RoundEndReason : std::uint8_t { Other = 0, Explosion = 1 };
 
 class MatchResults;
 
@@ -44,14 +47,14 @@ public:
     int HealthOf(int index) { return FindByIndex(index) ? FindByIndex(index)->health : 0; }
 
     // ---- joining and leaving ----
-    // Removes a player from the match. `isInvoluntary` says that he may return, because he has lost his
-    // connection or was too slow to load the map.
-    void Leave(Player& player, bool isInvoluntary = false);
+    // Removes a player from the match. He may return if he has lost his connection. A player who was too slow
+    // to load the map is removed as if he had lost it, too.
+    void Leave(Player& player, bool hasLostConnection = false);
     // The team of a disconnected player. Null if the player wasn't disconnected from this match, or if there
     // is no space left in it.
     std::optional<int> TeamToReturnTo(const Player& player) const;
-    void ExtendReturnTime(const Player& player);  // the player is about to return
-    virtual void GiveUpReturning(Player& player);
+    void ExtendReturnTime(const Player& player);   // the player is about to return
+    virtual void GiveUpReturning(Player& player);  // a disconnected player doesn't want to return
     int ReservedSeats(int team) const;  // for disconnected players who have no seat in the room now
     bool IsWaitingForDisconnected() const;
     // Returns what a late joiner's client has to load: the character and items of each player.
@@ -84,10 +87,11 @@ public:
 
 protected:
     using Phase = game::MatchPhase;
+    using Winner = int;  // a team; in a death match, a fighter's index; kNobody in a draw
     struct DroppedWeapon {
         int item = 0;
         int magazine = 0, reserve = 0;      // rounds of ammunition
-        std::optional<glm::vec3> position;  // null: at a spawn point that only clients know
+        std::optional<glm::vec3> position;  // null if the weapon is at a spawn point that only clients know
         double disappearsAt = 0;
     };
 
@@ -104,7 +108,7 @@ protected:
 
     // ---- differences between game modes ----
     virtual void StartMatch() { StartRound(); }
-    virtual void SendPlayerList(const Fighter& receiver);
+    virtual void SendPlayerList(const Fighter& viewer);
     virtual bool AreEnemies(const Fighter& a, const Fighter& b) const { return a.team != b.team; }
     virtual bool IsWeaponAllowed(const WeaponData& weapon) const;
     virtual int SpawnPointKindFor(const Fighter& fighter) const { return fighter.team; }
@@ -130,11 +134,11 @@ protected:
     virtual void SwapSidesAtHalfTime() {}  // called after each round
     virtual void OnTimeUp() {}
     virtual void BroadcastTimeLeft();
-    virtual bool EndsSoon() const = 0;  // too soon for new players to join
+    virtual bool EndsSoon() const = 0;  // whether new players can't join any more
     // Returns the winner if one side has no players, or null while there are opponents.
-    virtual std::optional<int> WinnerWithoutOpponents() const;
-    virtual bool HasWon(const Fighter& fighter, int winner) const { return fighter.team == winner; }
-    virtual int WinnerShownTo(const Fighter& /*viewer*/, int winner) const { return winner; }
+    virtual std::optional<Winner> WinnerWithoutOpponents() const;
+    virtual bool HasWon(const Fighter& fighter, Winner winner) const { return fighter.team == winner; }
+    virtual int WinnerShownTo(const Fighter& /*viewer*/, Winner winner) const { return winner; }
 
     // ---- rewards, by game mode ----
     // The score that is worth one point of experience.
@@ -169,7 +173,8 @@ protected:
     using FighterAction = std::function<void(Fighter& fighter)>;
     double Now() const { return realm_.timers.Now(); }
     void Schedule(double delay, std::function<void()> action);
-    void ScheduleInRound(double delay, std::function<void()> action);  // unless the round has ended by then
+    // Runs the action unless the round has ended by then.
+    void ScheduleInRound(double delay, std::function<void()> action);
     void ScheduleInRound(double delay, const Fighter& fighter, FighterAction action);
     // Runs the action unless the fighter has died or respawned by then. If `delay` is 0 or less, it runs at
     // once.
@@ -177,12 +182,12 @@ protected:
 
     // ---- rounds ----
     void StartRound();
-    void SetRoundTimer(double duration, std::function<void()> onEnd);
+    void AddRoundTimer(double duration, std::function<void()> onEnd);
     int TimeLeft() const;  // seconds
     void Spawn(Fighter& fighter);
     int LeadingTeam() const;  // kNobody in a draw
-    void EndRound(int winningTeam, int endType);
-    void EndMatch(int winner);  // a team; in a death match, a fighter's index
+    void EndRound(int winningTeam, RoundEndReason reason);
+    void EndMatch(Winner winner);
     bool HasStarted() const { return round_ > 0; }
     double Duration() const;  // seconds since the first round started
 
@@ -198,7 +203,7 @@ protected:
 
     // ---- weapons; `item` is a weapon's item id ----
     const WeaponData* FindWeaponData(int item) const;  // null if the item isn't a weapon
-    EquipWeaponInfo FullyLoadedWeapon(int slot, int item) const;
+    EquipWeaponInfo WeaponWithCapacity(int slot, int item) const;
     DroppedWeapon FullyLoadedDrop(int item, std::optional<glm::vec3> position) const;
     std::vector<EquipWeaponInfo> StartingWeapons(const Fighter& fighter) const;
     void GiveStartingWeapons(Fighter& fighter);
@@ -208,15 +213,16 @@ protected:
 
     // ---- attacks ----
     // When an attack takes effect. After a network delay, many attacks are reported at once, and take effect
-    // one after the other. None does before the enemies can see the attacker.
+    // one after the other. No attack takes effect before the enemies can see the attacker.
     struct AttackTiming {
         double delay = 0;               // seconds until the attack takes effect
         bool isAttackerVisible = true;  // enemies already see the attacker where he attacks
     };
     bool CanSee(const Fighter& attacker, const Fighter& victim) const;
-    // Uses up a round of ammunition, and returns the weapon's data. Null if the fighter can't use it now.
-    const WeaponData* TryConsumeRound(Fighter& fighter, int item);
-    std::optional<AttackTiming> ReserveAttackTime(Fighter& attacker, int item);  // null: ignore the attack
+    // Uses up a round, unless the weapon is a knife, and returns the weapon's data. Null if the fighter can't
+    // attack with the weapon now.
+    const WeaponData* TryUseWeapon(Fighter& fighter, int item);
+    std::optional<AttackTiming> ScheduleAttack(Fighter& attacker, int item);  // null: ignore the attack
     void RunAtAttackTime(AttackTiming timing, Fighter& attacker, FighterAction action);
     void RunAtNextExplosionOf(Fighter& attacker, int victim, FighterAction action);
     bool IsValidShot(const game::UPDATE_FIRE& report) const;
@@ -241,18 +247,18 @@ protected:
     int score_[2] = {};       // by team
     int attackingTeam_ = 0;   // in bomb matches
     double startedAt_ = 0;    // when the first round started
-    double phaseEndsAt_ = 0;  // when the round starts or ends
+    double phaseEndsAt_ = 0;  // when the next round starts or the current one ends
     int pausedTimeLeft_ = 0;  // seconds that were left of the round when the match was paused
     std::map<int, DroppedWeapon> droppedWeapons_;  // by the id that messages contain
     int nextDropId_ = 1;
     std::set<int> brokenObjects_;  // numbers of the map's objects
-    std::set<int> activeObjects_;  // those that are switched on
+    std::set<int> activeObjects_;  // numbers of the map's objects that are switched on
 
 private:
     void Initialise(std::function<void()> onEnd);
     MatchResults CreateResults();
-    void SendResults(const MatchResults& results, int winner);
-    void NotifyIfUnrecorded(const MatchResults& results, const std::vector<Fighter*>& contestants);
+    void SendResults(const MatchResults& results, Winner winner);
+    void NotifyIfMatchIsUnrecorded(const MatchResults& results, const std::vector<Fighter*>& contestants);
     void RetryMove(Fighter& fighter, const game::UPDATE_VELOCITY_ROTATION& report, int updateNumber);
     void BroadcastMovement(Fighter& fighter, const game::UPDATE_VELOCITY_ROTATION& report, double delay,
                            Connection::Delivery delivery);
@@ -264,6 +270,7 @@ private:
     void RepeatTimeLeft();
     float DistanceToNearestEnemy(const Fighter& fighter, const SpawnPoint& point, float maxDistance) const;
     const SpawnPoint& ChooseSpawnPoint(const Fighter& fighter, int spawnPointKind);
+    void MoveToSpawnPoint(Fighter& fighter);
     bool IsValidPosition(const glm::vec3& position) const;
 
     // ---- joining and leaving ----
@@ -303,33 +310,40 @@ private:
     std::vector<BulletHit> FindValidHits(const Fighter& shooter, const WeaponData& weapon,
                                          const game::UPDATE_FIRE& report) const;
     Fighter* FindEnemy(const Fighter& attacker, int index) const;
-    int ItemOrStarter(const Item& item, const std::vector<Item>& ownedItems,
-                      const std::function<bool(int starter)>& canReplace) const;
+    int ItemForSlot(int slot, const Item& chosenItem, const std::vector<Item>& ownedItems,
+                    const std::vector<int>& itemsBySlot) const;
+    int ReplaceIfExpired(const Item& item, const std::vector<Item>& ownedItems,
+                         const std::function<bool(int starter)>& canReplace) const;
     void EnsureWeaponOfClass(int weaponClass, std::vector<int>& itemsBySlot) const;
     bool CanFireFrom(const Fighter& shooter, const glm::vec3& position) const;
     std::vector<std::int16_t> OnlyPresentFighters(const std::vector<std::int16_t>& indices) const;
+    void BroadcastExplosion(const Fighter& shooter, const glm::vec3& explosionPosition,
+                            const std::vector<std::int16_t>& victims);
+    bool IsBehindWall(const Fighter& victim, const glm::vec3& explosionPosition, const Fighter& attacker,
+                      const WeaponData& weapon) const;
     void DamageByExplosion(Fighter& attacker, int item, const glm::vec3& explosionPosition, int victimIndex);
     const QivData::CostumeTable::Info* ArmourAt(const Fighter& fighter, eEquipSlot slot) const;
     QivData::DamageRules::AttackKind AttackKindOf(int weapon) const;
     void Kill(Fighter& victim, Fighter& attacker, int weapon, int hitBox);
     game::DropItem DropWeaponOnDeath(const Fighter& victim);
+    void CountDeath(Fighter& victim, Fighter& attacker, Fighter* assister, int weapon, int hitBox);
     void CountKill(Fighter& attacker, int weapon, int hitBox);
     void CountAssist(Fighter& assister);
     void CountSpecialKills(Fighter& attacker, int hitBox);
     Fighter* FindAssister(const Fighter& victim, const Fighter& attacker) const;
     static game::SYNC_DROP_ITEM DropMessage(const Fighter& fighter, const game::UPDATE_DROP_ITEM& report,
-                                            int dropId, int item);
+                                            int dropId, int droppedWeapon);
     void AddDroppedWeapon(int dropId, DroppedWeapon weapon);
-    static DroppedAmmo DivideAmmo(const game::UPDATE_DROP_ITEM& report, const EquipWeaponInfo& weapon,
-                                  int rounds);
+    static DroppedAmmo AmmoOfDroppedWeapon(const game::UPDATE_DROP_ITEM& report,
+                                           const EquipWeaponInfo& weapon, int rounds);
     bool CanPickUp(const Fighter& fighter, const DroppedWeapon& weapon, int slot) const;
-    static void TakeAmmo(Fighter& fighter, const DroppedWeapon& weapon);
+    EquipWeaponInfo GiveWeapon(Fighter& fighter, const DroppedWeapon& dropped, int slot) const;
 
     std::function<void()> onEnd_;
-    std::shared_ptr<bool> lifetime_ =
-        std::make_shared<bool>(true);                 // delayed actions hold weak pointers to it
+    // Delayed actions hold weak pointers to this, so that none runs after the match has been destroyed.
+    std::shared_ptr<bool> lifetime_ = std::make_shared<bool>(true);
     bool hasFirstKill_ = false;                       // the first kill of the match has been counted
-    bool hasScorerLeft_ = false;                      // a player who has left had a score
+    bool didScorerLeave_ = false;                     // a player with a score has left the match
     bool hasNoOpponents_ = false;                     // all players of one side have left
     std::set<std::int64_t> accountsWithSavedResult_;  // accounts whose records contain this match
     std::size_t nextSpawnPoint_[5] = {};              // by SpawnPointKind

@@ -27,9 +27,9 @@ int Match::ChooseIndex(int team, const Fighter* returning) const {
     return index;
 }
 
-// Takes the player's fighter from before a disconnect, with its score and statistics. Returns null if there
-// is none. If the player only observes now, the fighter stays with the disconnected ones, and he is rewarded
-// for it later.
+// Takes the player's fighter from before a disconnect, with his score and statistics, or returns null if
+// there is none. If the player only observes now, his old fighter stays in the list of disconnected ones, and
+// is rewarded at the end of the match.
 std::unique_ptr<Fighter> Match::TakeDisconnectedFighter(const Player& player, int newTeam) {
     if (newTeam == kObserverTeam) return nullptr;
     auto disconnected = disconnected_.extract(player.account.id);
@@ -40,7 +40,7 @@ std::unique_ptr<Fighter> Match::TakeDisconnectedFighter(const Player& player, in
 // disconnect gets his old fighter back, with its score and statistics.
 Fighter& Match::AddFighter(Player& player, int team) {
     std::unique_ptr<Fighter> returningFighter = TakeDisconnectedFighter(player, team);
-    const int index = ChooseIndex(team, returningFighter.get());  // the old one if it is free
+    const int index = ChooseIndex(team, returningFighter.get());  // the old index if it is free
     const bool hasReturned = returningFighter != nullptr;
     fighters_.push_back(hasReturned ? std::move(returningFighter) : std::make_unique<Fighter>());
     Fighter& fighter = *fighters_.back();
@@ -69,25 +69,24 @@ void Match::EnterWorld(Fighter& fighter, const UPDATE_ENTER_WORLD&) {
     SendPlayerList(fighter);
 }
 
-// Sends the list of all players to one client, so that it can create their characters. The list contains the
-// client's own player, too, and a message before it says which one he is.
-void Match::SendPlayerList(const Fighter& receiver) {
-    Player& viewer = *receiver.player;
-    SYNC_ENTER_MY_INFO self;
-    self.charIndex = static_cast<std::int16_t>(receiver.index);
-    self.team = static_cast<std::uint8_t>(receiver.team);
-    self.nickName = viewer.account.name;
-    viewer.Send(Hub::Game, self);
+// Sends the list of all players to the viewer's client, so that it can create their characters. The list
+// contains the viewer, too, and a message before the list says which of the players he is.
+void Match::SendPlayerList(const Fighter& viewer) {
+    SYNC_ENTER_MY_INFO viewerInfo;
+    viewerInfo.charIndex = static_cast<std::int16_t>(viewer.index);
+    viewerInfo.team = static_cast<std::uint8_t>(viewer.team);
+    viewerInfo.nickName = viewer.player->account.name;
+    viewer.player->Send(Hub::Game, viewerInfo);
     for (const auto& fighter : fighters_) {
         SYNC_PLAYER_IN info;
-        info.UKey = fighter->player->KeyShownTo(viewer);
+        info.UKey = fighter->player->KeyShownTo(*viewer.player);
         info.charIndex = static_cast<std::int16_t>(fighter->index);
         info.charID = fighter->loadout.CID;  // character
         info.team = static_cast<std::uint8_t>(fighter->team);
         info.nickName = fighter->player->account.name;
         info.respawnTime = GameDefine::TD_RespawnTime;  // milliseconds
         info.equipWeaponInfos = fighter->weapons;
-        viewer.Send(Hub::Game, info);
+        viewer.player->Send(Hub::Game, info);
     }
 }
 
@@ -107,7 +106,7 @@ void Match::StartWhenAllHaveLoaded() {
 // could reconnect.
 void Match::RemoveSlowLoaders(double deadline) {
     constexpr double kInterval = 1;
-    constexpr double kReconnectTime = 8;  // clients try it every two seconds
+    constexpr double kReconnectTime = 8;  // clients try to reconnect every two seconds
     if (phase_ != Phase::Loading) return;
     std::vector<Player*> loadingPlayers;
     for (const auto& fighter : fighters_)
@@ -127,7 +126,7 @@ void Match::RemoveSlowLoaders(double deadline) {
 void Match::RemoveFromLoading(const std::vector<Player*>& loadingPlayers) {
     for (Player* player : loadingPlayers) {
         player->Send(Hub::Game, SYNC_FORCED_EXIT_WORLD());
-        Leave(*player, /*isInvoluntary=*/true);
+        Leave(*player, /*hasLostConnection=*/true);
     }
 }
 
@@ -148,17 +147,20 @@ bool Match::MayReturn(const Fighter& fighter) {
 }
 
 // Removes a player from the match. If he has lost his connection, the others wait for him, and his fighter is
-// kept until he returns. A player who leaves on purpose loses, unless the match is decided already.
-void Match::Leave(Player& player, bool isInvoluntary) {
+// kept until he returns. For a player who leaves on purpose, RemoveFighter() records a defeat, unless the
+// match is decided already.
+void Match::Leave(Player& player, bool hasLostConnection) {
     Fighter* const fighter = Find(player);
-    const bool wasDisconnected = !fighter;  // his fighter was removed when he lost his connection
-    if (wasDisconnected && !isInvoluntary) GiveUpReturning(player);
-    if (wasDisconnected) return;
+    const bool wasRemovedBefore = !fighter;  // when the player lost his connection
+    if (wasRemovedBefore) {
+        if (!hasLostConnection) GiveUpReturning(player);  // now he has left on purpose
+        return;
+    }
 
-    hasScorerLeft_ = hasScorerLeft_ || fighter->Score() > 0;
+    didScorerLeave_ = didScorerLeave_ || fighter->Score() > 0;
     OnDeathOrLeave(*fighter);
-    if (isInvoluntary && !fighter->IsObserver()) ++fighter->disconnects;
-    const bool mayReturn = isInvoluntary && MayReturn(*fighter);
+    if (hasLostConnection && !fighter->IsObserver()) ++fighter->disconnects;
+    const bool mayReturn = hasLostConnection && MayReturn(*fighter);
     if (mayReturn)
         BroadcastDisconnect(*fighter);
     else
@@ -204,13 +206,14 @@ void Match::KeepForReturnOrReward(std::unique_ptr<Fighter> fighter) {
     AwaitReturn(*disconnected_[account]);
 }
 
-// Whether the others still wait for a disconnected player. His seat is reserved for so long.
+// Whether the others still wait for a disconnected player. Until then, his seat is reserved.
 bool Match::IsReturnExpected(const Fighter& disconnected) const {
     return Now() < disconnected.returnExpectedUntil;
 }
 
 // Returns the team that a disconnected player can return to, or null. Without a seat in the room, he returns
-// to the seat that is reserved for him. After that time he gets any free one, like a player who joins late.
+// to the seat that is reserved for him. When the reservation is over, he gets any free seat, like a player
+// who joins late.
 std::optional<int> Match::TeamToReturnTo(const Player& player) const {
     const auto entry = disconnected_.find(player.account.id);
     if (isDecided_ || entry == disconnected_.end() || entry->second->hasGivenUp) return std::nullopt;
@@ -224,8 +227,8 @@ std::optional<int> Match::TeamToReturnTo(const Player& player) const {
     return unlessObserver(room_.TeamWithSpace(fighter.team));
 }
 
-// Counts the disconnected players of a team whom the others wait for, without those who are in the room
-// again.
+// Counts the disconnected players of a team whom the others wait for. Players who have returned to the room
+// have a seat already, and don't count.
 int Match::ReservedSeats(int team) const {
     if (isDecided_) return 0;
     int count = 0;
@@ -316,9 +319,9 @@ void Match::Pause() {
     Broadcast(SYNC_WAIT_OTHER_PLAYER());
 }
 
-// A team has won without opponents if the other one has no players. Null means that the match can go on, and
-// kNobody that both teams are empty.
-std::optional<int> Match::WinnerWithoutOpponents() const {
+// A team has won if the other team has no players. Null means that the match can go on, and kNobody that both
+// teams are empty.
+std::optional<Match::Winner> Match::WinnerWithoutOpponents() const {
     const auto hasPlayers = [this](int team) {
         return std::ranges::any_of(fighters_, [team](const auto& fighter) { return fighter->team == team; });
     };
@@ -370,14 +373,15 @@ GameSnapshotInfo Match::MatchSnapshot() const {
         const int secondsLeft = std::max(static_cast<int>(weapon.disappearsAt - now), 0);
         // Clients know the positions of weapons at spawn points themselves.
         const glm::vec3 position = weapon.position.value_or(glm::vec3(0));
-        const DropItem droppedItem{.GUID = dropId,     // the id by which messages identify it
+        const DropItem droppedItem{.GUID = dropId,     // the id by which messages identify the item
                                    .ID = weapon.item,  // item id
-                                   .RM = secondsLeft,  // until it disappears
-                                   .pos = FallingFrom(position)};
+                                   .RM = secondsLeft,  // until the item disappears
+                                   .pos = FallStartingAt(position)};
         snapshot.DI.push_back(droppedItem);  // items on the ground
     }
     snapshot.BO.assign(brokenObjects_.begin(), brokenObjects_.end());  // numbers of broken objects
-    snapshot.UO.assign(activeObjects_.begin(), activeObjects_.end());  // those that are switched on
+    snapshot.UO.assign(activeObjects_.begin(),
+                       activeObjects_.end());  // numbers of objects that are switched on
     return snapshot;
 }
 
@@ -402,7 +406,7 @@ int Match::ItemInHand(const Fighter& fighter) const {
 }
 
 // The current state of a fighter, for the clients of players who join late, because they have missed the
-// messages about his changes. `viewer` is the player who gets it.
+// messages about the fighter's changes. `viewer` is the player whose client gets the state.
 PlayerSnapshotInfo Match::SnapshotOf(const Fighter& fighter, const Player& viewer) const {
     PlayerSnapshotInfo snapshot;
     snapshot.UKey = fighter.player->KeyShownTo(viewer);      // the player's key
@@ -435,28 +439,30 @@ void Match::AnnounceJoiner(const Fighter& joiner) {
 }
 
 // Adds a player to the running match, which the protocol calls an intrusion. His client gets the state of the
-// match, and the others are told about him. He spawns at once if the round hasn't begun, otherwise when the
-// game mode allows it.
+// match, and the others are told about him. He spawns at once if the round is still being prepared, otherwise
+// when the game mode allows it.
 ANS_INTRUSION_LOADING_END Match::Join(Player& player, int team) {
     if (const int error = JoinError(player)) throw Refusal{error};
     if (Find(player)) throw Refusal{eRtn_JoinRoom_Already_Join_User};
     Fighter& joiner = AddFighter(player, team);
-    // The answer shows the joiner before his spawn. His client gets the message about the spawn after it.
+    // The answer describes the joiner before his spawn. All messages that are sent in this function reach his
+    // client after the answer, also the one about his spawn.
     ANS_INTRUSION_LOADING_END answer;
     answer.GSI = MatchSnapshot();  // state of the match
     for (const auto& fighter : fighters_) answer.PSIL.push_back(SnapshotOf(*fighter, player));  // the players
     AnnounceJoiner(joiner);
-    if (phase_ == Phase::Ready && team != kObserverTeam) Spawn(joiner);
+    const bool isRoundPrepared = phase_ == Phase::Ready;  // nobody can attack yet
+    if (isRoundPrepared && team != kObserverTeam) Spawn(joiner);
     OnLateJoin(joiner);
     SYNC_ROUND_TIME time;
     time.roundTime = TimeLeft();
     player.Send(Hub::Game, time);
-    const bool isPaused = phase_ == Phase::Waiting;
+    const bool isPaused = phase_ == Phase::Waiting;  // until the match has opponents again
     if (isPaused) ResumeSoon();
     return answer;
 }
 
-// Lets a paused match go on if the player who has just joined is the opponent that it has waited for.
+// Lets a paused match go on if the player who has just joined is the opponent that the match has waited for.
 void Match::ResumeSoon() {
     constexpr double kTimeToSeeOthers = 2;  // seconds
     Schedule(kTimeToSeeOthers, [this] { ResumePausedMatch(); });
@@ -467,7 +473,7 @@ void Match::ResumePausedMatch() {
     if (phase_ != Phase::Waiting) return;
     if (!EndOrPauseWithoutOpponents()) return StartRound();
     const bool isStillPaused = phase_ == Phase::Waiting;
-    if (isStillPaused) Broadcast(SYNC_WAIT_OTHER_PLAYER());  // the player who has just joined has to know it
+    if (isStillPaused) Broadcast(SYNC_WAIT_OTHER_PLAYER());  // for the player who has just joined
 }
 
 }  // namespace host

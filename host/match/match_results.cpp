@@ -24,8 +24,8 @@ int MatchResults::MinutesPlayed(const Fighter& fighter) const {
 
 // ---- rewards ----
 
-// Returns the fraction of a victory's reward that the player gets for the outcome of the match. A victory
-// without opponents is worth less if they left early, and nothing to a player without a score.
+// Returns the fraction of a victory's reward that the player gets for the outcome of the match. If all
+// opponents have left early, a victory is worth less, and nothing to a player without a score.
 double MatchResults::RewardFraction(const Fighter& fighter, Outcome outcome) const {
     if (outcome != Outcome::Won) return match_.loserRewardFraction;
     if (!match_.hasNoOpponents) return 1;
@@ -45,9 +45,15 @@ int MatchResults::ExperienceFor(const Fighter& fighter, Outcome outcome) const {
     return MatchExperience(playTime, rewardFraction, score / match_.scorePerExperiencePoint);
 }
 
-// The player's line in the list of results. Experience and gold include the bonus of running events.
+MatchResults::Earnings MatchResults::EarningsFor(const Fighter& fighter, Outcome outcome) const {
+    const int experience = ExperienceFor(fighter, outcome);
+    return {.experience = bonus_.Apply(Bonus::kExperience, experience),
+            .gold = bonus_.Apply(Bonus::kGold, experience * Bonus::kGoldPerExperience)};
+}
+
+// Returns the player's line in the list of results.
 UserGameResult MatchResults::ListEntryFor(const Player& player, const Fighter& fighter,
-                                          Outcome outcome) const {
+                                          const Earnings& earnings) const {
     UserGameResult listEntry;
     const auto clan = realm_.clans.ClanOfMember(player.account.id);
     listEntry.nn = player.account.name;                     // nickname
@@ -58,9 +64,8 @@ UserGameResult MatchResults::ListEntryFor(const Player& player, const Fighter& f
     listEntry.A = fighter.assists;                          // assists
     listEntry.S = fighter.Score();                          // score
     listEntry.IV = player.isVip;                            // wears a premium item
-    const int experience = ExperienceFor(fighter, outcome);
-    listEntry.GE = bonus_.Apply(Bonus::kExperience, experience);                        // earned experience
-    listEntry.GG = bonus_.Apply(Bonus::kGold, experience * Bonus::kGoldPerExperience);  // earned gold
+    listEntry.GE = earnings.experience;                     // earned experience
+    listEntry.GG = earnings.gold;                           // earned gold
     return listEntry;
 }
 
@@ -88,17 +93,17 @@ void MatchResults::Reward(Fighter& fighter, Outcome outcome) {
     constexpr const char* kSaveErrorText = "#110738";  // number of a text in the player's language
     Player& player = *fighter.player;
     const int previousLevel = realm_.tables.LevelForExperience(player.Experience());
-    PlayerResult& result = playerResults_.emplace_back(&player, ListEntryFor(player, fighter, outcome));
-    int &earnedExperience = result.listEntry.GE, &earnedGold = result.listEntry.GG;
+    const Earnings earnings = EarningsFor(fighter, outcome);
+    PlayerResult& result = playerResults_.emplace_back(&player, ListEntryFor(player, fighter, earnings));
     const bool isSaved = TryChangeAccount(player, [&] {
         GivePrizes(player, PrizesFor(fighter, outcome), result);
-        player.account.Counter(eFixedItem::Exp) += earnedExperience;
-        player.account.Counter(kGoldCounter) += earnedGold;
+        player.account.Counter(eFixedItem::Exp) += earnings.experience;
+        player.account.Counter(kGoldCounter) += earnings.gold;
         AddToRecord(player, fighter, outcome);
     });
     if (!isSaved) {
         result.prizes = result.changedItems = {};
-        earnedExperience = earnedGold = 0;
+        result.listEntry.GE = result.listEntry.GG = 0;  // earned experience and gold
         realm_.announcements.SendNotice(player, kSaveErrorText);
     }
     SetTotalExperienceAndGold(result.listEntry, player, previousLevel);
@@ -116,23 +121,23 @@ PlayerPtr MatchResults::FindOrLoadPlayer(std::int64_t accountId) const {
 // too. He doesn't see the list of results, so that gold and prizes reach him by mail.
 void MatchResults::RewardDisconnected(std::int64_t accountId, Fighter& fighter, Outcome outcome) const {
     constexpr const char *kMailTitle = "#110740", *kMailText = "#110741";  // numbers of texts
-    if (PlayTime(fighter) == 0) return;  // a player who was never in the match can't have lost it
+    if (PlayTime(fighter) == 0) return;  // the player was never in the match
     const PlayerPtr player = FindOrLoadPlayer(accountId);
     if (!player) return;
 
-    UserGameResult listEntry = ListEntryFor(*player, fighter, outcome);
-    const int earnedExperience = listEntry.GE, earnedGold = listEntry.GG;
+    const Earnings earnings = EarningsFor(fighter, outcome);
+    UserGameResult listEntry = ListEntryFor(*player, fighter, earnings);
     const int previousLevel = realm_.tables.LevelForExperience(player->Experience());
     // If the account can't be saved, it keeps its old experience, which the lobby then shows.
     TryChangeAccount(*player, [&] {
         std::vector<Gift> gifts = PrizesFor(fighter, outcome);
-        if (earnedGold > 0) gifts.push_back({kGoldItemId, earnedGold});
+        if (earnings.gold > 0) gifts.push_back({kGoldItemId, earnings.gold});
         for (const Gift& gift : gifts)
             realm_.SendMail(*player, {.title = kMailTitle, .text = kMailText, .gift = gift});
-        player->account.Counter(eFixedItem::Exp) += earnedExperience;
+        player->account.Counter(eFixedItem::Exp) += earnings.experience;
         AddToRecord(*player, fighter, outcome);
     });
-    CountForMissions(*player, fighter, outcome);
+    CountForMissions(*player, fighter, outcome);  // the progress of missions is saved separately
     ShowRewardInLobby(*player, listEntry, previousLevel);
 }
 
@@ -183,35 +188,38 @@ SYNC_GAME_END MatchResults::MessageFor(const Player& viewer) const {
 
 // ---- records and missions ----
 
-// Adds the match to the statistics in the player's account. A match that isn't recorded changes none of them,
-// so that they never contradict each other. Raids aren't recorded, because there are no statistics for their
-// victories.
+// Adds the match to the statistics in the player's account. If the match isn't recorded, its kills and deaths
+// don't count either, so that all statistics are about the same matches. Raids aren't recorded, because there
+// are no statistics for their victories.
 void MatchResults::AddToRecord(Player& player, const Fighter& fighter, Outcome outcome) const {
-    const bool isRaid = match_.victoryStatistics.empty();
-    if (!IsRecorded() || isRaid) return;
+    const bool hasStatistics = !match_.victoryStatistics.empty();  // raids have none
+    if (!IsRecorded() || !hasStatistics) return;
     std::vector<int> statistics = fighter.stats;
     statistics[kKills] = fighter.kills;
     statistics[kDeaths] = fighter.deaths;
     statistics[kAssists] = fighter.assists;
     statistics[kMinutesPlayed] = MinutesPlayed(fighter);
-    CountOutcome(player.account.id, outcome, statistics);
+    AddVictoryOrDefeat(player.account.id, outcome, statistics);
 
-    Account& account = player.account;
-    std::ranges::transform(account.baseLog, statistics, account.baseLog.begin(), std::plus());
-    std::ranges::transform(account.weaponLog, fighter.attackStats, account.weaponLog.begin(), std::plus());
+    // The sums of all recorded matches.
+    std::vector<int>& totalStatistics = player.account.baseLog;
+    std::vector<int>& totalAttackStats = player.account.weaponLog;
+    std::ranges::transform(totalStatistics, statistics, totalStatistics.begin(), std::plus());
+    std::ranges::transform(totalAttackStats, fighter.attackStats, totalAttackStats.begin(), std::plus());
 }
 
-// Counts the victory or defeat. A player who had given up, and has joined the same match again, has a defeat
-// in his record already. Only the outcome at the end counts, so that the defeat is taken back. His kills
-// stay, because he has joined again with a new fighter, who starts without any.
-void MatchResults::CountOutcome(std::int64_t accountId, Outcome outcome, std::vector<int>& statistics) const {
-    const bool hasDefeat = match_.accountsWithSavedResult->contains(accountId);
+// Adds the victory or defeat to the statistics of this match. A player who had left, and has joined the same
+// match again, has a defeat in his record already. That defeat is taken back, because only the outcome at the
+// end counts.
+void MatchResults::AddVictoryOrDefeat(std::int64_t accountId, Outcome outcome,
+                                      std::vector<int>& statistics) const {
+    const bool hasRecordedDefeat = match_.accountsWithSavedResult->contains(accountId);
     match_.accountsWithSavedResult->insert(accountId);
     for (const int victoryStatistic : match_.victoryStatistics) {
         const int defeatStatistic = victoryStatistic + 1;  // see StatisticIndex
         if (outcome == Outcome::Won) ++statistics[victoryStatistic];
         if (outcome == Outcome::Lost) ++statistics[defeatStatistic];
-        if (hasDefeat) --statistics[defeatStatistic];
+        if (hasRecordedDefeat) --statistics[defeatStatistic];
     }
 }
 

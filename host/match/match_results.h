@@ -27,7 +27,7 @@ public:
         int scorePerExperiencePoint = kScorePerExperience;  // the score that earns one point of experience
         std::vector<int> victoryStatistics;                 // see Match::VictoryStatistics()
         std::function<std::vector<Gift>(const Fighter&, bool hasWon)> prizesFor;
-        // Accounts whose records contain this match. The results add those that they save.
+        // Accounts whose records contain this match. MatchResults adds each account whose record it saves.
         std::set<std::int64_t>* accountsWithSavedResult = nullptr;
     };
 
@@ -40,8 +40,8 @@ public:
     void CountForMissions(Player& player, const Fighter& fighter, Outcome outcome) const;
 
     game::SYNC_GAME_END MessageFor(const Player& viewer) const;  // with the list of results
-    // Whether records and missions count the match. If all opponents have left early, they don't, because two
-    // friends could collect victories that way.
+    // Whether records and missions count the match. A match isn't counted if all opponents have left early,
+    // because two friends could collect victories that way.
     bool IsRecorded() const;
 
 private:
@@ -56,8 +56,13 @@ private:
     double PlayTime(const Fighter& fighter) const;  // seconds
     int MinutesPlayed(const Fighter& fighter) const;
     double RewardFraction(const Fighter& fighter, Outcome outcome) const;
+    struct Earnings {
+        int experience = 0, gold = 0;  // with the bonus of running events
+    };
     int ExperienceFor(const Fighter& fighter, Outcome outcome) const;
-    game::UserGameResult ListEntryFor(const Player& player, const Fighter& fighter, Outcome outcome) const;
+    Earnings EarningsFor(const Fighter& fighter, Outcome outcome) const;
+    game::UserGameResult ListEntryFor(const Player& player, const Fighter& fighter,
+                                      const Earnings& earnings) const;
     std::vector<Gift> PrizesFor(const Fighter& fighter, Outcome outcome) const;
     PlayerPtr FindOrLoadPlayer(std::int64_t accountId) const;
     bool TryChangeAccount(Player& player, const std::function<void()>& change) const;
@@ -65,7 +70,7 @@ private:
     void ShowRewardInLobby(Player& player, game::UserGameResult& listEntry, int previousLevel) const;
     std::vector<MissionEvent> MissionEventsByMode(const Fighter& fighter, Outcome outcome) const;
     void AddToRecord(Player& player, const Fighter& fighter, Outcome outcome) const;
-    void CountOutcome(std::int64_t accountId, Outcome outcome, std::vector<int>& statistics) const;
+    void AddVictoryOrDefeat(std::int64_t accountId, Outcome outcome, std::vector<int>& statistics) const;
     void SetTotalExperienceAndGold(game::UserGameResult& listEntry, const Player& player,
                                    int previousLevel) const;
 

@@ -24,8 +24,8 @@ constexpr int kMaxMapObjects = 100;
 constexpr int kHitsByClass[] = {10, 8, 6, 0, 2, 4};  // by weapon class, up to WEAPON_CLASS_MACHINEGUN
 constexpr int kMeleeHits = 12, kThrownGrenades = 14;
 
-// Remembers who has damaged a player last, and who before that. If the last attacker kills him, the one
-// before gets an assist.
+// Remembers the last two players who have damaged the victim. If the last one kills him, the other gets an
+// assist.
 void RememberAttacker(Fighter& victim, const Fighter& attacker) {
     const std::int64_t account = attacker.player->account.id;
     if (account == victim.lastAttacker) return;
@@ -50,9 +50,9 @@ SYNC_DIE KillMessage(const Fighter& victim, const Fighter& attacker, const Fight
 
 // ---- loadouts ----
 
-// Returns the player's character and the items of the bag that he has chosen, which is one of his saved
-// loadouts. An item whose time has run out is replaced by a starter item of the same kind, which every
-// player has. If the room allows only one class of weapons, the player gets one of that class.
+// Returns the player's character and the items of his active bag, which is one of his saved loadouts. Items
+// whose time has run out are replaced by starter items, which every player has. If the room allows only one
+// class of weapons, the player gets one of that class.
 UserEquipData Match::LoadoutOf(const Player& player) const {
     const Account& account = player.account;
     const auto ownedItems = realm_.accounts.LoadItems(account.id);
@@ -62,25 +62,29 @@ UserEquipData Match::LoadoutOf(const Player& player) const {
     std::vector<int>& itemsBySlot = loadout.BID;
 
     const auto isCharacter = [&](int item) { return realm_.tables.ItemType(item) == eItemCode::character; };
-    const auto itemForSlot = [&](int slot, const Item& chosenItem) {
-        const auto canReplace = [&](int starter) {
-            const bool isInLoadout = std::ranges::count(itemsBySlot, starter) > 0;
-            return realm_.tables.FitsSlot(starter, slot) && !isInLoadout;
-        };
-        return ItemOrStarter(chosenItem, ownedItems, canReplace);
-    };
     for (const Item& item : ownedItems) {
-        if (item.uid == account.character) character = ItemOrStarter(item, ownedItems, isCharacter);
+        if (item.uid == account.character) character = ReplaceIfExpired(item, ownedItems, isCharacter);
         for (int slot = 0; slot < kSlotsPerBag; ++slot)
-            if (uidsBySlot[slot] == item.uid) itemsBySlot[slot] = itemForSlot(slot, item);
+            if (uidsBySlot[slot] == item.uid)
+                itemsBySlot[slot] = ItemForSlot(slot, item, ownedItems, itemsBySlot);
     }
     if (const auto weaponClass = AllowedWeaponClass()) EnsureWeaponOfClass(*weaponClass, itemsBySlot);
     return loadout;
 }
 
+// Returns the id of the item that the player has chosen for the slot. If the item has expired, returns a
+// starter item that fits into the slot and isn't in another one, or 0 if there is none.
+int Match::ItemForSlot(int slot, const Item& chosenItem, const std::vector<Item>& ownedItems,
+                       const std::vector<int>& itemsBySlot) const {
+    return ReplaceIfExpired(chosenItem, ownedItems, [&](int starter) {
+        const bool isInOtherSlot = std::ranges::count(itemsBySlot, starter) > 0;
+        return realm_.tables.FitsSlot(starter, slot) && !isInOtherSlot;
+    });
+}
+
 // Returns the item's id. If the item has expired, returns the first starter item that can replace it, or 0.
-int Match::ItemOrStarter(const Item& item, const std::vector<Item>& ownedItems,
-                         const std::function<bool(int starter)>& canReplace) const {
+int Match::ReplaceIfExpired(const Item& item, const std::vector<Item>& ownedItems,
+                            const std::function<bool(int starter)>& canReplace) const {
     if (!item.HasExpired(realm_.UnixTime())) return item.id;
     for (const Item& owned : ownedItems)
         if (Accounts::IsStarter(owned) && canReplace(owned.id)) return owned.id;
@@ -88,7 +92,8 @@ int Match::ItemOrStarter(const Item& item, const std::vector<Item>& ownedItems,
 }
 
 // In a room that allows only one class of weapons, gives a player who has none of that class the first one of
-// the item table, in the weapon's own slot. Otherwise he would have only a knife.
+// the item table. Otherwise he would have only a knife. The weapon replaces the one in its slot, which the
+// room doesn't allow anyway.
 void Match::EnsureWeaponOfClass(int weaponClass, std::vector<int>& itemsBySlot) const {
     const auto isOfClass = [&](int item) {
         const WeaponData* weapon = FindWeaponData(item);
@@ -99,7 +104,8 @@ void Match::EnsureWeaponOfClass(int weaponClass, std::vector<int>& itemsBySlot) 
     for (const auto& row : allItems) {
         const int item = row.ID;
         if (!isOfClass(item)) continue;
-        const int slot = std::clamp(FindWeaponData(item)->TargetSlot, 0, kWeaponSlotCount - 1);
+        const int targetSlot = FindWeaponData(item)->TargetSlot;
+        const int slot = std::clamp(targetSlot, 0, kWeaponSlotCount - 1);  // valid even if the row is wrong
         itemsBySlot.at(slot) = item;
         return;
     }
@@ -113,7 +119,8 @@ std::vector<UserEquipData> Match::Loadouts() const {
 
 const WeaponData* Match::FindWeaponData(int item) const { return realm_.tables.FindWeaponData(item); }
 
-EquipWeaponInfo Match::FullyLoadedWeapon(int slot, int item) const {
+// Describes a weapon by its slot and the sizes of its full reserve and magazine.
+EquipWeaponInfo Match::WeaponWithCapacity(int slot, int item) const {
     const auto ammo = realm_.tables.StartingAmmo(item);
     return {slot, item, ammo.reserve, ammo.magazine};
 }
@@ -134,7 +141,7 @@ std::vector<EquipWeaponInfo> Match::StartingWeapons(const Fighter& fighter) cons
     for (int slot = 0; slot < kWeaponSlotCount; ++slot) {
         const int item = fighter.loadout.BID[slot];  // the item that the player has chosen for this slot
         const WeaponData* weapon = FindWeaponData(item);
-        if (weapon && IsWeaponAllowed(*weapon)) weapons.push_back(FullyLoadedWeapon(slot, item));
+        if (weapon && IsWeaponAllowed(*weapon)) weapons.push_back(WeaponWithCapacity(slot, item));
     }
     return weapons;
 }
@@ -180,8 +187,8 @@ void Match::BroadcastShot(Fighter& shooter, const UPDATE_FIRE& report) {
 }
 
 // Whether no wall is between the attacker and the victim. The attacker's position is exact, because his
-// client reports it before each attack. But his screen shows the victim a little late, so that the victim's
-// recent positions count, too.
+// client reports it before each attack. But the attacker's screen shows the victim a little late, so that the
+// victim's recent positions count, too.
 bool Match::CanSee(const Fighter& attacker, const Fighter& victim) const {
     const auto victimPositions = victim.RecentPositions(attacker.NetworkDelay(), Now());
     return realm_.tables.walls.HasLineOfSight(MapId(), attacker.position, victimPositions);
@@ -194,32 +201,32 @@ Fighter* Match::FindEnemy(const Fighter& attacker, int index) const {
     return isEnemy ? victim : nullptr;
 }
 
-// Uses up a round, and returns the weapon's data, or null if the fighter can't attack with it now.
-const WeaponData* Match::TryConsumeRound(Fighter& fighter, int item) {
+// Uses up a round, unless the weapon is a knife, and returns the weapon's data. Null if the fighter can't
+// attack with the weapon now.
+const WeaponData* Match::TryUseWeapon(Fighter& fighter, int item) {
     if (phase_ != Phase::Playing) return nullptr;
     const WeaponData* weapon = FindWeaponData(item);
-    return weapon && fighter.ConsumeRound(item, *weapon) ? weapon : nullptr;
+    return weapon && fighter.TryUseWeapon(item, *weapon) ? weapon : nullptr;
 }
 
 // Returns when a reported attack takes effect, or null if it must be ignored: see AttackTiming. Called before
-// the expensive search for victims, so that a client which reports too many attacks can't overload the
-// server.
-std::optional<Match::AttackTiming> Match::ReserveAttackTime(Fighter& attacker, int item) {
+// the slow search for victims, so that a client which reports too many attacks can't overload the server.
+std::optional<Match::AttackTiming> Match::ScheduleAttack(Fighter& attacker, int item) {
     // In a raid, there are only monsters, which can be hit even if nobody sees the attacker yet.
     const bool hasEnemies =
         std::ranges::any_of(fighters_, [&](const auto& other) { return AreEnemies(*other, attacker); });
     const double shooterVisibleAt = hasEnemies ? attacker.interpolatedPosition.ArrivalTime() : 0;
     const int magazineSize = realm_.tables.StartingAmmo(item).magazine;
     const auto delay =
-        attacker.ReserveAttackTime(item, *FindWeaponData(item), magazineSize, shooterVisibleAt, Now());
+        attacker.ScheduleAttack(item, *FindWeaponData(item), magazineSize, shooterVisibleAt, Now());
     if (!delay) return std::nullopt;
     if (hasEnemies) attacker.interpolatedPosition.StayForShot(Now() + *delay, Now());
     return AttackTiming{.delay = *delay, .isAttackerVisible = shooterVisibleAt <= Now()};
 }
 
-// Runs an action when a delayed attack takes effect. An attacker who is killed before that still attacks,
-// because on his screen he did so earlier. But if his enemies never saw him where he attacked, the attack is
-// lost.
+// Runs an action when a delayed attack takes effect. If the attacker is killed before, he still attacks,
+// because on his screen the attack came first. But if his enemies never saw him where he attacked, the attack
+// is lost.
 void Match::RunAtAttackTime(AttackTiming timing, Fighter& attacker, FighterAction action) {
     if (timing.delay > 0 && timing.isAttackerVisible)
         return ScheduleInRound(timing.delay, attacker, std::move(action));
@@ -248,9 +255,9 @@ bool Match::IsValidShot(const UPDATE_FIRE& report) const {
 void Match::Fire(Fighter& shooter, const UPDATE_FIRE& report) {
     if (!IsValidShot(report)) return;
     const int item = report.weaponIndex;  // as in all reports of attacks, this is the weapon's item id
-    const WeaponData* weapon = TryConsumeRound(shooter, item);
+    const WeaponData* weapon = TryUseWeapon(shooter, item);
     if (!weapon) return;
-    const auto timing = ReserveAttackTime(shooter, item);
+    const auto timing = ScheduleAttack(shooter, item);
     if (!timing) return;
     const std::vector<BulletHit> hits = FindValidHits(shooter, *weapon, report);
     RunAtAttackTime(*timing, shooter,
@@ -272,7 +279,7 @@ std::vector<Match::BulletHit> Match::FindValidHits(const Fighter& shooter, const
     for (const auto& bullet : report.bulletList) {
         const Fighter* victim = FindEnemy(shooter, bullet.hitCharIndex);
         if (!victim) continue;
-        const double distance = victim->RecentDistanceTo(shooter.position, Now());
+        const double distance = victim->MinRecentDistanceTo(shooter.position, Now());
         if (distance > weapon.Range + kRangeTolerance) continue;
         if (!visibility.contains(victim->index)) visibility[victim->index] = CanSee(shooter, *victim);
         if (!visibility[victim->index]) continue;
@@ -287,14 +294,14 @@ std::vector<Match::BulletHit> Match::FindValidHits(const Fighter& shooter, const
 // follow a little later. `attackType` says whether it was a slash or the heavy attack: see kHeavyMeleeAttack.
 void Match::AttackWithKnife(Fighter& attacker, const UPDATE_KNIFE_ATTACK& report) {
     const int knife = report.weaponIndex, victimIndex = report.hitCharIndex;
-    const WeaponData* weapon = TryConsumeRound(attacker, knife);
+    const WeaponData* weapon = TryUseWeapon(attacker, knife);
     if (!weapon || weapon->Class != WEAPON_CLASS_STRIKE) return;
-    const auto timing = ReserveAttackTime(attacker, knife);
+    const auto timing = ScheduleAttack(attacker, knife);
     if (!timing) return;
     const Fighter* reportedVictim = FindEnemy(attacker, victimIndex);
     const double range = weapon->MeleeRange(report.attackType) + kRangeTolerance;
     const bool isHit = reportedVictim &&
-                       reportedVictim->RecentDistanceTo(attacker.position, Now()) <= range &&
+                       reportedVictim->MinRecentDistanceTo(attacker.position, Now()) <= range &&
                        CanSee(attacker, *reportedVictim);
     const double damage = isHit ? weapon->MeleeDamage(report.attackType, report.hitNodeType) : 0;
     RunAtAttackTime(*timing, attacker, [this, report, knife, victimIndex, isHit, damage](Fighter& fighter) {
@@ -323,7 +330,7 @@ void Match::ThrowGrenade(Fighter& thrower, const UPDATE_THROW_GRENADE& report) {
     const int item = report.weaponIndex;
     const WeaponData* weapon = FindWeaponData(item);
     if (!weapon || weapon->Class != WEAPON_CLASS_THROWN) return;
-    const bool wasGrenadeUsed = TryConsumeRound(thrower, item) != nullptr;
+    const bool wasGrenadeUsed = TryUseWeapon(thrower, item) != nullptr;
     if (!wasGrenadeUsed || !CanFireFrom(thrower, report.shotPos)) return;
     thrower.ThrowGrenade(item, *weapon, report.shotVel, Now());
     ++thrower.attackStats[kThrownGrenades];
@@ -346,9 +353,9 @@ void Match::FireLauncher(Fighter& shooter, const UPDATE_FIRE_LAUNCHER& report) {
     const glm::vec3 start = report.SP, target = report.DP;
     const WeaponData* weapon = FindWeaponData(item);
     if (!weapon || weapon->Class != WEAPON_CLASS_LAUNCHER) return;
-    const bool wasRoundUsed = TryConsumeRound(shooter, item) != nullptr;
-    if (!wasRoundUsed) return;
-    const auto timing = ReserveAttackTime(shooter, item);
+    const bool wasWeaponUsed = TryUseWeapon(shooter, item) != nullptr;
+    if (!wasWeaponUsed) return;
+    const auto timing = ScheduleAttack(shooter, item);
     // The position is checked last, because the search for walls is slow.
     if (!timing || !CanFireFrom(shooter, start)) return;
     RunAtAttackTime(*timing, shooter, [this, item, start, target, weapon](Fighter& fighter) {
@@ -373,8 +380,19 @@ std::vector<std::int16_t> Match::OnlyPresentFighters(const std::vector<std::int1
     return present;
 }
 
+// Shows the explosion of a launcher's projectile on the other clients. `victims` are the indices of the
+// players whom the explosion has hit.
+void Match::BroadcastExplosion(const Fighter& shooter, const glm::vec3& explosionPosition,
+                               const std::vector<std::int16_t>& victims) {
+    SYNC_EXPLOSION_LAUNCHER push;
+    push.CI = static_cast<std::int16_t>(shooter.index);  // the shooter
+    push.EP = explosionPosition;
+    push.CIL = victims;
+    Broadcast(push, shooter.player);
+}
+
 // Handles the report that a launcher's projectile has exploded: shows the explosion on the other clients, and
-// damages the players whom it has hit.
+// damages the players whom it has hit. DamageByExplosion() checks each of them.
 void Match::ExplodeProjectile(Fighter& shooter, const UPDATE_EXPLOSION_LAUNCHER& report) {
     const int item = report.WI;
     const glm::vec3 explosionPosition = report.EP;
@@ -394,34 +412,35 @@ void Match::ExplodeProjectile(Fighter& shooter, const UPDATE_EXPLOSION_LAUNCHER&
     if (!projectile) return;
     projectile->isExplosionShown = true;
     const std::vector<std::int16_t> victims = OnlyPresentFighters(reportedVictims);
-    SYNC_EXPLOSION_LAUNCHER push;
-    push.CI = static_cast<std::int16_t>(shooter.index);  // the shooter
-    push.EP = report.EP;                                 // position of the explosion
-    push.CIL = victims;                                  // players whom it has hit
-    Broadcast(push, shooter.player);
+    BroadcastExplosion(shooter, explosionPosition, victims);
     for (const int victim : victims) DamageByExplosion(shooter, item, explosionPosition, victim);
 }
 
+// Whether walls protect the victim from an explosion. Grenades aren't checked, because they can lie half in
+// the ground.
+bool Match::IsBehindWall(const Fighter& victim, const glm::vec3& explosionPosition, const Fighter& attacker,
+                         const WeaponData& weapon) const {
+    if (weapon.Class != WEAPON_CLASS_LAUNCHER) return false;
+    const auto victimPositions = victim.RecentPositions(attacker.NetworkDelay(), Now());
+    return !realm_.tables.walls.HasLineOfSightFromPoint(MapId(), explosionPosition, victimPositions);
+}
+
 // Damages a player whom an explosion has hit on the attacker's client. Each explosion damages a player once.
-// If the report comes before the projectile can have exploded, it is handled again at the time of the
-// explosion.
 void Match::DamageByExplosion(Fighter& attacker, int item, const glm::vec3& explosionPosition,
                               int victimIndex) {
     Fighter* const victim = FindByIndex(victimIndex);
     if (phase_ != Phase::Playing || !victim || victim->IsObserver()) return;
-    const bool isNewVictim = attacker.TryRecordExplosionVictim(item, explosionPosition, victimIndex, Now());
-    if (!isNewVictim)  // damaged already, or too early
+    const bool wasRecorded = attacker.TryRecordExplosionVictim(item, explosionPosition, victimIndex, Now());
+    // The report has come too early, or the explosion has damaged the victim already. In both cases, the
+    // report is handled again at the next explosion, which only counts if it is at the same position.
+    if (!wasRecorded)
         return RunAtNextExplosionOf(attacker, victimIndex, [=, this](Fighter& thrower) {
             DamageByExplosion(thrower, item, explosionPosition, victimIndex);
         });
 
-    // Grenades aren't checked for walls, because they can lie half in the ground.
     const WeaponData& weapon = *FindWeaponData(item);
-    if (weapon.Class == WEAPON_CLASS_LAUNCHER) {
-        const auto victimPositions = victim->RecentPositions(attacker.NetworkDelay(), Now());
-        if (!realm_.tables.walls.HasLineOfSightFromPoint(MapId(), explosionPosition, victimPositions)) return;
-    }
-    double damage = weapon.ExplosionDamage(victim->RecentDistanceTo(explosionPosition, Now()));
+    if (IsBehindWall(*victim, explosionPosition, attacker, weapon)) return;
+    double damage = weapon.ExplosionDamage(victim->MinRecentDistanceTo(explosionPosition, Now()));
     const bool isFriendlyFire = victim == &attacker || !AreEnemies(*victim, attacker);
     if (isFriendlyFire) damage *= DamageRules::FriendlyFireFactor(DamageRules::AttackKind::Explosion);
     DealDamage(*victim, attacker, damage, item, kBodyHitBox);
@@ -439,8 +458,7 @@ void Match::DieWithoutKiller(Fighter& victim) {
     Kill(victim, victim, kNoWeapon, kBodyHitBox);
 }
 
-// Returns the protective item that the fighter wears in that slot, or null. Armour is in the table of
-// costumes.
+// Returns the armour that the fighter wears in that slot, or null. Armour is in the table of costumes.
 const QivData::CostumeTable::Info* Match::ArmourAt(const Fighter& fighter, eEquipSlot slot) const {
     for (const int itemId : fighter.loadout.BID) {  // items by slot
         const auto* item = realm_.tables.items.GetItem(itemId);
@@ -518,8 +536,12 @@ void Match::Kill(Fighter& victim, Fighter& attacker, int weapon, int hitBox) {
     death.dp = DropWeaponOnDeath(victim);  // the weapon that he drops
     Broadcast(death);
     OnDeathOrLeave(victim);
-    if (!isCounted) return;
+    if (isCounted) CountDeath(victim, attacker, assister, weapon, hitBox);
+}
 
+// Counts a death for the victim, the attacker and the player who has helped him, if there is one, and tells
+// all clients their new scores. Then the game mode decides what follows.
+void Match::CountDeath(Fighter& victim, Fighter& attacker, Fighter* assister, int weapon, int hitBox) {
     ++victim.deaths;
     const bool isEnemyKilled = &victim != &attacker && AreEnemies(victim, attacker);
     if (isEnemyKilled) CountKill(attacker, weapon, hitBox);
@@ -529,15 +551,15 @@ void Match::Kill(Fighter& victim, Fighter& attacker, int weapon, int hitBox) {
     OnKill(victim, attacker);
 }
 
-// Drops the weapon in the first filled slot of a dead player, unless that is a knife or a grenade. Clients
-// expect an id for the drop even if no weapon is dropped. Without an item id (ID), the result means that
-// nothing was dropped.
+// Drops the weapon in the first filled slot of a dead player, unless that weapon is a knife or a grenade.
+// Clients expect an id for the drop even if no weapon is dropped. Without an item id (ID), the result means
+// that nothing was dropped.
 DropItem Match::DropWeaponOnDeath(const Fighter& victim) {
     DropItem drop;
     const int dropId = nextDropId_++;
     drop.GUID = dropId;            // the id by which messages identify the dropped weapon
     drop.RM = kDroppedWeaponTime;  // seconds until it disappears
-    drop.pos = FallingFrom(victim.position);
+    drop.pos = FallStartingAt(victim.position);
     if (victim.weapons.empty()) return drop;
     const EquipWeaponInfo& first = victim.weapons.front();
     const int slot = first.ES, item = first.WID, magazine = first.MG, reserve = first.CMA;
@@ -567,18 +589,18 @@ void Match::CountKill(Fighter& attacker, int weapon, int hitBox) {
 
 // Counts head shots, double kills and the like for the account's record and for missions.
 void Match::CountSpecialKills(Fighter& attacker, int hitBox) {
-    constexpr double kMultiKillInterval = 7;  // seconds between two kills, at most
-    constexpr int kKillStreak = 5;            // kills without dying
-    const bool isMultiKill = Now() - attacker.lastKillAt < kMultiKillInterval;
-    attacker.multiKills = isMultiKill ? attacker.multiKills + 1 : 1;
+    constexpr double kMaxQuickKillInterval = 7;  // seconds between two kills
+    constexpr int kKillsForStreak = 5;           // kills without dying
+    const bool isQuickKill = Now() - attacker.lastKillAt < kMaxQuickKillInterval;
+    attacker.quickKills = isQuickKill ? attacker.quickKills + 1 : 1;
     attacker.lastKillAt = Now();
     ++attacker.killStreak;
 
     std::vector<int>& stats = attacker.stats;
     if (hitBox == static_cast<int>(eHitBoxType::Head)) ++stats[kHeadShots];
-    if (attacker.multiKills == 2) ++stats[kDoubleKills];
-    if (attacker.multiKills == 3) ++stats[kTripleKills];
-    if (attacker.killStreak == kKillStreak) ++stats[kKillStreaks];
+    if (attacker.quickKills == 2) ++stats[kDoubleKills];
+    if (attacker.quickKills == 3) ++stats[kTripleKills];
+    if (attacker.killStreak == kKillsForStreak) ++stats[kKillStreaks];
     if (!hasFirstKill_) ++stats[kFirstKills];
     hasFirstKill_ = true;
 }
@@ -652,16 +674,16 @@ void Match::AddDroppedWeapon(int dropId, DroppedWeapon weapon) {
     ScheduleInRound(kDroppedWeaponTime + kFallTime, [this, dropId] {
         const bool wasPickedUp = droppedWeapons_.erase(dropId) == 0;
         if (wasPickedUp) return;
-        SYNC_REMOVE_DROP_ITEM removed;  // clients with slow frames would show it for longer
+        SYNC_REMOVE_DROP_ITEM removed;  // slow clients would show the weapon for longer
         removed.GUID = dropId;          // id of the dropped weapon
         Broadcast(removed);
     });
 }
 
-// Returns how the rounds of a weapon are divided between its magazine and its reserve, when the weapon is
-// dropped. The client reports that, and the server accepts no more rounds than the fighter has left.
-Match::DroppedAmmo Match::DivideAmmo(const UPDATE_DROP_ITEM& report, const EquipWeaponInfo& weapon,
-                                     int rounds) {
+// Returns the rounds that are dropped together with a weapon. The client reports them, and the server accepts
+// no more than the fighter has left. `rounds` are all that he has for the weapon.
+Match::DroppedAmmo Match::AmmoOfDroppedWeapon(const UPDATE_DROP_ITEM& report, const EquipWeaponInfo& weapon,
+                                              int rounds) {
     const int reportedMagazine = report.CA, reportedReserve = report.MA;
     const int magazineSize = weapon.MG, maxReserve = weapon.CMA;
     const int magazine = std::clamp(reportedMagazine, 0, std::min(magazineSize, rounds));
@@ -672,7 +694,7 @@ Match::DroppedAmmo Match::DivideAmmo(const UPDATE_DROP_ITEM& report, const Equip
 // Returns the message that shows a dropped weapon on all clients, and which weapon the fighter has in hand
 // now. Clients let the weapon fall from the reported position, unless that is too far from the fighter.
 SYNC_DROP_ITEM Match::DropMessage(const Fighter& fighter, const UPDATE_DROP_ITEM& report, int dropId,
-                                  int item) {
+                                  int droppedWeapon) {
     const int droppedSlot = report.SI, newSlot = report.NEWSI;
     const EquipWeaponInfo* newWeapon = fighter.WeaponInSlot(newSlot);
     const bool isPositionValid = glm::distance(glm::vec3(report.pos.vP), fighter.position) <= kItemReach;
@@ -680,22 +702,22 @@ SYNC_DROP_ITEM Match::DropMessage(const Fighter& fighter, const UPDATE_DROP_ITEM
     push.charIndex = static_cast<std::int16_t>(fighter.index);
     push.WID = newWeapon ? newWeapon->WID : 0;  // the weapon in hand now
     push.NEWSI = newSlot;                       // slot of the weapon in hand now
-    push.dropWSI = droppedSlot;
-    push.dp = {.GUID = dropId,            // id of the dropped weapon
-               .ID = item,                // item id
-               .RM = kDroppedWeaponTime,  // seconds until it disappears
-               .pos = isPositionValid ? report.pos : FallingFrom(fighter.position)};
+    push.dropWSI = droppedSlot;                 // slot of the dropped weapon
+    push.dp = {.GUID = dropId,                  // id of the dropped weapon
+               .ID = droppedWeapon,             // item id
+               .RM = kDroppedWeaponTime,        // seconds until it disappears
+               .pos = isPositionValid ? report.pos : FallStartingAt(fighter.position)};
     return push;
 }
 
-// Puts a weapon on the ground, with its ammunition, while the fighter changes to another one. The server
+// Puts a weapon on the ground, with its ammunition, while the fighter changes to another weapon. The server
 // keeps the fighter's own position for the weapon, to check later who is near enough to pick it up.
 void Match::DropWeapon(Fighter& fighter, const UPDATE_DROP_ITEM& report) {
     const int droppedSlot = report.SI, newSlot = report.NEWSI;
     const auto weapon = std::ranges::find(fighter.weapons, droppedSlot, &EquipWeaponInfo::ES);
     if (!fighter.isAlive || !fighter.hasConfirmedSpawn || weapon == fighter.weapons.end()) return;
     const int item = weapon->WID, dropId = nextDropId_++;
-    const auto [magazine, reserve] = DivideAmmo(report, *weapon, fighter.ammo[item]);
+    const auto [magazine, reserve] = AmmoOfDroppedWeapon(report, *weapon, fighter.ammo[item]);
     const SYNC_DROP_ITEM push = DropMessage(fighter, report, dropId, item);
     AddDroppedWeapon(dropId,
                      {.item = item, .magazine = magazine, .reserve = reserve, .position = fighter.position});
@@ -724,17 +746,20 @@ bool Match::CanPickUp(const Fighter& fighter, const DroppedWeapon& weapon, int s
     return fighter.isAlive && fits && isInReach;
 }
 
-// Adds the rounds of a picked-up weapon to those that the fighter has for the same weapon. If he doesn't
-// carry it yet, he has only the new rounds.
-void Match::TakeAmmo(Fighter& fighter, const DroppedWeapon& weapon) {
-    const bool hasSameWeapon = fighter.FindWeapon(weapon.item) != nullptr;
-    if (!hasSameWeapon) fighter.ammo[weapon.item] = 0;
-    fighter.ammo[weapon.item] += weapon.magazine + weapon.reserve;
-    fighter.magazineAmmo[weapon.item] = weapon.magazine;
+// Puts a weapon from the ground into a slot of the fighter, with the rounds that are left in the weapon. If
+// he carries the same weapon in another slot, both share their rounds.
+EquipWeaponInfo Match::GiveWeapon(Fighter& fighter, const DroppedWeapon& dropped, int slot) const {
+    const bool hasSameWeapon = fighter.FindWeapon(dropped.item) != nullptr;
+    if (!hasSameWeapon) fighter.ammo[dropped.item] = 0;
+    fighter.ammo[dropped.item] += dropped.magazine + dropped.reserve;
+    fighter.magazineAmmo[dropped.item] = dropped.magazine;
+    const EquipWeaponInfo weapon = WeaponWithCapacity(slot, dropped.item);
+    fighter.SetWeapon(weapon);
+    return weapon;
 }
 
-// Puts a weapon from the ground into a slot of the fighter, and removes it from all clients. If it is gone
-// already, only this client is told again, because it still shows the weapon.
+// Puts a weapon from the ground into a slot of the fighter, and removes it from all clients. If another
+// player has taken the weapon already, only this client is told again, because it still shows the weapon.
 ANS_GET_DROP_ITEM Match::PickUpWeapon(Fighter& fighter, const REQ_GET_DROP_ITEM& request) {
     const int dropId = request.GUID, slot = request.WS;
     SYNC_REMOVE_DROP_ITEM removed;
@@ -748,17 +773,13 @@ ANS_GET_DROP_ITEM Match::PickUpWeapon(Fighter& fighter, const REQ_GET_DROP_ITEM&
     if (!CanPickUp(fighter, dropped, slot)) throw Refusal{eRtn_User_Weapon_Not_Enable};
 
     droppedWeapons_.erase(found);
-    TakeAmmo(fighter, dropped);
-    // This contains only the sizes of a full magazine and reserve. TakeAmmo() has added the rounds that are
-    // left.
-    const EquipWeaponInfo weapon = FullyLoadedWeapon(slot, dropped.item);
-    fighter.SetWeapon(weapon);
+    const EquipWeaponInfo weapon = GiveWeapon(fighter, dropped, slot);
     Broadcast(removed);
-    const bool isEquippedNow = request.ISCW;
-    if (isEquippedNow) SelectWeaponSlot(fighter, slot);
+    const bool isTakenInHand = request.ISCW;
+    if (isTakenInHand) SelectWeaponSlot(fighter, slot);
     ANS_GET_DROP_ITEM answer = WeaponDescription(weapon, dropped.magazine, dropped.reserve);
-    answer.GUID = dropId;         // id of the dropped weapon
-    answer.ISCW = isEquippedNow;  // whether it is in hand now
+    answer.GUID = dropId;  // id of the dropped weapon
+    answer.ISCW = isTakenInHand;
     return answer;
 }
 

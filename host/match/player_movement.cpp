@@ -36,9 +36,9 @@ bool PlayerMovement::CanTeleportTo(const glm::vec3& target, double now) const {
            glm::distance(target, *teleportTarget_) <= kMaxDistance;
 }
 
-// Adds the time since the last report to the time that the player can have run. That is limited to his
+// Adds the time since the last report to the time that the player can have run. That budget is limited to his
 // network delay, because a slow connection can hold back reports for that long. While positions are rejected,
-// the limit grows, so that a mistake never stops a player for good.
+// the limit grows, so that a mistake of the server never stops a player for good.
 void PlayerMovement::UpdateTravelTimeBudget(double networkDelay, double now) {
     const double elapsed = now - lastUpdate_;
     const double rejectedTime = now - rejectedSince_.value_or(now);
@@ -47,13 +47,14 @@ void PlayerMovement::UpdateTravelTimeBudget(double networkDelay, double now) {
 }
 
 // Moves the player if he can have run to the target since his last position, or was allowed to teleport
-// there. Returns false if neither is possible. If he can only have teleported, the time that he could have run
-// before is lost, because otherwise he could run on with it from the new position.
+// there. Returns false if neither is possible. If he can only have teleported, the time that he could have
+// run before is lost, because otherwise he could run on with it from the new position.
 bool PlayerMovement::TryTravelTo(const glm::vec3& target, double now) {
     const double travelTime = MinTravelTime(position, target);
     const bool canHaveRun = travelTime <= travelTimeBudget_;
     const bool canHaveTeleported = CanTeleportTo(target, now);
     if (!canHaveRun && !canHaveTeleported) {
+        // The longer positions are rejected, the more travel time UpdateTravelTimeBudget() allows.
         if (!rejectedSince_) rejectedSince_ = now;
         return false;
     }
@@ -64,7 +65,7 @@ bool PlayerMovement::TryTravelTo(const glm::vec3& target, double now) {
     return true;
 }
 
-// Notices when the player leaves the small area that stationarySince is about.
+// Restarts stationarySince when the player leaves the small area in which he has stayed.
 void PlayerMovement::UpdateStationaryArea(double now) {
     constexpr float kStationaryRadius = 15;
     const bool hasLeftArea = glm::distance(position, stationaryCentre_) > kStationaryRadius;
@@ -95,7 +96,7 @@ std::optional<double> PlayerMovement::TryMoveTo(const glm::vec3& newPosition, do
 
 // Returns the smallest distance to where the player was in the last moments, because the attacker aims at a
 // position that is a little old.
-float PlayerMovement::RecentDistanceTo(const glm::vec3& attacker, double now) const {
+float PlayerMovement::MinRecentDistanceTo(const glm::vec3& attacker, double now) const {
     constexpr double kMaxAge = 1.5;  // seconds
     float smallest = glm::distance(attacker, position);
     for (std::size_t i = 1; i < history_.size(); ++i) {

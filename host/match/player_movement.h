@@ -1,7 +1,8 @@
 // Where a player in a match is, and where he was in the last seconds.
 //
-// The player's client sends his position. The server accepts it if he can have run there since the last one.
-// After a network delay, many positions arrive at once. All times are in seconds, on the server's clock.
+// The player's client sends his position. The server accepts the position if he can have run there since the
+// last one. After a network delay, many positions arrive at once. All times are in seconds, on the server's
+// clock.
 #pragma once
 
 #include <deque>
@@ -35,7 +36,7 @@ public:
                                     const InterpolatedPosition::IsPathClear& isPathClear);
 
     // Lag compensation: attackers aim at where their clients still show the player.
-    float RecentDistanceTo(const glm::vec3& attacker, double now) const;  // the smallest distance
+    float MinRecentDistanceTo(const glm::vec3& attacker, double now) const;  // the smallest distance
     std::vector<glm::vec3> RecentPositions(double networkDelay, double now) const;
 
 private:
@@ -56,7 +57,7 @@ private:
     double lastUpdate_ = 0;        // when the client last sent a position
     double travelTimeBudget_ = 0;  // seconds that the player can have run since the last accepted position
     std::optional<double> rejectedSince_;  // null if the last reported position was accepted
-    glm::vec3 stationaryCentre_{};         // centre of the area that stationarySince is about
+    glm::vec3 stationaryCentre_{};  // centre of the area in which the player has stayed since stationarySince
 };
 
 }  // namespace host

@@ -34,6 +34,7 @@ struct Difficulty {
 constexpr Difficulty kDifficulties[] = {{1, 1}, {1.5, 2}, {2.2, 3}};
 
 enum RevivalDecision : int { kDeclines = 0, kPaysCoin = 1 };
+constexpr int kRevived = 1;  // SYNC_PLAYER_REVIVAL::UT; clients ignore all other values
 
 // Returns how many of the map's monsters appear, so that each difficulty can be won by any number of players.
 // The table has a percentage for each number of players. app/raid_matches.cpp simulates raids to check it.
@@ -64,7 +65,7 @@ private:
 BoxInfo BoxDescription(int boxId, int item, int spawnPoint) {
     BoxInfo box;
     box.UID = boxId;                                 // id of the box
-    box.ID = item;                                   // what is in it
+    box.ID = item;                                   // the item in the box
     box.SP = static_cast<std::int16_t>(spawnPoint);  // spawn point
     return box;
 }
@@ -78,7 +79,7 @@ glm::vec3 SpawnPosition(const MapTool::SpawnPointData& point) {
 // ---- creating the stages ----
 
 // In a raid, the players fight together against monsters, one stage of the map after the other. All stages
-// are created before it starts, because clients load them at once.
+// are created before the raid starts, because clients load them at once.
 RaidMatch::RaidMatch(Realm& realm, Room& room) : Match(realm, room), nextId_(kFirstId) {
     const auto& maps = realm_.tables.raidMaps._dataList;
     const auto map = std::ranges::find(maps, MapId(), &MapTool::DataV2::MapDataElement::_mapID);
@@ -138,6 +139,7 @@ void RaidMatch::AddStage(const MapTool::DataV2::StageData& data, const StageSetu
     for (const auto& point : data._spawnPointDataList) {
         if (point._type == eSpawnType::staticItem) AddBoxAt(point, stage, setup);
         if (point._type != eSpawnType::staticMonster || point._monsters.empty()) continue;
+        // The first monster of the point's list is the one that appears there.
         const MonsterData* monster = realm_.tables.monsters.GetItem(point._monsters.front());
         if (!monster) continue;
         const bool appears = selector.SelectNext();
@@ -209,12 +211,12 @@ void RaidMatch::AddMonster(const MonsterData& data, const MapTool::SpawnPointDat
     const bool leavesBox = stage.monsters.size() % kMonstersPerBox == 0 && !setup.supplies.empty();
     constexpr glm::vec3 kUnknownPosition{};  // KillMonster() places the box where the monster dies
     if (leavesBox) monster.droppedBox = AddSupplyBox(kNoSpawnPoint, kUnknownPosition, stage, setup);
-    ShowHealthIfTarget(monsterId, data, health, stage);
+    ShowHealthBarIfObjective(monsterId, data, health, stage);
 }
 
-// Some stages end when a certain kind of monster is killed. If this monster is of that kind, clients show its
-// health.
-void RaidMatch::ShowHealthIfTarget(int monsterId, const MonsterData& data, int health, Stage& stage) {
+// Some stages end when a certain kind of monster is killed. If this monster is of that kind, lets clients
+// show its health bar.
+void RaidMatch::ShowHealthBarIfObjective(int monsterId, const MonsterData& data, int health, Stage& stage) {
     for (const auto& condition : stage.data->_stageClearCondList) {
         const eStageClearCondition kind = condition._scc;
         const int targetKind = condition._vbscc, monsterKind = data.ID;
@@ -227,16 +229,17 @@ void RaidMatch::ShowHealthIfTarget(int monsterId, const MonsterData& data, int h
 // ---- start and end of the raid ----
 
 void RaidMatch::SendPreloadInfo() {
-    monsterHostIndex_ = fighters_.front()->index;
+    monsterControllerIndex_ = fighters_.front()->index;
     for (const auto& fighter : fighters_) fighter->player->Send(Hub::Game, StageListFor(*fighter->player));
 }
 
-// Lists all stages, with their monsters and boxes, and all players. Clients load them before the raid starts.
+// Lists all stages, with their monsters and boxes, and all players. Clients load all of that before the raid
+// starts.
 SYNC_STAGE_LIST_INFO RaidMatch::StageListFor(const Player& viewer) {
     SYNC_STAGE_LIST_INFO list;
     for (const Stage& stage : stages_) list.SI.push_back(stage.info);  // the stages
-    list.hostIndex = monsterHostIndex_;  // the player whose client moves the monsters
-    ForEachRaider([&](std::int64_t accountId, const Fighter& fighter) {
+    list.hostIndex = monsterControllerIndex_;  // the player whose client moves the monsters
+    ForEachFighter([&](std::int64_t accountId, const Fighter& fighter) {
         // The name comes from the database, because a disconnected fighter has no Player.
         const auto account = realm_.accounts.FindById(accountId);
         const std::string name = account ? account->name : "";
@@ -274,8 +277,8 @@ int RaidMatch::Progress() const {
 }
 
 // The raid goes on as long as a player is alive, can still pay for his revival, or is disconnected and may
-// return to one of both. Otherwise the monsters win.
-std::optional<int> RaidMatch::WinnerWithoutOpponents() const {
+// return to play on. Otherwise the monsters win.
+std::optional<Match::Winner> RaidMatch::WinnerWithoutOpponents() const {
     for (const auto& fighter : fighters_)
         if (fighter->isAlive || fighter->revivalDeadline > Now()) return std::nullopt;
     for (const auto& [account, fighter] : disconnected_) {
@@ -304,22 +307,23 @@ double RaidMatch::LoserRewardFraction() const {
     return static_cast<double>(stageIndex_) / static_cast<double>(stages_.size());
 }
 
-// Returns the fighter's rank in the list of results, from 1. Among equal players, the one who comes first in
-// the match is better. The list doesn't contain disconnected players, so that the others are only ranked
-// among each other. A disconnected player is ranked among all, because otherwise several could close their
-// games and all be the first.
+// Returns the fighter's rank in the list of results, from 1. The list contains only connected players. A
+// disconnected player is ranked among all players, because otherwise several could close their games, and
+// each of them would be the first.
 int RaidMatch::RankOf(const Fighter& fighter) const {
-    std::vector<const Fighter*> ranking;  // the best first
-    const auto addToRanking = [&](const Fighter& other) {
-        const auto firstWorse =
-            std::ranges::upper_bound(ranking, other.RankingKey(), std::less(), &Fighter::RankingKey);
-        ranking.insert(firstWorse, &other);
-    };
-    for (const auto& other : fighters_) addToRanking(*other);
-    const bool isDisconnected = std::ranges::count(ranking, &fighter) == 0;
+    std::vector<const Fighter*> players;
+    for (const auto& other : fighters_) players.push_back(other.get());
+    const bool isDisconnected = std::ranges::count(players, &fighter) == 0;
     if (isDisconnected)
-        for (const auto& [account, other] : disconnected_) addToRanking(*other);
-    return 1 + static_cast<int>(std::ranges::find(ranking, &fighter) - ranking.begin());
+        for (const auto& [account, other] : disconnected_) players.push_back(other.get());
+
+    // Among equal players, the one who comes first in the match has the better rank.
+    const auto self = std::ranges::find(players, &fighter);
+    const auto isBetter = [&](const Fighter* other) { return other->IsRankedBefore(fighter); };
+    const auto isBetterOrEqual = [&](const Fighter* other) { return !fighter.IsRankedBefore(*other); };
+    const auto betterPlayers =
+        std::count_if(players.begin(), self, isBetterOrEqual) + std::count_if(self, players.end(), isBetter);
+    return 1 + static_cast<int>(betterPlayers);
 }
 
 // The table of prizes has a row for each map, difficulty and place in the list of results.
@@ -348,7 +352,7 @@ void RaidMatch::StartStage() {
 }
 
 // Returns the seconds since the stage began. The time stands still while nobody is in the match, so that
-// players can't survive a stage by leaving. ResumeStageClock() lets it go on when one of them returns.
+// players can't survive a stage by leaving. ResumeStageClock() starts the time again when a player returns.
 double RaidMatch::StageTime() const { return (fighters_.empty() ? emptySince_ : Now()) - stageStartedAt_; }
 
 // Checks whether the stage ends now because of its time, and starts the timer for that otherwise. In a
@@ -367,8 +371,8 @@ void RaidMatch::CheckTimeConditions() {
         const double timeLeft = duration - StageTime();
         const bool isTimeUp = timeLeft < kRoundingError;
         if (isTimeUp) return isSurvivalStage ? EndSurvivalStage() : EndMatch(kMonstersWin);
-        // Each condition has its own timer, which a later one doesn't stop.
-        SetRoundTimer(timeLeft, [this] { CheckTimeConditions(); });
+        // Each condition has a timer of its own, and the next condition's timer doesn't stop it.
+        AddRoundTimer(timeLeft, [this] { CheckTimeConditions(); });
     }
 }
 
@@ -405,7 +409,7 @@ void RaidMatch::EndStage() {
     end.NextStageID = isLast ? 0 : CurrentStage().info.ID;
     Broadcast(end);
     if (isLast) return EndMatch(kPlayersWin);
-    ForEachRaider([this](std::int64_t, Fighter& fighter) { HealAfterStage(fighter); });
+    ForEachFighter([this](std::int64_t, Fighter& fighter) { HealAfterStage(fighter); });
     StartStage();
 }
 
@@ -470,35 +474,36 @@ void RaidMatch::SpawnAtStageStart(Fighter& fighter) {
     GiveStartingWeapons(fighter);  // clients do the same
 }
 
-// ---- the monster host ----
+// ---- the monster controller ----
 
-// Makes this player the monster host, whose client moves the monsters for everybody. The protocol calls him
-// the host.
-void RaidMatch::SetMonsterHost(const Fighter& fighter) {
-    monsterHostIndex_ = fighter.index;
+// Makes this player the monster controller, whose client moves the monsters for everybody. The protocol calls
+// him the host.
+void RaidMatch::SetMonsterController(const Fighter& fighter) {
+    monsterControllerIndex_ = fighter.index;
     SYNC_CHANGE_HOST change;
-    change.CI = monsterHostIndex_;  // index of the new monster host
+    change.CI = monsterControllerIndex_;  // index of the new monster controller
     Broadcast(change);
 }
 
 void RaidMatch::OnFighterRemoved(int index) {
     if (fighters_.empty())
         emptySince_ = Now();
-    else if (index == monsterHostIndex_)
-        SetMonsterHost(*fighters_.front());
+    else if (index == monsterControllerIndex_)
+        SetMonsterController(*fighters_.front());
 }
 
-// Handles UPDATE_GAME_FRAME, which all clients send regularly. While the monster host's client is silent, for
-// example because his phone rings, the monsters stand still. So after some seconds, another player becomes
-// the monster host. The client's answer to the ping shows how long messages take to it and back: see
-// HandlePong().
+// Handles UPDATE_GAME_FRAME, which all clients send regularly. While the monster controller's client is
+// silent, for example because his phone rings, the monsters stand still. So after some seconds, another
+// player becomes the monster controller. The client's answer to the ping shows how long messages take to it
+// and back: see HandlePong().
 void RaidMatch::HandleClientFrame(Fighter& fighter, const UPDATE_GAME_FRAME&) {
     constexpr double kMaxSilence = 10;  // seconds
     fighter.lastGameFrameAt = Now();
     fighter.player->Send(Hub::Game, SYNC_PING(), Connection::Delivery::Unreliable);
-    const Fighter* monsterHost = FindByIndex(monsterHostIndex_);
-    const bool isMonsterHostSilent = monsterHost && Now() - monsterHost->lastGameFrameAt > kMaxSilence;
-    if (phase_ == Phase::Playing && isMonsterHostSilent) SetMonsterHost(fighter);
+    const Fighter* monsterController = FindByIndex(monsterControllerIndex_);
+    const bool isControllerSilent =
+        monsterController && Now() - monsterController->lastGameFrameAt > kMaxSilence;
+    if (phase_ == Phase::Playing && isControllerSilent) SetMonsterController(fighter);
 }
 
 void RaidMatch::HandlePong(Fighter& fighter, const UPDATE_PONG&) {
@@ -524,13 +529,13 @@ glm::vec3 RaidMatch::PositionOf(const Monster& monster) const {
     return monster.walkStart + (monster.walkEnd - monster.walkStart) * (walked / pathLength);
 }
 
-// Handles a monster's new walk. Only the monster host may report it: that is the player whose client moves
-// the monsters for everybody. He gets the message, too, because his client moves the monster only when it
-// arrives.
+// Handles a monster's new walk. Only the monster controller may report it: that is the player whose client
+// moves the monsters for everybody. He gets the message, too, because his client moves the monster only when
+// it arrives.
 void RaidMatch::MoveMonster(Fighter& sender, const UPDATE_MONSTER_VELOCITY_ROTATION& report) {
     const int monsterId = report.UID;
     Monster* const monster = FindLivingMonster(monsterId);
-    if (!monster || sender.index != monsterHostIndex_) return;
+    if (!monster || sender.index != monsterControllerIndex_) return;
     monster->walkStart = report.vFromPos;
     monster->walkEnd = report.vToPos;
     monster->walkStartedAt = Now();
@@ -545,7 +550,7 @@ void RaidMatch::MoveMonster(Fighter& sender, const UPDATE_MONSTER_VELOCITY_ROTAT
 void RaidMatch::ChangeMonsterState(Fighter& sender, const UPDATE_MONSTER_CHANGE_STATE& report) {
     const int monsterId = report.UID, action = report.State;
     Monster* const monster = FindLivingMonster(monsterId);
-    if (!monster || sender.index != monsterHostIndex_) return;
+    if (!monster || sender.index != monsterControllerIndex_) return;
     const bool isStrike = action == MonsterAction::kStrike;  // a boss goes on whirling after it
     if (!isStrike) monster->isWhirling = monster->data->isBoss && action == MonsterAction::kWhirl;
     SYNC_MONSTER_CHANGE_STATE push;
@@ -554,34 +559,38 @@ void RaidMatch::ChangeMonsterState(Fighter& sender, const UPDATE_MONSTER_CHANGE_
     Broadcast(push, sender.player);
 }
 
-// Handles the report of the monster host's client that a monster hits a player. Other clients show the attack
-// later. So the damage is delayed by the time that messages take to the victim's client and back: a player
-// who has stepped back on his own screen by then isn't hurt.
-void RaidMatch::HandleMonsterAttack(Fighter& sender, const UPDATE_MONSTER_ATTACK_PLAYER& report) {
-    // In seconds. The monster host's client waits for so long before it reports most hits.
+// Returns the seconds for which the victim can still step back from an attack. His client shows the attack
+// later than the monster controller's, so that he gets the time that messages take to his client and back.
+double RaidMatch::SecondsToDodge(const Fighter& victim) const {
+    // In seconds. The monster controller's client waits for so long before it reports most hits, so that a
+    // part of the time is over already.
     constexpr double kReportDelay = 0.1;
     constexpr double kMaxDelay = 0.5;
+    const bool isController = victim.index == monsterControllerIndex_;  // he has seen the attack at once
+    return isController ? 0 : std::clamp(victim.roundTripTime - kReportDelay, 0.0, kMaxDelay);
+}
+
+// Handles the report of the monster controller's client that a monster hits a player. The damage is delayed:
+// if the victim has stepped back on his own screen by then, he isn't hurt.
+void RaidMatch::HandleMonsterAttack(Fighter& sender, const UPDATE_MONSTER_ATTACK_PLAYER& report) {
     const int monsterId = report.UID, victimIndex = report.VI;
     const Monster* monster = FindLivingMonster(monsterId);
     Fighter* const victim = FindByIndex(victimIndex);
-    if (!monster || !victim || sender.index != monsterHostIndex_) return;
-    const bool isVictimMonsterHost = victim == &sender;  // he has seen the attack without any delay
-    const double timeToDodge =
-        isVictimMonsterHost ? 0 : std::clamp(victim->roundTripTime - kReportDelay, 0.0, kMaxDelay);
-    ScheduleIfAlive(timeToDodge, *victim,
+    if (!monster || !victim || sender.index != monsterControllerIndex_) return;
+    ScheduleIfAlive(SecondsToDodge(*victim), *victim,
                     [this, monsterId, position = PositionOf(*monster)](Fighter& fighter) {
                         TryDamagePlayer(monsterId, position, fighter);
                     });
 }
 
 // Whether no wall is between a monster and its victim. Monsters can reach up to a victim who stands higher.
-bool RaidMatch::CanReach(const glm::vec3& monster, const glm::vec3& victim) const {
+bool RaidMatch::HasClearPath(const glm::vec3& monster, const glm::vec3& victim) const {
     const glm::vec3 raisedArm(monster.x, std::max(monster.y, victim.y), monster.z);
     return realm_.tables.walls.HasLineOfSight(MapId(), raisedArm, {&victim, 1});
 }
 
-// Damages a player whom a monster has hit on the monster host's client, if the monster could reach him and
-// may attack him again already.
+// Damages a player whom a monster has hit on the monster controller's client, if the monster could reach him
+// and may attack him again already.
 void RaidMatch::TryDamagePlayer(int monsterId, const glm::vec3& monsterPosition, Fighter& victim) {
     // A fraction of the normal interval, because the network can bring two attacks closer together.
     constexpr double kMinIntervalFraction = 0.7;
@@ -591,7 +600,7 @@ void RaidMatch::TryDamagePlayer(int monsterId, const glm::vec3& monsterPosition,
     glm::vec3 horizontalOffset = victim.position - monsterPosition;
     horizontalOffset.y = 0;
     const bool isTooFar = glm::length(horizontalOffset) > monster->data->MaxHitDistance();
-    if (Now() < nextAttackAt || isTooFar || !CanReach(monsterPosition, victim.position)) return;
+    if (Now() < nextAttackAt || isTooFar || !HasClearPath(monsterPosition, victim.position)) return;
     const double normalInterval = monster->data->Attack_rate;  // seconds between two attacks
     const double interval = monster->isWhirling ? MonsterData::kWhirlInterval : normalInterval;
     nextAttackAt = Now() + interval * kMinIntervalFraction;
@@ -670,7 +679,7 @@ SYNC_DIE RaidMatch::DeathMessage(const Fighter& fighter) {
     SYNC_DIE push;
     push.charIndex = push.killerIndex = push.assistCharIndex = static_cast<std::int16_t>(fighter.index);
     push.hitNode = kBodyHitBox;
-    push.dp.pos = FallingFrom(fighter.position);
+    push.dp.pos = FallStartingAt(fighter.position);
     push.RDW = kRevivalDecisionTime;  // seconds to decide
     return push;
 }
@@ -686,8 +695,8 @@ ANS_PLAYER_REVIVAL RaidMatch::HandleRevivalDecision(Fighter& fighter, const REQ_
     answer.UT = decision;
     if (decision == kPaysCoin && canBeRevived) {
         realm_.ChangeAccount(player, [&] { --coins; });
-        SpawnAtStageStart(fighter);  // restores his health, armour and weapons
-        Revive(fighter);             // moves him on if monsters are near, and shows him on all clients
+        SpawnAtStageStart(fighter);  // with full health and all his weapons
+        Revive(fighter);             // keeps him there, or moves him if monsters are near
     } else if (decision == kDeclines) {
         fighter.revivalDeadline = 0;
         CheckForWinner();
@@ -698,15 +707,15 @@ ANS_PLAYER_REVIVAL RaidMatch::HandleRevivalDecision(Fighter& fighter, const REQ_
     return answer;
 }
 
-// Lets a dead or returning player play on with the health that he has now. He is placed where he is safe,
-// and protected for some seconds, because monsters could kill him again at once. `excluded` doesn't get the
-// messages.
+// Lets a dead or returning player play on, and tells all clients except that of `excluded`. The caller has
+// restored the health of a dead player before. The player is placed where he is safe, and protected for some
+// seconds, because monsters could kill him again at once.
 void RaidMatch::Revive(Fighter& fighter, const Player* excluded) {
     fighter.isAlive = true;
     fighter.invulnerableUntil = Now() + kProtectionAfterRevival;
     fighter.Teleport(RevivalPosition(fighter), Now());
     SYNC_PLAYER_REVIVAL revival;  // lets the others read that the player is back
-    revival.UT = kPaysCoin;       // also after a disconnect, because clients ignore all other values
+    revival.UT = kRevived;
     revival.CI = static_cast<std::int16_t>(fighter.index);  // player
     Broadcast(revival, excluded);
     SYNC_RESPAWN respawn;  // places the player
@@ -733,24 +742,25 @@ float RaidMatch::DistanceToNearestMonster(const glm::vec3& position) const {
     return nearest;
 }
 
-// Returns a safe position for a revived player: where he is, if that is far enough from all monsters.
-// Otherwise the first spawn point that is far enough from them, or, if there is none, the one farthest from
-// them. Positions where another player stands are avoided.
+// Returns a safe position for a revived player: his own, if it is far enough from all monsters. Otherwise the
+// first spawn point that is far enough from them, or, if there is none, the spawn point farthest from them.
+// Avoids positions where another player stands.
 glm::vec3 RaidMatch::RevivalPosition(const Fighter& fighter) const {
-    constexpr float kSafeDistance = 60;  // monsters need some seconds for it
-    const auto monsterDistance = [&](const glm::vec3& position) {
+    constexpr float kSafeDistance = 60;  // monsters need some seconds to walk that far
+    // The distance to the nearest monster, or 0 where another player stands.
+    const auto safetyOf = [&](const glm::vec3& position) {
         return IsOccupied(position, fighter) ? 0 : DistanceToNearestMonster(position);
     };
     glm::vec3 best = fighter.position;
-    float bestDistance = monsterDistance(best);
+    float bestSafety = safetyOf(best);
     for (const auto& point : CurrentStage().data->_spawnPointDataList) {
-        if (bestDistance >= kSafeDistance) break;
+        if (bestSafety >= kSafeDistance) break;
         const bool isForBox = point._type == eSpawnType::staticItem;  // not for players or monsters
         if (isForBox) continue;
-        const float distance = monsterDistance(SpawnPosition(point));
-        if (distance <= bestDistance) continue;
+        const float safety = safetyOf(SpawnPosition(point));
+        if (safety <= bestSafety) continue;
         best = SpawnPosition(point);
-        bestDistance = distance;
+        bestSafety = safety;
     }
     return best;
 }
@@ -780,7 +790,7 @@ void RaidMatch::Equip(Fighter& fighter) {
 std::vector<PlayerLoadingInfo> RaidMatch::LoadingInfoFor(Player& joiner) {
     joiner.Send(Hub::Game, StageListFor(joiner), Connection::Delivery::BeforeAnswer);
     std::vector<PlayerLoadingInfo> infos;
-    ForEachRaider([&](std::int64_t accountId, const Fighter& fighter) {
+    ForEachFighter([&](std::int64_t accountId, const Fighter& fighter) {
         const int character = fighter.loadout.CID;
         const std::vector<int>& itemsBySlot = fighter.loadout.BID;
         infos.push_back({Player::KeyShownTo(joiner, accountId), character, itemsBySlot});
@@ -789,16 +799,16 @@ std::vector<PlayerLoadingInfo> RaidMatch::LoadingInfoFor(Player& joiner) {
 }
 
 // Lets a player return to the raid after he has lost his connection. Time stands still in a raid without
-// players, so that the first one who returns starts it again. The answer contains everything that he has
-// missed.
+// players, so that the first one who returns starts it again. The answer contains the state of the raid, and
+// AddReturningPlayerState() adds what only this player needs, for example his ammunition.
 ANS_INTRUSION_LOADING_END RaidMatch::Join(Player& player, int team) {
     if (const int error = JoinError(player)) throw Refusal{error};
     if (phase_ == Phase::Ready) throw RetryLater();  // the first stage starts in a moment
     const bool wasPaused = fighters_.empty();
     Fighter& fighter = AddFighter(player, team);
     if (wasPaused) ResumeStageClock();
-    const bool hasMonsterHost = FindByIndex(monsterHostIndex_) != nullptr;
-    if (!hasMonsterHost) SetMonsterHost(fighter);  // his client moves the monsters from now on
+    const bool hasMonsterController = FindByIndex(monsterControllerIndex_) != nullptr;
+    if (!hasMonsterController) SetMonsterController(fighter);  // his client moves the monsters from now on
     ReviveOrOfferRevival(fighter);
     ShowOpenedBoxes(player);
     ANS_INTRUSION_LOADING_END answer;
@@ -838,7 +848,7 @@ void RaidMatch::AddReturningPlayerState(Fighter& fighter, RaidSnapshotInfo& snap
 // Lets a player play on after his return. If he was dead when he lost his connection, he still is, and can
 // decide about his revival again.
 void RaidMatch::ReviveOrOfferRevival(Fighter& fighter) {
-    constexpr double kTimeToSeeRaid = 2;  // seconds before he is told that the raid is lost
+    constexpr double kTimeToSeeRaid = 2;  // seconds before the player is told that the raid is lost
     const bool isDead = fighter.health == 0;
     if (isDead) {
         OfferRevival(fighter);
@@ -851,14 +861,16 @@ void RaidMatch::ReviveOrOfferRevival(Fighter& fighter) {
 // The current state of a player, for the client of a player who returns to the raid. `fighter` can be that
 // player himself.
 RaiderSnapshotInfo RaidMatch::RaiderSnapshot(const Fighter& fighter) {
+    // A disconnected player keeps his health until he returns, but is shown as dead.
+    const int shownHealth = fighter.isAlive ? fighter.health : 0;
     RaiderSnapshotInfo raider;
-    raider.CI = static_cast<std::int16_t>(fighter.index);                         // index in the match
-    raider.HP = static_cast<std::int16_t>(fighter.isAlive ? fighter.health : 0);  // health
-    raider.KC = static_cast<std::int16_t>(fighter.kills);                         // kills
-    raider.DC = static_cast<std::int16_t>(fighter.deaths);                        // deaths
-    raider.S = fighter.Score();                                                   // score
-    raider.WID = fighter.ActiveWeaponId();                                        // weapon in hand
-    raider.WS = fighter.activeSlot;                                               // the weapon's slot
+    raider.CI = static_cast<std::int16_t>(fighter.index);   // index in the match
+    raider.HP = static_cast<std::int16_t>(shownHealth);     // health
+    raider.KC = static_cast<std::int16_t>(fighter.kills);   // kills
+    raider.DC = static_cast<std::int16_t>(fighter.deaths);  // deaths
+    raider.S = fighter.Score();                             // score
+    raider.WID = fighter.ActiveWeaponId();                  // weapon in hand
+    raider.WS = fighter.activeSlot;                         // the weapon's slot
     raider.vPos = fighter.position;
     raider.AP = static_cast<std::uint8_t>(fighter.armour);  // armour
     return raider;
@@ -871,7 +883,7 @@ MonsterSnapshotInfo RaidMatch::MonsterSnapshot(int monsterId, const Monster& mon
     MonsterSnapshotInfo snapshot;
     snapshot.UID = monsterId;                        // id of the monster
     snapshot.HP = monster.health;                    // health
-    snapshot.S = static_cast<std::int16_t>(action);  // what it does
+    snapshot.S = static_cast<std::int16_t>(action);  // what the monster does
     snapshot.vPos = PositionOf(monster);
     snapshot.vToPos = monster.walkEnd;
     return snapshot;
@@ -884,11 +896,11 @@ RaidSnapshotInfo RaidMatch::RaidSnapshot() const {
     RaidSnapshotInfo snapshot;
     snapshot.SID = stage.info.ID;                 // stage
     snapshot.ST = static_cast<int>(StageTime());  // seconds since the stage began
-    snapshot.HI = monsterHostIndex_;              // the player whose client moves the monsters
+    snapshot.HI = monsterControllerIndex_;        // the player whose client moves the monsters
     snapshot.SK = stageKills_;                    // kills in this stage
     snapshot.TK = TotalKills();                   // kills in all stages
     std::vector<RaiderSnapshotInfo>& players = snapshot.RL;
-    ForEachRaider([&](std::int64_t, const Fighter& fighter) { players.push_back(RaiderSnapshot(fighter)); });
+    ForEachFighter([&](std::int64_t, const Fighter& fighter) { players.push_back(RaiderSnapshot(fighter)); });
     std::vector<MonsterSnapshotInfo>& livingMonsters = snapshot.ML;
     for (const auto& [monsterId, monster] : stage.monsters)
         if (monster.health > 0) livingMonsters.push_back(MonsterSnapshot(monsterId, monster));
@@ -935,9 +947,9 @@ void RaidMatch::DamageMonstersByWeapon(Fighter& attacker, const UPDATE_PLAYER_AT
     if (!weapon) return;
     const int pelletsPerShot = std::max(weapon->ShotsPerAmmo, 1);
     if (std::ssize(hitMonsters) > pelletsPerShot) return;
-    const bool wasRoundUsed = TryConsumeRound(attacker, item) != nullptr;
-    if (!wasRoundUsed) return;
-    const auto timing = ReserveAttackTime(attacker, item);
+    const bool wasWeaponUsed = TryUseWeapon(attacker, item) != nullptr;
+    if (!wasWeaponUsed) return;
+    const auto timing = ScheduleAttack(attacker, item);
     if (!timing) return;
     const std::map<int, MonsterHit> hitsByMonster = FindMonsterHits(attacker, *weapon, report);
     RunAtAttackTime(*timing, attacker, [this, hitsByMonster, item](Fighter& fighter) {
@@ -946,6 +958,13 @@ void RaidMatch::DamageMonstersByWeapon(Fighter& attacker, const UPDATE_PLAYER_AT
             if (hasStageEnded) return;
         }
     });
+}
+
+// Returns the damage of a melee attack, or of a single pellet of a shot.
+double RaidMatch::DamageOfHit(const Fighter& attacker, const WeaponData& weapon, float distance, int hitBox) {
+    const bool isMelee = weapon.Class == WEAPON_CLASS_STRIKE;
+    return isMelee ? weapon.MeleeDamage(attacker.lastMeleeAttack, hitBox)
+                   : weapon.BulletDamage(distance, hitBox);
 }
 
 // Adds up the damage of all pellets for each monster that is in range, so that clients get one message for
@@ -962,10 +981,9 @@ std::map<int, RaidMatch::MonsterHit> RaidMatch::FindMonsterHits(const Fighter& a
         if (!monster) continue;
         const float distance = glm::distance(attacker.position, PositionOf(*monster));
         if (distance > weapon.Range + kRangeTolerance) continue;
-        const int hitBox = i < report.bulletList.size() ? report.bulletList[i].hitNodeType : kBodyHitBox;
-        const bool isMelee = weapon.Class == WEAPON_CLASS_STRIKE;
-        const double damage = isMelee ? weapon.MeleeDamage(attacker.lastMeleeAttack, hitBox)
-                                      : weapon.BulletDamage(distance, hitBox);
+        const bool hasBullet = i < report.bulletList.size();  // melee attacks are reported without bullets
+        const int hitBox = hasBullet ? report.bulletList[i].hitNodeType : kBodyHitBox;
+        const double damage = DamageOfHit(attacker, weapon, distance, hitBox);
         MonsterHit& hit = hitsByMonster[monsterId];
         hit.damage = static_cast<std::int16_t>(hit.damage + damage);
         hit.hitBoxes.push_back(static_cast<std::uint8_t>(hitBox));
@@ -974,13 +992,15 @@ std::map<int, RaidMatch::MonsterHit> RaidMatch::FindMonsterHits(const Fighter& a
 }
 
 // Damages a monster that an explosion has hit on the thrower's client, and returns whether that has ended the
-// stage. If no projectile can have exploded yet, the damage follows at the next explosion.
+// stage. After a network delay, the report can arrive together with the one about the throw. Then the damage
+// follows when the projectile explodes.
 bool RaidMatch::DamageMonsterByExplosion(Fighter& thrower, int monsterId) {
     const Monster* monster = FindLivingMonster(monsterId);
     if (!monster) return false;
     Projectile* const projectile = thrower.FindProjectileExplodedNear(PositionOf(*monster), monsterId, Now());
     if (!projectile) {
         RunAtNextExplosionOf(thrower, monsterId, [this, monsterId](Fighter& fighter) {
+            // Nobody needs to know then whether the stage has ended.
             DamageMonsterByExplosion(fighter, monsterId);
         });
         return false;
@@ -1034,9 +1054,10 @@ void RaidMatch::KillMonster(Fighter& attacker, int monsterId, const Monster& mon
     ++attacker.kills;
     BroadcastStat(attacker, eUserReplicationInfoType::Kill, attacker.kills);
     BroadcastStat(attacker, Score, attacker.Score());
-    ++score_[0];  // see TotalKills()
+    int& totalKills = score_[0];  // clients show the kills of all players as the score of their team
+    ++totalKills;
     SYNC_GAME_REPLICATION_INFO newScore;
-    newScore.value1 = TotalKills();
+    newScore.value1 = totalKills;
     Broadcast(newScore);
 }
 
@@ -1069,13 +1090,15 @@ void RaidMatch::TakeSupply(Fighter& fighter, const UPDATE_STAGE_GET_ITEM& report
     push.UID = boxId;                                    // id of the box
     push.CI = static_cast<std::int16_t>(fighter.index);  // player
     push.FT = box.supply->FuncType;                      // effect
-    push.TV = ApplySupply(*box.supply, fighter);         // the new health, or how much it refills
+    push.TV = ApplySupply(*box.supply, fighter);         // the new health, or how much was refilled
     Broadcast(push);
-    RefillBoxLater(boxId, fighter, [&box] { box.isFull = true; });
+    if (!IsBoxOfMap(boxId)) return;  // a monster's box stays empty
+    RecordOpenedBox(boxId, fighter);
+    RefillBoxLater(boxId, [&box] { box.isFull = true; });
 }
 
 // Tells a client whether the box that its player couldn't open is still there, because the client waits for
-// that. A box of an earlier stage isn't there any more.
+// an answer. Boxes of earlier stages are gone.
 void RaidMatch::RejectPickUp(const Fighter& fighter, int box) const {
     const bool isInStage = std::ranges::count(CurrentStage().info.bil, box, &BoxInfo::UID) > 0;
     if (isInStage && IsBoxFull(box)) return fighter.player->Send(Hub::Game, RefillMessage(box));
@@ -1084,25 +1107,31 @@ void RaidMatch::RejectPickUp(const Fighter& fighter, int box) const {
     fighter.player->Send(Hub::Game, removed);
 }
 
-// Players can take the weapon out of a box of the map. It is there again later.
+// Lets a player take a weapon from the ground or out of a box. The boxes of the map are filled again later.
 ANS_GET_DROP_ITEM RaidMatch::PickUpWeapon(Fighter& fighter, const REQ_GET_DROP_ITEM& request) {
     const int boxId = request.GUID;
     const auto found = droppedWeapons_.find(boxId);
     const DroppedWeapon weapon = found == droppedWeapons_.end() ? DroppedWeapon() : found->second;
     const ANS_GET_DROP_ITEM answer = Match::PickUpWeapon(fighter, request);  // throws if it isn't there
-    RefillBoxLater(boxId, fighter, [this, boxId, weapon] { droppedWeapons_[boxId] = weapon; });
+    if (IsBoxOfMap(boxId)) {
+        RecordOpenedBox(boxId, fighter);
+        RefillBoxLater(boxId, [this, boxId, weapon] { droppedWeapons_[boxId] = weapon; });
+    }
     return answer;
 }
 
-// Refills a box of the map after a while. `refill` does that, because boxes with supplies and boxes with guns
-// are stored differently. In the first stage, opening a box for the first time costs all points of the player
-// who has found it.
-void RaidMatch::RefillBoxLater(int box, Fighter& finder, std::function<void()> refill) {
-    constexpr double kRefillTime = 30;  // seconds
-    if (!IsBoxOfMap(box)) return;
+// Remembers that a box of the map was opened. In the first stage, opening a box that nobody has opened before
+// costs all points of the player who does it.
+void RaidMatch::RecordOpenedBox(int box, Fighter& finder) {
     const bool isFirstOpening = openedBoxes_.insert(box).second;
     const bool isFirstStage = CurrentStage().data->_stageNumber == 0;
     if (isFirstOpening && isFirstStage) finder.hasSpentPointsOnBox = true;
+}
+
+// Refills a box of the map after a while, and tells all clients. `refill` puts the content back, because
+// boxes with supplies and boxes with guns are stored differently.
+void RaidMatch::RefillBoxLater(int box, std::function<void()> refill) {
+    constexpr double kRefillTime = 30;  // seconds
     ScheduleInRound(kRefillTime, [this, box, refill = std::move(refill)] {
         refill();
         if (IsBoxOfMap(box)) Broadcast(RefillMessage(box));

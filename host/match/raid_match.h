@@ -1,7 +1,7 @@
 // A raid: all players fight together against monsters, in one stage after the other.
 //
-// The client of one player, the monster host, moves the monsters and decides whom they attack. The server
-// decides about all damage, the end of each stage, and revivals.
+// The client of one player, the monster controller, moves the monsters and decides whom they attack. The
+// server decides about all damage, the end of each stage, and revivals.
 #pragma once
 
 #include "client/net/protocol/joining_protocol.h"
@@ -41,9 +41,9 @@ private:
         int health = 0, damage = 0;
         glm::vec3 walkStart{}, walkEnd{};  // the monster's current walk, in a straight line
         double walkStartedAt = 0;
-        int droppedBox = 0;                    // the id of the box that it leaves behind; 0: none
+        int droppedBox = 0;                    // id of the box that the monster leaves behind; 0: none
         std::map<int, double> nextAttackAt{};  // by the victim's index
-        bool isWhirling = false;  // only the boss does: it walks faster, and hits everybody around it
+        bool isWhirling = false;               // a whirling boss walks faster, and hits everybody around it
     };
     struct Box {
         const Supply* supply = nullptr;
@@ -66,7 +66,7 @@ private:
 
     // ---- what this mode does differently ----
     void StartMatch() override;
-    void SendPlayerList(const Fighter&) override {}  // clients get it with the list of stages
+    void SendPlayerList(const Fighter&) override {}  // the list of stages contains the players
     void OnFighterRemoved(int index) override;
     bool CanReviveWithItem() const override { return false; }
     void BroadcastDisconnect(const Fighter& fighter) override;
@@ -75,7 +75,7 @@ private:
     void DieWithoutKiller(Fighter& victim) override;
     void CheckForWinner() override;
     bool EndsSoon() const override { return true; }
-    std::optional<int> WinnerWithoutOpponents() const override;
+    std::optional<Winner> WinnerWithoutOpponents() const override;
     std::vector<int> VictoryStatistics() const override { return {}; }
     int ScorePerExperiencePoint() const override { return kRaidScorePerExperience; }
     double LoserRewardFraction() const override;
@@ -93,7 +93,7 @@ private:
     void AddMonster(const MonsterData& data, const MapTool::SpawnPointData& point, Stage& stage,
                     const StageSetup& setup);
     static int FullHealthOf(const MonsterData& data, const StageSetup& setup);
-    static void ShowHealthIfTarget(int monsterId, const MonsterData& data, int health, Stage& stage);
+    static void ShowHealthBarIfObjective(int monsterId, const MonsterData& data, int health, Stage& stage);
     const Stage& CurrentStage() const { return stages_[stageIndex_]; }
     void StartStage();
     void EndStage();
@@ -105,7 +105,7 @@ private:
 
     // ---- players; `action(accountId, fighter)` is called for disconnected ones, too ----
     template <class Action>
-    void ForEachRaider(const Action& action) const {
+    void ForEachFighter(const Action& action) const {
         for (const auto& fighter : fighters_) action(fighter->player->account.id, *fighter);
         for (const auto& [account, fighter] : disconnected_) action(account, *fighter);
     }
@@ -113,7 +113,7 @@ private:
     static game::RaiderSnapshotInfo RaiderSnapshot(const Fighter& fighter);
     game::MonsterSnapshotInfo MonsterSnapshot(int monsterId, const Monster& monster) const;
     game::RaidSnapshotInfo RaidSnapshot() const;
-    void SetMonsterHost(const Fighter& fighter);
+    void SetMonsterController(const Fighter& fighter);
     void ResumeStageClock();
     void ShowOpenedBoxes(Player& player) const;
     bool IsAnybodyAlive() const;  // disconnected players count, too
@@ -137,7 +137,8 @@ private:
     // ---- monsters ----
     Monster* FindLivingMonster(int monsterId);  // in the current stage; null if it is dead
     glm::vec3 PositionOf(const Monster& monster) const;
-    bool CanReach(const glm::vec3& monster, const glm::vec3& victim) const;
+    double SecondsToDodge(const Fighter& victim) const;
+    bool HasClearPath(const glm::vec3& monster, const glm::vec3& victim) const;
     void TryDamagePlayer(int monsterId, const glm::vec3& monsterPosition, Fighter& victim);
     void DamagePlayer(int monsterId, int monsterDamage, Fighter& victim);
     // What one attack does to a monster.
@@ -145,6 +146,7 @@ private:
         std::int16_t damage = 0;             // of all pellets
         std::vector<std::uint8_t> hitBoxes;  // where each pellet has hit
     };
+    static double DamageOfHit(const Fighter& attacker, const WeaponData& weapon, float distance, int hitBox);
     std::map<int, MonsterHit> FindMonsterHits(const Fighter& attacker, const WeaponData& weapon,
                                               const game::UPDATE_PLAYER_ATTACK_MONSTER& report);
     void DamageMonstersByWeapon(Fighter& attacker, const game::UPDATE_PLAYER_ATTACK_MONSTER& report);
@@ -155,27 +157,27 @@ private:
     glm::vec3 PlaceDroppedBox(const Monster& monster);
     void KillMonster(Fighter& attacker, int monsterId, const Monster& monster);
 
-    int TotalKills() const {
-        return score_[0];
-    }  // monsters killed in all stages, which clients show as the score
+    // Monsters killed in all stages, which clients show as the score.
+    int TotalKills() const { return score_[0]; }
 
     // ---- boxes ----
     static int ApplySupply(const Supply& supply, Fighter& fighter);
     bool IsBoxOfMap(int box) const;  // not one that a monster has left
     bool IsBoxFull(int box) const;
-    void RefillBoxLater(int box, Fighter& finder, std::function<void()> refill);
+    void RecordOpenedBox(int box, Fighter& finder);
+    void RefillBoxLater(int box, std::function<void()> refill);
     game::SYNC_ITEM_RESPAWN RefillMessage(int box) const;
     void RejectPickUp(const Fighter& fighter, int box) const;
 
     std::vector<Stage> stages_;
     std::size_t stageIndex_ = 0;
     double stageStartedAt_ = 0;
-    double emptySince_ = 0;      // when the last player left; stages are paused while nobody is there
-    int stageKills_ = 0;         // in the current stage
-    std::map<int, Box> boxes_;   // boxes with supplies, by id; those with guns are in droppedWeapons_
-    std::set<int> openedBoxes_;  // boxes of the map that were opened at least once
-    int nextId_;                 // for the next monster or box
-    int monsterHostIndex_ = 0;   // index of the player whose client moves the monsters
+    double emptySince_ = 0;           // when the last player left; without players, the stage is paused
+    int stageKills_ = 0;              // in the current stage
+    std::map<int, Box> boxes_;        // boxes with supplies, by id; those with guns are in droppedWeapons_
+    std::set<int> openedBoxes_;       // boxes of the map that were opened at least once
+    int nextId_;                      // for the next monster or box
+    int monsterControllerIndex_ = 0;  // index of the player whose client moves the monsters
 };
 
 }  // namespace host

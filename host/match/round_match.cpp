@@ -22,7 +22,7 @@ void RoundMatch::CheckForWinner() {
     int winner = WinnerIfAllDead();
     if (isTeamAAlive) winner = 0;
     if (isTeamBAlive) winner = 1;
-    EndRound(winner, kWonByElimination);
+    EndRound(winner, RoundEndReason::Other);
 }
 
 // Places the map's weapons. The table of weapon spawns says which weapon lies at each of the map's spawn
@@ -32,7 +32,7 @@ void EliminationMatch::PlaceRoundItems() {
     const auto* map = realm_.tables.maps.GetItem(MapId());
     if (!map) return;
     const auto& spawnPoints = realm_.tables.SpawnPoints(MapId(), kWeaponSpawn);
-    // Clients number these weapons by spawn point, so that an empty one has an id, too.
+    // Clients number these weapons by spawn point, so that an empty spawn point has an id, too.
     const int firstDropId = nextDropId_;
     nextDropId_ += kMaxWeapons;
     for (int i = 0; i < kMaxWeapons; ++i) {
@@ -53,7 +53,7 @@ void EliminationMatch::OnTimeUp() {
     int winner = kNobody;
     if (aliveInTeamA > aliveInTeamB) winner = 0;
     if (aliveInTeamB > aliveInTeamA) winner = 1;
-    EndRound(winner, kWonByElimination);
+    EndRound(winner, RoundEndReason::Other);
 }
 
 }  // namespace host

@@ -6,8 +6,6 @@
 
 namespace host {
 
-enum RoundEndType : int { kWonByElimination = 0, kWonByExplosion = 1 };  // SYNC_ROUND_END::EndType
-
 class RoundMatch : public Match {
 public:
     using Match::Match;

@@ -64,14 +64,14 @@ void TeamMatch::CountSelfKill(Fighter& fighter) const {
     ++fighter.selfKillsInARow;
 }
 
-// Whether the opponents get a point after a player has killed himself or a team mate. They do only a few
-// times a minute, because otherwise he could end the match for everybody.
+// Whether the opponents get a point after a player has killed himself or a team mate. They get only a few
+// such points a minute, because otherwise the player could end the match for everybody.
 bool TeamMatch::GivesPointForSelfKill(const Fighter& fighter) {
     constexpr RateLimit kLimit{.burst = 2, .interval = 60};
     return realm_.rateLimiter.TryConsume(kLimit, "own deaths of " + fighter.player->RateLimitKey());
 }
 
-std::optional<int> TeamMatch::WinnerAfterKill(const Fighter&) const {
+std::optional<Match::Winner> TeamMatch::WinnerAfterKill(const Fighter&) const {
     for (const int team : {0, 1})
         if (score_[team] >= KillsToWin()) return team;
     return std::nullopt;
@@ -81,18 +81,18 @@ void TeamMatch::OnTimeUp() { EndMatch(LeadingTeam()); }
 
 // ---- death match ----
 
-std::optional<int> DeathMatch::WinnerAfterKill(const Fighter& attacker) const {
+std::optional<Match::Winner> DeathMatch::WinnerAfterKill(const Fighter& attacker) const {
     return attacker.kills >= KillsToWin() ? std::optional(attacker.index) : std::nullopt;
 }
 
-// The best player of the list of results wins. Nobody does if two share the first place, or without kills.
-// The smallest RankingKey is the best.
+// The best player of the list of results wins. Nobody wins if two players share the first place, or if nobody
+// has killed an enemy.
 void DeathMatch::OnTimeUp() {
     const Fighter* best = nullptr;
     bool isShared = false;
     for (const auto& fighter : fighters_) {
-        if (fighter->kills == 0 || (best && fighter->RankingKey() > best->RankingKey())) continue;
-        isShared = best && fighter->RankingKey() == best->RankingKey();
+        if (fighter->kills == 0 || (best && best->IsRankedBefore(*fighter))) continue;
+        isShared = best && !fighter->IsRankedBefore(*best);
         best = fighter.get();
     }
     EndMatch(best && !isShared ? best->index : kNobody);
@@ -100,7 +100,7 @@ void DeathMatch::OnTimeUp() {
 
 // Returns the last player if he is alone. Null means that the match can go on, and kNobody that there are no
 // players.
-std::optional<int> DeathMatch::WinnerWithoutOpponents() const {
+std::optional<Match::Winner> DeathMatch::WinnerWithoutOpponents() const {
     int lastPlayer = kNobody;
     for (const auto& fighter : fighters_) {
         if (fighter->IsObserver()) continue;
@@ -119,7 +119,7 @@ int DeathMatch::MostKills() const {
 // Returns the winning team that a player's client gets. In a death match, `winner` is a fighter's index. But
 // a client shows a victory if the winning team is its player's own. So the winner gets his own team, and
 // everybody else the other one.
-int DeathMatch::WinnerShownTo(const Fighter& viewer, int winner) const {
+int DeathMatch::WinnerShownTo(const Fighter& viewer, Winner winner) const {
     if (winner == kNobody) return winner;
     if (viewer.IsObserver()) return 0;
     return HasWon(viewer, winner) ? viewer.team : 1 - viewer.team;

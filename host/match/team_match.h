@@ -12,8 +12,8 @@ public:
 
 protected:
     void OnKill(Fighter& victim, Fighter& attacker) override;
-    virtual std::optional<int> WinnerAfterKill(const Fighter& attacker) const;  // null: the match goes on
-    virtual int MostKills() const { return std::max(score_[0], score_[1]); }    // kills of the leading side
+    virtual std::optional<Winner> WinnerAfterKill(const Fighter& attacker) const;  // null: the match goes on
+    virtual int MostKills() const { return std::max(score_[0], score_[1]); }  // kills of the leading side
     void OnTimeUp() override;
     bool EndsSoon() const override;
     void OnLateJoin(const Fighter& joiner) override;
@@ -35,12 +35,14 @@ public:
 private:
     bool AreEnemies(const Fighter&, const Fighter&) const override { return true; }
     int SpawnPointKindFor(const Fighter&) const override { return kDeathMatchSpawn; }
-    std::optional<int> WinnerAfterKill(const Fighter& attacker) const override;
+    std::optional<Winner> WinnerAfterKill(const Fighter& attacker) const override;
     void OnTimeUp() override;
-    std::optional<int> WinnerWithoutOpponents() const override;
+    std::optional<Winner> WinnerWithoutOpponents() const override;
     int MostKills() const override;
-    bool HasWon(const Fighter& fighter, int winner) const override { return FindByIndex(winner) == &fighter; }
-    int WinnerShownTo(const Fighter& viewer, int winner) const override;
+    bool HasWon(const Fighter& fighter, Winner winner) const override {
+        return FindByIndex(winner) == &fighter;
+    }
+    int WinnerShownTo(const Fighter& viewer, Winner winner) const override;
     // Death matches have no counter of their own.
     std::vector<int> VictoryStatistics() const override { return {kMatchesWon}; }
 };
