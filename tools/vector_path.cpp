@@ -39,8 +39,8 @@ class PathReader {
 public:
     explicit PathReader(std::string_view text) : text_(text) {}
 
-    // Reads the whole path. In SVG, a command that is the same as the one before can be left out, so that
-    // only its numbers follow. "Z" has no numbers, and needs another command after it.
+    // Reads the whole path. In SVG, a letter that is the same as the one before can be left out, so that only
+    // numbers follow: "L5 5 9 9" has two lines. After "Z", which has no numbers, there has to be a letter.
     std::vector<SubPath> Read() {
         char command = 0;
         SkipSeparators();
@@ -50,7 +50,7 @@ public:
                 command = text_[position_];
                 ++position_;
             }
-            ReadAndDraw(command);
+            AppendSegment(command);  // also reads the command's numbers, and so moves `position_` on
             // Further points after a "move to" are lines.
             if (command == 'M') command = 'L';
             if (command == 'm') command = 'l';
@@ -121,9 +121,9 @@ private:
         return followsCurve ? pen_ * 2.0f - lastControl_ : pen_;
     }
 
-    // Reads the numbers after an SVG command, which move `position_` on, and draws what the command demands.
-    // Letters in lower case have relative coordinates.
-    void ReadAndDraw(char letter) {
+    // Reads the numbers of an SVG command, and appends the command's line or curve to the path. Commands in
+    // lower case have coordinates relative to the pen.
+    void AppendSegment(char letter) {
         const bool isRelative = std::islower(static_cast<unsigned char>(letter));
         const char command = static_cast<char>(std::toupper(letter)), previousCommand = lastCommand_;
         lastCommand_ = command;
@@ -205,15 +205,15 @@ private:
         }
     };
 
-    // Returns by which factor an ellipse has to grow until an arc of it can reach from a point to the
-    // opposite one. SVG demands that too small ellipses are enlarged like this. `start` is the point in the
-    // coordinates in which the ellipse is the unit circle.
+    // Returns the factor by which an ellipse has to grow so that it touches both ends of its arc. SVG demands
+    // this if the path's radii are too small (SVG 1.1, appendix F.6.6). `start` is the arc's start in the
+    // coordinates in which the ellipse is the unit circle, and the arc's end is the opposite point.
     static float RequiredEnlargement(const glm::vec2& start) {
         return std::sqrt(std::max(glm::dot(start, start), 1.0f));
     }
 
-    // Draws an arc of an ellipse whose x axis is rotated by so many degrees. An SVG path only says where the
-    // arc ends, so the ellipse's centre has to be found first.
+    // Appends an arc of an ellipse whose x axis is rotated by so many degrees. An SVG path only says where
+    // the arc ends, so this function finds the ellipse's centre first (SVG 1.1, appendix F.6.5).
     void ArcTo(const glm::vec2& radius, float degrees, bool isLarge, bool isClockwise, const glm::vec2& end) {
         const glm::vec2 start = pen_;
         if (start == end) return;
@@ -270,24 +270,25 @@ private:
     std::vector<SubPath> subPaths_;
 };
 
-// An outline in FreeType's format, with the memory for it. FreeType fills the outlines of letters, and fills
-// ours as well.
-class Outline {
-public:
-    FT_Outline freeTypeOutline{};  // points to the vectors below
+// The outline of an area. FreeType, which fills the outlines of letters, fills ours as well.
+struct Outline {
     std::vector<FT_Vector> points;
     // The types of these elements depend on FreeType's version.
-    std::vector<std::decay_t<decltype(*freeTypeOutline.tags)>> tags;
-    std::vector<std::decay_t<decltype(*freeTypeOutline.contours)>> contourEnds;
+    std::vector<std::remove_pointer_t<decltype(FT_Outline::tags)>> tags;  // the kind of each point
+    std::vector<std::remove_pointer_t<decltype(FT_Outline::contours)>> contourEnds;
+    int flags = 0;  // FreeType's FT_OUTLINE_…
 
-    // Lets FreeType's struct point to the vectors. Has to be called after the vectors have changed their
-    // size, because that can move them in memory.
-    void UpdatePointers() {
-        freeTypeOutline.points = points.data();
-        freeTypeOutline.tags = tags.data();
-        freeTypeOutline.contours = contourEnds.data();
-        freeTypeOutline.n_points = static_cast<short>(points.size());
-        freeTypeOutline.n_contours = static_cast<short>(contourEnds.size());
+    // Returns the struct that FreeType needs. It points to the vectors, so it is valid until one of them
+    // changes.
+    FT_Outline ForFreeType() {
+        FT_Outline outline{};
+        outline.points = points.data();
+        outline.tags = tags.data();
+        outline.contours = contourEnds.data();
+        outline.n_points = static_cast<short>(points.size());
+        outline.n_contours = static_cast<short>(contourEnds.size());
+        outline.flags = flags;
+        return outline;
     }
 };
 
@@ -321,19 +322,23 @@ struct FreeTypeConverter {
     }
 };
 
-// Passes a line to FreeType's stroker, which computes the outline around it, because FreeType can only draw
-// filled areas.
-void AddStroke(FT_Stroker stroker, const SubPath& subPath, const FreeTypeConverter& convert) {
-    FT_Vector start = convert(subPath.start);
+// Returns whether all curves of a sub-path end where it starts, after rounding to FreeType's units.
+bool IsSinglePoint(const SubPath& subPath, const FreeTypeConverter& convert) {
+    const FT_Vector start = convert(subPath.start);
     const auto isAtStart = [&](const glm::vec2& point) {
         const FT_Vector converted = convert(point);
         return converted.x == start.x && converted.y == start.y;
     };
-    const auto leavesStart = [&](const Curve& curve) {
-        return !isAtStart(curve.end) || !isAtStart(curve.control2);
-    };
-    const bool isSinglePoint = std::ranges::none_of(subPath.curves, leavesStart);
-    if (isSinglePoint) return;  // FreeType can't stroke it
+    return std::ranges::all_of(subPath.curves, [&](const Curve& curve) {
+        return isAtStart(curve.end) && isAtStart(curve.control2);
+    });
+}
+
+// Passes a sub-path to FreeType's stroker, which computes the outline around the line, because FreeType can
+// only draw filled areas. Leaves out single points, which FreeType can't stroke.
+void AddStroke(FT_Stroker stroker, const SubPath& subPath, const FreeTypeConverter& convert) {
+    if (IsSinglePoint(subPath, convert)) return;
+    FT_Vector start = convert(subPath.start);
     FT_Stroker_BeginSubPath(stroker, &start, !subPath.isClosed);
     for (const Curve& curve : subPath.curves) {
         FT_Vector control1 = convert(curve.control1), control2 = convert(curve.control2),
@@ -346,8 +351,8 @@ void AddStroke(FT_Stroker stroker, const SubPath& subPath, const FreeTypeConvert
     FT_Stroker_EndSubPath(stroker);
 }
 
-// Returns the outline that the stroker has computed. The stroker says how many points that has, so that there
-// is room for them.
+// Returns the outline that the stroker has computed. The vectors get their size first, because FreeType only
+// writes to memory that exists.
 Outline ExportStroke(FT_Stroker stroker) {
     FT_UInt pointCount = 0, contourCount = 0;
     FT_Stroker_GetCounts(stroker, &pointCount, &contourCount);
@@ -355,10 +360,9 @@ Outline ExportStroke(FT_Stroker stroker) {
     outline.points.resize(pointCount);
     outline.tags.resize(pointCount);
     outline.contourEnds.resize(contourCount);
-    outline.UpdatePointers();
-    // FreeType appends to the outline, so the outline has to be empty, although its vectors aren't.
-    outline.freeTypeOutline.n_points = outline.freeTypeOutline.n_contours = 0;
-    FT_Stroker_Export(stroker, &outline.freeTypeOutline);
+    FT_Outline exported = outline.ForFreeType();
+    exported.n_points = exported.n_contours = 0;  // FreeType appends, and has to begin at the vectors' start
+    FT_Stroker_Export(stroker, &exported);
     return outline;
 }
 
@@ -374,9 +378,9 @@ Outline MakeStrokeOutline(const std::vector<SubPath>& subPaths, const FreeTypeCo
     return ExportStroke(stroker);
 }
 
-// Returns the outline of the area that the path encloses. With `evenOdd`, an area that is enclosed twice is a
-// hole, like with SVG's fill rule "evenodd". Each point has a tag that says whether the outline passes
-// through it ("on") or it is a control point of a curve.
+// Returns the outline of the area that a path encloses. With `evenOdd`, an area that the path encloses twice
+// is a hole, like with SVG's fill rule "evenodd". Each point gets a tag, which tells points on the outline
+// ("on") from control points of curves.
 Outline MakeFillOutline(const std::vector<SubPath>& subPaths, const FreeTypeConverter& convert,
                         bool evenOdd) {
     Outline outline;
@@ -395,8 +399,7 @@ Outline MakeFillOutline(const std::vector<SubPath>& subPaths, const FreeTypeConv
         }
         outline.contourEnds.push_back(static_cast<short>(outline.points.size() - 1));
     }
-    outline.UpdatePointers();  // the vectors don't grow any more
-    outline.freeTypeOutline.flags = evenOdd ? FT_OUTLINE_EVEN_ODD_FILL : 0;
+    outline.flags = evenOdd ? FT_OUTLINE_EVEN_ODD_FILL : 0;
     return outline;
 }
 
@@ -409,7 +412,8 @@ bool Rasterise(Outline& outline, const glm::ivec2& size, std::vector<unsigned ch
     bitmap.buffer = coverage.data();
     bitmap.num_grays = 256;
     bitmap.pixel_mode = FT_PIXEL_MODE_GRAY;
-    return FT_Outline_Get_Bitmap(FreeType::Instance().library, &outline.freeTypeOutline, &bitmap) == 0;
+    FT_Outline freeTypeOutline = outline.ForFreeType();
+    return FT_Outline_Get_Bitmap(FreeType::Instance().library, &freeTypeOutline, &bitmap) == 0;
 }
 
 }  // namespace
