@@ -1,5 +1,5 @@
-// Measures the time from a movement of the mouse to the end of the frame that shows it. For comparison, there
-// is a frame without input, which takes a sixtieth of a second.
+// Measures the time from a movement of the mouse to the end of the frame that shows it. The baseline is a
+// frame without input, which takes a sixtieth of a second.
 #include <SDL.h>
 #include <benchmark/benchmark.h>
 

@@ -86,13 +86,15 @@ btVector3 ToBulletPhysics(const glm::vec3& v) { return {v.x, v.y, v.z}; }
 // The map of TestMap in the Bullet physics library, without our engine. The engine's casts are measured
 // against casts in this map.
 struct BulletPhysicsMap {
-    // These come first, because the destructor of `world` still uses them.
+    // Shapes and objects come before the world, because members are destroyed in reverse order, and the
+    // destructor of `world` still uses the objects.
     std::vector<std::unique_ptr<btBoxShape>> shapes;
     std::vector<std::unique_ptr<btCollisionObject>> objects;
     btDefaultCollisionConfiguration configuration;
     btCollisionDispatcher dispatcher{&configuration};
     btDbvtBroadphase broadphase;
     btCollisionWorld world{&dispatcher, &broadphase, &configuration};
+
     BulletPhysicsMap() {
         for (const auto& [position, size, rotation] : MakeMap()) {
             shapes.push_back(std::make_unique<btBoxShape>(ToBulletPhysics(size / 2.0f)));
@@ -172,7 +174,7 @@ void CastCapsulesInBulletPhysics(benchmark::State& state) {
 }
 BENCHMARK(CastCapsulesInBulletPhysics)->Name("capsule cast/baseline");
 
-// The size of a standing player, in the units of maps, as in client/player/player_movement.cpp.
+// The capsule of a standing player, in the units of maps. The game's players have the same size.
 constexpr float kPlayerCentreHeight = 1.73f, kPlayerHeight = 3.83f, kPlayerRadius = 0.8f;
 
 using Walk = Ray;  // a start point and a direction to walk in

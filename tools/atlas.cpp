@@ -81,8 +81,8 @@ void StrokePath(VectorCanvas& canvas, const std::string& path, const Colour& col
     canvas.Draw(path, colour, lineWidth);
 }
 
-// Fills the area between a panel's round corners and the square around the panel. Layouts lay it over a
-// picture, so that the picture seems to have round corners.
+// Fills the area between a panel's round corners and the square around the panel. Layouts lay this cover over
+// a picture, so that the picture seems to have round corners.
 void DrawCornerCover(const RoundedPanel& panel, VectorCanvas& canvas) {
     const std::string square = RoundedRectangle(0, 0, panel.Size(), panel.Size(), 0);
     const std::string hole = panel.Path(Winding::Anticlockwise);
@@ -97,7 +97,7 @@ void DrawPanelOutline(const RoundedPanel& panel, float lineWidth, VectorCanvas& 
     FillPath(canvas, panel.Path() + hole, kWhite);
 }
 
-// Draws only the strip along the panel's edge, so that layouts can give it a colour of its own.
+// Draws only the strip along the panel's edge, so that layouts can give the strip a colour of its own.
 void DrawEdgeStrip(const RoundedPanel& panel, VectorCanvas& canvas) {
     const std::string hole = panel.FacePath(Winding::Anticlockwise);
     FillPath(canvas, panel.Path() + hole, kWhite);
@@ -213,9 +213,10 @@ void DrawImage(const JsonNode& source, AtlasImage& image) {
         image.texture = DrawPaths(source);
 }
 
-// Draws the images of all files. An image can be a copy of another image in the same file, like
-// "300041": { "as": "rank_1" }, so that the game finds a picture under an item's id. A copy of a copy isn't
-// possible.
+// Draws the images of all files. With "as", an image is a copy of another image in the same file, so that the
+// game finds the same icon by a name and by an id. A copy of a copy isn't possible.
+//
+//     "300041": { "as": "rank_1" }
 std::vector<AtlasImage> DrawAtlasImages(const std::vector<AtlasSource>& sources) {
     std::vector<AtlasImage> images;
     for (const AtlasSource& source : sources)
@@ -237,7 +238,7 @@ std::vector<AtlasImage> DrawAtlasImages(const std::vector<AtlasSource>& sources)
 }
 
 // Places the images in rows from the top, and returns the height of all rows together. The highest images
-// come first, so that those in a row are about equally high and little space is lost.
+// come first, so that the images in a row are about equally high and little space is lost.
 int ArrangeInRows(std::vector<AtlasImage>& images) {
     std::ranges::sort(images, [](const AtlasImage& a, const AtlasImage& b) {
         const int heightA = a.texture->Size().y, heightB = b.texture->Size().y;

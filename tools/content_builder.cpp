@@ -32,7 +32,7 @@ int FindLine(const JsonNode& node, std::string_view path) {
     return node.line;
 }
 
-// Leaves an unchanged file alone, so that it keeps its date.
+// Writes a file, unless the file has these bytes already. So an unchanged file keeps its date.
 void WriteIfChanged(const fs::path& file, const std::string& bytes) {
     std::error_code error;
     const bool hasSameSize = fs::file_size(file, error) == bytes.size() && !error;
@@ -41,8 +41,8 @@ void WriteIfChanged(const fs::path& file, const std::string& bytes) {
 }
 
 // Returns the row of the asset table by which clients find an asset: its name, and the name and hash of its
-// bundle. Clients expect the bundle's name under the key QivABData. LocalData repeats the asset's name if it
-// is a scene, and is empty otherwise.
+// bundle. Clients expect the bundle's name under the key QivABData. LocalData has the asset's name again for
+// a scene, and is empty for other assets.
 std::string AssetRow(const Bundle::PackedAsset& asset, const std::string& bundle, const std::string& hash) {
     const bool isScene = asset.kind == "scene";
     std::string row = "{\"Name\":";
@@ -110,7 +110,7 @@ JsonNode ContentBuilder::SourceFile::Read() const {
     return generated ? *generated : ParseSource(name, ReadFile(path));
 }
 
-// Returns the sources in a folder. Those that were generated from weapons come first, so that rows in the
+// Returns the sources in a folder. Sources that were generated from weapons come first, so that rows in the
 // files of tables can inherit columns from them.
 std::vector<ContentBuilder::SourceFile> ContentBuilder::FindSources(const std::string& folder,
                                                                     const std::string& extension) const {
@@ -144,10 +144,10 @@ void ContentBuilder::ReportMissing(const std::string& file, int line, const std:
 
 // ---- cache ----
 
-// Returns the result for a key from the cache, or makes and caches it, because much of what the packer makes
-// takes long. The key is a text that contains everything that the result depends on, except the code that
-// kGeneratorHash covers. When other code changes, the key has to change, too. Each result is a file that
-// begins with the hash of the rest, because a power cut may have left half a file.
+// Returns the result for a key from the cache, or makes and caches it, because many results take long to
+// make. The key is a text that contains everything that the result depends on, except the code that
+// kGeneratorHash covers. When other code changes, the key has to change, too. Each cached file begins with a
+// hash of the result, because a power cut may have left half a file.
 std::string ContentBuilder::BuildCached(const std::string& cacheKey,
                                         const std::function<std::string()>& make) {
     constexpr std::size_t kHashSize = 32;
@@ -327,7 +327,7 @@ void ContentBuilder::ReportLogMessage(const std::string& message) {
 // Loads all assets, because the engine then logs errors that the packer doesn't look for, like a button whose
 // action doesn't exist.
 void ContentBuilder::CheckBundles() {
-    if (!report.errors.empty()) return;  // errors in sources cause others here, which say nothing new
+    if (!report.errors.empty()) return;  // they would cause further errors here, which say nothing new
     std::set<std::string> messages;      // each only once
     // The engine sends its messages to the World that exists at the moment.
     const World world([&](const std::string& line) { messages.insert(line); });
@@ -351,7 +351,7 @@ void ContentBuilder::CheckDownloadSizes() {
 void ContentBuilder::WriteFiles() {
     CheckDownloadSizes();
     if (!report.errors.empty()) return;
-    report.changed = true;  // something has been packed again, even if the result is the same as before
+    report.hasPacked = true;  // even if all files are the same as before
     for (const auto& [name, bytes] : downloads_) WriteIfChanged(out / kDownloadFolder / name, bytes);
     for (const auto& [name, bytes] : localFiles_) WriteIfChanged(out / name, bytes);
     RemoveOldFiles();

@@ -1,4 +1,4 @@
-// Collects everything that the packer makes, and writes it at the end.
+// Collects all files that the packer makes from the sources in content/, and writes them at the end.
 #pragma once
 
 #include <filesystem>
@@ -30,7 +30,7 @@ public:
         // For error messages: the path in content/ of the file that people edit. For a generated source, that
         // is the weapon's file.
         std::string name;
-        // The path in content/. A generated source has the path that it would have if it were a file.
+        // The path in content/. A generated source has such a path, too, but no file there.
         std::string contentPath;
         std::string stem;  // the file name in `contentPath` without its extension
         std::filesystem::path path;
@@ -49,7 +49,7 @@ public:
     // and checks the other files, too.
     void CollectErrors(const std::string& file, const std::function<void()>& function);
 
-    // Adds something that a source refers to, but that doesn't exist. The same text is reported only once.
+    // Reports something that a source refers to, but that doesn't exist. Reports the same text only once.
     void ReportMissing(const std::string& file, int line, const std::string& text);
 
     // ---- cache ----
@@ -61,7 +61,8 @@ public:
 
     // ---- assets ----
 
-    // An asset as a bundle stores it (name, kind and bytes), with what only the packer needs to know.
+    // An asset with its name, kind and bytes, which a bundle stores, and with what only the packer needs to
+    // know.
     struct Asset : engine::Bundle::PackedAsset {
         std::string file;  // the source, for error messages
         // Names of the assets that have to be loaded with this one. Any text in the source may be such a
@@ -90,11 +91,13 @@ public:
     void AddDownload(const std::string& name, std::string bytes) { downloads_[name] = std::move(bytes); }
     void AddLocalFile(const std::string& name, std::string bytes) { localFiles_[name] = std::move(bytes); }
 
-    // Turns the assets into bundles, and adds the lists by which clients find them. WriteFiles() writes them.
+    // Turns the assets into bundles, and adds the lists by which clients find assets and bundles.
+    // WriteFiles() writes all of these.
     void PackBundles();
     // Loads all assets as clients do, and reports what the game would log.
     void CheckBundles();
-    // Writes the files that have changed, and removes old ones. Does nothing if there are errors.
+    // Writes the files that have changed, and removes files that are no longer needed. Does nothing if there
+    // are errors.
     void WriteFiles();
 
 private:
@@ -117,8 +120,8 @@ private:
 };
 
 // Hashes of the code that makes assets from sources (kGeneratorHash), and of the code that renders
-// screenshots (kRendererHash). The build generates them, so that cached assets are made again when that code
-// changes.
+// screenshots (kRendererHash). They are a part of the cache keys, so that assets are made again when the code
+// changes. The build generates both hashes.
 extern const char* const kGeneratorHash;
 extern const char* const kRendererHash;
 

@@ -126,7 +126,8 @@ private:
                  " is no valid value: texts need quotation marks, and numbers look like 7 or 0.5");
     }
 
-    // Returns whether the game's own parser accepts a number. It rejects some, like "007" and "1.".
+    // Returns whether the game's own parser accepts a number. That parser rejects numbers like "007" and
+    // "1.".
     bool IsNumber(const std::string& text) {
         double number;
         return !numberParser_.parse(text).get(number);

@@ -55,7 +55,7 @@ void AddSlice(const BoxCollider& box, float bottom, float top, Triangles& triang
 // player has room to stand, so a high box in one piece would get a floor inside.
 void AddBox(const BoxCollider& box, Triangles& triangles) {
     const float height = std::abs(box.size.y * box.Owner().Global().scale.y);
-    const float maxSliceHeight = 0.8f * kPlayer.height;
+    const float maxSliceHeight = 0.8f * kPlayer.height;  // too low for a player
     const int slices = 1 + static_cast<int>(height / maxSliceHeight);
     for (int i = 0; i < slices; ++i) {
         const float bottom = static_cast<float>(i) / static_cast<float>(slices);

@@ -46,7 +46,7 @@ struct ProjectedBounds {
 };
 
 // Returns the rectangle of the image that the vertices take up. FrameModels() moves the camera until this
-// rectangle is at the image's centre and fills it.
+// rectangle is at the image's centre and fills the image.
 ProjectedBounds FindProjectedBounds(const std::vector<glm::vec3>& vertices, const Pose& camera) {
     constexpr float kFarAway = 1e9f, kMinDepth = 1e-3f;
     ProjectedBounds bounds{.min = glm::vec2(kFarAway), .max = glm::vec2(-kFarAway), .nearestDepth = kFarAway};
@@ -129,8 +129,8 @@ float RowOpacity(const PhotoSettings& settings, int row) {
 }
 
 // Makes the screenshot from the rendered image, which is `supersampling` times as wide and high. Averaging
-// its pixels smooths the edges. If the settings ask for it, fills the models' silhouette with a single
-// colour, and fades out the lower edge.
+// the pixels of the large image smooths the edges. If the settings ask for it, fills the models' silhouette
+// with a single colour, and fades out the lower edge.
 std::shared_ptr<Texture> PostProcessScreenshot(const Texture& image, const PhotoSettings& settings,
                                                int supersampling) {
     const glm::ivec2 size = settings.size;
@@ -202,8 +202,8 @@ Ref<Camera> AddScreenshotCamera(const PhotoSettings& settings, const Pose& pose)
     return camera;
 }
 
-// Adds a light to the current world. It shines from behind the camera, from above and from one side, so that
-// all models are lit alike in their screenshots.
+// Adds a light to the current world. The light shines from behind the camera, from above and from one side,
+// so that all models are lit alike in their screenshots.
 void AddSun(const glm::quat& cameraRotation) {
     const auto sun = Create("sun");
     sun->SetLocalRotation(cameraRotation * FromEuler({38, 32, 0}));
@@ -231,7 +231,7 @@ void CheckScreenshotSize(const std::string& file, const JsonNode& source, const 
 // Reads the settings that a source has, and uses defaults for the others. Clamps numbers to their sensible
 // range.
 PhotoSettings PhotoSettings::Read(const std::string& file, const JsonNode& source) {
-    // Keys of the sources, as in the comments on the members of the settings.
+    // The keys in sources.
     constexpr const char *kSize = "size", *kCameraAngles = "turn", *kCameraPosition = "eye",
                          *kFieldOfView = "lens", *kFilledFraction = "fill", *kFadeHeight = "fades",
                          *kAnimationSeconds = "seconds";
@@ -290,7 +290,7 @@ std::shared_ptr<Texture> CaptureImage(World& world, Window& window, const PhotoS
 
 }  // namespace
 
-// Loads a scene, lets it run as long as the settings say, and takes a screenshot of it.
+// Loads a scene, runs its animations as long as the settings say, and returns a screenshot of the scene.
 std::shared_ptr<Texture> OffscreenRenderer::Render(const PhotoSettings& settings,
                                                    const std::string& sceneBytes) {
     std::string errors;
@@ -298,8 +298,7 @@ std::shared_ptr<Texture> OffscreenRenderer::Render(const PhotoSettings& settings
     World world([&](const std::string& line) {
         if (!IsExpectedInPacker(line)) errors += line + "\n";
     });
-    const auto sceneTemplate = Template::Read(sceneBytes);
-    sceneTemplate->Copy();  // adds the scene's objects to the world
+    Template::Read(sceneBytes)->Copy();  // adds the scene's objects to the world
     const double time = RunAnimations(world, settings.animationSeconds);
     if (!errors.empty()) throw std::runtime_error(errors);
 

@@ -1,5 +1,5 @@
 // Packs all assets that clients load by name, except sounds. The folder of a source decides which bundle gets
-// it.
+// the asset.
 #include "engine/animation/animation_controller.h"
 #include "engine/assets/font.h"
 #include "engine/assets/material.h"
@@ -190,8 +190,8 @@ private:
     // ---- meshes from shapes ----
 
     // Expands the shorthands in an object and its children, like shapes that stand for a mesh, because the
-    // game can't read them. Also expands those in "change", which holds an object's changes to the layout
-    // that it includes.
+    // game can't read them. Also expands the shorthands under the key "change", which overrides values of an
+    // included layout.
     void ExpandAllShorthands(const std::string& file, JsonNode& object) {
         ExpandShorthands(file, object);
         if (object.Find("children"))
@@ -207,10 +207,10 @@ private:
         const JsonNode* children = object.Find("children");
         const bool isSingleChild = children && children->kind != JsonNode::Kind::List;  // without a list
         if (isSingleChild) object["children"] = JsonNode::MakeList({*children}, children->line);
-        // Sources leave out the size of a minimap, because it follows from the minimap's screenshot.
+        // Sources leave out the size of a minimap, because the size follows from the minimap's screenshot.
         if (object.Find("MinimapPlane")) SetMinimapSize(object["MinimapPlane"]);
-        // The colliders come before the mesh, because they are made from the same shapes, which the mesh
-        // replaces.
+        // The colliders come before the mesh, because both are made from the object's shapes, and adding the
+        // mesh removes the shapes.
         if (object.Find("solid")) AddColliders(file, object);
         if (object.Find("shapes")) ReplaceShapesByMesh(file, object);
         if (object.Find("SkinnedRenderer")) ReplaceCharacterModelByMeshes(file, object["SkinnedRenderer"]);
@@ -225,8 +225,8 @@ private:
     }
 
     // Replaces the key "figure" of a SkinnedRenderer, which names a character's model, by a mesh for each
-    // bone. The key "colours" is a palette: it gives the colours for the names that the model's shapes use.
-    // So characters with the same model can differ in their clothes.
+    // bone. The key "colours" is a palette with a colour for each name that the model's shapes use, so that
+    // characters with the same model can wear different clothes.
     void ReplaceCharacterModelByMeshes(const std::string& file, JsonNode& renderer) {
         const JsonNode* characterModel = renderer.Find("figure");
         if (!characterModel) return;
@@ -299,7 +299,8 @@ private:
         if (!settings.cameraPosition)
             throw SourceError(screenshot->file, screenshot->source.line,
                               "the photo of a minimap needs an \"eye\"");
-        // The camera looks straight down, so its height and its angle say how much of the ground it shows.
+        // The camera looks straight down, so the camera's height and field of view say how much of the ground
+        // is visible.
         const float depth = 2 * settings.cameraPosition->y * std::tan(glm::radians(settings.fieldOfView) / 2);
         const float width = depth * static_cast<float>(settings.size.x) / static_cast<float>(settings.size.y);
         plane["size"] = JsonNode::MakeList({JsonNode::MakeNumber(width), JsonNode::MakeNumber(depth)});
@@ -307,7 +308,7 @@ private:
 
     // ---- writing ----
 
-    // Returns a layout, with all layouts that it includes, in the format of bundles.
+    // Returns a layout in the format of bundles. The result contains all included layouts.
     std::string SerialiseLayout(const std::string& name, const Layout& layout) const {
         return Template::Write(name, [&](const std::string& wanted) -> std::optional<std::string> {
             if (wanted == name) return layout.json;
@@ -325,8 +326,8 @@ private:
         }
     }
 
-    // Packs the navigation mesh of a map, if the map's NavGround component refers to one. For the map "yard",
-    // this asset has to be called "yard_ground".
+    // Packs the navigation mesh of a map, by which bots find their way. Only maps with a NavGround component
+    // have such a mesh. For the map "yard", it has to be called "yard_ground".
     void PackNavMesh(const ContentBuilder::SourceFile& file, const ContentBuilder::Asset& scene) {
         const std::string navMeshName = file.stem + "_ground";
         const std::string& sceneBytes = scene.bytes;
@@ -386,7 +387,8 @@ private:
         const std::string cacheKey =
             kRendererHash + screenshot.source.ToJson() + sceneBytes + Bundle::ReadHash(bundleBytes);
         return builder_.BuildCached(cacheKey, [&] {
-            // The scene finds its assets in all open bundles, so this one stays open until it is rendered.
+            // The scene finds its assets in open bundles, so this bundle stays open until the scene is
+            // rendered.
             const auto openBundle = Bundle::Open("photo", bundleBytes);
             if (!renderer_) renderer_ = std::make_unique<OffscreenRenderer>();
             return renderer_->Render(settings, sceneBytes)->ToPng();
@@ -465,8 +467,8 @@ AtlasFiles DrawAtlasCached(ContentBuilder& builder, const std::string& name,
     return files;
 }
 
-// Adds the names of an atlas's icons to the names that PackLayouts() knows, because it reports icons that
-// layouts show, but that don't exist.
+// Adds the names of an atlas's icons to `builder.icons`, by which PackLayouts() finds out whether the icons
+// in layouts exist.
 void AddIconNames(ContentBuilder& builder, const std::vector<AtlasSource>& sources) {
     for (const AtlasSource& source : sources)
         for (const auto& [icon, image] : source.images.members) builder.icons.insert(icon);

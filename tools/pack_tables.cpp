@@ -96,8 +96,8 @@ constexpr int kBombMode = 8, kBotMode = 12;  // ids in ModeInfoTable
 
 // ---- checking rows ----
 
-// Reports an error, unless it is known already. One row of a source can stand for several keys, and becomes
-// several rows, which all have the same error.
+// Reports an error, unless it is known already. A row of a source with several keys becomes several rows,
+// which all have the same error.
 void ReportOnce(ContentBuilder& builder, const std::string& message) {
     std::vector<std::string>& errors = builder.report.errors;
     const bool isKnown = std::ranges::find(errors, message) != errors.end();
@@ -126,8 +126,8 @@ bool IsNumberList(const std::string& list) {
     return numberCount == entryCount;
 }
 
-// Checks columns whose texts are dates or lists of numbers, because clients skip texts that they can't parse
-// without reporting an error.
+// Checks columns whose texts are dates or lists of numbers, because clients silently skip texts that they
+// can't parse.
 void CheckDatesAndNumberLists(const std::string& column, const std::string& text) {
     static const std::set<std::string> kDates{"StartDate", "EndDate", "SellStartDay", "SellEndDay",
                                               "BuyChekStartday"};
@@ -164,8 +164,8 @@ std::string FindRowError(const Table& table, const JsonNode& row) {
 // Reports which values of a row are wrong, with their lines. Returns whether there was an error. `node` is
 // the row itself or a value in it.
 //
-// FindRowError() doesn't know where in the row an error is. So to find the wrong column of { "ID": 7,
-// "Price": "x" }, this function checks the rows { "ID": 7 } and { "Price": "x" }.
+// FindRowError() doesn't know which column is wrong, so this function checks each column alone. For the row
+// { "ID": 7, "Price": "x" }, it checks { "ID": 7 } and { "Price": "x" }.
 bool LocateErrors(ContentBuilder& builder, const Table& table, const Row& row, JsonNode& node) {
     const std::string error = FindRowError(table, row.value);
     if (error.empty()) return false;
@@ -212,9 +212,10 @@ void InheritColumns(const Table& table, const std::vector<Row>& earlierRows, Row
     }
 }
 
-// Returns a row for each key of a source's row, because equal items are described only once in sources. So {
-// "ID": [7, 8], "Price": 100 } becomes { "ID": 7, "Price": 100 } and { "ID": 8, "Price": 100 }. A row with a
-// single key stays as it is.
+// Returns a row for each key of a source's row, because sources describe equal items only once. This row
+// becomes two, one with the ID 7 and one with the ID 8:
+//
+//     { "ID": [7, 8], "Price": 100 }
 std::vector<Row> MakeRowForEachKey(const Table& table, const Row& row) {
     const JsonNode* keys = table.key ? row.value.Find(table.key) : nullptr;
     if (!keys || keys->kind != JsonNode::Kind::List) return {row};
@@ -226,7 +227,7 @@ std::vector<Row> MakeRowForEachKey(const Table& table, const Row& row) {
     return rows;
 }
 
-// Appends the rows that a file has for a table to those from earlier files.
+// Appends the rows that a file has for a table. `rows` has the table's rows from earlier files.
 void AppendRows(ContentBuilder& builder, const std::string& file, const Table& table, JsonNode source,
                 std::vector<Row>& rows) {
     const bool isSingleRow = source.kind != JsonNode::Kind::List;  // a single row needs no list around it
@@ -243,7 +244,7 @@ void AppendRows(ContentBuilder& builder, const std::string& file, const Table& t
     }
 }
 
-// Reads all files. Each of them can have rows for several tables.
+// Reads the rows of all tables. Each file can have rows for several tables.
 RowsByTable ReadTables(ContentBuilder& builder) {
     RowsByTable rows;
     for (const auto& file : builder.FindSources("tables", ".json"))
@@ -318,8 +319,8 @@ double RateAccuracy(const JsonNode& gun) {
     return spread > 0 ? -32 - 40 * std::log10(spread) : 0;
 }
 
-// Rates how far a gun climbs with the shots after the first one. The recoil of automatic guns adds up, so it
-// counts more.
+// Rates how far a gun climbs with the shots after the first one. Recoil counts more for automatic guns,
+// because it adds up with every shot.
 double RateRecoil(const JsonNode& gun) {
     constexpr int kSingleFireWeight = 45, kAutomaticWeight = 180;
     const bool isSingleFire = gun.Text("GunAttributeType_LeftClick") == "singlefire";
@@ -369,8 +370,8 @@ struct Language {
 };
 constexpr std::array kLanguages{Language{"en", "ENG"}, Language{"br", "PTBR"}};
 
-// Returns a text in a language. A source can be a single text, if it is the same in all languages or hasn't
-// been translated yet.
+// Returns a text in a language. A text without translations, because it is the same in all languages or new,
+// counts for each language.
 std::string Translation(const JsonNode& text, const std::string& language) {
     if (text.kind == JsonNode::Kind::Text) return text.text;
     return text.Text(language, text.Text(kLanguages[0].code));
@@ -410,8 +411,8 @@ private:
     };
 
     void ReadTexts(const ContentBuilder::SourceFile& file) {
-        // A second text with the same id is kept here, so that ReportDuplicates() can suggest a free id for
-        // it.
+        // DuplicateKeys::Keep also keeps a second text with the same id, so that ReportDuplicates() can
+        // suggest a free id for it.
         const JsonNode texts = file.generated
                                    ? *file.generated
                                    : ParseSource(file.name, ReadFile(file.path), DuplicateKeys::Keep);
@@ -430,8 +431,8 @@ private:
         }
     }
 
-    // Adds a text to the table of each language. If another text has the same id, ReportDuplicates() reports
-    // that at the end: only then are all ids known, so that it can suggest a free one.
+    // Adds a text to the table of each language. A text whose id another text has is left to
+    // ReportDuplicates(), which can suggest a free id when all ids are known.
     void AddText(const std::string& file, const std::string& id, const JsonNode& text) {
         if (id.empty() || id.find_first_not_of("0123456789") != id.npos)
             throw SourceError(file, text.line, "the id of a text has to be a number, and not \"" + id + '"');
@@ -546,8 +547,8 @@ void CheckReferences(ContentBuilder& builder, const std::string& table, const Ro
 }
 
 // Reports items that stand for a costume or a character that doesn't exist. An item's LinkID is the id of
-// that costume or character. The ids of costumes begin with one prefix, and those of characters with another
-// one.
+// that costume or character, and the first digits of the id (`idPrefix`) say in which of the two tables it
+// is.
 void CheckItemLinks(ContentBuilder& builder, const std::vector<Row>& items, const std::string& idPrefix,
                     const std::string& table, const std::set<std::string>& knownIds) {
     constexpr std::size_t kIdLength = 9;
@@ -619,7 +620,7 @@ void ReportMissingObjects(ContentBuilder& builder, const std::vector<Row>& modes
         report("DeadZone", "players who fall off the map fall forever");
 }
 
-// Throws a SourceError if bombs are to be planted on a map that has no place for them.
+// Throws a SourceError if a mode with bombs is played on a map without bomb sites.
 void CheckBombSites(const std::vector<Row>& modes, int mapId, const std::string& sceneName,
                     const JsonNode& scene) {
     for (const Row& mode : modes) {
@@ -816,7 +817,7 @@ std::set<std::string> FindIds(const std::vector<Row>& rows) {
     return ids;
 }
 
-// Fills columns whose values follow from others.
+// Fills columns whose values follow from other columns.
 void AddDerivedColumns(RowsByTable& rows) {
     for (Row& sound : rows["SoundTable"])
         if (!sound.value.Find("SoundName"))
@@ -889,7 +890,7 @@ std::string PackTableAndGetJson(ContentBuilder& builder, const Table& table, std
     return json;
 }
 
-// Returns the JSON of an object. Each text has the JSON of one or more of its members.
+// Returns the JSON of an object. Each text in `members` is the JSON of one or more members, like "ID":7.
 std::string MakeJsonObject(const std::vector<std::string>& members) {
     std::string json;
     for (const std::string& member : members) json += (json.empty() ? "" : ",\n") + member;

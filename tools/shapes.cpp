@@ -153,8 +153,7 @@ std::vector<Pose> ReadPosesOfCopies(const std::string& file, const JsonNode& sou
     return poses;
 }
 
-// Returns whether a source describes a primitive. Otherwise it refers to a group of shapes by the group's
-// name.
+// Returns whether a source describes a primitive. Any other source names a group of shapes.
 bool IsPrimitive(const JsonNode& source) {
     const auto has = [&](const char* kind) { return source.Find(kind) != nullptr; };
     return has("box") || has("tube") || has("ball") || has("limb");
@@ -286,7 +285,7 @@ public:
     // Faces inside these boxes are left out, because nobody sees them.
     std::vector<Mesh::Occluder> hidingBoxes;
 
-    // Sets the shape to which the next faces belong: it gives them their pose and colour.
+    // Sets the shape to which the next faces belong. The faces get the shape's pose and colour.
     void SetShape(const Shape& shape, LevelOfDetail detail) {
         triangles_ = detail == LevelOfDetail::Low ? &mesh.lowDetailIndices : &mesh.indices;
         shape_ = &shape;
@@ -366,9 +365,9 @@ bool IsGroundMarking(const Shape& shape) {
     return shape.kind == Shape::Kind::Box && shape.size.y <= kMaxHeight && up.y > 0.999f;
 }
 
-// Stores in each vertex of a painted line, in place of texture coordinates, the offset to the line that runs
-// along its middle. The renderer moves the vertices away from that line to widen it from afar, where thinner
-// lines would break into dashes.
+// Stores in each vertex of a painted line, in place of texture coordinates, the offset to the line's centre
+// line. From afar, the renderer moves the vertices away from the centre line, because thin lines would break
+// into dashes.
 void StoreOffsetsToCentreLine(MeshBuilder& builder, std::size_t firstVertex, const Shape& line,
                               int widthAxis) {
     for (std::size_t i = firstVertex; i < builder.mesh.vertices.size(); ++i) {
@@ -428,8 +427,8 @@ float BevelWidth(const Shape& shape) {
     return width < longest * kMinFraction ? 0 : width;
 }
 
-// A box with bevelled edges. A corner is given by -1 or 1 on each axis. Because the bevels cut it off, it has
-// three vertices, one on each of the sides that meet there.
+// A box with bevelled edges. A corner is given by -1 or 1 on each axis. Because the bevels cut off each
+// corner, a corner has three vertices, one on each of its three sides.
 struct BevelledBox {
     glm::vec3 half;
     float bevel, bottomScale;
@@ -465,8 +464,8 @@ void AddBoxSide(MeshBuilder& builder, const BevelledBox& box, int axis, int sign
                      box.VertexOnSide(CornerOf(axis, sign, -1, 1), axis)});
 }
 
-// Adds the bevels along two edges of a side: those that it shares with the sides perpendicular to the next
-// axis. For all six sides together, these are all twelve edges.
+// Adds the bevels along two of the four edges of a side, where the side meets those perpendicular to the next
+// axis. Called for all six sides, this adds the bevels of all twelve edges.
 void AddEdgeBevels(MeshBuilder& builder, const BevelledBox& box, int axis, int sign) {
     const int nextAxis = (axis + 1) % 3;
     for (const int nextSign : {-1, 1}) {
@@ -580,8 +579,8 @@ void AddLowDetailSlab(MeshBuilder& builder, const Shape& shape) {
             {bottom, rectangleAt(-halfUprightHeight, 0), rectangleAt(halfUprightHeight, 0), top});
 }
 
-// Returns a simpler shape to draw from afar, without bevels that are too small to be seen there. Boxes with
-// wide bevels keep them: a bag must not become a plank.
+// Returns a simpler shape to draw from afar, without bevels that are too small to be seen from there. Wide
+// bevels stay, so that a bag doesn't look like a plank.
 Shape ReduceDetail(Shape shape) {
     constexpr float kMinBevel = 0.15f, kMinBevelWidth = 0.05f;
     if (shape.bevel < kMinBevel || BevelWidth(shape) < kMinBevelWidth) shape.bevel = 0;
@@ -627,13 +626,13 @@ void AddLowDetailShape(MeshBuilder& builder, const Shape& fullShape) {
 // Returns whether a shape is inside a box, or sticks out of the box only a little, like a sign on a wall.
 // Checks the eight corners of the shape's bounding box.
 bool IsNearlyInside(const Shape& shape, const Shape& box) {
-    constexpr float kMaxOverhang = 0.07f;  // how far the shape may stick out, in the box's own space
+    constexpr float kMaxOverhang = 0.07f;  // how far the shape may stick out, in units of the unscaled box
     const glm::vec3 half = shape.HalfExtents(), limit = box.HalfExtents() + kMaxOverhang;
     for (int corner = 0; corner < 8; ++corner) {
-        // The three bits of a corner's number tell on which side of each axis it is.
+        // The three bits of a corner's number tell at which end of each axis the corner is.
         const glm::vec3 signs(corner & 1 ? 1 : -1, corner & 2 ? 1 : -1, corner & 4 ? 1 : -1);
         const glm::vec3 position = shape.pose.FromLocal(half * signs);
-        // In the box's own space, the box isn't scaled, as in `limit`.
+        // ToLocal() undoes the box's scale, and `limit` is the size of the unscaled box, too.
         const glm::vec3 offset = glm::abs(box.pose.ToLocal(position));
         if (offset.x > limit.x || offset.y > limit.y || offset.z > limit.z) return false;
     }
@@ -652,8 +651,8 @@ float LargestFaceArea(const glm::vec3& size) {
 // Returns whether a shape is a decoration: a small detail on a larger box, like a rib, a handle or a sign.
 // Decorations aren't drawn from afar.
 bool IsDecoration(const Shape& shape, const std::vector<Shape>& all) {
-    if (IsGroundMarking(shape))
-        return false;  // markings are also drawn from afar, where the renderer widens them
+    // Markings on the ground are also drawn from afar, where the renderer widens them.
+    if (IsGroundMarking(shape)) return false;
     constexpr float kMaxAreaInOtherColour = 0.03f;
     const glm::vec3 size = ScaledSize(shape);
     const bool isLarge = LargestFaceArea(size) > kMaxAreaInOtherColour;

@@ -37,7 +37,7 @@ struct Shape {
     enum class Kind { Box, Cylinder, Sphere };
 
     Kind kind = Kind::Box;
-    glm::vec3 size{1, 1, 1};  // what it means depends on the kind: see above
+    glm::vec3 size{1, 1, 1};  // the numbers of "box", "tube" or "ball", see above
     float bevel = 0.12f;      // width of a box's bevelled edges, as a fraction of its shortest side
     float bottomScale = 1;    // "taper": width of a box's lower end, as a fraction of the upper end's
     int sides = 10;           // number of sides around a cylinder or sphere

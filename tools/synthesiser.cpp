@@ -21,7 +21,7 @@ constexpr float kMaxPhaseStep = 0.45f;  // oscillations per sample; from 0.5, a 
 constexpr float kTwoPi = 6.2831853f;
 constexpr float kMaxSeconds = 180;
 constexpr float kFlatResonance = 0.7f;  // with this, a filter amplifies none of the frequencies
-// The pitch of sounds without notes. It only matters to layers without a pitch of their own.
+// The pitch of sounds without notes. This pitch only matters to layers without a pitch of their own.
 constexpr float kDefaultHertz = 440;
 
 // ---- descriptions, with the names that sources use ----
@@ -153,8 +153,8 @@ float FractionalPart(float value) {
     return fraction < 0 ? fraction + 1 : fraction;
 }
 
-// Returns the sine of a phase from 0 to 1. The table makes it four times as fast as std::sin, and most of the
-// synthesiser's time is spent here.
+// Returns the sine of a phase from 0 to 1. The table makes it four times as fast as std::sin, and the
+// synthesiser spends most of its time in this function.
 float SineOfPhase(float phase) {
     constexpr std::size_t kTableSize = 2048;
     static const auto table = [] {
@@ -187,8 +187,8 @@ struct StereoBuffer {
     }
 };
 
-// A state-variable filter. It divides a signal into what is below, around and above a frequency, and stays
-// stable while the frequency changes.
+// A state-variable filter. It divides a signal into the frequencies below, around and above a limit, and
+// stays stable while the limit changes.
 struct Filter {
     float frequency = 0;           // the tangent of half the phase that the frequency moves on in each sample
     float damping = 1;             // the smaller, the louder are the frequencies around `frequency`
@@ -292,8 +292,8 @@ private:
         intervalEndVolume_ = VolumeAt(time + kControlInterval * kSampleDuration);
     }
 
-    // Returns the volume of the current sample. It changes evenly during a control interval, because steps
-    // would be heard.
+    // Returns the volume of the current sample. The volume changes evenly during a control interval, because
+    // sudden changes would be heard.
     float InterpolatedVolume() const {
         const float fraction = static_cast<float>(sampleIndex_ % kControlInterval) / kControlInterval;
         return intervalStartVolume_ + (intervalEndVolume_ - intervalStartVolume_) * fraction;
@@ -360,8 +360,8 @@ private:
             formants_[i].Set(std::lerp(current[i], next[i], FractionalPart(position)), kResonance);
     }
 
-    // Removes all frequencies from the wave except those around the vowel's three formants, so that it sounds
-    // like that vowel.
+    // Removes all frequencies from the wave except those around the vowel's three formants, so that the wave
+    // sounds like that vowel.
     float FormVowel(float wave) {
         constexpr std::array<float, 3> kVolumes{1, 0.9f, 0.7f};
         float vowel = 0;
@@ -432,8 +432,8 @@ private:
         }
     }
 
-    // Moves on in the string's buffer, and smooths each sample that is passed: the sample becomes the average
-    // of itself and the next one, a little softer.
+    // Returns the next sample of a plucked string, and moves on in the string's buffer. Each sample that is
+    // passed becomes the average of itself and the next sample, and a little softer, so that the tone fades.
     float NextStringSample(float phaseStep) {
         constexpr float kLoudness = 0.996f;  // what is left of the volume after each oscillation
         stringFraction_ += phaseStep * static_cast<float>(string_.size());
@@ -521,7 +521,7 @@ void MixVoice(Voice voice, float start, float leftVolume, float rightVolume, Ste
     }
 }
 
-// Returns for how many seconds a layer plays a note, or 0 if it plays until it has faded.
+// Returns for how many seconds a layer plays a note, or 0 if the layer plays until it has faded.
 float NoteLength(const Layer& layer, const Note& note) {
     if (layer.duration > 0) return layer.duration;
     return layer.startsAtNoteEnd ? 0 : note.seconds;
@@ -613,7 +613,7 @@ float NoteToHertz(std::string_view note) {
     return kHertzOfA4 * SemitonesToRatio(static_cast<float>(SemitonesAboveA4(note)));
 }
 
-// Returns the parts of a text between the separators, without empty ones.
+// Returns the parts of a text between the separators, without empty parts.
 std::vector<std::string_view> Split(std::string_view text, char separator) {
     std::vector<std::string_view> parts;
     while (!text.empty()) {
@@ -761,8 +761,8 @@ Layer BlastToneLayer(const Shot& shot, const BlastTone& tone) {
             .distortion = 1};
 }
 
-// The pressure wave of a shot, which is felt more than heard: a falling deep tone. It is louder, deeper and
-// longer for heavy guns.
+// The pressure wave of a shot, which is felt more than heard: a falling deep tone. Heavy guns have a louder,
+// deeper and longer pressure wave.
 Layer PressureLayer(const Shot& shot) {
     const float weight = shot.weight;  // of the gun: 0.2 is a small pistol, and 1 shakes the ground
     return {.wave = Layer::Wave::Sine,
@@ -864,7 +864,7 @@ void RenderShot(const Shot& shot, RandomNumbers& random, StereoBuffer& mix) {
 // ---- echoes and volume ----
 
 // Adds an echo for each of `delays`, which are the seconds between the original sound and the echo. Every
-// echo comes from farther away, so it is softer and duller than the one before.
+// echo comes from farther away than the echo before, so it is softer and duller.
 void AddEchoes(StereoBuffer& mix, const std::vector<float>& delays) {
     constexpr float kVolumeFactor = 0.65f, kHertzFactor = 0.7f;  // from one echo to the next
     constexpr float kResonance = 0.6f;
@@ -991,8 +991,8 @@ float PeakLoudness(const StereoBuffer& mix, std::size_t window) {
 }
 
 // Gives the loudest moment the volume that the description asks for in decibels, so that sounds of the same
-// level seem equally loud. Stereo sounds are music and ambience, whose loudness is measured over a longer
-// time than that of short noises.
+// level seem equally loud. Stereo sounds are music and ambience, so their loudness is measured over a longer
+// time than the loudness of short noises.
 void SetLevel(const SoundDescription& description, StereoBuffer& mix) {
     // Limits the gain, because deep sounds seem soft, and would be amplified until their peaks rattle.
     constexpr float kMaxPeak = 1.2f;
@@ -1037,8 +1037,8 @@ void FadeOut(StereoBuffer& mix) {
 
 // ---- whole sounds ----
 
-// Converts to 16 bits. Samples above 0.7 are compressed to the range from there to 0.97, so that they don't
-// clip.
+// Converts a sample to 16 bits. Samples above 0.7 are compressed to the range from there to 0.97, so that
+// they don't clip.
 std::int16_t ToInt16(float sample) {
     constexpr float kUnchanged = 0.7f, kRange = 0.27f;
     const float size = std::abs(sample);

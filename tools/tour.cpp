@@ -97,7 +97,7 @@ void PressAndRelease(int key) {
     PushKeyEvent(key, false);
 }
 
-// Empties the selected text input, by pressing backspace more often than it has characters.
+// Empties the selected text input, by pressing backspace more often than an input can have characters.
 void DeleteOldText() {
     constexpr int kMaxLength = 64;  // characters
     for (int i = 0; i < kMaxLength; ++i) PressAndRelease(SDLK_BACKSPACE);
@@ -246,7 +246,7 @@ bool Tour::Wait(double timeout, const std::string& description, const std::funct
 // that `labelToChange` had before the step. Returns false if one of the results doesn't come before the
 // step's timeout.
 bool Tour::WaitForResults(const TourStep& step, const std::string& oldText) {
-    // Closing comes first, because the buttons that it touches may cause the other results.
+    // Closing comes first, because the buttons that close the object may cause the other results.
     const bool hasToClose = !step.closeButtons.empty();
     if (hasToClose && !CloseObject(step)) return false;
     return WaitForObjects(step) && WaitForTexts(step, oldText) && WaitForConditionAndSound(step);
@@ -286,8 +286,8 @@ bool Tour::WaitForConditionAndSound(const TourStep& step) {
     return Wait(step.timeout, "the sound " + Quote(sound), [&] { return HasHeard(sound); });
 }
 
-// Closes `objectToDisappear`, like a popup or a cut scene, by touching its buttons until it has disappeared.
-// Fails after the step's timeout.
+// Closes `objectToDisappear`, like a popup or a cut scene, by touching the step's close buttons until the
+// object has disappeared. Fails after the step's timeout.
 bool Tour::CloseObject(const TourStep& step) {
     const auto isClosedOrTryAgain = [&] {
         if (IsVisible(step.objectToDisappear)) {
@@ -456,8 +456,8 @@ void Tour::LiftFingers() {
 // the mouse has moved.
 void Tour::MoveMouse(const glm::vec2& distance) {
     const int eventCount = Application::Instance().frameRate / 10;
-    // Events have whole pixels. Rounding each movement alone would lose a part of the distance, so the
-    // distance from the start is rounded instead, and each event has what is missing to it. y points up.
+    // Events have whole pixels, and rounding each movement alone would lose a part of the distance. So the
+    // distance from the start is rounded, and an event has what the events before lack. y points up.
     glm::ivec2 sentDistance(0);  // the sum of all events so far
     for (int i = 1; i <= eventCount; ++i) {
         const glm::ivec2 distanceSoFar =
@@ -503,8 +503,8 @@ void Tour::TypeText(const TourStep& step) {
 
 // ---- the log ----
 
-// Returns whether a line of the log reports an error, which makes a tour's step fail. Harmless lines have to
-// match from the beginning to the end. Otherwise an error that quotes one of them would be overlooked.
+// Returns whether a line of the log reports an error, which makes a tour's step fail. A harmless line has to
+// match from its beginning to its end, because an error may quote a harmless line.
 bool Tour::IsError(const std::string& line) {
     static const std::regex harmless(
         R"(\[Info\] .*)"
@@ -589,7 +589,7 @@ std::string Tour::PlayAndFindProblems(const TourStep& step) {
     if (hasSucceeded)
         RunFrames(step.pause);
     else
-        problems += "\n    " + failure_;  // Fail() has stored the reason there
+        problems += "\n    " + failure_;  // the reason, which Fail() has stored
     const std::string errors = DescribeUnexpectedErrors(step.expectedErrors);
     const std::string unsafeWidgets = DescribeWidgetsOutsideSafeArea();
     if (!errors.empty()) problems += "\n    errors in the log:" + errors;

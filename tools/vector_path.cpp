@@ -102,8 +102,8 @@ private:
 
     void LineTo(const glm::vec2& end) { CurveTo(pen_, end, end); }
 
-    // Draws a quadratic curve as a cubic one. Each control point of the cubic curve lies two thirds of the
-    // way from an end to the single control point of the quadratic curve.
+    // Appends a quadratic curve as a cubic curve. Each control point of the cubic curve lies two thirds of
+    // the way from an end to the single control point of the quadratic curve.
     void QuadraticCurveTo(const glm::vec2& control, const glm::vec2& end) {
         CurveTo(pen_ + (control - pen_) * (2 / 3.0f), end + (control - end) * (2 / 3.0f), end);
     }
@@ -115,7 +115,8 @@ private:
     }
 
     // Returns the first control point for a curve that continues the previous one smoothly: the last control
-    // point of the previous curve, mirrored at the pen. After other commands, it is the pen itself.
+    // point of the previous curve, mirrored at the pen. After other commands, the control point is the pen's
+    // position.
     glm::vec2 SmoothControl(char previousCommand) const {
         const bool followsCurve = previousCommand == 'C' || previousCommand == 'S';
         return followsCurve ? pen_ * 2.0f - lastControl_ : pen_;
@@ -188,8 +189,8 @@ private:
     }
 
     // An ellipse on which an arc of a path lies. Arcs are easier to compute on a circle with the radius 1,
-    // the unit circle. So this converts between the path and coordinates in which the ellipse is the unit
-    // circle.
+    // the unit circle. So this struct converts between the path's coordinates and coordinates in which the
+    // ellipse is the unit circle.
     struct Ellipse {
         glm::vec2 origin;        // the point of the path that has the coordinates (0, 0)
         glm::vec2 xAxis, yAxis;  // directions of the ellipse's axes in the path
@@ -270,7 +271,8 @@ private:
     std::vector<SubPath> subPaths_;
 };
 
-// The outline of an area. FreeType, which fills the outlines of letters, fills ours as well.
+// The outline of an area, as points for FreeType. That library draws letters by filling their outlines, and
+// can fill any other outline as well.
 struct Outline {
     std::vector<FT_Vector> points;
     // The types of these elements depend on FreeType's version.
@@ -278,8 +280,8 @@ struct Outline {
     std::vector<std::remove_pointer_t<decltype(FT_Outline::contours)>> contourEnds;
     int flags = 0;  // FreeType's FT_OUTLINE_…
 
-    // Returns the struct that FreeType needs. It points to the vectors, so it is valid until one of them
-    // changes.
+    // Returns the struct that FreeType needs. The struct points to the vectors, so it is valid until one of
+    // the vectors changes.
     FT_Outline ForFreeType() {
         FT_Outline outline{};
         outline.points = points.data();
@@ -372,7 +374,7 @@ Outline MakeStrokeOutline(const std::vector<SubPath>& subPaths, const FreeTypeCo
     FT_Stroker stroker = FreeType::Instance().stroker;
     constexpr float kHalfPixel = 32;  // FreeType counts in 64ths of a pixel
     const long radius = std::lround(lineWidth * static_cast<float>(convert.pixelsPerUnit) * kHalfPixel);
-    // This also removes the lines of the previous path from the stroker.
+    // FT_Stroker_Set() also removes the lines of the previous path from the stroker.
     FT_Stroker_Set(stroker, radius, FT_STROKER_LINECAP_ROUND, FT_STROKER_LINEJOIN_ROUND, 0);
     for (const SubPath& subPath : subPaths) AddStroke(stroker, subPath, convert);
     return ExportStroke(stroker);
@@ -423,7 +425,8 @@ VectorCanvas::VectorCanvas(const glm::ivec2& sizeInUnits, int pixelsPerUnit)
       pixelsPerUnit_(pixelsPerUnit),
       pixels_(static_cast<std::size_t>(size_.x * size_.y), glm::vec4(0)) {}
 
-// Converts the path to an outline, lets FreeType compute which pixels it covers, and colours these.
+// Converts the path to an outline, lets FreeType compute which pixels the outline covers, and colours these
+// pixels.
 void VectorCanvas::Draw(std::string_view path, const Colour& colour, float lineWidth, bool evenOdd) {
     const auto subPaths = PathReader(path).Read();
     const FreeTypeConverter convert{pixelsPerUnit_, size_.y};

@@ -22,7 +22,8 @@ bool EndsWithNames(const std::string& path, const std::string& names) {
     return path.size() == names.size() || path[path.size() - names.size() - 1] == '/';
 }
 
-// Returns all widgets that a player can see. The engine's own list also has transparent and clipped ones.
+// Returns all widgets that a player can see. The engine's own list also has transparent widgets, and widgets
+// that are clipped away.
 std::vector<VisibleWidget> FindVisibleWidgets() {
     constexpr std::uint32_t kAllLayers = ~0u;
     constexpr float kMinAlpha = 0.05f, kMinSize = 1;  // pixels
@@ -54,7 +55,7 @@ std::vector<Ref<SceneObject>> FindActiveObjects(const std::string& name) {
     return found;
 }
 
-// Returns a widget's visible bounds in pixels, or the area that reacts to touches if it has one.
+// Returns a widget's visible bounds in pixels, or its touch area if it has one.
 Rect BoundsInPixels(const VisibleWidget& visible) {
     if (visible.touchArea) return visible.TouchRect();
     const auto toPixels = [&](const glm::vec2& corner) {
@@ -95,7 +96,7 @@ bool IsOutsideSafeArea(const VisibleWidget& visible) {
 }
 
 // Returns whether something that can be touched, like a popup, covers the widget's centre. `widgetsAbove` are
-// those that are drawn after the widget.
+// the widgets that are drawn after this one.
 bool IsCovered(const VisibleWidget& visible, std::span<const VisibleWidget> widgetsAbove) {
     const glm::vec2 centre = BoundsInPixels(visible).PointAt({0.5f, 0.5f});
     return std::ranges::any_of(widgetsAbove, [&](const VisibleWidget& other) {

@@ -27,7 +27,8 @@ struct Weapon {
 // sounds.
 class WeaponFileGenerator {
 public:
-    // `parent` is the weapon whose model, sounds and properties this one uses where it has none, or null.
+    // `parent` is the weapon from which this weapon takes the model, sounds and properties that it lacks, or
+    // null.
     WeaponFileGenerator(const fs::path& content, const Weapon& weapon, const JsonNode& defaults,
                         const Weapon* parent)
         : content_(content), weapon_(weapon), defaults_(defaults), parent_(parent), line_(weapon.json.line) {}
@@ -45,7 +46,8 @@ private:
     const JsonNode* Find(const char* key) const { return weapon_.json.Find(key); }
     JsonNode FindOrEmpty(const char* key) const { return Find(key) ? *Find(key) : JsonNode(); }
 
-    // ReadWeaponFiles() leaves out weapons without this key.
+    // Returns the id of the weapon's item. Every weapon has one, because ReadWeaponFiles() leaves out the
+    // others.
     const JsonNode& ItemId() const { return *Find("itemId"); }
 
     // Adds a file at a path in content/, without writing it to the disk.
@@ -93,8 +95,8 @@ private:
         AddGeneratedFile("tables/" + weapon_.name, std::move(tables));
     }
 
-    // Returns the weapon's row in ItemInfoTable. Players own items, and the LinkID of an item says which
-    // weapon it stands for.
+    // Returns the weapon's row in ItemInfoTable. Players own items, and an item's LinkID is the id of the
+    // weapon that the item stands for.
     JsonNode ItemRow() const {
         const JsonNode& itemId = ItemId();
         JsonNode row = FindOrEmpty("item");
@@ -186,9 +188,10 @@ private:
             if (const JsonNode* names = sound.Find("names"))
                 for (const JsonNode& name : names->items) rows.push_back(SoundRow(name.text));
         if (const JsonNode* gunSound = Find("gunSound")) {
-            const double weight =
-                gunSound->Number("weight", 0.5);             // 0.2: a small pistol; 1: shakes the ground
-            const double shotDistance = 200 + 200 * weight;  // heavy guns are heard farther
+            // Heavy guns are heard farther. A small pistol has the weight 0.2, and a gun that shakes the
+            // ground has the weight 1.
+            const double weight = gunSound->Number("weight", 0.5);
+            const double shotDistance = 200 + 200 * weight;
             rows.push_back(GunSoundRow(
                 kShotPrefix, {.volume = 1, .fullVolumeDistance = 2.5, .maxDistance = shotDistance}));
             rows.push_back(
@@ -233,7 +236,7 @@ private:
     }
 
     // Adds a file with a mesh for each part of the weapon, and a mesh of the whole weapon, which consists of
-    // the others.
+    // the parts' meshes.
     void AddMeshes(const JsonNode& model) {
         JsonNode meshes;
         std::vector<JsonNode> partReferences;
@@ -283,7 +286,8 @@ private:
             AddModelFile("pv_", "parts/world/pv_weapon", std::move(overrides));
     }
 
-    // Adds the model that other players see. It has no ejection port, because they don't see shells fly out.
+    // Adds the model that other players see. The model has no ejection port, because other players don't see
+    // shells fly out.
     void AddThirdPersonModel(const JsonNode& model) {
         constexpr const char* kMuzzleFlash = "gunfire";  // an object of the base layout
         JsonNode overrides;  // values that differ from the base layout, by the names of its objects
@@ -331,8 +335,8 @@ private:
 
     // ---- icons ----
 
-    // Adds the descriptions of the weapon's icons, which the packer renders from its 3D model. There is one
-    // for the lobby, one for matches and one for the list of kills. The defaults have the settings of each
+    // Adds the descriptions of the weapon's icons, which the packer renders from its 3D model. There are
+    // icons for the lobby, for matches and for the list of kills. The defaults have the settings of each
     // kind.
     void AddIcons() {
         const JsonNode* iconKinds = defaults_.Find("pictures");
@@ -390,11 +394,10 @@ private:
         return JsonNode::MakeText(prefix + weapon_.name + suffix, line_);
     }
 
-    // Returns the sound of a shot in the synthesiser's format. It has three names, because the synthesiser
-    // makes a variant for each, and the game picks one of them at random.
+    // Returns the sound of a shot in the synthesiser's format. The sound has three names, because the
+    // synthesiser makes a variant for each name, and the game picks a variant at random.
     JsonNode ShotSound(const JsonNode& gunSound) const {
-        const float weight =
-            static_cast<float>(gunSound.Number("weight", 0.5));  // of the gun, from 0.05 to 1.5
+        const auto weight = static_cast<float>(gunSound.Number("weight", 0.5));  // see SoundRows()
         JsonNode sound;
         sound["names"] = JsonNode::MakeList(
             {SoundName(kShotPrefix), SoundName(kShotPrefix, "_2"), SoundName(kShotPrefix, "_3")}, line_);
@@ -478,7 +481,7 @@ void ReportMissingKeys(const Weapon& weapon, const WeaponReport& callbacks) {
     if (!hasParent) reportIfMissing("model");
 }
 
-// Runs the function. If it throws an exception, passes the message to the callback for errors.
+// Runs the function. If the function throws an exception, passes the message to the callback for errors.
 template <class Function>
 void RunAndReportErrors(const WeaponReport& callbacks, const std::string& file, Function&& function) {
     std::string message;
@@ -528,7 +531,7 @@ const Weapon* FindParent(const std::vector<Weapon>& weapons, const Weapon& weapo
 
 struct SortedWeapons {
     std::vector<Weapon> parentsFirst;
-    std::vector<Weapon> orphans;  // weapons that are "like" one that doesn't exist
+    std::vector<Weapon> orphans;  // weapons that are "like" a weapon that doesn't exist
 };
 
 // Sorts the weapons so that each comes after its parent, because tables can only refer to earlier rows.
@@ -556,7 +559,7 @@ void RejectUnknownWeaponKeys(const Weapon& weapon) {
             weapon.file);
 }
 
-// Reports the weapons that are "like" one that doesn't exist.
+// Reports the weapons that are "like" a weapon that doesn't exist.
 void ReportOrphans(const std::vector<Weapon>& orphans, const WeaponReport& callbacks) {
     for (const Weapon& orphan : orphans)
         RunAndReportErrors(callbacks, orphan.file, [&] {
