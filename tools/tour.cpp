@@ -456,9 +456,9 @@ void Tour::LiftFingers() {
 // the mouse has moved.
 void Tour::MoveMouse(const glm::vec2& distance) {
     const int eventCount = Application::Instance().frameRate / 10;
-    // Events have whole pixels, and rounding each movement alone would lose a part of the distance. So the
-    // distance from the start is rounded, and an event has what the events before lack. y points up.
-    glm::ivec2 sentDistance(0);  // the sum of all events so far
+    // Events have whole pixels, and rounding each movement alone would lose a part of the distance. So this
+    // rounds the distance from the start, and sends the difference to what has been sent already.
+    glm::ivec2 sentDistance(0);  // the sum of all events so far; y points up
     for (int i = 1; i <= eventCount; ++i) {
         const glm::ivec2 distanceSoFar =
             glm::round(distance * static_cast<float>(i) / static_cast<float>(eventCount));
@@ -551,7 +551,8 @@ bool Tour::PlayAsOtherPlayer(const TourStep& step) {
     wasOtherPlayersStep_ = true;
     TourStep theirStep = step;
     theirStep.player.clear();
-    stepNumber_ = theirStep.number = NumberOf(step);  // so that the steps of all players are counted together
+    stepNumber_ = NumberOf(step);
+    theirStep.number = stepNumber_;  // so that the steps of all players are counted together
     return playAsOtherPlayer(step.player, ToJson(theirStep));
 }
 
