@@ -34,7 +34,7 @@ struct AnimatedObjects {
     std::vector<Ref<Animator>> animators;
 
     // Creates `count` animators. With `hasBones`, they belong to copies of a character. Otherwise they belong
-    // to empty objects, in which they have nothing to move.
+    // to empty objects, in which the animators have nothing to move.
     AnimatedObjects(int count, bool hasBones) {
         const auto controller =
             StateMachine::Read(tools::ReadFile("content/animation/gv_man_basecontroller.json"));

@@ -42,10 +42,10 @@ struct TableText {
 std::vector<TableText> ReadAllTables() {
     const fs::path packed = fs::temp_directory_path() / "packed-for-measurements";
     tools::Pack("content", packed);
-    ServiceManager::Instance().localizing.SetLocalizingType(eLocalizing::en);  // chooses the file with texts
+    ServiceManager::Instance().localizing.SetLocalizingType(eLocalizing::en);  // the language of the texts
     std::vector<TableText> tables;
     for (const auto& file : BundlePatcher::StartupFiles()) {
-        const bool isTable = file.IsEncrypt;  // other files aren't encrypted
+        const bool isTable = file.IsEncrypt;  // only tables are encrypted
         if (!isTable) continue;
         std::string text = engine::ReadFile(packed / "files" / file.FileName).value();
         Utils::AES::Decrypt(text);
@@ -80,7 +80,8 @@ void ParseJsonOnly(benchmark::State& state) {
 BENCHMARK(ParseJsonOnly)->Name("parse all tables/baseline")->Unit(benchmark::kMicrosecond);
 
 constexpr int kRows = 10'000, kLookups = 1000;
-// The ids of successive lookups are this far apart, so that they aren't all at the beginning of the table.
+// The ids of successive lookups are this far apart. So the lookups reach all parts of the table, as in the
+// game, and not only rows that are in the processor's cache already.
 constexpr int kIdStep = 7;
 
 // Returns a table in JSON.
@@ -90,7 +91,7 @@ std::string JoinRows(const std::vector<std::string>& rows) {
     return "[" + list + "]";
 }
 
-// Looks up rows of the item table by their id.
+// Measures how long the client needs to look up rows of the item table by their id.
 void LookUpItems(benchmark::State& state) {
     std::vector<std::string> rows;
     for (int id = 0; id < kRows; ++id) rows.push_back(R"({"ID":)" + std::to_string(id) + "}");
@@ -106,7 +107,7 @@ void LookUpItems(benchmark::State& state) {
 }
 BENCHMARK(LookUpItems)->Name("1,000 lookups in a table");
 
-// Looks up the ids of LookUpItems() in a std::unordered_map, for comparison.
+// Measures the lookups of LookUpItems() in a std::unordered_map, for comparison.
 void LookUpInMap(benchmark::State& state) {
     std::unordered_map<int, int> rows;
     for (int id = 0; id < kRows; ++id) rows[id] = id;
@@ -121,8 +122,8 @@ BENCHMARK(LookUpInMap)->Name("1,000 lookups in a table/baseline");
 
 // ---- bundles ----
 
-// Returns up to five bundles that a bundle depends on. Only every tenth one is a dependency, so that many
-// bundles share it.
+// Returns up to five bundles that a bundle depends on. Only every tenth bundle is a dependency of others, so
+// that many bundles share the same dependencies.
 std::vector<std::string> DependenciesOf(int bundle) {
     std::vector<std::string> names;
     for (int other = bundle / 2; other < bundle && names.size() < 5; ++other)
@@ -140,7 +141,7 @@ std::string AssetRow(const std::string& bundleName, const std::string& hash) {
 // A mock server with bundles that depend on each other, and a client that downloads them.
 class MockBundleServer {
 public:
-    // Creates so many small bundles, and the tables by which the client finds them.
+    // Creates `bundleCount` small bundles, and the tables by which the client finds them.
     explicit MockBundleServer(int bundleCount) {
         engine::Application::Instance().dataFolder = folder_;
         auto manifest = std::make_shared<engine::Manifest>();
@@ -151,7 +152,7 @@ public:
             files_[name] = engine::Bundle::Write({{"asset " + name, "text", name}});
             assetRows.push_back(AssetRow(name, engine::Bundle::ReadHash(files_[name])));
         }
-        GameData::SetDataInfoTable(JoinRows(assetRows));  // the table of assets
+        GameData::SetDataInfoTable(JoinRows(assetRows));  // says which bundle contains an asset
         AssetBundles::AssetBundleManager::SetManifest(manifest);
         engine::Http::SetMockServer([this](const engine::HttpRequest& request) { return Answer(request); });
     }

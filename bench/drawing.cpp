@@ -135,7 +135,8 @@ void DrawWithoutSceneObjects(benchmark::State& state) {
     TestScene scene;
     GpuResources resources;
     Painter renderer(resources);
-    const RenderTarget target(scene.window.Size(), 0);
+    constexpr GLuint kWindowFramebuffer = 0;
+    const RenderTarget target(scene.window.Size(), kWindowFramebuffer);
     DrawList drawList;
     drawList.Collect(*scene.camera);  // finds only the camera and the light
     float degrees = 0;

@@ -1,5 +1,5 @@
-// Measures the time from a movement of the mouse to the end of the frame that shows it. For comparison, there
-// is a frame without input, which takes a sixtieth of a second.
+// Measures the time from a movement of the mouse to the end of the frame that shows it. The baseline is a
+// frame without input, which takes a sixtieth of a second.
 #include <SDL.h>
 #include <benchmark/benchmark.h>
 
@@ -25,10 +25,17 @@ void PushMouseMotion() {
     SDL_PushEvent(&event);
 }
 
-// Measures the time until the screen shows a mouse movement: from the movement to the end of the first frame
-// in which a sprite has reacted to it. With `movesMouse` = false, measures a frame without input, as the
-// baseline.
-template <bool movesMouse>
+// Runs frames until a sprite has reacted to a new mouse movement, which is then on the screen.
+void MoveMouseAndRunFrames(Program& program, const Sprite& sprite) {
+    const float oldWidth = sprite.size.x;
+    PushMouseMotion();
+    do program.RunFrame();
+    while (sprite.size.x == oldWidth);
+}
+
+// Measures the time from a mouse movement to the end of the first frame that shows it. Without
+// `measuresMouseLatency`, measures a frame without input, as the baseline.
+template <bool measuresMouseLatency>
 void MeasureFrame(benchmark::State& state) {
     {
         Program program({.size = {1280, 720}, .kind = Window::Headless});
@@ -37,16 +44,11 @@ void MeasureFrame(benchmark::State& state) {
         const auto sprite = object->Add<Sprite>();
         object->Add<ResizeOnMouseMove>();
         program.RunFrame();
-        for (auto _ : state) {
-            if (!movesMouse) {
+        for (auto _ : state)
+            if (measuresMouseLatency)
+                MoveMouseAndRunFrames(program, *sprite);
+            else
                 program.RunFrame();
-                continue;
-            }
-            const float oldWidth = sprite->size.x;
-            PushMouseMotion();
-            do program.RunFrame();
-            while (sprite->size.x == oldWidth);
-        }
     }
     ProcessState::ResetAll();  // the next measurement begins like a new process
 }

@@ -313,7 +313,8 @@ private:
         glEnableVertexAttribArray(kPosition);
         glEnableVertexAttribArray(kColour);
         glVertexAttribPointer(kPosition, 3, GL_FLOAT, GL_FALSE, sizeof(Vertex), nullptr);
-        // Vertices have several colours, for different light. Here is no light, so any of them will do.
+        // Each vertex has several colours, for different light. This baseline draws without light, so any of
+        // these colours will do.
         glVertexAttribPointer(kColour, 4, GL_UNSIGNED_BYTE, GL_TRUE, sizeof(Vertex),
                               reinterpret_cast<const void*>(offsetof(Vertex, colourInShadow)));
     }
@@ -379,7 +380,8 @@ void DrawMatchWithoutEffects(benchmark::State& state, const char* map) {
         DrawList drawList;
         const std::vector<RecordedFrame> frames = RecordFrames(match, drawList);
         BaselineRenderer renderer(drawList.staticBatch);
-        const RenderTarget target(match.window.Size(), 0);
+        constexpr GLuint kWindowFramebuffer = 0;
+        const RenderTarget target(match.window.Size(), kWindowFramebuffer);
         std::size_t next = 0;
         for (auto _ : state) renderer.Draw(frames[next++ % frames.size()], target);
     }

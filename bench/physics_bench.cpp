@@ -86,12 +86,14 @@ btVector3 ToBulletPhysics(const glm::vec3& v) { return {v.x, v.y, v.z}; }
 // The map of TestMap in the Bullet physics library, without our engine. The engine's casts are measured
 // against casts in this map.
 struct BulletPhysicsMap {
+    // Shapes and objects come before the world, because members are destroyed in reverse order, and the
+    // destructor of `world` still uses the objects.
+    std::vector<std::unique_ptr<btBoxShape>> shapes;
+    std::vector<std::unique_ptr<btCollisionObject>> objects;
     btDefaultCollisionConfiguration configuration;
     btCollisionDispatcher dispatcher{&configuration};
     btDbvtBroadphase broadphase;
     btCollisionWorld world{&dispatcher, &broadphase, &configuration};
-    std::vector<std::unique_ptr<btBoxShape>> shapes;
-    std::vector<std::unique_ptr<btCollisionObject>> objects;
 
     BulletPhysicsMap() {
         for (const auto& [position, size, rotation] : MakeMap()) {
@@ -172,7 +174,12 @@ void CastCapsulesInBulletPhysics(benchmark::State& state) {
 }
 BENCHMARK(CastCapsulesInBulletPhysics)->Name("capsule cast/baseline");
 
+// The capsule of a standing player, in the units of maps. The game's players have the same size.
+constexpr float kPlayerCentreHeight = 1.73f, kPlayerHeight = 3.83f, kPlayerRadius = 0.8f;
+
 using Walk = Ray;  // a start point and a direction to walk in
+
+std::vector<Walk> MakeWalks() { return MakeRays(); }
 
 // Adds players of the game's size at the start points of the walks.
 std::vector<Ref<CharacterController>> AddPlayers(const std::vector<Walk>& walks) {
@@ -181,9 +188,9 @@ std::vector<Ref<CharacterController>> AddPlayers(const std::vector<Walk>& walks)
         const auto object = Create("player");
         object->SetPosition(walks[i].origin);
         const auto player = object->Add<CharacterController>();
-        player->centre = {0, 1.73f, 0};
-        player->height = 3.83f;
-        player->radius = 0.8f;
+        player->centre = {0, kPlayerCentreHeight, 0};
+        player->height = kPlayerHeight;
+        player->radius = kPlayerRadius;
         players.push_back(player);
     }
     return players;
@@ -203,7 +210,7 @@ void MovePlayers(benchmark::State& state) {
     constexpr float kStepLength = 0.2f;
     constexpr glm::vec3 kDownToGround{0, -0.5f, 0};
     TestMap map;
-    const std::vector<Walk> walks = MakeRays();
+    const std::vector<Walk> walks = MakeWalks();
     const auto players = AddPlayers(walks);
     std::size_t frame = 0;
     for (auto _ : state) {

@@ -27,7 +27,7 @@ struct AtlasImage {
 enum class Winding { Clockwise, Anticlockwise };
 
 // Returns the SVG path of a rectangle with round corners. In the path, "h" and "v" draw the four sides, and
-// "a" the arcs between them. An anticlockwise rectangle cuts a hole into a clockwise one around it.
+// "a" draws the arcs at the corners. An anticlockwise rectangle cuts a hole into a clockwise one around it.
 std::string RoundedRectangle(float x, float y, float width, float height, float radius,
                              Winding winding = Winding::Clockwise) {
     const float straightWidth = width - 2 * radius, straightHeight = height - 2 * radius;
@@ -39,9 +39,9 @@ std::string RoundedRectangle(float x, float y, float width, float height, float 
     return Format(path, x + radius, y, radius, straightWidth, straightHeight);
 }
 
-// The background of a button or a panel: a rectangle with round corners. Layouts stretch its straight edges,
-// so it is drawn only a little larger than its four corners together. Lengths are in units of kPixelsPerUnit
-// pixels.
+// The background of a button or a panel: a rectangle with round corners. Layouts stretch the straight edges,
+// so the rectangle is drawn only a little larger than its four corners together. All lengths are in units,
+// and a unit has kPixelsPerUnit pixels.
 struct RoundedPanel {
     float cornerRadius;
     // The background of a button has a darker strip along its lower edge, which makes the button look thick.
@@ -70,8 +70,7 @@ void FillPath(VectorCanvas& canvas, const std::string& path, const Colour& colou
     canvas.Draw(path, colour);
 }
 
-// Fills a path's area, except where the path surrounds it twice: there is a hole, whatever the directions of
-// the lines.
+// Fills a path's area. What the path surrounds twice becomes a hole, whatever the directions of the lines.
 void FillPathEvenOdd(VectorCanvas& canvas, const std::string& path, const Colour& colour) {
     constexpr float kNoStroke = 0;
     constexpr bool kEvenOdd = true;
@@ -82,8 +81,8 @@ void StrokePath(VectorCanvas& canvas, const std::string& path, const Colour& col
     canvas.Draw(path, colour, lineWidth);
 }
 
-// Fills the area between a panel's round corners and the square around the panel. Layouts lay it over a
-// picture, so that the picture seems to have round corners.
+// Fills the area between a panel's round corners and the square around the panel. Layouts lay this cover over
+// a picture, so that the picture seems to have round corners.
 void DrawCornerCover(const RoundedPanel& panel, VectorCanvas& canvas) {
     const std::string square = RoundedRectangle(0, 0, panel.Size(), panel.Size(), 0);
     const std::string hole = panel.Path(Winding::Anticlockwise);
@@ -98,7 +97,7 @@ void DrawPanelOutline(const RoundedPanel& panel, float lineWidth, VectorCanvas& 
     FillPath(canvas, panel.Path() + hole, kWhite);
 }
 
-// Draws only the strip along the panel's edge, so that layouts can give it a colour of its own.
+// Draws only the strip along the panel's edge, so that layouts can give the strip a colour of its own.
 void DrawEdgeStrip(const RoundedPanel& panel, VectorCanvas& canvas) {
     const std::string hole = panel.FacePath(Winding::Anticlockwise);
     FillPath(canvas, panel.Path() + hole, kWhite);
@@ -123,22 +122,28 @@ std::array<int, 4> NineSliceBorder(const RoundedPanel& panel) {
     return {edge, edge, edge, static_cast<int>(lowerEdge) * kPixelsPerUnit};
 }
 
+// Keys by which a source describes a panel, see tools/atlas.h.
+constexpr const char *kCornerRadiusKey = "radius", *kEdgeStripHeightKey = "lip", *kOutlineWidthKey = "ring",
+                     *kOnlyCornerCoverKey = "outside", *kOnlyEdgeStripKey = "mark";
+
+// The corner cover hides the corners of a picture that lies inside the panel.
 enum class PanelPart { Background, Outline, EdgeStrip, CornerCover };
 
-// Returns which part of a panel an image shows. Without one of these keys, it is the whole background.
+// Returns which part of a panel an image shows. Without one of these keys, the image shows the whole
+// background.
 PanelPart ReadPanelPart(const JsonNode& source) {
-    if (source.Find("outside")) return PanelPart::CornerCover;
-    if (source.Number("ring") > 0) return PanelPart::Outline;
-    if (source.Find("mark")) return PanelPart::EdgeStrip;
+    if (source.Find(kOnlyCornerCoverKey)) return PanelPart::CornerCover;
+    if (source.Number(kOutlineWidthKey) > 0) return PanelPart::Outline;
+    if (source.Find(kOnlyEdgeStripKey)) return PanelPart::EdgeStrip;
     return PanelPart::Background;
 }
 
-// Draws the background of a button or panel, or only one part of it, so that layouts can give each part a
-// colour of its own.
+// Draws the background of a button or panel, or only one part of the background, so that layouts can give
+// each part a colour of its own.
 void DrawPanel(const JsonNode& source, AtlasImage& image) {
-    const auto cornerRadius = static_cast<float>(source.Number("radius"));
-    const auto edgeStripHeight = static_cast<float>(source.Number("lip"));
-    const auto outlineWidth = static_cast<float>(source.Number("ring"));
+    const auto cornerRadius = static_cast<float>(source.Number(kCornerRadiusKey));
+    const auto edgeStripHeight = static_cast<float>(source.Number(kEdgeStripHeightKey));
+    const auto outlineWidth = static_cast<float>(source.Number(kOutlineWidthKey));
     const RoundedPanel panel{.cornerRadius = cornerRadius, .edgeStripHeight = edgeStripHeight};
     VectorCanvas canvas(glm::ivec2(static_cast<int>(panel.Size())), kPixelsPerUnit);
     switch (ReadPanelPart(source)) {
@@ -151,7 +156,7 @@ void DrawPanel(const JsonNode& source, AtlasImage& image) {
         case PanelPart::EdgeStrip:
             DrawEdgeStrip(panel, canvas);
             break;
-        case PanelPart::CornerCover:
+        case PanelPart::CornerCover:  // hides the corners of a picture inside the panel
             DrawCornerCover(panel, canvas);
             break;
     }
@@ -159,8 +164,8 @@ void DrawPanel(const JsonNode& source, AtlasImage& image) {
     image.border = NineSliceBorder(panel);
 }
 
-// Draws a white icon, which layouts tint. The text holds the SVG path of the area to fill, "~", and the path
-// of the lines. Either of them may be missing.
+// Draws a white icon, which layouts tint. The text holds the SVG path of the area to fill, "~", and the SVG
+// path of the lines to stroke. Each of the two paths may be missing.
 std::shared_ptr<Texture> DrawIcon(const std::string& text) {
     constexpr int kIconSize = 32;  // units
     constexpr float kLineWidth = 4;
@@ -178,7 +183,8 @@ Colour ReadColour(const std::string& text) {
     return *colour;
 }
 
-// Draws an image from SVG paths. Each path can be filled with one colour, and stroked with another one.
+// Draws an image from SVG paths. Each path can be filled with one colour, and stroked with another one. The
+// key "line" holds the colour of the stroke.
 std::shared_ptr<Texture> DrawPaths(const JsonNode& source) {
     const JsonNode *size = source.Find("size"), *paths = source.Find("paths");
     if (!size || size->Numbers().size() != 2 || !paths)
@@ -201,14 +207,16 @@ std::shared_ptr<Texture> DrawPaths(const JsonNode& source) {
 void DrawImage(const JsonNode& source, AtlasImage& image) {
     if (source.kind == JsonNode::Kind::Text)
         image.texture = DrawIcon(source.text);
-    else if (source.Find("radius"))
+    else if (source.Find(kCornerRadiusKey))
         DrawPanel(source, image);
     else
         image.texture = DrawPaths(source);
 }
 
-// Draws the images of all files. An image can be a copy of another image in the same file: then its key "as"
-// holds the name of that other image.
+// Draws the images of all files. With "as", an image is a copy of another image in the same file, so that the
+// game finds the same icon by a name and by an id. A copy of a copy isn't possible.
+//
+//     "300041": { "as": "rank_1" }
 std::vector<AtlasImage> DrawAtlasImages(const std::vector<AtlasSource>& sources) {
     std::vector<AtlasImage> images;
     for (const AtlasSource& source : sources)
@@ -217,10 +225,11 @@ std::vector<AtlasImage> DrawAtlasImages(const std::vector<AtlasSource>& sources)
                 throw SourceError(source.file, description.line,
                                   "there is already an image called " + name + ": choose another name");
             try {
-                const std::string copiedName = description.Text("as");
-                const JsonNode* toDraw = copiedName.empty() ? &description : source.images.Find(copiedName);
-                if (!toDraw) throw std::runtime_error("this file has no image called " + copiedName);
-                DrawImage(*toDraw, images.emplace_back(AtlasImage{.name = name}));
+                const std::string originalName = description.Text("as");  // empty if this is no copy
+                const JsonNode* original =
+                    originalName.empty() ? &description : source.images.Find(originalName);
+                if (!original) throw std::runtime_error("this file has no image called " + originalName);
+                DrawImage(*original, images.emplace_back(AtlasImage{.name = name}));
             } catch (const std::exception& error) {
                 throw SourceError(source.file, description.line, name + ": " + error.what());
             }
@@ -228,8 +237,8 @@ std::vector<AtlasImage> DrawAtlasImages(const std::vector<AtlasSource>& sources)
     return images;
 }
 
-// Places the images in rows from the top, and returns the height that they need. The highest images come
-// first, so that those in a row are about equally high and little space is lost.
+// Places the images in rows from the top, and returns the height of all rows together. The highest images
+// come first, so that the images in a row are about equally high and little space is lost.
 int ArrangeInRows(std::vector<AtlasImage>& images) {
     std::ranges::sort(images, [](const AtlasImage& a, const AtlasImage& b) {
         const int heightA = a.texture->Size().y, heightB = b.texture->Size().y;
@@ -289,8 +298,8 @@ std::vector<AtlasSource> ReadAtlas(const std::filesystem::path& folder) {
     return sources;
 }
 
-// Draws all images into one large texture, because the renderer can then draw many widgets at once. The
-// layout says where each image is.
+// Draws all images into one large texture, because the renderer can draw many widgets at once if they share a
+// texture. The atlas's layout says where in the texture each image is.
 PackedAtlas MakeAtlas(const std::string& name, const std::vector<AtlasSource>& sources) {
     std::vector<AtlasImage> images = DrawAtlasImages(sources);
     const int height = ArrangeInRows(images);

@@ -37,7 +37,7 @@ struct PackedAtlas {
 // The game draws the atlas called "hud" with the material "hud_material", which has to be among the sources.
 PackedAtlas MakeAtlas(const std::string& name, const std::vector<AtlasSource>& sources);
 
-// Draws a single image. Its description has the same form as those in the files of an atlas.
+// Draws a single image. The image is described as in the files of an atlas.
 std::shared_ptr<engine::Texture> DrawVectorImage(const JsonNode& image);
 
 }  // namespace tools

@@ -32,7 +32,7 @@ int FindLine(const JsonNode& node, std::string_view path) {
     return node.line;
 }
 
-// Leaves an unchanged file alone, so that it keeps its date.
+// Writes a file, unless the file has these bytes already. So an unchanged file keeps its date.
 void WriteIfChanged(const fs::path& file, const std::string& bytes) {
     std::error_code error;
     const bool hasSameSize = fs::file_size(file, error) == bytes.size() && !error;
@@ -41,8 +41,8 @@ void WriteIfChanged(const fs::path& file, const std::string& bytes) {
 }
 
 // Returns the row of the asset table by which clients find an asset: its name, and the name and hash of its
-// bundle. Clients expect the bundle's name under the key QivABData. LocalData repeats the asset's name if it
-// is a scene, and is empty otherwise.
+// bundle. Clients expect the bundle's name under the key QivABData. LocalData has the asset's name again for
+// a scene, and is empty for other assets.
 std::string AssetRow(const Bundle::PackedAsset& asset, const std::string& bundle, const std::string& hash) {
     const bool isScene = asset.kind == "scene";
     std::string row = "{\"Name\":";
@@ -73,7 +73,7 @@ std::vector<ContentBuilder::SourceFile> FindSourceFiles(const fs::path& content,
     for (const auto& entry : fs::recursive_directory_iterator(content / folder, ignored))
         if (entry.is_regular_file() && entry.path().extension() == extension) {
             const std::string contentPath = entry.path().lexically_relative(content);
-            files.push_back({.name = contentPath,
+            files.push_back({.name = contentPath,  // for error messages, which name the file itself
                              .contentPath = contentPath,
                              .stem = entry.path().stem(),
                              .path = entry.path()});
@@ -82,9 +82,8 @@ std::vector<ContentBuilder::SourceFile> FindSourceFiles(const fs::path& content,
     return files;
 }
 
-// Returns the generated sources that belong to a folder. They exist only in memory: from a weapon's file, the
-// packer generates layouts, sounds, texts and rows of tables, as if somebody had written a file for each of
-// these folders.
+// Returns the generated sources that belong to a folder. The packer generates them from the weapons' files,
+// and they exist only in memory. The result points to the JSON in `sources`, which has to live longer.
 std::vector<ContentBuilder::SourceFile> SelectGeneratedSources(const std::vector<GeneratedSource>& sources,
                                                                const std::string& folder,
                                                                const std::string& extension) {
@@ -92,7 +91,7 @@ std::vector<ContentBuilder::SourceFile> SelectGeneratedSources(const std::vector
     for (const auto& [weaponFile, contentPath, json] : sources) {
         const bool isInFolder = contentPath.starts_with(folder + "/");
         if (isInFolder && contentPath.ends_with(extension))
-            selected.push_back({.name = weaponFile,
+            selected.push_back({.name = weaponFile,  // error messages name the file that people can edit
                                 .contentPath = contentPath,
                                 .stem = fs::path(contentPath).stem(),
                                 .path = {},
@@ -111,7 +110,7 @@ JsonNode ContentBuilder::SourceFile::Read() const {
     return generated ? *generated : ParseSource(name, ReadFile(path));
 }
 
-// Returns the sources in a folder. Those that were generated from weapons come first, so that rows in the
+// Returns the sources in a folder. Sources that were generated from weapons come first, so that rows in the
 // files of tables can inherit columns from them.
 std::vector<ContentBuilder::SourceFile> ContentBuilder::FindSources(const std::string& folder,
                                                                     const std::string& extension) const {
@@ -145,18 +144,18 @@ void ContentBuilder::ReportMissing(const std::string& file, int line, const std:
 
 // ---- cache ----
 
-// Returns the result for a key from the cache, or makes and caches it, because much of what the packer makes
-// takes long. The key is a text that contains everything that the result depends on, except the code that
-// kGeneratorHash covers. When other code changes, the key has to change, too. Each result is a file that
-// begins with the hash of the rest, because a power cut may have left half a file.
+// Returns the result for a key from the cache, or makes and caches it, because many results take long to
+// make. The key is a text that contains everything that the result depends on, except the code that
+// kGeneratorHash covers. When other code changes, the key has to change, too. Each cached file begins with a
+// hash of the result, because a power cut may have left half a file.
 std::string ContentBuilder::BuildCached(const std::string& cacheKey,
                                         const std::function<std::string()>& make) {
     constexpr std::size_t kHashSize = 32;
     // Change this text whenever the format of the cached files changes, so that no old files are used.
-    constexpr const char* kFormatVersion = "hash, then what was made ";
-    // The name depends on the generators' code, so that results are made again when that code changes.
-    const std::string generatorHash = kGeneratorHash;
-    const std::string fileName = HashHex(kFormatVersion + generatorHash + cacheKey);
+    constexpr const char* kCacheFormat = "hash, then what was made ";
+    // The file name depends on kGeneratorHash, so that results are made again when the generators' code
+    // changes.
+    const std::string fileName = HashHex(std::string(kCacheFormat) + kGeneratorHash + cacheKey);
     {
         const std::lock_guard lock(cacheMutex_);
         usedCacheFiles_.insert(fileName);  // RemoveOldFiles() keeps these files
@@ -193,20 +192,22 @@ bool ContentBuilder::HasAsset(const std::string& name) const {
     return bundleOfAsset_.contains(ToLower(name));
 }
 
-// Returns the assets with these names, and all assets that they refer to, directly or through others. Names
-// without an asset are skipped.
+// Returns the assets with these names, and all assets that they need, directly or through others. Skips names
+// without an asset, because `Asset::dependencies` also has texts that are no names. Upper and lower case
+// don't matter in the names of assets.
 std::vector<ContentBuilder::Asset> ContentBuilder::FindWithDependencies(std::set<std::string> names) const {
     std::vector<Asset> result;
     std::set<std::string> pending = std::move(names), visited;
     while (!pending.empty()) {
-        const std::string name = ToLower(pending.extract(pending.begin()).value());
+        const std::string name = ToLower(*pending.begin());
+        pending.erase(pending.begin());
         if (!bundleOfAsset_.contains(name)) continue;
         const bool isNew = visited.insert(name).second;
         if (!isNew) continue;
         const std::vector<Asset>& assetsOfBundle = bundles_.at(bundleOfAsset_.at(name));
         const auto asset =
             std::ranges::find(assetsOfBundle, name, [](const Asset& other) { return ToLower(other.name); });
-        pending.insert(asset->mentionedNames.begin(), asset->mentionedNames.end());
+        pending.insert(asset->dependencies.begin(), asset->dependencies.end());
         result.push_back(*asset);
     }
     return result;
@@ -217,13 +218,15 @@ std::vector<ContentBuilder::Asset> ContentBuilder::FindWithDependencies(std::set
 // The built-in screens are shown before anything has been downloaded, so the built-in bundle gets copies of
 // all assets that they need.
 void ContentBuilder::AddBuiltInDependencies() {
+    // The program uses these assets itself, even if no layout names them.
+    constexpr const char *kDefaultAtlas = "atlas_ver2", *kDefaultFont = "dynamicfonttype2";
+    constexpr const char *kClickSound = "ui_click", *kBackSound = "ui_back", *kErrorSound = "ui_error";
     std::vector<Asset>& builtIn = bundles_[kBuiltInBundle];
-    // The program uses these itself: the default atlas, font and sounds of buttons.
-    std::set<std::string> needed{"atlas_ver2", "dynamicfonttype2", "ui_click", "ui_back", "ui_error"};
+    std::set<std::string> needed{kDefaultAtlas, kDefaultFont, kClickSound, kBackSound, kErrorSound};
     std::set<std::string> existing;
     for (const Asset& asset : builtIn) {
         existing.insert(ToLower(asset.name));
-        needed.insert(asset.mentionedNames.begin(), asset.mentionedNames.end());
+        needed.insert(asset.dependencies.begin(), asset.dependencies.end());
     }
     for (Asset& asset : FindWithDependencies(std::move(needed))) {
         const bool isNew = existing.insert(ToLower(asset.name)).second;
@@ -231,12 +234,12 @@ void ContentBuilder::AddBuiltInDependencies() {
     }
 }
 
-// Returns the other bundles that have to be loaded for this one, because its assets refer to assets in them.
-// The built-in bundle isn't among them, because it is always loaded.
+// Returns the other bundles that clients have to load together with a bundle, because its assets refer to
+// assets in them. Leaves out the built-in bundle, because that is always loaded.
 std::vector<std::string> ContentBuilder::RequiredBundles(const std::string& bundle) const {
     std::set<std::string> required;
     for (const Asset& asset : bundles_.at(bundle))
-        for (const std::string& name : asset.mentionedNames) {
+        for (const std::string& name : asset.dependencies) {
             const auto found = bundleOfAsset_.find(ToLower(name));
             if (found != bundleOfAsset_.end()) required.insert(found->second);
         }
@@ -245,25 +248,25 @@ std::vector<std::string> ContentBuilder::RequiredBundles(const std::string& bund
     return {required.begin(), required.end()};
 }
 
-// Makes a file of each bundle, and adds the two files by which clients find and load bundles. WriteFiles()
-// writes all of them.
+// Makes a file from each bundle, and adds the two files by which clients find and load bundles. WriteFiles()
+// writes all these files later.
 void ContentBuilder::PackBundles() {
     AddBuiltInDependencies();
     for (const auto& [bundle, assets] : bundles_) {
         const std::vector<Bundle::PackedAsset> storedAssets(assets.begin(), assets.end());
         std::string bytes = Bundle::Write(storedAssets, Bundle::Compression::Deflate);
-        if (bundle == kBuiltInBundle)  // it comes with the program, so clients don't download it
+        if (bundle == kBuiltInBundle)  // comes with the program, so clients don't download it
             AddLocalFile(kBuiltInFile, std::move(bytes));
         else
             AddDownload(bundle, std::move(bytes));
     }
-    // Both leave out the built-in bundle, because it is part of the program.
+    // The table and the manifest leave out the built-in bundle, because it is part of the program.
     AddAssetTable();
     AddManifest();
 }
 
-// Adds the table by which clients find the bundle of an asset. Meshes and other assets that clients only load
-// as parts of others aren't in it.
+// Adds the table by which clients find the bundle of an asset. The table leaves out meshes and other assets
+// that clients only load as parts of another asset.
 void ContentBuilder::AddAssetTable() {
     constexpr const char* kAssetTableFile = "QivDataTable_Client.json";  // clients ask for it by this name
     std::string rows;
@@ -276,7 +279,7 @@ void ContentBuilder::AddAssetTable() {
     AddDownload(kAssetTableFile, EncryptTable("[" + rows + "\n]"));
 }
 
-// Adds the manifest, which says which other bundles clients have to load for a bundle.
+// Adds the manifest, which lists for each bundle the other bundles that clients have to load with it.
 void ContentBuilder::AddManifest() {
     constexpr const char* kManifestFile = "Android";  // clients ask for it by this name
     Manifest manifest;
@@ -285,8 +288,8 @@ void ContentBuilder::AddManifest() {
     AddDownload(kManifestFile, Bundle::Write({{"AssetBundleManifest", "manifest", manifest.Write()}}));
 }
 
-// Adds file and line to a message of the engine about a layout. Such a message begins with the layout's name
-// and the path of the wrong value, like "ui_core/shop/children/0/Label/fontSize: not a number".
+// Adds file and line to a message of the engine about a layout. The message begins with the layout's name and
+// the path of the wrong value, like "ui_core/shop/children/0/Label/fontSize: not a number".
 std::string ContentBuilder::AddLineNumber(const std::string& message) const {
     const std::string valuePath = message.substr(0, message.find(": "));  // "ui_core/…/fontSize"
     for (const SourceFile& file : FindSources("layouts", ".json")) {
@@ -300,8 +303,8 @@ std::string ContentBuilder::AddLineNumber(const std::string& message) const {
     return message;
 }
 
-// Loads all assets as the game does. The built-in ones are loaded before the other bundles are open, because
-// the game starts with the built-in bundle alone.
+// Loads all assets as the game does. Loads the built-in assets before the other bundles are open, because the
+// game starts with the built-in bundle alone.
 void ContentBuilder::LoadAllAssets() const {
     const auto loadAssets = [](const std::shared_ptr<Bundle>& bundle) {
         for (const std::string& asset : bundle->Names()) bundle->Find(asset);
@@ -324,7 +327,7 @@ void ContentBuilder::ReportLogMessage(const std::string& message) {
 // Loads all assets, because the engine then logs errors that the packer doesn't look for, like a button whose
 // action doesn't exist.
 void ContentBuilder::CheckBundles() {
-    if (!report.errors.empty()) return;  // errors in sources cause others here, which say nothing new
+    if (!report.errors.empty()) return;  // they would cause further errors here, which say nothing new
     std::set<std::string> messages;      // each only once
     // The engine sends its messages to the World that exists at the moment.
     const World world([&](const std::string& line) { messages.insert(line); });
@@ -334,22 +337,27 @@ void ContentBuilder::CheckBundles() {
 
 // ---- files ----
 
-// Writes the packed files. If there are errors, the old files stay, so that the game can still use them.
-void ContentBuilder::WriteFiles() {
-    const std::size_t maxSize = HttpRequest().maxSize;
+// Reports downloads that are larger than what clients accept.
+void ContentBuilder::CheckDownloadSizes() {
+    const std::size_t maxDownloadSize = HttpRequest().maxSize;  // bytes; clients use this default
     for (const auto& [name, bytes] : downloads_)
-        if (bytes.size() > maxSize)
+        if (bytes.size() > maxDownloadSize)
             report.errors.push_back(
                 Format("{0} is too large: it has {1} MB, and clients download at most {2} MB", name,
-                       bytes.size() >> 20, maxSize >> 20));
+                       bytes.size() >> 20, maxDownloadSize >> 20));
+}
+
+// Writes the packed files. If there are errors, the old files stay, so that the game can still use them.
+void ContentBuilder::WriteFiles() {
+    CheckDownloadSizes();
     if (!report.errors.empty()) return;
-    report.changed = true;
+    report.hasPacked = true;  // even if all files are the same as before
     for (const auto& [name, bytes] : downloads_) WriteIfChanged(out / kDownloadFolder / name, bytes);
     for (const auto& [name, bytes] : localFiles_) WriteIfChanged(out / name, bytes);
     RemoveOldFiles();
 }
 
-// Removes downloads and cached results that this run has neither made nor used.
+// Removes old downloads, and cached results that this run hasn't used.
 void ContentBuilder::RemoveOldFiles() const {
     std::vector<fs::path> oldFiles;
     std::error_code ignored;
@@ -362,16 +370,16 @@ void ContentBuilder::RemoveOldFiles() const {
     for (const auto& file : oldFiles) fs::remove(file, ignored);
 }
 
-// Collects all texts in a source that may be names of other assets. The keys "name", "tag" and "text" never
-// hold such a name.
-void CollectMentionedNames(const JsonNode& source, std::set<std::string>& names) {
+// Collects all texts in a source that may be names of other assets, because an asset is packed with those
+// that it needs. The keys "name", "tag" and "text" never hold the name of an asset.
+void CollectDependencies(const JsonNode& source, std::set<std::string>& names) {
     if (source.kind == JsonNode::Kind::Text) {
-        const bool hasPrefix = source.text.starts_with('@');  // "@name" is a reference to a template
+        const bool hasPrefix = source.text.starts_with('@');  // "@name" is a reference to a layout
         names.insert(hasPrefix ? source.text.substr(1) : source.text);
     }
-    for (const JsonNode& item : source.items) CollectMentionedNames(item, names);
+    for (const JsonNode& item : source.items) CollectDependencies(item, names);
     for (const auto& [key, value] : source.members)
-        if (key != "name" && key != "tag" && key != "text") CollectMentionedNames(value, names);
+        if (key != "name" && key != "tag" && key != "text") CollectDependencies(value, names);
 }
 
 }  // namespace tools

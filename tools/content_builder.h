@@ -1,4 +1,4 @@
-// Collects everything that the packer makes, and writes it at the end.
+// Collects all files that the packer makes from the sources in content/, and writes them at the end.
 #pragma once
 
 #include <filesystem>
@@ -27,8 +27,10 @@ public:
 
     // A file in content/, or a source that was generated from a weapon's file.
     struct SourceFile {
-        std::string name;  // the path of this file or of the weapon's file in content/, for error messages
-        // The path in content/. A generated source has the path that it would have if it were a file.
+        // For error messages: the path in content/ of the file that people edit. For a generated source, that
+        // is the weapon's file.
+        std::string name;
+        // The path in content/. A generated source has such a path, too, but no file there.
         std::string contentPath;
         std::string stem;  // the file name in `contentPath` without its extension
         std::filesystem::path path;
@@ -37,33 +39,35 @@ public:
         JsonNode Read() const;
     };
 
-    // Returns all sources below a folder. Generated sources come first, then files in the
-    // order of their names.
+    // Returns all sources below a folder: first the generated ones, then the files in the order of their
+    // names.
     std::vector<SourceFile> FindSources(const std::string& folder, const std::string& extension) const;
 
     void ReadWeapons();  // to be called before FindSources()
 
-    // Calls the function. If it throws, the error is added to the report, so that the other files are
-    // checked, too.
+    // Calls the function. If the function throws, adds the error to the report, so that the packer goes on
+    // and checks the other files, too.
     void CollectErrors(const std::string& file, const std::function<void()>& function);
 
-    // Adds something that a source refers to, but that doesn't exist. The same text is reported only once.
+    // Reports something that a source refers to, but that doesn't exist. Reports the same text only once.
     void ReportMissing(const std::string& file, int line, const std::string& text);
 
     // ---- cache ----
 
-    // Returns what `make` has returned for the same key, now or in an earlier run. The key is a text that
-    // contains everything that the result depends on. Can be called by several threads at once, for different
-    // keys.
+    // Returns what `make` returns, from the cache if `make` has been called for the same key before, perhaps
+    // in an earlier run. The key is a text that contains everything that the result depends on. Several
+    // threads can call this at once, for different keys.
     std::string BuildCached(const std::string& cacheKey, const std::function<std::string()>& make);
 
     // ---- assets ----
 
-    // An asset as a bundle stores it (name, kind and bytes), with what only the packer needs to know.
+    // An asset with its name, kind and bytes, which a bundle stores, and with what only the packer needs to
+    // know.
     struct Asset : engine::Bundle::PackedAsset {
         std::string file;  // the source, for error messages
-        // All texts in the source that may be names of other assets. Those assets are loaded with this one.
-        std::set<std::string> mentionedNames = {};
+        // Names of the assets that have to be loaded with this one. Any text in the source may be such a
+        // name, so there are also texts to which no asset belongs.
+        std::set<std::string> dependencies = {};
         bool isInAssetTable = true;  // clients can load the asset by its name alone
     };
     void Add(const std::string& bundle, Asset asset);
@@ -87,11 +91,13 @@ public:
     void AddDownload(const std::string& name, std::string bytes) { downloads_[name] = std::move(bytes); }
     void AddLocalFile(const std::string& name, std::string bytes) { localFiles_[name] = std::move(bytes); }
 
-    // Turns the assets into bundles, and adds the lists by which clients find them. WriteFiles() writes them.
+    // Turns the assets into bundles, and adds the lists by which clients find assets and bundles.
+    // WriteFiles() writes all of these.
     void PackBundles();
     // Loads all assets as clients do, and reports what the game would log.
     void CheckBundles();
-    // Writes the files that have changed, and removes old ones. Does nothing if there are errors.
+    // Writes the files that have changed, and removes files that are no longer needed. Does nothing if there
+    // are errors.
     void WriteFiles();
 
 private:
@@ -102,6 +108,7 @@ private:
     std::string AddLineNumber(const std::string& message) const;
     void LoadAllAssets() const;
     void ReportLogMessage(const std::string& message);
+    void CheckDownloadSizes();
     void RemoveOldFiles() const;
 
     std::map<std::string, std::vector<Asset>> bundles_;
@@ -113,24 +120,26 @@ private:
 };
 
 // Hashes of the code that makes assets from sources (kGeneratorHash), and of the code that renders
-// screenshots (kRendererHash). The build generates them, so that cached assets are made again when that code
-// changes.
+// screenshots (kRendererHash). They are a part of the cache keys, so that assets are made again when the code
+// changes. The build generates both hashes.
 extern const char* const kGeneratorHash;
 extern const char* const kRendererHash;
 
 // Returns the name by which other layouts include the layout in a source, like "parts/button".
 std::string LayoutName(const ContentBuilder::SourceFile& file);
 
-// Adds all texts in a source that may be names of assets or layouts to `names`.
-void CollectMentionedNames(const JsonNode& source, std::set<std::string>& names);
+// Adds all texts in a source that may be names of assets or layouts to `names`, because the source's asset
+// needs these assets.
+void CollectDependencies(const JsonNode& source, std::set<std::string>& names);
 
 // Returns a table as clients download it: encrypted, and encoded as text.
 std::string EncryptTable(const std::string& json);
 
-// The complete description of a single sound. Each sound has its own recipe, so that a change of one sound
-// doesn't make all others again.
+// Everything from which the synthesiser makes a single sound. Each sound has a definition of its own, so that
+// the packer only makes those sounds again whose definition has changed.
 struct SoundRecipe {
-    std::string file, bundle;
+    std::string file;    // the source, for error messages
+    std::string bundle;  // the bundle that gets the sound
     JsonNode name;
     std::string description;  // JSON for the synthesiser, and the key by which the sound is cached
 };

@@ -93,7 +93,8 @@ private:
         }
     }
 
-    // Parses a key and its value, and adds them to the object. `valueDepth` is the value's depth.
+    // Parses a key and its value, and adds both to the object. `valueDepth` is the number of lists and
+    // objects around the value.
     void ParseMember(JsonNode& object, int valueDepth) {
         std::string key = ParseString();
         const bool isInOutermostObject = valueDepth == 1;
@@ -125,7 +126,8 @@ private:
                  " is no valid value: texts need quotation marks, and numbers look like 7 or 0.5");
     }
 
-    // Returns whether the game's own parser accepts a number. It rejects some, like "007" and "1.".
+    // Returns whether the game's own parser accepts a number. That parser rejects numbers like "007" and
+    // "1.".
     bool IsNumber(const std::string& text) {
         double number;
         return !numberParser_.parse(text).get(number);
@@ -135,36 +137,37 @@ private:
     std::string ParseString() {
         SkipWhitespace();
         if (Current() != '"') Fail("expected a text in quotation marks");
+        ++position_;
         std::string text;
-        for (++position_; position_ < text_.size(); ++position_) {
+        while (position_ < text_.size()) {
             const char c = text_[position_];
-            if (c == '"') {
-                if (!simdjson::validate_utf8(text)) Fail("this text isn't valid UTF-8");
-                ++position_;
-                return text;
+            if (c == '\\') {
+                ParseEscape(text);
+                continue;
             }
             if (c == '\n') Fail("a text has to end on the line where it begins");
-            if (c == '\\')
-                ParseEscape(text);
-            else
-                text += c;
+            ++position_;
+            if (c == '"') {
+                if (!simdjson::validate_utf8(text)) Fail("this text isn't valid UTF-8");
+                return text;
+            }
+            text += c;
         }
         Fail("the quotation mark at the end of a text is missing");
     }
 
     // Parses an escape sequence like \n or \u00e9, and appends the character that it stands for. Characters
     // beyond U+FFFF can't be escaped, because they would need two sequences: sources contain them directly.
-    // Begins on the backslash and ends on the sequence's last character, because ParseString() then moves on
-    // by one.
     void ParseEscape(std::string& text) {
         constexpr std::string_view kLetters = "\"\\/bfnrt", kCharacters = "\"\\/\b\f\n\r\t";
-        ++position_;
+        ++position_;  // the backslash
         const char letter = Current();
+        ++position_;
         if (const auto index = kLetters.find(letter); index != kLetters.npos) {
             text += kCharacters[index];
             return;
         }
-        const auto codePoint = letter == 'u' ? ReadHexDigits(position_ + 1) : std::nullopt;
+        const auto codePoint = letter == 'u' ? ReadHexDigits(position_) : std::nullopt;
         if (!codePoint) Fail("\\" + std::string(1, letter) + " has no meaning; write \\\\ for a backslash");
         position_ += kHexDigits;
         engine::AppendCodePoint(text, *codePoint);
@@ -190,7 +193,7 @@ private:
     const DuplicateKeys duplicateKeys_;
 };
 
-// Appends values with commas between them. `appendValue` appends a single one.
+// Appends values with commas between them. `appendValue` appends a single value.
 template <class Values, class Function>
 void AppendWithCommas(const Values& values, std::string& out, Function&& appendValue) {
     bool isFirst = true;

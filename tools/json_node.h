@@ -1,4 +1,5 @@
-// JSON sources of the content as a tree that remembers line numbers, so that errors can say where they are.
+// Reads the JSON sources in content/ into a tree whose nodes know their line, so that error messages can name
+// the line.
 #pragma once
 
 #include <filesystem>
@@ -32,7 +33,8 @@ public:
     void Remove(std::string_view key);
     void AddMissingMembers(const JsonNode* defaults);  // `defaults` may be null
 
-    // Throws a SourceError for a key that isn't in the list, because it is probably misspelt.
+    // Throws a SourceError if this object has a key that isn't in `known`, because that key is probably
+    // misspelt.
     void RejectUnknownKeys(std::initializer_list<std::string_view> known, const std::string& file) const;
 
     // Return `fallback` if the key is missing or its value is of another kind.
@@ -55,7 +57,8 @@ struct SourceError : std::runtime_error {
         : std::runtime_error(file + ":" + std::to_string(line) + ": " + text) {}
 };
 
-// Whether the outermost object may have the same key twice. A caller that allows it reports such keys itself.
+// Whether the outermost object may have the same key twice. A caller that keeps both has to report them
+// itself.
 enum class DuplicateKeys { Reject, Keep };
 
 // Parses a JSON text. Throws a SourceError if it isn't valid. `file` is only the name in the error's message.

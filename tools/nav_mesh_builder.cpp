@@ -23,35 +23,39 @@ struct Triangles {
     std::vector<std::uint32_t> indices;
 };
 
-// Adds the six faces of a horizontal slice of a box. AddBox() divides high boxes into slices, because the
-// navigation mesh would otherwise have a floor inside them. The slice's bottom and top are given as fractions
-// of the box's height. The vertices of each triangle are clockwise as seen from outside.
+// Returns the position of one of the eight corners of a horizontal slice of a box. `bottom` and `top` of the
+// slice are fractions of the box's height. In the corner's index, bit 0 is set if the corner is at the upper
+// end of the x axis, bit 1 for the y axis, and bit 2 for the z axis.
+glm::vec3 CornerPosition(const BoxCollider& box, int corner, float bottom, float top) {
+    const bool isAtUpperX = corner & 1, isAtTop = corner & 2, isAtUpperZ = corner & 4;
+    const float height = isAtTop ? top : bottom;
+    // From -1 to 1 on each axis, for a box of any size.
+    const glm::vec3 cornerInUnitBox(isAtUpperX ? 1 : -1, 2 * height - 1, isAtUpperZ ? 1 : -1);
+    const glm::vec3 localPosition = box.centre + box.size / 2.0f * cornerInUnitBox;
+    return box.Owner().Global().FromLocal(localPosition);
+}
+
+// Adds the six faces of a horizontal slice of a box. `bottom` and `top` of the slice are fractions of the
+// box's height. The vertices of each triangle are clockwise as seen from outside.
 void AddSlice(const BoxCollider& box, float bottom, float top, Triangles& triangles) {
-    // The four corners of each face: first the two faces at the ends of the z axis, then those of y and x. In
-    // a corner's index, bits 0, 1 and 2 are set if the corner is at the upper end of the x, y or z axis. So
-    // corner 3 has the largest x and y, and the smallest z.
-    static constexpr int kFaces[6][4] = {{0, 1, 3, 2}, {4, 6, 7, 5}, {0, 4, 5, 1},
-                                         {2, 3, 7, 6}, {0, 2, 6, 4}, {1, 5, 7, 3}};
-    const Pose& boxPose = box.Owner().Global();
+    // The four corners of each face, with the indices that CornerPosition() explains.
+    static constexpr int kFaces[6][4] = {{0, 1, 3, 2}, {4, 6, 7, 5},   // lower and upper end of the z axis
+                                         {0, 4, 5, 1}, {2, 3, 7, 6},   // bottom and top
+                                         {0, 2, 6, 4}, {1, 5, 7, 3}};  // lower and upper end of the x axis
     const auto firstVertex = static_cast<std::uint32_t>(triangles.vertices.size());
-    for (int corner = 0; corner < 8; ++corner) {
-        const float height = corner & 2 ? top : bottom;
-        // From -1 to 1 on each axis, for a box of any size.
-        const glm::vec3 cornerInUnitBox(corner & 1 ? 1 : -1, 2 * height - 1, corner & 4 ? 1 : -1);
-        const glm::vec3 localPosition = box.centre + box.size / 2.0f * cornerInUnitBox;
-        triangles.vertices.push_back(boxPose.FromLocal(localPosition));
-    }
+    for (int corner = 0; corner < 8; ++corner)
+        triangles.vertices.push_back(CornerPosition(box, corner, bottom, top));
     constexpr int kTwoTriangles[] = {0, 2, 1, 0, 3, 2};  // indices in a face's list of corners
     for (const auto& face : kFaces)
         for (const int i : kTwoTriangles)
             triangles.indices.push_back(firstVertex + static_cast<unsigned>(face[i]));
 }
 
-// Adds a box in slices that are too low for a player to stand in. Otherwise the navigation mesh would have a
-// floor inside the box.
+// Adds a box in slices that are too low for a player to stand in. The navigation mesh has a floor wherever a
+// player has room to stand, so a high box in one piece would get a floor inside.
 void AddBox(const BoxCollider& box, Triangles& triangles) {
     const float height = std::abs(box.size.y * box.Owner().Global().scale.y);
-    const float maxSliceHeight = 0.8f * kPlayer.height;
+    const float maxSliceHeight = 0.8f * kPlayer.height;  // too low for a player
     const int slices = 1 + static_cast<int>(height / maxSliceHeight);
     for (int i = 0; i < slices; ++i) {
         const float bottom = static_cast<float>(i) / static_cast<float>(slices);
@@ -66,9 +70,9 @@ bool HasOnlyMeshes(const SceneObject& object) {
     });
 }
 
-// Returns whether an object can't move, break or appear later. Parents of movable and breakable objects have
-// components besides meshes, which move or break them, and objects that appear later are switched off at
-// first. The two outermost objects hold the whole map, so they aren't checked.
+// Returns whether an object can't move, break or appear later. A parent that moves or breaks its children has
+// other components than meshes, and an object that appears later is inactive at first. The two outermost
+// objects hold the whole map, so they aren't checked.
 bool IsStatic(const SceneObject& object) {
     if (!object.IsLocallyActive()) return false;
     for (Ref<SceneObject> parent = object.Parent(); parent && parent->Parent() && parent->Parent()->Parent();
@@ -77,8 +81,9 @@ bool IsStatic(const SceneObject& object) {
     return true;
 }
 
-// Reads a scene, and calls a function for each fixed box on one of its layers. The packer can't load the
-// game's own components and the scene's assets. The boxes don't need them, so the errors aren't logged.
+// Reads a scene, and calls a function for each fixed box on one of its layers. Ignores the errors of the
+// engine, because the packer can't load the game's own components and the scene's assets, and the boxes don't
+// need them.
 template <class Function>
 void ForEachFixedBox(std::string_view scene, const char* layerName, Function&& function) {
     constexpr int kLayer = 1;  // any free number
@@ -109,20 +114,22 @@ std::string BuildNavMesh(std::string_view scene) {
 }
 
 // Returns the bounds of everything that players can reach, by which the servers recognise impossible
-// positions. Tries points on a grid, in columns from the bottom to the top. As soon as a point can be
-// reached, all points above it count as well, because the mesh doesn't contain the ladders to higher floors.
+// positions. Tries points on a grid, in columns from the bottom to the top. Above a point that can be
+// reached, all points of its column count as well, because the mesh doesn't contain the ladders to higher
+// floors.
 Aabb FindReachableBounds(std::string_view navMesh, const glm::vec3& start) {
     constexpr int kMaxDistance = 200, kMaxHeight = 40, kStep = 4;
     const auto mesh = NavMesh::Read(navMesh);
     Aabb bounds{start, start};
     for (int x = -kMaxDistance; x <= kMaxDistance; x += kStep)
         for (int z = -kMaxDistance; z <= kMaxDistance; z += kStep) {
-            bool isReachable = false;
+            bool isColumnReachable = false;  // from the current height upwards
             for (int y = -kMaxHeight; y <= kMaxHeight; y += kStep) {
                 const auto point = mesh->NearestPoint({x, y, z}, kStep);
                 if (!point) continue;
-                if (!isReachable) isReachable = mesh->FindPath(start, *point).status == NavPath::Complete;
-                if (isReachable) bounds.Include(*point);
+                if (!isColumnReachable)
+                    isColumnReachable = mesh->FindPath(start, *point).status == NavPath::Complete;
+                if (isColumnReachable) bounds.Include(*point);
             }
         }
     return bounds;

@@ -14,8 +14,8 @@ namespace tools {
 // mesh are in the format of bundles. Throws if players could walk nowhere.
 std::string BuildNavMesh(std::string_view scene);
 
-// Returns the bounds of everything on a navigation mesh that can be reached from the start. They include the
-// floors above reachable places, even if the mesh has no path up to them.
+// Returns the bounds of everything on a navigation mesh that can be reached from the start. The bounds
+// include the floors above reachable places, even if the mesh has no path up to these floors.
 engine::Aabb FindReachableBounds(std::string_view navMesh, const glm::vec3& start);
 
 // A box that stops bullets, and that nothing can move or break.

@@ -46,7 +46,7 @@ struct ProjectedBounds {
 };
 
 // Returns the rectangle of the image that the vertices take up. FrameModels() moves the camera until this
-// rectangle is at the image's centre and fills it.
+// rectangle is at the image's centre and fills the image.
 ProjectedBounds FindProjectedBounds(const std::vector<glm::vec3>& vertices, const Pose& camera) {
     constexpr float kFarAway = 1e9f, kMinDepth = 1e-3f;
     ProjectedBounds bounds{.min = glm::vec2(kFarAway), .max = glm::vec2(-kFarAway), .nearestDepth = kFarAway};
@@ -67,17 +67,17 @@ Aabb BoundsOf(const std::vector<glm::vec3>& vertices) {
 }
 
 // Returns how far the camera has to move along its own axes: sideways until the models are at the image's
-// centre, and forwards or backwards until they fill the image. `fullHalfSize` is half the width and height
-// that they should have, measured like ProjectedBounds.
+// centre, and forwards or backwards until the models fill the image. `targetHalfSize` is half the width and
+// height that the models should have, measured on a plane that is one unit in front of the camera.
 glm::vec3 FindFramingOffset(const Pose& camera, const std::vector<glm::vec3>& vertices,
-                            const glm::vec3& modelCentre, const glm::vec2& fullHalfSize) {
+                            const glm::vec3& modelCentre, const glm::vec2& targetHalfSize) {
     const auto [min, max, nearestDepth] = FindProjectedBounds(vertices, camera);
     const glm::vec2 centre = (min + max) / 2.0f, halfSize = (max - min) / 2.0f;
-    const float sizeRatio = std::max(halfSize.x / fullHalfSize.x, halfSize.y / fullHalfSize.y);
+    const float sizeRatio = std::max(halfSize.x / targetHalfSize.x, halfSize.y / targetHalfSize.y);
     const float depth = camera.ToLocal(modelCentre).z;
-    // Things look half as large from twice the distance, so the models have the right size at the depth
-    // `depth * sizeRatio`. But the camera must not move into them.
-    const float maxForward = nearestDepth * 0.9f;
+    // Models look half as large from twice the distance. So models that are twice as large as they should be
+    // (sizeRatio = 2) have the right size at twice their depth, and the camera moves back by one more depth.
+    const float maxForward = nearestDepth * 0.9f;  // so that the camera doesn't move into the models
     const float forward = std::min(depth * (1 - sizeRatio), maxForward);
     // `centre` is measured at a depth of one unit, so at the models' depth it is `depth` times as far.
     const glm::vec2 sideways = centre * depth;
@@ -85,13 +85,15 @@ glm::vec3 FindFramingOffset(const Pose& camera, const std::vector<glm::vec3>& ve
 }
 
 // Returns a pose for the camera from which the models with these vertices fill the image, so that screenshots
-// of large and small models look alike. The camera starts far away. Each movement changes the perspective, so
-// it takes several steps until the models fit.
+// of large and small models look alike. The camera starts far away and comes closer in several steps, because
+// each movement changes the perspective, and with it the size of the models in the image.
 Pose FrameModels(const PhotoSettings& settings, const glm::quat& rotation,
                  const std::vector<glm::vec3>& vertices) {
-    // The largest distances from the image's centre, for a vertex one unit in front of the camera.
-    const float maxY = std::tan(glm::radians(settings.fieldOfView) / 2) * settings.filledFraction;
-    const float maxX = maxY * static_cast<float>(settings.size.x) / static_cast<float>(settings.size.y);
+    // Half the width and height that the models should have, one unit in front of the camera.
+    const float targetHalfHeight = std::tan(glm::radians(settings.fieldOfView) / 2) * settings.filledFraction;
+    const float targetHalfWidth =
+        targetHalfHeight * static_cast<float>(settings.size.x) / static_cast<float>(settings.size.y);
+    const glm::vec2 targetHalfSize(targetHalfWidth, targetHalfHeight);
     Pose camera;
     camera.rotation = rotation;
     if (vertices.empty()) return camera;
@@ -100,12 +102,12 @@ Pose FrameModels(const PhotoSettings& settings, const glm::quat& rotation,
     constexpr int kSteps = 8;
     camera.position = bounds.Centre() - camera.Forward() * glm::length(bounds.Size()) * kStartDistance;
     for (int step = 0; step < kSteps; ++step)
-        camera.position += rotation * FindFramingOffset(camera, vertices, bounds.Centre(), {maxX, maxY});
+        camera.position += rotation * FindFramingOffset(camera, vertices, bounds.Centre(), targetHalfSize);
     return camera;
 }
 
 // Returns the average colour and alpha of a square of pixels, from 0 to 255. Transparent pixels count less
-// for the colour, so that they don't tint the edges of a model. `pixel` is the first one of the square.
+// for the colour, so that they don't tint the edges of a model. `pixel` is the square's upper left one.
 glm::vec4 AveragePixels(const Texture& image, const glm::ivec2& pixel, int squareSize) {
     glm::vec4 sum(0);
     for (int y = 0; y < squareSize; ++y)
@@ -118,7 +120,8 @@ glm::vec4 AveragePixels(const Texture& image, const glm::ivec2& pixel, int squar
     return {colour, sum.a / static_cast<float>(squareSize * squareSize)};
 }
 
-// Returns the opacity of a row of pixels: lower than 1 near the lower edge, if the settings let it fade out.
+// Returns the opacity of a row of pixels. Near the image's lower edge, the opacity is below 1 if the settings
+// let that edge fade out.
 float RowOpacity(const PhotoSettings& settings, int row) {
     if (settings.fadeHeight <= 0) return 1;
     const float height = static_cast<float>(settings.size.y - row) / static_cast<float>(settings.size.y);
@@ -126,8 +129,8 @@ float RowOpacity(const PhotoSettings& settings, int row) {
 }
 
 // Makes the screenshot from the rendered image, which is `supersampling` times as wide and high. Averaging
-// its pixels smooths the edges. If the settings ask for it, fills the models' silhouette with a single
-// colour, and fades out the lower edge.
+// the pixels of the large image smooths the edges. If the settings ask for it, fills the models' silhouette
+// with a single colour, and fades out the lower edge.
 std::shared_ptr<Texture> PostProcessScreenshot(const Texture& image, const PhotoSettings& settings,
                                                int supersampling) {
     const glm::ivec2 size = settings.size;
@@ -150,7 +153,7 @@ std::shared_ptr<Texture> PostProcessScreenshot(const Texture& image, const Photo
     return texture;
 }
 
-// Sets the global screen size and quality for a screenshot, and restores them afterwards.
+// Sets the global screen size and quality for a screenshot. The destructor restores the old values.
 class RenderSettingsScope {
 public:
     explicit RenderSettingsScope(const glm::ivec2& size) {
@@ -170,8 +173,8 @@ private:
 
 constexpr double kShortFrameTime = 0.02;  // seconds
 
-// Lets a scene run until its animations have got as far as the screenshot needs. Returns the time on its
-// clock.
+// Runs a world for some seconds, so that its animations have got as far as the screenshot needs. Returns the
+// time on the world's clock.
 double RunAnimations(World& world, double seconds) {
     constexpr double kAnimationFrame = 0.05;  // seconds
     double time = kShortFrameTime;
@@ -183,7 +186,7 @@ double RunAnimations(World& world, double seconds) {
     return time;
 }
 
-// Returns the pose that the settings ask for, or one from which the camera sees the whole scene.
+// Returns the camera's pose that the settings ask for, or else a pose from which the whole scene is visible.
 Pose ChooseCameraPose(const PhotoSettings& settings, SceneObject& scene) {
     const glm::quat rotation = FromEuler({settings.cameraAngles, 0});
     if (settings.cameraPosition) return Pose{*settings.cameraPosition, rotation, glm::vec3(1)};
@@ -199,8 +202,8 @@ Ref<Camera> AddScreenshotCamera(const PhotoSettings& settings, const Pose& pose)
     return camera;
 }
 
-// Adds a light to the current world. It shines from behind the camera, from above and from one side, so that
-// all models are lit alike in their screenshots.
+// Adds a light to the current world. The light shines from behind the camera, from above and from one side,
+// so that all models are lit alike in their screenshots.
 void AddSun(const glm::quat& cameraRotation) {
     const auto sun = Create("sun");
     sun->SetLocalRotation(cameraRotation * FromEuler({38, 32, 0}));
@@ -225,9 +228,13 @@ void CheckScreenshotSize(const std::string& file, const JsonNode& source, const 
 
 }  // namespace
 
-// Reads the settings that a source has, and keeps the defaults of the others. Numbers outside their
-// sensible range are clamped.
+// Reads the settings that a source has, and uses defaults for the others. Clamps numbers to their sensible
+// range.
 PhotoSettings PhotoSettings::Read(const std::string& file, const JsonNode& source) {
+    // The keys in sources.
+    constexpr const char *kSize = "size", *kCameraAngles = "turn", *kCameraPosition = "eye",
+                         *kFieldOfView = "lens", *kFilledFraction = "fill", *kFadeHeight = "fades",
+                         *kAnimationSeconds = "seconds";
     PhotoSettings settings;
     // Returns no numbers if the key is missing.
     const auto readNumbers = [&](const char* key, std::size_t count) {
@@ -241,21 +248,21 @@ PhotoSettings PhotoSettings::Read(const std::string& file, const JsonNode& sourc
     const auto readClamped = [&](const char* key, float fallback, double min, double max) {
         return static_cast<float>(std::clamp(source.Number(key, fallback), min, max));
     };
-    if (const auto size = readNumbers("size", 2); !size.empty()) settings.size = {size[0], size[1]};
-    if (const auto angles = readNumbers("turn", 2); !angles.empty())
+    if (const auto size = readNumbers(kSize, 2); !size.empty()) settings.size = {size[0], size[1]};
+    if (const auto angles = readNumbers(kCameraAngles, 2); !angles.empty())
         settings.cameraAngles = {angles[0], angles[1]};
-    if (const auto position = readNumbers("eye", 3); !position.empty())
+    if (const auto position = readNumbers(kCameraPosition, 3); !position.empty())
         settings.cameraPosition = {position[0], position[1], position[2]};
-    settings.fieldOfView = readClamped("lens", settings.fieldOfView, 1, 150);
-    settings.filledFraction = readClamped("fill", settings.filledFraction, 0.05, 10);
-    settings.fadeHeight = readClamped("fades", settings.fadeHeight, 0, 1);
-    settings.animationSeconds = std::clamp(source.Number("seconds"), 0.0, 10.0);
+    settings.fieldOfView = readClamped(kFieldOfView, settings.fieldOfView, 1, 150);
+    settings.filledFraction = readClamped(kFilledFraction, settings.filledFraction, 0.05, 10);
+    settings.fadeHeight = readClamped(kFadeHeight, settings.fadeHeight, 0, 1);
+    settings.animationSeconds = std::clamp(source.Number(kAnimationSeconds), 0.0, 10.0);
     settings.silhouetteColour = ReadSilhouetteColour(file, source);
     CheckScreenshotSize(file, source, settings.size);
     return settings;
 }
 
-// Returns a window of this size, which nobody sees.
+// Returns an invisible window of this size, because OpenGL only renders with a window.
 Window& OffscreenRenderer::OpenWindow(const glm::ivec2& size) {
     if (!window_) window_ = std::make_unique<Window>(size, Window::Headless);
     SDL_SetWindowSize(window_->Handle(), size.x, size.y);
@@ -264,7 +271,14 @@ Window& OffscreenRenderer::OpenWindow(const glm::ivec2& size) {
 
 namespace {
 
-// Renders the current world from a camera pose. `time` is the time on the world's clock.
+// Returns whether the engine logs an error only because the game's own layers and components don't exist in
+// the packer.
+bool IsExpectedInPacker(const std::string& error) {
+    return error.ends_with("no such layer") || error.ends_with("no such component");
+}
+
+// Renders a world from a camera pose, after adding a camera, and a sun if the scene has no light. `time` is
+// the time on the world's clock.
 std::shared_ptr<Texture> CaptureImage(World& world, Window& window, const PhotoSettings& settings,
                                       const Pose& cameraPose, const glm::ivec2& imageSize, double time) {
     const RenderSettingsScope settingsScope(imageSize);
@@ -276,16 +290,15 @@ std::shared_ptr<Texture> CaptureImage(World& world, Window& window, const PhotoS
 
 }  // namespace
 
-// Loads a scene, lets it run as long as the settings say, and takes a screenshot of it.
+// Loads a scene, runs its animations as long as the settings say, and returns a screenshot of the scene.
 std::shared_ptr<Texture> OffscreenRenderer::Render(const PhotoSettings& settings,
                                                    const std::string& sceneBytes) {
     std::string errors;
-    // Becomes the current world, to which all new objects are added: the scene's, the camera and the sun.
+    // While this world exists, it is World::current, and all new objects are added to it.
     World world([&](const std::string& line) {
-        // The game's own layers and components don't exist in the packer.
-        if (!line.ends_with("no such layer") && !line.ends_with("no such component")) errors += line + "\n";
+        if (!IsExpectedInPacker(line)) errors += line + "\n";
     });
-    Template::Read(sceneBytes)->Copy();
+    Template::Read(sceneBytes)->Copy();  // adds the scene's objects to the world
     const double time = RunAnimations(world, settings.animationSeconds);
     if (!errors.empty()) throw std::runtime_error(errors);
 

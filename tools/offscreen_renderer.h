@@ -19,7 +19,7 @@ struct PhotoSettings {
     float filledFraction = 0.9f;              // "fill": fraction of the image that the models take up
     std::optional<glm::vec3> cameraPosition;  // "eye"; without it, the camera moves until all models fit
     std::optional<engine::Colour> silhouetteColour;  // "tint": shows only a silhouette in this colour
-    float fadeHeight = 0;         // "fades": fraction of the image, from below, that fades out
+    float fadeHeight = 0;         // "fades": height of the lower part that fades out, as a fraction
     double animationSeconds = 0;  // "seconds" that the models move before the screenshot is taken
 
     // Throws a SourceError for values that make no sense.
@@ -28,8 +28,8 @@ struct PhotoSettings {
 
 class OffscreenRenderer {
 public:
-    // `sceneBytes` is a template in the format of bundles. Where the scene shows nothing, the texture is
-    // transparent. A scene without a light gets a sun.
+    // Returns a screenshot of a scene, which is given in the format of bundles. Where the scene shows
+    // nothing, the texture is transparent. A scene without a light gets a sun.
     std::shared_ptr<engine::Texture> Render(const PhotoSettings& settings, const std::string& sceneBytes);
 
 private:

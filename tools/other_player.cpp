@@ -15,7 +15,7 @@ namespace tools {
 
 namespace {
 
-// What the other player's process answers after each step of the tour.
+// The answers of the other player's process after each step of the tour.
 constexpr const char *kSucceeded = "#succeeded", *kFailed = "#failed";
 
 // Returns the next line from a socket or pipe, or null if no whole line has arrived yet. Doesn't wait.
@@ -39,7 +39,7 @@ std::optional<std::string> ReadLineIfAvailable(int input, std::string& buffer, b
 }
 
 // Replaces this process by a program that reads from and writes to the socket. After fork(), nothing may
-// allocate memory, because another thread may have held the lock for it.
+// allocate memory, because another thread may have held the allocator's lock at that moment.
 [[noreturn]] void Execute(char* const* arguments, int socket) {
     dup2(socket, STDIN_FILENO);
     dup2(socket, STDOUT_FILENO);
@@ -52,7 +52,7 @@ std::optional<std::string> ReadLineIfAvailable(int input, std::string& buffer, b
 
 }  // namespace
 
-// Starts the game of the other player in a new process. A pair of sockets connects it to this one.
+// Starts the game of the other player in a new process. A pair of sockets connects the two processes.
 OtherPlayer::OtherPlayer(std::vector<std::string> command) {
     int sockets[2];
     if (socketpair(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0, sockets) != 0)
@@ -69,8 +69,8 @@ OtherPlayer::OtherPlayer(std::vector<std::string> command) {
 
 OtherPlayer::~OtherPlayer() { End(); }
 
-// Asks the process to end, and kills it if it still runs after half a minute. Returns whether the process has
-// ended by itself and without an error.
+// Asks the process to end, and kills the process if it still runs after half a minute. Returns whether the
+// process has ended by itself and without an error.
 bool OtherPlayer::End() {
     if (socket_ < 0) return true;
     close(socket_);  // the process ends when its standard input is closed

@@ -1,4 +1,5 @@
-// Another player of a tour. The same program runs in a second process, and gets its steps as lines of text.
+// Another player of a tour. The other player's game runs in a second process, and gets the steps to play as
+// lines of text.
 #pragma once
 
 #include <functional>
@@ -14,12 +15,12 @@ public:
     OtherPlayer(const OtherPlayer&) = delete;
 
     // Sends a step of the tour to the other player's process, and prints what the process prints until the
-    // step is finished. Returns whether the step has succeeded. `onWait` is called again and again meanwhile:
-    // it runs a frame of this player's game.
+    // step is finished. Returns whether the step has succeeded. Meanwhile, this function calls `onWait` again
+    // and again, which runs a frame of this player's game.
     bool PlayStep(const std::string& step, const std::function<void()>& onWait,
-              const std::function<void(const std::string& line)>& print);
+                  const std::function<void(const std::string& line)>& print);
 
-    // Ends the process. Returns false if it has failed or had to be killed.
+    // Ends the other player's process. Returns false if the process has failed or had to be killed.
     bool End();
 
     // For the program in the second process: plays the steps from its standard input until that is closed.

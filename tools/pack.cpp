@@ -22,9 +22,9 @@ std::string PathSizeAndDate(const fs::path& file) {
     return file.string() + " " + std::to_string(size) + " " + std::to_string(written) + "\n";
 }
 
-// Returns a hash that changes with any source, with the program, and with any packed file. While it stays the
-// same, nothing has to be packed. The packed files are part of it because a full disk or a power cut may have
-// damaged them.
+// Returns a hash that changes with any source, with the program, and with any packed file. While the hash
+// stays the same, nothing has to be packed. The hash includes the packed files, because a full disk or a
+// power cut may have damaged them.
 std::string HashOfSourcesAndResults(const fs::path& content, const fs::path& out) {
     std::error_code ignored;
     const fs::path program = fs::read_symlink("/proc/self/exe", ignored);

@@ -1,7 +1,7 @@
-// The packer. It turns the readable sources in content/ into the files that the content server delivers:
+// The packer turns the sources in content/, which people edit, into the files that clients and servers read:
 //
 //     OUT/files/...        everything that clients download, under the names that they ask for
-//     OUT/host.json        what the servers themselves need of the tables
+//     OUT/host.json        the tables, for the servers
 //     OUT/builtin.bundle   assets that come with the program
 //
 // content/README.md says what becomes of each source.
@@ -16,7 +16,7 @@ namespace tools {
 struct PackReport {
     std::vector<std::string> errors;   // if there are any, the old files stay as they are
     std::vector<std::string> missing;  // warnings about assets and texts that don't exist yet
-    bool changed = false;              // false if all files were up to date
+    bool hasPacked = false;            // false if all files were up to date
 };
 
 // Takes only some hundredths of a second if no source has changed.

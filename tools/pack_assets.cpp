@@ -1,5 +1,5 @@
 // Packs all assets that clients load by name, except sounds. The folder of a source decides which bundle gets
-// it.
+// the asset.
 #include "engine/animation/animation_controller.h"
 #include "engine/assets/font.h"
 #include "engine/assets/material.h"
@@ -21,12 +21,19 @@ namespace tools {
 
 namespace {
 
-// Returns the subfolder that a source is in, like "hud" for "pictures/hud/icon.png", or the default for a
-// source that isn't in one, like "pictures/icon.png". Most assets go into the bundle with this name.
-std::string SubfolderOr(const ContentBuilder::SourceFile& file, const std::string& defaultFolder) {
+// Returns the subfolder that a source is in, like "hud" for "pictures/hud/icon.png", or "" for a source that
+// isn't in a subfolder, like "pictures/icon.png".
+std::string SubfolderOf(const ContentBuilder::SourceFile& file) {
     const fs::path path = file.contentPath;
     const fs::path folder = path.parent_path().lexically_relative(*path.begin());
-    return folder == "." ? defaultFolder : folder.generic_string();
+    return folder == "." ? "" : folder.generic_string();
+}
+
+// Returns the name of the bundle that gets a source's asset: the source's subfolder, or the default for a
+// source that isn't in a subfolder.
+std::string BundleNameFor(const ContentBuilder::SourceFile& file, const std::string& defaultBundle) {
+    const std::string folder = SubfolderOf(file);
+    return folder.empty() ? defaultBundle : folder;
 }
 
 constexpr const char* kUiBundle = "ui_core";  // for layouts without a subfolder, and for icons
@@ -59,10 +66,10 @@ public:
             builder.CollectErrors(file.name, [&] { ReadLayout(file, tokens); });
     }
 
-    // Packs a layout as a scene, which the game opens as a whole, or as a template, of which the game makes
-    // copies. The layout's folder decides that.
+    // Packs a layout as a scene, which the game opens as a whole, or as a prefab ("template"), of which the
+    // game makes copies. The layout's folder decides which of the two, and which bundle gets the asset.
     void Pack(const ContentBuilder::SourceFile& file) {
-        const std::string name = LayoutName(file), folder = SubfolderOr(file, kUiBundle);
+        const std::string name = LayoutName(file), folder = SubfolderOf(file);
         if (IsOnlyIncluded(folder)) return;
         const auto found = layouts_.find(name);
         const bool couldBeRead = found != layouts_.end();  // otherwise its errors have been reported already
@@ -71,12 +78,11 @@ public:
         CheckIncludes(file.name, layout);
 
         const bool isScene = IsSceneFolder(folder);
-        const std::string bytes = SerialiseLayout(name, layout);
-        ContentBuilder::Asset asset{{file.stem, isScene ? "scene" : "template", bytes}, file.name};
-        CollectNames(layout, asset.mentionedNames);
+        const std::string kind = isScene ? "scene" : "template";
+        ContentBuilder::Asset asset{{file.stem, kind, SerialiseLayout(name, layout)}, file.name};
+        CollectAllDependencies(layout, asset.dependencies);
         if (isScene) PackNavMesh(file, asset);
-        const std::string bundle = ChooseBundle(file, folder);
-        builder_.Add(bundle, std::move(asset));
+        builder_.Add(ChooseBundle(file), std::move(asset));
     }
 
     void PackScreenshots() {
@@ -90,8 +96,8 @@ public:
 private:
     struct Layout {
         std::string json;
-        std::set<std::string> mentionedNames;  // texts in it that may be names of assets or layouts
-        std::vector<JsonNode> includes;        // names of other layouts
+        std::set<std::string> dependencies;  // all texts in the layout that may be names of assets or layouts
+        std::vector<JsonNode> includes;      // names of the layouts that this one includes
     };
     struct Screenshot {
         std::string file, name;
@@ -107,12 +113,13 @@ private:
         return folder == "scenes" || folder == "builtin/scenes";
     }
 
-    // Each scene has a bundle of its own, which is called like the scene. Other layouts are in the bundle
-    // that is called like their folder.
-    static std::string ChooseBundle(const ContentBuilder::SourceFile& file, const std::string& folder) {
+    // Returns the name of the bundle that gets a layout. Each scene has a bundle of its own, which is called
+    // like the scene. Other layouts are in the bundle that is called like their folder.
+    static std::string ChooseBundle(const ContentBuilder::SourceFile& file) {
+        const std::string folder = SubfolderOf(file);
         const bool isBuiltIn = folder.starts_with("builtin");
         if (isBuiltIn) return "builtin";
-        return IsSceneFolder(folder) ? file.stem : folder;
+        return IsSceneFolder(folder) ? file.stem : BundleNameFor(file, kUiBundle);
     }
 
     void CheckIncludes(const std::string& file, const Layout& layout) const {
@@ -126,12 +133,12 @@ private:
     void ReadLayout(const ContentBuilder::SourceFile& file, const JsonNode& tokens) {
         JsonNode source = file.Read();
         ReplaceTokens(file.name, source, tokens);
-        ConvertObjects(file.name, source);
+        ExpandAllShorthands(file.name, source);
         Layout& layout = layouts_[LayoutName(file)];
         CheckIcons(file.name, source);
         CollectIncludesAndTextIds(file.name, source, layout.includes);
         layout.json = source.ToJson();
-        CollectMentionedNames(source, layout.mentionedNames);
+        CollectDependencies(source, layout.dependencies);
     }
 
     // Reports icons that a layout shows, but that are in no atlas.
@@ -157,7 +164,8 @@ private:
         }
     }
 
-    // Reads a file with screenshots. Each has a name and PhotoSettings, for which the file can have defaults:
+    // Reads a file with screenshots. Each screenshot has a name and settings, for which the file can have
+    // defaults:
     //
     //     { "usual": { "size": [280, 168] },
     //       "pictures": {
@@ -165,7 +173,8 @@ private:
     //         "lobby_cap": { "show": { … }, "turn": [14, 205] } } }  shows these objects, with own settings
     void ReadScreenshots(const ContentBuilder::SourceFile& file) {
         const JsonNode source = file.Read();
-        const JsonNode *screenshots = source.Find("pictures"), *defaultSettings = source.Find("usual");
+        constexpr const char *kScreenshots = "pictures", *kDefaultSettings = "usual";  // keys of the file
+        const JsonNode *screenshots = source.Find(kScreenshots), *defaults = source.Find(kDefaultSettings);
         if (!screenshots) throw SourceError(file.name, 1, "a file with photos needs \"pictures\"");
         for (const auto& [name, description] : screenshots->members) {
             JsonNode screenshot;
@@ -173,33 +182,35 @@ private:
                 screenshot = description;
             else
                 screenshot["show"] = description;
-            screenshot.AddMissingMembers(defaultSettings);
+            screenshot.AddMissingMembers(defaults);
             screenshots_.push_back({file.name, name, std::move(screenshot)});
         }
     }
 
     // ---- meshes from shapes ----
 
-    // Converts an object and its children into what the game can read. An object that includes another layout
-    // can change objects in it, and these changes are converted, too.
-    void ConvertObjects(const std::string& file, JsonNode& object) {
-        ConvertObject(file, object);
+    // Expands the shorthands in an object and its children, like shapes that stand for a mesh, because the
+    // game can't read them. Also expands the shorthands under the key "change", which overrides values of an
+    // included layout.
+    void ExpandAllShorthands(const std::string& file, JsonNode& object) {
+        ExpandShorthands(file, object);
         if (object.Find("children"))
-            for (JsonNode& child : object["children"].items) ConvertObjects(file, child);
+            for (JsonNode& child : object["children"].items) ExpandAllShorthands(file, child);
         if (object.Find("change"))
-            for (auto& [path, changedObject] : object["change"].members) ConvertObjects(file, changedObject);
+            for (auto& [path, changedObject] : object["change"].members)
+                ExpandAllShorthands(file, changedObject);
     }
 
-    // Replaces what only sources can contain, like shapes, by what the game can read, like meshes and
-    // colliders.
-    void ConvertObject(const std::string& file, JsonNode& object) {
+    // Replaces the shorthands that only sources can contain, like shapes, by what the game can read, like
+    // meshes and colliders. Leaves the object's children alone.
+    void ExpandShorthands(const std::string& file, JsonNode& object) {
         const JsonNode* children = object.Find("children");
         const bool isSingleChild = children && children->kind != JsonNode::Kind::List;  // without a list
         if (isSingleChild) object["children"] = JsonNode::MakeList({*children}, children->line);
-        // Sources leave out the size of a minimap, because it follows from the minimap's screenshot.
+        // Sources leave out the size of a minimap, because the size follows from the minimap's screenshot.
         if (object.Find("MinimapPlane")) SetMinimapSize(object["MinimapPlane"]);
-        // The colliders come before the mesh, because they are made from the same shapes, which the mesh
-        // replaces.
+        // The colliders come before the mesh, because both are made from the object's shapes, and adding the
+        // mesh removes the shapes.
         if (object.Find("solid")) AddColliders(file, object);
         if (object.Find("shapes")) ReplaceShapesByMesh(file, object);
         if (object.Find("SkinnedRenderer")) ReplaceCharacterModelByMeshes(file, object["SkinnedRenderer"]);
@@ -214,8 +225,8 @@ private:
     }
 
     // Replaces the key "figure" of a SkinnedRenderer, which names a character's model, by a mesh for each
-    // bone. The key "colours" is a palette: it gives the colours for the names that the model's shapes use.
-    // So characters with the same model can differ in their clothes.
+    // bone. The key "colours" is a palette with a colour for each name that the model's shapes use, so that
+    // characters with the same model can wear different clothes.
     void ReplaceCharacterModelByMeshes(const std::string& file, JsonNode& renderer) {
         const JsonNode* characterModel = renderer.Find("figure");
         if (!characterModel) return;
@@ -245,19 +256,20 @@ private:
         return JsonNode::MakeText(name);
     }
 
-    // Replaces the key "solid" of an object by colliders for its shapes. The colliders that stop players and
-    // those that stop shots are on different layers, because shots pass through gaps that are too small for
-    // players. "solid" names the material of the object's surface, which decides how a hit sounds.
+    // Replaces the key "solid" of an object by colliders for its shapes. The key's value is the material of
+    // the object's surface, which decides how a hit sounds. Players and shots collide with different layers,
+    // because shots pass through gaps that are too small for players.
     void AddColliders(const std::string& file, JsonNode& object) {
         constexpr const char *kPlayerLayer = "Character_Collider", *kShotLayer = "WorldModel";
-        const JsonNode surfaceMaterial = object["solid"];
-        object.Remove("solid");
+        constexpr const char* kSurfaceMaterialKey = "solid";
+        const JsonNode surfaceMaterial = object[kSurfaceMaterialKey];
+        object.Remove(kSurfaceMaterialKey);
         JsonNode& children = object["children"];
         children.kind = JsonNode::Kind::List;
         const JsonNode* shapes = object.Find("shapes");
         if (!shapes)
             throw SourceError(file, surfaceMaterial.line, "an object with \"solid\" needs \"shapes\", too");
-        using enum ShapeGroups::Purpose;
+        using enum ShapeGroups::Usage;
         for (const Shape& shape : shapeGroups_.Expand(file, *shapes, kNoPalette, BodyCollisions))
             children.items.push_back(MakeCollider(shape, kPlayerLayer, kNoSurfaceMaterial));
         for (const Shape& shape : shapeGroups_.Expand(file, *shapes, kNoPalette, ShotCollisions))
@@ -287,7 +299,8 @@ private:
         if (!settings.cameraPosition)
             throw SourceError(screenshot->file, screenshot->source.line,
                               "the photo of a minimap needs an \"eye\"");
-        // The camera looks straight down, so its height and its angle say how much of the ground it shows.
+        // The camera looks straight down, so the camera's height and field of view say how much of the ground
+        // is visible.
         const float depth = 2 * settings.cameraPosition->y * std::tan(glm::radians(settings.fieldOfView) / 2);
         const float width = depth * static_cast<float>(settings.size.x) / static_cast<float>(settings.size.y);
         plane["size"] = JsonNode::MakeList({JsonNode::MakeNumber(width), JsonNode::MakeNumber(depth)});
@@ -295,7 +308,7 @@ private:
 
     // ---- writing ----
 
-    // Returns a layout, with all layouts that it includes, in the format of bundles.
+    // Returns a layout in the format of bundles. The result contains all included layouts.
     std::string SerialiseLayout(const std::string& name, const Layout& layout) const {
         return Template::Write(name, [&](const std::string& wanted) -> std::optional<std::string> {
             if (wanted == name) return layout.json;
@@ -304,63 +317,68 @@ private:
         });
     }
 
-    // Adds the texts of a layout, and of all layouts that it includes, that may be names of assets.
-    void CollectNames(const Layout& layout, std::set<std::string>& names) const {
-        for (const std::string& name : layout.mentionedNames) {
+    // Adds the names of all assets that a layout and the layouts in it need.
+    void CollectAllDependencies(const Layout& layout, std::set<std::string>& names) const {
+        for (const std::string& name : layout.dependencies) {
             const bool isNew = names.insert(name).second;
             const auto included = layouts_.find(name);
-            if (isNew && included != layouts_.end()) CollectNames(included->second, names);
+            if (isNew && included != layouts_.end()) CollectAllDependencies(included->second, names);
         }
     }
 
-    // Packs the navigation mesh of a map, if the map's NavGround component refers to one. For the map "yard",
-    // this asset has to be called "yard_ground".
+    // Packs the navigation mesh of a map, by which bots find their way. Only maps with a NavGround component
+    // have such a mesh. For the map "yard", it has to be called "yard_ground".
     void PackNavMesh(const ContentBuilder::SourceFile& file, const ContentBuilder::Asset& scene) {
         const std::string navMeshName = file.stem + "_ground";
         const std::string& sceneBytes = scene.bytes;
-        const bool hasNavMesh = scene.mentionedNames.contains(navMeshName);
+        const bool hasNavMesh = scene.dependencies.contains(navMeshName);
         if (!hasNavMesh) return;
         // Raise the number in this text whenever BuildNavMesh() changes, so that cached meshes are made
         // again.
         constexpr const char* kNavMeshVersion = "ground 2";
+        constexpr const char* kNavMeshKind = "ground";  // as the game calls this kind of asset
         const std::string bytes =
             builder_.BuildCached(kNavMeshVersion + sceneBytes, [&] { return BuildNavMesh(sceneBytes); });
-        ContentBuilder::Asset navMesh{{navMeshName, "ground", bytes}, file.name};
+        ContentBuilder::Asset navMesh{{navMeshName, kNavMeshKind, bytes}, file.name};
         navMesh.isInAssetTable = false;  // clients only load it as a part of the map's scene
         const std::string& sceneBundle = file.stem;
         builder_.Add(sceneBundle, std::move(navMesh));
     }
 
-    // Returns a layout with what a screenshot shows: a model by its name, or objects that the screenshot's
-    // source describes.
+    // Returns an object that includes the layout of a model.
+    static JsonNode IncludeModel(const JsonNode& modelName) {
+        JsonNode object;
+        object["include"] = JsonNode::MakeText("models/" + modelName.text, modelName.line);
+        return object;
+    }
+
+    // Returns a scene with the object that a screenshot shows. The key "show" holds the name of a model, or
+    // describes the object itself.
     Layout MakeScreenshotLayout(const Screenshot& screenshot) {
         const JsonNode* shown = screenshot.source.Find("show");
-        JsonNode content = shown ? *shown : JsonNode();
-        if (content.kind == JsonNode::Kind::Text) {
-            JsonNode model;
-            model["include"] = JsonNode::MakeText("models/" + content.text, content.line);
-            content = std::move(model);
-        }
-        ConvertObjects(screenshot.file, content);
+        const bool isModelName = shown && shown->kind == JsonNode::Kind::Text;
+        JsonNode shownObject;
+        if (shown) shownObject = isModelName ? IncludeModel(*shown) : *shown;
+        ExpandAllShorthands(screenshot.file, shownObject);  // replaces shapes by meshes, for example
         JsonNode scene;
-        scene["children"] = JsonNode::MakeList({content});
+        scene["children"] = JsonNode::MakeList({shownObject});
         Layout layout;
         layout.json = scene.ToJson();
-        CollectMentionedNames(scene, layout.mentionedNames);
+        CollectDependencies(scene, layout.dependencies);
         return layout;
     }
 
     // Returns a bundle with all assets that a layout needs.
     std::string BundleDependencies(const Layout& layout) const {
         std::set<std::string> names;
-        CollectNames(layout, names);
+        CollectAllDependencies(layout, names);
         const auto assets = builder_.FindWithDependencies(std::move(names));
         return Bundle::Write({assets.begin(), assets.end()});
     }
 
-    // Returns a screenshot as a PNG file. Screenshots are cached, because rendering takes long. The cache's
-    // key contains all that a screenshot shows, so that it is only taken again when something in it has
-    // changed.
+    // Returns a screenshot as a PNG file, from the cache if possible, because rendering takes long. The cache
+    // key contains everything that the screenshot shows, so that a change of a model renders its screenshots
+    // again.
     std::string RenderScreenshot(const Screenshot& screenshot) {
         const PhotoSettings settings = PhotoSettings::Read(screenshot.file, screenshot.source);
         const Layout layout = MakeScreenshotLayout(screenshot);
@@ -369,7 +387,8 @@ private:
         const std::string cacheKey =
             kRendererHash + screenshot.source.ToJson() + sceneBytes + Bundle::ReadHash(bundleBytes);
         return builder_.BuildCached(cacheKey, [&] {
-            // The scene finds its assets in all open bundles, so this one stays open until it is rendered.
+            // The scene finds its assets in open bundles, so this bundle stays open until the scene is
+            // rendered.
             const auto openBundle = Bundle::Open("photo", bundleBytes);
             if (!renderer_) renderer_ = std::make_unique<OffscreenRenderer>();
             return renderer_->Render(settings, sceneBytes)->ToPng();
@@ -397,23 +416,24 @@ void PackLayouts(ContentBuilder& builder) {
 
 // ---- textures and atlases ----
 
-// Adds the textures to the bundles that clients download: PNG files, and images that are described by vector
-// paths.
+// Packs the textures: PNG files, and images that sources describe by vector paths.
 void PackTextures(ContentBuilder& builder) {
+    constexpr const char* kTextureBundle = "textures";  // for textures without a subfolder
+    constexpr const char* kCachePrefix = "picture ";    // tells these images apart from other cached files
     for (const auto& file : builder.FindSources("pictures", ".png"))
         builder.CollectErrors(file.name, [&] {
             std::string png = ReadFile(file.path);
             if (!Texture::FromPng(png)) throw std::runtime_error("this is no valid PNG file");
-            const std::string bundle = SubfolderOr(file, "textures");
+            const std::string bundle = BundleNameFor(file, kTextureBundle);
             builder.Add(bundle, {{file.stem, "texture", std::move(png)}, file.name});
         });
     for (const auto& file : builder.FindSources("pictures", ".json"))
         builder.CollectErrors(file.name, [&] {
             const JsonNode source = file.Read();
-            const std::string bundle = SubfolderOr(file, "textures");
+            const std::string bundle = BundleNameFor(file, kTextureBundle);
             for (const auto& [name, description] : source.members) {
                 const auto draw = [&json = description] { return DrawVectorImage(json)->ToPng(); };
-                std::string png = builder.BuildCached("picture " + description.ToJson(), draw);
+                std::string png = builder.BuildCached(kCachePrefix + description.ToJson(), draw);
                 builder.Add(bundle, {{name, "texture", std::move(png)}, file.name});
             }
         });
@@ -421,38 +441,50 @@ void PackTextures(ContentBuilder& builder) {
 
 namespace {
 
-// Draws an atlas, and returns its texture and its template in one text, because they have to fit each other
-// and are cached together.
-std::string DrawAndWriteAtlas(const std::string& name, const std::vector<AtlasSource>& sources) {
-    const PackedAtlas atlas = MakeAtlas(name, sources);
-    ByteWriter writer;
-    writer.WriteString(atlas.texture->ToPng());
-    writer.WriteString(Template::Write(name, [&](const std::string&) { return atlas.layout; }));
-    return writer.bytes;
+// The files of an atlas, as bundles store them.
+struct AtlasFiles {
+    std::string texture;  // a PNG file with all icons
+    std::string layout;   // says where in the texture each icon is
+};
+
+// Draws an atlas, or returns it from the cache. Both files are cached as one text, because they have to fit
+// each other.
+AtlasFiles DrawAtlasCached(ContentBuilder& builder, const std::string& name,
+                           const std::vector<AtlasSource>& sources) {
+    std::string cacheKey = name;  // followed by the descriptions of all icons
+    for (const AtlasSource& source : sources) cacheKey += source.images.ToJson();
+    const std::string bothFiles = builder.BuildCached(cacheKey, [&] {
+        const PackedAtlas atlas = MakeAtlas(name, sources);
+        ByteWriter writer;
+        writer.WriteString(atlas.texture->ToPng());
+        writer.WriteString(Template::Write(name, [&](const std::string&) { return atlas.layout; }));
+        return writer.bytes;
+    });
+    ByteReader reader(bothFiles);
+    AtlasFiles files;
+    files.texture = reader.ReadString();
+    files.layout = reader.ReadString();
+    return files;
 }
 
-// Makes the names of an atlas's icons known, because PackLayouts() reports icons that don't exist.
-void RegisterIcons(ContentBuilder& builder, const std::vector<AtlasSource>& sources) {
+// Adds the names of an atlas's icons to `builder.icons`, by which PackLayouts() finds out whether the icons
+// in layouts exist.
+void AddIconNames(ContentBuilder& builder, const std::vector<AtlasSource>& sources) {
     for (const AtlasSource& source : sources)
         for (const auto& [icon, image] : source.images.members) builder.icons.insert(icon);
 }
 
-// Draws all icons of an atlas into one texture, and packs it with a template that says where each icon is.
+// Draws all icons of an atlas into one texture. Packs the texture, and a layout that says where each icon is.
 void PackAtlas(ContentBuilder& builder, const fs::path& folder) {
     const std::string name = folder.filename(), file = "atlas/" + name;
     const auto sources = ReadAtlas(folder);
-    RegisterIcons(builder, sources);
+    AddIconNames(builder, sources);
 
-    std::string cacheKey = name;  // followed by the descriptions of all icons
-    for (const AtlasSource& source : sources) cacheKey += source.images.ToJson();
-    const std::string cached =
-        builder.BuildCached(cacheKey, [&] { return DrawAndWriteAtlas(name, sources); });
-    ByteReader reader(cached);
-    const std::string textureBytes(reader.ReadString()), templateBytes(reader.ReadString());
-    builder.Add(kUiBundle, {{name + "_picture", "texture", textureBytes}, file});
-    ContentBuilder::Asset atlasTemplate{{name, "template", templateBytes}, file};
-    atlasTemplate.mentionedNames = {name + "_material"};  // draws the texture; see content/materials
-    builder.Add(kUiBundle, std::move(atlasTemplate));
+    const AtlasFiles files = DrawAtlasCached(builder, name, sources);
+    builder.Add(kUiBundle, {{name + "_picture", "texture", files.texture}, file});
+    ContentBuilder::Asset layout{{name, "template", files.layout}, file};
+    layout.dependencies = {name + "_material"};  // draws the texture; see content/materials
+    builder.Add(kUiBundle, std::move(layout));
 }
 
 }  // namespace
@@ -468,8 +500,8 @@ void PackAtlases(ContentBuilder& builder) {
 
 namespace {
 
-// Checks a material by reading it as the game does. Its textures are left out, because they can't be loaded
-// before there are bundles.
+// Checks a material by reading it as the game does. Leaves out the material's textures, because they can't be
+// loaded before there are bundles.
 void CheckMaterial(const std::string& file, const std::string& name, const JsonNode& material) {
     JsonNode withoutTextures = material;
     withoutTextures.Remove("texture");
@@ -492,7 +524,7 @@ void PackMaterials(ContentBuilder& builder) {
             for (const auto& [name, material] : source.members) {
                 CheckMaterial(file.name, name, material);
                 ContentBuilder::Asset asset{{name, "material", material.ToJson()}, file.name};
-                CollectMentionedNames(material, asset.mentionedNames);
+                CollectDependencies(material, asset.dependencies);
                 builder.Add(file.stem, std::move(asset));
             }
         });
@@ -500,7 +532,7 @@ void PackMaterials(ContentBuilder& builder) {
 
 namespace {
 
-// Adds the parent's clips to those of a set, except clips that the set has itself.
+// Adds the clips of a parent set to those of another set, except clips that the other set has itself.
 void AddMissingClips(const JsonNode& parentClips, JsonNode& clips) {
     for (const JsonNode& clip : parentClips.items) {
         const auto hasSameName = [&](const JsonNode& own) { return own.Text("name") == clip.Text("name"); };
@@ -508,22 +540,23 @@ void AddMissingClips(const JsonNode& parentClips, JsonNode& clips) {
     }
 }
 
-// Completes a set of clips whose key "of" names another set, like
-// { "of": "pv_basecontroller", "clips": [ … ] }. Adds all poses and clips of that other set that this one
-// lacks. So a weapon's set only needs the clips in which this weapon is handled differently.
-void InheritClips(const ContentBuilder& builder, const ContentBuilder::SourceFile& file, JsonNode& set) {
-    const JsonNode* parentName = set.Find("of");
+// Adds the poses and clips of a parent set to a set of clips that lacks them. The key "of" names the parent,
+// as in { "of": "pv_basecontroller", "clips": [ … ] }. So a weapon's set only needs the clips in which
+// players handle this weapon differently.
+void InheritClips(const ContentBuilder& builder, const ContentBuilder::SourceFile& file, JsonNode& clipSet) {
+    constexpr const char* kParentSetKey = "of";
+    const JsonNode* parentName = clipSet.Find(kParentSetKey);
     if (!parentName) return;
     const auto parentFile = builder.content / "animation" / (parentName->text + ".json");
     if (!fs::exists(parentFile))
         throw SourceError(file.name, parentName->line, "there is no animation \"" + parentName->text + '"');
     JsonNode parent = ParseSource(parentName->text, ReadFile(parentFile));
     InheritClips(builder, file, parent);  // the parent can have a parent of its own
-    set.Remove("of");
+    clipSet.Remove(kParentSetKey);
     const JsonNode* poses = parent.Find("poses");
-    if (poses && !poses->members.empty()) set["poses"].AddMissingMembers(poses);
-    JsonNode& clips = set["clips"];
-    clips.kind = JsonNode::Kind::List;
+    if (poses && !poses->members.empty()) clipSet["poses"].AddMissingMembers(poses);
+    JsonNode& clips = clipSet["clips"];  // adds the key if the set has no clips of its own
+    clips.kind = JsonNode::Kind::List;   // a key that was just added has no kind yet
     if (const JsonNode* parentClips = parent.Find("clips")) AddMissingClips(*parentClips, clips);
 }
 
@@ -556,23 +589,23 @@ void PackAnimations(ContentBuilder& builder) {
             const std::string kind = AnimationKind(source);
             ContentBuilder::Asset asset{{file.stem, kind, source.ToJson()}, file.name};
             CheckAnimation(file.name, kind, asset.bytes);
-            CollectMentionedNames(source, asset.mentionedNames);
-            const std::string bundle = SubfolderOr(file, "anim");
+            CollectDependencies(source, asset.dependencies);
+            const std::string bundle = BundleNameFor(file, "anim");
             builder.Add(bundle, std::move(asset));
         });
 }
 
 namespace {
 
-// Throws if a font can't be loaded. A font is only loaded when one of its letters is needed, so this asks for
-// the letter A.
+// Throws if a font can't be loaded. Asks for the letter A, because the engine only loads a font when one of
+// its letters is needed.
 void CheckFontLoads(const std::string& bytes) {
     for (const bool isBold : {false, true}) GlyphAtlas().FaceFor(Font::Read(bytes), isBold, 'A');
 }
 
 }  // namespace
 
-// Packs the fonts that fonts.json lists, after checking that they can be loaded. The list has the paths of
+// Packs the fonts that fonts.json lists, after checking that they can be loaded. The list names files of
 // fonts that are installed on this machine.
 void PackFonts(ContentBuilder& builder) {
     const fs::path fontFolder = "/usr/share";  // where Debian's packages install fonts
@@ -585,14 +618,14 @@ void PackFonts(ContentBuilder& builder) {
                 const std::string path = font.Text(style);
                 return path.empty() ? "" : ReadFile(fontFolder / path);
             };
-            const std::string bytes =
+            const std::string packedFont =
                 Font::Write(readFont("regular"), readFont("bold"), font.Text("fallback"));
             try {
-                CheckFontLoads(bytes);
+                CheckFontLoads(packedFont);
             } catch (const std::runtime_error& error) {
                 throw SourceError("fonts.json", font.line, name + ": " + error.what());
             }
-            builder.Add("fonts", {{name, "font", bytes}, "fonts.json"});
+            builder.Add("fonts", {{name, "font", packedFont}, "fonts.json"});
         }
     });
 }

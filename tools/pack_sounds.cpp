@@ -9,16 +9,16 @@ namespace tools {
 
 namespace {
 
-// Adds a sound for each text that a speaker says. A file lists these texts under the key "lines", grouped by
-// their speaker. So this line
+// Adds a sound for each text that a speaker says. A source lists these texts under the key "lines", grouped
+// by their speaker. So this line
 //
 //     { "by": "soldier", "level": -17, "say": { "voice_a_00": "Enemy down!" } }
 //
 // becomes the sound
 //
 //     { "level": -17, "names": ["voice_a_00"], "play": [{ "instrument": "soldier", "say": "Enemy down!" }] }
-void AddSpokenLines(const JsonNode& file, std::vector<JsonNode>& sounds) {
-    const JsonNode* linesBySpeaker = file.Find("lines");
+void AddSpokenLines(const JsonNode& source, std::vector<JsonNode>& sounds) {
+    const JsonNode* linesBySpeaker = source.Find("lines");
     if (!linesBySpeaker) return;
     for (const JsonNode& linesOfSpeaker : linesBySpeaker->items) {
         const JsonNode* textsByName = linesOfSpeaker.Find("say");
@@ -45,8 +45,8 @@ const JsonNode* FindByName(const JsonNode& list, const std::string& name) {
 }
 
 // Returns the instruments that a sound uses. If two files have an instrument of the same name, the one in the
-// sound's own file counts. The sound's recipe, by which it is cached, contains no other instruments, so that
-// the sound isn't made again when those change.
+// sound's own file counts. The sound's definition only contains these instruments, so that the sound isn't
+// made again when others change.
 JsonNode FindUsedInstruments(const JsonNode& sound, const JsonNode& fileInstruments,
                              const JsonNode& instrumentsOfAllFiles) {
     JsonNode used = JsonNode::MakeList({});
@@ -62,9 +62,9 @@ JsonNode FindUsedInstruments(const JsonNode& sound, const JsonNode& fileInstrume
     return used;
 }
 
-// Returns the complete description of a sound under one of its names: the sound and the instruments that it
-// uses. The sound is cached by this text, until something in it changes.
-std::string DescribeSingleSound(JsonNode sound, const JsonNode& name, const JsonNode& usedInstruments) {
+// Returns the synthesiser's input for a sound under one of its names: JSON with the sound and the instruments
+// that it uses. This text is also the key by which the sound is cached.
+std::string SynthesiserInput(JsonNode sound, const JsonNode& name, const JsonNode& usedInstruments) {
     sound["names"] = JsonNode::MakeList({name});
     JsonNode description;
     description["instruments"] = usedInstruments;
@@ -72,43 +72,48 @@ std::string DescribeSingleSound(JsonNode sound, const JsonNode& name, const Json
     return description.ToJson();
 }
 
-// Appends a recipe for each name of each sound in a file. A sound with several names is made once for each of
-// them, because its random details then differ: that is how footsteps get their variants.
-void AddRecipes(const ContentBuilder::SourceFile& file, const JsonNode& source,
-                const JsonNode& instrumentsOfAllFiles, std::vector<SoundRecipe>& recipes) {
+// Appends a definition for each name of each sound in a file, from which the synthesiser makes the sound. A
+// sound with several names, like footsteps, is made once for each name, because its random details then
+// differ.
+void AddSoundDefinitions(const ContentBuilder::SourceFile& file, const JsonNode& source,
+                         const JsonNode& instrumentsOfAllFiles, std::vector<SoundRecipe>& definitions) {
     const JsonNode* fileSounds = source.Find("sounds");
     std::vector<JsonNode> sounds = fileSounds ? fileSounds->items : std::vector<JsonNode>();
-    AddSpokenLines(source, sounds);
+    AddSpokenLines(source, sounds);  // texts under the key "lines", which speakers read aloud
     const JsonNode* instruments = source.Find("instruments");
     const JsonNode fileInstruments = instruments ? *instruments : JsonNode::MakeList({});
     for (JsonNode& sound : sounds) {
         const JsonNode usedInstruments = FindUsedInstruments(sound, fileInstruments, instrumentsOfAllFiles);
         for (const JsonNode& name : sound["names"].items)
-            recipes.push_back(
-                {file.name, file.stem, name, DescribeSingleSound(sound, name, usedInstruments)});
+            definitions.push_back({.file = file.name,
+                                   .bundle = file.stem,
+                                   .name = name,
+                                   .description = SynthesiserInput(sound, name, usedInstruments)});
     }
 }
 
-struct MadeSound {
+struct SoundResult {
     std::string bytes;
     std::string error;  // empty if the sound could be made
 };
 
-// Returns the bytes of the only sound that a recipe describes, from the cache if it has been made before.
-std::string MakeSingleSound(ContentBuilder& builder, const SoundRecipe& recipe) {
-    return builder.BuildCached(recipe.description,
-                               [&] { return MakeSounds(recipe.description).at(0)->Write(); });
+// Returns the bytes of the sound that a definition describes, from the cache if the sound has been made
+// before.
+std::string MakeSingleSound(ContentBuilder& builder, const SoundRecipe& definition) {
+    return builder.BuildCached(definition.description,
+                               [&] { return MakeSounds(definition.description).at(0)->Write(); });
 }
 
-// Makes a sound from each recipe, on several threads because that takes long. The results have the recipes'
-// order. BuildCached() allows several threads, because each sound has its own key.
-std::vector<MadeSound> MakeAllSounds(ContentBuilder& builder, const std::vector<SoundRecipe>& recipes) {
-    std::vector<MadeSound> sounds(recipes.size());
+// Synthesises a sound from each definition, on several threads because that takes long. The results have the
+// order of the definitions. BuildCached() allows several threads, because each sound has a cache key of its
+// own.
+std::vector<SoundResult> MakeAllSounds(ContentBuilder& builder, const std::vector<SoundRecipe>& definitions) {
+    std::vector<SoundResult> sounds(definitions.size());
     std::atomic<std::size_t> nextSound = 0;
-    const auto runWorker = [&] {  // on each thread: makes the next sound until there is none left
-        for (std::size_t i = nextSound++; i < recipes.size(); i = nextSound++) {
+    const auto runWorker = [&] {  // each thread makes the next sound, until none is left
+        for (std::size_t i = nextSound++; i < definitions.size(); i = nextSound++) {
             try {
-                sounds[i].bytes = MakeSingleSound(builder, recipes[i]);
+                sounds[i].bytes = MakeSingleSound(builder, definitions[i]);
             } catch (const std::exception& error) {
                 sounds[i].error = error.what();
             }
@@ -123,9 +128,9 @@ std::vector<MadeSound> MakeAllSounds(ContentBuilder& builder, const std::vector<
 
 }  // namespace
 
-// Returns the recipes of all sounds. A sound with several names, like footsteps, has a recipe for each name,
-// because it is made in as many variants. Sounds can use the instruments of all files, so these are collected
-// first.
+// Returns the definitions of all sounds. A sound with several names, like footsteps, has a definition for
+// each name, because it is made in as many variants. Sounds can use the instruments of all files, so this
+// function collects the instruments first.
 std::vector<SoundRecipe> ReadSoundRecipes(ContentBuilder& builder) {
     const auto files = builder.FindSources("sounds", ".json");
     std::vector<JsonNode> sources(files.size());
@@ -136,19 +141,19 @@ std::vector<SoundRecipe> ReadSoundRecipes(ContentBuilder& builder) {
             std::ranges::copy(instruments->items, std::back_inserter(instrumentsOfAllFiles.items));
     }
 
-    std::vector<SoundRecipe> recipes;
+    std::vector<SoundRecipe> definitions;
     for (std::size_t i = 0; i < files.size(); ++i)
-        AddRecipes(files[i], sources[i], instrumentsOfAllFiles, recipes);
-    return recipes;
+        AddSoundDefinitions(files[i], sources[i], instrumentsOfAllFiles, definitions);
+    return definitions;
 }
 
 // Makes all sounds, and adds each of them to the bundle that is called like its source.
 void PackSounds(ContentBuilder& builder) {
-    const auto recipes = ReadSoundRecipes(builder);
-    std::vector<MadeSound> sounds = MakeAllSounds(builder, recipes);
-    for (std::size_t i = 0; i < recipes.size(); ++i)
-        builder.CollectErrors(recipes[i].file, [&] {
-            const auto& [file, bundle, name, description] = recipes[i];
+    const auto definitions = ReadSoundRecipes(builder);
+    std::vector<SoundResult> sounds = MakeAllSounds(builder, definitions);
+    for (std::size_t i = 0; i < definitions.size(); ++i)
+        builder.CollectErrors(definitions[i].file, [&] {
+            const auto& [file, bundle, name, description] = definitions[i];
             if (!sounds[i].error.empty()) throw SourceError(file, name.line, sounds[i].error);
             builder.Add(bundle, {{name.text, "sound", std::move(sounds[i].bytes)}, file});
         });

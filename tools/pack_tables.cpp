@@ -96,48 +96,27 @@ constexpr int kBombMode = 8, kBotMode = 12;  // ids in ModeInfoTable
 
 // ---- checking rows ----
 
-// Reports an error, unless it is known already. One row of a source can stand for several keys, and becomes
-// several rows, which all have the same error.
+// Reports an error, unless it is known already. A row of a source with several keys becomes several rows,
+// which all have the same error.
 void ReportOnce(ContentBuilder& builder, const std::string& message) {
     std::vector<std::string>& errors = builder.report.errors;
     const bool isKnown = std::ranges::find(errors, message) != errors.end();
     if (!isKnown) errors.push_back(message);
 }
 
-// Tests each child of a node alone: takes all others out of the row, and calls `locateError`. If the row
-// still has an error then, this child causes it. At the end, the node has all its children again. Returns
-// whether a child had an error.
+// Tests each child of a node alone: removes all other children from the node, and calls `hasErrorWith` for
+// the remaining child. At the end, the node has all its children again. Returns whether a child had an error.
 template <class Children>
 bool TestChildrenOneByOne(Children& children,
-                          const std::function<bool(typename Children::value_type&)>& locateError) {
+                          const std::function<bool(typename Children::value_type&)>& hasErrorWith) {
     bool hasError = false;
     const Children allChildren = std::exchange(children, {});
     for (const auto& child : allChildren) {
         children.assign(1, child);
-        if (locateError(children[0])) hasError = true;
+        if (hasErrorWith(children[0])) hasError = true;
     }
     children = allChildren;
     return hasError;
-}
-
-// Reports which values of a row are wrong, with their lines. Returns whether there was an error. `node` is
-// the row itself or a value in it.
-//
-// `findError` reads the row that contains the node. It returns an error message or "", but doesn't know where
-// in the row the error is. To find the wrong column of { "ID": 7, "Price": "x" }, this function tests the
-// rows { "ID": 7 } and { "Price": "x" }.
-bool LocateErrors(ContentBuilder& builder, const std::string& file, JsonNode& node,
-                  const std::function<std::string()>& findError) {
-    const std::string error = findError();
-    if (error.empty()) return false;
-    const bool isInItem = TestChildrenOneByOne(
-        node.items, [&](JsonNode& item) { return LocateErrors(builder, file, item, findError); });
-    const bool isInMember = TestChildrenOneByOne(node.members, [&](JsonNode::Member& member) {
-        return LocateErrors(builder, file, member.value, findError);
-    });
-    const bool isReported = isInItem || isInMember;  // with the line of the item or member
-    if (!isReported) ReportOnce(builder, SourceError(file, node.line, error).what());
-    return true;
 }
 
 // Returns whether clients can read all entries of a list like "1,4".
@@ -147,8 +126,8 @@ bool IsNumberList(const std::string& list) {
     return numberCount == entryCount;
 }
 
-// Checks columns whose texts are dates or lists of numbers. Clients skip those that they can't parse, without
-// an error.
+// Checks columns whose texts are dates or lists of numbers, because clients silently skip texts that they
+// can't parse.
 void CheckDatesAndNumberLists(const std::string& column, const std::string& text) {
     static const std::set<std::string> kDates{"StartDate", "EndDate", "SellStartDay", "SellEndDay",
                                               "BuyChekStartday"};
@@ -162,8 +141,8 @@ void CheckDatesAndNumberLists(const std::string& column, const std::string& text
         throw JsonError(column + ": write whole numbers with commas between them, like 1,4");
 }
 
-// Reads a row as clients do, and throws a JsonError if they couldn't. Clients ignore unknown columns, but here
-// these are errors, too, because they are probably misspelt.
+// Reads a row as clients do, and throws a JsonError if clients couldn't read the row. Unknown columns, which
+// clients ignore, are errors here, because they are probably misspelt.
 void ReadRowStrictly(const Table& table, const JsonNode& row) {
     ReferenceResolver readOptions;  // also decides what happens to unknown columns
     readOptions.onUnknownKey = [](std::string_view) { throw JsonError("the table has no such column"); };
@@ -182,18 +161,37 @@ std::string FindRowError(const Table& table, const JsonNode& row) {
     }
 }
 
+// Reports which values of a row are wrong, with their lines. Returns whether there was an error. `node` is
+// the row itself or a value in it.
+//
+// FindRowError() doesn't know which column is wrong, so this function checks each column alone. For the row
+// { "ID": 7, "Price": "x" }, it checks { "ID": 7 } and { "Price": "x" }.
+bool LocateErrors(ContentBuilder& builder, const Table& table, const Row& row, JsonNode& node) {
+    const std::string error = FindRowError(table, row.value);
+    if (error.empty()) return false;
+    // While TestChildrenOneByOne() calls these functions, the row has only one of the node's children.
+    const bool isInItem = TestChildrenOneByOne(
+        node.items, [&](JsonNode& item) { return LocateErrors(builder, table, row, item); });
+    const bool isInMember = TestChildrenOneByOne(node.members, [&](JsonNode::Member& member) {
+        return LocateErrors(builder, table, row, member.value);
+    });
+    const bool isReported = isInItem || isInMember;  // with the line of the item or member
+    if (!isReported) ReportOnce(builder, SourceError(row.file, node.line, error).what());
+    return true;
+}
+
 // Reports all errors in a row, with their lines. Clients reject a whole table if they can't read one of its
 // rows, and don't start without it.
 void CheckRow(ContentBuilder& builder, const Table& table, Row row) {
     const bool canInherit = table.key != nullptr;
     if (canInherit) row.value.Remove("like");  // not a column, see InheritColumns()
-    // LocateErrors() takes columns out of the row and puts them back, and checks what is left each time.
-    LocateErrors(builder, row.file, row.value, [&] { return FindRowError(table, row.value); });
+    LocateErrors(builder, table, row, row.value);
 }
 
 // ---- reading rows ----
 
-// Completes a row that is "like" an earlier row of its table, with the columns that it doesn't have itself.
+// Completes a row that is "like" an earlier row of its table: copies the columns that the row lacks from the
+// earlier row.
 void InheritColumns(const Table& table, const std::vector<Row>& earlierRows, Row& row) {
     const JsonNode* like = table.key ? row.value.Find("like") : nullptr;
     if (!like) return;
@@ -214,8 +212,10 @@ void InheritColumns(const Table& table, const std::vector<Row>& earlierRows, Row
     }
 }
 
-// A row of a source can have several keys, like { "ID": [7, 8], "Price": 100 }, so that equal items are
-// described only once. Returns a row for each key. Returns a row with a single key as it is.
+// Returns a row for each key of a source's row, because sources describe equal items only once. This row
+// becomes two, one with the ID 7 and one with the ID 8:
+//
+//     { "ID": [7, 8], "Price": 100 }
 std::vector<Row> MakeRowForEachKey(const Table& table, const Row& row) {
     const JsonNode* keys = table.key ? row.value.Find(table.key) : nullptr;
     if (!keys || keys->kind != JsonNode::Kind::List) return {row};
@@ -227,7 +227,7 @@ std::vector<Row> MakeRowForEachKey(const Table& table, const Row& row) {
     return rows;
 }
 
-// Appends the rows that a file has for a table to those from earlier files.
+// Appends the rows that a file has for a table. `rows` has the table's rows from earlier files.
 void AppendRows(ContentBuilder& builder, const std::string& file, const Table& table, JsonNode source,
                 std::vector<Row>& rows) {
     const bool isSingleRow = source.kind != JsonNode::Kind::List;  // a single row needs no list around it
@@ -244,7 +244,7 @@ void AppendRows(ContentBuilder& builder, const std::string& file, const Table& t
     }
 }
 
-// Reads all files. Each of them can have rows for several tables.
+// Reads the rows of all tables. Each file can have rows for several tables.
 RowsByTable ReadTables(ContentBuilder& builder) {
     RowsByTable rows;
     for (const auto& file : builder.FindSources("tables", ".json"))
@@ -319,8 +319,8 @@ double RateAccuracy(const JsonNode& gun) {
     return spread > 0 ? -32 - 40 * std::log10(spread) : 0;
 }
 
-// Rates how far a gun climbs with the shots after the first one. The recoil of automatic guns adds up, so it
-// counts more.
+// Rates how far a gun climbs with the shots after the first one. Recoil counts more for automatic guns,
+// because it adds up with every shot.
 double RateRecoil(const JsonNode& gun) {
     constexpr int kSingleFireWeight = 45, kAutomaticWeight = 180;
     const bool isSingleFire = gun.Text("GunAttributeType_LeftClick") == "singlefire";
@@ -370,8 +370,8 @@ struct Language {
 };
 constexpr std::array kLanguages{Language{"en", "ENG"}, Language{"br", "PTBR"}};
 
-// Returns a text in a language. A source can be a single text, if it is the same in all languages or hasn't
-// been translated yet.
+// Returns a text in a language. A text without translations, because it is the same in all languages or new,
+// counts for each language.
 std::string Translation(const JsonNode& text, const std::string& language) {
     if (text.kind == JsonNode::Kind::Text) return text.text;
     return text.Text(language, text.Text(kLanguages[0].code));
@@ -391,7 +391,7 @@ public:
 
     // Adds a download for each language. Returns the same tables as members of a JSON object for the servers,
     // which can't read the encrypted downloads, but need the texts for mails and messages.
-    std::string WriteTables() const {
+    std::string PackTablesAndGetJson() const {
         std::string members;
         for (std::size_t i = 0; i < kLanguages.size(); ++i) {
             const std::string suffix = kLanguages[i].fileSuffix, rows = "[" + rowsByLanguage_[i] + "]";
@@ -411,8 +411,8 @@ private:
     };
 
     void ReadTexts(const ContentBuilder::SourceFile& file) {
-        // A second text with the same id is kept here, so that ReportDuplicates() can suggest a free id for
-        // it.
+        // DuplicateKeys::Keep also keeps a second text with the same id, so that ReportDuplicates() can
+        // suggest a free id for it.
         const JsonNode texts = file.generated
                                    ? *file.generated
                                    : ParseSource(file.name, ReadFile(file.path), DuplicateKeys::Keep);
@@ -431,8 +431,8 @@ private:
         }
     }
 
-    // Adds a text to the table of each language. If another text has the same id, ReportDuplicates() reports
-    // that at the end: only then are all ids known, so that it can suggest a free one.
+    // Adds a text to the table of each language. A text whose id another text has is left to
+    // ReportDuplicates(), which can suggest a free id when all ids are known.
     void AddText(const std::string& file, const std::string& id, const JsonNode& text) {
         if (id.empty() || id.find_first_not_of("0123456789") != id.npos)
             throw SourceError(file, text.line, "the id of a text has to be a number, and not \"" + id + '"');
@@ -547,8 +547,8 @@ void CheckReferences(ContentBuilder& builder, const std::string& table, const Ro
 }
 
 // Reports items that stand for a costume or a character that doesn't exist. An item's LinkID is the id of
-// that costume or character. The ids of costumes begin with one prefix, and those of characters with another
-// one.
+// that costume or character, and the first digits of the id (`idPrefix`) say in which of the two tables it
+// is.
 void CheckItemLinks(ContentBuilder& builder, const std::vector<Row>& items, const std::string& idPrefix,
                     const std::string& table, const std::set<std::string>& knownIds) {
     constexpr std::size_t kIdLength = 9;
@@ -560,9 +560,9 @@ void CheckItemLinks(ContentBuilder& builder, const std::vector<Row>& items, cons
     }
 }
 
-// ---- layouts of maps ----
+// ---- scenes of maps ----
 
-// Returns the first object in a layout for which the function returns true, or null.
+// Returns the first object in a scene for which `matches` returns true, or null.
 template <class Function>
 const JsonNode* FindObject(const JsonNode& object, const Function& matches) {
     if (matches(object)) return &object;
@@ -573,18 +573,18 @@ const JsonNode* FindObject(const JsonNode& object, const Function& matches) {
     return nullptr;
 }
 
-const JsonNode* FindObjectByName(const JsonNode& layout, const std::string& name) {
-    return FindObject(layout, [&](const JsonNode& object) { return object.Text("name") == name; });
+const JsonNode* FindObjectByName(const JsonNode& scene, const std::string& name) {
+    return FindObject(scene, [&](const JsonNode& object) { return object.Text("name") == name; });
 }
 
-const JsonNode* FindWithComponent(const JsonNode& layout, const char* component) {
-    return FindObject(layout, [&](const JsonNode& object) { return object.Find(component) != nullptr; });
+const JsonNode* FindWithComponent(const JsonNode& scene, const char* component) {
+    return FindObject(scene, [&](const JsonNode& object) { return object.Find(component) != nullptr; });
 }
 
 // Returns the component QivWorld, which holds a map's settings, like the names of its spawn points. Returns
 // null if the map has none.
-const JsonNode* FindMapSettings(const JsonNode& layout) {
-    const JsonNode* object = FindWithComponent(layout, "QivWorld");
+const JsonNode* FindMapSettings(const JsonNode& scene) {
+    const JsonNode* object = FindWithComponent(scene, "QivWorld");
     return object ? object->Find("QivWorld") : nullptr;
 }
 
@@ -598,15 +598,15 @@ bool HasMode(const std::vector<Row>& modes, int mode, int mapId) {
         modes, [&](const Row& row) { return row.value.Number("ID") == mode && IsPlayedOn(row, mapId); });
 }
 
-// Reports things that a map lacks, like spawn points for both teams and for matches without teams ("DM").
-// Matches can begin without them, but don't go well.
+// Reports what a map's scene lacks, like spawn points for both teams and for matches without teams ("DM").
+// Matches can begin without these objects, but don't go well.
 void ReportMissingObjects(ContentBuilder& builder, const std::vector<Row>& modes, int mapId,
-                          const ContentBuilder::SourceFile& file, const JsonNode& layout) {
+                          const ContentBuilder::SourceFile& file, const JsonNode& scene) {
     const auto report = [&](const std::string& name, const std::string& consequence) {
         builder.ReportMissing(file.name, 1, file.stem + " has no " + name + ": " + consequence);
     };
-    const auto hasComponent = [&](const char* name) { return FindWithComponent(layout, name) != nullptr; };
-    const JsonNode* mapSettings = FindMapSettings(layout);
+    const auto hasComponent = [&](const char* name) { return FindWithComponent(scene, name) != nullptr; };
+    const JsonNode* mapSettings = FindMapSettings(scene);
     for (const char* spawnPoints : {"StartPointTeamA", "StartPointTeamB", "DMStartPos"})
         if (!mapSettings || !mapSettings->Find(spawnPoints))
             report(spawnPoints, "all players start at its centre");
@@ -616,22 +616,22 @@ void ReportMissingObjects(ContentBuilder& builder, const std::vector<Row>& modes
             if (!botTargets || !botTargets->Find(targets)) report(targets, "bots stay where they start");
     if (!hasComponent("NavGround")) report("NavGround", "bots can't walk");
     if (!hasComponent("MinimapPlane")) report("MinimapPlane", "players have no minimap");
-    if (!FindObjectByName(layout, "DeadZone"))  // kills players below the map
+    if (!FindObjectByName(scene, "DeadZone"))  // kills players below the map
         report("DeadZone", "players who fall off the map fall forever");
 }
 
-// Throws a SourceError if bombs are to be planted on a map that has no place for them.
-void CheckBombSites(const std::vector<Row>& modes, int mapId, const std::string& scene,
-                    const JsonNode& layout) {
+// Throws a SourceError if a mode with bombs is played on a map without bomb sites.
+void CheckBombSites(const std::vector<Row>& modes, int mapId, const std::string& sceneName,
+                    const JsonNode& scene) {
     for (const Row& mode : modes) {
         if (mode.value.Number("ID") != kBombMode || !IsPlayedOn(mode, mapId)) continue;
         for (const std::string site : {"BombSite1", "BombSite2"})
-            if (!FindObjectByName(layout, site))
+            if (!FindObjectByName(scene, site))
                 throw SourceError(
                     mode.file, mode.value.line,
                     Format("bombs are planted in mode {0}, but {1} has no {2}: add it, or remove "
                            "{3} from the mode's MapList",
-                           kBombMode, scene, site, mapId));
+                           kBombMode, sceneName, site, mapId));
     }
 }
 
@@ -650,13 +650,13 @@ class ServerMapTables {
 public:
     explicit ServerMapTables(ContentBuilder& builder) : builder_(builder) {}
 
-    void AddMap(int mapId, const ContentBuilder::SourceFile& file, const JsonNode& layout) {
-        const std::vector<glm::vec3> spawnPoints = AddSpawnPoints(mapId, file.name, layout);
-        AddWeaponSpawns(mapId, layout);
+    void AddMap(int mapId, const ContentBuilder::SourceFile& file, const JsonNode& scene) {
+        const std::vector<glm::vec3> spawnPoints = AddSpawnPoints(mapId, file.name, scene);
+        AddWeaponSpawns(mapId, scene);
         AddWalls(mapId, file.stem);
         if (spawnPoints.empty()) return;
         AddReachableArea(mapId, file.stem, spawnPoints[0]);
-        for (const int site : {1, 2}) AddBombSite(mapId, site, layout);
+        for (const int site : {1, 2}) AddBombSite(mapId, site, scene);
     }
 
     // Returns the tables as members of a JSON object.
@@ -667,8 +667,9 @@ public:
     }
 
 private:
-    // The keys of the component QivWorld that list spawn points. In the table StartPoints, the column "Team"
-    // has the index of the key in this array, or kWeaponGroup for a point where a weapon lies.
+    // The keys of the component QivWorld that list the spawn points of a group of players. In the table
+    // StartPoints, the column "Team" has the index of the group's key in this array, or kWeaponGroup for a
+    // weapon.
     static constexpr const char* kSpawnPointKeys[] = {"StartPointTeamA", "StartPointTeamB", "DMStartPos",
                                                       "AttackStartPos", "DefenceStartPos"};
     static constexpr int kPlayerGroupCount = static_cast<int>(std::size(kSpawnPointKeys));
@@ -679,39 +680,40 @@ private:
         table += row;
     }
 
-    // Adds the position and direction of an object to the table StartPoints, and returns the position. Such
-    // objects have no parents that move them, so their local positions are also their positions on the map.
-    glm::vec3 AddSpawnPoint(int mapId, int group, const JsonNode& object) {
+    // Adds a spawn point to the servers' table StartPoints, and returns its position. The objects of spawn
+    // points have no parents that move them, so their local positions are also their positions on the map.
+    glm::vec3 AddSpawnPoint(int mapId, int spawnGroup, const JsonNode& object) {
         const auto position = object.Find("position")->Numbers();
         const JsonNode* rotation = object.Find("rotation");
         const double direction = rotation ? rotation->Numbers().at(1) : 0.0;  // around the vertical axis
         AddRow(spawnPoints_, Format(R"({"Map":{0},"Team":{1},"X":{2},"Y":{3},"Z":{4},"Turn":{5}})", mapId,
-                                    group, position.at(0), position.at(1), position.at(2), direction));
+                                    spawnGroup, position.at(0), position.at(1), position.at(2), direction));
         return {position.at(0), position.at(1), position.at(2)};
     }
 
-    // Adds the points where players spawn, and returns their positions. There is a group of points for each
-    // team, for attackers and defenders, and for matches without teams.
-    std::vector<glm::vec3> AddSpawnPoints(int mapId, const std::string& file, const JsonNode& layout) {
+    // Adds the points where players spawn to the servers' table StartPoints. There is a group of points for
+    // each team, for attackers and defenders, and for matches without teams. Returns the positions of all
+    // points, because AddReachableArea() needs one from which players can walk.
+    std::vector<glm::vec3> AddSpawnPoints(int mapId, const std::string& file, const JsonNode& scene) {
         std::vector<glm::vec3> positions;
-        const JsonNode* mapSettings = FindMapSettings(layout);
+        const JsonNode* mapSettings = FindMapSettings(scene);
         if (!mapSettings) return positions;
-        for (int group = 0; group < kPlayerGroupCount; ++group) {
-            const JsonNode* names = mapSettings->Find(kSpawnPointKeys[group]);
+        for (int spawnGroup = 0; spawnGroup < kPlayerGroupCount; ++spawnGroup) {
+            const JsonNode* names = mapSettings->Find(kSpawnPointKeys[spawnGroup]);
             if (!names) continue;
             for (const JsonNode& name : names->items) {
-                const JsonNode* object = FindObjectByName(layout, name.text);
+                const JsonNode* object = FindObjectByName(scene, name.text);
                 if (!object || !object->Find("position"))
                     throw SourceError(file, name.line,
                                       "there is no object \"" + name.text + "\" with a position to start at");
-                positions.push_back(AddSpawnPoint(mapId, group, *object));
+                positions.push_back(AddSpawnPoint(mapId, spawnGroup, *object));
             }
         }
         return positions;
     }
 
-    void AddWeaponSpawns(int mapId, const JsonNode& layout) {
-        const JsonNode* spawns = FindWithComponent(layout, "WeaponSpawns");
+    void AddWeaponSpawns(int mapId, const JsonNode& scene) {
+        const JsonNode* spawns = FindWithComponent(scene, "WeaponSpawns");
         if (!spawns) return;
         for (const JsonNode& point : spawns->Find("children")->items)
             AddSpawnPoint(mapId, kWeaponGroup, point);
@@ -726,12 +728,12 @@ private:
         return rows;
     }
 
-    // Adds the walls of a map, by which the servers know what stops shots and hides players. The walls of
-    // other scenes to which the map refers belong to it, too. They are cached, because finding them takes a
-    // while.
-    void AddWalls(int mapId, const std::string& scene) {
+    // Adds the walls of a map, by which the servers know what stops shots and hides players. Includes the
+    // walls of other scenes to which the map's scene refers. The walls are cached, because finding them takes
+    // a while.
+    void AddWalls(int mapId, const std::string& sceneName) {
         constexpr int kFindWallsVersion = 5;  // raise this whenever FindWalls() changes
-        for (const ContentBuilder::Asset& needed : builder_.FindWithDependencies({scene})) {
+        for (const ContentBuilder::Asset& needed : builder_.FindWithDependencies({sceneName})) {
             if (needed.kind != "scene") continue;  // a mesh or the like
             const std::string& sceneBytes = needed.bytes;
             const std::string cacheKey = Format("walls {0} {1} ", kFindWallsVersion, mapId) + sceneBytes;
@@ -747,10 +749,10 @@ private:
                       ToJson(bounds.max));
     }
 
-    // Adds the bounds of everything that players can reach from a spawn point. The map's navigation mesh says
-    // where they can walk. For the map "yard", it is called "yard_ground".
-    void AddReachableArea(int mapId, const std::string& scene, const glm::vec3& start) {
-        for (const ContentBuilder::Asset& ground : builder_.FindWithDependencies({scene + "_ground"})) {
+    // Adds the bounds of everything that players can reach from a spawn point. The map's navigation mesh,
+    // which is called "yard_ground" for the map "yard", says where players can walk.
+    void AddReachableArea(int mapId, const std::string& sceneName, const glm::vec3& start) {
+        for (const ContentBuilder::Asset& ground : builder_.FindWithDependencies({sceneName + "_ground"})) {
             const std::string& navMesh = ground.bytes;
             const std::string cacheKey =
                 Format("{0}reach {1} {2} {3} ", mapId, start.x, start.y, start.z) + navMesh;
@@ -761,8 +763,8 @@ private:
     }
 
     // Adds the area in which a bomb can be planted, if the map has this bomb site.
-    void AddBombSite(int mapId, int site, const JsonNode& layout) {
-        const JsonNode* object = FindObjectByName(layout, "BombSite" + std::to_string(site));
+    void AddBombSite(int mapId, int site, const JsonNode& scene) {
+        const JsonNode* object = FindObjectByName(scene, "BombSite" + std::to_string(site));
         const JsonNode* collider = object ? object->Find("BoxCollider") : nullptr;
         if (!collider || !collider->Find("size") || !object->Find("position")) return;
         const auto size = collider->Find("size")->Numbers(), centre = object->Find("position")->Numbers();
@@ -778,29 +780,29 @@ private:
     std::string spawnPoints_, areas_, walls_;  // rows, separated by commas
 };
 
-// Returns null if no scene has this layout.
+// Returns the source of a map's scene, or null if there is none.
 std::optional<ContentBuilder::SourceFile> FindMapFile(const ContentBuilder& builder,
-                                                      const std::string& layoutName) {
+                                                      const std::string& sceneName) {
     for (const auto& file : builder.FindSources("layouts/scenes", ".json"))
-        if (file.stem == layoutName) return file;
+        if (file.stem == sceneName) return file;
     return std::nullopt;
 }
 
-// Checks the layout of each map in MapInfoTable, and returns the tables that the servers need about them, as
-// members of a JSON object.
-std::string CheckMapsAndMakeServerTables(ContentBuilder& builder, const std::vector<Row>& maps,
-                                         const std::vector<Row>& modes) {
+// Returns what the servers need to know about the maps in MapInfoTable: tables, as members of a JSON object.
+// Reports what is missing in the maps' scenes.
+std::string MakeServerMapTables(ContentBuilder& builder, const std::vector<Row>& maps,
+                                const std::vector<Row>& modes) {
     ServerMapTables tables(builder);
     for (const Row& row : maps) {
-        const std::string layoutName = row.value.Text("MapData");
+        const std::string sceneName = row.value.Text("MapData");
         const int mapId = static_cast<int>(row.value.Number("ID"));
-        const auto file = FindMapFile(builder, layoutName);
+        const auto file = FindMapFile(builder, sceneName);
         if (!file) continue;  // CheckReferences() reports it
         builder.CollectErrors(file->name, [&] {
-            const JsonNode layout = file->Read();
-            CheckBombSites(modes, mapId, layoutName, layout);
-            ReportMissingObjects(builder, modes, mapId, *file, layout);
-            tables.AddMap(mapId, *file, layout);
+            const JsonNode scene = file->Read();
+            CheckBombSites(modes, mapId, sceneName, scene);
+            ReportMissingObjects(builder, modes, mapId, *file, scene);
+            tables.AddMap(mapId, *file, scene);
         });
     }
     return tables.Json();
@@ -815,7 +817,7 @@ std::set<std::string> FindIds(const std::vector<Row>& rows) {
     return ids;
 }
 
-// Fills columns whose values follow from others.
+// Fills columns whose values follow from other columns.
 void AddDerivedColumns(RowsByTable& rows) {
     for (Row& sound : rows["SoundTable"])
         if (!sound.value.Find("SoundName"))
@@ -873,9 +875,10 @@ void PackLegalTexts(ContentBuilder& builder) {
         builder.AddDownload(file.name, ReadFile(file.path));
 }
 
-// Checks a table, and adds it as a download if clients need it. Returns its JSON.
-std::string PackTable(ContentBuilder& builder, const Table& table, std::vector<Row>& rows,
-                      const TextPacker& texts, const std::set<std::string>& itemIds) {
+// Checks a table, and adds it as a download if clients need it. Returns the table's JSON for the servers,
+// which can't read the encrypted downloads.
+std::string PackTableAndGetJson(ContentBuilder& builder, const Table& table, std::vector<Row>& rows,
+                                const TextPacker& texts, const std::set<std::string>& itemIds) {
     CheckKeys(builder, table, rows);
     if (!table.isSingleObject)  // otherwise there are no columns to check and sort
         for (Row& row : rows) {
@@ -887,7 +890,7 @@ std::string PackTable(ContentBuilder& builder, const Table& table, std::vector<R
     return json;
 }
 
-// Returns the JSON of an object. Each text has the JSON of one or more of its members.
+// Returns the JSON of an object. Each text in `members` is the JSON of one or more members, like "ID":7.
 std::string MakeJsonObject(const std::vector<std::string>& members) {
     std::string json;
     for (const std::string& member : members) json += (json.empty() ? "" : ",\n") + member;
@@ -896,9 +899,9 @@ std::string MakeJsonObject(const std::vector<std::string>& members) {
 
 }  // namespace
 
-// Checks and packs everything that clients and servers read as tables. The servers get all tables as plain
-// JSON in the file host.json, because they can't read encrypted ones. Clients download the tables that they
-// need, encrypted.
+// Checks and packs everything that clients and servers read as tables. Clients download the tables that they
+// need, encrypted. The servers can't read encrypted tables, so they get all tables as plain JSON in the file
+// host.json.
 void PackTables(ContentBuilder& builder) {
     TextPacker texts(builder);
     texts.ReadFiles();
@@ -909,14 +912,14 @@ void PackTables(ContentBuilder& builder) {
     CheckAllItemLinks(builder, rows);
 
     const std::set<std::string> itemIds = FindIds(rows["ItemInfoTable"]);
-    std::vector<std::string> serverTables{texts.WriteTables()};
+    // Each text has members of the JSON object in host.json, like "ShopTable":[…].
+    std::vector<std::string> serverJsonMembers{texts.PackTablesAndGetJson()};
     for (const Table& table : kTables) {
-        const std::string json = PackTable(builder, table, rows[table.name], texts, itemIds);
-        serverTables.push_back("\"" + std::string(table.name) + "\":" + json);
+        const std::string json = PackTableAndGetJson(builder, table, rows[table.name], texts, itemIds);
+        serverJsonMembers.push_back("\"" + std::string(table.name) + "\":" + json);
     }
-    serverTables.push_back(
-        CheckMapsAndMakeServerTables(builder, rows["MapInfoTable"], rows["ModeInfoTable"]));
-    builder.AddLocalFile("host.json", MakeJsonObject(serverTables));
+    serverJsonMembers.push_back(MakeServerMapTables(builder, rows["MapInfoTable"], rows["ModeInfoTable"]));
+    builder.AddLocalFile("host.json", MakeJsonObject(serverJsonMembers));
 
     PackLegalTexts(builder);
 }

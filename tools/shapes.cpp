@@ -15,7 +15,7 @@ namespace tools {
 
 // What shapes take over from the groups around them.
 struct ShapeGroups::Inherited {
-    Purpose purpose;
+    Usage usage;                        // whether the shapes are for drawing or for collisions
     const JsonNode* palette = nullptr;  // colours by name; null if there are no names
     Pose pose{};
     Colour colour{0.6f, 0.6f, 0.6f, 1};  // for shapes without a colour
@@ -43,35 +43,57 @@ glm::vec3 ReadVector(const std::string& file, const JsonNode* source, const glm:
     return {numbers[0], numbers[1], numbers[2]};
 }
 
-// Reads a shape's colour, which is "#rrggbb" or a name from the palette. Returns null if the palette has null
-// for this name, which hides the shape: so models can share a group and leave some of its shapes out.
-std::optional<Colour> ReadColour(const std::string& file, const JsonNode& source, const JsonNode* palette,
-                                 const Colour& inherited) {
-    std::string colour = source.Text("colour");
+// Returns what a palette has for the colour of a shape, or null if the colour isn't a name from the palette.
+const JsonNode* FindInPalette(const JsonNode& shape, const JsonNode* palette) {
+    const std::string colour = shape.Text("colour");
     const bool isName = !colour.empty() && colour[0] != '#';
-    const JsonNode* paletteEntry = isName && palette ? palette->Find(colour) : nullptr;
-    const bool isHidden = paletteEntry && paletteEntry->kind == JsonNode::Kind::Null;
-    if (isHidden) return std::nullopt;
-    if (paletteEntry) colour = paletteEntry->text;
-    if (colour.empty()) return inherited;
-    const auto parsed =
-        colour.starts_with('#') ? ParseColour(std::string_view(colour).substr(1)) : std::nullopt;
-    if (!parsed)
+    return isName && palette ? palette->Find(colour) : nullptr;
+}
+
+// Returns whether the palette has null for the name of a shape's colour, which hides the shape. So models can
+// share a group of shapes and leave some of them out.
+bool IsHiddenByPalette(const JsonNode& shape, const JsonNode* palette) {
+    const JsonNode* paletteEntry = FindInPalette(shape, palette);
+    return paletteEntry && paletteEntry->kind == JsonNode::Kind::Null;
+}
+
+// Reads a shape's colour, which is "#rrggbb" or a name from the palette. A shape without a colour gets the
+// inherited one.
+Colour ReadColour(const std::string& file, const JsonNode& shape, const JsonNode* palette,
+                  const Colour& inherited) {
+    const JsonNode* paletteEntry = FindInPalette(shape, palette);
+    const std::string colourCode = paletteEntry ? paletteEntry->text : shape.Text("colour");
+    if (colourCode.empty()) return inherited;
+    const auto colour =
+        colourCode.starts_with('#') ? ParseColour(std::string_view(colourCode).substr(1)) : std::nullopt;
+    if (!colour)
         throw SourceError(
-            file, source.line,
-            '"' + colour + "\" is no colour: write it like #f1b62d, or use a name in \"colours\"");
-    return parsed;
+            file, shape.line,
+            '"' + colourCode + "\" is no colour: write it like #f1b62d, or use a name in \"colours\"");
+    return *colour;
+}
+
+// Reads the position, rotation and scale that a source gives to a shape or to a group of shapes.
+Pose ReadPose(const std::string& file, const JsonNode& source) {
+    constexpr const char *kPosition = "at", *kRotation = "turn", *kScale = "size";  // keys of the source
+    const glm::vec3 angles = ReadVector(file, source.Find(kRotation), {0, 0, 0});   // degrees
+    Pose pose;
+    pose.scale = ReadVector(file, source.Find(kScale), {1, 1, 1});
+    pose.rotation = FromEuler(angles);
+    pose.position += ReadVector(file, source.Find(kPosition), {0, 0, 0});
+    return pose;
 }
 
 // Returns the rotation whose y axis has the direction `up`, and whose z axis points as far towards `forward`
 // as possible.
-glm::quat LookRotation(const glm::vec3& up, const glm::vec3& forward) {
+glm::quat RotationFromUpAndForward(const glm::vec3& up, const glm::vec3& forward) {
     const glm::vec3 right = Normalised(glm::cross(up, forward));
     return glm::quat_cast(glm::mat3(right, up, glm::cross(right, up)));
 }
 
-// Reads a limb, like an arm: a box between two points. The box's y axis goes from one point to the other. Its
-// z axis, along which its depth is measured, points to the front of the character.
+// Reads a limb, like an arm: a box between two points. The box's y axis goes from one point to the other. The
+// box's z axis, along which the depth is measured, points to the front of the character. The points also
+// decide the limb's position and rotation.
 void ReadLimb(const std::string& file, const JsonNode& source, const JsonNode& limb, Shape& shape) {
     const auto numbers = limb.Numbers();
     if (numbers.size() != 8)
@@ -81,47 +103,45 @@ void ReadLimb(const std::string& file, const JsonNode& source, const JsonNode& l
     shape.size = {width, glm::length(to - from), depth};
     constexpr float kDefaultBevel = 0.25f;  // rounder than other boxes
     if (!source.Find("bevel")) shape.bevel = kDefaultBevel;
-    shape.pose.position = (from + to) / 2.0f;
+    shape.pose.position += (from + to) / 2.0f;
+    const glm::vec3 alongLimb = Normalised(to - from);
     // Not exactly (0, 0, 1), because a limb that points to the front would then have no defined rotation.
     const glm::vec3 nearlyFront(0, 0.01f, 1);
-    shape.pose.rotation = LookRotation(Normalised(to - from), nearlyFront);
+    shape.pose.rotation = RotationFromUpAndForward(alongLimb, nearlyFront);
 }
 
-// Reads what kind of shape a source describes, and how large it is. A limb is given by its two ends, so they
-// also decide its position and rotation.
-void ReadGeometry(const std::string& file, const JsonNode& source, Shape& shape) {
-    if (const JsonNode* box = source.Find("box")) {
+// Reads whether a source describes a box, a cylinder ("tube") or a sphere ("ball"), and how large it is.
+void ReadKindAndSize(const std::string& file, const JsonNode& source, Shape& shape) {
+    const JsonNode *box = source.Find("box"), *cylinder = source.Find("tube"), *sphere = source.Find("ball");
+    if (box) {
+        shape.kind = Shape::Kind::Box;
         shape.size = ReadVector(file, box, {1, 1, 1});
-    } else if (const JsonNode* tube = source.Find("tube")) {
-        shape.kind = Shape::Kind::Tube;
-        shape.size = ReadVector(file, tube, {1, 1, 1});
-    } else if (const JsonNode* ball = source.Find("ball")) {
-        shape.kind = Shape::Kind::Ball;
-        shape.size = ReadVector(file, ball, {1, 1, 1});
-    } else if (const JsonNode* limb = source.Find("limb")) {
-        ReadLimb(file, source, *limb, shape);
+    } else if (cylinder) {
+        shape.kind = Shape::Kind::Cylinder;
+        shape.size = ReadVector(file, cylinder, {1, 1, 1});
+    } else {
+        shape.kind = Shape::Kind::Sphere;
+        shape.size = ReadVector(file, sphere, {1, 1, 1});
     }
 }
 
-// Reads a shape in the space of the group that contains it.
+// Reads a single shape. Its pose is relative to the group that contains it.
 Shape ReadShape(const std::string& file, const JsonNode& source, const Colour& colour) {
     Shape shape;
     shape.colour = colour;
     shape.bevel = static_cast<float>(source.Number("bevel", 0.12));
     shape.bottomScale = static_cast<float>(source.Number("taper", 1));
     shape.sides = static_cast<int>(std::clamp(source.Number("sides", 10), 3.0, 64.0));
-    const glm::vec3 angles = ReadVector(file, source.Find("turn"), {0, 0, 0});  // degrees
-    const glm::vec3 scale = ReadVector(file, source.Find("size"), {1, 1, 1});
-    shape.pose.rotation = FromEuler(angles);
-    shape.pose.scale = scale;
-    ReadGeometry(file, source, shape);  // replaces the rotation of a limb, and sets its position
-    const glm::vec3 offset = ReadVector(file, source.Find("at"), {0, 0, 0});
-    shape.pose.position += offset;  // moves a limb, and places any other shape
+    shape.pose = ReadPose(file, source);
+    if (const JsonNode* limb = source.Find("limb"))
+        ReadLimb(file, source, *limb, shape);  // also moves and rotates the shape
+    else
+        ReadKindAndSize(file, source, shape);
     return shape;
 }
 
-// Returns the poses of a shape and its copies, which form a row. With "times": 3 and "step": [2, 0, 0], these
-// are three poses, each two units from the next one.
+// Returns the poses of a shape and its copies, which form a row. For a source with "times": 3 and
+// "step": [2, 0, 0], returns three poses, each two units from the next one.
 std::vector<Pose> ReadPosesOfCopies(const std::string& file, const JsonNode& source, const Pose& firstPose) {
     const glm::vec3 offset = ReadVector(file, source.Find("step"), {0, 0, 0});
     const int count = static_cast<int>(std::clamp(source.Number("times", 1), 0.0, 1000.0));
@@ -133,18 +153,17 @@ std::vector<Pose> ReadPosesOfCopies(const std::string& file, const JsonNode& sou
     return poses;
 }
 
-// Returns whether a description refers to a group of shapes by its name, instead of being a simple shape
-// itself.
-bool IsGroupName(const JsonNode& source) {
+// Returns whether a source describes a primitive. Any other source names a group of shapes.
+bool IsPrimitive(const JsonNode& source) {
     const auto has = [&](const char* kind) { return source.Find(kind) != nullptr; };
-    return !has("box") && !has("tube") && !has("ball") && !has("limb");
+    return has("box") || has("tube") || has("ball") || has("limb");
 }
 
 }  // namespace
 
 glm::vec3 Shape::HalfExtents() const {
     if (kind == Kind::Box) return size / 2.0f;
-    if (kind == Kind::Ball) return size;
+    if (kind == Kind::Sphere) return size;
     const float radius = std::max(size.x, size.y);
     return {radius, size.z / 2, radius};
 }
@@ -169,9 +188,9 @@ const std::vector<JsonNode::Member>& ShapeGroups::ShapesByBone(const std::string
 }
 
 std::vector<Shape> ShapeGroups::Expand(const std::string& file, const JsonNode& shapes,
-                                       const JsonNode* palette, Purpose purpose) const {
+                                       const JsonNode* palette, Usage usage) const {
     std::vector<Shape> result;
-    ExpandInto(result, file, shapes, {.purpose = purpose, .palette = palette});
+    ExpandInto(result, file, shapes, {.usage = usage, .palette = palette});
     return result;
 }
 
@@ -187,8 +206,8 @@ const ShapeGroups::Group& ShapeGroups::FindGroup(const std::string& file, const 
     return found->second;
 }
 
-// Appends the simple shapes that a description stands for. It is a list, a shape with its copies, or the name
-// of a group, which can contain further groups.
+// Appends the primitives that a source stands for: a list of shapes, a primitive with its copies, or the name
+// of a group, which can contain further groups. tools/shapes.h explains the keys.
 void ShapeGroups::ExpandInto(std::vector<Shape>& result, const std::string& file, const JsonNode& source,
                              const Inherited& inherited) const {
     if (source.kind == JsonNode::Kind::List) {
@@ -201,14 +220,14 @@ void ShapeGroups::ExpandInto(std::vector<Shape>& result, const std::string& file
     constexpr int kMaxDepth = 20;
     if (inherited.depth > kMaxDepth)
         throw SourceError(file, source.line, "this group of shapes contains itself");
-    const auto colour = ReadColour(file, source, inherited.palette, inherited.colour);
-    if (!colour) return;  // the palette hides this shape
+    if (IsHiddenByPalette(source, inherited.palette)) return;
+    const Colour colour = ReadColour(file, source, inherited.palette, inherited.colour);
 
-    if (IsGroupName(source)) {
-        ExpandGroup(result, file, source, *colour, inherited);
+    if (!IsPrimitive(source)) {
+        ExpandGroup(result, file, source, colour, inherited);
         return;
     }
-    Shape shape = ReadShape(file, source, *colour);
+    Shape shape = ReadShape(file, source, colour);
     const Pose& groupPose = inherited.pose;
     for (const Pose& poseInGroup : ReadPosesOfCopies(file, source, shape.pose)) {
         shape.pose = groupPose.FromLocal(poseInGroup);
@@ -216,15 +235,14 @@ void ShapeGroups::ExpandInto(std::vector<Shape>& result, const std::string& file
     }
 }
 
-// Appends the simple shapes of the group that a description refers to. If the description asks for several
-// copies of the group, its shapes are appended once for each copy.
+// Appends the primitives of the group that a source refers to. If the source asks for several copies of the
+// group, appends the group's primitives once for each copy.
 void ShapeGroups::ExpandGroup(std::vector<Shape>& result, const std::string& file, const JsonNode& source,
                               const Colour& colour, const Inherited& inherited) const {
     const Group& group = FindGroup(file, source);
-    const Pose firstPose = ReadShape(file, source, colour).pose;  // the rest of it is for simple shapes
-    const std::vector<Pose> copies = ReadPosesOfCopies(file, source, firstPose);
+    const std::vector<Pose> copies = ReadPosesOfCopies(file, source, ReadPose(file, source));
     if (copies.empty()) return;
-    const JsonNode* shapes = FindShapes(group, inherited.purpose);
+    const JsonNode* shapes = FindShapes(group, inherited.usage);
     if (!shapes)
         throw SourceError(file, source.line, "the shape \"" + source.Text("shape") + "\" has no \"shapes\"");
     Inherited inheritedFromGroup = inherited.ForGroup(source, colour);
@@ -234,14 +252,14 @@ void ShapeGroups::ExpandGroup(std::vector<Shape>& result, const std::string& fil
     }
 }
 
-// Returns the shapes in a group: for collisions the simpler ones under its key "solids", if it has them,
-// otherwise the visible ones. Shots also collide with the visible shapes of an "open" group, like a fence,
-// because players see through it.
-const JsonNode* ShapeGroups::FindShapes(const Group& group, Purpose purpose) const {
+// Returns the shapes in a group that fit the usage. For collisions, these are the simpler shapes under the
+// key "solids" if there are any, and otherwise the visible shapes. Shots always collide with the visible
+// shapes of an "open" group, like a fence, because players see through it.
+const JsonNode* ShapeGroups::FindShapes(const Group& group, Usage usage) const {
     const JsonNode& source = group.source;
     if (source.kind != JsonNode::Kind::Object) return &source;
     const bool usesVisibleShapes =
-        purpose == Purpose::Rendering || (purpose == Purpose::ShotCollisions && source.Find("open"));
+        usage == Usage::Rendering || (usage == Usage::ShotCollisions && source.Find("open"));
     const JsonNode* solids = source.Find("solids");
     return solids && !usesVisibleShapes ? solids : source.Find("shapes");
 }
@@ -267,14 +285,15 @@ public:
     // Faces inside these boxes are left out, because nobody sees them.
     std::vector<Mesh::Occluder> hidingBoxes;
 
-    // Sets the shape to which the next faces belong: it gives them their pose and colour.
+    // Sets the shape to which the next faces belong. The faces get the shape's pose and colour.
     void SetShape(const Shape& shape, LevelOfDetail detail) {
         triangles_ = detail == LevelOfDetail::Low ? &mesh.lowDetailIndices : &mesh.indices;
         shape_ = &shape;
         colour_ = PackColour(shape.colour);
     }
 
-    // Adds a convex polygon in the shape's space to the mesh, unless nobody could see it.
+    // Adds a convex polygon in the shape's space to the mesh, and turns its visible side outwards. Leaves out
+    // polygons that nobody could see.
     void AddFace(Polygon polygon) {
         constexpr float kMinLength = 1e-12f;
         const glm::vec3 localNormal = TurnOutwards(polygon);
@@ -346,9 +365,9 @@ bool IsGroundMarking(const Shape& shape) {
     return shape.kind == Shape::Kind::Box && shape.size.y <= kMaxHeight && up.y > 0.999f;
 }
 
-// Stores in each vertex of a painted line, in place of texture coordinates, the offset to the line that runs
-// along its middle. The renderer moves the vertices away from that line to widen it from afar, where thinner
-// lines would break into dashes.
+// Stores in each vertex of a painted line, in place of texture coordinates, the offset to the line's centre
+// line. From afar, the renderer moves the vertices away from the centre line, because thin lines would break
+// into dashes.
 void StoreOffsetsToCentreLine(MeshBuilder& builder, std::size_t firstVertex, const Shape& line,
                               int widthAxis) {
     for (std::size_t i = firstVertex; i < builder.mesh.vertices.size(); ++i) {
@@ -366,8 +385,8 @@ void AddHorizontalRectangle(MeshBuilder& builder, const glm::vec3& min, const gl
         {{min.x, max.y, min.z}, {min.x, max.y, max.z}, {max.x, max.y, max.z}, {max.x, max.y, min.z}});
 }
 
-// Adds a painted line in pieces, because the renderer computes the light, and how much it widens the line
-// from afar, only at the ends of each piece.
+// Adds a painted line in pieces, because the renderer computes the light per vertex, and a line in one piece
+// would only have vertices at its ends. From afar, the renderer moves the vertices apart to widen the line.
 void AddPaintedLine(MeshBuilder& builder, const Shape& line, int lengthAxis, int widthAxis) {
     constexpr float kMaxPieceLength = 3;
     const glm::vec3 half = line.size / 2.0f;
@@ -381,7 +400,8 @@ void AddPaintedLine(MeshBuilder& builder, const Shape& line, int lengthAxis, int
         max[lengthAxis] = half[lengthAxis] * (2.0f * end - 1);
         AddHorizontalRectangle(builder, min, max);
     }
-    StoreOffsetsToCentreLine(builder, firstVertex, line, widthAxis);
+    StoreOffsetsToCentreLine(builder, firstVertex, line,
+                             widthAxis);  // the renderer widens the line along these
 }
 
 // Adds a marking on the ground, of which only the upper side is drawn: a line, or a wider area.
@@ -407,8 +427,8 @@ float BevelWidth(const Shape& shape) {
     return width < longest * kMinFraction ? 0 : width;
 }
 
-// A box with bevelled edges. A corner is given by -1 or 1 on each axis. Because the bevels cut it off, it has
-// three vertices, one on each of the sides that meet there.
+// A box with bevelled edges. A corner is given by -1 or 1 on each axis. Because the bevels cut off each
+// corner, a corner has three vertices, one on each of its three sides.
 struct BevelledBox {
     glm::vec3 half;
     float bevel, bottomScale;
@@ -444,8 +464,8 @@ void AddBoxSide(MeshBuilder& builder, const BevelledBox& box, int axis, int sign
                      box.VertexOnSide(CornerOf(axis, sign, -1, 1), axis)});
 }
 
-// Adds the bevels along two edges of a side: those that it shares with the sides perpendicular to the next
-// axis. For all six sides together, these are all twelve edges.
+// Adds the bevels along two of the four edges of a side, where the side meets those perpendicular to the next
+// axis. Called for all six sides, this adds the bevels of all twelve edges.
 void AddEdgeBevels(MeshBuilder& builder, const BevelledBox& box, int axis, int sign) {
     const int nextAxis = (axis + 1) % 3;
     for (const int nextSign : {-1, 1}) {
@@ -486,7 +506,7 @@ Polygon HorizontalEllipse(int vertexCount, float radiusX, float radiusZ, float y
 }
 
 // Adds a cylinder or cone: two discs, and the surface between them.
-void AddTube(MeshBuilder& builder, const Shape& shape) {
+void AddCylinder(MeshBuilder& builder, const Shape& shape) {
     const float lowerRadius = shape.size.x, upperRadius = shape.size.y, halfHeight = shape.size.z / 2;
     const Polygon bottom = HorizontalEllipse(shape.sides, lowerRadius, lowerRadius, -halfHeight);
     const Polygon top = HorizontalEllipse(shape.sides, upperRadius, upperRadius, halfHeight);
@@ -496,7 +516,7 @@ void AddTube(MeshBuilder& builder, const Shape& shape) {
 }
 
 // Adds an ellipsoid as bands between horizontal rings, from the top to the bottom.
-void AddBall(MeshBuilder& builder, const Shape& shape) {
+void AddSphere(MeshBuilder& builder, const Shape& shape) {
     const int bandCount = std::max(4, shape.sides * 3 / 5);  // so that the faces are nearly square
     std::vector<Polygon> rings;
     for (int i = 0; i <= bandCount; ++i) {
@@ -509,34 +529,35 @@ void AddBall(MeshBuilder& builder, const Shape& shape) {
 
 // ---- meshes for a distance ----
 
-// Returns half the size of a box's horizontal cross-section at a height, which is 0 at the box's centre. All
-// cross-sections in the lower half have the size of the lower end, which can be narrower than the upper one.
+// Returns half the size of a box's horizontal cross-section at the height `y`, which is 0 at the box's
+// centre. The whole lower half counts as narrow as the lower end of a tapered box.
 glm::vec2 HalfCrossSection(const Shape& box, float y) {
     const float scale = y < 0 ? box.bottomScale : 1;
     return {box.size.x / 2.0f * scale, box.size.z / 2.0f * scale};
 }
 
-// Adds a box that is higher than wide. From afar only its upright edges are bevelled.
+// Adds a box that is higher than wide, as it is drawn from afar: only its four upright edges are bevelled. So
+// its horizontal cross-section is a rectangle whose corners are cut off, which makes an octagon.
 void AddLowDetailPillar(MeshBuilder& builder, const Shape& shape) {
     const float halfHeight = shape.size.y / 2.0f, bevel = BevelWidth(shape);
-    const auto octagonAt = [&](float y) {
+    const auto octagonAt = [&](float y) {  // two vertices at each corner of the rectangle
         const glm::vec2 half = HalfCrossSection(shape, y);
         const float x = half.x, z = half.y;
         return Polygon{{bevel - x, y, -z}, {x - bevel, y, -z}, {x, y, bevel - z},  {x, y, z - bevel},
                        {x - bevel, y, z},  {bevel - x, y, z},  {-x, y, z - bevel}, {-x, y, bevel - z}};
     };
     const Polygon bottom = octagonAt(-halfHeight), top = octagonAt(halfHeight);
-    builder.AddFace(bottom);
+    builder.AddFace(bottom);  // AddFace() itself turns each face outwards
     builder.AddFace(top);
     builder.AddFacesBetween({bottom, top});
 }
 
-// Adds a box that is wider than high. From afar only its upper and lower edges are bevelled, because the
-// light changes most there. Its side has three rows of faces: the lower bevel, the upright part, and the
-// upper bevel.
+// Adds a box that is wider than high, as it is drawn from afar: only its upper and lower edges are bevelled,
+// because the light changes most there. The sides have three rows of faces: the lower bevel, the upright
+// part, and the upper bevel.
 void AddLowDetailSlab(MeshBuilder& builder, const Shape& shape) {
     const float halfHeight = shape.size.y / 2.0f, bevel = BevelWidth(shape);
-    const auto rectangleAt = [&](float y, float inset) {  // `inset` makes it smaller on each side
+    const auto rectangleAt = [&](float y, float inset) {  // smaller than the box by `inset` on each side
         const glm::vec2 half = HalfCrossSection(shape, y);
         const float x = half.x, z = half.y;
         return Polygon{{inset - x, y, inset - z},
@@ -545,10 +566,10 @@ void AddLowDetailSlab(MeshBuilder& builder, const Shape& shape) {
                        {inset - x, y, z - inset}};
     };
     const Polygon bottom = rectangleAt(-halfHeight, bevel), top = rectangleAt(halfHeight, bevel);
-    builder.AddFace(bottom);
+    builder.AddFace(bottom);  // AddFace() itself turns each face outwards
     builder.AddFace(top);
-    // If the upright part is lower than this fraction of the box, it is left out, and the bevels meet halfway
-    // up.
+    // If the upright part takes up less than this fraction of the box's height, the bevels meet halfway up
+    // instead, which saves triangles.
     constexpr float kMinUprightFraction = 0.3f;
     const float halfUprightHeight = std::max(halfHeight - bevel, 0.0f);
     if (halfUprightHeight < halfHeight * kMinUprightFraction)
@@ -558,8 +579,8 @@ void AddLowDetailSlab(MeshBuilder& builder, const Shape& shape) {
             {bottom, rectangleAt(-halfUprightHeight, 0), rectangleAt(halfUprightHeight, 0), top});
 }
 
-// Returns a simpler shape to draw from afar, without bevels that are too small to be seen there. Boxes with
-// wide bevels keep them: a bag must not become a plank.
+// Returns a simpler shape to draw from afar, without bevels that are too small to be seen from there. Wide
+// bevels stay, so that a bag doesn't look like a plank.
 Shape ReduceDetail(Shape shape) {
     constexpr float kMinBevel = 0.15f, kMinBevelWidth = 0.05f;
     if (shape.bevel < kMinBevel || BevelWidth(shape) < kMinBevelWidth) shape.bevel = 0;
@@ -571,10 +592,10 @@ Shape ReduceDetail(Shape shape) {
 
 void AddShape(MeshBuilder& builder, const Shape& shape) {
     builder.SetShape(shape, LevelOfDetail::Full);
-    if (shape.kind == Shape::Kind::Tube)
-        AddTube(builder, shape);
-    else if (shape.kind == Shape::Kind::Ball)
-        AddBall(builder, shape);
+    if (shape.kind == Shape::Kind::Cylinder)
+        AddCylinder(builder, shape);
+    else if (shape.kind == Shape::Kind::Sphere)
+        AddSphere(builder, shape);
     else if (IsGroundMarking(shape))
         AddGroundMarking(builder, shape);
     else
@@ -588,10 +609,10 @@ void AddLowDetailShape(MeshBuilder& builder, const Shape& fullShape) {
     // Pillars and slabs keep only the bevels that are seen best.
     const bool isBevelledBox = shape.kind == Shape::Kind::Box && BevelWidth(shape) > 0;
     const bool isPillar = shape.size.y > std::max(shape.size.x, shape.size.z);
-    if (shape.kind == Shape::Kind::Tube)
-        AddTube(builder, shape);
-    else if (shape.kind == Shape::Kind::Ball)
-        AddBall(builder, shape);
+    if (shape.kind == Shape::Kind::Cylinder)
+        AddCylinder(builder, shape);
+    else if (shape.kind == Shape::Kind::Sphere)
+        AddSphere(builder, shape);
     else if (isBevelledBox && isPillar)
         AddLowDetailPillar(builder, shape);
     else if (isBevelledBox)
@@ -602,16 +623,16 @@ void AddLowDetailShape(MeshBuilder& builder, const Shape& fullShape) {
         AddBox(builder, shape);
 }
 
-// Returns whether a shape is inside another box, or sticks out of it only a little. Checks the eight corners
-// of the box around the shape.
+// Returns whether a shape is inside a box, or sticks out of the box only a little, like a sign on a wall.
+// Checks the eight corners of the shape's bounding box.
 bool IsNearlyInside(const Shape& shape, const Shape& box) {
-    constexpr float kMaxOverhang = 0.07f;  // how far the shape may stick out, before the box is scaled
+    constexpr float kMaxOverhang = 0.07f;  // how far the shape may stick out, in units of the unscaled box
     const glm::vec3 half = shape.HalfExtents(), limit = box.HalfExtents() + kMaxOverhang;
     for (int corner = 0; corner < 8; ++corner) {
-        // The three bits of a corner's number tell on which side of each axis it is.
+        // The three bits of a corner's number tell at which end of each axis the corner is.
         const glm::vec3 signs(corner & 1 ? 1 : -1, corner & 2 ? 1 : -1, corner & 4 ? 1 : -1);
         const glm::vec3 position = shape.pose.FromLocal(half * signs);
-        // ToLocal() also undoes the box's scale, so that the offset can be compared with the unscaled size.
+        // ToLocal() undoes the box's scale, and `limit` is the size of the unscaled box, too.
         const glm::vec3 offset = glm::abs(box.pose.ToLocal(position));
         if (offset.x > limit.x || offset.y > limit.y || offset.z > limit.z) return false;
     }
@@ -628,29 +649,31 @@ float LargestFaceArea(const glm::vec3& size) {
 }
 
 // Returns whether a shape is a decoration: a small detail on a larger box, like a rib, a handle or a sign.
-// Decorations aren't drawn from afar. Large details of another colour are, because players would notice that
-// they are missing.
+// Decorations aren't drawn from afar.
 bool IsDecoration(const Shape& shape, const std::vector<Shape>& all) {
+    // Markings on the ground are also drawn from afar, where the renderer widens them.
     if (IsGroundMarking(shape)) return false;
     constexpr float kMaxAreaInOtherColour = 0.03f;
     const glm::vec3 size = ScaledSize(shape);
     const bool isLarge = LargestFaceArea(size) > kMaxAreaInOtherColour;
+    const auto isOnLargerBox = [&](const Shape& box) {
+        return BoxVolume(ScaledSize(box)) > BoxVolume(size) && IsNearlyInside(shape, box);
+    };
     return std::ranges::any_of(all, [&](const Shape& other) {
         if (&other == &shape || other.kind != Shape::Kind::Box) return false;
+        // Players would notice from afar that a large detail of another colour is missing.
         const bool isNoticeable = isLarge && other.colour != shape.colour;
-        const bool isOnLargerBox =
-            BoxVolume(ScaledSize(other)) > BoxVolume(size) && IsNearlyInside(shape, other);
-        return isOnLargerBox && !isNoticeable;
+        return !isNoticeable && isOnLargerBox(other);
     });
 }
 
-// Returns for each box the largest box inside it that it fills completely: without the corners, which the
-// bevels cut off. What is inside or behind such a box can't be seen, so it doesn't have to be drawn.
+// Returns the solid inside of each box: a slightly smaller box, without the corners that the bevels cut off.
+// Faces inside or behind a solid box can't be seen, so they don't have to be drawn.
 std::vector<Mesh::Occluder> FindSolidBoxes(const std::vector<Shape>& shapes) {
     std::vector<Mesh::Occluder> boxes;
     for (const Shape& shape : shapes) {
         if (shape.kind != Shape::Kind::Box || shape.bottomScale != 1) continue;
-        constexpr float kInset = 0.67f;  // how much smaller it is on each side, as a fraction of the bevel
+        constexpr float kInset = 0.67f;  // how much smaller on each side, as a fraction of the bevel
         const glm::vec3 half = (shape.size / 2.0f - BevelWidth(shape) * kInset) * glm::abs(shape.pose.scale);
         boxes.push_back({shape.pose.position, half, shape.pose.rotation});
     }
@@ -680,13 +703,16 @@ void AddShapes(MeshBuilder& builder, const std::vector<Shape>& shapes,
 
 }  // namespace
 
-// Builds the mesh of an object, in full detail and in a simpler version for a distance. Decorations come last
-// in both lists of triangles, so that the renderer can leave them out from afar. Faces that are hidden inside
-// boxes aren't added at all. Decorations don't hide faces of the body, because these would be missing when
-// the decorations aren't drawn.
+// Builds the mesh of an object, in full detail and in a simpler version for a distance. In both lists of
+// indices, the decorations come last, so that the renderer can leave them out from afar:
+//
+//     indices:            body | decorations (decorationIndexCount)
+//     lowDetailIndices:   body (distantIndexCount) | decorations
 Mesh MakeMesh(const std::vector<Shape>& shapes) {
     std::vector<Shape> body, decorations;
     for (const Shape& shape : shapes) (IsDecoration(shape, shapes) ? decorations : body).push_back(shape);
+    // Faces inside solid boxes are left out. Decorations don't hide faces of the body, because these faces
+    // would be missing when the decorations aren't drawn.
     const auto bodyBoxes = FindSolidBoxes(body), allBoxes = FindSolidBoxes(shapes);
 
     MeshBuilder builder;
@@ -699,7 +725,6 @@ Mesh MakeMesh(const std::vector<Shape>& shapes) {
     mesh.decorationIndexCount = static_cast<std::uint32_t>(mesh.indices.size() - bodyIndexCount);
 
     AddShapes(builder, body, bodyBoxes, LevelOfDetail::Low);
-    // Of distant objects, the renderer draws only this many indices: the body without its decorations.
     mesh.distantIndexCount = static_cast<std::uint32_t>(mesh.lowDetailIndices.size());
     AddShapes(builder, decorations, allBoxes, LevelOfDetail::Low);
     return std::move(mesh);

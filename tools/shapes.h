@@ -1,4 +1,4 @@
-// Builds meshes from a few simple shapes, as sources describe them:
+// Builds meshes from a few primitives, as sources describe them:
 //
 //     { "box": [0.3, 0.1, 0.05], "bevel": 0.12, "taper": 0.9 }
 //         a box with bevelled edges; taper narrows its lower end
@@ -11,14 +11,14 @@
 //     { "shape": "crate" }
 //         the group of that name in content/shapes
 //
-// Each may have "at" (a position), "turn" (degrees), "size" (a scale) and "colour". "times": 3 with
+// Each shape may have "at" (a position), "turn" (degrees), "size" (a scale) and "colour". "times": 3 with
 // "step": [2, 0, 0] makes a row of three copies, each two units from the next. Shapes without a colour take
-// that of the group around them. A colour without # is a name, which "colours" of a group around it explains;
-// where that says null the shape is left out.
+// the colour of the group around them. A colour without # is a name, for which "colours" of a group around
+// the shape has a value. If that value is null, the shape is left out.
 //
-// A group lists its "shapes", and may have simpler "solids" for collisions. If it is "open", shots collide
-// with the visible shapes, so that they pass where a player sees through. A figure lists its shapes under
-// "bones", relative to each bone.
+// A group lists its "shapes", and may have simpler "solids" for collisions. If a group is "open", shots
+// collide with the visible shapes, so that they pass where a player sees through. A figure, which is a
+// character's model, lists its shapes under "bones", relative to each bone.
 #pragma once
 
 #include <map>
@@ -32,14 +32,15 @@
 
 namespace tools {
 
+// A primitive: a box, a cylinder or a sphere.
 struct Shape {
-    enum class Kind { Box, Tube, Ball };
+    enum class Kind { Box, Cylinder, Sphere };
 
     Kind kind = Kind::Box;
-    glm::vec3 size{1, 1, 1};  // what it means depends on the kind: see above
+    glm::vec3 size{1, 1, 1};  // the numbers of "box", "tube" or "ball", see above
     float bevel = 0.12f;      // width of a box's bevelled edges, as a fraction of its shortest side
     float bottomScale = 1;    // "taper": width of a box's lower end, as a fraction of the upper end's
-    int sides = 10;           // number of sides around a tube or ball
+    int sides = 10;           // number of sides around a cylinder or sphere
     engine::Colour colour;
     engine::Pose pose;
 
@@ -51,11 +52,12 @@ public:
     // Throws a SourceError if another file has a group of the same name.
     void Add(const std::string& file, JsonNode groups);
 
-    enum class Purpose { Rendering, BodyCollisions, ShotCollisions };
+    enum class Usage { Rendering, BodyCollisions, ShotCollisions };
 
-    // Replaces groups by the simple shapes in them. `palette` gives the colours for names of colours.
+    // Returns the primitives that a source's shapes and groups stand for. `palette` has the colours for names
+    // of colours.
     std::vector<Shape> Expand(const std::string& file, const JsonNode& shapes,
-                              const JsonNode* palette = nullptr, Purpose purpose = Purpose::Rendering) const;
+                              const JsonNode* palette = nullptr, Usage usage = Usage::Rendering) const;
 
     // Returns the shapes of a character's model by the name of their bone. Throws a SourceError if there is
     // no such model.
@@ -72,7 +74,7 @@ private:
     void ExpandGroup(std::vector<Shape>& result, const std::string& file, const JsonNode& source,
                      const engine::Colour& colour, const Inherited& inherited) const;
     const Group& FindGroup(const std::string& file, const JsonNode& source) const;
-    const JsonNode* FindShapes(const Group& group, Purpose purpose) const;
+    const JsonNode* FindShapes(const Group& group, Usage usage) const;
 
     std::map<std::string, Group> groups_;  // by name
 };

@@ -20,15 +20,16 @@ struct ChildProcess {
 };
 
 // Starts a program, and connects its standard output to a pipe. If the program can't be started, the result
-// has the id -1, and its pipe is empty.
+// has the id -1, and its pipe is empty. Throws a JsonError if there can be no pipe, because MakeSounds() adds
+// the sound's name to such errors.
 ChildProcess StartProcess(std::vector<std::string> command) {
     std::vector<char*> arguments;
     for (std::string& argument : command) arguments.push_back(argument.data());
     arguments.push_back(nullptr);  // marks the end
 
     int pipeEnds[2];
-    // Only the program's standard output stays connected to the pipe, because O_CLOEXEC closes all other
-    // copies.
+    // When the new program starts, O_CLOEXEC closes both ends of the pipe there. The copy of the write end
+    // that dup2 makes stays open, as the program's standard output.
     if (pipe2(pipeEnds, O_CLOEXEC) != 0) throw engine::JsonError("can't create a pipe to " + command[0]);
     const int readEnd = pipeEnds[0], writeEnd = pipeEnds[1];
     posix_spawn_file_actions_t actions;

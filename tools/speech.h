@@ -9,7 +9,7 @@
 namespace tools {
 
 struct Speaker {
-    std::string voice;  // one of espeak-ng's, like "en-us+m3"
+    std::string voice;  // a voice of espeak-ng, like "en-us+m3"
     float wordsPerMinute = 175;
     float pitch = 50;  // from 0 to 99
     HAS_FIELDS(Speaker)

@@ -4,6 +4,7 @@
 #include <array>
 #include <charconv>
 #include <cmath>
+#include <optional>
 
 #include "tools/speech.h"
 #include "tools/strict_json.h"
@@ -20,7 +21,7 @@ constexpr float kMaxPhaseStep = 0.45f;  // oscillations per sample; from 0.5, a 
 constexpr float kTwoPi = 6.2831853f;
 constexpr float kMaxSeconds = 180;
 constexpr float kFlatResonance = 0.7f;  // with this, a filter amplifies none of the frequencies
-// The pitch of sounds without notes. It only matters to layers without a pitch of their own.
+// The pitch of sounds without notes. This pitch only matters to layers without a pitch of their own.
 constexpr float kDefaultHertz = 440;
 
 // ---- descriptions, with the names that sources use ----
@@ -152,8 +153,8 @@ float FractionalPart(float value) {
     return fraction < 0 ? fraction + 1 : fraction;
 }
 
-// Returns the sine of a phase from 0 to 1. The table makes it four times as fast as std::sin, and most of the
-// synthesiser's time is spent here.
+// Returns the sine of a phase from 0 to 1. The table makes it four times as fast as std::sin, and the
+// synthesiser spends most of its time in this function.
 float SineOfPhase(float phase) {
     constexpr std::size_t kTableSize = 2048;
     static const auto table = [] {
@@ -186,13 +187,13 @@ struct StereoBuffer {
     }
 };
 
-// A state-variable filter. It divides a signal into what is below, around and above a frequency, and stays
-// stable while the frequency changes.
+// A state-variable filter. It divides a signal into the frequencies below, around and above a limit, and
+// stays stable while the limit changes.
 struct Filter {
-    float frequency = 0;  // the tangent of half the phase that the frequency moves on in each sample
-    float damping = 1;    // the less, the louder the frequencies around the limit
-    float scale = 0;      // follows from the other two
-    float state1 = 0, state2 = 0;
+    float frequency = 0;           // the tangent of half the phase that the frequency moves on in each sample
+    float damping = 1;             // the smaller, the louder are the frequencies around `frequency`
+    float scale = 0;               // follows from `frequency` and `damping`
+    float state1 = 0, state2 = 0;  // what the filter remembers of earlier samples
 
     void Set(float hertz, float resonance) {
         frequency =
@@ -291,8 +292,8 @@ private:
         intervalEndVolume_ = VolumeAt(time + kControlInterval * kSampleDuration);
     }
 
-    // Returns the volume of the current sample. It changes evenly during a control interval, because steps
-    // would be heard.
+    // Returns the volume of the current sample. The volume changes evenly during a control interval, because
+    // sudden changes would be heard.
     float InterpolatedVolume() const {
         const float fraction = static_cast<float>(sampleIndex_ % kControlInterval) / kControlInterval;
         return intervalStartVolume_ + (intervalEndVolume_ - intervalStartVolume_) * fraction;
@@ -359,8 +360,8 @@ private:
             formants_[i].Set(std::lerp(current[i], next[i], FractionalPart(position)), kResonance);
     }
 
-    // Removes all frequencies from the wave except those around the vowel's three formants, so that it sounds
-    // like that vowel.
+    // Removes all frequencies from the wave except those around the vowel's three formants, so that the wave
+    // sounds like that vowel.
     float FormVowel(float wave) {
         constexpr std::array<float, 3> kVolumes{1, 0.9f, 0.7f};
         float vowel = 0;
@@ -384,7 +385,7 @@ private:
                 return SquareSample(phaseStep);
             case Layer::Wave::Triangle:
                 return 4 * std::abs(phase_ - 0.5f) - 1;
-            case Layer::Wave::String:
+            case Layer::Wave::String:  // a plucked string
                 return NextStringSample(phaseStep);
             case Layer::Wave::Speech:
                 return SpeechSample();
@@ -419,9 +420,9 @@ private:
         return SineOfPhase(phase_ + phaseOffset / kTwoPi);
     }
 
-    // Starts the sound of a plucked string, like a guitar's, by filling its buffer with noise. In the
-    // Karplus-Strong method, noise runs round a buffer that is as long as one oscillation, and is smoothed a
-    // little each time, so that it turns into a fading tone.
+    // Starts the sound of a plucked string, like a guitar's, by filling the string's buffer with noise. In
+    // the Karplus-Strong method, noise runs round a buffer that is as long as one oscillation. Each round
+    // smooths the noise a little, so that it turns into a fading tone.
     void PluckString() {
         string_.resize(static_cast<std::size_t>(std::clamp(kSampleRate / hertz_, 4.0f, 4000.0f)));
         float previous = 0;
@@ -431,8 +432,8 @@ private:
         }
     }
 
-    // Moves on in the string's buffer, and smooths each sample that is passed: the sample becomes the average
-    // of itself and the next one, a little softer.
+    // Returns the next sample of a plucked string, and moves on in the string's buffer. Each sample that is
+    // passed becomes the average of itself and the next sample, and a little softer, so that the tone fades.
     float NextStringSample(float phaseStep) {
         constexpr float kLoudness = 0.996f;  // what is left of the volume after each oscillation
         stringFraction_ += phaseStep * static_cast<float>(string_.size());
@@ -507,7 +508,7 @@ struct Note {
     float volume = 1;
 };
 
-// Adds everything that a voice plays to the mix, until the voice is silent.
+// Adds the samples of a voice to the mix, until the voice is silent.
 void MixVoice(Voice voice, float start, float leftVolume, float rightVolume, StereoBuffer& mix) {
     constexpr std::size_t kGrowth = kSampleRate / 4;  // the buffer grows in large steps, not with each sample
     auto position = static_cast<std::size_t>(std::clamp(start, 0.0f, kMaxSeconds) * kSampleRate);
@@ -520,15 +521,15 @@ void MixVoice(Voice voice, float start, float leftVolume, float rightVolume, Ste
     }
 }
 
-// Returns for how many seconds a layer plays a note, or 0 if it plays until it has faded.
+// Returns for how many seconds a layer plays a note, or 0 if the layer plays until it has faded.
 float NoteLength(const Layer& layer, const Note& note) {
     if (layer.duration > 0) return layer.duration;
     return layer.startsAtNoteEnd ? 0 : note.seconds;
 }
 
-// Plays a note with all unison voices of a layer at once. They sound like several instruments, because they
-// are slightly out of tune, and spread from left to right.
-void PlayUnisonVoices(const Layer& layer, const Note& note, RandomNumbers& random, StereoBuffer& mix) {
+// Adds a note to the mix, played by all unison voices of a layer at once. The voices sound like several
+// instruments, because they are slightly out of tune, and spread from left to right.
+void RenderUnisonVoices(const Layer& layer, const Note& note, RandomNumbers& random, StereoBuffer& mix) {
     const int voiceCount = std::clamp(layer.unisonVoices, 1, 9);
     for (int i = 0; i < voiceCount; ++i) {
         const float side =  // from -1 for the first voice to 1 for the last
@@ -544,9 +545,9 @@ void PlayUnisonVoices(const Layer& layer, const Note& note, RandomNumbers& rando
     }
 }
 
-// Plays a note with one layer of an instrument, and repeats it as often as the layer says. Each repetition
-// differs a little at random, so that it sounds natural.
-void PlayLayer(const Layer& unclampedLayer, const Note& note, RandomNumbers& random, StereoBuffer& mix) {
+// Adds a note to the mix, played by one layer of an instrument, and repeats the note as often as the layer
+// says. Each repetition differs a little at random, so that it sounds natural.
+void RenderLayer(const Layer& unclampedLayer, const Note& note, RandomNumbers& random, StereoBuffer& mix) {
     const Layer layer = ClampValues(unclampedLayer);
     const auto randomFactor = [&] { return 1 + random.Between(-layer.variation, layer.variation); };
     const bool hasOwnPitch = layer.startHertz > 0;
@@ -562,26 +563,47 @@ void PlayLayer(const Layer& unclampedLayer, const Note& note, RandomNumbers& ran
             (hasOwnPitch ? layer.startHertz : note.hertz * layer.pitchRatio) * randomFactor();
         repeatedNote.seconds = NoteLength(layer, note);
         repeatedNote.volume = note.volume * layer.volume * randomFactor();
-        PlayUnisonVoices(layer, repeatedNote, random, mix);
+        RenderUnisonVoices(layer, repeatedNote, random, mix);
     }
 }
 
 // ---- music and speech ----
 
-// Returns how many semitones a note like "A4", "F#3" or "Eb5" is above A4. It consists of a letter, perhaps
-// an accidental, and the octave.
+// Returns how many semitones a note without an accidental is above the C of its octave, or null if the letter
+// is no note.
+std::optional<int> SemitonesAboveC(char letter) {
+    switch (letter) {
+        case 'C':
+            return 0;
+        case 'D':
+            return 2;
+        case 'E':
+            return 4;
+        case 'F':
+            return 5;
+        case 'G':
+            return 7;
+        case 'A':
+            return 9;
+        case 'B':
+            return 11;
+        default:
+            return std::nullopt;
+    }
+}
+
+// Returns how many semitones a note like "A4", "F#3" or "Eb5" is above A4. The note consists of a letter,
+// perhaps an accidental ("#" or "b"), and the octave.
 int SemitonesAboveA4(std::string_view note) {
-    constexpr std::string_view kPianoKeys = "C D EF G A B";  // of an octave; black keys are spaces
-    constexpr int kKeyOfA = 9;
-    const auto key = note.empty() || note[0] == ' ' ? kPianoKeys.npos : kPianoKeys.find(note[0]);
-    const bool isSharp = note.size() > 1 && note[1] == '#', isFlat = note.size() > 1 && note[1] == 'b';
-    const std::size_t octaveIndex = isSharp || isFlat ? 2 : 1;
-    const bool hasOctave =
-        octaveIndex + 1 == note.size() && note[octaveIndex] >= '0' && note[octaveIndex] <= '8';
-    if (key == kPianoKeys.npos || !hasOctave)
+    const auto letterSemitones = note.empty() ? std::nullopt : SemitonesAboveC(note[0]);
+    std::string_view octave = note.substr(std::min<std::size_t>(1, note.size()));
+    const int accidental = octave.starts_with('#') ? 1 : octave.starts_with('b') ? -1 : 0;  // semitones
+    if (accidental != 0) octave.remove_prefix(1);
+    const bool hasOctave = octave.size() == 1 && octave[0] >= '0' && octave[0] <= '8';
+    if (!letterSemitones || !hasOctave)
         throw JsonError('"' + std::string(note) + "\" is no note: write it like A4, F#3 or Eb5");
-    const int accidental = isSharp - isFlat;  // semitones
-    return (note[octaveIndex] - '4') * 12 + static_cast<int>(key) + accidental - kKeyOfA;
+    constexpr int kSemitonesPerOctave = 12, kSemitonesOfA = 9;
+    return (octave[0] - '4') * kSemitonesPerOctave + *letterSemitones + accidental - kSemitonesOfA;
 }
 
 // Returns the pitch of a note. Drums have no pitch, and play the note "x".
@@ -591,7 +613,7 @@ float NoteToHertz(std::string_view note) {
     return kHertzOfA4 * SemitonesToRatio(static_cast<float>(SemitonesAboveA4(note)));
 }
 
-// Returns the parts of a text between the separators, without empty ones.
+// Returns the parts of a text between the separators, without empty parts.
 std::vector<std::string_view> Split(std::string_view text, char separator) {
     std::vector<std::string_view> parts;
     while (!text.empty()) {
@@ -602,10 +624,10 @@ std::vector<std::string_view> Split(std::string_view text, char separator) {
     return parts;
 }
 
-// Reads a text aloud with those layers of an instrument that are voices. Its other layers, like the noise of
-// a radio, play a note that is as long as the text.
-void PlaySpeech(const Part& part, std::vector<Layer> layers, float start, RandomNumbers& random,
-                StereoBuffer& mix) {
+// Adds a spoken text to the mix. Those layers of the instrument that are voices read the text aloud. The
+// other layers, like the noise of a radio, play a note that is as long as the text.
+void RenderSpeech(const Part& part, std::vector<Layer> layers, float start, RandomNumbers& random,
+                  StereoBuffer& mix) {
     float seconds = 0;
     for (Layer& layer : layers) {
         if (layer.wave != Layer::Wave::Speech) continue;
@@ -613,7 +635,7 @@ void PlaySpeech(const Part& part, std::vector<Layer> layers, float start, Random
         seconds = std::max(seconds, static_cast<float>(layer.speech.size()) * kSampleDuration);
     }
     for (const Layer& layer : layers)
-        PlayLayer(layer, {.start = start, .seconds = seconds, .volume = part.volume}, random, mix);
+        RenderLayer(layer, {.start = start, .seconds = seconds, .volume = part.volume}, random, mix);
 }
 
 // A note's text like "C4:ao", divided into the pitch and the vowels to sing it with. Most notes have no
@@ -626,19 +648,19 @@ struct ParsedNote {
     }
 };
 
-// Plays notes like "C4+E4" at once. "-" is a rest. In a note like "C4:ao", the vowels after the colon replace
-// those of layers that sing.
-void PlayChord(std::string_view chord, const Instrument& instrument, Note note, RandomNumbers& random,
-               StereoBuffer& mix) {
-    for (const std::string_view text : Split(chord, '+')) {
-        const bool isRest = text == "-";
+// Adds notes like "C4+E4" to the mix, all at once. "-" is a rest. In a note like "C4:ao", the vowels after
+// the colon replace the vowels of layers that sing.
+void RenderChord(std::string_view chord, const Instrument& instrument, Note note, RandomNumbers& random,
+                 StereoBuffer& mix) {
+    for (const std::string_view noteText : Split(chord, '+')) {
+        const bool isRest = noteText == "-";
         if (isRest) continue;
-        const ParsedNote parsedNote(text);
+        const ParsedNote parsedNote(noteText);
         for (Layer layer : instrument.layers) {
             const bool isSinging = !layer.vowels.empty();
             if (isSinging && !parsedNote.vowels.empty()) layer.vowels = parsedNote.vowels;
             note.hertz = NoteToHertz(parsedNote.pitch);
-            PlayLayer(layer, note, random, mix);
+            RenderLayer(layer, note, random, mix);
         }
     }
 }
@@ -663,35 +685,37 @@ std::vector<std::string_view> SplitIntoChords(const Part& part) {
     return chords;
 }
 
-// Plays the chords of a part one after the other, as often as the part says. A chord without a length, which
-// stands after a slash, is as long as the chord before. That is also true for the first chord of a
-// repetition.
-void PlayNotes(const Part& part, const Instrument& instrument, float secondsPerBeat, RandomNumbers& random,
-               StereoBuffer& mix) {
+// Adds the chords of a part to the mix one after the other, as often as the part says. "C4+E4/2 G4" plays C4
+// and E4 together for two beats, and then G4 for two beats as well, because a chord without a length is as
+// long as the chord before.
+void RenderNotes(const Part& part, const Instrument& instrument, float secondsPerBeat, RandomNumbers& random,
+                 StereoBuffer& mix) {
     const std::vector<std::string_view> chords = SplitIntoChords(part);
     const int repetitions = std::clamp(part.repetitions, 1, 1000);
-    float start = part.startBeat * secondsPerBeat, beats = 1;
+    float start = part.startBeat * secondsPerBeat;
+    float beats =
+        1;  // the length of the last chord, which also counts for the beginning of the next repetition
     for (int repetition = 0; repetition < repetitions; ++repetition)
         for (const std::string_view chord : chords) {
             beats = ReadChordLength(chord, beats);
             const float seconds = beats * secondsPerBeat;
             const std::string_view notes = chord.substr(0, chord.find('/'));
-            PlayChord(notes, instrument, {.start = start, .seconds = seconds, .volume = part.volume}, random,
-                      mix);
+            RenderChord(notes, instrument, {.start = start, .seconds = seconds, .volume = part.volume},
+                        random, mix);
             start += seconds;
             if (start > kMaxSeconds) throw JsonError("the music is too long");
         }
 }
 
-// Plays the notes of one instrument, or lets it speak.
-void PlayPart(const Part& part, const std::vector<Instrument>& instruments, float secondsPerBeat,
-              RandomNumbers& random, StereoBuffer& mix) {
+// Adds what one instrument plays or says to the mix.
+void RenderPart(const Part& part, const std::vector<Instrument>& instruments, float secondsPerBeat,
+                RandomNumbers& random, StereoBuffer& mix) {
     const auto instrument = std::ranges::find(instruments, part.instrument, &Instrument::name);
     if (instrument == instruments.end()) throw JsonError("there is no instrument \"" + part.instrument + '"');
     if (part.say.empty())
-        PlayNotes(part, *instrument, secondsPerBeat, random, mix);
+        RenderNotes(part, *instrument, secondsPerBeat, random, mix);
     else
-        PlaySpeech(part, instrument->layers, part.startBeat * secondsPerBeat, random, mix);
+        RenderSpeech(part, instrument->layers, part.startBeat * secondsPerBeat, random, mix);
 }
 
 // ---- gunshots ----
@@ -737,17 +761,17 @@ Layer BlastToneLayer(const Shot& shot, const BlastTone& tone) {
             .distortion = 1};
 }
 
-// The pressure wave of a shot, which is felt more than heard: a falling deep tone. It is louder, deeper and
-// longer for heavy guns.
+// The pressure wave of a shot, which is felt more than heard: a falling deep tone. Heavy guns have a louder,
+// deeper and longer pressure wave.
 Layer PressureLayer(const Shot& shot) {
-    const float heaviness = shot.weight;  // from 0.05 to 1.5, see ShotLayers()
+    const float weight = shot.weight;  // of the gun: 0.2 is a small pistol, and 1 shakes the ground
     return {.wave = Layer::Wave::Sine,
-            .volume = 0.3f + 1.7f * heaviness,
-            .decay = std::lerp(0.05f, 0.34f, heaviness),
-            .startHertz = std::lerp(300.0f, 150.0f, heaviness),
-            .endHertz = std::lerp(120.0f, 38.0f, heaviness),
-            .glide = std::lerp(0.015f, 0.05f, heaviness),
-            .distortion = 1 + heaviness};
+            .volume = 0.3f + 1.7f * weight,
+            .decay = std::lerp(0.05f, 0.34f, weight),
+            .startHertz = std::lerp(300.0f, 150.0f, weight),
+            .endHertz = std::lerp(120.0f, 38.0f, weight),
+            .glide = std::lerp(0.015f, 0.05f, weight),
+            .distortion = 1 + weight};
 }
 
 // The echo that rolls away after a shot: a soft noise that begins a moment later and slowly becomes dull.
@@ -830,17 +854,17 @@ void CompressVolume(StereoBuffer& mix) {
         for (float& sample : *channel) sample = peak * std::tanh(kStrength * sample / peak);
 }
 
-// Plays a gunshot. `mix` has the sound's other layers already, and they are compressed together with the
-// shot.
-void PlayShot(const Shot& shot, RandomNumbers& random, StereoBuffer& mix) {
-    for (const Layer& layer : ShotLayers(shot)) PlayLayer(layer, {}, random, mix);
+// Adds a gunshot to the mix. Compresses the shot together with the sound's other layers, which the mix has
+// already.
+void RenderShot(const Shot& shot, RandomNumbers& random, StereoBuffer& mix) {
+    for (const Layer& layer : ShotLayers(shot)) RenderLayer(layer, {}, random, mix);
     CompressVolume(mix);
 }
 
 // ---- echoes and volume ----
 
 // Adds an echo for each of `delays`, which are the seconds between the original sound and the echo. Every
-// echo comes from farther away, so it is softer and duller than the one before.
+// echo comes from farther away than the echo before, so it is softer and duller.
 void AddEchoes(StereoBuffer& mix, const std::vector<float>& delays) {
     constexpr float kVolumeFactor = 0.65f, kHertzFactor = 0.7f;  // from one echo to the next
     constexpr float kResonance = 0.6f;
@@ -916,8 +940,22 @@ StereoSample MixToStereo(const std::array<DelayLine, kDelayLines>& lines) {
     return mixed;
 }
 
-// Adds the reverb of a room, with a feedback delay network: eight delay lines of different lengths feed back
-// into each other, and lose high frequencies each time.
+// Writes the next sample of the input into all delay lines, together with what comes out of them. Each line
+// gets a mixture of all outputs, so that every echo causes eight new ones, and the echoes soon are as dense
+// as in a room.
+void FeedDelayLines(std::array<DelayLine, kDelayLines>& lines, float input) {
+    float outputSum = 0;
+    for (const DelayLine& line : lines) outputSum += line.output;
+    for (DelayLine& line : lines) {
+        // This mixture (a Householder matrix) keeps the total energy, so that the reverb fades evenly.
+        const float mixedOutput = line.output - 2 * outputSum / kDelayLines;
+        line.Write(input + mixedOutput * line.feedback);
+    }
+}
+
+// Adds the reverb of a room, which is heard for `seconds`. Uses a feedback delay network: eight delay lines,
+// which are the paths of sound through the room, feed back into each other and lose high frequencies each
+// time.
 void AddReverb(StereoBuffer& mix, float volume, float seconds) {
     constexpr float kBassHertz = 180;
     auto lines = MakeDelayLines(seconds);
@@ -926,16 +964,8 @@ void AddReverb(StereoBuffer& mix, float volume, float seconds) {
     bassCut.Set(kBassHertz, kFlatResonance);
     for (std::size_t i = 0; i < mix.left.size(); ++i) {
         const float input = bassCut.HighPass((mix.left[i] + mix.right[i]) * 0.5f);
-        float outputSum = 0;
-        for (DelayLine& line : lines) {
-            line.Read();
-            outputSum += line.output;
-        }
-        for (DelayLine& line : lines) {
-            // Mixes the lines without changing their total energy, by a Householder matrix.
-            const float mixedOutput = line.output - 2 * outputSum / kDelayLines;
-            line.Write(input + mixedOutput * line.feedback);
-        }
+        for (DelayLine& line : lines) line.Read();
+        FeedDelayLines(lines, input);
         const StereoSample reverb = MixToStereo(lines);
         mix.left[i] += volume * reverb.left;
         mix.right[i] += volume * reverb.right;
@@ -943,13 +973,12 @@ void AddReverb(StereoBuffer& mix, float volume, float seconds) {
 }
 
 // Returns the average volume (RMS) of the loudest moment, which says how loud a sound seems. `window` is the
-// length of that moment in samples. The lowest tones are left out, because people hardly hear them. The sum
-// moves along with the window: each new sample is added, and the one that the window leaves is subtracted.
+// length of that moment in samples. Leaves out the lowest tones, because people hardly hear them.
 float PeakLoudness(const StereoBuffer& mix, std::size_t window) {
     constexpr float kBassHertz = 200;
     Filter bassCut;
     bassCut.Set(kBassHertz, kFlatResonance);
-    double sum = 0, highestSum = 0;
+    double sum = 0, highestSum = 0;  // of the squares in the window, which moves over the sound
     std::vector<float> squares(mix.left.size());
     for (std::size_t i = 0; i < squares.size(); ++i) {
         const float sample = bassCut.HighPass((mix.left[i] + mix.right[i]) * 0.5f);
@@ -962,8 +991,8 @@ float PeakLoudness(const StereoBuffer& mix, std::size_t window) {
 }
 
 // Gives the loudest moment the volume that the description asks for in decibels, so that sounds of the same
-// level seem equally loud. Stereo sounds are music and ambience, whose loudness is measured over a longer
-// time than that of short noises.
+// level seem equally loud. Stereo sounds are music and ambience, so their loudness is measured over a longer
+// time than the loudness of short noises.
 void SetLevel(const SoundDescription& description, StereoBuffer& mix) {
     // Limits the gain, because deep sounds seem soft, and would be amplified until their peaks rattle.
     constexpr float kMaxPeak = 1.2f;
@@ -1008,8 +1037,8 @@ void FadeOut(StereoBuffer& mix) {
 
 // ---- whole sounds ----
 
-// Converts to 16 bits. Samples above 0.7 are compressed to the range from there to 0.97, so that they don't
-// clip.
+// Converts a sample to 16 bits. Samples above 0.7 are compressed to the range from there to 0.97, so that
+// they don't clip.
 std::int16_t ToInt16(float sample) {
     constexpr float kUnchanged = 0.7f, kRange = 0.27f;
     const float size = std::abs(sample);
@@ -1032,9 +1061,9 @@ std::vector<std::int16_t> ToSamples(const StereoBuffer& mix, bool isStereo) {
     return samples;
 }
 
-// Returns random numbers that are always the same for the same name. So a sound stays the same when it is
-// made again.
-RandomNumbers SeedFromName(const std::string& name) {
+// Returns a generator of random numbers for the sound with this name. The same name always gets the same
+// numbers, so that the sound stays the same when it is made again.
+RandomNumbers RandomNumbersFor(const std::string& name) {
     RandomNumbers random{7};
     for (const char letter : name) random.state = random.state * 31 + static_cast<std::uint8_t>(letter) + 1;
     if (random.state == 0) random.state = 1;
@@ -1053,18 +1082,19 @@ void SetLengthAndLevel(const SoundDescription& description, StereoBuffer& mix) {
     if (!description.loop) FadeOut(mix);
 }
 
-// Makes a sound: first its layers, its gunshot and its music, then echoes and reverb, then the right length
-// and volume.
+// Makes a sound: first renders the layers, the gunshot and the music, then adds echoes and reverb, and at the
+// end sets the length and the volume.
 std::shared_ptr<Sound> MakeSound(const std::string& name, const SoundDescription& description,
                                  const std::vector<Instrument>& instruments) {
-    RandomNumbers random = SeedFromName(name);
+    RandomNumbers random = RandomNumbersFor(name);
     StereoBuffer mix;
-    for (const Layer& layer : description.layers) PlayLayer(layer, {.seconds = layer.duration}, random, mix);
+    for (const Layer& layer : description.layers)
+        RenderLayer(layer, {.seconds = layer.duration}, random, mix);
     const bool hasGunshot = description.shot.weight > 0;  // without the key "shot", the weight is 0
-    if (hasGunshot) PlayShot(description.shot, random, mix);
+    if (hasGunshot) RenderShot(description.shot, random, mix);
     const std::vector<Part>& musicParts = description.play;
     const float secondsPerBeat = 60 / std::clamp(description.tempo, 20.0f, 400.0f);
-    for (const Part& part : musicParts) PlayPart(part, instruments, secondsPerBeat, random, mix);
+    for (const Part& part : musicParts) RenderPart(part, instruments, secondsPerBeat, random, mix);
     AddEchoes(mix, description.echoDelays);
     if (description.reverbVolume > 0)
         AddReverb(mix, description.reverbVolume, std::clamp(description.reverbSeconds, 0.05f, 8.0f));

@@ -40,7 +40,7 @@ FIELDS(TourFile, void, steps)
 
 constexpr double kTapSeconds = 0.08;  // how long a finger or key stays down
 constexpr glm::vec2 kNoDrag{0, 0};    // for a touch that is only a tap
-// Frames in which the main thread works longer than this, not counting waiting, are reported as slow.
+// The log reports a frame as slow if the main thread works longer than this. Waiting doesn't count.
 constexpr double kSlowFrameSeconds = 0.03;
 
 // ---- window events ----
@@ -97,7 +97,7 @@ void PressAndRelease(int key) {
     PushKeyEvent(key, false);
 }
 
-// Empties the selected text input, by pressing backspace more often than it has characters.
+// Empties the selected text input, by pressing backspace more often than an input can have characters.
 void DeleteOldText() {
     constexpr int kMaxLength = 64;  // characters
     for (int i = 0; i < kMaxLength; ++i) PressAndRelease(SDLK_BACKSPACE);
@@ -162,8 +162,8 @@ std::vector<TourStep> ReadSteps(const std::filesystem::path& file) {
 
 // ---- frames and sounds ----
 
-// Runs a frame of the game, and records its sounds. Measures how long the main thread works, because slow
-// frames are reported.
+// Runs a frame of the game, and records the game's sounds. Measures how long the main thread works, because
+// the log reports slow frames.
 void Tour::Frame() {
     Program& current = program();
     const double begin = ReadClock(CLOCK_MONOTONIC), busyBefore = ReadClock(CLOCK_THREAD_CPUTIME_ID);
@@ -246,7 +246,7 @@ bool Tour::Wait(double timeout, const std::string& description, const std::funct
 // that `labelToChange` had before the step. Returns false if one of the results doesn't come before the
 // step's timeout.
 bool Tour::WaitForResults(const TourStep& step, const std::string& oldText) {
-    // Closing comes first, because the buttons that it touches may cause the other results.
+    // Closing comes first, because the buttons that close the object may cause the other results.
     const bool hasToClose = !step.closeButtons.empty();
     if (hasToClose && !CloseObject(step)) return false;
     return WaitForObjects(step) && WaitForTexts(step, oldText) && WaitForConditionAndSound(step);
@@ -286,8 +286,8 @@ bool Tour::WaitForConditionAndSound(const TourStep& step) {
     return Wait(step.timeout, "the sound " + Quote(sound), [&] { return HasHeard(sound); });
 }
 
-// Closes `objectToDisappear`, like a popup or a cut scene, by touching its buttons until it has disappeared.
-// Fails after the step's timeout.
+// Closes `objectToDisappear`, like a popup or a cut scene, by touching the step's close buttons until the
+// object has disappeared. Fails after the step's timeout.
 bool Tour::CloseObject(const TourStep& step) {
     const auto isClosedOrTryAgain = [&] {
         if (IsVisible(step.objectToDisappear)) {
@@ -307,7 +307,7 @@ void Tour::TouchCloseButton(const TourStep& step) {
     constexpr double kTouchTimeout = 1;  // seconds
     const auto button = std::ranges::find_if(step.closeButtons, IsVisible);
     if (button != step.closeButtons.end())
-        Touch(*button, kNoDrag, kTouchTimeout);
+        ClickOrDrag(*button, kNoDrag, kTouchTimeout);
     else
         PressKey(step);
     RunFrames(kReactionSeconds);
@@ -315,8 +315,9 @@ void Tour::TouchCloseButton(const TourStep& step) {
 
 // ---- actions ----
 
-// Fails if a step names an action or a condition that the program doesn't offer.
-bool Tour::CheckActionAndCondition(const TourStep& step) {
+// Returns false if a step names an action or a condition that the program doesn't offer. Fail() stores the
+// reason.
+bool Tour::CheckThatActionAndConditionExist(const TourStep& step) {
     const std::string &action = step.action, &condition = step.conditionToMeet;
     if (!condition.empty() && !conditions.contains(condition))
         return Fail("the program has no condition " + Quote(condition));
@@ -329,14 +330,15 @@ bool Tour::CheckActionAndCondition(const TourStep& step) {
 // fields. Returns false if an action fails.
 bool Tour::PerformActions(const TourStep& step) {
     LiftFingers();  // the previous step may have left them on the screen
-    if (!CheckActionAndCondition(step)) return false;
+    if (!CheckThatActionAndConditionExist(step)) return false;
     if (!step.action.empty()) actions.at(step.action)();
 
-    const std::string &inputToTap = step.textInput, &objectToTap = step.tap;
-    if (!inputToTap.empty() && !Touch(inputToTap, kNoDrag, step.timeout)) return false;
+    const std::string &textInput = step.textInput, &objectToTap = step.tap;
+    if (!textInput.empty() && !ClickOrDrag(textInput, kNoDrag, step.timeout)) return false;
     TypeText(step);
-    if (!objectToTap.empty() && !Touch(objectToTap, step.drag, step.timeout)) return false;
-    const bool isKeyForClosing = !step.closeButtons.empty();  // TouchCloseButton() presses it later
+    if (!objectToTap.empty() && !ClickOrDrag(objectToTap, step.drag, step.timeout)) return false;
+    // In a step with close buttons, the key is for closing as well: TouchCloseButton() presses it later.
+    const bool isKeyForClosing = !step.closeButtons.empty();
     if (step.key && !isKeyForClosing) PressKey(step);
     if (step.frameRate) Application::Instance().frameRate = step.frameRate;
 
@@ -385,8 +387,8 @@ std::optional<glm::vec2> Tour::WaitForTouchPoint(const std::string& name, double
 }
 
 // Presses the mouse button on an object, drags the object by a distance in units of the layout, and releases
-// the button. Without a distance, this is a tap. Fails if the object can't be touched before the timeout.
-bool Tour::Touch(const std::string& name, const glm::vec2& drag, double timeout) {
+// the button. Without a distance, this is a click. Fails if the object can't be clicked before the timeout.
+bool Tour::ClickOrDrag(const std::string& name, const glm::vec2& drag, double timeout) {
     const std::optional<glm::vec2> start = WaitForTouchPoint(name, timeout);
     if (!start) return false;
     PushMouseEvent(program(), SDL_MOUSEMOTION, *start);
@@ -449,16 +451,18 @@ void Tour::LiftFingers() {
     fingers_.clear();
 }
 
-// Moves the mouse within a tenth of a second, while the game has captured its pointer, as in a match. A
-// captured pointer has no position, so each event only says how far the mouse has moved since the event
-// before. There is an event for each frame, as when a hand moves the mouse.
+// Moves the mouse within a tenth of a second, with an event in each frame, as when a hand moves it. In a
+// match, the game has captured the pointer. So the pointer has no position, and an event only says how far
+// the mouse has moved.
 void Tour::MoveMouse(const glm::vec2& distance) {
     const int eventCount = Application::Instance().frameRate / 10;
+    // Events have whole pixels, and rounding each movement alone would lose a part of the distance. So this
+    // rounds the distance from the start, and sends the difference to what has been sent already.
     glm::ivec2 sentDistance(0);  // the sum of all events so far; y points up
     for (int i = 1; i <= eventCount; ++i) {
         const glm::ivec2 distanceSoFar =
             glm::round(distance * static_cast<float>(i) / static_cast<float>(eventCount));
-        const glm::ivec2 movement = distanceSoFar - sentDistance;  // since the event before
+        const glm::ivec2 movement = distanceSoFar - sentDistance;
         SDL_Event event{};
         event.type = SDL_MOUSEMOTION;
         event.motion.xrel = movement.x;
@@ -499,8 +503,8 @@ void Tour::TypeText(const TourStep& step) {
 
 // ---- the log ----
 
-// Returns whether a line of the log reports an error, which makes a tour's step fail. Harmless lines have to
-// match from the beginning to the end. Otherwise an error that quotes one of them would be overlooked.
+// Returns whether a line of the log reports an error, which makes a tour's step fail. A harmless line has to
+// match from its beginning to its end, because an error may quote a harmless line.
 bool Tour::IsError(const std::string& line) {
     static const std::regex harmless(
         R"(\[Info\] .*)"
@@ -535,26 +539,30 @@ std::string Tour::DescribeUnexpectedErrors(const std::vector<std::string>& expec
 
 // ---- steps ----
 
-// Lets another player's game, which runs in a process of its own, play the step. Each process regards its own
-// player as the first one, whose steps have no name of a player.
+// Returns a step's number in the log: one more than that of the previous step, if the step itself has no
+// number.
+int Tour::NumberOf(const TourStep& step) const { return step.number ? step.number : stepNumber_ + 1; }
+
+// Lets another player's game, which runs in a process of its own, play the step. Removes the player's name
+// from the step, because each process regards its own player as the first one, whose steps have no name.
 bool Tour::PlayAsOtherPlayer(const TourStep& step) {
     otherPlayers_.insert(step.player);
     ForgetSounds();
     wasOtherPlayersStep_ = true;
     TourStep theirStep = step;
     theirStep.player.clear();
-    theirStep.number = ++stepNumber_;
+    stepNumber_ = NumberOf(step);
+    theirStep.number = stepNumber_;  // so that the steps of all players are counted together
     return playAsOtherPlayer(step.player, ToJson(theirStep));
 }
 
 // Plays a step of the test script, and reports its result. Returns whether the step has succeeded.
 bool Tour::Play(const TourStep& step) {
-    if (step.number) stepNumber_ = step.number - 1;  // the step itself is counted when it's played
     const bool isOtherPlayersStep = !step.player.empty();
     if (isOtherPlayersStep) return PlayAsOtherPlayer(step);
     const bool isSkipped = !step.skipUnlessVisible.empty() && !IsVisible(step.skipUnlessVisible);
     if (isSkipped) return true;
-    BeginStep(step.description);
+    BeginStep(step);
     // Not the world's clock, because that starts again if the step restarts the game.
     const double begin = ReadClock(CLOCK_MONOTONIC);
     const std::string problems = PlayAndFindProblems(step);
@@ -562,26 +570,27 @@ bool Tour::Play(const TourStep& step) {
     return problems.empty();
 }
 
-// Counts a new step, and forgets what was measured and recorded in the step before.
-void Tour::BeginStep(const std::string& description) {
-    ++stepNumber_;
-    currentStep_ = Format("{0:00}", stepNumber_) + " " + description;
+// Gives a new step its number, and forgets what was measured and recorded in the step before.
+void Tour::BeginStep(const TourStep& step) {
+    stepNumber_ = NumberOf(step);
+    currentStep_ = Format("{0:00}", stepNumber_) + " " + step.description;
     longestFrame_ = 0;
     // After another player's step, the recorded sounds stay, because this step may wait for one of them.
     if (!wasOtherPlayersStep_) ForgetSounds();
     wasOtherPlayersStep_ = false;
 }
 
-// Performs the step's actions and waits for the results. Returns a line for everything that has gone wrong.
-// That includes errors in the log, and widgets that a phone's notch would hide.
+// Performs the step's actions and waits for the results. Returns a line for everything that has gone wrong,
+// also for errors in the log, and for widgets that a phone's notch would hide.
 std::string Tour::PlayAndFindProblems(const TourStep& step) {
-    const std::string oldText = TextOf(step.labelToChange);  // of the label whose text the step has to change
+    // The step waits until the text of `labelToChange` is another one than before the actions.
+    const std::string oldText = TextOf(step.labelToChange);
     std::string problems;
     const bool hasSucceeded = PerformActions(step) && WaitForResults(step, oldText);
     if (hasSucceeded)
         RunFrames(step.pause);
     else
-        problems += "\n    " + failure_;  // Fail() has stored the reason there
+        problems += "\n    " + failure_;  // the reason, which Fail() has stored
     const std::string errors = DescribeUnexpectedErrors(step.expectedErrors);
     const std::string unsafeWidgets = DescribeWidgetsOutsideSafeArea();
     if (!errors.empty()) problems += "\n    errors in the log:" + errors;
@@ -601,7 +610,7 @@ void Tour::Report(const TourStep& step, const std::string& problems, double seco
 
     const std::string name = number + "-" + ToFileName(step.description) + (hasFailed ? "-failed" : "");
     const std::string screenshotFile = name + ".png";
-    SaveRecordings(step, name);
+    SaveScreenshotAndSound(step, name);
     if (hasFailed)
         print(number + "  FAILED: " + step.description + problems + "\n    screenshot: " + screenshotFile +
               DescribeVisibleWidgets() + "\n    sounds:" + DescribeStartedSounds());
@@ -611,7 +620,7 @@ void Tour::Report(const TourStep& step, const std::string& problems, double seco
 }
 
 // Saves a screenshot, and the sounds of the step if it was about a sound.
-void Tour::SaveRecordings(const TourStep& step, const std::string& name) {
+void Tour::SaveScreenshotAndSound(const TourStep& step, const std::string& name) {
     WriteFile(folder_ / (name + ".png"), program().Screenshot()->ToPng());
     if (!step.soundToHear.empty())
         WriteFile(folder_ / (name + ".wav"), Sound("", AudioOutput::kSampleRate, 2, recordedSound_).ToWav());

@@ -1,5 +1,5 @@
-// A tour is a scripted test: the game plays by itself and takes screenshots, which shows that all of its
-// screens work. A script says what to do. The tour causes the same window events as a player.
+// A tour is a scripted test of the whole game, which shows that all screens work. A script says what to do.
+// The tour then causes the same window events as a player, and takes screenshots.
 //
 //     {"steps": [
 //         {"description": "A new player takes a name", "textInput": "nickname", "textToType": "Heron_7"},
@@ -24,15 +24,15 @@ namespace tools {
 
 // A finger that a step puts on the screen.
 struct TourFinger {
-    std::string object;    // the object that it touches, named as in TourStep::tap
-    glm::vec2 drag{0, 0};  // how far it moves from there, in units of the layout
+    std::string object;    // the object that the finger touches, named as in TourStep::tap
+    glm::vec2 drag{0, 0};  // how far the finger then moves, in units of the layout
     HAS_FIELDS(TourFinger)
 };
 
 // A step of the script. Objects are named by their name, or by the end of their path like "mail/close".
 struct TourStep {
     std::string description;  // for the log
-    std::string player;  // name of another player on this machine who performs it; empty: the first player
+    std::string player;  // name of the player on this machine who performs the step; empty: the first player
     int number = 0;      // the step's number in the log; 0: one more than that of the previous step
     std::string skipUnlessVisible;  // the step is skipped unless this object is visible
 
@@ -43,7 +43,7 @@ struct TourStep {
     bool clearOldText = false;  // whether to empty the text input before typing
     std::string textToType;
     std::string tap;       // an object to touch
-    glm::vec2 drag{0, 0};  // how far the finger moves from there, in units of the layout
+    glm::vec2 drag{0, 0};  // how far the finger moves while it touches `tap`, in units of the layout
     int key = 0;           // a key by SDL's number, or a mouse button of engine/input/keys.h
     bool holdKey = false;  // the key stays down until a later step has the same `key`, which releases it
 
@@ -70,7 +70,7 @@ struct TourStep {
     std::vector<std::string> expectedErrors;  // parts of log lines; other errors in the log fail the step
     float timeout = 20;      // the most seconds that the step waits for each of the results above
     float pause = 0.5f;      // seconds from the results to the screenshot
-    bool screenshot = true;  // whether to take one
+    bool screenshot = true;  // whether to take a screenshot at the end
     HAS_FIELDS(TourStep)
 };
 
@@ -78,15 +78,15 @@ class Tour {
 public:
     std::map<std::string, std::function<void()>> actions;     // for TourStep::action
     std::map<std::string, std::function<bool()>> conditions;  // for TourStep::conditionToMeet
-    std::function<engine::Program&()> program;  // returns the current one, because a restart replaces it
+    std::function<engine::Program&()> program;                // returns the program, which a restart replaces
     std::function<void(const std::string& line)> print;
     // Plays a step as another player, and returns whether it has succeeded.
     std::function<bool(const std::string& player, const std::string& step)> playAsOtherPlayer;
 
     explicit Tour(std::filesystem::path folder) : folder_(std::move(folder)) {}  // for screenshots
 
-    // Return whether all steps have succeeded. The first one that fails ends the tour, and the log says
-    // what was on the screen.
+    // These functions return whether all steps have succeeded. The first step that fails ends the tour, and
+    // the log says what was on the screen.
     bool Play(const std::filesystem::path& file);
     bool Play(const TourStep& step);
     bool PlayAll(const std::filesystem::path& folder);  // all files, in the order of their names
@@ -101,7 +101,7 @@ public:
 
 private:
     bool PlayAsOtherPlayer(const TourStep& step);
-    bool CheckActionAndCondition(const TourStep& step);
+    bool CheckThatActionAndConditionExist(const TourStep& step);
     bool PerformActions(const TourStep& step);
     bool MoveFingersAndMouse(const TourStep& step);
     bool WaitForCameraTurn(const glm::vec2& oldDirection, const glm::vec2& turn);
@@ -111,11 +111,12 @@ private:
     bool WaitForConditionAndSound(const TourStep& step);
     bool CloseObject(const TourStep& step);
     void TouchCloseButton(const TourStep& step);
-    void BeginStep(const std::string& description);
+    int NumberOf(const TourStep& step) const;
+    void BeginStep(const TourStep& step);
     std::string PlayAndFindProblems(const TourStep& step);
     std::string DescribeUnexpectedErrors(const std::vector<std::string>& expected);
     void Report(const TourStep& step, const std::string& problems, double seconds);
-    void SaveRecordings(const TourStep& step, const std::string& name);
+    void SaveScreenshotAndSound(const TourStep& step, const std::string& name);
     bool PlayErrorCheck(const std::string& player);
 
     void RunFrames(double seconds);
@@ -123,7 +124,7 @@ private:
     bool Fail(const std::string& reason);
 
     std::optional<glm::vec2> WaitForTouchPoint(const std::string& name, double timeout);
-    bool Touch(const std::string& name, const glm::vec2& drag, double timeout);
+    bool ClickOrDrag(const std::string& name, const glm::vec2& drag, double timeout);
     void DragPointer(const glm::vec2& from, const glm::vec2& distance);
     bool PutFingersDown(const TourStep& step);
     void DragFingers(const TourStep& step);
@@ -151,9 +152,9 @@ private:
 
     double longestFrame_ = 0;  // seconds of work on the main thread, in this step
 
-    // Sounds since the beginning of the step. Another player's action may already be heard in this game
-    // during that player's step, so the sounds of that step are kept for the next one, which may wait for
-    // them.
+    // Sounds since the beginning of the step. During another player's step, this game may already play the
+    // sounds of that player's actions. So the sounds of that step are kept for the next step, which may wait
+    // for them.
     std::vector<std::int16_t> recordedSound_;
     std::vector<std::string> startedSounds_;
     bool wasOtherPlayersStep_ = false;  // whether another player performed the previous step

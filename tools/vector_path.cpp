@@ -39,8 +39,8 @@ class PathReader {
 public:
     explicit PathReader(std::string_view text) : text_(text) {}
 
-    // Reads the whole path. In SVG, a command that is the same as the one before can be left out, so that
-    // only its numbers follow. "Z" has no numbers, and needs another command after it.
+    // Reads the whole path. In SVG, a letter that is the same as the one before can be left out, so that only
+    // numbers follow: "L5 5 9 9" has two lines. After "Z", which has no numbers, there has to be a letter.
     std::vector<SubPath> Read() {
         char command = 0;
         SkipSeparators();
@@ -50,7 +50,7 @@ public:
                 command = text_[position_];
                 ++position_;
             }
-            ReadAndDraw(command);
+            AppendSegment(command);  // also reads the command's numbers, and so moves `position_` on
             // Further points after a "move to" are lines.
             if (command == 'M') command = 'L';
             if (command == 'm') command = 'l';
@@ -102,8 +102,8 @@ private:
 
     void LineTo(const glm::vec2& end) { CurveTo(pen_, end, end); }
 
-    // Draws a quadratic curve as a cubic one. Each control point of the cubic curve lies two thirds of the
-    // way from an end to the single control point of the quadratic curve.
+    // Appends a quadratic curve as a cubic curve. Each control point of the cubic curve lies two thirds of
+    // the way from an end to the single control point of the quadratic curve.
     void QuadraticCurveTo(const glm::vec2& control, const glm::vec2& end) {
         CurveTo(pen_ + (control - pen_) * (2 / 3.0f), end + (control - end) * (2 / 3.0f), end);
     }
@@ -115,15 +115,16 @@ private:
     }
 
     // Returns the first control point for a curve that continues the previous one smoothly: the last control
-    // point of the previous curve, mirrored at the pen. After other commands, it is the pen itself.
+    // point of the previous curve, mirrored at the pen. After other commands, the control point is the pen's
+    // position.
     glm::vec2 SmoothControl(char previousCommand) const {
         const bool followsCurve = previousCommand == 'C' || previousCommand == 'S';
         return followsCurve ? pen_ * 2.0f - lastControl_ : pen_;
     }
 
-    // Reads the numbers after an SVG command, which move `position_` on, and draws what the command demands.
-    // Letters in lower case have relative coordinates.
-    void ReadAndDraw(char letter) {
+    // Reads the numbers of an SVG command, and appends the command's line or curve to the path. Commands in
+    // lower case have coordinates relative to the pen.
+    void AppendSegment(char letter) {
         const bool isRelative = std::islower(static_cast<unsigned char>(letter));
         const char command = static_cast<char>(std::toupper(letter)), previousCommand = lastCommand_;
         lastCommand_ = command;
@@ -188,8 +189,8 @@ private:
     }
 
     // An ellipse on which an arc of a path lies. Arcs are easier to compute on a circle with the radius 1,
-    // the unit circle. So this converts between the path and coordinates in which the ellipse is the unit
-    // circle.
+    // the unit circle. So this struct converts between the path's coordinates and coordinates in which the
+    // ellipse is the unit circle.
     struct Ellipse {
         glm::vec2 origin;        // the point of the path that has the coordinates (0, 0)
         glm::vec2 xAxis, yAxis;  // directions of the ellipse's axes in the path
@@ -205,15 +206,15 @@ private:
         }
     };
 
-    // Returns by which factor an ellipse has to grow until an arc of it can reach from a point to the
-    // opposite one. SVG demands that too small ellipses are enlarged like this. `start` is the point in the
-    // coordinates in which the ellipse is the unit circle.
+    // Returns the factor by which an ellipse has to grow so that it touches both ends of its arc. SVG demands
+    // this if the path's radii are too small (SVG 1.1, appendix F.6.6). `start` is the arc's start in the
+    // coordinates in which the ellipse is the unit circle, and the arc's end is the opposite point.
     static float RequiredEnlargement(const glm::vec2& start) {
         return std::sqrt(std::max(glm::dot(start, start), 1.0f));
     }
 
-    // Draws an arc of an ellipse whose x axis is rotated by so many degrees. An SVG path only says where the
-    // arc ends, so the ellipse's centre has to be found first.
+    // Appends an arc of an ellipse whose x axis is rotated by so many degrees. An SVG path only says where
+    // the arc ends, so this function finds the ellipse's centre first (SVG 1.1, appendix F.6.5).
     void ArcTo(const glm::vec2& radius, float degrees, bool isLarge, bool isClockwise, const glm::vec2& end) {
         const glm::vec2 start = pen_;
         if (start == end) return;
@@ -270,24 +271,26 @@ private:
     std::vector<SubPath> subPaths_;
 };
 
-// An outline in FreeType's format, with the memory for it. FreeType fills the outlines of letters, and fills
-// ours as well.
-class Outline {
-public:
-    FT_Outline freeTypeOutline{};  // points to the vectors below
+// The outline of an area, as points for FreeType. That library draws letters by filling their outlines, and
+// can fill any other outline as well.
+struct Outline {
     std::vector<FT_Vector> points;
     // The types of these elements depend on FreeType's version.
-    std::vector<std::decay_t<decltype(*freeTypeOutline.tags)>> tags;
-    std::vector<std::decay_t<decltype(*freeTypeOutline.contours)>> contourEnds;
+    std::vector<std::remove_pointer_t<decltype(FT_Outline::tags)>> tags;  // the kind of each point
+    std::vector<std::remove_pointer_t<decltype(FT_Outline::contours)>> contourEnds;
+    int flags = 0;  // FreeType's FT_OUTLINE_…
 
-    // Lets FreeType's struct point to the vectors. Has to be called after the vectors have changed their
-    // size, because that can move them in memory.
-    void UpdatePointers() {
-        freeTypeOutline.points = points.data();
-        freeTypeOutline.tags = tags.data();
-        freeTypeOutline.contours = contourEnds.data();
-        freeTypeOutline.n_points = static_cast<short>(points.size());
-        freeTypeOutline.n_contours = static_cast<short>(contourEnds.size());
+    // Returns the struct that FreeType needs. The struct points to the vectors, so it is valid until one of
+    // the vectors changes.
+    FT_Outline ForFreeType() {
+        FT_Outline outline{};
+        outline.points = points.data();
+        outline.tags = tags.data();
+        outline.contours = contourEnds.data();
+        outline.n_points = static_cast<short>(points.size());
+        outline.n_contours = static_cast<short>(contourEnds.size());
+        outline.flags = flags;
+        return outline;
     }
 };
 
@@ -321,19 +324,23 @@ struct FreeTypeConverter {
     }
 };
 
-// Passes a line to FreeType's stroker, which computes the outline around it, because FreeType can only draw
-// filled areas.
-void AddStroke(FT_Stroker stroker, const SubPath& subPath, const FreeTypeConverter& convert) {
-    FT_Vector start = convert(subPath.start);
+// Returns whether all curves of a sub-path end where it starts, after rounding to FreeType's units.
+bool IsSinglePoint(const SubPath& subPath, const FreeTypeConverter& convert) {
+    const FT_Vector start = convert(subPath.start);
     const auto isAtStart = [&](const glm::vec2& point) {
         const FT_Vector converted = convert(point);
         return converted.x == start.x && converted.y == start.y;
     };
-    const auto leavesStart = [&](const Curve& curve) {
-        return !isAtStart(curve.end) || !isAtStart(curve.control2);
-    };
-    const bool isSinglePoint = std::ranges::none_of(subPath.curves, leavesStart);
-    if (isSinglePoint) return;  // FreeType can't stroke it
+    return std::ranges::all_of(subPath.curves, [&](const Curve& curve) {
+        return isAtStart(curve.end) && isAtStart(curve.control2);
+    });
+}
+
+// Passes a sub-path to FreeType's stroker, which computes the outline around the line, because FreeType can
+// only draw filled areas. Leaves out single points, which FreeType can't stroke.
+void AddStroke(FT_Stroker stroker, const SubPath& subPath, const FreeTypeConverter& convert) {
+    if (IsSinglePoint(subPath, convert)) return;
+    FT_Vector start = convert(subPath.start);
     FT_Stroker_BeginSubPath(stroker, &start, !subPath.isClosed);
     for (const Curve& curve : subPath.curves) {
         FT_Vector control1 = convert(curve.control1), control2 = convert(curve.control2),
@@ -346,8 +353,8 @@ void AddStroke(FT_Stroker stroker, const SubPath& subPath, const FreeTypeConvert
     FT_Stroker_EndSubPath(stroker);
 }
 
-// Returns the outline that the stroker has computed. The stroker says how many points that has, so that there
-// is room for them.
+// Returns the outline that the stroker has computed. The vectors get their size first, because FreeType only
+// writes to memory that exists.
 Outline ExportStroke(FT_Stroker stroker) {
     FT_UInt pointCount = 0, contourCount = 0;
     FT_Stroker_GetCounts(stroker, &pointCount, &contourCount);
@@ -355,10 +362,9 @@ Outline ExportStroke(FT_Stroker stroker) {
     outline.points.resize(pointCount);
     outline.tags.resize(pointCount);
     outline.contourEnds.resize(contourCount);
-    outline.UpdatePointers();
-    // FreeType appends to the outline, so the outline has to be empty, although its vectors aren't.
-    outline.freeTypeOutline.n_points = outline.freeTypeOutline.n_contours = 0;
-    FT_Stroker_Export(stroker, &outline.freeTypeOutline);
+    FT_Outline exported = outline.ForFreeType();
+    exported.n_points = exported.n_contours = 0;  // FreeType appends, and has to begin at the vectors' start
+    FT_Stroker_Export(stroker, &exported);
     return outline;
 }
 
@@ -368,15 +374,15 @@ Outline MakeStrokeOutline(const std::vector<SubPath>& subPaths, const FreeTypeCo
     FT_Stroker stroker = FreeType::Instance().stroker;
     constexpr float kHalfPixel = 32;  // FreeType counts in 64ths of a pixel
     const long radius = std::lround(lineWidth * static_cast<float>(convert.pixelsPerUnit) * kHalfPixel);
-    // This also removes the lines of the previous path from the stroker.
+    // FT_Stroker_Set() also removes the lines of the previous path from the stroker.
     FT_Stroker_Set(stroker, radius, FT_STROKER_LINECAP_ROUND, FT_STROKER_LINEJOIN_ROUND, 0);
     for (const SubPath& subPath : subPaths) AddStroke(stroker, subPath, convert);
     return ExportStroke(stroker);
 }
 
-// Returns the outline of the area that the path encloses. With `evenOdd`, an area that is enclosed twice is a
-// hole, like with SVG's fill rule "evenodd". Each point has a tag that says whether the outline passes
-// through it ("on") or it is a control point of a curve.
+// Returns the outline of the area that a path encloses. With `evenOdd`, an area that the path encloses twice
+// is a hole, like with SVG's fill rule "evenodd". Each point gets a tag, which tells points on the outline
+// ("on") from control points of curves.
 Outline MakeFillOutline(const std::vector<SubPath>& subPaths, const FreeTypeConverter& convert,
                         bool evenOdd) {
     Outline outline;
@@ -395,8 +401,7 @@ Outline MakeFillOutline(const std::vector<SubPath>& subPaths, const FreeTypeConv
         }
         outline.contourEnds.push_back(static_cast<short>(outline.points.size() - 1));
     }
-    outline.UpdatePointers();  // the vectors don't grow any more
-    outline.freeTypeOutline.flags = evenOdd ? FT_OUTLINE_EVEN_ODD_FILL : 0;
+    outline.flags = evenOdd ? FT_OUTLINE_EVEN_ODD_FILL : 0;
     return outline;
 }
 
@@ -409,7 +414,8 @@ bool Rasterise(Outline& outline, const glm::ivec2& size, std::vector<unsigned ch
     bitmap.buffer = coverage.data();
     bitmap.num_grays = 256;
     bitmap.pixel_mode = FT_PIXEL_MODE_GRAY;
-    return FT_Outline_Get_Bitmap(FreeType::Instance().library, &outline.freeTypeOutline, &bitmap) == 0;
+    FT_Outline freeTypeOutline = outline.ForFreeType();
+    return FT_Outline_Get_Bitmap(FreeType::Instance().library, &freeTypeOutline, &bitmap) == 0;
 }
 
 }  // namespace
@@ -419,7 +425,8 @@ VectorCanvas::VectorCanvas(const glm::ivec2& sizeInUnits, int pixelsPerUnit)
       pixelsPerUnit_(pixelsPerUnit),
       pixels_(static_cast<std::size_t>(size_.x * size_.y), glm::vec4(0)) {}
 
-// Converts the path to an outline, lets FreeType compute which pixels it covers, and colours these.
+// Converts the path to an outline, lets FreeType compute which pixels the outline covers, and colours these
+// pixels.
 void VectorCanvas::Draw(std::string_view path, const Colour& colour, float lineWidth, bool evenOdd) {
     const auto subPaths = PathReader(path).Read();
     const FreeTypeConverter convert{pixelsPerUnit_, size_.y};

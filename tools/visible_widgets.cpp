@@ -22,7 +22,8 @@ bool EndsWithNames(const std::string& path, const std::string& names) {
     return path.size() == names.size() || path[path.size() - names.size() - 1] == '/';
 }
 
-// Returns all widgets that a player can see. The engine's own list also has transparent and clipped ones.
+// Returns all widgets that a player can see. The engine's own list also has transparent widgets, and widgets
+// that are clipped away.
 std::vector<VisibleWidget> FindVisibleWidgets() {
     constexpr std::uint32_t kAllLayers = ~0u;
     constexpr float kMinAlpha = 0.05f, kMinSize = 1;  // pixels
@@ -34,7 +35,7 @@ std::vector<VisibleWidget> FindVisibleWidgets() {
     return widgets;
 }
 
-// Returns whether an object is the same as another one, or one of its descendants.
+// Returns whether an object is `ancestor` itself or one of its descendants.
 bool IsSameOrInside(const SceneObject& object, const SceneObject& ancestor) {
     for (const SceneObject* current = &object; current; current = current->Parent().Get())
         if (current == &ancestor) return true;
@@ -54,7 +55,7 @@ std::vector<Ref<SceneObject>> FindActiveObjects(const std::string& name) {
     return found;
 }
 
-// Returns a widget's visible bounds in pixels, or the area that reacts to touches if it has one.
+// Returns a widget's visible bounds in pixels, or its touch area if it has one.
 Rect BoundsInPixels(const VisibleWidget& visible) {
     if (visible.touchArea) return visible.TouchRect();
     const auto toPixels = [&](const glm::vec2& corner) {
@@ -82,8 +83,8 @@ bool IsButton(const VisibleWidget& visible) {
            Ui::current->AcceptsTouches(visible.touchArea);
 }
 
-// Returns whether a part of a widget lies where a phone's notch or rounded corners would hide it. Widgets
-// that are as wide as half the screen are backgrounds, and don't count.
+// Returns whether a phone's notch or rounded corners would hide a part of a widget. Leaves out widgets that
+// are at least half as wide as the screen, because these are backgrounds.
 bool IsOutsideSafeArea(const VisibleWidget& visible) {
     constexpr float kTolerance = 1;  // pixels
     const Screen& screen = Screen::Instance();
@@ -95,7 +96,7 @@ bool IsOutsideSafeArea(const VisibleWidget& visible) {
 }
 
 // Returns whether something that can be touched, like a popup, covers the widget's centre. `widgetsAbove` are
-// those that are drawn after the widget.
+// the widgets that are drawn after this one.
 bool IsCovered(const VisibleWidget& visible, std::span<const VisibleWidget> widgetsAbove) {
     const glm::vec2 centre = BoundsInPixels(visible).PointAt({0.5f, 0.5f});
     return std::ranges::any_of(widgetsAbove, [&](const VisibleWidget& other) {
@@ -135,8 +136,7 @@ std::string TextOf(const std::string& name) {
     return label ? label->text : "";
 }
 
-// Returns where a player would touch an object: its centre in pixels, if nothing covers the object there. A
-// touch can also reach the object through the touch area of a parent, like a button around its label.
+// Returns where a player would touch an object: its centre in pixels, if nothing covers the object there.
 std::optional<glm::vec2> FindTouchPoint(const std::string& name) {
     for (const auto& object : FindActiveObjects(name)) {
         const auto widget = object->FindInDescendants<Widget>(ObjectFilter::Active);
@@ -146,7 +146,10 @@ std::optional<glm::vec2> FindTouchPoint(const std::string& name) {
         const bool isTouchable = Ui::current->AcceptsTouches(touchedArea);  // false if there is no area
         if (!isTouchable) continue;
         const SceneObject& touchedObject = touchedArea->Owner();
-        if (IsSameOrInside(touchedObject, *object) || IsSameOrInside(*object, touchedObject)) return centre;
+        // A script can name a whole popup, whose button is touched, or only the label of a button.
+        const bool touchesChild = IsSameOrInside(touchedObject, *object);
+        const bool touchesParent = IsSameOrInside(*object, touchedObject);
+        if (touchesChild || touchesParent) return centre;
     }
     return {};
 }
@@ -160,8 +163,8 @@ std::vector<TouchableWidget> FindTouchableWidgets() {
     return result;
 }
 
-// Lists buttons and texts that a phone's notch or rounded corners hide. What is covered by a popup doesn't
-// count.
+// Lists buttons and texts in menus that a phone's notch or rounded corners hide. Leaves out what a popup
+// covers, because the player can't see that anyway.
 std::string DescribeWidgetsOutsideSafeArea() {
     const Screen& screen = Screen::Instance();
     const bool isWholeScreenSafe = screen.SafeAreaInPixels() == Rect{{0, 0}, screen.size};

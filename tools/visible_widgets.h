@@ -19,7 +19,8 @@ namespace tools {
 // Returns an object of which at least one widget is visible. An object without widgets only has to be active.
 engine::Ref<engine::SceneObject> FindVisible(const std::string& name);
 
-// Looks in all labels, or only in those of the object called `parentName`.
+// Returns whether a visible label contains the text. Looks in all labels, or only in labels inside the object
+// called `parentName`.
 bool IsTextVisible(const std::string& text, const std::string& parentName = "");
 
 std::string TextOf(const std::string& name);  // empty if the object isn't visible or has no label

@@ -13,6 +13,8 @@ namespace {
 constexpr int kFirstItemId = 1000000000;    // the item's id is this plus the weapon's
 constexpr int kFirstTextId = 320000;        // each weapon has two texts
 constexpr const char* kParentKey = "like";  // names the weapon or row from which missing values are taken
+// The names of a gun's sounds begin with these, like "fire_rifle".
+constexpr const char *kShotPrefix = "fire_", *kReloadPrefix = "reload_", *kEmptyMagazinePrefix = "dry_";
 
 struct Weapon {
     std::string name, file;
@@ -25,7 +27,8 @@ struct Weapon {
 // sounds.
 class WeaponFileGenerator {
 public:
-    // `parent` is the weapon whose model, sounds and properties this one uses where it has none, or null.
+    // `parent` is the weapon from which this weapon takes the model, sounds and properties that it lacks, or
+    // null.
     WeaponFileGenerator(const fs::path& content, const Weapon& weapon, const JsonNode& defaults,
                         const Weapon* parent)
         : content_(content), weapon_(weapon), defaults_(defaults), parent_(parent), line_(weapon.json.line) {}
@@ -42,6 +45,10 @@ public:
 private:
     const JsonNode* Find(const char* key) const { return weapon_.json.Find(key); }
     JsonNode FindOrEmpty(const char* key) const { return Find(key) ? *Find(key) : JsonNode(); }
+
+    // Returns the id of the weapon's item. Every weapon has one, because ReadWeaponFiles() leaves out the
+    // others.
+    const JsonNode& ItemId() const { return *Find("itemId"); }
 
     // Adds a file at a path in content/, without writing it to the disk.
     void AddGeneratedFile(const std::string& path, JsonNode root) {
@@ -88,10 +95,10 @@ private:
         AddGeneratedFile("tables/" + weapon_.name, std::move(tables));
     }
 
-    // Returns the weapon's row in ItemInfoTable. Players own items, and the LinkID of an item says which
-    // weapon it stands for.
+    // Returns the weapon's row in ItemInfoTable. Players own items, and an item's LinkID is the id of the
+    // weapon that the item stands for.
     JsonNode ItemRow() const {
-        const JsonNode& itemId = *Find("itemId");
+        const JsonNode& itemId = ItemId();
         JsonNode row = FindOrEmpty("item");
         row.line = itemId.line;
         row["ID"] = itemId;
@@ -107,7 +114,7 @@ private:
     // Returns a copy of the item's row with the weapon's id as its ID, because some messages and tables refer
     // to the item by the weapon's id. The packer copies the columns from the row that this one is "like".
     JsonNode WeaponIdItemRow() const {
-        const JsonNode& itemId = *Find("itemId");
+        const JsonNode& itemId = ItemId();
         JsonNode row;
         row.line = itemId.line;
         row["ID"] = JsonNode::MakeInteger(weapon_.Id(), itemId.line);
@@ -115,48 +122,57 @@ private:
         return row;
     }
 
-    // Returns the row of WeaponProperties. If the weapon has a parent, the row names the parent's row, from
-    // which the packer copies the missing columns. Otherwise they come from the defaults.
+    // Returns the row of WeaponProperties. Missing columns come from the parent's row if the weapon has a
+    // parent, and otherwise from the defaults.
     JsonNode WeaponRow() const {
         JsonNode row = FindOrEmpty("properties");
         row.line = line_;
-        row["ID"] = JsonNode::MakeInteger(weapon_.Id(), Find("itemId")->line);
-        // The packer makes these icons and models from the weapon's file.
-        for (const auto& [column, prefix] : {std::pair("HudIcon", "hud_"), std::pair("KillLogIcon", "kill_"),
-                                             std::pair("PVWeaponModel", "pv_"),   // in the player's own hands
-                                             std::pair("GVWeaponModel", "gv_")})  // as other players see it
-            if (!row.Find(column)) row[column] = AssetName(prefix);
+        row["ID"] = JsonNode::MakeInteger(weapon_.Id(), ItemId().line);
+        AddIconAndModelColumns(row);
         if (Find("gunSound")) AddSoundColumns(row);
         if (IsDualWielded())
             row["GVDualWeaponModel"] = AssetName("gv_");  // the same model, once in each hand
-        if (parent_)
-            row[kParentKey] = JsonNode::MakeInteger(parent_->Id(), Find(kParentKey)->line);
+        if (parent_)  // the packer copies the missing columns from the row that this key names
+            row[kParentKey] = JsonNode::MakeInteger(parent_->Id(), LineOfParentKey());
         else
             row.AddMissingMembers(defaults_.Find("properties"));
         return row;
     }
 
-    // Names the weapon's own sounds in its row. Columns that the row has already stay as they are. "Pv" is
-    // for what the player hears of a shot, "Gv" for what others hear, and "dry" for an empty magazine.
+    // Returns the line where the weapon's file names the parent. Only for weapons with a parent.
+    int LineOfParentKey() const { return Find(kParentKey)->line; }
+
+    // Names the icons and models that the packer makes from the weapon's file. Columns that the row has
+    // already stay as they are.
+    void AddIconAndModelColumns(JsonNode& row) const {
+        for (const auto& [column, prefix] : {std::pair("HudIcon", "hud_"), std::pair("KillLogIcon", "kill_"),
+                                             std::pair("PVWeaponModel", "pv_"),   // in the player's own hands
+                                             std::pair("GVWeaponModel", "gv_")})  // as other players see it
+            if (!row.Find(column)) row[column] = AssetName(prefix);
+    }
+
+    // Names the weapon's own sounds in its row. Columns that the row has already stay as they are.
     void AddSoundColumns(JsonNode& row) const {
-        const std::string fire = "fire_" + weapon_.name, dry = "dry_" + weapon_.name;
+        const std::string shot = kShotPrefix + weapon_.name, reload = kReloadPrefix + weapon_.name;
+        const std::string emptyMagazine = kEmptyMagazinePrefix + weapon_.name;
         for (const auto& [column, sound] :
-             {std::pair("PvGunFireSound", fire), std::pair("GvGunFireSound", fire),
-              std::pair("sound_Fire", fire + "," + dry), std::pair("sound_Reload", "reload_" + weapon_.name)})
+             {std::pair("PvGunFireSound", shot),  // what the player hears
+              std::pair("GvGunFireSound", shot),  // what other players hear
+              std::pair("sound_Fire", shot + "," + emptyMagazine), std::pair("sound_Reload", reload)})
             if (!row.Find(column)) row[column] = JsonNode::MakeText(sound, line_);
     }
 
-    // Returns a row of ShopTable for each offer. All offers of a weapon form a group, whose number is the ID
-    // of the first offer, because no other group can have that.
+    // Returns a row of ShopTable for each offer. All offers of a weapon form a group, whose id is the ID of
+    // the first offer, because no other group can have that.
     JsonNode ShopRows(const JsonNode& offers) const {
         std::vector<JsonNode> rows = offers.items;
+        const JsonNode* groupId = offers.items.empty() ? nullptr : offers.items[0].Find("ID");
         for (JsonNode& row : rows) {
-            row["GetItemCode"] = *Find("itemId");  // what the buyer gets
+            row["GetItemCode"] = ItemId();  // what the buyer gets
             row["ItemNameID"] = NameTextId();
             row["Explain"] = DescriptionTextId();  // the offer's description
             row["ThumbNail"] = AssetName("lobby_");
-            const JsonNode* firstOfferId = offers.items[0].Find("ID");
-            if (firstOfferId && !row.Find("ItemGroup")) row["ItemGroup"] = *firstOfferId;
+            if (groupId && !row.Find("ItemGroup")) row["ItemGroup"] = *groupId;
             row.AddMissingMembers(defaults_.Find("offer"));
         }
         return JsonNode::MakeList(std::move(rows), offers.line);
@@ -172,13 +188,16 @@ private:
             if (const JsonNode* names = sound.Find("names"))
                 for (const JsonNode& name : names->items) rows.push_back(SoundRow(name.text));
         if (const JsonNode* gunSound = Find("gunSound")) {
-            const double heaviness = gunSound->Number("weight", 0.5);
-            const double shotDistance = 200 + 200 * heaviness;  // heavy guns are heard farther
+            // Heavy guns are heard farther. A small pistol has the weight 0.2, and a gun that shakes the
+            // ground has the weight 1.
+            const double weight = gunSound->Number("weight", 0.5);
+            const double shotDistance = 200 + 200 * weight;
+            rows.push_back(GunSoundRow(
+                kShotPrefix, {.volume = 1, .fullVolumeDistance = 2.5, .maxDistance = shotDistance}));
             rows.push_back(
-                GunSoundRow("fire_", {.volume = 1, .fullVolumeDistance = 2.5, .maxDistance = shotDistance}));
-            rows.push_back(
-                GunSoundRow("reload_", {.volume = 0.8, .fullVolumeDistance = 3, .maxDistance = 45}));
-            rows.push_back(GunSoundRow("dry_", {.volume = 0.8, .fullVolumeDistance = 2, .maxDistance = 20}));
+                GunSoundRow(kReloadPrefix, {.volume = 0.8, .fullVolumeDistance = 3, .maxDistance = 45}));
+            rows.push_back(GunSoundRow(kEmptyMagazinePrefix,
+                                       {.volume = 0.8, .fullVolumeDistance = 2, .maxDistance = 20}));
         }
         for (JsonNode& row : rows) row.AddMissingMembers(defaults_.Find("sound"));
         return JsonNode::MakeList(std::move(rows), line_);
@@ -217,7 +236,7 @@ private:
     }
 
     // Adds a file with a mesh for each part of the weapon, and a mesh of the whole weapon, which consists of
-    // the others.
+    // the parts' meshes.
     void AddMeshes(const JsonNode& model) {
         JsonNode meshes;
         std::vector<JsonNode> partReferences;
@@ -248,15 +267,17 @@ private:
         return reference;
     }
 
-    // Adds the model that players see in their own hands. It is a copy of a template, whose objects get the
-    // weapon's meshes and positions.
+    // Adds the model that players see in their own hands. All weapons share a base layout, whose objects get
+    // the weapon's meshes and positions.
     void AddFirstPersonModel(const JsonNode& model) {
-        JsonNode overrides;  // values that differ from the template, by the names of its objects
+        constexpr const char *kMuzzleFlash = "gunfire",
+                             *kEjectedShell = "shell";  // objects of the base layout
+        JsonNode overrides;  // values that differ from the base layout, by the names of its objects
         for (const char* partName : kModelParts)
             if (const JsonNode* part = model.Find(partName)) OverridePart(partName, *part, overrides);
-        if (const JsonNode* muzzle = model.Find("muzzle")) overrides["gunfire"]["position"] = *muzzle;
+        if (const JsonNode* muzzle = model.Find("muzzle")) overrides[kMuzzleFlash]["position"] = *muzzle;
         if (const JsonNode* ejectionPort = model.Find("ejectionPort"))
-            overrides["shell"]["position"] = *ejectionPort;
+            overrides[kEjectedShell]["position"] = *ejectionPort;
         if (const JsonNode* controller = model.Find("animatorController"))
             overrides["weapon_root"]["Animator"]["controller"] = *controller;
         if (IsDualWielded())
@@ -265,11 +286,13 @@ private:
             AddModelFile("pv_", "parts/world/pv_weapon", std::move(overrides));
     }
 
-    // Adds the model that other players see. It has no ejection port, because they don't see shells fly out.
+    // Adds the model that other players see. The model has no ejection port, because other players don't see
+    // shells fly out.
     void AddThirdPersonModel(const JsonNode& model) {
-        JsonNode overrides;  // values that differ from the template, by the names of its objects
+        constexpr const char* kMuzzleFlash = "gunfire";  // an object of the base layout
+        JsonNode overrides;  // values that differ from the base layout, by the names of its objects
         overrides["weapon_root"]["shapes"]["shape"] = JsonNode::MakeText(weapon_.name, model.line);
-        if (const JsonNode* muzzle = model.Find("muzzle")) overrides["gunfire"]["position"] = *muzzle;
+        if (const JsonNode* muzzle = model.Find("muzzle")) overrides[kMuzzleFlash]["position"] = *muzzle;
         AddModelFile("gv_", "parts/world/gv_weapon", std::move(overrides));
     }
 
@@ -285,8 +308,8 @@ private:
         if (const JsonNode* position = part.Find("at")) object["position"] = *position;
     }
 
-    // Returns the overrides for a template with a weapon in each hand. `overrides` are those for a single
-    // weapon, and both weapons get them.
+    // Returns the overrides for a base layout with a weapon in each hand. Both weapons get `overrides`, which
+    // are made for a single weapon.
     static JsonNode OverridesForBothHands(const JsonNode& overrides) {
         JsonNode result;
         for (const std::string weaponInHand : {"weapon_root_R/held", "weapon_root_L/held"})
@@ -297,14 +320,14 @@ private:
         return result;
     }
 
-    // Adds the file of a 3D model that copies a template and overrides some of its values. Does nothing if
-    // content/ has a handmade file for this model.
-    void AddModelFile(const std::string& prefix, const std::string& templateName, JsonNode overrides) {
+    // Adds the file of a 3D model that includes a base layout and overrides some of its values. Does nothing
+    // if content/ has a handmade file for this model.
+    void AddModelFile(const std::string& prefix, const std::string& baseLayout, JsonNode overrides) {
         const std::string path = "layouts/models/" + prefix + weapon_.name;
         const bool isHandmade = fs::exists(content_ / (path + ".json"));
         if (isHandmade) return;
         JsonNode model;
-        model["include"] = JsonNode::MakeText(templateName, line_);
+        model["include"] = JsonNode::MakeText(baseLayout, line_);
         model["name"] = AssetName(prefix);
         model["change"] = std::move(overrides);
         AddGeneratedFile(path, std::move(model));
@@ -312,13 +335,13 @@ private:
 
     // ---- icons ----
 
-    // Adds the descriptions of the weapon's icons, which the packer renders from its 3D model. There is one
-    // for the lobby, one for matches and one for the list of kills. The defaults have the settings of each
+    // Adds the descriptions of the weapon's icons, which the packer renders from its 3D model. There are
+    // icons for the lobby, for matches and for the list of kills. The defaults have the settings of each
     // kind.
     void AddIcons() {
         const JsonNode* iconKinds = defaults_.Find("pictures");
         if (!Find("model") || !iconKinds) return;
-        const JsonNode model = IsDualWielded() ? TwoWeaponsModel() : AssetName("gv_");
+        const JsonNode model = IsDualWielded() ? DualWieldIconModel() : AssetName("gv_");
         JsonNode icons;
         for (const auto& [kind, settings] : iconKinds->members) {
             JsonNode& icon = icons["pictures"][kind + "_" + weapon_.name];
@@ -328,9 +351,9 @@ private:
         AddGeneratedFile("photos/" + weapon_.name, std::move(icons));
     }
 
-    // Returns the model for the icons of a weapon that players hold in both hands. The model shows the weapon
-    // twice, and the second one is shifted so that both can be seen.
-    JsonNode TwoWeaponsModel() const {
+    // Returns the model for the icons of a dual-wielded weapon, of which the player has one in each hand. The
+    // model shows the weapon twice, and the second one is shifted so that both can be seen.
+    JsonNode DualWieldIconModel() const {
         constexpr double kOffsetY = 0.03, kOffsetZ = 0.26;  // offset of the second weapon
         std::vector<JsonNode> weapons(2);
         for (int i = 0; i < 2; ++i) {
@@ -347,17 +370,19 @@ private:
 
     // ---- sounds ----
 
-    // Adds the weapon's own sounds, and for a gun those of a shot, a reload and an empty magazine. All
-    // weapons use the same path, because the packer puts the sounds of files with the same path into one
-    // bundle.
+    // Adds the weapon's own sounds, and for a gun those of a shot, a reload and an empty magazine. The files
+    // of all weapons have the same path, because the packer puts the sounds of files with the same path into
+    // one bundle.
     void AddSounds() {
-        constexpr double kReloadLevel = -20, kEmptyMagazineLevel = -24;  // decibels
+        constexpr double kReloadDecibels = -20, kEmptyMagazineDecibels = -24;
         std::vector<JsonNode> sounds = FindOrEmpty("sounds").items;
         if (const JsonNode* gunSound = Find("gunSound")) {
             const std::string reloadInstrument = "reload_" + gunSound->Text("reload", "magazine");
             sounds.push_back(ShotSound(*gunSound));
-            sounds.push_back(SingleNoteSound(*gunSound, "reload_", reloadInstrument, kReloadLevel));
-            sounds.push_back(SingleNoteSound(*gunSound, "dry_", "dry", kEmptyMagazineLevel));
+            const std::string emptyMagazineInstrument = "dry";
+            sounds.push_back(SingleNoteSound(*gunSound, kReloadPrefix, reloadInstrument, kReloadDecibels));
+            sounds.push_back(SingleNoteSound(*gunSound, kEmptyMagazinePrefix, emptyMagazineInstrument,
+                                             kEmptyMagazineDecibels));
         }
         if (sounds.empty()) return;
         JsonNode soundFile;
@@ -369,23 +394,25 @@ private:
         return JsonNode::MakeText(prefix + weapon_.name + suffix, line_);
     }
 
-    // Returns the sound of a shot in the synthesiser's format. It has three names, because the synthesiser
-    // makes a variant for each, and the game picks one of them at random.
+    // Returns the sound of a shot in the synthesiser's format. The sound has three names, because the
+    // synthesiser makes a variant for each name, and the game picks a variant at random.
     JsonNode ShotSound(const JsonNode& gunSound) const {
-        const float heaviness = static_cast<float>(gunSound.Number("weight", 0.5));
+        const auto weight = static_cast<float>(gunSound.Number("weight", 0.5));  // see SoundRows()
         JsonNode sound;
         sound["names"] = JsonNode::MakeList(
-            {SoundName("fire_"), SoundName("fire_", "_2"), SoundName("fire_", "_3")}, line_);
+            {SoundName(kShotPrefix), SoundName(kShotPrefix, "_2"), SoundName(kShotPrefix, "_3")}, line_);
         // Heavier guns are louder, and their shots echo for longer.
-        sound["level"] = JsonNode::MakeNumber(gunSound.Number("level", -12.5 + 2 * heaviness));  // decibels
+        const double decibels = gunSound.Number("level", -12.5 + 2 * weight);
+        sound["level"] = JsonNode::MakeNumber(decibels);
         sound["reverbVolume"] = JsonNode::MakeNumber(0.12);
-        sound["reverbSeconds"] = JsonNode::MakeNumber(0.5 + heaviness);
+        sound["reverbSeconds"] = JsonNode::MakeNumber(0.5 + weight);
         sound["echoDelays"] =  // seconds after which the shot comes back from distant walls
             JsonNode::MakeList({JsonNode::MakeNumber(0.085), JsonNode::MakeNumber(0.19)});
         // The weapon's file can add layers and music, and replace the echoes.
         for (const char* key : kWholeSoundKeys)
             if (const JsonNode* value = gunSound.Find(key)) sound[key] = *value;
         sound["shot"] = ShotDescription(gunSound);
+        // With one beat per second, the lengths of notes in "play" are seconds.
         sound["tempo"] = JsonNode::MakeNumber(kOneBeatPerSecond);
         return sound;
     }
@@ -400,15 +427,15 @@ private:
     }
 
     // Returns a sound that consists of a single note of an instrument: the sound of a reload, or of the
-    // trigger when the magazine is empty. `level` is in decibels.
+    // trigger when the magazine is empty.
     JsonNode SingleNoteSound(const JsonNode& gunSound, const std::string& namePrefix,
-                             const std::string& instrument, double level) const {
+                             const std::string& instrument, double decibels) const {
         JsonNode music;
         music["notes"] = JsonNode::MakeList({JsonNode::MakeText(gunSound.Text("handlingNote", "A4"))});
         music["instrument"] = JsonNode::MakeText(instrument, gunSound.line);
         JsonNode sound;
         sound["names"] = JsonNode::MakeList({SoundName(namePrefix)}, line_);
-        sound["level"] = JsonNode::MakeNumber(level);
+        sound["level"] = JsonNode::MakeNumber(decibels);
         sound["tempo"] = JsonNode::MakeNumber(kOneBeatPerSecond);
         sound["play"] = JsonNode::MakeList({std::move(music)});
         return sound;
@@ -454,7 +481,7 @@ void ReportMissingKeys(const Weapon& weapon, const WeaponReport& callbacks) {
     if (!hasParent) reportIfMissing("model");
 }
 
-// Runs the function. If it throws an exception, passes the message to the callback for errors.
+// Runs the function. If the function throws an exception, passes the message to the callback for errors.
 template <class Function>
 void RunAndReportErrors(const WeaponReport& callbacks, const std::string& file, Function&& function) {
     std::string message;
@@ -469,31 +496,34 @@ void RunAndReportErrors(const WeaponReport& callbacks, const std::string& file, 
     if (callbacks.onError) callbacks.onError(message);
 }
 
-// Reads the files of all weapons, and their defaults from "defaults.json". The weapons are in the order of
-// their ids.
-std::vector<Weapon> ReadWeaponFiles(const fs::path& content, JsonNode& defaults,
-                                    const WeaponReport& callbacks) {
-    std::vector<Weapon> weapons;
+struct WeaponFiles {
+    std::vector<Weapon> weapons;  // in the order of their ids
+    JsonNode defaults;            // the content of "defaults.json", for keys that a weapon lacks
+};
+
+// Reads the files of all weapons, and the file with their defaults.
+WeaponFiles ReadWeaponFiles(const fs::path& content, const WeaponReport& callbacks) {
+    WeaponFiles files;
     std::error_code ignored;  // the folder may be missing
     for (const auto& entry : fs::directory_iterator(content / "weapons", ignored)) {
         const std::string name = entry.path().stem(), file = "weapons/" + name + ".json";
         RunAndReportErrors(callbacks, file, [&] {
             JsonNode json = ParseSource(file, ReadFile(entry.path()));
             if (name == "defaults") {
-                defaults = std::move(json);
+                files.defaults = std::move(json);
                 return;
             }
             if (json.Number("itemId") < kFirstItemId)
                 throw SourceError(file, json.line,
                                   "a weapon needs the \"itemId\" of its item, like 1110000100");
-            weapons.push_back({name, file, std::move(json)});
+            files.weapons.push_back({name, file, std::move(json)});
         });
     }
-    std::ranges::sort(weapons, {}, &Weapon::Id);
-    return weapons;
+    std::ranges::sort(files.weapons, {}, &Weapon::Id);
+    return files;
 }
 
-// Returns the weapon that this one is "like", or null if it isn't in the list.
+// Returns the parent of a weapon, which is the weapon that it is "like", or null if the list has no parent.
 const Weapon* FindParent(const std::vector<Weapon>& weapons, const Weapon& weapon) {
     const auto parent = std::ranges::find(weapons, weapon.json.Text(kParentKey), &Weapon::name);
     return parent == weapons.end() ? nullptr : &*parent;
@@ -501,7 +531,7 @@ const Weapon* FindParent(const std::vector<Weapon>& weapons, const Weapon& weapo
 
 struct SortedWeapons {
     std::vector<Weapon> parentsFirst;
-    std::vector<Weapon> orphans;  // weapons that are "like" one that doesn't exist
+    std::vector<Weapon> orphans;  // weapons that are "like" a weapon that doesn't exist
 };
 
 // Sorts the weapons so that each comes after its parent, because tables can only refer to earlier rows.
@@ -529,7 +559,7 @@ void RejectUnknownWeaponKeys(const Weapon& weapon) {
             weapon.file);
 }
 
-// Reports the weapons that are "like" one that doesn't exist.
+// Reports the weapons that are "like" a weapon that doesn't exist.
 void ReportOrphans(const std::vector<Weapon>& orphans, const WeaponReport& callbacks) {
     for (const Weapon& orphan : orphans)
         RunAndReportErrors(callbacks, orphan.file, [&] {
@@ -541,17 +571,17 @@ void ReportOrphans(const std::vector<Weapon>& orphans, const WeaponReport& callb
 
 }  // namespace
 
-// Reads the files of all weapons, and generates the tables, texts, models, icons and sounds from them.
-// Parents come before the weapons that are "like" them. Weapons with errors are reported and left out.
+// Generates the tables, texts, models, icons and sounds of all weapons from their files. Parents come before
+// the weapons that are "like" them. Reports weapons with errors, and leaves them out.
 std::vector<GeneratedSource> GenerateWeaponSources(const fs::path& content, const WeaponReport& callbacks) {
-    JsonNode defaults;
-    const auto [weapons, orphans] = SortByParents(ReadWeaponFiles(content, defaults, callbacks));
+    WeaponFiles files = ReadWeaponFiles(content, callbacks);
+    const auto [weapons, orphans] = SortByParents(std::move(files.weapons));
     std::vector<GeneratedSource> generatedFiles;
     for (const Weapon& weapon : weapons)
         RunAndReportErrors(callbacks, weapon.file, [&] {
             RejectUnknownWeaponKeys(weapon);
             ReportMissingKeys(weapon, callbacks);
-            WeaponFileGenerator generator(content, weapon, defaults, FindParent(weapons, weapon));
+            WeaponFileGenerator generator(content, weapon, files.defaults, FindParent(weapons, weapon));
             std::ranges::move(generator.GenerateFiles(), std::back_inserter(generatedFiles));
         });
     ReportOrphans(orphans, callbacks);

@@ -24,7 +24,7 @@
 //
 // A gun's sounds are called fire_NAME, reload_NAME and, for an empty magazine, dry_NAME. The file
 // "defaults.json" has defaults for all weapons. If content/layouts/models has a layout for a weapon's model,
-// like gv_c4, that one is used.
+// like gv_c4, the packer uses that layout.
 #pragma once
 
 #include <functional>

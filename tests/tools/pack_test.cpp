@@ -148,11 +148,11 @@ TEST_F(Packer, WritesOnlyWhatHasChanged) {
                                                    {"atlas/icons/a.json", R"({"a": "M0 0H9V9z"})"},
                                                    {"materials/ui.json", R"({"icons_material": {}})"},
                                                    {"agreements/ToS_en.txt", "Be kind"}};
-    EXPECT_TRUE(Pack(files).changed);
-    EXPECT_FALSE(tools::Pack(content, out).changed);
+    EXPECT_TRUE(Pack(files).hasPacked);
+    EXPECT_FALSE(tools::Pack(content, out).hasPacked);
     const auto writeTime = fs::last_write_time(out / "files/agreements/ToS_en.txt");
     engine::WriteFile(content / "texts/a.json", "{\"1\": \"two\"}");
-    EXPECT_TRUE(tools::Pack(content, out).changed);
+    EXPECT_TRUE(tools::Pack(content, out).hasPacked);
     EXPECT_EQ(fs::last_write_time(out / "files/agreements/ToS_en.txt"), writeTime)
         << "a file was written again although its source hasn't changed";
 
@@ -160,7 +160,7 @@ TEST_F(Packer, WritesOnlyWhatHasChanged) {
     const std::string tables = engine::ReadFile(out / "host.json").value();
     fs::resize_file(out / "host.json", 9);
     for (const auto& cached : fs::directory_iterator(out / "made")) fs::resize_file(cached, 40);
-    EXPECT_TRUE(tools::Pack(content, out).changed);
+    EXPECT_TRUE(tools::Pack(content, out).hasPacked);
     EXPECT_EQ(engine::ReadFile(out / "host.json"), tables);
 
     fs::remove(content / "agreements/ToS_en.txt");

@@ -71,7 +71,7 @@ TEST(Shapes, LowDetailMeshesHaveNoHoles) {
 // Otherwise a ship's bow, which is a tube with three sides, would change its form as a player comes near.
 TEST(Shapes, LowDetailMeshesHaveTheSameBounds) {
     Shape bow;
-    bow.kind = Shape::Kind::Tube;
+    bow.kind = Shape::Kind::Cylinder;
     bow.sides = 3;
     const engine::Mesh mesh = MakeMesh({bow});
     const auto boundsOf = [&](const auto& triangles) {
@@ -90,7 +90,7 @@ TEST(Shapes, StopShotsOnlyWhereTheyAreVisible) {
         JsonNode group;
         group["shape"] = JsonNode::MakeText(name);
         const auto visible = groups.Expand(name, group);
-        const auto solid = groups.Expand(name, group, nullptr, ShapeGroups::Purpose::ShotCollisions);
+        const auto solid = groups.Expand(name, group, nullptr, ShapeGroups::Usage::ShotCollisions);
         engine::Aabb bounds{glm::vec3(0), glm::vec3(0)};
         for (const Shape& shape : solid)
             for (const float side : {-1.0f, 1.0f})
