@@ -18,8 +18,8 @@ REGISTER_COMPONENT(AssistCollider)
 
 namespace {
 
-// The radius of the sphere by which aim assist finds an enemy's head or body. It is one of the settings that
-// the server sends, and 1 if that setting is missing.
+// The radius of the sphere by which aim assist finds an enemy's head or body. The server can set the
+// radius, which is 1 otherwise.
 float DefaultRadius(eHitBoxType type) {
     const auto& config = ServiceManager::Instance().platformConfig;
     const std::string& text = type == eHitBoxType::Head ? config.HeadAssistRadius : config.BodyAssistRadius;

@@ -503,8 +503,8 @@ void PlayerMovement::SendPosition() {
     _player.Mode().SendVelocityRotation(position, velocity, _player.cameraLookRotation);
 }
 
-// Sends the player's position and where he looks, each of them at most ten times per second, and only if it
-// has changed.
+// Sends the player's position and view direction, each of them at most ten times per second, and only after a
+// change.
 void PlayerMovement::UpdatePosRot() {
     constexpr double kInterval = 0.1;  // seconds
     if (_player.GetDeadState()) return;

@@ -83,7 +83,7 @@ void Game3rdPlayer::StartInterpolation(const glm::vec3& position, const glm::vec
     UpdateInterpolationTime(sinceLastUpdate);
     m_nLastTime = now;
     m_vGoalPos = position;
-    m_vGoalDelta = (position - m_vCurPos) / _interpolationTime;  // the model's velocity on its way there
+    m_vGoalDelta = (position - m_vCurPos) / _interpolationTime;  // the model's velocity until then
     m_vVel = velocity;
     _isInterpolating = true;
 }
@@ -143,7 +143,7 @@ void Game3rdPlayer::Update(float deltaTime) {
     AnimateLegs(deltaTime, velocity);
     InterpolatePosition(deltaTime, isUpToDate);
     const bool isMoving = HorizontalSpeed(velocity) > kMinSpeed;
-    UpdateHasMoved(isMoving);        // PlaySound needs it
+    UpdateHasMoved(isMoving);        // before PlaySound, which only plays footsteps if the player has moved
     PlaySound(deltaTime, isMoving);  // footsteps
     ClimbLadders(velocity);          // after the other animations, because climbing replaces them
 }

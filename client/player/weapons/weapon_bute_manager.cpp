@@ -107,7 +107,7 @@ void ReadAnimationSounds(const Row& row, WEAPONINFO& weapon) {
     ReadEventSounds(row, &Row::sound_GrenadeReady, GrenadeReady0, GrenadeReady0, weapon);
 }
 
-// Returns how many names the list had.
+// Copies the names of sounds from a list into `names`, and returns how many there were.
 int ParseFireSounds(const std::string& list, std::array<std::string, 4>& names) {
     std::size_t count = 0;
     for (std::string& name : DataUtil::StringToList(list))
