@@ -509,7 +509,7 @@ void Game3rdPlayer::PlayDieAnim(float /*targetDeg*/, int bodyPart) {
     const glm::vec3 forward = Gv_Rotation() * glm::vec3(0, 0, 1);
     const bool fallsOnBack = !isDucking && HasRoomToFall(-forward);
     const bool fallsOnFace = !fallsOnBack && HasRoomToFall(forward);
-    deathFallDirection = fallsOnBack ? -forward : forward;  // the death camera looks along it in any case
+    deathFallDirection = fallsOnBack ? -forward : forward;  // for the death camera
 
     if (fallsOnBack)
         PlayAnimation(isHeadShot ? kFallOnBackAfterHeadShot : kFallOnBack, 1);
