@@ -18,8 +18,8 @@ REGISTER_COMPONENT(AssistCollider)
 
 namespace {
 
-// The radius of the sphere by which aim assist finds an enemy's head or body. It is one of the settings that
-// the server sends, and 1 if that setting is missing.
+// The radius of the sphere by which aim assist finds an enemy's head or body. The server can set the
+// radius, which is 1 otherwise.
 float DefaultRadius(eHitBoxType type) {
     const auto& config = ServiceManager::Instance().platformConfig;
     const std::string& text = type == eHitBoxType::Head ? config.HeadAssistRadius : config.BodyAssistRadius;
@@ -31,10 +31,14 @@ bool IsInLayerMask(int layer, LayerMask mask) { return (mask >> layer & 1) != 0;
 
 }  // namespace
 
-// Creates the sphere, which is larger than the hit box, so that aim assist also finds enemies near the
-// cross-hair. Its layer is one that only aim assist looks for.
 void AssistCollider::SetHitBox(float radius, int characterIndex, const glm::vec3& centre) {
     ParentCharacterIndex = characterIndex;
+    CreateSphere(radius, centre);
+}
+
+// Creates the sphere, which is larger than the hit box, so that aim assist also finds enemies near the
+// cross-hair. Its layer is one that only aim assist looks for.
+void AssistCollider::CreateSphere(float radius, const glm::vec3& centre) {
     const auto sphere = Create("SphereCol", &Owner());
     sphere->tag = "Rubber";
     sphere->layer = World::current->layers.IndexOf("AssistCollider");
@@ -65,7 +69,7 @@ void AssistColliderManager::Init(int characterIndex, const HitBoxManager& hitBox
 // Puts a sphere around the head and the body of an enemy, by which aim assist finds him. Teammates and the
 // local player get none.
 void AssistColliderManager::AddAssistColliders(int characterIndex, const HitBoxManager& hitBoxes) {
-    // Relative to the hit box, in world units.
+    // Relative to the hit box, in world units, along the axes of that hit box.
     constexpr glm::vec3 kHeadCentre{0}, kBodyCentre{1, 0.35f, 0};
     const auto client = Define::QivClient();
     const auto* player = client ? client->GetGamePlayer() : nullptr;
@@ -79,7 +83,7 @@ void AssistColliderManager::AddAssistColliders(int characterIndex, const HitBoxM
         const auto assistCollider = hitBox->Owner().Add<AssistCollider>();
         assistCollider->type = type;
         assistCollider->SetHitBox(DefaultRadius(type), characterIndex, centre);  // creates the sphere
-        _HitCols.push_back(assistCollider);
+        _HitCols.push_back(assistCollider);                                      // the enemy's spheres
     }
 }
 

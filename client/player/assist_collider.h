@@ -23,6 +23,7 @@ public:
     void SetRadius(float radius);
 
 private:
+    void CreateSphere(float radius, const glm::vec3& centre);
     void OnDestroyed() override;
 
     engine::Ref<engine::SphereCollider> _collider;
@@ -40,5 +41,5 @@ public:
 private:
     void AddAssistColliders(int characterIndex, const HitBoxManager& hitBoxes);
 
-    std::vector<engine::Ref<AssistCollider>> _HitCols;
+    std::vector<engine::Ref<AssistCollider>> _HitCols;  // the enemy's spheres
 };

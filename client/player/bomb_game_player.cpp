@@ -107,7 +107,7 @@ void BombGamePlayer::UpdateAction() {
 
 // Plants or defuses the bomb if the player has just pressed the button, stands still, and is allowed to.
 void BombGamePlayer::TryStartAction() {
-    if (!_actionButton.IsPending() || IsMoving() || movement.IsInAir()) return;
+    if (!_actionButton.HasUnusedPress() || IsMoving() || movement.IsInAir()) return;
     const WEAPON_HANDACT act = GetHandAct();
     const bool isWeaponChanging =  // which would stop the action at once
         act == HANDACT_SELECT || act == HANDACT_READYACT_END || Mode().IsPickupPending();
@@ -147,11 +147,11 @@ void BombGamePlayer::SetToPlaceState(const glm::vec3& position, const glm::vec3&
 void BombGamePlayer::StartPlanting(const glm::vec3& position, const glm::vec3& angles) {
     if (weaponSlotMgr()->curSlot != kBombSlot) SendChangeWeaponSlot(kBombSlot);
     playerBombState = PLAYER_BOMB_SETUP;
-    _actionButton.Consume();
+    _actionButton.UsePress();
     PlayPVAnimation(PV_ANIM_IDX_CUSTOM_A);             // the player's own arms plant the bomb
     Game_Interwork::update_START_BATTLE_ENGAGEMENT();  // planting counts as taking part in the fight
     Game_Interwork::update_START_SETUP_C4(PlayerInBombsite, position, angles);
-    SendSyncGVAnimType(GVSync_Custom_A);  // the other players see him plant it
+    SendSyncGVAnimType(GVSync_Custom_A);  // shows the planting to the other players
     const auto finishPlanting = [this, position, angles] { DonePlaceC4(position, angles); };
     MatchEvents::Instance().progressStarted(kPlantingTextID, kPlantingTime, {this, finishPlanting});
 }
@@ -179,7 +179,7 @@ void BombGamePlayer::PutAwayC4() {
 void BombGamePlayer::StartDefuseBomb() {
     if (playerBombState != PLAYER_BOMB_NONE) return;
     playerBombState = PLAYER_BOMB_DEFUSE;
-    _actionButton.Consume();
+    _actionButton.UsePress();
     Game_Interwork::update_START_DEFUSE_C4(PlayerInBombsite);
     MatchEvents::Instance().progressStarted(kDefusingTextID, kDefusingTime,
                                             {this, &BombGamePlayer::DoneDefuse});

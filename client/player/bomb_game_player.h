@@ -1,8 +1,8 @@
 // The local player in bomb mode: he plants or defuses the bomb.
 //
-// Both take some seconds, during which the player has to hold one of the bomb's buttons, its key or, with the
-// bomb in his hands, the fire button. The client tells the server when he starts, stops and finishes. The
-// server counts the seconds, too.
+// Planting and defusing take some seconds, during which the player has to hold one of the bomb's buttons, its
+// key or, with the bomb in his hands, the fire button. The client tells the server when the player starts,
+// stops and finishes. The server counts the seconds, too.
 #pragma once
 
 #include "client/player/game_player.h"
@@ -50,6 +50,6 @@ private:
     void CancelAction(PlayerBombState action);
 
     bool _CanInterectC4 = false;
-    bool _isActionKeyDown = false;  // in this frame
+    bool _isActionKeyDown = false;  // the action key is down in this frame
     ButtonPress _actionButton;      // the key that plants and defuses, or a button on the screen for that
 };

@@ -46,12 +46,13 @@ const WEAPONINFO* GamePlayer::CurWeaponInfo() const { return _curWeapon ? _curWe
 
 // ---- joining, spawning and dying ----
 
-// Prepares the player for a match, once its world has been loaded.
+// Prepares the player for a match, once the map has been loaded.
 void GamePlayer::Initialize() {
     _PlayerObj = Owner().Get<GamePlayerObject>();
-    _PlayerObj->_Velocity = {0, 0, 0};
-    SubscribeToBody(*_PlayerObj);
-    InitVars();  // as before each life
+    GamePlayerObject& body = *_PlayerObj;
+    body._Velocity = {0, 0, 0};
+    SubscribeToBody(body);
+    InitVars();  // prepares the player's first life
     // Of some keys the last one that was pressed has to win, for example of those that choose a weapon.
     for (const KeyBinding& binding : KeyBindings())
         if (binding.dependsOnOrder) Controls::Instance().orderedKeys.insert(binding.key);
@@ -69,20 +70,30 @@ void GamePlayer::SubscribeToBody(GamePlayerObject& body) {
 
 void GamePlayer::InitVars() { ResetForNewLife(); }
 
-// Resets what belongs to one life: the burst, the fire button, and which weapons the number keys select. Key
-// 1 selects the main weapon that the player used last, and a new life starts with the first one.
+// Forgets what the player did in his previous life.
 void GamePlayer::ResetForNewLife() {
     multikillCount = 0;
+    ResetShooting();
+    ResetWeaponKeys();
+    movement.SetLadderState(PLAYER_LADDER_NONE_STATE);
+}
+
+// Ends the burst, so that the next shot has the recoil of a first one.
+void GamePlayer::ResetShooting() {
     m_nShotRepeatCount = 0;  // shots in the current burst
     _barrelsReadyTime = 0;   // the barrels of a machine gun don't spin
     _fireButton = {};
+    m_dwUpdateAnglesYawTime = World::current->clock.realTime;  // when recoil was last updated
+}
+
+// Sets which weapon each number key selects. Key 1 selects the main weapon that the player used last, and a
+// new life starts with the first one.
+void GamePlayer::ResetWeaponKeys() {
     weaponSlotTargetByKey = {{kMainWeaponKey, eEquipSlot::WEAPONSLOT_MAIN_1},
                              {'2', eEquipSlot::WEAPONSLOT_PISTOL},
                              {'3', eEquipSlot::WEAPONSLOT_MELEE},
                              {'4', eEquipSlot::WEAPONSLOT_THROWN},
                              {'5', kBombSlot}};
-    m_dwUpdateAnglesYawTime = World::current->clock.realTime;  // when recoil was last updated
-    movement.SetLadderState(PLAYER_LADDER_NONE_STATE);
 }
 
 // The server has told the client which player of the match is the local one.
@@ -129,19 +140,24 @@ void GamePlayer::OnRespawn(const glm::vec3& pos, const glm::quat& rot) {
     const bool isFirstSpawn = !_isFirstRespawn;          // the member becomes true after the first spawn
     if (isFirstSpawn) Owner().SetRotation(kNoRotation);  // the body never turns after that, only the view
     SetDeadState(false);
-    const glm::vec3 spawnPosition = GroundBelow(pos);
-    PlaceBody(spawnPosition);
-    ShowFirstPersonView();
-    SetViewDirection(rot);
-    _my3rdPlayer->OnRespawn(spawnPosition, rot);  // the character that the others see
-    HideOwnCharacter();
+    MoveToSpawnPoint(GroundBelow(pos), rot);
     ResetForNewLife();
     movement.SetInAirState(PLAYER_INAIR_NONE_STATE);
     _isFirstRespawn = true;
     if (isFirstSpawn) HideLoadingScreen();
     movement.SetMovementType(MOVETYPE_RUN);
     ShowInvulnerability();
-    MatchEvents::Instance().weaponSlotsChanged();
+    MatchEvents::Instance().weaponSlotsChanged();  // updates the HUD
+}
+
+// Puts the player's body, his view and the character that the others see at the spawn point.
+void GamePlayer::MoveToSpawnPoint(const glm::vec3& position, const glm::quat& rotation) {
+    PlaceBody(position);
+    ShowFirstPersonView();
+    ConnectArmsEvents();
+    SetViewDirection(rotation);
+    _my3rdPlayer->OnRespawn(position, rotation);  // the character that the others see
+    HideOwnCharacter();                           // after OnRespawn, which shows the character's weapon
 }
 
 void GamePlayer::PlaceBody(const glm::vec3& position) {
@@ -155,16 +171,18 @@ void GamePlayer::HideOwnCharacter() { Mode().OnVisibleGVModel(_my3rdPlayer, fals
 // Lets the arms glow for the first seconds after a respawn, in which nothing can hurt the player.
 void GamePlayer::ShowInvulnerability() { Mode().GetPvPlayerViewer().SetSuperMode(Define::SUPERMODE_TIME); }
 
-// Lets the camera look through the player's eyes, at the height of a standing player, and connects the events
-// in the animations of his arms.
+// Lets the camera look through the player's eyes, at the height of a standing player.
 void GamePlayer::ShowFirstPersonView() {
-    PvPlayerViewer& viewer = Mode().GetPvPlayerViewer();
     Cameras::Instance().SetPlayer(m_nPlayerIndex, Cameras::CameraState::PlayCam);
-    viewer.SetSitDown(false, /*isImmediate=*/true);
-    viewer.SetOnAnimationKeyEvent({this, &GamePlayer::QivOnModelKey});
+    Mode().GetPvPlayerViewer().SetSitDown(/*isSit=*/false, /*isImmediate=*/true);
 }
 
-// The player has entered the world of the match for the first time.
+// Lets the animation clips of the arms tell the player when a knife can hit, or a magazine is in the gun.
+void GamePlayer::ConnectArmsEvents() {
+    Mode().GetPvPlayerViewer().SetOnAnimationKeyEvent({this, &GamePlayer::QivOnModelKey});
+}
+
+// Shows the map, because the player has spawned in it for the first time.
 void GamePlayer::HideLoadingScreen() {
     QivSceneManager::UnLoadInGameLoadingScene(
         {this, [] { MatchEvents::Instance().startCameraToggled(true); }});
@@ -194,7 +212,7 @@ void GamePlayer::OnDamage(int weaponID, const Ref<Game3rdPlayer>& by) {
 void GamePlayer::OnDie() {
     SetDeadState(true);
     ClearDropWeaponList();
-    if (const WEAPONINFO* weapon = CurWeaponInfo()) SetZoom(*weapon, 0, true);
+    if (const WEAPONINFO* weapon = CurWeaponInfo()) EndZoom(*weapon, /*isImmediate=*/true);
 }
 
 void GamePlayer::StartMultiKillTimer(float seconds) {
@@ -215,9 +233,10 @@ Coroutine GamePlayer::StartMultiKillTime(float time) {
     multikillCount = 0;
 }
 
-// Lets the dead player watch the next player who lives, or the one with this index. Returns false if that
-// isn't possible.
+// Lets the dead player watch the next player who lives. Returns false if there is none.
 bool GamePlayer::ChangeToNextPlayer() { return Mode().ObserveNextPlayer(); }
+
+// Lets the dead player watch the player with this index. Returns false if that isn't possible.
 bool GamePlayer::ChangeToNextPlayer(int indexToWatch) { return Mode().ObserveNextPlayer(indexToWatch); }
 
 // ---- the frame ----
@@ -225,16 +244,20 @@ bool GamePlayer::ChangeToNextPlayer(int indexToWatch) { return Mode().ObserveNex
 // Runs first in every frame, before keys and buttons add the input of this frame.
 void GamePlayer::FirstUpdate() { movement.ClearInput(); }
 
-// Runs in every frame, but does nothing while the player watches somebody else. The player moves last, so
-// that his input takes effect in the same frame.
+// Runs in every frame, but does nothing while the player watches somebody else.
 void GamePlayer::OnUpdate(float deltaTime) {
     const bool isWatchingOthers = Cameras::Instance().currentPlayer != m_nPlayerIndex;
-    if (isWatchingOthers || Cameras::isObserverTeam()) return;
-    UpdatePlayerCameraRoatation(deltaTime);        // the player turns the view
-    UpdateCheckInput();                            // keys and buttons
-    UpdatePlayerCameraAssistRoatation(deltaTime);  // aim assist turns the view
-    movement.UpdateMovement(deltaTime);
-    movement.PlaySound(deltaTime);  // footsteps
+    if (!isWatchingOthers && !Cameras::isObserverTeam()) ControlPlayer(deltaTime);
+}
+
+// Turns and moves the player as his input says. The movement comes last, so that the input takes effect in
+// the same frame.
+void GamePlayer::ControlPlayer(float deltaTime) {
+    UpdatePlayerCameraRoatation(deltaTime);        // turns the view by mouse or touch
+    UpdateCheckInput();                            // handles keys and buttons
+    UpdatePlayerCameraAssistRoatation(deltaTime);  // turns the view by aim assist
+    movement.UpdateMovement(deltaTime);            // moves the player
+    movement.PlaySound(deltaTime);                 // plays his footsteps
 }
 
 // ---- messages to the server ----
@@ -248,7 +271,7 @@ void GamePlayer::SendReload() {
 }
 void GamePlayer::SendReloadFinish() { Game_Interwork::update_reload_finish(m_nPlayerIndex); }
 void GamePlayer::SendSyncGVAnimType(GVSyncIndex type) { Mode().SendGvAnimType(*_my3rdPlayer, type); }
-// Attacks also send the player's position, because the server judges them from there.
+// The server judges attacks from the player's position, so each attack first sends that position.
 void GamePlayer::SendFire(int weaponIndex, const Bullets& bulletList) {
     Game_Interwork::update_START_BATTLE_ENGAGEMENT();
     movement.SendPosition();

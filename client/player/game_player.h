@@ -126,14 +126,15 @@ public:
     virtual void EnterMyInfo(std::int16_t index, std::uint8_t team, const std::string& nickName);
     virtual void OnRespawn(const glm::vec3& pos, const glm::quat& rot);
     void SetViewDirection(const glm::quat& rot);  // turns the view to the yaw of `rot`, and levels it
-    // Plays the sound and shakes the camera. Also called when the player who is being watched is hit.
+    // Plays the sound of a hit, and shakes the camera. Also called when the player who is being watched is
+    // hit.
     virtual void OnDamage(int weaponID, const engine::Ref<Game3rdPlayer>& by = {});
     void OnDie();
     void OnMessageReloadFinish();
     void SetMy3rdPlayer(const engine::Ref<Game3rdPlayer>& record);
     engine::Ref<Game3rdPlayer> GetMy3rdPlayer() const { return _my3rdPlayer; }
 
-    void FirstUpdate();  // before the input of the frame is read
+    void FirstUpdate();  // called in every frame before the input is read
     void OnUpdate(float deltaTime);
 
     // ---- state ----
@@ -157,7 +158,7 @@ public:
     int team = 0;                    // 0 or 1; 2 for observers
     bool isStartEnGagement = false;  // the server has been told that the player takes part in the fight
     int multikillCount = 0;          // enemies killed in quick succession
-    glm::quat cameraLookRotation{1, 0, 0, 0};  // with recoil
+    glm::quat cameraLookRotation{1, 0, 0, 0};  // where the camera looks, with recoil
 
     void SetMultikillCount(int count) { multikillCount = count > 30 ? 1 : count; }
     void ResetMultiKillTime() { _multikillCountTime = 0; }
@@ -190,7 +191,7 @@ public:
     virtual void OnCommandOn_Action() {}                     // in every frame while the action button is down
     void OnCommandOn_WeaponReaload();
     void OnCommandOn_Suicide();  // kills the player, at his own wish
-    void SwitchZoom();           // to the scope's next magnification
+    void SwitchZoom();           // changes to the scope's next magnification
     void ExitZoom();
     // Swings the camera out and back. `direction` is in degrees, `distance` in radians, `time` in seconds.
     void KnifeAttactCameraWave(float direction, float distance, float time);
@@ -207,15 +208,15 @@ public:
     eEquipSlot ChangeWeaponSlot(eEquipSlot slot);  // returns None if that isn't possible now
     void UpdateInputWeaponSlot(int key);           // a number key was pressed
     void RequestWeapon(eEquipSlot slot);  // changes to the weapon as soon as the player's hands are free
-    bool ChangePreWeapon();               // to the previous weapon; returns whether that is possible
+    bool ChangePreWeapon();               // takes the previous weapon; returns whether that is possible
     void WheelSlotChange(float scroll);
     virtual void SendChangeWeaponSlot(eEquipSlot slot);
-    void EquipWeapon(eEquipSlot slot);  // without telling the server, because it knows already
+    void EquipWeapon(eEquipSlot slot);  // takes the weapon without telling the server, which knows already
     virtual bool DropItem(eEquipSlot targetSlot);
     void UpdateDropWeaponSlot(eEquipSlot dropSlot);  // the server has confirmed that the weapon was dropped
     void ClearDropWeaponList();  // forgets the items within reach, so that the HUD offers none
-    // Ask the server for an item that lies on the ground, or for one from a box that costs raid points. They
-    // return whether the request was sent.
+    // Ask the server for an item that lies on the ground, or for one from a box that costs raid points. Both
+    // functions return whether the request was sent.
     bool SendGetDropItem(int itemID, int itemUID);
     bool SendGetInteractItem(int itemID, int itemUID, int cost);
     void PlayPVAnimation(PV_ANIM_IDX animation, float speed = 1);
@@ -226,23 +227,28 @@ public:
     virtual void SendFire(int weaponIndex, const Bullets& bulletList);
     virtual void SendThrowGrenade(int weaponItemID, const glm::vec3& pos, const glm::vec3& vel);
     virtual void SendFireRoket(int weaponItemID, const glm::vec3& from, const glm::vec3& to);
-    virtual int GetEnemyHitBoxLayer() const;  // in spite of its name a mask of layers
+    virtual int GetEnemyHitBoxLayer() const;  // a mask of all layers with hit boxes of enemies
 
-    // ---- watching others after death; both return whether there was a player to watch ----
+    // ---- watching others after death; both functions return whether there was a player to watch ----
 
     bool ChangeToNextPlayer();
-    bool ChangeToNextPlayer(int playerIndex);  // to this player
+    bool ChangeToNextPlayer(int playerIndex);  // watches the player with this index
 
 protected:
     void InitVars();
     void ResetForNewLife();
+    void ResetShooting();
+    void ResetWeaponKeys();
+    void MoveToSpawnPoint(const glm::vec3& position, const glm::quat& rotation);
     void PlaceBody(const glm::vec3& position);
     void HideOwnCharacter();
     void ShowInvulnerability();
     void SubscribeToBody(GamePlayerObject& body);
     void ShowFirstPersonView();
+    void ConnectArmsEvents();
     void HideLoadingScreen();
     engine::Coroutine StartMultiKillTime(float time);
+    void ControlPlayer(float deltaTime);
 
     // ---- camera, recoil and aim assist; pairs of angles are pitch and yaw ----
 
@@ -278,9 +284,12 @@ protected:
     void HandleKey(const KeyBinding& binding, bool isDown);
     void UpdateCheckInputMobile(bool isAllowed);
     void HandleTouch(TouchInput& touchInput);
-    void HandleButton(int key);
+    void OnTouchButton(int key);
+    void ReleasePendingCharge();
     bool CanEquip(eEquipSlot slot) const;
     void RunQueuedInput();
+    struct QueuedInput;
+    void ChangeToQueuedWeapon(const QueuedInput& input);
     bool IsChangingWeapon() const;
     bool CanQueueShot() const;
     void OnAttackKeyDown(bool isSecondaryAttack);
@@ -292,7 +301,7 @@ protected:
     void InterruptReload(const WEAPONINFO& weapon);
     void OnAttackKeyDownShot();
     void TryFireGun(const WEAPONINFO& weapon);
-    bool TryStartShot(const WEAPONINFO& weapon);
+    bool ClaimNextShot(const WEAPONINFO& weapon);
     void SpinUpBarrels();
     double ShotInterval(const WEAPONINFO& weapon) const;
     void OnCancelAttackKeyDown(bool throwGrenade);
@@ -330,7 +339,7 @@ protected:
     void ReleaseChargedAttack();
     void ProcessClientShootingKnife();
     engine::Coroutine SwingKnife();
-    bool TryHitWithKnife();
+    bool TryHitWithKnife(const WEAPONINFO& weapon);
     float KnifeRange(const WEAPONINFO& weapon) const;
     engine::Hit FindEnemyInFrontOfBlade(const glm::vec3& eye, const glm::vec3& aim, float range) const;
     void HitEnemyWithKnife(int characterIndex, eHitBoxType bodyPart);
@@ -345,10 +354,12 @@ protected:
     void ZoomTo(const WEAPONINFO& weapon, int step);
     void PlayZoomAnimation(int nextStep);
     int NextZoomStep() const;
-    void SetZoom(const WEAPONINFO& weapon, int step, bool immediate);
+    void SetZoom(const WEAPONINFO& weapon, int step, bool isImmediate);
+    void EndZoom(const WEAPONINFO& weapon, bool isImmediate);
     void ZoomFireStepAction(const WEAPONINFO& weapon);
     void QivOnModelKey(QivModelObject& model, KeyType event);
     void OnAnimationEvent(KeyType event);
+    float ReloadSpeed() const;
     void LoadMagazineOrShell();
     void EndReload(const WEAPONINFO& weapon);
     void CheckGrenadeAmmo();
@@ -371,7 +382,7 @@ protected:
     void OnSlotEvent(eEquipSlot slot);
     void SendDrop(const PlayerWeapon& weapon, eEquipSlot slot, eEquipSlot nextSlot,
                   const glm::vec3& position);
-    bool RequestWeaponFromGround(int itemUID, eEquipSlot slot);
+    bool DropOldAndRequestWeapon(int droppedItemUID, eEquipSlot slot);
     bool BuyWeapon(int itemID, int itemUID, int cost);
     bool RequestPickup(int itemUID, eEquipSlot slot, bool shouldEquip, int cost = 0);
 
@@ -418,17 +429,17 @@ protected:
     // Recoil turns the gun to a random side. The weapon's chances for each side are in the table
     // WEAPONINFO::uSideReactDirect.
     bool m_bLeftOrRight = true;     // false: left and right are swapped during this burst
-    int m_nPreSideDirectState = 0;  // the row of that table which applied to the previous shot
+    int m_nPreSideDirectState = 0;  // the row of uSideReactDirect that applied to the previous shot
     int m_iProbability = 0;         // the random number that chooses the side, 0 to 99
     int m_uCurZoomStep = 0;         // 0: the normal view
     PV_ANIM_IDX _curAnimIndex = PV_ANIM_IDX_NONE;
     static constexpr int kMainWeaponKey = '1';        // both main weapons share this key
     std::map<int, eEquipSlot> weaponSlotTargetByKey;  // the slot that each number key selects
 
-    // What the player has asked for while his hands were busy. It is dropped when he gets another weapon.
+    // What the player has asked for while his hands were busy. Forgotten when he gets another weapon.
     struct QueuedInput {
         enum class Action { None, Shoot, Zoom };
-        eEquipSlot weaponSlot = eEquipSlot::None;  // None: he keeps the weapon that he holds
+        eEquipSlot weaponSlot = eEquipSlot::None;  // None: the player keeps his weapon
         Action action = Action::None;              // what to do with the weapon once it has been raised
     };
     QueuedInput _queuedInput;

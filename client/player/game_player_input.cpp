@@ -18,15 +18,19 @@ void GamePlayer::UpdateCheckInput() {
     const bool isAllowed = Define::QivClient()->CanInputPlayer() && !_bDead;
     UpdateCheckInputPC(isAllowed);      // keyboard and mouse buttons
     UpdateCheckInputMobile(isAllowed);  // stick and buttons on the screen
-    // Runs after the keys, because the button of a charged attack can be pressed and released in one frame.
-    // Opening a menu releases it, too.
-    const bool isChargeReleased = std::exchange(_isChargeReleased, false);
-    if (isChargeReleased) ReleaseChargedAttack();
+    ReleasePendingCharge();
     // Shots, zoom and weapon changes are queued while the player's hands are busy.
     if (isAllowed)
         RunQueuedInput();
     else
         _queuedInput = {};
+}
+
+// Ends a charged knife attack whose button was released in this frame. Runs after all keys, because the
+// button can be pressed and released in one frame. Opening a menu releases the button, too.
+void GamePlayer::ReleasePendingCharge() {
+    const bool isChargeReleased = std::exchange(_isChargeReleased, false);
+    if (isChargeReleased) ReleaseChargedAttack();
 }
 
 // Reads the keyboard and the mouse buttons. Keys are handled in the order in which they were pressed, so that
@@ -71,7 +75,7 @@ void GamePlayer::HandleTouch(TouchInput& touchInput) {
     if (touchInput._stickPower > 0) movement.AddInputDir({stick.x, 0, stick.y}, touchInput._stickPower);
     if (touchInput.IsFire) PressFireButton();
     const int pressedButton = std::exchange(touchInput.ButtonKeyCode, 0);
-    if (pressedButton != 0) HandleButton(pressedButton);
+    if (pressedButton != 0) OnTouchButton(pressedButton);
     if (touchInput.IsDuckMode)
         movement.OnCommandDuck();
     else
@@ -80,8 +84,8 @@ void GamePlayer::HandleTouch(TouchInput& touchInput) {
 
 // Does what a button on the screen means. Each button stands for a key, see engine/input/keys.h. Those of
 // weapons stand for the number keys.
-void GamePlayer::HandleButton(int key) {
-    constexpr int kReload = 'r', kZoom = 'z';
+void GamePlayer::OnTouchButton(int key) {
+    constexpr int kReload = 'r', kSecondaryAction = 'z';
     SelectWeaponByKey(key);  // does nothing for other keys than numbers
     switch (key) {
         case keys::Escape:
@@ -93,8 +97,8 @@ void GamePlayer::HandleButton(int key) {
         case kReload:
             ReloadWeapon();
             break;
-        case kZoom:
-            UseSecondaryAction();
+        case kSecondaryAction:
+            UseSecondaryAction();  // zooms, or strikes heavily with a knife
             break;
         default:
             break;

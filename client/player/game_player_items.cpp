@@ -62,13 +62,13 @@ bool GamePlayer::DropItem(eEquipSlot targetSlot) {
     return true;
 }
 
-// Tells the server about a dropped item, which others can pick up with the ammunition that is left. This also
-// puts the weapon of `nextSlot` into the player's hands.
+// Tells the server about a dropped item, which others can pick up with the ammunition that is left. The
+// functions of the match that send the message also put the weapon of `nextSlot` into the player's hands.
 void GamePlayer::SendDrop(const PlayerWeapon& weapon, eEquipSlot slot, eEquipSlot nextSlot,
                           const glm::vec3& position) {
     const auto body = _my3rdPlayer->GetTrans();
     const glm::quat bodyRotation = body ? body->Global().rotation : glm::quat(1, 0, 0, 0);
-    const glm::vec3 velocity = bodyRotation * glm::vec3(0, 0, 1);  // the item leaves the player forwards
+    const glm::vec3 velocity = bodyRotation * glm::vec3(0, 0, 1);  // one world unit per second
     const glm::quat itemRotation = _my3rdPlayer->Gv_LookRot();     // where the player looks
     const int reserveAmmo = weapon.CurMaxAmmo, roundsInMagazine = weapon.CurAmmo;
     if (slot == kBombSlot)
@@ -107,23 +107,30 @@ void GamePlayer::OnExitDropItem(DropItemElement& item) {
     UpdateDisplayDropItem();
 }
 
-// The slot that a weapon from the ground would go to: a free one if possible, otherwise that of a gun, which
-// is dropped in exchange. None for knives and grenades that the player already has, because he can't drop
-// those.
-std::optional<eEquipSlot> GamePlayer::FindSlotFor(int weaponItemID) const {
+namespace {
+
+// The slot for another main weapon: a free one if possible, otherwise the one that the player uses now. While
+// he holds another kind of weapon, that is the first one.
+eEquipSlot SlotForMainWeapon(const std::vector<eEquipSlot>& emptySlots, eEquipSlot currentSlot) {
     using enum eEquipSlot;
+    for (const eEquipSlot slot : {WEAPONSLOT_MAIN_1, WEAPONSLOT_MAIN_2})
+        if (std::ranges::count(emptySlots, slot) > 0) return slot;
+    return IsMainWeaponSlot(currentSlot) ? currentSlot : WEAPONSLOT_MAIN_1;
+}
+
+}  // namespace
+
+// The slot that a weapon from the ground would go to. If a gun is in it, that gun is dropped in exchange.
+// None for knives and grenades that the player already has, because he can't drop those.
+std::optional<eEquipSlot> GamePlayer::FindSlotFor(int weaponItemID) const {
     const auto slots = weaponSlotMgr();
     const WEAPONINFO* weapon = slots ? WeaponButeManager::GetWeaponInfo(weaponItemID) : nullptr;
     if (!weapon) return std::nullopt;
     const auto emptySlots = slots->GetEmptySlotList();
-    const auto isEmpty = [&](eEquipSlot slot) { return std::ranges::count(emptySlots, slot) > 0; };
-    const eEquipSlot defaultSlot = weapon->equipSlot;
-    if (isEmpty(defaultSlot)) return defaultSlot;
-    if (defaultSlot == WEAPONSLOT_MAIN_1) {
-        if (isEmpty(WEAPONSLOT_MAIN_2)) return WEAPONSLOT_MAIN_2;
-        if (IsMainWeaponSlot(slots->curSlot)) return slots->curSlot;
-    }
-    return IsGunSlot(defaultSlot) ? std::optional(defaultSlot) : std::nullopt;
+    const eEquipSlot slot = weapon->equipSlot;
+    if (slot == eEquipSlot::WEAPONSLOT_MAIN_1) return SlotForMainWeapon(emptySlots, slots->curSlot);
+    const bool isEmpty = std::ranges::count(emptySlots, slot) > 0;
+    return isEmpty || IsGunSlot(slot) ? std::optional(slot) : std::nullopt;
 }
 
 // Whether the player already carries this weapon, with ammunition in reserve.
@@ -174,14 +181,13 @@ void GamePlayer::ClearDropWeaponList() {
         if (*element) (*element)->OnExitBound();
 }
 
-// Asks the server for an item on the ground, and returns whether the request was sent. A request for a gun
-// first drops the gun in its slot, so there is no second request before the server has answered the first
-// one.
-bool GamePlayer::SendGetDropItem(int itemID, int itemUID) {
+// Asks the server for an item on the ground, and returns whether the request was sent. While a request is
+// pending, no other is sent, because each request for a gun drops the gun in its slot.
+bool GamePlayer::SendGetDropItem(int itemID, int droppedItemUID) {
     if (_bDead || !_PlayerObj || !weaponSlotMgr() || Mode().IsPickupPending()) return false;
     if (IsConsumable(itemID)) {  // only raids have them
         auto* const raid = PVE::PVEMode::Current();
-        return raid && raid->SendGetGameConsumable(itemUID);
+        return raid && raid->SendGetGameConsumable(droppedItemUID);
     }
     if (!WeaponButeManager::GetWeaponInfo(itemID)) {
         QivLog::LogError(" *** [ GamePlayer.WeaponSlot.SendGetDropItem ] Can't Find WeaponInfo ID : " +
@@ -189,12 +195,12 @@ bool GamePlayer::SendGetDropItem(int itemID, int itemUID) {
         return false;
     }
     const auto slot = FindSlotFor(itemID);
-    return slot && RequestWeaponFromGround(itemUID, *slot);
+    return slot && DropOldAndRequestWeapon(droppedItemUID, *slot);
 }
 
 // Asks the server for a weapon on the ground, which goes to this slot. If the slot isn't free, the player
 // drops the weapon there first.
-bool GamePlayer::RequestWeaponFromGround(int itemUID, eEquipSlot slot) {
+bool GamePlayer::DropOldAndRequestWeapon(int droppedItemUID, eEquipSlot slot) {
     const auto slots = weaponSlotMgr();
     const Weapon oldWeapon = slots->GetPlayerWeapon(slot);
     const bool isExchange = oldWeapon && oldWeapon->enable;
@@ -204,7 +210,7 @@ bool GamePlayer::RequestWeaponFromGround(int itemUID, eEquipSlot slot) {
     }
     const bool isBetterThanCurrent = slot < slots->curSlot;  // slots are in order of preference
     const bool shouldEquip = isExchange || isBetterThanCurrent;
-    return RequestPickup(itemUID, slot, shouldEquip);
+    return RequestPickup(droppedItemUID, slot, shouldEquip);
 }
 
 // Asks the server for a weapon. With `shouldEquip` the player takes it in his hands at once, and the buttons
@@ -226,18 +232,22 @@ void GamePlayer::OnInteractInteractItem(InteractItemElement& item) {
                        raidPlayer->_pvePoint);
 }
 
-void GamePlayer::OnExitInteractItme(InteractItemElement& item) { item.OnExitBound(); }  // out of reach
+// The player has left the reach of a box, so the HUD stops offering its item.
+void GamePlayer::OnExitInteractItme(InteractItemElement& item) { item.OnExitBound(); }
 
 namespace {
+
+// Whether the weapons of a slot are better than those of another. Slots are in order of preference, but the
+// second main weapon is as good as the first one.
+bool IsBetterSlot(eEquipSlot slot, eEquipSlot otherSlot) {
+    return slot < otherSlot && otherSlot != eEquipSlot::WEAPONSLOT_MAIN_2;
+}
 
 // Whether a weapon that the player buys comes into his hands at once: if it replaces the one in its slot, or
 // if it is better than the one that he holds.
 bool ShouldEquipBoughtWeapon(const GameWeaponSlotMgr& slots, eEquipSlot boughtSlot) {
     const bool isReplacement = bool(slots.GetPlayerWeapon(boughtSlot));
-    // Slots are in order of preference, but the second main weapon is as good as the first one.
-    const bool holdsSecondMainWeapon = slots.curSlot == eEquipSlot::WEAPONSLOT_MAIN_2;
-    const bool isBetterThanCurrent = boughtSlot < slots.curSlot && !holdsSecondMainWeapon;
-    return isReplacement || isBetterThanCurrent;
+    return isReplacement || IsBetterSlot(boughtSlot, slots.curSlot);
 }
 
 }  // namespace

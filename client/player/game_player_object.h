@@ -32,8 +32,8 @@ public:
     void UpdateGroundState();            // finds out whether the body stands on the ground
     glm::vec3 Position() const { return Owner().Global().position; }
 
-    // Both change the velocity, and return how far the body moves in `dt` seconds: on the ground with
-    // friction, in the air with gravity, and on a ladder with friction in all directions.
+    // Both functions change the velocity, and return how far the body moves in `dt` seconds: on the ground
+    // with friction, in the air with gravity, and on a ladder with friction in all directions.
     glm::vec3 UpdateMoment(float dt);
     glm::vec3 LadderUpdateMoment(float dt);
 

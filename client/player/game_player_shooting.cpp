@@ -31,7 +31,7 @@ namespace {
 
 double NowInMilliseconds() { return World::current->clock.realTime * 1000; }
 
-// Needs a press of the button for each shot.
+// Semi-automatic guns need a press of the button for each shot.
 bool IsSemiAutomatic(const WEAPONINFO& weapon) {
     return weapon.CheckGunAttribute(eGunTypeLeftClick, GUN_LEFTCLICK::eSingleFire);
 }
@@ -39,10 +39,14 @@ bool IsAutomatic(const WEAPONINFO& weapon) {
     return weapon.CheckGunAttribute(eGunTypeLeftClick, GUN_LEFTCLICK::eRepeatFire) ||
            weapon.CheckGunAttribute(eGunTypeZoom, GUN_ZOOM::eRepeatFireInZoom);
 }
-// Heavy machine guns have to spin up their barrels before they fire.
+// Whether the gun is a heavy machine gun, which has to spin up its barrels before it fires.
 bool HasSpinningBarrels(const WEAPONINFO& weapon) {
     return weapon.CheckGunAttribute(eGunTypeLeftClick, GUN_LEFTCLICK::eDelayFire);
 }
+
+// Whether a press of the button first shows a shot without firing one. That is how weapons work which the
+// weapon table assigns to the second main slot. At present, it assigns all main weapons to the first one.
+bool StartsWithoutShot(const WEAPONINFO& weapon) { return weapon.equipSlot == eEquipSlot::WEAPONSLOT_MAIN_2; }
 
 // What the hands are doing in each animation state of the arms. In all other states they are idle.
 struct HandActOfState {
@@ -106,7 +110,7 @@ void GamePlayer::OnCommandBtnUpOn_Shoot() { ReleaseFireButton(); }
 // Runs in every frame while the button is down.
 void GamePlayer::PressFireButton() {
     const bool isShotQueued = _queuedInput.action == QueuedInput::Action::Shoot;
-    if (isShotQueued) _queuedInput.action = QueuedInput::Action::None;  // this press fires it
+    if (isShotQueued) _queuedInput.action = QueuedInput::Action::None;  // the new press replaces that shot
     if (!CanAct()) return;
     _fireButton.Press();
     if (_fireButton.IsActive()) OnAttackKeyDown(/*isSecondaryAttack=*/false);
@@ -114,14 +118,15 @@ void GamePlayer::PressFireButton() {
 
 // Runs when the button is released. A press that hasn't fired yet gets a last chance, or is queued.
 void GamePlayer::ReleaseFireButton() {
-    if (_fireButton.IsPending() && CanAct()) OnAttackKeyDown(/*isSecondaryAttack=*/false);
-    if (_fireButton.IsPending() && CanQueueShot()) _queuedInput.action = QueuedInput::Action::Shoot;
+    if (_fireButton.HasUnusedPress() && CanAct()) OnAttackKeyDown(/*isSecondaryAttack=*/false);
+    if (_fireButton.HasUnusedPress() && CanQueueShot()) _queuedInput.action = QueuedInput::Action::Shoot;
     _fireButton.Release();
     // A grenade is only thrown if the player can act: not while he is dead, or before the round starts.
     OnCancelAttackKeyDown(/*throwGrenade=*/CanAct());
 }
 
-// A short press also counts while the player takes a grenade into his hand, or finishes reloading a shotgun.
+// Whether a press that comes too early is remembered. That is so while the player takes a grenade into his
+// hand, or finishes reloading a shotgun.
 bool GamePlayer::CanQueueShot() const {
     const WEAPONINFO* weapon = RequestedWeaponInfo();
     if (IsChangingWeapon()) return weapon && weapon->equipSlot == eEquipSlot::WEAPONSLOT_THROWN;
@@ -151,11 +156,11 @@ void GamePlayer::TryAttack(const WEAPONINFO& weapon, bool isSecondaryAttack) {
     if (isMagazineEmpty) return OnFireWithoutAmmo();
     if (isReloading) return InterruptReload(weapon);
     // While the button stays down, only automatic weapons go on. Others need a new press for each attack.
-    const bool isNewPress = _fireButton.IsPending();
+    const bool isNewPress = _fireButton.HasUnusedPress();
     if (isSecondaryAttack || isNewPress || IsAutomatic(weapon)) StartAttack(weapon, isSecondaryAttack);
 }
 
-// Uses the weapon in the way of its kind.
+// Readies a grenade, strikes with a knife, plants the bomb or fires a gun.
 void GamePlayer::StartAttack(const WEAPONINFO& weapon, bool isSecondaryAttack) {
     switch (weapon.equipSlot) {
         case eEquipSlot::WEAPONSLOT_THROWN:
@@ -187,12 +192,12 @@ void GamePlayer::OnFireWithoutAmmo() {
     StopShooting();
     if (GetHandAct() == HANDACT_RELOAD) return;
     const std::string& emptyClick = CurWeaponInfo()->SoundOf(eAnimationSoundEvent::Fire1);
-    const bool isNewPress = _fireButton.IsPending();
+    const bool isNewPress = _fireButton.HasUnusedPress();
     if (isNewPress && !emptyClick.empty())
         Define::SoundMgr().PlaySound(emptyClick, nullptr, /*is3rdPlayer=*/false);
     const bool hasReserveAmmo = _curWeapon->IsExistFullAmmo();
     if (hasReserveAmmo) return ReloadWeapon();
-    _fireButton.Consume();
+    _fireButton.UsePress();
     ChangeWeaponSlot(weaponSlotMgr()->GetFirstEquipSlot_Bullet());
 }
 
@@ -201,7 +206,7 @@ void GamePlayer::OnFireWithoutAmmo() {
 void GamePlayer::InterruptReload(const WEAPONINFO& weapon) {
     StopShooting();
     const bool canInterrupt = weapon.CheckGunAttribute(eGunTypeReload, GUN_RELOAD::eEnableInterruptReload);
-    if (!canInterrupt || !_fireButton.IsPending()) return;
+    if (!canInterrupt || !_fireButton.HasUnusedPress()) return;
     const auto state = Mode().GetPvPlayerViewer().getAnimStateController().GetCurAnimState();
     if (state == PV_ANIM_STATE::ReloadToIdle) return;  // reloading is ending already
     SendReloadFinish();
@@ -218,20 +223,21 @@ void GamePlayer::TryFireGun(const WEAPONINFO& weapon) {
         const bool areBarrelsReady = NowInMilliseconds() >= _barrelsReadyTime;
         if (!areBarrelsReady) return;
     }
-    const bool isNewPress = _fireButton.IsPending();
-    if (IsSemiAutomatic(weapon)) _fireButton.Consume();  // also if it is too early for the next shot
-    const bool isShotDue = TryStartShot(weapon);
+    const bool isNewPress = _fireButton.HasUnusedPress();
+    const bool isShotDue = ClaimNextShot(weapon);
+    // A press of a semi-automatic gun's button is used up even if it comes too early for the next shot.
+    if (isShotDue || IsSemiAutomatic(weapon)) _fireButton.UsePress();
     if (!isShotDue) return;
-    _fireButton.Consume();
-    // Never true with the present weapon table: all main weapons are made for the first main slot.
-    if (isNewPress && weapon.equipSlot == eEquipSlot::WEAPONSLOT_MAIN_2) return PlayStateFire();
-    ProcessClientShooting();  // fires one shot
+    if (isNewPress && StartsWithoutShot(weapon))
+        PlayStateFire();  // only the animation and the sound
+    else
+        ProcessClientShooting();  // fires one shot
 }
 
-// Whether the gun's rate of fire allows a shot in this frame. A shot belongs to the frame that is nearest to
-// its due time, and the next one is counted from that time, so that a low frame rate doesn't slow the gun
-// down.
-bool GamePlayer::TryStartShot(const WEAPONINFO& weapon) {
+// Returns whether the gun's rate of fire allows a shot in this frame, and sets when the next one is due. A
+// shot belongs to the frame that is nearest to its due time, and the next one is counted from that time, so
+// that a low frame rate doesn't slow the gun down.
+bool GamePlayer::ClaimNextShot(const WEAPONINFO& weapon) {
     const double now = NowInMilliseconds();
     const double halfFrame = World::current->clock.deltaTime * 1000 / 2;
     double& dueTime = _curWeapon->m_dwShootTime;
@@ -346,13 +352,15 @@ glm::vec2 RecoilPerShot(const WEAPONINFO& weapon, std::size_t movementColumn) {
 
 int RandomPercent() { return Define::rand() % 100; }
 
-// The columns of the table uSideReactDirect. Chances are in percent.
-enum RecoilSideColumn : std::size_t { kLastShot, kLeftChance, kCentreChance, kRightChance };
+// The columns of the table uSideReactDirect: the last shot of a burst to which the row applies, then the
+// chances for each side in percent.
+enum RecoilSideColumn : std::size_t { kLastShotOfRow, kLeftChance, kCentreChance, kRightChance };
 
 // The side that a random number from 0 to 99 chooses, by a weapon's chances for each side. With
-// `areSidesSwapped` the chances of left and right are swapped.
-GUN_ROTATION_LEFT_CENTER_RIGHT SideByChance(const std::array<std::uint8_t, 4>& chances, int randomPercent,
-                                            bool areSidesSwapped) {
+// `areSidesSwapped`, left and right have each other's chance. The centre gets one percent more than its
+// chance, and the last side one less.
+GUN_ROTATION_LEFT_CENTER_RIGHT PickRecoilSide(const std::array<std::uint8_t, 4>& chances, int randomPercent,
+                                              bool areSidesSwapped) {
     const int leftChance = chances[areSidesSwapped ? kRightChance : kLeftChance];
     if (randomPercent < leftChance) return GUN_ROTATION_LEFT;
     const bool isCentre = randomPercent <= leftChance + chances[kCentreChance];
@@ -410,11 +418,12 @@ GUN_ROTATION_LEFT_CENTER_RIGHT GamePlayer::DrawRecoilSide() {
     const int randomPercent = m_iProbability;
     const bool areSidesSwapped = !m_bLeftOrRight;
     const auto& chances = CurWeaponInfo()->uSideReactDirect.at(static_cast<std::size_t>(partOfBurst));
-    return SideByChance(chances, randomPercent, areSidesSwapped);
+    return PickRecoilSide(chances, randomPercent, areSidesSwapped);
 }
 
 // Draws new random numbers for the side of the recoil when a burst or a part of it begins. In between they
-// stay the same, so that shots that follow each other kick to the same side.
+// stay the same, so that shots that follow each other kick to the same side. In some bursts left and right
+// are swapped, so that a gun doesn't always drift to the same side.
 void GamePlayer::UpdateRecoilRandomness(int partOfBurst) {
     constexpr std::size_t kUnswappedRow = 0, kUnswappedColumn = 1;
     const bool isFirstShot = m_nShotRepeatCount == 1;
@@ -475,27 +484,27 @@ void GamePlayer::FireBullets(const WEAPONINFO& weapon, bool isLeftHand) {
     const glm::quat gunRotation = AimRotation(ShotRecoilFraction());
     const glm::vec3 eye = Cameras::ViewPosition();
     const int pelletCount = weapon.shotsPerAmmo;
-    Bullets bullets;
-    for (int pellet = 0; pellet < pelletCount; ++pellet) {
+    Bullets pellets;
+    for (int i = 0; i < pelletCount; ++i) {
         const glm::vec3 direction = CalculateWeaponPath(weapon, gunRotation);  // with a random spread
-        bullets.push_back(FirePellet(weapon, eye, direction, isLeftHand));
+        pellets.push_back(FirePellet(weapon, eye, direction, isLeftHand));
     }
-    SendFire(_curWeapon->weaponItemID, bullets);
+    SendFire(_curWeapon->weaponItemID, pellets);
 }
 
 // Finds out what a pellet hits, shows it to the player, and returns it for the message to the server.
 FIREBULLETINFO GamePlayer::FirePellet(const WEAPONINFO& weapon, const glm::vec3& eye,
                                       const glm::vec3& direction, bool isLeftHand) {
-    // This also damages objects that can break, and marks walls.
+    // ProcFire traces the pellet. It also damages objects that can break, and marks walls.
     const AttackRayResult hit =
         Mode().ProcFire(weapon, eye, direction, GetEnemyHitBoxLayer(), /*isMyShoot=*/true);
-    FIREBULLETINFO bullet;
-    bullet.shotDir = direction;
-    bullet.hitCharIndex = hit.hitCharIndex;
-    bullet.hitNodeType = static_cast<std::int16_t>(hit.hitNodeType);  // the part of the body
-    OnPelletTraced(hit, eye, bullet);  // in raids, remembers the monster that was hit
+    FIREBULLETINFO pellet;
+    pellet.shotDir = direction;
+    pellet.hitCharIndex = hit.hitCharIndex;
+    pellet.hitNodeType = static_cast<std::int16_t>(hit.hitNodeType);  // the part of the body
+    OnPelletTraced(hit, eye, pellet);  // in raids, remembers the monster that was hit
     Mode().GetPvPlayerViewer().PlayTracerEffect(weapon, hit, direction, isLeftHand);
-    return bullet;
+    return pellet;
 }
 
 namespace {

@@ -34,8 +34,8 @@ constexpr int kNextSlot = 1, kPreviousSlot = -1;  // directions in which the pla
 // All messages about knife attacks contain this direction, wherever the player looks.
 constexpr glm::vec3 kStrikeDirection = kForward;
 
-// The muzzle of a player who stands close to a wall is inside that wall, or behind it. What he fires starts
-// at his eyes then.
+// Whether a rocket can start at the muzzle. If the player stands close to a wall, the muzzle is inside or
+// behind that wall, and the rocket starts at his eyes.
 bool IsMuzzleClear(const glm::vec3& eye, const glm::vec3& muzzle, const glm::vec3& target,
                    CastFilter obstacles) {
     constexpr float kClearance = 0.5f;
@@ -49,8 +49,8 @@ void PlayOwnSound(const std::string& name) {
     Define::SoundMgr().PlaySound(name, nullptr, /*is3rdPlayer=*/false);
 }
 
-// How many degrees higher than the player looks a grenade flies. That is less, the further down he looks, and
-// nothing if he looks steeply up or down.
+// By how many degrees a grenade is thrown higher than the player looks. The angle gets smaller the further
+// down he looks, and is 0 if he looks steeply up or down.
 float ThrowLift(float pitch) {
     constexpr float kMaxLift = 6, kSteepestUp = -60, kSteepestDown = 40;  // degrees
     const float signedPitch = pitch > 180 ? pitch - 360 : pitch;          // positive is down
@@ -83,6 +83,10 @@ bool IsMagazineNearlyEmpty(const PlayerWeapon& weapon) {
     constexpr int kSmallMagazine = 8;
     const int magazineSize = weapon.Magazine, roundsLeft = weapon.CurAmmo;
     return magazineSize >= kSmallMagazine && roundsLeft * 4 <= magazineSize;
+}
+
+bool CanZoom(const WEAPONINFO& weapon) {
+    return weapon.CheckGunAttribute(eGunTypeRightClick, GUN_RIGHTCLICK::eZoomMode);
 }
 
 // Whether the second button of a knife attacks. For guns, it is the button of the scope.
@@ -126,35 +130,28 @@ void GamePlayer::PlayPVGunFireSound() {
 
 void GamePlayer::QivOnModelKey(QivModelObject&, KeyType event) { OnAnimationEvent(event); }
 
-// Handles the events in the animation clips of the arms, whose type is called KeyType. With an event, a clip
-// tells when the knife can hit, or when the magazine is in the gun. The clip of a player who has died plays
-// on, but only the end of a knife's swing still counts.
+// Handles the events in the animation clips of the arms, whose type is called KeyType. Each event marks the
+// moment of a clip in which something happens. The clip of a player who has died plays on, but only the end
+// of a knife's swing still counts.
 void GamePlayer::OnAnimationEvent(KeyType event) {
     if (_bDead && event != KeyType::KnifeOff) return;
     switch (event) {
-        case KeyType::KnifeOn:
-            ProcessClientShootingKnife();  // from now on the blade can hit
-            break;
-        case KeyType::KnifeOff:
-            _knifeSwing.Stop();
-            break;
-        case KeyType::ThrowGrenade:
-            ThrowGrenade();
-            break;
-        case KeyType::ThrowGrenadeEnd:
-            CheckGrenadeAmmo();  // takes the next grenade, or another weapon
-            break;
-        case KeyType::Reload:
-            LoadMagazineOrShell();
-            break;
-        case KeyType::GunFireSound:
-            FinishShot();
-            break;
-        case KeyType::DoneFire:
-            ReloadOrReplaceLauncher();
-            break;
+        case KeyType::KnifeOn:  // the blade begins to cut
+            return ProcessClientShootingKnife();
+        case KeyType::KnifeOff:  // the blade has passed
+            return _knifeSwing.Stop();
+        case KeyType::ThrowGrenade:  // the grenade leaves the hand
+            return ThrowGrenade();
+        case KeyType::ThrowGrenadeEnd:  // the hand is free for the next grenade, or another weapon
+            return CheckGrenadeAmmo();
+        case KeyType::Reload:  // the magazine or the shell is in the gun
+            return LoadMagazineOrShell();
+        case KeyType::GunFireSound:  // the shot is heard
+            return FinishShot();
+        case KeyType::DoneFire:  // the arms have finished firing; only launchers wait for that
+            return ReloadOrReplaceLauncher();
         default:
-            break;
+            return;
     }
 }
 
@@ -175,11 +172,14 @@ void GamePlayer::ReloadWeapon() {
     if (!weapon || !CanAct() || GetHandAct() == HANDACT_RELOAD) return;
     const bool isGrenade = weapon->equipSlot == eEquipSlot::WEAPONSLOT_THROWN;
     if (isGrenade || !_curWeapon->CanReload()) return;
-    SetZoom(*weapon, 0, /*immediate=*/true);
-    // In spite of its name, this is a factor.
-    const float reloadSpeed = _my3rdPlayer->GetBuffedValue(ItemFuncType::AddReloadSpeed_Percent);
-    Mode().GetPvPlayerViewer().StartReload(reloadSpeed);
+    EndZoom(*weapon, /*isImmediate=*/true);
+    Mode().GetPvPlayerViewer().StartReload(ReloadSpeed());
     SendReload();
+}
+
+// The player's reload speed with all buffs. In spite of the name AddReloadSpeed_Percent, this is a factor.
+float GamePlayer::ReloadSpeed() const {
+    return _my3rdPlayer->GetBuffedValue(ItemFuncType::AddReloadSpeed_Percent);
 }
 
 // The reload animation has put a magazine or a single shell into the gun. If shells are missing, the
@@ -190,9 +190,7 @@ void GamePlayer::LoadMagazineOrShell() {
     _curWeapon->ProcReload();  // moves the ammunition from the reserve into the gun
     const bool isShellMissing = _curWeapon->CanReload();
     if (!isShellMissing) return EndReload(*weapon);
-    // In spite of its name, this is a factor.
-    const float reloadSpeed = _my3rdPlayer->GetBuffedValue(ItemFuncType::AddReloadSpeed_Percent);
-    PlayPVAnimation(PV_ANIM_IDX_RELOAD, reloadSpeed);
+    PlayPVAnimation(PV_ANIM_IDX_RELOAD, ReloadSpeed());
 }
 
 // Puts the arms back into their normal pose, and tells the server that the gun is loaded. Shotguns have an
@@ -206,7 +204,7 @@ void GamePlayer::EndReload(const WEAPONINFO& weapon) {
     Mode().GetPvPlayerViewer().ResetWeaponAnimationState();
 }
 
-// The match confirms that the player has finished reloading.
+// The match confirms that the player has finished reloading. The arms return to their normal pose.
 void GamePlayer::OnMessageReloadFinish() { Mode().GetPvPlayerViewer().FinishReload(); }
 
 // ---- zoom, and the weapon's second action ----
@@ -218,8 +216,7 @@ void GamePlayer::OnCommandOn_WeaponSpecial() { UseSecondaryAction(); }
 void GamePlayer::UseSecondaryAction() {
     const WEAPONINFO* weapon = RequestedWeaponInfo();
     if (!weapon || !CanAct() || GetHandAct() == HANDACT_RELOAD) return;
-    const bool canZoom = weapon->CheckGunAttribute(eGunTypeRightClick, GUN_RIGHTCLICK::eZoomMode);
-    if (canZoom) return OnZoomKeyDown();
+    if (CanZoom(*weapon)) return OnZoomKeyDown();
     if (HasSecondaryAttack(*weapon)) OnAttackKeyDown(/*isSecondaryAttack=*/true);
 }
 
@@ -244,7 +241,7 @@ bool GamePlayer::IsWorkingBolt(const WEAPONINFO& weapon) const {
 void GamePlayer::ZoomTo(const WEAPONINFO& weapon, int step) {
     const bool hasAnimation = weapon.isZoomAnimationAction;
     if (hasAnimation) PlayZoomAnimation(step);
-    SetZoom(weapon, step, /*immediate=*/!hasAnimation);
+    SetZoom(weapon, step, /*isImmediate=*/!hasAnimation);
     const bool isSniper = weapon.nWeaponClass == WEAPON_CLASS_SNIPER;
     if (isSniper) PlayOwnSound(step != 0 ? "sound_scope_zoom_01" : "sound_scope_zoom_out_01");
 }
@@ -266,10 +263,16 @@ int GamePlayer::NextZoomStep() const {
     return stepCount > 0 ? (m_uCurZoomStep + 1) % stepCount : 0;
 }
 
-void GamePlayer::SetZoom(const WEAPONINFO& weapon, int step, bool immediate) {
+// Returns to the normal view.
+void GamePlayer::EndZoom(const WEAPONINFO& weapon, bool isImmediate) {
+    constexpr int kNoZoom = 0;
+    SetZoom(weapon, kNoZoom, isImmediate);
+}
+
+void GamePlayer::SetZoom(const WEAPONINFO& weapon, int step, bool isImmediate) {
     const int previousStep = m_uCurZoomStep;
     m_uCurZoomStep = step;
-    Mode().GetPvPlayerViewer().SetZoom(weapon, step, previousStep, immediate);
+    Mode().GetPvPlayerViewer().SetZoom(weapon, step, previousStep, isImmediate);
     Mode().SendUserZoomStep(*_my3rdPlayer, step);
 }
 
@@ -278,7 +281,7 @@ void GamePlayer::ZoomFireStepAction(const WEAPONINFO& weapon) {
     constexpr int kFiresAgainInScope = GUN_ZOOM::eRepeatFireInZoom | GUN_ZOOM::eSingleFireInZoom;
     const bool isBoltAction =
         weapon.HasScope() && !weapon.CheckGunAttribute(eGunTypeZoom, kFiresAgainInScope);
-    if (isBoltAction && m_uCurZoomStep != 0) SetZoom(weapon, 0, /*immediate=*/!weapon.isZoomAnimationAction);
+    if (isBoltAction && m_uCurZoomStep != 0) EndZoom(weapon, /*isImmediate=*/!weapon.isZoomAnimationAction);
 }
 
 void GamePlayer::SwitchZoom() {
@@ -286,14 +289,14 @@ void GamePlayer::SwitchZoom() {
     const WEAPONINFO& weapon = *CurWeaponInfo();
     PlayOwnSound("sound_scope_zoom_01");
     const int step = std::max(NextZoomStep(), 1);  // step 0 would leave the scope
-    SetZoom(weapon, step, /*immediate=*/!weapon.isZoomAnimationAction);
+    SetZoom(weapon, step, /*isImmediate=*/!weapon.isZoomAnimationAction);
 }
 
 void GamePlayer::ExitZoom() {
     const WEAPONINFO* weapon = CurWeaponInfo();
     if (!weapon || _bDead) return;
     PlayOwnSound("sound_scope_zoom_out_01");
-    SetZoom(*weapon, 0, /*immediate=*/!weapon->isZoomAnimationAction);
+    EndZoom(*weapon, /*isImmediate=*/!weapon->isZoomAnimationAction);
 }
 
 // ---- the knife ----
@@ -356,7 +359,11 @@ void GamePlayer::ProcessClientShootingKnife() {
 // Looks for a target in every frame until the blade has hit one. The animation clip stops this at the end of
 // the swing.
 Coroutine GamePlayer::SwingKnife() {
-    while (!_bDead && !TryHitWithKnife()) co_await NextFrame();
+    while (!_bDead && CurWeaponInfo()) {
+        const bool hasHit = TryHitWithKnife(*CurWeaponInfo());
+        if (hasHit) co_return;
+        co_await NextFrame();
+    }
 }
 
 // How far the present attack with the knife reaches. All strikes of a combo reach as far as the first one.
@@ -374,15 +381,14 @@ Hit GamePlayer::FindEnemyInFrontOfBlade(const glm::vec3& eye, const glm::vec3& a
     return CastSphere(eye - aim * kBladeRadius, kBladeRadius, aim, range, {enemies, Triggers::Hit});
 }
 
-// Looks for an enemy, a wall or an object in front of the blade, and strikes the nearest. Returns true if
-// the strike is over, because something was hit or the player has no weapon any more.
-bool GamePlayer::TryHitWithKnife() {
-    const WEAPONINFO* weapon = CurWeaponInfo();
-    if (!weapon) return true;
-    const float range = KnifeRange(*weapon);
+// Looks for an enemy, a wall or an object in front of the blade, and strikes the nearest. Returns whether
+// something was hit.
+bool GamePlayer::TryHitWithKnife(const WEAPONINFO& weapon) {
+    const LayerMask wallsAndBreakables = World::current->layers.Mask({"WorldModel", "Explosion"});
+    const float range = KnifeRange(weapon);
     const glm::vec3 eye = Cameras::ViewPosition(), aim = AimRotation() * kForward;
     const Hit enemy = FindEnemyInFrontOfBlade(eye, aim, range);
-    const Hit surface = CastRay(eye, aim, range, World::current->layers.Mask({"WorldModel", "Explosion"}));
+    const Hit surface = CastRay(eye, aim, range, wallsAndBreakables);
     const auto distanceTo = [&](const Hit& hit) { return glm::dot(hit.point - eye, aim); };
     const bool isSurfaceNearer = surface && (!enemy || distanceTo(surface) < distanceTo(enemy));
     if (isSurfaceNearer) {
@@ -419,8 +425,8 @@ void GamePlayer::HitSurfaceWithKnife(const Hit& surface, const glm::vec3& aim) {
     SendBreakableHit(attackType);
 }
 
-// Lets the other clients damage the object that the knife has hit. They repeat every attack that they are
-// told of, and damage what is in its way. So this sends an attack without a victim.
+// Lets the other clients damage the object that the knife has hit. Clients repeat every attack that the
+// server announces, and damage what is in its way. So this sends an attack without a victim.
 void GamePlayer::SendBreakableHit(int attackType) {
     constexpr int kNoBodyPart = 0;
     Mode().SendKnifeAttack(*_my3rdPlayer, attackType, _curWeapon->weaponItemID, AttackRayResult::NOBODY,
@@ -523,20 +529,20 @@ void GamePlayer::ShootLauncher() {
 
 // ---- changing weapons ----
 
-// Puts a weapon into the player's hands, and shows it on the HUD and to the other players.
+// Puts a weapon into the player's hands, and shows it on the HUD and to the other players. If the player has
+// no weapon any more, the view and the HUD keep showing the last one until he gets another.
 void GamePlayer::ChangeWeapon(const Weapon& weapon) {
     _knifeSwing.Stop();
     _curWeapon = weapon;
     const WEAPONINFO* info = CurWeaponInfo();
     if (!info) return;
-    constexpr int kNoZoom = 0;
     const int itemID = weapon->weaponItemID;
     _my3rdPlayer->ChangeWeapon(itemID);  // in the hands of the character that the others see
     MatchEvents::Instance().weaponChanged(m_nPlayerIndex, itemID);
     const bool hasCrossHair = !info->HasScope();
     MatchEvents::Instance().crossHairVisibilityChanged(hasCrossHair, itemID);
     Mode().GetPvPlayerViewer().SetWeaponModel(itemID);  // in the arms that the player sees
-    SetZoom(*info, kNoZoom, /*immediate=*/true);
+    EndZoom(*info, /*isImmediate=*/true);
 }
 
 bool GamePlayer::CanEquip(eEquipSlot slot) const {
@@ -594,22 +600,24 @@ void GamePlayer::RequestWeapon(eEquipSlot slot) {
 }
 
 // Does what the player has asked for while his hands were busy: changes to the requested weapon or, if there
-// is none, zooms or fires. Runs in every frame. If the hands are still busy, zooming and firing queue
-// themselves again.
+// is none, zooms or fires. Runs in every frame.
 void GamePlayer::RunQueuedInput() {
     const bool isRaisingWeapon = GetHandAct() == HANDACT_SELECT;
     if (isRaisingWeapon) return;
     const QueuedInput input = std::exchange(_queuedInput, {});
-    if (input.weaponSlot != eEquipSlot::None) {
-        const bool hasChanged = ChangeWeaponSlot(input.weaponSlot) != eEquipSlot::None;
-        if (hasChanged) _queuedInput.action = input.action;  // until the new weapon has been raised
-        return;
-    }
+    if (input.weaponSlot != eEquipSlot::None) return ChangeToQueuedWeapon(input);
+    // Both actions queue themselves again if the hands are still busy.
     if (input.action == QueuedInput::Action::Zoom) UseSecondaryAction();
     if (input.action == QueuedInput::Action::Shoot) {
         PressFireButton();
         ReleaseFireButton();
     }
+}
+
+// Changes to the requested weapon. What the player wants to do with it waits until it has been raised.
+void GamePlayer::ChangeToQueuedWeapon(const QueuedInput& input) {
+    const bool hasChanged = ChangeWeaponSlot(input.weaponSlot) != eEquipSlot::None;
+    if (hasChanged) _queuedInput.action = input.action;
 }
 
 // Whether a weapon is being raised, or is going to be.

@@ -50,8 +50,7 @@ void LimitRunningSpeed(glm::vec3& velocity, float maxSpeed) {
 // Into how many steps of about a sixtieth of a second a frame is split.
 int MovementStepCount(float frameTime) {
     constexpr float kStepsPerSecond = 60;
-    constexpr float kTolerance =
-        0.1f;  // steps; so that slightly longer frames than usual still take one step
+    constexpr float kTolerance = 0.1f;  // steps; so that slightly longer frames still take one step
     return 1 + static_cast<int>(frameTime * kStepsPerSecond - kTolerance);
 }
 
@@ -95,8 +94,8 @@ glm::vec3 PlayerMovement::VelocityChange(const glm::vec3& dir, const glm::vec3& 
     return heading * dir * (kAirAcceleration * dt * speedFactor) * glm::vec3(1, 0, 1);
 }
 
-// The factor for the player's acceleration and for his highest speed. Ducking, aiming and heavy weapons make
-// it smaller. While a jump rises, the player keeps the factor that he had on the ground.
+// The factor for the player's acceleration and for his highest speed. Ducking, aiming and heavy weapons
+// lower the factor. While a jump rises, the player keeps the factor that he had on the ground.
 float PlayerMovement::UpdateSpeedFactor(const WEAPONINFO& weapon) {
     const bool isRising = IsRising();
     if (!isRising) m_fRatioBeforeJump = GetMoveRatio();
@@ -111,24 +110,29 @@ glm::quat PlayerMovement::Heading() const {
     return IsRising() ? m_rJumpedRot : FromEuler({0, ToEuler(GameCameraManager::ViewRotation()).y, 0});
 }
 
-// Changes the velocity to what the player wants: on the ground, in the air or on a ladder.
+// Changes the velocity to what the player wants: on the ground, in the air or on a ladder. The speed limit
+// comes last, because it also applies to a player who has just jumped or grabbed a ladder.
 void PlayerMovement::ApplyMoveInput(const WEAPONINFO& weapon, glm::vec3& velocity, float dt) {
     const float speedFactor = UpdateSpeedFactor(weapon);
     const glm::quat heading = Heading();
     const glm::vec3 dir = Normalised({_moveDir.x, 0, _moveDir.z}) * _movePower;
     velocity += VelocityChange(dir, velocity, heading, dt, speedFactor);
+    HandleJumpAndLadder(heading, velocity);
+    constexpr float kMaxRunSpeed = MovementConstants::kJumpSpeed;  // the same on the ground and in a jump
+    LimitRunningSpeed(velocity, std::max(speedFactor * kMaxRunSpeed, 0.0f));
+}
 
+// Starts a jump if the player wants to, or moves him up or down a ladder. A frame can have several movement
+// steps, and only the first one starts a jump.
+void PlayerMovement::HandleJumpAndLadder(const glm::quat& heading, glm::vec3& velocity) {
     TryGrabLadder();
     const bool wantsToJump = _moveDir.y != 0;  // the jump key sets y
-    _moveDir.y = 0;                            // further steps of this frame start no other jump
+    _moveDir.y = 0;
     if (wantsToJump && IsClimbing())
         JumpOffLadder();
     else if (wantsToJump)
         StartJump(heading, velocity);
     if (IsClimbing()) Climb(heading, velocity);
-
-    constexpr float kMaxRunSpeed = MovementConstants::kJumpSpeed;  // the same on the ground and in a jump
-    LimitRunningSpeed(velocity, std::max(speedFactor * kMaxRunSpeed, 0.0f));
 }
 
 // Moves the player by one frame. At a low frame rate that takes several steps, so that he jumps as far and as
@@ -165,26 +169,26 @@ void PlayerMovement::AnimateArms() {
 void PlayerMovement::Step(const WEAPONINFO& weapon, float dt) {
     GamePlayerObject& body = Body();
     body._Acceleration = {0, 0, 0};
-    body._Velocity = ChooseVelocity(weapon, body._Velocity, dt);
-    // Both functions apply friction and gravity, and return how far the body moves.
+    body._Velocity = UpdateVelocity(weapon, body._Velocity, dt);
+    // LadderUpdateMoment and UpdateMoment apply friction and gravity, and return how far the body moves.
     const glm::vec3 offset = IsClimbing() ? body.LadderUpdateMoment(dt) : body.UpdateMoment(dt);
     MoveBody(offset, dt);
     body.UpdateGroundState();
 }
 
-// Returns the velocity with which the player moves in this step, before friction and gravity.
-glm::vec3 PlayerMovement::ChooseVelocity(const WEAPONINFO& weapon, glm::vec3 velocity, float dt) {
+// Returns the player's velocity in this step, before friction and gravity. This also starts and ends jumps.
+glm::vec3 PlayerMovement::UpdateVelocity(const WEAPONINFO& weapon, glm::vec3 velocity, float dt) {
     constexpr float kWaitingFallSpeed = 9.8f;  // keeps players on the ground until the round starts
     const bool isWaitingForRound = _player.isRoundReady();
     if (isWaitingForRound) velocity.y = -kWaitingFallSpeed;
-    m_bJumpFirstMoment = false;  // ApplyMoveInput sets it if a jump starts
+    m_bJumpFirstMoment = false;  // StartJump sets it if a jump begins in this step
     if (_player.CanAct())
         ApplyMoveInput(weapon, velocity, dt);
     else if (!IsInAir())
         velocity.x = velocity.z = 0;  // in the air, a player who has died flies on
     // A player who has just jumped is still on the ground, but hasn't landed.
     const bool hasJustJumped = m_bJumpFirstMoment;
-    if (!hasJustJumped) CheckLandingPos(velocity, dt);
+    if (!hasJustJumped) CheckLandingPos(velocity, dt);  // lets the player land, or begin to fall
     UpdateJump(dt, velocity);
     return velocity;
 }
@@ -234,7 +238,7 @@ bool PlayerMovement::IsWallInReach() const {
 }
 
 // Starts to climb if the player is at a ladder and moves. A player who stays on the ground leaves the
-// ladder, and its trigger offers it again in the next frame.
+// ladder, whose trigger offers the ladder again in the next frame.
 void PlayerMovement::TryGrabLadder() {
     const bool isAtLadder = m_eLadderState != PLAYER_LADDER_NONE_STATE;
     if (!isAtLadder) return;
@@ -246,7 +250,8 @@ void PlayerMovement::TryGrabLadder() {
     }
 }
 
-// A player who stands at a ladder only climbs it if he moves forward, and it is right in front of him.
+// A player who stands at a ladder stays on the ground, unless he moves forward and the ladder is right in
+// front of him.
 bool PlayerMovement::StaysOnGround() const {
     const bool isMovingForward = _moveDir.z > 0;
     return Body()._IsOnGround && (!isMovingForward || !IsWallInReach());
@@ -265,8 +270,8 @@ void PlayerMovement::Climb(const glm::quat& heading, glm::vec3& velocity) {
     velocity = isSteppingOff ? heading * glm::vec3(0, 0, speed) : glm::vec3(0, speed, 0);
 }
 
-// A climber who has nothing in front of him any more has reached the upper end. One who jumped at the ladder
-// from below can have nothing in front of him at first, and climbs as soon as he has.
+// A climber who has nothing in front of him any more has reached the upper end of the ladder. A player who
+// jumped at the ladder from below can also have nothing in front of him at first, and climbs a moment later.
 void PlayerMovement::DetectLadderEnd(glm::vec3& velocity) {
     const bool isWallInReach = IsWallInReach();
     if (!isWallInReach && m_eLadderState != PLAYER_LADDER_ESCAPE) velocity.y = 0;
@@ -288,18 +293,19 @@ void PlayerMovement::OnCommandOn_Jump() {
     AddInputDir({0, 1, 0}, 1);
 }
 
-// A player who jumps from a ladder only lets go of it, and falls.
+// A player who jumps from a ladder only lets go of the ladder, and falls.
 void PlayerMovement::JumpOffLadder() {
     ReleaseLadder();
     m_ePlayerInAirState = PLAYER_FALL_STATE;
 }
 
-// Jumps in the direction of `heading`, unless the ground is too steep. A ducking player stands up in any
-// case.
+// Jumps in the direction of `heading`, if the player stands on ground that isn't too steep. A ducking player
+// stands up in any case. His jump starts faster, because IsDucking() stays true until he has released the
+// button.
 void PlayerMovement::StartJump(const glm::quat& heading, glm::vec3& velocity) {
     constexpr float kMaxSlope = 0.8f;  // radians
     if (IsRising()) return;
-    StartSitDown(/*isSit=*/false);
+    StartSitDown(/*isSit=*/false);  // stands up
     const float slope = glm::radians(AngleBetween({0, 1, 0}, Body()._GroundNormal));
     const bool canJump = Body()._IsOnGround && slope < kMaxSlope;
     if (!canJump) return;
@@ -330,20 +336,20 @@ float JumpSpeedAt(float height, float startSpeed, float dt) {
 
 }  // namespace
 
+void PlayerMovement::StopRising() { m_ePlayerInAirState = PLAYER_JUMPFALL_STATE; }
+
 // Lets the jump rise more and more slowly. At its full height, or at a ceiling, the player starts to fall.
+// The speed follows from the height and not from gravity, so that every jump reaches the same height.
 void PlayerMovement::UpdateJump(float dt, glm::vec3& velocity) {
     if (!IsRising()) return;
-    if (velocity.y <= 0) {
-        m_ePlayerInAirState = PLAYER_JUMPFALL_STATE;
-        return;
-    }
+    if (velocity.y <= 0) return StopRising();
     const float startSpeed = m_fJumpFirstVelocityY, startHeight = m_vJumpedPos.y;
     const float height = Body().Position().y, heightAboveStart = height - startHeight;
     const bool hasEnded = heightAboveStart >= MovementConstants::kJumpHeight || HasHitCeiling(height, dt);
-    if (hasEnded) m_ePlayerInAirState = PLAYER_JUMPFALL_STATE;
+    if (hasEnded) StopRising();
     const float speed = hasEnded ? 0 : JumpSpeedAt(heightAboveStart, startSpeed, dt);
     velocity.y = std::min(speed, startSpeed);  // a long step would make the jump faster than at its start
-    m_fJumpBeforeHeight = height;
+    m_fJumpBeforeHeight = height;              // for HasHitCeiling in the next step
     m_bJumpFirstMoment = false;
 }
 
@@ -356,8 +362,8 @@ bool PlayerMovement::HasHitCeiling(float height, float dt) const {
     return !isFirstStep && (height - previousHeight) / dt <= kStoppedSpeed;
 }
 
-// Takes speed from a jump while the player still touches the ground, unless an obstacle is right above him.
-void PlayerMovement::SlowJumpNearGround(glm::vec3& velocity, float dt) const {
+// Slows a jump down while the player still touches the ground, unless an obstacle is right above him.
+void PlayerMovement::SlowJumpStart(glm::vec3& velocity, float dt) const {
     constexpr float kDeceleration = 10;
     const Hit obstacle =
         CastBox(Body().Position() + glm::vec3(0, 1, 0), {1, 0.05f, 1}, _player.Owner().Global().rotation,
@@ -374,13 +380,13 @@ void PlayerMovement::DetectStuckFall(float dt) {
     const glm::vec3 position = Body().Position();
     if (glm::distance(position, _fallCheckPosition) > kMinDistance) {
         _fallCheckPosition = position;
-        _fallTime = 0;
+        _stuckTime = 0;
         return;
     }
-    _fallTime += dt;
-    if (_fallTime <= kMaxTime) return;
+    _stuckTime += dt;
+    if (_stuckTime <= kMaxTime) return;
     Body().MarkStuck();
-    _fallTime = 0;
+    _stuckTime = 0;
 }
 
 // The player has reached the ground after a jump or a fall. If he has ducked in the air, he ducks now.
@@ -399,7 +405,7 @@ void PlayerMovement::CheckLandingPos(glm::vec3& velocity, float dt) {
     UpdateAirState(velocity, dt);
     if (!IsInAir()) {
         m_bInAirDuck = _hasReleasedLadder = false;  // the player may duck in a jump and grab a ladder again
-        _fallTime = 0;
+        _stuckTime = 0;
     }
     Prev_PlayerInAirState = m_ePlayerInAirState;
 }
@@ -408,16 +414,14 @@ void PlayerMovement::CheckLandingPos(glm::vec3& velocity, float dt) {
 // moves differently in each of these states.
 void PlayerMovement::UpdateAirState(glm::vec3& velocity, float dt) {
     const bool isOnGround = Body()._IsOnGround;
-    if (IsRising()) {
-        SlowJumpNearGround(velocity, dt);
-    } else if (IsInAir() && isOnGround) {
-        Land();
-    } else if (IsInAir()) {
-        Fall(velocity, dt);
-    } else if (IsClimbing() && velocity.y >= 0) {  // not while the player climbs down
-        DetectLadderEnd(velocity);
-    } else if (!IsClimbing() && !isOnGround) {
-        m_ePlayerInAirState = PLAYER_FALL_STATE;
+    const bool isFalling = IsInAir() && !IsRising();
+    if (IsRising()) return SlowJumpStart(velocity, dt);
+    if (isFalling) return isOnGround ? Land() : Fall(velocity, dt);
+    if (IsClimbing()) {
+        const bool canReachTop = velocity.y >= 0;  // not while the player climbs down
+        if (canReachTop) DetectLadderEnd(velocity);
+    } else if (!isOnGround) {
+        m_ePlayerInAirState = PLAYER_FALL_STATE;  // the player has run over an edge
     }
 }
 
@@ -499,8 +503,8 @@ void PlayerMovement::SendPosition() {
     _player.Mode().SendVelocityRotation(position, velocity, _player.cameraLookRotation);
 }
 
-// Sends the player's position and where he looks, each of them at most ten times per second, and only if it
-// has changed.
+// Sends the player's position and view direction, each of them at most ten times per second, and only after a
+// change.
 void PlayerMovement::UpdatePosRot() {
     constexpr double kInterval = 0.1;  // seconds
     if (_player.GetDeadState()) return;

@@ -45,7 +45,7 @@ public:
     void UpdateMovement(float frameTime);
     void PlaySound(float dt);  // footsteps
     void OnIsGroundChange(bool isOnGround);
-    void SendPosition();  // also before each attack, because the server judges it by the last position
+    void SendPosition();  // also called before each attack, which the server judges from that position
     void ForceNextPositionUpdate();  // sends the next position even if the player hasn't moved
     float StepSmoothingOffset() const { return _stepSmoothingOffset; }
 
@@ -61,7 +61,8 @@ private:
     GamePlayerObject& Body() const;
 
     void Step(const WEAPONINFO& weapon, float dt);
-    glm::vec3 ChooseVelocity(const WEAPONINFO& weapon, glm::vec3 velocity, float dt);
+    glm::vec3 UpdateVelocity(const WEAPONINFO& weapon, glm::vec3 velocity, float dt);
+    void HandleJumpAndLadder(const glm::quat& heading, glm::vec3& velocity);
     void ApplyMoveInput(const WEAPONINFO& weapon, glm::vec3& velocity, float dt);
     void MoveBody(const glm::vec3& offset, float dt);
     void FollowGround(float startHeight, float verticalOffset, float dt);
@@ -79,19 +80,20 @@ private:
     void StartJump(const glm::quat& heading, glm::vec3& velocity);
     void RememberJumpStart(const glm::quat& heading, float startSpeed);
     void UpdateJump(float dt, glm::vec3& velocity);
+    void StopRising();
     bool HasHitCeiling(float height, float dt) const;
     void CheckLandingPos(glm::vec3& velocity, float dt);
     void UpdateAirState(glm::vec3& velocity, float dt);
     void Land();
     void Fall(glm::vec3& velocity, float dt);
-    void SlowJumpNearGround(glm::vec3& velocity, float dt) const;
+    void SlowJumpStart(glm::vec3& velocity, float dt) const;
     void DetectStuckFall(float dt);
 
     void TryGrabLadder();
     bool StaysOnGround() const;
     bool CanGrabLadder() const;
     void JumpOffLadder();
-    void ReleaseLadder();  // the player can't grab it again until he has landed
+    void ReleaseLadder();  // the player can't grab a ladder again until he has landed
     void DetectLadderEnd(glm::vec3& velocity);
     bool IsClimbing() const;
     bool IsWallInReach() const;
@@ -110,11 +112,11 @@ private:
     glm::vec3 _moveDir{0};  // input of this frame, see AddInputDir
     MOVE_TYPE _moveType = MOVETYPE_RUN;
     PLAYER_IN_AIR_STATE m_ePlayerInAirState = PLAYER_INAIR_NONE_STATE,
-                        Prev_PlayerInAirState = PLAYER_INAIR_NONE_STATE;  // in the previous step
+                        Prev_PlayerInAirState = PLAYER_INAIR_NONE_STATE;  // the state in the previous step
     PLAYER_LADDER_STATE m_eLadderState = PLAYER_LADDER_NONE_STATE;
-    bool _hasReleasedLadder = false;  // since the player was last on the ground
-    bool m_bInAirDuck = false;        // has ducked during this jump, which is possible only once
-    glm::vec3 _prevPos{0};            // position in the previous frame
+    bool _hasReleasedLadder = false;  // the player has let go of a ladder, and hasn't landed since
+    bool m_bInAirDuck = false;        // the player has ducked in this jump, which is possible only once
+    glm::vec3 _prevPos{0};            // the player's position in the previous frame
     // How far the camera is below the player's eyes. His feet take a step of a staircase at once, and the
     // camera follows smoothly.
     float _stepSmoothingOffset = 0;
@@ -130,8 +132,8 @@ private:
 
     // ---- the current fall, see DetectStuckFall ----
 
-    glm::vec3 _fallCheckPosition{0};
-    float _fallTime = 0;  // seconds that the player has been falling without getting away from there
+    glm::vec3 _fallCheckPosition{0};  // the position near which _stuckTime counts
+    float _stuckTime = 0;             // seconds that the player has been falling near _fallCheckPosition
 
     bool _isLeftFoot = false;
     float _curMoveSoundTime = 0;  // seconds since the last footstep

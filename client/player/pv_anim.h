@@ -1,7 +1,7 @@
 // Animations of the arms that the local player sees in front of him.
 #pragma once
 
-// What the player does. PvPlayerViewer::PlayPVAnimation turns it into a state of the animator.
+// What the player does. PvPlayerViewer::PlayPVAnimation finds the animator's state for each value.
 enum PV_ANIM_IDX : int {
     PV_ANIM_IDX_NONE,
     PV_ANIM_IDX_SELECT,

@@ -27,19 +27,19 @@ using Cameras = GameCameraManager;
 using CameraType = Cameras::CameraType;
 
 struct PvPlayerViewer::State {
-    AK47Controller arms;
-    OnKey onAnimationKey;
-    Ref<QivPVModelObject> model;
+    AK47Controller armsAnimator;  // chooses the animations of the arms, for all weapons
+    OnKey onAnimationKey;         // receives the events in their clips
+    Ref<QivPVModelObject> armsModel;
     // Transitions that are running. A new one stops the previous one of its kind.
-    CoroutineHandle cameraHeightChange, modelMove, armsZoom, worldZoom;
-    glm::vec3 modelPosition{0};  // relative to the camera, like the rotation
-    glm::quat modelRotation{1, 0, 0, 0};
+    CoroutineHandle cameraHeightChange, armsMove, armsZoom, worldZoom;
+    glm::vec3 armsPosition{0};  // relative to the camera, like the rotation
+    glm::quat armsRotation{1, 0, 0, 0};
     glm::quat sightRotation{1, 0, 0, 0};  // see TurnWeapon
 
-    void UpdateModelTransform() {
-        if (!model) return;
-        model->Owner().SetLocalPosition(sightRotation * modelPosition);
-        model->Owner().SetLocalRotation(sightRotation * modelRotation);
+    void UpdateArmsTransform() {
+        if (!armsModel) return;
+        armsModel->Owner().SetLocalPosition(sightRotation * armsPosition);
+        armsModel->Owner().SetLocalRotation(sightRotation * armsRotation);
     }
 };
 
@@ -112,39 +112,39 @@ void PvPlayerViewer::Initialize() { cameraPos = Cameras::PV_STAND_POSITION; }
 // Removes the arms when the match ends.
 void PvPlayerViewer::OnExitWorld() {
     for (CoroutineHandle* transition :
-         {&_state->cameraHeightChange, &_state->modelMove, &_state->armsZoom, &_state->worldZoom})
+         {&_state->cameraHeightChange, &_state->armsMove, &_state->armsZoom, &_state->worldZoom})
         transition->Stop();
     _state->onAnimationKey = {};
-    _state->arms = {};
+    _state->armsAnimator = {};
     RemoveArms();
     currentCharacterID = currentWeapon = -1;
 }
 
 // Gives the model of the arms back to the factory, which can use it again.
 void PvPlayerViewer::RemoveArms() {
-    if (const auto model = std::exchange(_state->model, nullptr))
+    if (const auto model = std::exchange(_state->armsModel, nullptr))
         Define::QivPVModelFactory().RemovePvModel(model);
 }
 
 // ---- arms and weapon ----
 
-// Shows the arms of another character.
-void PvPlayerViewer::ChangePVModel(int _characterID) {
-    if (_characterID == currentCharacterID) return;
-    currentCharacterID = _characterID;
+// Shows the arms of another character, instead of those of the previous one.
+void PvPlayerViewer::ChangePVModel(int characterID) {
+    if (characterID == currentCharacterID) return;
+    currentCharacterID = characterID;
     RemoveArms();
-    SetCharacter(_characterID);
+    SetCharacter(characterID);
 }
 
 // Creates the arms of a character, and attaches them to the camera. Their animation clips contain events, by
 // which the game knows when a magazine is in the gun, or when a sound has to start.
-void PvPlayerViewer::SetCharacter(int _characterID) {
-    const auto* character = QivData::GameData::FindCharacter(_characterID);
+void PvPlayerViewer::SetCharacter(int characterID) {
+    const auto* character = QivData::GameData::FindCharacter(characterID);
     const auto armsObject = character ? Define::QivPVModelFactory().GetPVModel(character->PVModel) : nullptr;
     if (!armsObject) return;
     armsObject->SetActive(true);
     const auto armsModel = armsObject->Get<QivPVModelObject>();
-    _state->model = armsModel;
+    _state->armsModel = armsModel;
     if (!armsModel)
         return QivLog::LogError(" *** [PvPlayerViewer.SetCharacter] no arms in " + character->PVModel);
     armsModel->_OnModelKeyFunc = {this, &PvPlayerViewer::OnModelKey};
@@ -156,33 +156,34 @@ void PvPlayerViewer::SetCharacter(int _characterID) {
 
 // Passes on events in the animation clips of the arms. A grenade leaves the hand when it is thrown.
 void PvPlayerViewer::OnModelKey(QivModelObject& model, KeyType key) {
-    const auto weaponModel = _state->model ? _state->model->_WeaponObj : nullptr;
+    const auto weaponModel = _state->armsModel ? _state->armsModel->_WeaponObj : nullptr;
     if (key == KeyType::ThrowGrenade && weaponModel) weaponModel->Hide();
     _state->onAnimationKey(model, key);
 }
 
-// Puts a weapon into the hands of the arms, and ends any zoom. Without arms, only its item id is remembered.
+// Lets the arms hold a weapon, and ends any zoom. Without arms, only the weapon's item id is remembered.
 void PvPlayerViewer::SetWeaponModel(int itemID) {
     const WEAPONINFO* weapon = WeaponButeManager::GetWeaponInfo(itemID);
     if (!weapon) return;
     currentWeapon = itemID;
-    const auto& model = _state->model;
-    if (!model) return;
-    const auto& previousWeapon = model->_WeaponObj;
+    const auto& arms = _state->armsModel;
+    if (!arms) return;
+    const auto& previousWeapon = arms->_WeaponObj;
     if (previousWeapon && previousWeapon->GetAnimator())
         previousWeapon->RebindAnimator();  // the model will be reused, and has to start in its normal pose
-    Define::QivPVModelFactory().ChangeWeapondDummy(model, itemID);  // attaches the new weapon
-    model->SetShadowCastingMode(Renderer::Shadows::Off);
-    ShowModel(true);
-    model->Owner().SetLocalScale(weapon->vModelScale);
-    PlaceModel(weapon->vModelPos, weapon->qModelRot, /*isSmoothMove=*/false);
-    _state->arms.SetModelObj(model);  // the arms may be those of another character by now
-    ResetCameraFov(*weapon);          // ends the zoom
+    Define::QivPVModelFactory().ChangeWeapondDummy(arms, itemID);  // attaches the new weapon
+    arms->SetShadowCastingMode(Renderer::Shadows::Off);
+    ShowArms(true);
+    // The weapon table says for each weapon how large the arms are, and where.
+    arms->Owner().SetLocalScale(weapon->vModelScale);
+    PlaceArms(weapon->vModelPos, weapon->qModelRot, /*isSmoothMove=*/false);
+    _state->armsAnimator.SetModelObj(arms);  // the arms may be those of another character by now
+    ResetCameraFov(*weapon);                 // ends the zoom
 }
 
 // Shows or hides the arms and what they hold.
-void PvPlayerViewer::ShowModel(bool isShown) {
-    const auto& model = _state->model;
+void PvPlayerViewer::ShowArms(bool isShown) {
+    const auto& model = _state->armsModel;
     if (!model) return;
     for (const Ref<QivModelObject>& part :
          {Ref<QivModelObject>(model), model->_WeaponObj, model->_DualWeaponObj})
@@ -190,12 +191,12 @@ void PvPlayerViewer::ShowModel(bool isShown) {
 }
 
 void PvPlayerViewer::SetSuperMode(float seconds) {
-    if (_state->model) _state->model->SetSuperMode(seconds);
+    if (_state->armsModel) _state->armsModel->SetSuperMode(seconds);
 }
 
 // ---- animations ----
 
-AK47Controller& PvPlayerViewer::getAnimStateController() const { return _state->arms; }
+AK47Controller& PvPlayerViewer::getAnimStateController() const { return _state->armsAnimator; }
 void PvPlayerViewer::SetOnAnimationKeyEvent(OnKey callBack) { _state->onAnimationKey = std::move(callBack); }
 
 // The reload speed of the player whose view is shown, with all buffs. 0 if there is no such player.
@@ -212,11 +213,13 @@ void PvPlayerViewer::PlayPVAnimation(PV_ANIM_IDX animationIndex, float animation
     const bool isSpinningUp = animationIndex == PV_ANIM_IDX_PREFIRE;  // the barrels of a heavy machine gun
     const bool isRaisingWeapon = animationIndex == PV_ANIM_IDX_SELECT;
     const bool isReloading = animationIndex == PV_ANIM_IDX_RELOAD;
-    if (isSpinningUp) return _state->arms.PlayAnimState("PreFire");
+    // PV_ANIM_STATE has no value for this animation, so it is played by its name.
+    if (isSpinningUp) return _state->armsAnimator.PlayAnimState("PreFire");
     if (isRaisingWeapon || isReloading) ShowLoadedRocket(true);
     if (const auto state = StateOfAnimation(animationIndex)) {
         const float speed = StateSpeed(*state, animationSpeed);
-        if (speed > 0) _state->arms.SetPVAnimState(*state, speed);
+        // ReloadSpeed is 0 while no player is shown.
+        if (speed > 0) _state->armsAnimator.SetPVAnimState(*state, speed);
     }
     if (isRaisingWeapon) ApplyPoseNow();
 }
@@ -230,38 +233,40 @@ float PvPlayerViewer::StateSpeed(PV_ANIM_STATE state, float animationSpeed) cons
 // After a throw, or the last shot of a launcher, the next weapon comes when the arms have already been posed
 // for this frame. They are posed again, so that the weapon isn't seen in the old pose.
 void PvPlayerViewer::ApplyPoseNow() {
-    const auto animator = _state->model ? _state->model->GetAnimator() : nullptr;
+    const auto animator = _state->armsModel ? _state->armsModel->GetAnimator() : nullptr;
     if (animator && animator->IsRunning()) animator->Advance(0);
 }
 
 void PvPlayerViewer::SetAnimatorSpeed(float speed) {
-    if (!_state->model)
+    if (!_state->armsModel)
         return QivLog::LogError(" *** [PvPlayerViewer.SetAnimatorSpeed] PvModelObject is null");
-    if (const auto& animator = _state->model->GetAnimator()) animator->speed = speed;
+    if (const auto& animator = _state->armsModel->GetAnimator()) animator->speed = speed;
 }
 
 bool PvPlayerViewer::IsAnimationBlending() const {
     constexpr double kBeginning = 0.7;
-    const auto animator = _state->model ? _state->model->GetAnimator() : nullptr;
+    const auto animator = _state->armsModel ? _state->armsModel->GetAnimator() : nullptr;
     return animator && animator->TransitionProgress() > 0 &&
            animator->CurrentState().normalisedTime < kBeginning;
 }
 
+constexpr const char* kReloadAnimation = "W_Reload";
+
 // Plays an animation of the weapon itself, like a moving bolt. The left weapon of a pair only plays the one
 // for reloading.
 void PvPlayerViewer::PlayWeaponAnimation(const std::string& animName) {
-    const auto weapon = _state->model ? _state->model->_WeaponObj : nullptr;
+    const auto weapon = _state->armsModel ? _state->armsModel->_WeaponObj : nullptr;
     if (!weapon || !weapon->GetAnimator()) return;
-    const bool isReload = animName == "W_Reload";
+    const bool isReload = animName == kReloadAnimation;
     const float speed = isReload ? ReloadSpeed() : 1;
-    if (speed <= 0) return;
+    if (speed <= 0) return;  // ReloadSpeed is 0 while no player is shown
     const auto play = [&](const Ref<QivModelObject>& model) {
         if (!model || !model->GetAnimator()) return;
         model->GetAnimator()->speed = speed;
         model->GetAnimator()->Play(animName, 0);
     };
     play(weapon);
-    if (isReload) play(_state->model->_DualWeaponObj);  // the left weapon
+    if (isReload) play(_state->armsModel->_DualWeaponObj);  // the left weapon
 }
 
 void PvPlayerViewer::ResetWeaponAnimationState() { PlayWeaponAnimation("W_Idle"); }
@@ -302,7 +307,7 @@ void PvPlayerViewer::OnAnimationSoundEvent(QivModelObject&, eAnimationSoundEvent
 // A named point on the weapon's model, or on the left one of a pair. Null if the model hasn't got it.
 Ref<SceneObject> PvPlayerViewer::GetWeaponSocket(const WEAPONINFO& weapon, const std::string& socketName,
                                                  bool isDualWeaponSocket) const {
-    const auto& model = _state->model;
+    const auto& model = _state->armsModel;
     if (!model) return nullptr;
     const bool isLeftWeapon = weapon.bPairWeapon && isDualWeaponSocket;
     const auto& weaponModel = isLeftWeapon ? model->_DualWeaponObj : model->_WeaponObj;
@@ -336,7 +341,7 @@ void PvPlayerViewer::PlayFireEffect(const WEAPONINFO& weaponInfo, bool isDualLef
 // Moves the one of a pair of weapons that fires. Single weapons are moved by events in the animation of the
 // arms instead, see PlayWeaponAnimation.
 void PvPlayerViewer::MoveFiredWeapon(bool isLeftWeapon) {
-    const auto& model = _state->model;
+    const auto& model = _state->armsModel;
     if (!model) return;
     const auto& firedWeapon = isLeftWeapon ? model->_DualWeaponObj : model->_WeaponObj;
     if (firedWeapon && firedWeapon->GetAnimator()) firedWeapon->GetAnimator()->Play("W_Fire", 0);
@@ -355,7 +360,8 @@ void PvPlayerViewer::SpawnMuzzleFlash(const WEAPONINFO& weapon, const Ref<SceneO
 void PvPlayerViewer::ConfirmHit(bool isHeadShot) {
     const auto currentFrame = World::current->clock.frameNumber;
     if (_lastHitFrame != currentFrame)
-        Define::SoundMgr().PlaySound(isHeadShot ? "headshot_e" : "hit_mark", nullptr, false);
+        Define::SoundMgr().PlaySound(isHeadShot ? "headshot_e" : "hit_mark", nullptr,
+                                     /*is3rdPlayer=*/false);
     _lastHitFrame = currentFrame;
     MatchEvents::Instance().hitConfirmed(false);  // the server tells later whether it was a kill
 }
@@ -390,7 +396,8 @@ void PvPlayerViewer::ShowLoadedRocket(bool isShown) {
 }
 
 void PvPlayerViewer::PlayHealEffect() {
-    if (_state->model) Define::EffectManager().Spawn(eEventName::PVHeal_Target, &_state->model->Owner(), 3);
+    if (_state->armsModel)
+        Define::EffectManager().Spawn(eEventName::PVHeal_Target, &_state->armsModel->Owner(), 3);
 }
 
 // ---- zoom ----
@@ -413,9 +420,9 @@ void PvPlayerViewer::SetZoom(const WEAPONINFO& weapon, int toZoomStep, int prevZ
 // for sniper rifles, which have none without zoom.
 void PvPlayerViewer::ShowNormalView(const WEAPONINFO& weapon) {
     MatchEvents& events = MatchEvents::Instance();
-    ShowModel(true);
+    ShowArms(true);
     ResetCameraFov(weapon);
-    PlaceModel(weapon.vModelPos, weapon.qModelRot, /*isSmoothMove=*/false);
+    PlaceArms(weapon.vModelPos, weapon.qModelRot, /*isSmoothMove=*/false);
     events.scopeVisibilityChanged(false);
     const bool hasCrossHair = !weapon.HasScope();
     events.crossHairVisibilityChanged(hasCrossHair, weapon.weaponItemID);
@@ -432,11 +439,11 @@ void PvPlayerViewer::ShowFirstZoom(const WEAPONINFO& weapon, int prevZoomStep, b
     const bool isZoomImmediate = prevZoomStep == kSecondZoom || isImmediate;
     SetZoomCameraFov(weapon, kFirstZoom, isZoomImmediate);  // the camera that shows the world
     SetPVModelCameraFov(weapon, isZoomImmediate);           // the camera that shows the arms
-    PlaceModel(weapon.ZoomPos, weapon.ZoomRot, /*isSmoothMove=*/!isImmediate);
+    PlaceArms(weapon.ZoomPos, weapon.ZoomRot, /*isSmoothMove=*/!isImmediate);
 }
 
 void PvPlayerViewer::ReplaceArmsByScope() {
-    ShowModel(false);
+    ShowArms(false);
     MatchEvents::Instance().scopeVisibilityChanged(true);
 }
 
@@ -498,8 +505,8 @@ void PvPlayerViewer::SetPVModelCameraFov(const WEAPONINFO& weapon, bool isImmedi
 // the arms need to raise the weapon to the eye.
 Coroutine PvPlayerViewer::ZoomPVCamera(float startFov, float endFov) {
     co_await NextFrame();
-    while (_state->arms.GetCurAnimState() != PV_ANIM_STATE::IdleToZoom) co_await NextFrame();
-    const double startTime = World::current->clock.realTime, duration = AnimationDuration(_state->model);
+    while (_state->armsAnimator.GetCurAnimState() != PV_ANIM_STATE::IdleToZoom) co_await NextFrame();
+    const double startTime = World::current->clock.realTime, duration = AnimationDuration(_state->armsModel);
     for (float progress = 0; progress < 1;) {
         progress = TransitionProgress(startTime, duration);
         Cameras::Instance().SetCameraFov(CameraType::PvCamera, Lerp(startFov, endFov, progress));
@@ -508,13 +515,13 @@ Coroutine PvPlayerViewer::ZoomPVCamera(float startFov, float endFov) {
 }
 
 // Moves the arms to a position in front of the camera, at once or smoothly.
-void PvPlayerViewer::PlaceModel(const glm::vec3& position, const glm::quat& rotation, bool isSmoothMove) {
-    _state->modelMove.Stop();
-    if (!_state->model) return;
-    if (isSmoothMove) return Restart(_state->modelMove, MoveModel(position, rotation));
-    _state->modelPosition = position;
-    _state->modelRotation = rotation;
-    _state->UpdateModelTransform();
+void PvPlayerViewer::PlaceArms(const glm::vec3& position, const glm::quat& rotation, bool isSmoothMove) {
+    _state->armsMove.Stop();
+    if (!_state->armsModel) return;
+    if (isSmoothMove) return Restart(_state->armsMove, MoveArms(position, rotation));
+    _state->armsPosition = position;
+    _state->armsRotation = rotation;
+    _state->UpdateArmsTransform();
 }
 
 namespace {
@@ -539,23 +546,23 @@ void PvPlayerViewer::TurnWeapon(const glm::vec2& angles) {
     const bool isTurnedAlready = angles == glm::vec2(0) && _state->sightRotation == kNoRotation;
     if (isTurnedAlready) return;
     _state->sightRotation = FromEuler(glm::degrees(glm::vec3(WorldToArmsAngles(angles), 0)));
-    _state->UpdateModelTransform();
+    _state->UpdateArmsTransform();
 }
 
 // Moves the arms smoothly to a position in front of the camera, for as long as their current animation takes.
 // That animation starts in the next frame.
-Coroutine PvPlayerViewer::MoveModel(glm::vec3 position, glm::quat rotation) {
+Coroutine PvPlayerViewer::MoveArms(glm::vec3 targetPosition, glm::quat targetRotation) {
     co_await NextFrame();
-    const Ref<QivPVModelObject> model = _state->model;
+    const Ref<QivPVModelObject> model = _state->armsModel;
     if (!model) co_return;
-    const glm::vec3 startPosition = _state->modelPosition;
-    const glm::quat startRotation = _state->modelRotation;
+    const glm::vec3 startPosition = _state->armsPosition;
+    const glm::quat startRotation = _state->armsRotation;
     const double startTime = World::current->clock.realTime, duration = AnimationDuration(model);
     for (float progress = 0; progress < 1 && model;) {
         progress = TransitionProgress(startTime, duration);
-        _state->modelPosition = Lerp(startPosition, position, progress);
-        _state->modelRotation = Nlerp(startRotation, rotation, progress);
-        _state->UpdateModelTransform();
+        _state->armsPosition = Lerp(startPosition, targetPosition, progress);
+        _state->armsRotation = Nlerp(startRotation, targetRotation, progress);
+        _state->UpdateArmsTransform();
         co_await NextFrame();
     }
 }

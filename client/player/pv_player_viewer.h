@@ -34,7 +34,7 @@ public:
     void Initialize();
     void OnExitWorld();
 
-    void ChangePVModel(int _characterID);
+    void ChangePVModel(int characterID);
     void SetWeaponModel(int itemID);
     void SetZoom(const WEAPONINFO& weapon, int toZoomStep, int prevZoomStep, bool isImmediate);
     void SetSuperMode(float seconds);  // the arms glow while the player can't be hurt
@@ -66,7 +66,7 @@ public:
 private:
     struct State;
 
-    void SetCharacter(int _characterID);
+    void SetCharacter(int characterID);
     void RemoveArms();
     void OnModelKey(QivModelObject& model, KeyType key);
     void OnAnimationSoundEvent(QivModelObject& model, eAnimationSoundEvent eventKey);
@@ -82,17 +82,17 @@ private:
     glm::vec3 MuzzlePosition(const WEAPONINFO& weapon, bool isDualLeft) const;
     float ReloadSpeed() const;
 
-    void ShowModel(bool isShown);
+    void ShowArms(bool isShown);
     void ShowNormalView(const WEAPONINFO& weapon);
     void ShowFirstZoom(const WEAPONINFO& weapon, int prevZoomStep, bool isImmediate);
     void ReplaceArmsByScope();
     static void HideCrossHair();
     void SetZoomCameraFov(const WEAPONINFO& weapon, int toZoomStep, bool isImmediate);
     void SetPVModelCameraFov(const WEAPONINFO& weapon, bool isImmediate);
-    void PlaceModel(const glm::vec3& position, const glm::quat& rotation, bool isSmoothMove);
+    void PlaceArms(const glm::vec3& position, const glm::quat& rotation, bool isSmoothMove);
     engine::Coroutine ZoomGameCamera(float target, float speed);
     engine::Coroutine ZoomPVCamera(float startFov, float endFov);
-    engine::Coroutine MoveModel(glm::vec3 position, glm::quat rotation);
+    engine::Coroutine MoveArms(glm::vec3 targetPosition, glm::quat targetRotation);
     engine::Coroutine MoveCameraHeight(bool isSit);
 
     std::unique_ptr<State> _state;

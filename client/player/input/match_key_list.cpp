@@ -15,20 +15,23 @@ REGISTER_COMPONENT(MatchKeyList)
 
 // Creates a line for each action. Keys that follow each other and do the same share a line.
 void MatchKeyList::OnCreated() {
-    const auto& lineTemplate = line;
-    int previousDescription = 0;
+    int previousDescriptionID = 0;
     for (const KeyBinding& binding : KeyBindings()) {
-        const int description = binding.descriptionID;
-        if (description == 0) continue;  // keys without a description aren't listed
-        if (description != previousDescription) {
-            const auto newLine = Copy(lineTemplate.Get(), &Owner());
-            newLine->SetActive(true);
-            newLine->FindDescendant("does")->Get<UILabelEx>()->SetStringID(description);
-            lines_.push_back({.label = newLine->FindDescendant("keys")->Get<Label>(), .keys = {}});
-        }
+        const int descriptionID = binding.descriptionID;
+        if (descriptionID == 0) continue;  // keys without a description aren't listed
+        if (descriptionID != previousDescriptionID) AddLine(descriptionID);
         lines_.back().keys.push_back(binding.key);
-        previousDescription = description;
+        previousDescriptionID = descriptionID;
     }
+}
+
+// Adds a line that says what its keys do. OnActivated() writes their names.
+void MatchKeyList::AddLine(int descriptionID) {
+    const auto& lineTemplate = line;
+    const auto newLine = Copy(lineTemplate.Get(), &Owner());
+    newLine->SetActive(true);
+    newLine->FindDescendant("does")->Get<UILabelEx>()->SetStringID(descriptionID);
+    lines_.push_back({.label = newLine->FindDescendant("keys")->Get<Label>(), .keys = {}});
 }
 
 // Writes the names of the keys each time that the list is shown, because the player may have changed the

@@ -17,6 +17,7 @@ private:
         std::vector<int> keys;
     };
 
+    void AddLine(int descriptionID);
     void OnCreated() override;
     void OnActivated() override;
     void OnFrame() override;

@@ -18,7 +18,7 @@ namespace keys = engine::keys;
 namespace {
 
 // Numbers of the texts that say what the keys do, beside those that text_ids.h has.
-constexpr int kScopeOrHeavyStrike = 111208;
+constexpr int kZoomOrHeavyAttack = 111208;
 constexpr int kMainWeapons = 111210, kPistol = 111211, kKnife = 111212, kGrenade = 111213, kBomb = 111214;
 constexpr int kPreviousWeapon = 111215, kNextWeapon = 111224;
 constexpr int kUseOrPlantBomb = 111216;
@@ -51,22 +51,22 @@ void Select(GamePlayer& player) {
     if (!hasChosenCall) player.UpdateInputWeaponSlot(NumberKey);
 }
 
-// What the keys do. The table below needs functions with the same parameter for all of them.
+// What the keys do. These functions have the same parameter, so that the table kKeyBindings below can hold
+// pointers to them.
 void StartFiring(GamePlayer& player) { player.OnCommandOn_Shoot(); }
 void StopFiring(GamePlayer& player) { player.OnCommandBtnUpOn_Shoot(); }
-void ZoomOrStrikeHeavily(GamePlayer& player) { player.OnCommandOn_WeaponSpecial(); }
-// Some knives charge a strike while the button is down, and strike when it is released.
-void ReleaseChargedStrike(GamePlayer& player) { player.OnKnifeChargeCheck(); }
+void ZoomOrHeavyAttack(GamePlayer& player) { player.OnCommandOn_WeaponSpecial(); }
+void ReleaseChargedAttack(GamePlayer& player) { player.OnKnifeChargeCheck(); }  // of some knives
 void Jump(GamePlayer& player) { player.movement.OnCommandOn_Jump(); }
 void Reload(GamePlayer& player) { player.OnCommandOn_WeaponReaload(); }
 void UseNearbyObject(GamePlayer&) { Interaction::RequestUse(); }
 void PlantOrDefuseBomb(GamePlayer& player) { player.OnCommandOn_Action(); }
 void DropCurrentWeapon(GamePlayer& player) { player.DropItem(player.weaponSlotMgr()->curSlot); }
-void TakePreviousWeapon(GamePlayer& player) { player.ChangePreWeapon(); }
+void SwitchToPreviousWeapon(GamePlayer& player) { player.ChangePreWeapon(); }
 
 // Marks a key that has to be handled in the order in which the player presses keys. The last of them wins,
 // for example if he chooses two weapons.
-constexpr KeyBinding InOrderOfPresses(KeyBinding binding) {
+constexpr KeyBinding KeepPressOrder(KeyBinding binding) {
     binding.dependsOnOrder = true;
     return binding;
 }
@@ -83,18 +83,18 @@ constexpr KeyBinding kKeyBindings[] = {
      .released = &SetDucking<false>},
     {.key = keys::Mouse0, .descriptionID = text_id::kKeyFire, .held = &StartFiring, .released = &StopFiring},
     {.key = keys::Mouse1,
-     .descriptionID = kScopeOrHeavyStrike,
-     .pressed = &ZoomOrStrikeHeavily,
-     .released = &ReleaseChargedStrike},
+     .descriptionID = kZoomOrHeavyAttack,
+     .pressed = &ZoomOrHeavyAttack,
+     .released = &ReleaseChargedAttack},
     {.key = 'r', .descriptionID = text_id::kKeyReload, .pressed = &Reload},
     {.key = 'e', .descriptionID = kUseOrPlantBomb, .pressed = &UseNearbyObject, .held = &PlantOrDefuseBomb},
-    InOrderOfPresses({.key = 'g', .descriptionID = kDropWeapon, .pressed = &DropCurrentWeapon}),
-    InOrderOfPresses({.key = '1', .descriptionID = kMainWeapons, .pressed = &Select<'1'>}),
-    InOrderOfPresses({.key = '2', .descriptionID = kPistol, .pressed = &Select<'2'>}),
-    InOrderOfPresses({.key = '3', .descriptionID = kKnife, .pressed = &Select<'3'>}),
-    InOrderOfPresses({.key = '4', .descriptionID = kGrenade, .pressed = &Select<'4'>}),
-    InOrderOfPresses({.key = '5', .descriptionID = kBomb, .pressed = &Select<'5'>}),
-    InOrderOfPresses({.key = 'q', .descriptionID = kPreviousWeapon, .pressed = &TakePreviousWeapon}),
+    KeepPressOrder({.key = 'g', .descriptionID = kDropWeapon, .pressed = &DropCurrentWeapon}),
+    KeepPressOrder({.key = '1', .descriptionID = kMainWeapons, .pressed = &Select<'1'>}),
+    KeepPressOrder({.key = '2', .descriptionID = kPistol, .pressed = &Select<'2'>}),
+    KeepPressOrder({.key = '3', .descriptionID = kKnife, .pressed = &Select<'3'>}),
+    KeepPressOrder({.key = '4', .descriptionID = kGrenade, .pressed = &Select<'4'>}),
+    KeepPressOrder({.key = '5', .descriptionID = kBomb, .pressed = &Select<'5'>}),
+    KeepPressOrder({.key = 'q', .descriptionID = kPreviousWeapon, .pressed = &SwitchToPreviousWeapon}),
 
     // Other classes react to these keys.
     {.key = kWheelKey, .descriptionID = kNextWeapon},
@@ -118,17 +118,17 @@ std::span<const KeyBinding> KeyBindings() { return kKeyBindings; }
 
 // Keys with a letter or a sign are named after it, other keys have a text.
 std::string KeyName(int key) {
-    static const std::map<int, int> kTextByKey = {{keys::Space, kSpaceTextID},
-                                                  {keys::LeftShift, kShiftTextID},
-                                                  {keys::Tab, kTabTextID},
-                                                  {keys::Return, kReturnTextID},
-                                                  {keys::Escape, kEscapeTextID},
-                                                  {keys::Mouse0, kLeftButtonTextID},
-                                                  {keys::Mouse1, kRightButtonTextID},
-                                                  {kWheelKey, kWheelTextID},
-                                                  {kMouseKey, kMouseTextID}};
-    if (const auto text = kTextByKey.find(key); text != kTextByKey.end())
-        return UILabelEx::GetString(text->second);
+    static const std::map<int, int> kTextIDByKey = {{keys::Space, kSpaceTextID},
+                                                    {keys::LeftShift, kShiftTextID},
+                                                    {keys::Tab, kTabTextID},
+                                                    {keys::Return, kReturnTextID},
+                                                    {keys::Escape, kEscapeTextID},
+                                                    {keys::Mouse0, kLeftButtonTextID},
+                                                    {keys::Mouse1, kRightButtonTextID},
+                                                    {kWheelKey, kWheelTextID},
+                                                    {kMouseKey, kMouseTextID}};
+    if (const auto textID = kTextIDByKey.find(key); textID != kTextIDByKey.end())
+        return UILabelEx::GetString(textID->second);  // in the player's language
     if (key >= keys::F1 && key <= keys::F11) return "F" + std::to_string(key - keys::F1 + 1);
     return engine::Application::Instance().KeyLabel(key);
 }

@@ -80,8 +80,8 @@ public:
     static bool IsCommandOn(QivInputCommand command);
     static float GetAxis(InputAxis axis);
 
-    // The sensitivities, normal and while aiming, are 0 to 1. Touch and mouse have different ones. These are
-    // those of the device that the player uses now.
+    // The sensitivities, normal and while aiming, are 0 to 1. Touch and mouse have different ones, and
+    // these functions use those of the device that the player uses now.
     static float MouseSensitivity();
     static void SetMouseSensitivity(float sensitivity);
     static float& ZoomMouseSensitivity();                 // while aiming

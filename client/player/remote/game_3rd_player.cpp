@@ -52,7 +52,8 @@ Ref<Animator> Game3rdPlayer::CharacterAnimator() const {
 
 // ---- joining and leaving the match ----
 
-// Fills the record of a player who joins the match. Without `equipWeaponInfos` he keeps his weapons.
+// Fills the record of a player who joins the match. `equipWeaponInfos` is null if the weapon slots already
+// hold what the server has sent.
 void Game3rdPlayer::Init(const std::string& userKey, int index, int teamNumber, int characterItemID,
                          const std::string& userName, const WeaponList* equipWeaponInfos) {
     ukey = userKey;
@@ -61,15 +62,15 @@ void Game3rdPlayer::Init(const std::string& userKey, int index, int teamNumber, 
     characterID = characterItemID;
     strUserName = userName;
     const auto* user = GameRoom::sData().Find(userKey);
-    exp = user ? user->TE : 0;  // total experience
-    characterPassive = std::make_shared<ActionManager::Passive>(characterID);
-    ResetFight();
+    exp = user ? user->TE : 0;                                                 // total experience
+    characterPassive = std::make_shared<ActionManager::Passive>(characterID);  // the character's buffs
+    ResetMatchState();
     InitVoice();
     if (equipWeaponInfos) EquipStartingWeapons(*equipWeaponInfos);
 }
 
 // Forgets what has happened to the player in an earlier match.
-void Game3rdPlayer::ResetFight() {
+void Game3rdPlayer::ResetMatchState() {
     constexpr int kNobody = -1;
     ShootedPlayer = kNobody;  // who has hit this player last
     curZoomStep = prevZoomStep = 0;
@@ -96,19 +97,24 @@ void Game3rdPlayer::InitGvViewer() {
     if (const auto head = model ? model->GetSocket("head") : nullptr) head->SetLocalScale(glm::vec3(1));
 }
 
-// Creates the character model, in the clothes that the player wears. With `isMatchWaiting` the match only
-// starts after that: when the model has been shown for a frame. It doesn't wait for a model that has to be
-// downloaded, because that can take long.
+// Creates the character model, in the clothes that the player wears. With `isMatchWaiting`, the match starts
+// when all players' models have been reported as ready.
 void Game3rdPlayer::CreateModel(bool isMatchWaiting) {
     const bool isLoaded =
         gv_Viewer->CreateModel(characterID, team, playerIndex, {this, &Game3rdPlayer::QivOnModelKey},
                                {this, &Game3rdPlayer::OnAnimationSoundEvent});
     if (_gameMode.HasTeams()) gv_Viewer->SetTeamOutfit(team);
     WearCostumes();
-    if (!isMatchWaiting) return;
+    if (isMatchWaiting) ReportModelReady(isLoaded);
+}
+
+// Tells the match not to wait for this player's model any more: in the next frame, when the model has been
+// shown. The match doesn't wait for a model that has to be downloaded, because that can take long.
+void Game3rdPlayer::ReportModelReady(bool isLoaded) {
+    constexpr double kNextFrame = 0;  // seconds
     const auto endWaiting = [this] { _gameMode.RemoveCreatingList(ukey, characterID); };
     if (isLoaded)
-        gv_Viewer->CallLater(0, {this, endWaiting});
+        gv_Viewer->CallLater(kNextFrame, {this, endWaiting});
     else
         endWaiting();
 }
@@ -160,35 +166,44 @@ void Game3rdPlayer::InitRadioVoices() {
     }
 }
 
-// Lets the player call something out, but not more often than every five seconds. Values that the server
-// sends and this client doesn't know are ignored.
-void Game3rdPlayer::PlayVoice(PlayerVoiceType voiceType) {
-    constexpr double kMinInterval = 5;  // seconds
-    // The names of the PlayerVoiceType values, for the log.
+namespace {
+
+// The name of a PlayerVoiceType for the log. Null for values that the server sends and this client doesn't
+// know.
+const char* CalloutName(PlayerVoiceType callout) {
     static constexpr const char* kNames[] = {"LocateEnemy", "Reload",          "KillEnemy",
                                              "EnemySniper", "EnemyMachineGun", "C4Deplite"};
-    const auto index = static_cast<std::size_t>(voiceType);
-    const bool isKnown = index < std::size(kNames);
-    if (!isKnown) return;
+    const auto index = static_cast<std::size_t>(callout);
+    return index < std::size(kNames) ? kNames[index] : nullptr;
+}
+
+}  // namespace
+
+// Lets the player call something out, but not more often than every five seconds.
+void Game3rdPlayer::PlayVoice(PlayerVoiceType voiceType) {
+    constexpr double kMinInterval = 5;  // seconds
+    const char* const name = CalloutName(voiceType);
+    if (!name) return;
     const double now = World::current->clock.realTime;
     if (now - LastVoicePlayed < kMinInterval) return;
     LastVoicePlayed = now;
     const auto callout = Voices.find(voiceType);
     if (callout == Voices.end())
-        return QivLog::LogError(std::string("Voices.ContainsKey(voiceType) == false  = ") + kNames[index]);
+        return QivLog::LogError(std::string("Voices.ContainsKey(voiceType) == false  = ") + name);
     const std::string& sound = callout->second;
-    if (!sound.empty()) Define::SoundMgr().PlaySound(sound, GetTrans(), true);
+    if (!sound.empty()) Define::SoundMgr().PlaySound(sound, GetTrans(), /*is3rdPlayer=*/true);
 }
 
-// Handles the events in the character's animation clips: footsteps, and the sound of a shot. The shots of a
-// player who is viewed in first person are silent here, because the arms play that sound.
+// Handles the events in the character's animation clips, whose type is called KeyType: footsteps, and the
+// sound of a shot. The shots of a player who is viewed in first person are silent here, because the arms play
+// that sound.
 void Game3rdPlayer::QivOnModelKey(QivModelObject& model, KeyType type) {
     if (!gv_Viewer || gv_Viewer->gv_CharacterModel.Get() != &model) return;
     const bool isLeftFoot = type == KeyType::GV_FootL;
     if (isLeftFoot || type == KeyType::GV_FootR) OnFootSound(isLeftFoot);
     if (type != KeyType::GunFireSound || IsViewedInFirstPerson() || !curWeaponInfo) return;
     const std::string& sound = curWeaponInfo->_GVGunSoundName[0];
-    if (!sound.empty()) Define::SoundMgr().PlaySound(sound, GetTrans(), true);
+    if (!sound.empty()) Define::SoundMgr().PlaySound(sound, GetTrans(), /*is3rdPlayer=*/true);
 }
 
 // Plays the weapon's sound for an event in an animation clip. The sounds of reloading stop when the player
@@ -274,24 +289,24 @@ void Game3rdPlayer::ShowShot(const WEAPONINFO& weapon, bool isLeftOfPair,
     const auto weaponModel = isLeftOfPair ? gv_Viewer->gv_DualWeaponModel() : gv_Viewer->gv_WeaponModel();
     const auto muzzle = weaponModel ? weaponModel->GetSocket("gunfire") : nullptr;
     if (!muzzle) return;
-    for (const glm::vec3& direction : directions) ShowPellet(weapon, muzzle, direction);
+    for (const glm::vec3& direction : directions) {  // of each pellet
+        ShowPellet(weapon, muzzle->Global().position, direction);
+        PlayAnimation(isZoom ? GVAnimType::ZoomFire : GVAnimType::Fire, 1);
+        SpawnMuzzleFlash(muzzle);
+    }
 }
 
-// Shows one pellet of a shot: muzzle flash, tracer and the mark on the wall. Whom the pellet has hurt is up
-// to the server.
-void Game3rdPlayer::ShowPellet(const WEAPONINFO& weapon, const Ref<SceneObject>& muzzle,
-                               const glm::vec3& direction) {
+// Shows the flight of one pellet: a tracer, and the mark on what it hits. Whom the pellet has hurt is up to
+// the server.
+void Game3rdPlayer::ShowPellet(const WEAPONINFO& weapon, const glm::vec3& start, const glm::vec3& direction) {
     constexpr float kTracerDuration = 1;  // seconds
-    const glm::vec3 start = muzzle->Global().position;
-    // Traces the pellet, and leaves the mark on the wall.
+    // ProcFire traces the pellet, and leaves the mark on the wall.
     const auto hit = _gameMode.ProcFire(weapon, start, direction, GetEnemyHitBoxLayer(), /*isMyShoot=*/false);
     const glm::vec3 end = hit.IsHit ? hit.point : start + direction * weapon.fRange;
     PlayBulletFlyby(start, end);
     if (hit.IsHit)
         Define::EffectManager().Spawn(eEventName::BulletTracer, start, RotationFacing(end - start),
                                       kTracerDuration);
-    PlayAnimation(isZoom ? GVAnimType::ZoomFire : GVAnimType::Fire, 1);
-    SpawnMuzzleFlash(muzzle);
 }
 
 void Game3rdPlayer::SpawnMuzzleFlash(const Ref<SceneObject>& muzzle) {
@@ -320,7 +335,7 @@ void Game3rdPlayer::OnThrowGrenade(int throwerIndex, int weaponItemID, const glm
 }
 
 void Game3rdPlayer::PlayGrenadeWarning() const {
-    Define::SoundMgr().PlaySound(VoiceSoundName(VoiceType::GranadeFound), nullptr, true);
+    Define::SoundMgr().PlaySound(VoiceSoundName(VoiceType::GranadeFound), nullptr, /*is3rdPlayer=*/true);
 }
 
 void Game3rdPlayer::OnFireLauncher(int shooterIndex, int weaponItemID, const glm::vec3& start,

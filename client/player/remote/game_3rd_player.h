@@ -86,7 +86,7 @@ public:
     void Teleport(const glm::vec3& pos, const glm::quat& rot, CharPoseState pose);
     virtual void OnRespawn(const glm::vec3& pos, const glm::quat& rot);
     virtual void OnDie(const glm::vec3& attackPos, int attackWeaponIndex, int bodyPart);
-    // The player is at this position now. His character model moves there smoothly.
+    // The server says that the player is at this position now. His character model moves there smoothly.
     virtual void SetGoalPos(const glm::vec3& position, const glm::vec3& velocity);
     void SetLookRot(const glm::quat& rot, bool forceClampLowerBody);
     void OnHit(const glm::vec3& attackPos, int bodyPart);
@@ -125,10 +125,10 @@ public:
     glm::quat Gv_Rotation() const;  // where the legs point
     glm::quat Gv_LookRot() const;
     engine::Ref<HitBox> GetGvHitBox(eHitBoxType type) const;
-    virtual int GetEnemyHitBoxLayer() const;  // in spite of its name a mask of layers
+    virtual int GetEnemyHitBoxLayer() const;  // a mask of all layers with hit boxes of enemies
     // A value of the current weapon after all buffs of the player, see ActionManager::GetBuffedWeaponValue.
     float GetBuffedValue(ItemFuncType type) const;
-    engine::Ref<engine::SceneObject> Gv_InfoPos() const;  // the HUD shows name and health there
+    engine::Ref<engine::SceneObject> Gv_InfoPos() const;  // where the HUD shows name and health
     glm::vec3 Gv_LookAtOffset() const;  // from the model's feet to where a camera looks at it
     bool IsSuperMode() const;           // protected for the first seconds after a respawn
 
@@ -139,8 +139,8 @@ public:
     int characterID = 0;  // item id
     int exp = 0;          // experience points
     bool IsDead = false;
-    bool isParticipate = false;  // has spawned in this round
-    bool isDiscoveredEnemy = false;
+    bool isParticipate = false;      // has spawned in this round
+    bool isDiscoveredEnemy = false;  // enemies see the player on their map
     bool isZoom = false;
     float respawnTime = 2000;  // milliseconds
     int lastKillerIndex = -1;
@@ -188,20 +188,22 @@ private:
     void OnAnimationSoundEvent(QivModelObject& model, eAnimationSoundEvent event);
     void PlayCharacterAnimation(int armsAnimation);
     void SetZoomed(bool isZoomed);
-    void ResetFight();
+    void ResetMatchState();
     void EquipStartingWeapons(const WeaponList& weapons);
     void InitRadioVoices();
     void WearCostumes();
+    void ReportModelReady(bool isLoaded);
     void ShowShot(const WEAPONINFO& weapon, bool isLeftOfPair, const std::vector<glm::vec3>& directions);
-    void ShowPellet(const WEAPONINFO& weapon, const engine::Ref<engine::SceneObject>& muzzle,
-                    const glm::vec3& direction);
+    void ShowPellet(const WEAPONINFO& weapon, const glm::vec3& start, const glm::vec3& direction);
     static void SpawnMuzzleFlash(const engine::Ref<engine::SceneObject>& muzzle);
     float AngleTo(const glm::vec3& position) const;
     void UsePendingStopPosition();
     float OpacityNearCamera() const;
+    void MarkAsSpawned();
     void StandOnGround(const glm::vec3& position, const glm::quat& rotation);
     void ShowWeapon(bool isShown);
     void SetUpperBodyFree(bool isFree);
+    glm::vec3 WoundPosition(eHitBoxType bodyPart) const;
     void PlayDeathCry() const;
     void SpawnBloodDecals(const glm::vec3& wound, const glm::vec3& shotDirection, bool isBody);
     void _ProcessVelocityY(const glm::vec3& vecDir);
@@ -252,7 +254,7 @@ private:
     bool _isLeftFoot = false;
     float _curMoveSoundTime = 0;  // seconds since the last footstep
     bool m_bHasMoved = false;  // the player is more than one world unit away from where he last stood still
-    glm::vec3 m_vOldPos{0};    // where he last stood still
+    glm::vec3 m_vOldPos{0};    // where the player last stood still
     ChracFxVelocityState m_eVelState = ChracFxVelocityState::CHARAC_Y_VELOCITY_ZERO;
 
     engine::CoroutineHandle discoveredCoroutine;

@@ -83,7 +83,7 @@ void Game3rdPlayer::StartInterpolation(const glm::vec3& position, const glm::vec
     UpdateInterpolationTime(sinceLastUpdate);
     m_nLastTime = now;
     m_vGoalPos = position;
-    m_vGoalDelta = (position - m_vCurPos) / _interpolationTime;  // the model's velocity on its way there
+    m_vGoalDelta = (position - m_vCurPos) / _interpolationTime;  // the model's velocity until then
     m_vVel = velocity;
     _isInterpolating = true;
 }
@@ -136,14 +136,14 @@ void Game3rdPlayer::Update(float deltaTime) {
     constexpr float kMinSpeed = 0.05f;   // world units per second
     FadeNearCamera();
     if (IsDead) return FallAfterDeath(deltaTime);
-    UsePendingStopPosition();
+    UsePendingStopPosition();  // counts as an update from the server, so it comes before the next lines
     const double lastUpdateTime = m_nLastTime;
     const bool isUpToDate = World::current->clock.realTime < lastUpdateTime + _interpolationTime + kTolerance;
     const glm::vec3 velocity = isUpToDate ? m_vVel : glm::vec3(0);
     AnimateLegs(deltaTime, velocity);
     InterpolatePosition(deltaTime, isUpToDate);
     const bool isMoving = HorizontalSpeed(velocity) > kMinSpeed;
-    UpdateHasMoved(isMoving);
+    UpdateHasMoved(isMoving);        // before PlaySound, which only plays footsteps if the player has moved
     PlaySound(deltaTime, isMoving);  // footsteps
     ClimbLadders(velocity);          // after the other animations, because climbing replaces them
 }
@@ -325,7 +325,7 @@ void Game3rdPlayer::OnFootSound(bool isLeft) {
     _lastStepTime = now;
     const std::string sound =
         _isClimbing ? FootstepSoundOn("metal", isLeft) : FootstepSoundAt(GetPos(), isLeft);
-    if (!sound.empty()) Define::SoundMgr().PlaySound(sound, GetTrans(), true);
+    if (!sound.empty()) Define::SoundMgr().PlaySound(sound, GetTrans(), /*is3rdPlayer=*/true);
 }
 
 // ---- spawning ----
@@ -345,11 +345,7 @@ void Game3rdPlayer::Teleport(const glm::vec3& pos, const glm::quat& rot, CharPos
 // The player has spawned, and stands on the ground below the spawn point. Nothing can hurt him for the first
 // seconds, during which the character model is highlighted.
 void Game3rdPlayer::OnRespawn(const glm::vec3& pos, const glm::quat& rot) {
-    LastRecvSpawnTime = World::current->clock.gameTime;  // IsSuperMode counts from here
-    IsDead = false;
-    isParticipate = true;       // the player has spawned in this round
-    isDiscoveredEnemy = false;  // enemies don't see the player on their map
-    curZoomStep = prevZoomStep = 0;
+    MarkAsSpawned();
     Set_Gv_EnableLookIK(true);  // the upper body turns to where the player looks
     const auto model = CharacterModel();
     if (model) model->RebindAnimator();  // ends the pose of the dead body
@@ -359,6 +355,14 @@ void Game3rdPlayer::OnRespawn(const glm::vec3& pos, const glm::quat& rot) {
     if (model) model->SetSuperMode(Define::SUPERMODE_TIME);  // highlights the character
     ShowWeapon(true);
     PlayAnimation(GVAnimType::Select, 1);  // raises the weapon
+}
+
+void Game3rdPlayer::MarkAsSpawned() {
+    LastRecvSpawnTime = World::current->clock.gameTime;  // IsSuperMode counts from here
+    IsDead = false;
+    isParticipate = true;       // the player has spawned in this round
+    isDiscoveredEnemy = false;  // enemies don't see the player on their map
+    curZoomStep = prevZoomStep = 0;
 }
 
 // Puts the player on the ground below this position. If there is none, he stays where he is.
@@ -391,12 +395,17 @@ void Game3rdPlayer::OnHit(const glm::vec3& attackPos, int bodyPart) {
     _lastHitTime = now;
     PlayAnimation(DamageAnimation(AngleTo(attackPos)), 1);
     const auto hitBoxType = static_cast<eHitBoxType>(bodyPart);
-    const auto hitBox = GetGvHitBox(hitBoxType);
-    const glm::vec3 wound = hitBox ? hitBox->Owner().Global().position : GetPos();
+    const glm::vec3 wound = WoundPosition(hitBoxType);
     const glm::vec3 shotDirection = wound - attackPos;
     Define::EffectManager().Spawn(eEventName::BloodImpact, wound, RotationFacing(shotDirection),
-                                  kBloodSeconds);
+                                  kBloodSeconds);  // a splash of blood
     SpawnBloodDecals(wound, shotDirection, /*isBody=*/hitBoxType == eHitBoxType::Body);
+}
+
+// The centre of the part of the body that was hit. While there is no model, that is the player's position.
+glm::vec3 Game3rdPlayer::WoundPosition(eHitBoxType bodyPart) const {
+    const auto hitBox = GetGvHitBox(bodyPart);
+    return hitBox ? hitBox->Owner().Global().position : GetPos();
 }
 
 namespace {
@@ -459,9 +468,9 @@ void Game3rdPlayer::OnDie(const glm::vec3& attackPos, int /*attackWeaponIndex*/,
 // The cry of the local player has no position in the world. Others are heard from where they die.
 void Game3rdPlayer::PlayDeathCry() const {
     if (IsLocalPlayer())
-        Define::SoundMgr().PlaySound(VoiceSoundName(VoiceType::Die), nullptr, true);
+        Define::SoundMgr().PlaySound(VoiceSoundName(VoiceType::Die), nullptr, /*is3rdPlayer=*/true);
     else
-        Define::SoundMgr().PlaySound(VoiceSoundName(VoiceType::EnemyDown), GetTrans(), true);
+        Define::SoundMgr().PlaySound(VoiceSoundName(VoiceType::EnemyDown), GetTrans(), /*is3rdPlayer=*/true);
 }
 
 // A player who dies in a jump or on a ladder falls to the ground.
@@ -500,10 +509,12 @@ void Game3rdPlayer::PlayDieAnim(float /*targetDeg*/, int bodyPart) {
     const glm::vec3 forward = Gv_Rotation() * glm::vec3(0, 0, 1);
     const bool fallsOnBack = !isDucking && HasRoomToFall(-forward);
     const bool fallsOnFace = !fallsOnBack && HasRoomToFall(forward);
-    deathFallDirection = fallsOnBack ? -forward : forward;
+    deathFallDirection = fallsOnBack ? -forward : forward;  // for the death camera
 
-    GVAnimType animation = kSinkDown;
-    if (fallsOnBack) animation = isHeadShot ? kFallOnBackAfterHeadShot : kFallOnBack;
-    if (fallsOnFace) animation = isDucking ? kFallOnFaceFromDucking : kFallOnFace;
-    PlayAnimation(animation, 1);
+    if (fallsOnBack)
+        PlayAnimation(isHeadShot ? kFallOnBackAfterHeadShot : kFallOnBack, 1);
+    else if (fallsOnFace)
+        PlayAnimation(isDucking ? kFallOnFaceFromDucking : kFallOnFace, 1);
+    else
+        PlayAnimation(kSinkDown, 1);
 }

@@ -25,9 +25,12 @@ REGISTER_COMPONENT(Game3rdPlayerRagdollController)
 
 namespace {
 
-using enum RagdollInfo;
-constexpr RagdollInfo kPelvis = RagdollInfo::Hip, kChest = RagdollInfo::Body;
-constexpr RagdollInfo kLeftThigh = LHip, kRightThigh = RHip;
+// The parts of the body that physics can move. Here, "limb" stands for all of them, also for the chest.
+constexpr RagdollInfo kHead = RagdollInfo::Head, kChest = RagdollInfo::Body, kPelvis = RagdollInfo::Hip;
+constexpr RagdollInfo kLeftUpperArm = RagdollInfo::LUpperArm, kRightUpperArm = RagdollInfo::RUpperArm;
+constexpr RagdollInfo kLeftForearm = RagdollInfo::LForeArm, kRightForearm = RagdollInfo::RForeArm;
+constexpr RagdollInfo kLeftThigh = RagdollInfo::LHip, kRightThigh = RagdollInfo::RHip;
+constexpr RagdollInfo kLeftCalf = RagdollInfo::LCalf, kRightCalf = RagdollInfo::RCalf;
 
 bool IsRaid() {
     const auto client = Define::QivClient();
@@ -39,13 +42,13 @@ bool IsRaid() {
 // The limb that moves along when this one is hit, so that the joint between them bends.
 RagdollInfo ConnectedLimb(RagdollInfo limb) {
     switch (limb) {
-        case LForeArm:
-            return LUpperArm;
-        case RForeArm:
-            return RUpperArm;
-        case LCalf:
+        case kLeftForearm:
+            return kLeftUpperArm;
+        case kRightForearm:
+            return kRightUpperArm;
+        case kLeftCalf:
             return kLeftThigh;
-        case RCalf:
+        case kRightCalf:
             return kRightThigh;
         case kChest:
             return kPelvis;
@@ -55,7 +58,8 @@ RagdollInfo ConnectedLimb(RagdollInfo limb) {
 }
 
 bool IsLowerBody(RagdollInfo limb) {
-    return limb == kPelvis || limb == kLeftThigh || limb == LCalf || limb == kRightThigh || limb == RCalf;
+    return limb == kPelvis || limb == kLeftThigh || limb == kLeftCalf || limb == kRightThigh ||
+           limb == kRightCalf;
 }
 
 // Lets animations move the limb; with false, physics moves it.
@@ -71,12 +75,17 @@ void SetAnimated(RigidBody& limb, bool isAnimated) {
 // them.
 void Game3rdPlayerRagdollController::Init() {
     auto& limbs = HitinfoDictonary;
-    limbs = {{kPelvis, Hip},           {RagdollInfo::Head, Head},
-             {kChest, Body},           {LUpperArm, LeftUpperArm},
-             {LForeArm, LeftForeArm},  {RUpperArm, RightUpperArm},
-             {RForeArm, RightForeArm}, {kLeftThigh, LeftHip},
-             {LCalf, LeftCalf},        {kRightThigh, RightHip},
-             {RCalf, RightCalf}};
+    limbs = {{kPelvis, Hip},
+             {kHead, Head},
+             {kChest, Body},
+             {kLeftUpperArm, LeftUpperArm},
+             {kLeftForearm, LeftForeArm},
+             {kRightUpperArm, RightUpperArm},
+             {kRightForearm, RightForeArm},
+             {kLeftThigh, LeftHip},
+             {kLeftCalf, LeftCalf},
+             {kRightThigh, RightHip},
+             {kRightCalf, RightCalf}};
     std::erase_if(limbs, [](const auto& entry) { return !entry.second; });
     for (const auto& [name, limb] : limbs) InitLimb(*limb);
     ResetAllBody(/*isAnimated=*/true);
@@ -130,7 +139,7 @@ void Game3rdPlayerRagdollController::ThrowBodyAwayFrom(const glm::vec3& attackPo
     for (const auto& [name, limb] : HitinfoDictonary) {
         float force = kLimbForce;
         if (name == kChest) force = kBodyForce;
-        if (name == RagdollInfo::Head) force = kHeadForce;
+        if (name == kHead) force = kHeadForce;
         limb->AddForce(direction * force);
     }
 }

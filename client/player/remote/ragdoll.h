@@ -73,7 +73,7 @@ public:
 
     void Init();
     void ResetAllBody(bool isAnimated);                    // moves the body by animations; false: by physics
-    void SetForceVector(const glm::vec3& attackPosition);  // the next death throws the body away from there
+    void SetForceVector(const glm::vec3& attackPosition);  // the attacker of the next death
     void SetDead(bool isDying);
     // Pushes a limb of a living body away from the attacker, and bends the joint to the next one.
     void OnHit(RagdollInfo limb, const glm::vec3& towardsAttacker, float force);

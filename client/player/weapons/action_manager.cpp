@@ -79,19 +79,19 @@ float BuffedShotInterval(const WEAPONINFO& weapon, Buffs buffs) {
 
 }  // namespace
 
-// A value of the weapon with all buffs added. `type` is the kind of buff that changes the value. Buffs that
-// don't change weapons, like those for health, have no such value.
+// A value of the weapon with all buffs added. `type` is the kind of buff that changes the value, and decides
+// about its unit. Buffs that don't change weapons, like those for health, have no such value.
 float ActionManager::GetBuffedWeaponValue(ItemFuncType type, const WEAPONINFO& weapon,
                                           std::initializer_list<const Passive*> passives) {
     constexpr float kNoWeaponValue = -1;
     switch (type) {
-        case ItemFuncType::AdditionalAmmo_Absolute:
+        case ItemFuncType::AdditionalAmmo_Absolute:  // rounds
             return BuffedMagazineSize(weapon, passives);
-        case ItemFuncType::AdditionalMaxAmmo_Absolute:
+        case ItemFuncType::AdditionalMaxAmmo_Absolute:  // rounds
             return BuffedTotalAmmo(weapon, passives);
-        case ItemFuncType::AddReloadSpeed_Percent:
+        case ItemFuncType::AddReloadSpeed_Percent:  // a factor
             return BuffedReloadSpeed(weapon, passives);
-        case ItemFuncType::AddFirerate_Percent:
+        case ItemFuncType::AddFirerate_Percent:  // milliseconds
             return BuffedShotInterval(weapon, passives);
         default:
             return kNoWeaponValue;

@@ -112,7 +112,8 @@ GameWeaponSlotMgr::Weapon GameWeaponSlotMgr::SetEnable(bool value, eEquipSlot sl
 }
 
 // Puts a weapon into a slot, in place of the one that was there. The slot keeps its PlayerWeapon object, so
-// everybody who refers to it has the new weapon.
+// everybody who refers to it has the new weapon. Returns null if a subscriber of OnSlotDataChange has emptied
+// the slot again.
 GameWeaponSlotMgr::Weapon GameWeaponSlotMgr::Replace(eEquipSlot slot, int weaponItemID, int reserveAmmo,
                                                      int roundsInMagazine, int magazineSize) {
     auto& slotWeapon = _currentEquipWeapons[slot];
@@ -122,11 +123,11 @@ GameWeaponSlotMgr::Weapon GameWeaponSlotMgr::Replace(eEquipSlot slot, int weapon
                                           OnAmmoChange(changedSlot, current, reserve);
                                       }});
     }
-    const Weapon weapon = slotWeapon.get();  // becomes null if OnSlotDataChange empties the slot
+    const Weapon weapon = slotWeapon.get();
     weapon->Initialize(weaponItemID);
     weapon->CurrentEquipedSlot = slot;
     weapon->SetAmmo(reserveAmmo, roundsInMagazine, magazineSize);
-    OnSlotDataChange(slot);
+    OnSlotDataChange(slot);  // notifies the subscribers, like the HUD
     return weapon;
 }
 

@@ -26,7 +26,7 @@ public:
     eEquipSlot GetFirstEquipSlot() const;
     eEquipSlot GetFirstEquipSlot_Bullet() const;       // the first gun with ammunition, otherwise the knife
     std::vector<eEquipSlot> GetEmptySlotList() const;  // with those whose weapon is disabled
-    bool IsEnableTargetSlot(eEquipSlot slot) const;    // whether the player can change to it
+    bool IsEnableTargetSlot(eEquipSlot slot) const;    // whether the player can change to this slot
 
     void SelectSlot(eEquipSlot slot);
     // Enables or disables the weapon of a slot, and returns that weapon. A disabled one can't be selected,

@@ -29,10 +29,11 @@ REGISTER_COMPONENT(Grenade)
 namespace {
 
 constexpr glm::vec3 kDown{0, -1, 0};
+constexpr const char* kGrenadeExplosionSound = "sound_exp_drum";
 
 GameMode& Mode() { return *Define::QivClient()->GetGameMode(); }
 
-// In real time, because a fuse burns on when the game runs in slow motion.
+// Waits in real time, because a fuse burns on when the game runs in slow motion.
 Coroutine WaitRealSeconds(double seconds) {
     const double end = World::current->clock.realTime + seconds;
     while (World::current->clock.realTime < end) co_await NextFrame();
@@ -41,13 +42,16 @@ Coroutine WaitRealSeconds(double seconds) {
 }  // namespace
 
 void Grenade::Throw(int throwerIndex, int weaponItemID, const glm::vec3& pos, const glm::vec3& force) {
-    constexpr float kFuse = 3;  // seconds
+    constexpr float kFuseSeconds = 3;
     if (WeaponButeManager::GetWeaponInfo(weaponItemID))
-        engine::Create("grenade")->Add<Grenade>()->Create(throwerIndex, weaponItemID, pos, force, kFuse);
+        engine::Create("grenade")->Add<Grenade>()->Create(throwerIndex, weaponItemID, pos, force,
+                                                          kFuseSeconds);
 }
 
-// Throws the grenade with a model from the pool. `fuse` is the seconds until an explosive grenade goes off.
-void Grenade::Create(int throwerIndex, int itemID, const glm::vec3& pos, const glm::vec3& force, float fuse) {
+// Throws the grenade with a model from the pool. `fuseSeconds` is the time until an explosive grenade goes
+// off.
+void Grenade::Create(int throwerIndex, int itemID, const glm::vec3& pos, const glm::vec3& force,
+                     float fuseSeconds) {
     m_nThrowIndex = throwerIndex;
     weaponItemID = itemID;
     _WeaponInfo = WeaponButeManager::GetWeaponInfo(itemID);
@@ -57,11 +61,11 @@ void Grenade::Create(int throwerIndex, int itemID, const glm::vec3& pos, const g
     _flight->Throw(pos, force);
     Define::SoundMgr().PlaySound("throw_grenade", pos);
     Mode().IgnoreOwnsHitBoxes(throwerIndex, _flight->GetCollider());  // the grenade flies through the thrower
-    StartEffect(fuse);
+    StartEffect(fuseSeconds);
 }
 
-// Lets the model fly freely. It comes from the pool of weapons, so it may have been in a character's hand
-// before.
+// Lets the model fly freely. Models come from the pool of weapons, so this one may have been in a character's
+// hand before.
 void Grenade::PrepareModel(SceneObject& model) {
     model.SetParent({});
     model.SetActive(true);
@@ -72,16 +76,16 @@ void Grenade::PrepareModel(SceneObject& model) {
 
 // Starts what this kind of grenade does. Smoke and flash bangs have no fuse: they wait until they have
 // landed.
-void Grenade::StartEffect(float fuse) {
+void Grenade::StartEffect(float fuseSeconds) {
     switch (_WeaponInfo->grenadeType) {
         case GRENADE_TYPE_EXPLOSION:
-            RunCoroutine(Boom(fuse));  // explodes when the fuse has burnt down
+            RunCoroutine(Boom(fuseSeconds));  // explodes when the fuse has burnt down
             break;
         case GRENADE_TYPE_SMOKE:
-            RunCoroutine(SmokeThrow());
+            RunCoroutine(SmokeThrow());  // releases smoke
             break;
         case GRENADE_TYPE_FLASH_BANG:
-            RunCoroutine(FlashBang());
+            RunCoroutine(FlashBang());  // blinds players
             break;
         default:
             break;
@@ -100,15 +104,16 @@ void Grenade::OnDestroyed() {
 
 // ---- explosion ----
 
-// Explodes when the fuse has burnt down. `fuse` is in seconds.
-Coroutine Grenade::Boom(float fuse) {
+// Explodes when the fuse has burnt down.
+Coroutine Grenade::Boom(float fuseSeconds) {
     RunCoroutine(WarnLocalPlayer());
-    co_await WaitRealSeconds(fuse);
+    co_await WaitRealSeconds(fuseSeconds);
     const glm::vec3 position = GetPosition();
     Define::EffectManager().Spawn(eEventName::GrenadeExplosion, position, {1, 0, 0, 0}, 1);
-    Define::SoundMgr().PlaySound("sound_exp_drum", position);
+    Define::SoundMgr().PlaySound(kGrenadeExplosionSound, position);
     const auto player = Mode().GetGamePlayer();
-    if (player && player->IsPlayer(m_nThrowIndex)) CheckBoom(position);
+    const bool isThrowerLocal = player && player->IsPlayer(m_nThrowIndex);
+    if (isThrowerLocal) CheckBoom(position);  // finds out who was hit
     ShakeCamera(position);
     End();
 }
@@ -137,14 +142,19 @@ Coroutine Grenade::WarnLocalPlayer() {
         const auto thrower = Mode().Get3rdPlayer(m_nThrowIndex);
         if (!localPlayer || !thrower || thrower == localPlayer || Mode().IsSameTeam(*localPlayer, *thrower))
             co_return;
-        const glm::vec3 position = GetPosition();
-        const bool isInRange = glm::distance(position, localPlayer->GetEyePos()) <= _WeaponInfo->fRange;
-        const bool isInDanger = !localPlayer->IsDead && isInRange && CanHitGrenade(position, *localPlayer);
-        if (isInDanger) co_return localPlayer->PlayGrenadeWarning();
+        if (IsInDanger(*localPlayer)) co_return localPlayer->PlayGrenadeWarning();
     }
 }
 
-// Finds out what the explosion has hit. Only the thrower's client does that.
+// Whether the grenade would hit the player if it exploded now.
+bool Grenade::IsInDanger(const Game3rdPlayer& player) const {
+    const glm::vec3 position = GetPosition();
+    const bool isInRange = glm::distance(position, player.GetEyePos()) <= _WeaponInfo->fRange;
+    return !player.IsDead && isInRange && CanHitGrenade(position, player);
+}
+
+// Finds out what the explosion has hit. Only the thrower's client calls this, so that the server hears of
+// each hit once.
 void Grenade::CheckBoom(const glm::vec3& position) {
     QivBreakableObject::ApplyExplosion(*_WeaponInfo, position);
     if (Mode().HasMonsters())
@@ -156,7 +166,7 @@ void Grenade::CheckBoom(const glm::vec3& position) {
 namespace {
 
 // Shows the player that he has hit somebody. The server tells later who was killed.
-void ConfirmBlastHit() {
+void ShowHitMarker() {
     constexpr bool kIsKill = false;
     MatchEvents::Instance().hitConfirmed(kIsKill);
 }
@@ -165,20 +175,24 @@ void ConfirmBlastHit() {
 
 void Grenade::HitMonsters(const glm::vec3& position) {
     const auto hitMonsters = Mode().CheckAIBomb(m_nThrowIndex, *_WeaponInfo, position);
-    if (!hitMonsters.empty()) ConfirmBlastHit();
+    if (!hitMonsters.empty()) ShowHitMarker();
 }
 
-// Tells the server which players are in the range of the explosion, and not covered.
+// Whether the explosion hurts this player: he is near enough, and no cover is in between.
+bool Grenade::IsHitByBlast(const Game3rdPlayer& player, const glm::vec3& position) const {
+    const float distance = glm::distance(position, player.GetEyePos());
+    const bool isInRange = distance <= _WeaponInfo->fRange && DealsBlastDamage(*_WeaponInfo, distance);
+    return isInRange && CanHitGrenade(position, player);
+}
+
+// Tells the server which players the explosion has hit. The server decides about the damage.
 void Grenade::HitPlayers(const glm::vec3& position) {
     const auto players = Mode().Get3rdPlayerDictionary();
     for (const auto& [index, player] : players) {
         const bool isAlive = player && !player->IsDead && player->isParticipate;  // has spawned in this round
         if (!isAlive) continue;
-        const float distance = glm::distance(position, player->GetEyePos());
-        const bool isInRange = distance <= _WeaponInfo->fRange && DealsBlastDamage(*_WeaponInfo, distance);
-        const bool isHit = isInRange && CanHitGrenade(position, *player);  // no cover is in between
-        if (!isHit) continue;
-        ConfirmBlastHit();
+        if (!IsHitByBlast(*player, position)) continue;
+        ShowHitMarker();
         Mode().SendHitGrenade(m_nThrowIndex, position, weaponItemID, index);
     }
 }
@@ -219,14 +233,19 @@ Coroutine Grenade::SmokeThrow() {
 }
 
 // The nearer the flash, the longer it blinds. A player who looked away is blinded half as long, but at least
-// for a second. Distances are compared as squares, which saves the square root.
+// for a second.
 float Grenade::GetBlindSeconds(float squaredDistance, float range, bool isSeen) {
     constexpr float kLongestTime = 8.5f, kShortestTime = 1;  // seconds
-    // A row applies to players who are further away than this part of the range. The parts are squared, too:
-    // 0.8 is 89 % of the range.
+    // The first row applies whose distance the player exceeds. Distances are squared fractions of the range.
     static constexpr struct {
         float squaredRangeFraction, seconds;
-    } kRows[] = {{1, 0}, {0.8f, kShortestTime}, {0.6f, 3.4f}, {0.4f, 5.1f}, {0.2f, 6.8f}};
+    } kRows[] = {
+        {1, 0},                 // out of range
+        {0.8f, kShortestTime},  // beyond 89 % of the range
+        {0.6f, 3.4f},           // beyond 77 %
+        {0.4f, 5.1f},           // beyond 63 %
+        {0.2f, 6.8f},           // beyond 45 %
+    };
     const float squaredRange = range * range;
     const auto* const found = std::ranges::find_if(
         kRows, [&](const auto& row) { return squaredDistance > row.squaredRangeFraction * squaredRange; });
@@ -244,7 +263,7 @@ Coroutine Grenade::FlashBang() {
     const glm::vec3 position = GetPosition();
     const float blindSeconds = LocalPlayerBlindSeconds(position);
     Define::EffectManager().Spawn(eEventName::FlashBangExplosion, position, kNoRotation, kExplosionSeconds);
-    Define::SoundMgr().PlaySound("sound_exp_drum", position);
+    Define::SoundMgr().PlaySound(kGrenadeExplosionSound, position);
     co_await Seconds(kSecondsUntilBlind);
     if (blindSeconds > 0) MatchEvents::Instance().playerBlinded(blindSeconds);
     End();

@@ -18,7 +18,8 @@ public:
     // `throwerIndex` is the character index of the thrower, `force` what accelerates the grenade.
     static void Throw(int throwerIndex, int weaponItemID, const glm::vec3& pos, const glm::vec3& force);
 
-    void Create(int throwerIndex, int weaponItemID, const glm::vec3& pos, const glm::vec3& force, float fuse);
+    void Create(int throwerIndex, int weaponItemID, const glm::vec3& pos, const glm::vec3& force,
+                float fuseSeconds);
 
     // How long a flash bang blinds a player. `isSeen`: the grenade was on his screen.
     static float GetBlindSeconds(float squaredDistance, float range, bool isSeen);
@@ -26,9 +27,11 @@ public:
     static bool CanHitGrenade(const glm::vec3& position, const Game3rdPlayer& player);
 
 private:
+    bool IsInDanger(const Game3rdPlayer& player) const;
+    bool IsHitByBlast(const Game3rdPlayer& player, const glm::vec3& position) const;
     void PrepareModel(engine::SceneObject& model);
-    void StartEffect(float fuse);
-    engine::Coroutine Boom(float fuse);
+    void StartEffect(float fuseSeconds);
+    engine::Coroutine Boom(float fuseSeconds);
     engine::Coroutine SmokeThrow();
     engine::Coroutine FlashBang();
     engine::Coroutine WarnLocalPlayer();

@@ -29,7 +29,7 @@ public:
 
     int weaponItemID = 0;
     const WEAPONINFO* weaponInfo = nullptr;
-    bool enable = true;        // whether the player can select it
+    bool enable = true;        // whether the player can select this weapon
     int CurMaxAmmo = 0;        // rounds in reserve, without the magazine
     int CurAmmo = 0;           // rounds in the magazine
     int Magazine = 0;          // size of the magazine

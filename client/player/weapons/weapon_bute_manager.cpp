@@ -107,7 +107,7 @@ void ReadAnimationSounds(const Row& row, WEAPONINFO& weapon) {
     ReadEventSounds(row, &Row::sound_GrenadeReady, GrenadeReady0, GrenadeReady0, weapon);
 }
 
-// Returns how many names the list had.
+// Copies the names of sounds from a list into `names`, and returns how many there were.
 int ParseFireSounds(const std::string& list, std::array<std::string, 4>& names) {
     std::size_t count = 0;
     for (std::string& name : DataUtil::StringToList(list))
@@ -256,8 +256,8 @@ void ReadKnife(const Row& row, WEAPONINFO& weapon) {
     weapon.fKnifeBigshotRange = {ParseVector(row.KnifeBigshotRange).x, 0, 0};
 }
 
-// Reads what kind of weapon it is.
-void ReadKind(const Row& row, WEAPONINFO& weapon) {
+// Reads the weapon's class, its slot and, for a grenade, its type.
+void ReadWeaponType(const Row& row, WEAPONINFO& weapon) {
     weapon.weaponItemID = row.ID;
     weapon._isUseWeapon = row.Use;  // the weapon is in the game
     weapon.nWeaponClass = static_cast<eWeaponClass>(row.Class);
@@ -268,7 +268,7 @@ void ReadKind(const Row& row, WEAPONINFO& weapon) {
 
 // Reads what the weapon does when the player fires ("LeftClick"), presses the second button ("RightClick"),
 // zooms or reloads. "Action" is for weapons that use up an item: what that does, and the item.
-void ReadActions(const Row& row, WEAPONINFO& weapon) {
+void ReadFireModes(const Row& row, WEAPONINFO& weapon) {
     JsonLoader::SetGunAttributeType(weapon.tGunAttributes, row.GunAttributeType_LeftClick,
                                     row.GunAttributeType_RightClick, row.GunAttributeType_Zoom,
                                     row.GunAttributeType_Reload);
@@ -322,8 +322,8 @@ void ReadRecoilAtZoomSteps(const Row& row, WEAPONINFO& weapon) {
 // Parses a row of the weapon table.
 WEAPONINFO ReadWeapon(const Row& row) {
     WEAPONINFO weapon;
-    ReadKind(row, weapon);
-    ReadActions(row, weapon);
+    ReadWeaponType(row, weapon);
+    ReadFireModes(row, weapon);
     ReadInventoryStats(row, weapon);
     ReadAmmo(row, weapon);
     ReadDamage(row, weapon);

@@ -14,17 +14,16 @@ const std::string& WEAPONINFO::SoundOf(eAnimationSoundEvent event) const {
 
 bool WEAPONINFO::HasScope() const { return CheckGunAttribute(eGunTypeZoom, GUN_ZOOM::eFullZoom); }
 
-// The flags that describe how a gun fires (LeftClick), what its second button does (RightClick), and how it
-// zooms and reloads. -1 for an unknown type.
+// The flags that describe how a gun works. An unknown type has all flags set (-1).
 int WEAPONINFO::GetGunAttribute(GunAttributeType type) const {
     switch (type) {
-        case eGunTypeLeftClick:
+        case eGunTypeLeftClick:  // how the gun fires
             return tGunAttributes.iLeftClickAttr;
-        case eGunTypeRightClick:
+        case eGunTypeRightClick:  // what its second button does
             return tGunAttributes.iRightClickAttr;
-        case eGunTypeZoom:
+        case eGunTypeZoom:  // how it zooms, and fires while zoomed
             return tGunAttributes.iZoomAttr;
-        case eGunTypeReload:
+        case eGunTypeReload:  // how it is reloaded
             return tGunAttributes.iReloadAttr;
     }
     return -1;

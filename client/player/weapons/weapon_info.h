@@ -95,9 +95,10 @@ struct WEAPONINFO {
     std::uint16_t uZoomFOVFullStep = 0;  // number of zoom steps, with step 0
     std::array<float, 10> fZoomFOV{};    // magnification of each step
     float fZoomInSpeedFOV = 0, fZoomOutSpeedFOV = 0, fZoomInFireAnimMultiplier = 0;
-    std::array<float, 3> _zoomReactRate{};  // how much recoil is left at each step, 1 is all of it
+    std::array<float, 3> _zoomReactRate{};  // fraction of the recoil that is left at each step
     std::array<float, 3> _pvModelFov{};     // field of view for the arms at each step, in degrees
-    bool isZoomAnimationAction = false;  // the arms raise the weapon to the eye; otherwise it zooms at once
+    // Whether the arms raise the weapon to the eye before the view has zoomed. Other weapons zoom at once.
+    bool isZoomAnimationAction = false;
 
     // ---- rate of fire ----
 
