@@ -135,6 +135,7 @@ protected:
 
 private:
     void RememberDecisionTime();
+    void StopOnAllClients();
 
     const double updateInterval;  // seconds between two decisions
     double delta = 0;             // when the last decision was made, as game time in seconds
