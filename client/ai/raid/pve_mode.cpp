@@ -303,13 +303,15 @@ void PVEMode::ApplyRaidSnapshot(const RaidSnapshotInfo& raid) {
 }
 
 // Starts the stage that the others are playing, and brings its monsters and boxes to the state of the
-// snapshot. Returns false if the map doesn't have this stage.
+// snapshot. The stage's clock starts last, when everything is in place. Returns false if the map doesn't have
+// this stage.
 bool PVEMode::RestoreStage(const RaidSnapshotInfo& raid) {
     const int stageID = raid.SID;
     const std::vector<int>& fullBoxes = raid.BL;
     constexpr float kNoCountdown = 0;  // The stage has begun already.
     StartCountdown(kNoCountdown);
-    if (MapSetup(stageID) != Manager::kSuccess) return false;
+    const int result = MapSetup(stageID);  // creates the monsters and boxes
+    if (result != Manager::kSuccess) return false;
     Manager& manager = Manager::Instance();
     manager.ApplySnapshot(raid);
     const std::vector<int>& boxesOfStage = manager.playingStageInfo()->sbil;
@@ -344,29 +346,34 @@ void PVEMode::ApplyPlayerSnapshot(const RaiderSnapshotInfo& snapshot, const Raid
     const bool hasPaidForBox = raid.PB;
     const bool isLocalPlayer = IsLocalPlayer(playerIndex);
 
-    RespawnFromSnapshot(snapshot, raid);
+    if (isLocalPlayer && health > 0)
+        RespawnLocalPlayer(snapshot, raid);
+    else
+        RespawnFromSnapshot(snapshot);
     constexpr int kNoWeapon = 0, kBody = static_cast<int>(eHitBoxType::Body);
     if (health == 0) LetPlayerDie(playerIndex, kNoWeapon, kBody);
     if (isLocalPlayer && revivalDecisionTime > 0) ShowReviveMenuUi(static_cast<float>(revivalDecisionTime));
     ApplyStatistics(*this, snapshot);
     if (isLocalPlayer) ShowOwnKills(kills);
-    constexpr int kBoxPrice = cStartPvePoint;  // Players start with exactly as many points.
+    // The local player has been given the points that everybody starts with, so a bought box is paid again.
+    constexpr int kBoxPrice = cStartPvePoint;
     if (isLocalPlayer && hasPaidForBox) SpendPoints(kBoxPrice);
 }
 
-// Spawns a player at the position of the snapshot, with the weapons that he had. Dead players are spawned,
-// too: ApplyPlayerSnapshot() then lets them die there.
-void PVEMode::RespawnFromSnapshot(const RaiderSnapshotInfo& snapshot, const RaidSnapshotInfo& raid) {
-    const int playerIndex = snapshot.CI, health = snapshot.HP;
+// Spawns the living local player at the position of the snapshot, with the weapons that he had.
+void PVEMode::RespawnLocalPlayer(const RaiderSnapshotInfo& snapshot, const RaidSnapshotInfo& raid) {
+    const int playerIndex = snapshot.CI, weaponSlot = snapshot.WS;
+    const int protectionTime = raid.SMT;  // seconds
+    const std::vector<ANS_GET_DROP_ITEM>& weapons = raid.WL;
+    SpawnPlayer(playerIndex, snapshot.vPos, static_cast<float>(protectionTime));
+    RestoreWeapons(weapons, static_cast<eEquipSlot>(weaponSlot));
+}
+
+// Spawns another player, or the dead local player, at the position of the snapshot. ApplyPlayerSnapshot() then
+// lets the dead ones die there.
+void PVEMode::RespawnFromSnapshot(const RaiderSnapshotInfo& snapshot) {
+    const int playerIndex = snapshot.CI;
     const int weaponID = snapshot.WID, weaponSlot = snapshot.WS;
-    const bool isLocalPlayerAlive = IsLocalPlayer(playerIndex) && health > 0;
-    if (isLocalPlayerAlive) {
-        const int protectionTime = raid.SMT;  // seconds
-        const std::vector<ANS_GET_DROP_ITEM>& weapons = raid.WL;
-        SpawnPlayer(playerIndex, snapshot.vPos, static_cast<float>(protectionTime));
-        RestoreWeapons(weapons, static_cast<eEquipSlot>(weaponSlot));
-        return;
-    }
     // Calls the base class, because SpawnPlayer() would also move monsters out of the player's way.
     GameMode::OnRecevieSetRespawn(playerIndex, snapshot.vPos, /*protectionTime=*/0);
     constexpr bool kTakesInHand = true;
