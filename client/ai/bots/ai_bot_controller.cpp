@@ -23,7 +23,7 @@ using namespace engine;
 namespace {
 
 constexpr glm::vec3 kForward{0, 0, 1};
-constexpr float kArrivalDistance = 3;  // A bot that is so near to its destination has arrived.
+constexpr float kArrivalDistance = 3;  // metres from its destination at which a bot has arrived
 
 double GameTime() { return World::current->clock.gameTime; }
 
@@ -59,7 +59,7 @@ float HorizontalDistanceToLine(const glm::vec3& point, const glm::vec3& start, c
 
 // Returns whether a path passes close to a position.
 bool PassesNear(const NavPath& path, const glm::vec3& position) {
-    constexpr float kNearDistance = 7;
+    constexpr float kNearDistance = 7;  // metres
     for (std::size_t i = 1; i < path.corners.size(); ++i)
         if (HorizontalDistanceToLine(position, path.corners[i - 1], path.corners[i]) < kNearDistance)
             return true;
@@ -209,7 +209,7 @@ void AIBotController::MovePlayer() {
 }
 
 // Returns whether the bot has hardly moved for kMaxStuckTime, for example because two bots block each other
-// in a narrow passage. After it has returned true, the bot has to stand still for that time again.
+// in a narrow passage. After each result `true`, the time is measured anew.
 bool AIBotController::CheckStuck() {
     constexpr float kMinMovement = 1;
     constexpr double kMaxStuckTime = 1.5;  // seconds
@@ -284,8 +284,8 @@ AIBotController::Player AIBotController::FindNearestEnemy() const {
     return nearest;
 }
 
-// Returns whether a path passes a place where this bot or another bot of its team has just died, because the
-// enemy who shot them probably still aims there.
+// Returns whether a path passes a position where a bot of this team has just died. The killer probably still
+// aims at that position.
 bool AIBotController::IsDangerous(const NavPath& path) const {
     constexpr double kDangerTime = 20;  // seconds after a death
     for (const auto& [index, player] : botGameMode->Get3rdPlayerDictionary()) {
@@ -335,9 +335,9 @@ glm::vec3 PositionOnPath(const ClimbPath& path, float climbed) {
 
 }  // namespace
 
-// Moves the bot on a ladder. Its navigation agent crosses the ladder diagonally, from the foot to the top. The
-// visible bot climbs straight up instead, and then steps over the edge. Its path is longer, so the agent has to
-// be slower than the bot. MovePlayer() gives the agent its normal speed again.
+// Moves the bot on a ladder. The navigation agent crosses the ladder diagonally, from the foot to the top,
+// but the visible bot climbs straight up, and then steps over the edge. The bot's path is longer, so the
+// agent has to move slower than the bot. MovePlayer() gives the agent its normal speed again.
 void AIBotController::ClimbLadder() {
     constexpr float kMinLadderHeight = 0.1f;
     const glm::vec3 agentPosition = _navAgent->NextPosition();

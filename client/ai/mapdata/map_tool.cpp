@@ -245,8 +245,7 @@ void Clear(MapDataManager& maps) {
     for (MapDataElement& map : maps._dataList) Clear(map);
 }
 
-// ---- the list of all raid maps, which is one file ----
-
+// The list of all raid maps is one file.
 std::string GetFileName() { return "PVEMapData.json"; }
 fs::path GetFilePath() { return RaidMapFolder() / GetFileName(); }
 MapDataManager Load() { return ReadOrEmpty<MapDataManager>(GetFilePath()); }

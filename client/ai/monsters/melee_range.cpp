@@ -124,9 +124,8 @@ struct AttackRoute {
     bool leadsThroughPlayer = false;  // It is a leap through the player, and therefore the last resort.
 };
 
-// Returns how a monster leaps to ground to which no path leads. `pathEnd` is as near as it can walk. The monster
-// leaps at once if it is near enough, and otherwise walks to the path's end first. Without `canWalkFirst`, it
-// doesn't do the latter.
+// Returns how a monster leaps to an attack position to which no path leads. If the monster is near enough, it
+// leaps at once. Otherwise, it walks to `pathEnd` first, if `canWalkFirst` is true.
 std::optional<AttackRoute> FindLeap(const glm::vec3& attackPosition, const glm::vec3& pathEnd,
                                     const glm::vec3& playerPosition, const glm::vec3& monsterPosition,
                                     bool canWalkFirst) {
@@ -140,7 +139,7 @@ std::optional<AttackRoute> FindLeap(const glm::vec3& attackPosition, const glm::
     return canLeapLater ? std::optional(AttackRoute{pathEnd}) : std::nullopt;
 }
 
-// Returns how a monster gets to an attack position, or nothing if it can't. Walking comes first, then leaping.
+// Returns how a monster gets to an attack position, or nothing if it can't. It leaps only if it can't walk.
 std::optional<AttackRoute> FindAttackRoute(const MonsterRow& row, const glm::vec3& attackPosition,
                                            const glm::vec3& playerPosition, const glm::vec3& monsterPosition,
                                            bool canWalkToLeap) {

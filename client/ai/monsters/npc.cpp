@@ -94,7 +94,7 @@ void NPC::LinkModelToAgent(const Ref<NavAgent>& agent) {
     _navMeshAgent = agent;
     SetUpAgent();
     PlaceAgent();
-    EndLeapAndHop();  // which the monster's last removal has interrupted
+    EndLeapAndHop();  // The monster may have been removed during a leap.
     Define::SoundMgr().PlaySound(_monsterData->SpawnSound, _pos);
     if (_modelObj) ShowModel();
 }
@@ -180,7 +180,7 @@ void NPC::Leap(const glm::vec3& position) {
     Define::SoundMgr().PlaySound(_monsterData->JumpSound, GetPos());
     WarpAgent(position);
     _leapLength = glm::length(_modelOffset);
-    // High enough to pass over the edge of the upper level.
+    // The leap is high enough to pass over the edge of the upper level.
     _leapHeight = 3 + 0.4f * std::abs(_modelOffset.y);
 }
 

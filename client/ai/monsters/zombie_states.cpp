@@ -413,9 +413,8 @@ void AttackZomebieState::OnAttackLanded() {
     _lungeEnd = Agent().NextPosition();
 }
 
-// Tells the server if the strike has hit the player. The local player is tested at once. For others the test
-// waits a moment, because this client receives their movements late: who has already stepped back must not be
-// hit.
+// Tells the server if the strike has hit the player. The test for other players waits a moment, because this
+// client receives their movements late, and a player who has already stepped back must not be hit.
 void AttackZomebieState::SendHitIfReached(const Game3rdPlayer& player) {
     constexpr double kNetworkDelay = 0.2;  // in seconds
     auto& mode = *PVEMode::Current();
@@ -563,7 +562,7 @@ void TitanMoveState::ControlWhirlwind(const PlayerList& playerList) {
     if (!target || duration > kMaxDuration) return EndWhirlwind();
     if (timeSinceLastHit > MonsterData().kWhirlInterval) HitPlayersAround(playerList);
 
-    const bool canMove = IsSpinning() && !IsWaitingForServer();  // for the answer to the last move
+    const bool canMove = IsSpinning() && !IsWaitingForServer();
     if (!canMove || !NeedsNewDestination(*target)) return;
     _targetPosition = PositionOf(*target);
     if (const auto destination = FindWhirlwindPosition(*target)) SendMove(*destination);

@@ -147,8 +147,8 @@ void Manager::MakeNpc(const StageData& stage, const MonsterInfo& info) {
     if (!monster) return QivLog::LogError("unknown monster class: " + className);
     const glm::vec3 position = PositionOf(*spawnPoint);
     monster->_uid = monsterUid;
-    monster->_id = kindID;
-    monster->_stageIndex = stage._id;
+    monster->_id = kindID;             // row in the zombie table
+    monster->_stageIndex = stage._id;  // id of the stage
     monster->_spawnIndex = spawnPointIndex;
     monster->_fullHp = fullHealth;
     monster->_pos = position;
@@ -507,8 +507,8 @@ bool HasEnabledAgent(const NPC& monster) {
     return monster._navMeshAgent && monster._navMeshAgent->IsEnabled();
 }
 
-// Returns how far something has to move horizontally to be `minDistance` away from `other`. The result is
-// zero if it already is, or if the two are on different floors.
+// Returns how far an object at `position` has to move horizontally to be `minDistance` away from `other`. The
+// result is zero if the distance is large enough, or if the two positions are on different floors.
 glm::vec3 OffsetToDistance(const glm::vec3& position, const glm::vec3& other, float minDistance) {
     constexpr float kFloorHeight = 4;
     const glm::vec3 difference = position - other;
@@ -519,7 +519,8 @@ glm::vec3 OffsetToDistance(const glm::vec3& position, const glm::vec3& other, fl
     return direction * (minDistance - distance);
 }
 
-// Returns how far a monster has to move so that it doesn't touch a player; zero if it doesn't.
+// Returns how far a monster has to move so that it doesn't touch a player. The result is zero if they don't
+// touch each other.
 glm::vec3 OffsetFromTouch(const NPC& monster, const glm::vec3& player) {
     constexpr float kPlayerRadius = 0.8f;
     return OffsetToDistance(monster._navMeshAgent->NextPosition(), player,

@@ -92,7 +92,7 @@ public:
 
     // ---- spawn points and items ----
 
-    bool GetSpawnPoint(eSpawnType type, int index, glm::vec3& position) const;  // false: sets it to zero
+    bool GetSpawnPoint(eSpawnType type, int index, glm::vec3& position) const;  // or zero, and false
     std::optional<glm::vec3> FindSpawnPoint(eSpawnType type, int index) const;
     void ClearSpawnArea(const glm::vec3& position);
     glm::quat GetLookRot(const glm::vec3& position) const { return SpawnRotation(position); }

@@ -369,8 +369,8 @@ void PVEMode::RespawnLocalPlayer(const RaiderSnapshotInfo& snapshot, const RaidS
     RestoreWeapons(weapons, static_cast<eEquipSlot>(weaponSlot));
 }
 
-// Spawns another player, or the dead local player, at the position of the snapshot. ApplyPlayerSnapshot() then
-// lets the dead ones die there.
+// Spawns another player, or the dead local player, at the position of the snapshot. ApplyPlayerSnapshot()
+// lets dead players die there afterwards.
 void PVEMode::RespawnFromSnapshot(const RaiderSnapshotInfo& snapshot) {
     const int playerIndex = snapshot.CI;
     const int weaponID = snapshot.WID, weaponSlot = snapshot.WS;
@@ -508,8 +508,8 @@ void PVEMode::SubscribeToItemPushes() {
 
 // ---- stages ----
 
-// Prepares the map and spawns the players. The first stage begins after `waitTime` seconds. Returns what
-// MapSetup() has returned.
+// Prepares the map and spawns the players. The first stage begins after `waitTime` seconds. Returns a
+// Manager::Result.
 int PVEMode::StageReady(float waitTime, int startStageID) {
     StartCountdown(waitTime);
     const int result = MapSetup(startStageID);
@@ -691,7 +691,7 @@ void PVEMode::OnReceiveGameEnd(int winTeam) {
 
 // ---- decisions about monsters, sent by the host ----
 
-// Tells the server that a monster walks to a position. The server passes that on to all clients.
+// Tells the server that a monster walks to a position. The server sends the move to all clients.
 void PVEMode::SendMoveMonster(int uid, const glm::vec3& from, const glm::vec3& to) {
     if (!IsHost()) return;
     UPDATE_MONSTER_VELOCITY_ROTATION move;
@@ -701,8 +701,8 @@ void PVEMode::SendMoveMonster(int uid, const glm::vec3& from, const glm::vec3& t
     SendToServer(move);
 }
 
-// Tells the server that a monster begins or ends an attack. The server passes that on to all clients except
-// the host's, so the host's client queues it for itself.
+// Tells the server that a monster begins or ends an attack. The server informs all clients except the host's,
+// so the host's client queues the action itself.
 void PVEMode::SendMonsterState(int uid, std::int16_t state) {
     if (!IsHost()) return;
     UPDATE_MONSTER_CHANGE_STATE change;

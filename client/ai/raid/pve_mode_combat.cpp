@@ -57,9 +57,9 @@ void SendMonsterHits(int weaponItemID, std::vector<std::int16_t> monsterUids) {
     QivSignalR::Manager::Notify(eHubType::game, attack);
 }
 
-// Returns where the item of a dead monster lies. The server sends a position, because the monster's own
-// differs a little from client to client. It may be inside a wall, which servers know nothing of, so the item
-// is moved to the nearest ground.
+// Returns where the item of a dead monster lies: on the ground nearest to the position that the server has
+// sent. The server doesn't know the walls, so its position may be inside one. The monster's own position
+// isn't used, because it differs a little from client to client.
 glm::vec3 DropPosition(const SYNC_MONSTER_DIE& push, const NPC& monster) {
     constexpr float kSearchRadius = 8;
     const glm::vec3 position = push.DP;
@@ -99,7 +99,7 @@ void PVEMode::OnMonsterDie(const SYNC_MONSTER_DIE& push) {
 
 // ---- damage and death of players ----
 
-// Shows the hit to the player whom a monster has struck, and plays its sound from the monster's direction.
+// Shows the hit to the player whom a monster has struck, and plays the sound of the hit at the monster.
 void PVEMode::OnMonsterAttackPlayer(const SYNC_MONSTER_ATTACK_PLAYER& push) {
     constexpr int kShownDamage = 10;  // the message doesn't contain the damage
     const int monsterUid = push.UID, victimIndex = push.VI;
@@ -127,7 +127,7 @@ void PVEMode::LetPlayerDie(int playerIndex, int weaponItemID, int hitBoxType) {
     if (!victim) return;
     const bool isLocalPlayer = IsLocalPlayer(playerIndex);
     const bool isObserved = Cameras::Instance().currentPlayer == playerIndex;
-    const Player noKiller;  // that the camera could show
+    const Player noKiller;  // The killer is a monster, which the camera doesn't show.
     if (isLocalPlayer || isObserved) StartDieCamera(noKiller);
     if (isLocalPlayer) {
         LetLocalPlayerDie(victim, weaponItemID);

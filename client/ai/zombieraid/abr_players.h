@@ -1,4 +1,4 @@
-// The players of the older raid.
+// The players of the older raid, whose match mode is ABRGameMode.
 #pragma once
 
 #include "client/player/game_player.h"

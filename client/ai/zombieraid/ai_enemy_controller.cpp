@@ -14,8 +14,8 @@ FIELDS(AIEnemyController, void, _Animator, _Agent, _Box)
 
 // ---- start and end ----
 
-// Puts the enemy on the ground, and lets it choose and carry out actions. Enemies are reused: the coroutines of
-// the last one with the same model are stopped first, before this one starts its own.
+// Puts the enemy on the ground, and lets it choose and carry out actions. Models are reused, so the
+// coroutines of the last enemy with this model are stopped before the new ones start.
 void AIEnemyController::Init() {
     AddMissingAgent();
     PlaceOnGround();

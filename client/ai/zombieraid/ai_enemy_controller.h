@@ -32,7 +32,7 @@ public:
     HAS_FIELDS(AIEnemyController)
 
     void Init();
-    void StopUpdate();   // ends the search for a target, the current state and everything else that it does
+    void StopUpdate();   // ends the search for a target, the current state and all other coroutines
     void ResetState();   // starts the current state again
     void ReStartMind();  // starts the search for a target again
 

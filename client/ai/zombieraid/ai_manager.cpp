@@ -209,9 +209,9 @@ double SpawnDelay(int zombieID) {
 
 }  // namespace
 
-// Spawns the wave `waveID` of the wave table, and waits until its zombies are dead. Unlike in DoOneRound(), this
-// client chooses the zombies itself. If the table lacks the number of zombies of a kind, that kind is left out,
-// and the wave ends without waiting.
+// Spawns a wave of the wave table, and waits until its zombies are dead. Unlike in DoOneRound(), this client
+// chooses the zombies itself. If the table lacks the number of zombies of a kind, that kind is left out, and
+// the wave ends without waiting.
 Coroutine AIManager::RunWave(int waveID, float timeLimit, bool isLastWave) {
     constexpr int kLastRound = 5;
     const bool isEndOfMatch = CurrentRound() == kLastRound && isLastWave;

@@ -96,8 +96,8 @@ Coroutine ABRHulkZombie::Attack() {
 
 void ABRHulkZombie::OnChangeTarget() { StartSpecialAttack(); }
 
-// The state "SpecialAttack", which begins when the hulk gets a new target: runs to the target at double speed,
-// and strikes once. Then the hulk chooses its next actions as usual.
+// The state "SpecialAttack", which begins when the hulk gets a new target: the hulk runs to the target at
+// double speed, and strikes once. Then it chooses its next actions as usual.
 Coroutine ABRHulkZombie::Charge() {
     _Agent->SetEnabled(true);
     _Agent->speed = 2 * _MyInfo.MoveSpeed;
@@ -306,8 +306,8 @@ void ABREliteZombie::SpecialAttack_AddDamageToPlayer(SceneObject& target) {
 
 void ABREliteZombie::OnChangeTarget() { StartSpecialAttack(); }
 
-// Walks to a new target, and then starts to spin. If the target dies or leaves meanwhile, the elite chooses its
-// actions again, which StartSpecialAttack() has stopped.
+// Walks to a new target, and then starts to spin. If the target dies or leaves meanwhile, the elite chooses
+// other actions again, which StartSpecialAttack() has stopped.
 Coroutine ABREliteZombie::ApproachToSpin() {
     _Agent->SetEnabled(true);
     _Agent->speed = _MyInfo.MoveSpeed;
@@ -396,8 +396,8 @@ std::vector<glm::vec3> PositionsOfNearestPlayers(const glm::vec3& position, std:
 }  // namespace
 
 // Raises the shield, aims for some seconds, and then fires a missile at each of the three nearest players.
-// The missiles go to where the players stood when the elite began to aim, so that the players can get away. If
-// another volley is due at the end, the elite stays in this state, which then starts again.
+// The missiles go to where the players stood when the elite began to aim, so that the players can get away.
+// If another volley is due at the end, the elite stays in this state, which then starts again.
 Coroutine ABREliteZombie::AimAndFireVolley() {
     constexpr std::size_t kMissileCount = 3;
     constexpr double kAimingTime = 3;  // seconds
