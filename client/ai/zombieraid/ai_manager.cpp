@@ -226,7 +226,7 @@ Coroutine AIManager::RunWave(int waveID, float timeLimit, bool isLastWave) {
         if (isCountMissing) co_return;
     }
     co_await WaitForEnd(isEndOfMatch ? kNoTimeLimit : timeLimit);  // At the end, players have to kill all.
-    co_await NextFrame();
+    co_await NextFrame();                                          // The next wave begins a frame later.
 }
 
 // Spawns zombies of one kind at random spawn points, with a pause after each of them.
@@ -291,14 +291,14 @@ bool ReadZombieInfo(const QivData::ZombieInfoTable::Info& row, Info& info) {
     info.isBoss = row.isBoss > 0;                             // whether it is a boss
     info.ReseultScore = row.GetScore;                         // points for killing it
     info.MoveSpeed = static_cast<float>(row.MoveSpeed);       // metres per second
-    info.Accelration = static_cast<float>(row.Acceleration);  // acceleration
-    info.SerchRange = static_cast<float>(row.Serch_Range);    // search range
+    info.Accelration = static_cast<float>(row.Acceleration);  // metres per second squared
+    info.SerchRange = static_cast<float>(row.Serch_Range);    // search range in metres
     info.AttackNum = row.Attack_rate;                         // seconds that an attack takes
-    info.AttackRange = static_cast<float>(row.Attack_Range);  // distance from which it attacks
-    info.SplashRange = info.AttackRange;   // radius of explosions, for which the table has no value
-    info.isHaveShiled = row.IsHaveShield;  // whether it has a shield
-    info.Shild = row.Shild;                // damage that the shield absorbs
-    info.ShiledTime = row.Shiled_Time;     // seconds until the shield disappears
+    info.AttackRange = static_cast<float>(row.Attack_Range);  // metres from which it attacks
+    info.SplashRange = info.AttackRange;                      // radius of explosions in metres
+    info.isHaveShiled = row.IsHaveShield;                     // whether it has a shield
+    info.Shild = row.Shild;                                   // damage that the shield absorbs
+    info.ShiledTime = row.Shiled_Time;                        // seconds until the shield disappears
     info.SoundDict = ReadSounds(row);
     info.DamageMult = ReadDamageFactors(row);
     const bool isRageLimitValid = ReadRageLimit(row, info.RageDamageLimit);
@@ -410,7 +410,7 @@ void AIManager::OnDieZombie(int ZombieUID) {
     const Zombie zombie = GetZombieByUID(ZombieUID);
     if (!zombie || zombie->IsDead()) return;
     zombie->StopUpdate();
-    zombie->SwitchNow("Die");
+    zombie->SwitchTo("Die");
 }
 
 namespace {
@@ -437,7 +437,7 @@ void AIManager::ChangeTargets(const std::vector<Monster_Pick_Info>& newTargets) 
         if (!zombie) continue;
         zombie->TargetIdx = playerIndex;
         zombie->OnChangeTarget();
-        zombie->SwitchAfterwards("Move");
+        zombie->QueueState("Move");
     }
 }
 

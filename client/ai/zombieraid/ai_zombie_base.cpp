@@ -207,7 +207,7 @@ float AIZombieBase::DistanceTo(const Game3rdPlayer& player) const {
 // ---- choosing what to do, twenty times a second ----
 
 void AIZombieBase::StartIdling() {
-    if (Current_State_Name != "Idle") SwitchNow("Idle");
+    if (Current_State_Name != "Idle") SwitchTo("Idle");
 }
 
 // The target is dead or has left. The zombie stands still until it has a new one.
@@ -222,7 +222,7 @@ void AIZombieBase::StartSpecialAttack() {
     if (Current_State_Name == "SpecialAttack") return;
     PlayHit = false;
     StopChoosingActions();
-    SwitchNow("SpecialAttack");
+    SwitchTo("SpecialAttack");
 }
 
 // Begins to chase the target that the zombie has been given. Without a target, the zombie stands still.
@@ -259,7 +259,7 @@ void AIZombieBase::AttackOrChase() {
     if (CanAttack(*player))
         StopAndAttack();
     else
-        SwitchAfterwards("Move");
+        QueueState("Move");  // begins when the current state has ended
 }
 
 // Starts an attack, at once if the zombie is walking. Other states end first.
@@ -267,9 +267,9 @@ void AIZombieBase::StopAndAttack() {
     if (_Agent->HasPath()) _Agent->acceleration = kBrakingAcceleration;
     const bool isWalking = Current_State_Name == "Move";
     if (isWalking)
-        SwitchNow("Attack");
+        SwitchTo("Attack");
     else
-        SwitchAfterwards("Attack");
+        QueueState("Attack");
     LookTarget();
 }
 
@@ -390,7 +390,7 @@ Coroutine AIZombieBase::Idle() {
     }
     CanMove = true;
     SetAwareness(kChasing);
-    SwitchNow("Move");
+    SwitchTo("Move");
 }
 
 // Starts the idle animation, and returns its duration in seconds.

@@ -51,8 +51,8 @@ public:
 
     void InitZombieInfo(const ZombieInfomation& info);
     virtual void SetState(const std::string& stateName, bool isForeced);
-    void SwitchNow(const std::string& state) { SetState(state, true); }
-    void SwitchAfterwards(const std::string& state) { SetState(state, false); }  // after the current state
+    void SwitchTo(const std::string& state) { SetState(state, true); }
+    void QueueState(const std::string& state) { SetState(state, false); }  // starts when the current one ends
     // A player has hit the zombie. `remainingHealth` is -1 if the server hasn't sent it.
     virtual void OnHit(int weaponType, int attackerIndex, eHitBoxType hitBoxType, int damage,
                        int remainingHealth);

@@ -165,7 +165,7 @@ void ABRGhostZombie::OnHit(int weaponType, int attackerIndex, eHitBoxType hitBox
     if (!hasTarget) return;
     StopChoosingActions();
     MultiAttIdx = attackerIndex;  // the player whom the ghost hits back at
-    SwitchAfterwards("SpecialAttack");
+    QueueState("SpecialAttack");
 }
 
 // The state "SpecialAttack": hits back at the player who has shot at the ghost. The animation's events turn
@@ -318,7 +318,7 @@ Coroutine ABREliteZombie::ApproachToSpin() {
             Brake();
             SetAnimation("RotatingAttack", SpinSpeed);
             PlaySound(ZSoundType::Attack);
-            SwitchNow(kSpin);
+            SwitchTo(kSpin);
             co_return;
         }
         if (!IsJumping()) SetAnimation("Walk", 1);
@@ -349,7 +349,7 @@ Coroutine ABREliteZombie::Spin() {
     }
     ResumeMoving();
     ResumeChoosingActions();
-    SwitchNow("Move");
+    SwitchTo("Move");
 }
 
 // Hits that the shield absorbs completely neither hurt nor stop the zombie. Whenever the zombie has lost
@@ -366,7 +366,7 @@ void ABREliteZombie::OnHit(int weaponType, int attackerIndex, eHitBoxType hitBox
         DropShield();  // A shield that lets damage through is used up.
     }
     const bool isAlive = _MyInfo.CurHp > 0, isFiring = Current_State_Name == kFireVolley;
-    if (isAlive && !isFiring && IsVolleyDue()) SwitchNow(kFireVolley);
+    if (isAlive && !isFiring && IsVolleyDue()) SwitchTo(kFireVolley);
 }
 
 // Weakens the shield by the damage of a hit, and returns the damage that the shield doesn't absorb.
@@ -414,7 +414,7 @@ Coroutine ABREliteZombie::AimAndFireVolley() {
     ResumeChoosingActions();
     if (IsVolleyDue()) co_return;
     ResumeMoving();
-    SwitchAfterwards("Move");
+    QueueState("Move");
 }
 
 // Fires a missile that rises above the elite, comes down at `pos`, and explodes there.
@@ -472,7 +472,7 @@ void ABRRedZacoZombie::OnRage() {
     const Player target = FindPlayer(TargetIdx);
     const bool isTargetDead = target && target->IsDead;
     if (isTargetDead) return SetAwareness(kUnaware);
-    if (target && ChooseExplosionPosition(*target)) return SwitchAfterwards("Move");
+    if (target && ChooseExplosionPosition(*target)) return QueueState("Move");
     TargetIdx = -1;
     GoToNearestWayPoint();
     SetAwareness(kUnaware);
@@ -495,7 +495,7 @@ void ABRRedZacoZombie::RunToExplosion() {
     const float distance = glm::distance(Owner().Global().position, *ExplosionPos);
     const bool isAtPathEnd = _Agent->HasPath() && _Agent->RemainingDistance() < kArrivalDistance;
     const bool hasArrived = distance < kArrivalDistance || isAtPathEnd;
-    if (!hasArrived) return SwitchAfterwards("Move");
+    if (!hasArrived) return QueueState("Move");
     StopAndAttack();
 }
 
@@ -508,7 +508,7 @@ Coroutine ABRRedZacoZombie::Attack() {
     PlaySound(ZSoundType::Attack);
     Game_Interwork::update_UPDATE_MONSTER_SUICIDE(Index());
     co_await Seconds(kMaxAnswerTime);
-    SwitchNow("Idle");
+    SwitchTo("Idle");
 }
 
 Coroutine ABRRedZacoZombie::Die() {
@@ -562,9 +562,10 @@ void ABRSamZacoZombie::StartGroup() {
 
 // Leaves the group. If the zombie was its leader, another one takes over.
 void ABRSamZacoZombie::LeaveGroup() {
+    constexpr int kNoLeader = -1;
     const int leaderUid = MasterIDX;
-    MasterIDX = -1;
-    LeftRight = kNoSide;
+    MasterIDX = kNoLeader;
+    LeftRight = kNoSide;  // the side of the leader on which the zombie walks
     const auto found = Groups().find(leaderUid);
     if (found == Groups().end()) return;
     if (!IsLeader) {
@@ -587,7 +588,7 @@ void ABRSamZacoZombie::AppointNewLeader(const Group& followers) {
         } else {
             newLeader = follower;
             newLeader->StartGroup();
-            newLeader->SendServerMessage = true;
+            newLeader->SendServerMessage = true;  // never read
         }
     }
 }
@@ -638,7 +639,7 @@ void ABRSamZacoZombie::LetFollowersWalk() {
     for (const auto& follower : Group(found->second)) {
         if (!follower) continue;
         follower->TargetIdx = TargetIdx;
-        follower->SwitchAfterwards("Move");
+        follower->QueueState("Move");
     }
 }
 
@@ -658,7 +659,7 @@ void ABRSamZacoZombie::LetFollowersAttack(const Game3rdPlayer& target) {
     for (const auto& follower : Group(found->second)) {
         if (!follower || follower->DistanceTo(target) >= _MyInfo.AttackRange) continue;
         follower->TargetIdx = TargetIdx;
-        follower->SwitchAfterwards("Attack");
+        follower->QueueState("Attack");
     }
 }
 
