@@ -175,7 +175,7 @@ void AIBotLocalServer::DamagePlayer(const Player& victim, const Player& attacker
     const int lostHealth = std::min(victim->replicationData._hp, static_cast<int>(result.damage));
     TakeHealth(*victim, *attacker, lostHealth, result.armour, weaponItemID, hitBoxType);
 
-    // TakeHealth() lets the client update the match at once. If that has removed a player, nobody dies.
+    // The client has handled the lost health already. A player who left meanwhile doesn't die.
     const bool areBothInMatch = victim && attacker;
     if (areBothInMatch && victim->replicationData._hp <= 0) Die(victim, attacker, weaponItemID, hitBoxType);
 }
@@ -257,7 +257,7 @@ void AIBotLocalServer::Die(const Player& victim, const Player& attacker, int wea
 }
 
 // Kills a player: the victim drops its first weapon, the other team gets a point, and the victim respawns
-// later. If the point ends the match, the last steps are left out.
+// later.
 void AIBotLocalServer::KillPlayer(const Player& victim, const Player& killer, int weaponItemID,
                                   int hitBoxType) {
     constexpr int kDroppedWeaponLifetime = 20;                          // seconds
@@ -272,8 +272,9 @@ void AIBotLocalServer::KillPlayer(const Player& victim, const Player& killer, in
     Send(message);  // The client marks the victim as dead.
 
     AddPointAgainst(victim->team);
-    const bool isMatchOver = !victim || !killer;  // The end of the match removes the players.
-    if (isMatchOver) return;
+    // The client has handled the death and the point already. Players who left meanwhile get no statistics.
+    const bool areBothInMatch = victim && killer;
+    if (!areBothInMatch) return;
     SendStatisticsOfKill(victim, killer);
     ScheduleRespawn(*victim);
 }
