@@ -23,7 +23,7 @@ using namespace engine;
 namespace {
 
 constexpr glm::vec3 kForward{0, 0, 1};
-constexpr float kArrivalDistance = 3;  // A bot that is so near to its destination has arrived.
+constexpr float kArrivalDistance = 3;  // metres from its destination at which a bot has arrived
 
 double GameTime() { return World::current->clock.gameTime; }
 
@@ -59,7 +59,7 @@ float HorizontalDistanceToLine(const glm::vec3& point, const glm::vec3& start, c
 
 // Returns whether a path passes close to a position.
 bool PassesNear(const NavPath& path, const glm::vec3& position) {
-    constexpr float kNearDistance = 7;
+    constexpr float kNearDistance = 7;  // metres
     for (std::size_t i = 1; i < path.corners.size(); ++i)
         if (HorizontalDistanceToLine(position, path.corners[i - 1], path.corners[i]) < kNearDistance)
             return true;
@@ -138,28 +138,44 @@ void AIBotController::EnterState() {
     _navAgent->crossesLinks = _curState != eAIBotState::Attack;  // Bots don't use ladders while they fight.
     switch (_curState) {
         case eAIBotState::Idle:
-            if (!curTargetPoint) curTargetPoint = StartWaypoint(gamePlayer->team);
-            _stateCoroutine = RunCoroutine(Rest());
-            break;
+            return StartResting();
         case eAIBotState::Move:
-            if (!curTargetPoint) return ChangeState(eAIBotState::Idle);
-            _navAgent->SetDestination(curTargetPoint->Pos());
-            _lastMovedTime = GameTime();
-            _stateCoroutine = RunCoroutine(LookAround());
-            break;
+            return StartWalking();
         case eAIBotState::Attack:
-            _lastContactTime = GameTime();
-            _stateCoroutine = RunCoroutine(Fight());
-            _strafeCoroutine = RunCoroutine(Strafe());
-            break;
-        case eAIBotState::Dead:
-            if (gamePlayer->IsDead) {  // Bots also enter this state alive, when the round is over.
-                _deathTime = GameTime();
-                _deathPosition = gamePlayer->GetPos();
-            }
-            gamePlayer->SetGoalPos(gamePlayer->GetPos(), {0, 0, 0});  // stays here, without velocity
-            break;
+            return StartFighting();
+        case eAIBotState::Dead:  // also the state of living bots when the round is over
+            return StandStill();
     }
+}
+
+void AIBotController::StartResting() {
+    if (!curTargetPoint) curTargetPoint = StartWaypoint(gamePlayer->team);
+    _stateCoroutine = RunCoroutine(Rest());
+}
+
+// Lets the bot walk to its next waypoint.
+void AIBotController::StartWalking() {
+    const auto& nextWaypoint = curTargetPoint;
+    if (!nextWaypoint) return ChangeState(eAIBotState::Idle);
+    _navAgent->SetDestination(nextWaypoint->Pos());
+    _lastMovedTime = GameTime();  // A bot that has just started to walk isn't stuck.
+    _stateCoroutine = RunCoroutine(LookAround());
+}
+
+void AIBotController::StartFighting() {
+    _lastContactTime = GameTime();  // Long after its last fight, a bot searches for enemies.
+    _stateCoroutine = RunCoroutine(Fight());
+    _strafeCoroutine = RunCoroutine(Strafe());
+}
+
+// Stops the bot where it is. If it has died, its teammates avoid this position for a while.
+void AIBotController::StandStill() {
+    constexpr glm::vec3 kNoVelocity{0, 0, 0};
+    if (gamePlayer->IsDead) {
+        _deathTime = GameTime();
+        _deathPosition = gamePlayer->GetPos();
+    }
+    gamePlayer->SetGoalPos(gamePlayer->GetPos(), kNoVelocity);
 }
 
 // Chooses a new destination when a walking bot has arrived or is stuck, and keeps a fighting bot aimed at its
@@ -193,7 +209,7 @@ void AIBotController::MovePlayer() {
 }
 
 // Returns whether the bot has hardly moved for kMaxStuckTime, for example because two bots block each other
-// in a narrow passage. After it has returned true, the bot has to stand still for that time again.
+// in a narrow passage. After each result `true`, the time is measured anew.
 bool AIBotController::CheckStuck() {
     constexpr float kMinMovement = 1;
     constexpr double kMaxStuckTime = 1.5;  // seconds
@@ -240,17 +256,18 @@ bool AIBotController::GoToNearestEnemy() {
 // same side. Returns false if no such waypoint can be reached on a safe path.
 bool AIBotController::GoToWaypointNear(const glm::vec3& position) {
     constexpr float kMaxDistance = 35;
-    std::vector<Ref<StrategicPoint>> candidates;
-    for (const auto& point : World::current->FindAll<StrategicPoint>()) {
-        const bool isNear = glm::distance(point->Pos(), position) < kMaxDistance;
-        const bool isElsewhere = glm::distance(point->Pos(), gamePlayer->GetPos()) > kArrivalDistance;
-        if (isNear && isElsewhere && !IsDangerous(_navAgent->FindPathTo(point->Pos())))
-            candidates.push_back(point);
+    std::vector<Ref<StrategicPoint>> waypoints;
+    for (const auto& waypoint : World::current->FindAll<StrategicPoint>()) {
+        const bool isNear = glm::distance(waypoint->Pos(), position) < kMaxDistance;
+        const bool isElsewhere = glm::distance(waypoint->Pos(), gamePlayer->GetPos()) > kArrivalDistance;
+        if (isNear && isElsewhere && !IsDangerous(_navAgent->FindPathTo(waypoint->Pos())))
+            waypoints.push_back(waypoint);
     }
-    if (candidates.empty()) return false;
-    const int index = Random::Instance().NextInt(0, static_cast<int>(candidates.size()));
-    curTargetPoint = candidates[static_cast<std::size_t>(index)];
-    return _navAgent->SetDestination(curTargetPoint->Pos());
+    if (waypoints.empty()) return false;
+    const int index = Random::Instance().NextInt(0, static_cast<int>(waypoints.size()));
+    const auto& nextWaypoint = waypoints[static_cast<std::size_t>(index)];
+    curTargetPoint = nextWaypoint;
+    return _navAgent->SetDestination(nextWaypoint->Pos());
 }
 
 // Returns the nearest living enemy, whether the bot sees it or not, or null if all are dead.
@@ -267,8 +284,8 @@ AIBotController::Player AIBotController::FindNearestEnemy() const {
     return nearest;
 }
 
-// Returns whether a path passes a place where this bot or another bot of its team has just died, because the
-// enemy who shot them probably still aims there.
+// Returns whether a path passes a position where a bot of this team has just died. The killer probably still
+// aims at that position.
 bool AIBotController::IsDangerous(const NavPath& path) const {
     constexpr double kDangerTime = 20;  // seconds after a death
     for (const auto& [index, player] : botGameMode->Get3rdPlayerDictionary()) {
@@ -318,9 +335,9 @@ glm::vec3 PositionOnPath(const ClimbPath& path, float climbed) {
 
 }  // namespace
 
-// Moves the player on a ladder. The navigation agent crosses the ladder in a straight line from its foot to
-// the top, but the player climbs straight up and then steps over the edge. That path is longer, so the
-// agent's speed is reduced to let the player move at climbing speed.
+// Moves the bot on a ladder. The navigation agent crosses the ladder diagonally, from the foot to the top,
+// but the visible bot climbs straight up, and then steps over the edge. The bot's path is longer, so the
+// agent has to move slower than the bot. MovePlayer() gives the agent its normal speed again.
 void AIBotController::ClimbLadder() {
     constexpr float kMinLadderHeight = 0.1f;
     const glm::vec3 agentPosition = _navAgent->NextPosition();
@@ -332,7 +349,7 @@ void AIBotController::ClimbLadder() {
     const float pathLength = path.height + path.stepLength;
     _navAgent->speed = QivData::MovementConstants::kClimbSpeed * glm::distance(foot, top) / pathLength;
 
-    const float progress = Clamp01((agentPosition.y - foot.y) / path.height);
+    const float progress = Clamp01((agentPosition.y - foot.y) / path.height);  // 0 at the foot, 1 at the top
     gamePlayer->SetGoalPos(PositionOnPath(path, progress * pathLength), _navAgent->velocity);
 }
 
@@ -501,12 +518,13 @@ glm::vec3 AIBotController::DirectionOutOfLineOfFire() const {
     constexpr float kMaxDistanceAhead = 16, kMaxDistanceAside = 1.6f;  // metres
     const auto localPlayer = botGameMode->GetGamePlayer();
     const bool isAlive = localPlayer && !localPlayer->GetDeadState();
-    const auto localBody = isAlive ? localPlayer->GetMy3rdPlayer() : nullptr;
-    if (!localBody || localPlayer->team != gamePlayer->team) return {0, 0, 0};
+    const auto localCharacter = isAlive ? localPlayer->GetMy3rdPlayer() : nullptr;
+    const auto& bot = gamePlayer;
+    if (!localCharacter || localPlayer->team != bot->team) return {0, 0, 0};
 
     const glm::vec3 right = localPlayer->cameraLookRotation * glm::vec3(1, 0, 0);
     const glm::vec3 forward(-right.z, 0, right.x);
-    const glm::vec3 toBot = gamePlayer->GetPos() - localBody->GetPos();
+    const glm::vec3 toBot = bot->GetPos() - localCharacter->GetPos();
     const float distanceAhead = glm::dot(toBot, forward);
     const float distanceAside = glm::dot(toBot, right);
     const bool isAhead = distanceAhead > 0 && distanceAhead <= kMaxDistanceAhead;
@@ -515,13 +533,19 @@ glm::vec3 AIBotController::DirectionOutOfLineOfFire() const {
     return distanceAside < 0 ? -right : right;
 }
 
+// Returns a random direction for a step: left, right, forwards or backwards, or zero for no step.
+glm::vec3 AIBotController::RandomStepDirection() const {
+    static constexpr glm::vec3 kDirections[] = {{0, 0, 0}, {-1, 0, 0}, {1, 0, 0}, {0, 0, 1}, {0, 0, -1}};
+    const glm::vec3 direction = kDirections[Random::Instance().NextInt(0, std::size(kDirections))];
+    const glm::quat bodyRotation = gamePlayer->Gv_Rotation();
+    return bodyRotation * direction;
+}
+
 // Moves a fighting bot: immediately out of the local player's line of fire, and otherwise once per second in
-// a random direction, so that it is harder to hit.
+// a random direction, so that the bot is harder to hit.
 Coroutine AIBotController::Strafe() {
     constexpr float kStepLength = 3;
     constexpr int kChecksPerSecond = 5;
-    // Relative to the direction in which the bot looks. With the first one, it stands still.
-    static constexpr glm::vec3 kDirections[] = {{0, 0, 0}, {-1, 0, 0}, {1, 0, 0}, {0, 0, 1}, {0, 0, -1}};
     for (int check = 1;; ++check) {
         co_await Seconds(1.0 / kChecksPerSecond);
         const glm::vec3 outOfFire = DirectionOutOfLineOfFire();
@@ -529,9 +553,8 @@ Coroutine AIBotController::Strafe() {
         if (isInLineOfFire) {
             _navAgent->SetDestination(gamePlayer->GetPos() + outOfFire * kStepLength);
         } else if (check % kChecksPerSecond == 0) {
-            const glm::vec3 direction = kDirections[Random::Instance().NextInt(0, std::size(kDirections))];
-            const glm::quat bodyRotation = gamePlayer->Gv_Rotation();
-            _navAgent->SetDestination(gamePlayer->GetPos() + bodyRotation * direction * kStepLength);
+            const glm::vec3 direction = RandomStepDirection();
+            _navAgent->SetDestination(gamePlayer->GetPos() + direction * kStepLength);
         }
     }
 }

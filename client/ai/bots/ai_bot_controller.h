@@ -29,6 +29,10 @@ private:
     void SwitchState();
     void EnterState();
     void LeaveState();
+    void StartResting();
+    void StartWalking();
+    void StartFighting();
+    void StandStill();
     void UpdateState();
 
     // ---- movement ----
@@ -64,6 +68,7 @@ private:
     bool IsReloading() const { return imReload; }
     bool IsMagazineHalfEmpty() const { return Mag < kMagazineSize / 2; }
     glm::vec3 DirectionOutOfLineOfFire() const;
+    glm::vec3 RandomStepDirection() const;
 
     // ---- coroutines ----
 

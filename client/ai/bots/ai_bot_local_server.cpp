@@ -152,6 +152,12 @@ DamageRules::DamageResult ReduceByArmour(const Game3rdPlayer& victim, int hitBox
     return DamageRules::ApplyArmour(armourItem, victim.replicationData._ap, attackKind, damage);
 }
 
+// Returns whether a player is alive, and not protected because of a respawn some seconds ago.
+bool IsVulnerable(const Game3rdPlayer& player) {
+    const bool isSpawnProtected = player.IsSuperMode();
+    return !player.IsDead && !isSpawnProtected;
+}
+
 }  // namespace
 
 // Takes health and armour from a player who was hit, and kills a player without any health left. Teammates do
@@ -162,15 +168,14 @@ void AIBotLocalServer::DamagePlayer(const Player& victim, const Player& attacker
     const WEAPONINFO& weapon = *WeaponButeManager::GetWeaponInfo(weaponItemID);
     const auto attackKind = DamageRules::AttackKindOf(weapon.nWeaponClass);
     if (_gameMode->IsSameTeam(*attacker, *victim)) damage *= DamageRules::FriendlyFireFactor(attackKind);
-    const bool isProtected = victim->IsSuperMode(), isVulnerable = !victim->IsDead && !isProtected;
-    if (damage <= 0 || !isVulnerable || IsRoundOver(_gameMode->phase)) return;
+    if (damage <= 0 || !IsVulnerable(*victim) || IsRoundOver(_gameMode->phase)) return;
     RememberAttacker(*victim, attacker);
 
     const DamageRules::DamageResult result = ReduceByArmour(*victim, hitBoxType, attackKind, damage);
     const int lostHealth = std::min(victim->replicationData._hp, static_cast<int>(result.damage));
     TakeHealth(*victim, *attacker, lostHealth, result.armour, weaponItemID, hitBoxType);
 
-    // The client handles the lost health at once, and can remove a player from the match.
+    // The client has handled the lost health already. A player who left meanwhile doesn't die.
     const bool areBothInMatch = victim && attacker;
     if (areBothInMatch && victim->replicationData._hp <= 0) Die(victim, attacker, weaponItemID, hitBoxType);
 }
@@ -255,18 +260,20 @@ void AIBotLocalServer::Die(const Player& victim, const Player& attacker, int wea
 // later.
 void AIBotLocalServer::KillPlayer(const Player& victim, const Player& killer, int weaponItemID,
                                   int hitBoxType) {
-    constexpr int kDroppedWeaponLifetime = 20;  // seconds
-    const Player assistant = AssistantInDeathMessage(*victim, killer);
+    constexpr int kDroppedWeaponLifetime = 20;                          // seconds
+    const Player assistant = AssistantInDeathMessage(*victim, killer);  // never null
     constexpr glm::vec3 kFalling{0, -1, 0};
     const int firstWeapon = ItemIdInSlot(*victim, victim->weaponSlotMgr->GetFirstEquipSlot());
+    const glm::quat lookRotation = victim->Gv_LookRot();
     const DropItem droppedWeapon =
-        CreateDropItem(firstWeapon, kDroppedWeaponLifetime, victim->GetPos(), kFalling, victim->Gv_LookRot());
+        CreateDropItem(firstWeapon, kDroppedWeaponLifetime, victim->GetPos(), kFalling, lookRotation);
     SYNC_DIE message = DeathMessage(*victim, *killer, *assistant, weaponItemID, hitBoxType);
     message.dp = droppedWeapon;
     Send(message);  // The client marks the victim as dead.
 
     AddPointAgainst(victim->team);
-    const bool areBothInMatch = victim && killer;  // The last point can end the match.
+    // The client has handled the death and the point already. Players who left meanwhile get no statistics.
+    const bool areBothInMatch = victim && killer;
     if (!areBothInMatch) return;
     SendStatisticsOfKill(victim, killer);
     ScheduleRespawn(*victim);
@@ -393,8 +400,8 @@ Ammo GetFullAmmo(const WEAPONINFO& weapon) {
 }  // namespace
 
 // Gives the local player a weapon from the ground with full ammunition, and removes it from the ground.
-void AIBotLocalServer::SendGetDropItem(int itemUid, eEquipSlot slot, bool takeInHand,
-                                       const OnGetDropItem& onResult) {
+void AIBotLocalServer::PickUpWeapon(int itemUid, eEquipSlot slot, bool takeInHand,
+                                    const OnGetDropItem& onResult) {
     const auto dropped = _droppedItems.find(itemUid);
     if (dropped == _droppedItems.end()) return;
     const int itemId = dropped->second;
@@ -406,6 +413,6 @@ void AIBotLocalServer::SendGetDropItem(int itemUid, eEquipSlot slot, bool takeIn
     onResult(kSuccess, itemUid, itemId, static_cast<int>(slot), ammo.reserve, ammo.loaded, ammo.magazineSize,
              takeInHand);
     SYNC_REMOVE_DROP_ITEM removed;
-    removed.GUID = itemUid;
+    removed.GUID = itemUid;  // number that identifies the item in this match
     Send(removed);
 }

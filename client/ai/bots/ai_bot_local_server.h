@@ -46,7 +46,10 @@ public:
     void Suicide();  // kills the local player
     void SendDropItem(const Game3rdPlayer& sender, eEquipSlot next, eEquipSlot drop, const glm::vec3& pos,
                       const glm::vec3& vel, const glm::quat& rot);
-    void SendGetDropItem(int itemUid, eEquipSlot slot, bool takeInHand, const OnGetDropItem& onResult);
+    void SendGetDropItem(int itemUid, eEquipSlot slot, bool takeInHand, const OnGetDropItem& onResult) {
+        PickUpWeapon(itemUid, slot, takeInHand, onResult);
+    }
+    void PickUpWeapon(int itemUid, eEquipSlot slot, bool takeInHand, const OnGetDropItem& onResult);
 
     // ---- messages to the client ----
 

@@ -17,9 +17,11 @@ using BotLevels = std::map<int, BotLevelInfo>;  // by level number
 BotLevels& LoadedBotLevels() { return engine::ProcessState::Get<BotLevels>(); }
 
 // Reads a smallest and a largest value from a text like "0.3,0.7".
-void ReadRange(const std::string& text, std::array<float, 2>& range) { JsonLoader::SetArrData(text, range); }
+void ReadRange(const std::string& text, std::array<float, 2>& range) {
+    JsonLoader::SetArrData(text, range);  // splits the text at its comma
+}
 
-// Converts a row of the bot level table.
+// Converts a row of the bot level table to the values that bots use.
 BotLevelInfo ReadLevel(const QivData::BotLevelInfo::Info& row) {
     BotLevelInfo level;
     level.WalkMoveSpeed = static_cast<float>(row.WalkSpeed);
@@ -27,9 +29,9 @@ BotLevelInfo ReadLevel(const QivData::BotLevelInfo::Info& row) {
     level.AttackRange = static_cast<float>(row.AttackRange);
     level.Accuracy = static_cast<float>(row.Accuracy);
     level.ViewAngle = static_cast<float>(row.ViewAngle);
-    ReadRange(row.ReactionRate, level.ReactionRate);
-    ReadRange(row.AttackSpeed, level.AttackSpeed);
-    ReadRange(row.ShootCount, level.ShootCount);
+    ReadRange(row.ReactionRate, level.ReactionRate);  // seconds before the first burst
+    ReadRange(row.AttackSpeed, level.AttackSpeed);    // seconds between bursts
+    ReadRange(row.ShootCount, level.ShootCount);      // shots in a burst
     return level;
 }
 

@@ -126,8 +126,21 @@ std::string StageData::ExportToJson(const StageData& stageData) {
     return IndentJson(engine::ToJson(stageData));
 }
 
+namespace {
+
+// Loads a stage. If it has no goal yet, it gets one of the type `none`.
+StageData LoadStageWithGoal(const fs::path& file) {
+    StageData stage = StageData::LoadFile(file);
+    auto& goals = stage._sccl;
+    if (goals.empty()) goals.emplace_back();
+    return stage;
+}
+
+}  // namespace
+
 // Loads all stages of a folder and its subfolders. Files whose path contains `excludedText` are skipped,
-// because they aren't stages. `isUnfolded` says whether an editor shows the contents of the folder.
+// because they aren't stages. `isUnfolded` says whether an editor shows the contents of the folder. Save()
+// passes it on when it loads the folder again.
 void StageDataLoader::Load(const fs::path& root, bool isUnfolded, const std::string& excludedText) {
     _workingDirectory = root;
     _foldout = isUnfolded;
@@ -142,10 +155,7 @@ void StageDataLoader::Load(const fs::path& root, bool isUnfolded, const std::str
         }
         const bool isExcluded = path.string().find(excludedText) != std::string::npos;
         if (path.extension() != ".json" || isExcluded) continue;
-        StageData stage = StageData::LoadFile(path);
-        auto& clearConditions = stage._sccl;
-        if (clearConditions.empty()) clearConditions.emplace_back();
-        _files.emplace_back(path.filename().string(), std::move(stage));
+        _files.emplace_back(path.filename().string(), LoadStageWithGoal(path));
     }
 }
 
@@ -235,6 +245,7 @@ void Clear(MapDataManager& maps) {
     for (MapDataElement& map : maps._dataList) Clear(map);
 }
 
+// The list of all raid maps is one file.
 std::string GetFileName() { return "PVEMapData.json"; }
 fs::path GetFilePath() { return RaidMapFolder() / GetFileName(); }
 MapDataManager Load() { return ReadOrEmpty<MapDataManager>(GetFilePath()); }
@@ -253,7 +264,7 @@ StageData Upgrade(const DataV1::StageData& old) {
     stage._spawnPointDataList = spawnPoints;
     stage._stageStartAnimation = startAnimation;
     for (const int itemId : droppedItemIds) stage._dropItemInfoList.push_back({itemId, kDefaultDropRate});
-    stage._fixedBoxCount = fixedBoxCount;
+    stage._fixedBoxCount = fixedBoxCount;  // only for the designers, like the next one
     stage._spawnBoxCount = spawnBoxCount;
     return stage;
 }
@@ -293,6 +304,7 @@ void CamController::TurnWithMouse(float deltaTime) {
     _camera->Owner().SetRotation(FromEuler({pitch, yaw, 0}));
 }
 
+// Moves the free camera while keys are held: W, A, S and D horizontally, E up and Q down.
 void CamController::MoveWithKeys(float deltaTime) {
     const Controls& controls = Controls::Instance();
     const float moveSpeed = speedKey;

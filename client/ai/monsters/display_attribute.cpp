@@ -68,8 +68,8 @@ bool DisplayAttribute::IsPlayAnimationClip(const std::string& aniName) const {
     return _Animator && _Animator->CurrentState().Is(aniName);
 }
 
-// Plays the clip of a leap or hop on a second animation layer, which hides the normal animation until this is
-// called with an empty name.
+// Plays the clip of a leap or hop on a second animation layer, which hides the normal animation. An empty
+// name hides the second layer again.
 void DisplayAttribute::PlayAirAnimation(const std::string& clip) {
     constexpr int kAirLayer = 1;
     if (clip == _airAnimation || !_Animator) return;

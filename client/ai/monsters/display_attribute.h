@@ -22,7 +22,7 @@ public:
     // Does nothing if this animation was the last one played.
     void PlayAnimation(const std::string& AnimName, float speed);
     bool IsPlayAnimationClip(const std::string& aniName) const;
-    void PlayAirAnimation(const std::string& clip);  // covers the normal animation; "" ends it
+    void PlayAirAnimation(const std::string& clip);  // for a leap or hop; "" ends the animation
     void SetOpacity(float opacity);
     float AnimationProgress() const;  // progress of the last PlayAnimation(), from 0 to 1
     void SetAniEvent(PVE::NPCModelEvent eventFunc) { _OnModelEvent = std::move(eventFunc); }
@@ -30,7 +30,7 @@ public:
     engine::Ref<HitBox> GetHitBox(eHitBoxType type) const { return _hitManager.GetHitBox(type); }
     void Release();  // lets shots and players pass through the model of a dead monster
 
-    int _uid = 0;  // the monster's
+    int _uid = 0;  // uid of the monster that the model belongs to
     AssistColliderManager _npc_AssistColMgr;
 
 private:

@@ -124,26 +124,34 @@ struct AttackRoute {
     bool leadsThroughPlayer = false;  // It is a leap through the player, and therefore the last resort.
 };
 
-// Returns how a monster gets to an attack position, or nothing if it can't. If no path leads there, the
-// monster walks as near as possible, and leaps from there. Without `canWalkToLeap`, it leaps only from where
-// it stands.
+// Returns how a monster leaps to an attack position to which no path leads. If the monster is near enough, it
+// leaps at once. Otherwise, it walks to `pathEnd` first, if `canWalkFirst` is true.
+std::optional<AttackRoute> FindLeap(const glm::vec3& attackPosition, const glm::vec3& pathEnd,
+                                    const glm::vec3& playerPosition, const glm::vec3& monsterPosition,
+                                    bool canWalkFirst) {
+    constexpr float kMaxLeap = 8;
+    const glm::vec3 landing = FindLanding(attackPosition, pathEnd);
+    const bool canLeapNow = CanLeap(monsterPosition, landing, kMaxLeap);
+    if (canLeapNow)
+        return AttackRoute{landing, PassesThroughPlayer(monsterPosition, landing, playerPosition)};
+    const bool isAtPathEnd = IsSamePosition(pathEnd, monsterPosition);
+    const bool canLeapLater = canWalkFirst && !isAtPathEnd && CanLeap(pathEnd, landing, kMaxLeap);
+    return canLeapLater ? std::optional(AttackRoute{pathEnd}) : std::nullopt;
+}
+
+// Returns how a monster gets to an attack position, or nothing if it can't. It leaps only if it can't walk.
 std::optional<AttackRoute> FindAttackRoute(const MonsterRow& row, const glm::vec3& attackPosition,
                                            const glm::vec3& playerPosition, const glm::vec3& monsterPosition,
                                            bool canWalkToLeap) {
-    constexpr float kMaxLeap = 8;
     const NavPath path = FindPath(monsterPosition, attackPosition);
     if (path.status == NavPath::Complete) return AttackRoute{attackPosition};
     if (path.status == NavPath::NotFound) return std::nullopt;
 
-    const glm::vec3 pathEnd = path.corners.back();
+    const glm::vec3 pathEnd = path.corners.back();  // as near as the monster can walk
     const bool isAtPathEnd = IsSamePosition(pathEnd, monsterPosition);
-    if (!isAtPathEnd && CanAttack(row, playerPosition, pathEnd)) return AttackRoute{pathEnd};
-
-    const glm::vec3 landing = FindLanding(attackPosition, pathEnd);
-    if (CanLeap(monsterPosition, landing, kMaxLeap))
-        return AttackRoute{landing, PassesThroughPlayer(monsterPosition, landing, playerPosition)};
-    const bool canLeapLater = canWalkToLeap && !isAtPathEnd && CanLeap(pathEnd, landing, kMaxLeap);
-    return canLeapLater ? std::optional(AttackRoute{pathEnd}) : std::nullopt;
+    const bool canAttackFromPathEnd = !isAtPathEnd && CanAttack(row, playerPosition, pathEnd);
+    if (canAttackFromPathEnd) return AttackRoute{pathEnd};
+    return FindLeap(attackPosition, pathEnd, playerPosition, monsterPosition, canWalkToLeap);
 }
 
 }  // namespace
@@ -151,8 +159,7 @@ std::optional<AttackRoute> FindAttackRoute(const MonsterRow& row, const glm::vec
 // Returns where the monster has to go next to attack the player, or nothing if it can't reach the player.
 //
 // Players can stand in narrow corners and on objects where monsters can't walk. The monster then attacks from
-// a position beside or below the player. It leaps through the player only if there is no other route. Once
-// such a leap has been found, walks to where the monster could leap from don't count as other routes.
+// a position beside or below the player. It leaps through the player only if there is no other route.
 std::optional<glm::vec3> FindAttackPosition(const MonsterRow& row, const glm::vec3& playerPosition,
                                             const glm::vec3& monsterPosition) {
     constexpr float kGroundSearchRadius = 8;
@@ -161,7 +168,8 @@ std::optional<glm::vec3> FindAttackPosition(const MonsterRow& row, const glm::ve
         const auto position = NearestGround(playerPosition + offset, kGroundSearchRadius);
         if (!position || IsSamePosition(*position, monsterPosition)) continue;
         if (!CanAttack(row, playerPosition, *position)) continue;
-        const bool canWalkToLeap = !leapThroughPlayer;
+        // A leap that is possible now is better than a walk to where the monster could leap from.
+        const bool canWalkToLeap = !leapThroughPlayer.has_value();
         const auto route = FindAttackRoute(row, *position, playerPosition, monsterPosition, canWalkToLeap);
         if (route && !route->leadsThroughPlayer) return route->destination;
         if (route && !leapThroughPlayer) leapThroughPlayer = route->destination;

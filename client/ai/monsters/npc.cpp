@@ -94,7 +94,7 @@ void NPC::LinkModelToAgent(const Ref<NavAgent>& agent) {
     _navMeshAgent = agent;
     SetUpAgent();
     PlaceAgent();
-    EndLeapAndHop();  // which the monster's last removal has interrupted
+    EndLeapAndHop();  // The monster may have been removed during a leap.
     Define::SoundMgr().PlaySound(_monsterData->SpawnSound, _pos);
     if (_modelObj) ShowModel();
 }
@@ -180,7 +180,7 @@ void NPC::Leap(const glm::vec3& position) {
     Define::SoundMgr().PlaySound(_monsterData->JumpSound, GetPos());
     WarpAgent(position);
     _leapLength = glm::length(_modelOffset);
-    // High enough to pass over the edge of the upper level.
+    // The leap is high enough to pass over the edge of the upper level.
     _leapHeight = 3 + 0.4f * std::abs(_modelOffset.y);
 }
 
@@ -190,23 +190,30 @@ void NPC::MoveBy(const glm::vec3& offset) {
 }
 
 // Lets the visible model follow its agent, which WarpAgent() and Leap() move at once. Leaps to another level,
-// and hops during an attack, also lift the model. Dead monsters stay where they fell.
+// and hops during an attack, also lift the model. Dead monsters only finish their leap.
 void NPC::MoveModelToAgent(float deltaTime) {
     const float distance = glm::length(_modelOffset);
+    const bool isBehind = distance > 0;
     const bool isAtAgent = distance == 0 && _attackHopHeight == 0 && _modelHeight == 0;
     if (!_modelObj || !_navMeshAgent || isAtAgent) return;
 
     float height = _attackHopHeight * JumpCurve(_modelObj->AnimationProgress());
-    const bool canMove = IsLeaping() || !_isDead;
-    if (distance > 0 && canMove) {
-        const float remainingDistance = ReduceModelOffset(deltaTime);
-        if (IsLeaping()) height = _leapHeight * JumpCurve(std::min(remainingDistance / _leapLength, 1.0f));
-        if (remainingDistance == 0) _leapLength = 0;  // The leap has ended.
-    }
+    if (isBehind && IsLeaping())
+        height = ContinueLeap(deltaTime);
+    else if (isBehind && !_isDead)
+        ReduceModelOffset(deltaTime);
     LiftModel(height, deltaTime);
     UpdateAirAnimation();
     const glm::vec3 agentPosition = _navMeshAgent->Owner().Global().position;
     _modelObj->Owner().SetPosition(agentPosition + _modelOffset + glm::vec3(0, _modelHeight, 0));
+}
+
+// Moves a leaping model closer to its agent, and returns its new height on the curve of the leap.
+float NPC::ContinueLeap(float deltaTime) {
+    const float remainingDistance = ReduceModelOffset(deltaTime);
+    const float height = _leapHeight * JumpCurve(std::min(remainingDistance / _leapLength, 1.0f));
+    if (remainingDistance == 0) _leapLength = 0;  // The leap has ended.
+    return height;
 }
 
 // Lifts the model to a height above the ground. If the model is higher, it falls instead of dropping at once.
@@ -267,8 +274,8 @@ float NPC::StoppingDistance() const { return 2 * _navMeshAgent->radius; }
 
 // ---- all monsters ----
 
-// Creates the monster's state objects. The template arguments are the states that differ between monsters.
-// The state for dying is the same for all.
+// Creates the monster's state objects. The template arguments are the states that differ between kinds of
+// monsters. All monsters die in the same way.
 template <class Search, class Move, class Attack, class Idle>
 void NormalZombieSyncObject::SetStates() {
     _stateList = {{eAiState::idle, std::make_shared<Idle>()},
@@ -374,6 +381,7 @@ void NormalZombieSyncObject::Dead() {
     _isDead = true;
 }
 
+// Takes the monster out of the stage. Its object exists until the end of the raid.
 void NormalZombieSyncObject::Destroy() { Manager::Instance().DeactivateMonster(_uid); }
 
 // ---- being hit ----
@@ -384,7 +392,7 @@ void NormalZombieSyncObject::Hit(int attackerIndex, int /*damage*/,
     PlayHitSound();
     Player* const player = Manager::Instance().GetPlayer(attackerIndex);
     if (!player) return;
-    attacker = attackerIndex;  // player to chase while the monster sees no other one
+    attacker = attackerIndex;  // the last attacker, whom the monster chases if it sees no other player
     // A player who attacks loses the protection that each respawn gives.
     player->_ignoredByMonstersUntil = 0;
 
@@ -596,9 +604,6 @@ bool TitanBossAi::IsMovingAttack() const {
 // Shows the effects of a whirlwind, in which the boss spins and hits all players around it. The animation
 // clips call this function with their events.
 void TitanBossAi::ShowWhirlwindEffect(DisplayAttribute& model, eEffectEvent event) {
-    constexpr auto kWindUp = eEffectEvent::Elite_Whirlwind_start,
-                   kSpinning = eEffectEvent::Elite_Whirlwind_play;
-    constexpr auto kEnd = eEffectEvent::Elite_Whirlwind_stop;
     constexpr float kUntilNextEvent = 999, kUntilRemoved = -1;  // seconds
     const Ref<SceneObject> body = &model._Animator->Owner();
     const auto replaceEffect = [&](eEventName effect, float duration) {
@@ -606,13 +611,21 @@ void TitanBossAi::ShowWhirlwindEffect(DisplayAttribute& model, eEffectEvent even
         _currentEffectKey = Define::EffectManager().Spawn(effect, body, duration);
         _curEffectEvent = event;
     };
-    if (event == kWindUp) {
-        replaceEffect(eEventName::Elite_Whirlwind_start, kUntilNextEvent);
-        Define::SoundMgr().PlaySound("bossskill_ready", body, true);
+    const bool isRepeated = _curEffectEvent == event;
+    switch (event) {
+        case eEffectEvent::Elite_Whirlwind_start:  // The boss winds up.
+            replaceEffect(eEventName::Elite_Whirlwind_start, kUntilNextEvent);
+            Define::SoundMgr().PlaySound("bossskill_ready", body, true);
+            break;
+        case eEffectEvent::Elite_Whirlwind_play:  // The boss spins. The event comes with each rotation.
+            if (!isRepeated) replaceEffect(eEventName::Elite_Whirlwind_play, kUntilRemoved);
+            break;
+        case eEffectEvent::Elite_Whirlwind_stop:
+            RemoveWhirlwindEffect();
+            break;
+        case eEffectEvent::None:
+            break;
     }
-    const bool isRepeated = _curEffectEvent == event;  // The clip of the spinning boss is a loop.
-    if (event == kSpinning && !isRepeated) replaceEffect(eEventName::Elite_Whirlwind_play, kUntilRemoved);
-    if (event == kEnd) RemoveWhirlwindEffect();
 }
 
 // Removes the whirlwind's visible effect.

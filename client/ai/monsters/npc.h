@@ -86,14 +86,15 @@ private:
     void EndLeapAndHop();
     void ShowModel();
     void MoveModelToAgent(float deltaTime);
+    float ContinueLeap(float deltaTime);
     float ReduceModelOffset(float deltaTime);
     void LiftModel(float height, float deltaTime);
     void UpdateAirAnimation();
 
     glm::vec3 _modelOffset{0};  // from the agent to the model; shrinks until the model has caught up
     float _modelHeight = 0;     // how far a leap or hop has lifted the model
-    float _leapLength = 0;      // 0 if the monster isn't leaping
-    float _leapHeight = 0;      // at the highest point of the leap
+    float _leapLength = 0;      // metres; 0 if the monster isn't leaping
+    float _leapHeight = 0;      // metres above the ground, at the highest point of the leap
     bool _isInAir = false;
 };
 

@@ -99,8 +99,7 @@ int BaseZombieState::FindNearestPlayer(const PlayerList& playerList) const {
         if (!player) continue;
         const float distance = glm::distance(player->GetPos(), Agent().NextPosition());
         if (distance > SightRange() || !CanReach(*player)) continue;
-        // A player at exactly the monster's position counts as if none had been found yet.
-        const bool isFirst = nearestDistance <= 0;
+        const bool isFirst = nearestDistance <= 0;  // 0 until a player has been found
         if (!isFirst && distance >= nearestDistance) continue;
         nearest = i;
         nearestDistance = distance;
@@ -240,13 +239,14 @@ void MoveZomebieState::Enter(NPC& npc, const Sync& sync) {
     HostDecisionState::Enter(npc, sync);
     const auto* move = dynamic_cast<const SyncMove*>(sync.get());
     if (!move) return;
-    RememberDecisionTime();
-    Monster().MoveStart();  // plays the walking animation
+    RememberDecisionTime();  // The host makes its next decision some time after this one.
+    Monster().MoveStart();   // plays the walking animation
     Agent().stoppingDistance = StoppingDistanceFor(*move);
     PrepareMove(*move);  // corrects the position of a monster that is far from where the host has it
     const bool mustLeap = CanLeap(move->_start, move->_goal, kMaxLeap) &&
                           FindPath(move->_start, move->_goal).status == NavPath::Partial;
     if (mustLeap) return Monster().Leap(move->_goal);
+    // The path depends on the host's start, so that the monster takes the same path on all clients.
     Agent().SetDestination(move->_goal, move->_start);
 }
 
@@ -301,6 +301,9 @@ bool MoveZomebieState::HasArrived() const {
     return agent.RemainingDistance() < agent.stoppingDistance + kTolerance;
 }
 
+// Sends the monster to where it already is.
+void MoveZomebieState::StopOnAllClients() { SendMove(Agent().NextPosition()); }
+
 // Attacks the target or follows it, and stops the monster on all clients if it can't reach the target any
 // more. On a long walk, the move is sent again from time to time: obstacles delay the monster differently on
 // each client, and every move corrects its position.
@@ -311,11 +314,10 @@ void MoveZomebieState::ChaseTarget(const PlayerList& playerList) {
     const auto attackPosition = player ? FindAttackPosition(*player) : std::nullopt;
     if (!attackPosition) {
         Monster().targetIndex = -1;
-        SendMove(Agent().NextPosition());
-        return;
+        return StopOnAllClients();
     }
     const bool hasTargetMoved = glm::distance(Agent().Destination(), *attackPosition) > kMaxTargetMovement;
-    const double timeSinceLastMove = TimeInState();  // Each move enters this state again.
+    const double timeSinceLastMove = TimeInState();  // Each move starts this state, and its time, again.
     if (hasTargetMoved || timeSinceLastMove > kResendInterval) SendMove(*attackPosition);
 }
 
@@ -411,9 +413,8 @@ void AttackZomebieState::OnAttackLanded() {
     _lungeEnd = Agent().NextPosition();
 }
 
-// Tells the server if the strike has hit the player. The local player is tested at once. For others the test
-// waits a moment, because this client receives their movements late: who has already stepped back must not be
-// hit.
+// Tells the server if the strike has hit the player. The test for other players waits a moment, because this
+// client receives their movements late, and a player who has already stepped back must not be hit.
 void AttackZomebieState::SendHitIfReached(const Game3rdPlayer& player) {
     constexpr double kNetworkDelay = 0.2;  // in seconds
     auto& mode = *PVEMode::Current();
@@ -561,7 +562,7 @@ void TitanMoveState::ControlWhirlwind(const PlayerList& playerList) {
     if (!target || duration > kMaxDuration) return EndWhirlwind();
     if (timeSinceLastHit > MonsterData().kWhirlInterval) HitPlayersAround(playerList);
 
-    const bool canMove = IsSpinning() && !IsWaitingForServer();  // for the answer to the last move
+    const bool canMove = IsSpinning() && !IsWaitingForServer();
     if (!canMove || !NeedsNewDestination(*target)) return;
     _targetPosition = PositionOf(*target);
     if (const auto destination = FindWhirlwindPosition(*target)) SendMove(*destination);

@@ -135,6 +135,7 @@ protected:
 
 private:
     void RememberDecisionTime();
+    void StopOnAllClients();
 
     const double updateInterval;  // seconds between two decisions
     double delta = 0;             // when the last decision was made, as game time in seconds
@@ -222,7 +223,7 @@ private:
 
     static constexpr double attackTime = 5;  // the length of a whirlwind in seconds
 
-    // Game time in seconds, or 0 if it doesn't apply.
+    // Game time in seconds. Each is 0 while the boss isn't in a whirlwind, or doesn't chase a player.
     double startTime = 0;          // when the whirlwind started
     double hitTime = 0;            // when the whirlwind last hit players
     double followTargetTime = 0;   // when the boss started to chase a player

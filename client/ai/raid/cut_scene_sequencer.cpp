@@ -29,8 +29,9 @@ void CutSceneSequencer::Play(int stageIndex, Handler<> endCallback) {
     const auto belongsToStage = [stageIndex](const CutSceneSequenceSet& cutScene) {
         return std::ranges::count(cutScene._stageIndexList, stageIndex) > 0;
     };
-    const auto cutScene = std::ranges::find_if(_sequenceSetList, belongsToStage);
-    if (cutScene == _sequenceSetList.end() || !_cutSceneCamera) return endCallback();
+    const auto& cutScenes = _sequenceSetList;
+    const auto cutScene = std::ranges::find_if(cutScenes, belongsToStage);
+    if (cutScene == cutScenes.end() || !_cutSceneCamera) return endCallback();
     auto& cameras = GameCameraManager::Instance();
     const bool isPlayersCameraActive = !_playSequenceCoroutine.IsRunning();
     if (isPlayersCameraActive) _cameraBefore = cameras.currentState;  // for the return in Stop()

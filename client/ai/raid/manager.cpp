@@ -113,8 +113,8 @@ void Manager::Release() {
     _navMeshAgentPool.clear();
     if (_navRoot) Destroy(_navRoot);  // and the agents, which are its children
     _navRoot = nullptr;
-    _playingStageInfo = nullptr;
-    _playingStageData = nullptr;
+    _playingStageInfo = nullptr;  // what the server has sent about the current stage
+    _playingStageData = nullptr;  // what the map's file contains about the current stage
     _stageInfoList.clear();
     _gameFrame = 0;
     onCreateFieldItem = {};
@@ -135,7 +135,8 @@ void Manager::CreateMonsters(const StageInfo& stage) {
 
 // Creates one monster of a stage at its spawn point. It stays inactive until its stage begins.
 void Manager::MakeNpc(const StageData& stage, const MonsterInfo& info) {
-    const int spawnPointIndex = info.RP, kindID = info.ID;
+    const int monsterUid = info.UID, kindID = info.ID;
+    const int spawnPointIndex = info.RP, fullHealth = info.HP;
     const auto* monsterTable = GameData::getZombieInfoTable();
     const auto* row = monsterTable ? monsterTable->GetItem(kindID) : nullptr;
     const auto* spawnPoint = FindMonsterSpawnPoint(stage, spawnPointIndex);
@@ -144,13 +145,14 @@ void Manager::MakeNpc(const StageData& stage, const MonsterInfo& info) {
     const std::string& className = row->ScriptName;
     Owned<NPC> monster = NPC::Make(className);
     if (!monster) return QivLog::LogError("unknown monster class: " + className);
-    monster->_uid = info.UID;
-    monster->_pos = PositionOf(*spawnPoint);
-    monster->_rot = ToEuler(RotationToPlayerStart(stage, monster->_pos));
-    monster->_stageIndex = stage._id;  // the stage's id, in spite of the name
-    monster->_id = kindID;
-    monster->_fullHp = info.HP;
-    monster->_spawnIndex = spawnPoint->_index;
+    const glm::vec3 position = PositionOf(*spawnPoint);
+    monster->_uid = monsterUid;
+    monster->_id = kindID;             // row in the zombie table
+    monster->_stageIndex = stage._id;  // id of the stage
+    monster->_spawnIndex = spawnPointIndex;
+    monster->_fullHp = fullHealth;
+    monster->_pos = position;
+    monster->_rot = ToEuler(RotationToPlayerStart(stage, position));
     monster->Init();
     _npcList.push_back(std::move(monster));
 }
@@ -190,10 +192,10 @@ const SpawnPointData* FindStartOfPlayer(const MapTool::DataV2::StageData& stage,
 
 // Adds a player at his start position in the first stage. _playerList is indexed by character index, so it
 // also gets empty entries for players who left before the raid began.
-void Manager::AddPlayer(const StageInfo& firstStage, const Ref<Game3rdPlayer>& player) {
+void Manager::AddPlayer(const StageInfo& firstStage, const Ref<Game3rdPlayer>& character) {
     const StageData* data = FindStageData(firstStage.ID);
     if (!data) return QivLog::LogError("not found DataV2.StageData");
-    const int index = player->playerIndex;
+    const int index = character->playerIndex;
     const SpawnPointData* start = FindStartOfPlayer(*data, index);
     if (!start) return QivLog::LogError("not found player spawn data");
 
@@ -202,7 +204,7 @@ void Manager::AddPlayer(const StageInfo& firstStage, const Ref<Game3rdPlayer>& p
     while (static_cast<int>(_playerList.size()) <= index) _playerList.emplace_back(new Player);
     Player& entry = *_playerList.back();
     entry._pos = PositionOf(*start);
-    entry._g3p = player;  // the character that the others see
+    entry._g3p = character;
 }
 
 // ---- stages ----
@@ -229,7 +231,7 @@ int Manager::StartStage(int stageID) {
     constexpr int kFree = 0;
     const bool isFirstStage = mapData->_stageNumber == 0;
     const int boxCost = isFirstStage ? kFirstStageBoxCost : kFree;
-    ActiveStaticItems(*serverInfo, *mapData, boxCost);  // lets players open the boxes
+    EnableBoxes(*serverInfo, *mapData, boxCost);
     return kSuccess;
 }
 
@@ -287,10 +289,10 @@ const Manager::StageInfo* Manager::GetStageInfoByID(int id) const {
 
 // ---- boxes and dropped items ----
 
-// Lets players open the boxes of a stage. `getCost` is the price of each box in points.
-void Manager::ActiveStaticItems(const StageInfo& stage, const StageData& data, int getCost) const {
+// Lets players open the boxes of a stage. `price` is what each box costs, in points.
+void Manager::EnableBoxes(const StageInfo& stage, const StageData& data, int price) const {
     const std::vector<int>& boxUids = stage.sbil;
-    for (const int uid : boxUids) ActivateItem(stage, data, uid, getCost);
+    for (const int uid : boxUids) ActivateItem(stage, data, uid, price);
 }
 
 // Puts the item that the server has chosen into the box at its spawn point. `uid` is the number of the item,
@@ -481,10 +483,10 @@ void Manager::CarryOutDueDecisions() {
 void Manager::CarryOut(const Sync& decision, NPC& monster) {
     using enum eSyncFrameEvent;
     switch (decision->_type) {
-        case state:  // The host has chosen an attack. The monster queues its blow, which is an `attack`.
+        case state:  // The host has chosen an attack. For a strike, the monster queues an `attack` next.
             return monster.SetState(decision);
         case move:
-        case attack:
+        case attack:  // The monster strikes.
         case dead:
             return monster.SyncFrameState(decision->_type, decision);
         case destroy:
@@ -505,8 +507,8 @@ bool HasEnabledAgent(const NPC& monster) {
     return monster._navMeshAgent && monster._navMeshAgent->IsEnabled();
 }
 
-// Returns how far something has to move horizontally to be `minDistance` away from `other`. The result is
-// zero if it already is, or if the two are on different floors.
+// Returns how far an object at `position` has to move horizontally to be `minDistance` away from `other`. The
+// result is zero if the distance is large enough, or if the two positions are on different floors.
 glm::vec3 OffsetToDistance(const glm::vec3& position, const glm::vec3& other, float minDistance) {
     constexpr float kFloorHeight = 4;
     const glm::vec3 difference = position - other;
@@ -517,7 +519,8 @@ glm::vec3 OffsetToDistance(const glm::vec3& position, const glm::vec3& other, fl
     return direction * (minDistance - distance);
 }
 
-// Returns how far a monster has to move so that it doesn't touch a player; zero if it doesn't.
+// Returns how far a monster has to move so that it doesn't touch a player. The result is zero if they don't
+// touch each other.
 glm::vec3 OffsetFromTouch(const NPC& monster, const glm::vec3& player) {
     constexpr float kPlayerRadius = 0.8f;
     return OffsetToDistance(monster._navMeshAgent->NextPosition(), player,
@@ -599,7 +602,7 @@ void Manager::ActivateMonster(int uid) {
     monster.InitState();
 }
 
-// Takes a monster out of the stage, with all that was queued for it.
+// Takes a monster out of the stage, and drops the queued decisions about it.
 void Manager::DeactivateMonster(int uid) {
     for (auto* list : {&_activeNpcList, &_waitNpcList}) {
         const auto found =
@@ -607,7 +610,7 @@ void Manager::DeactivateMonster(int uid) {
         if (found == list->end()) continue;
         const Npc monster = *found;
         list->erase(found);
-        std::erase_if(_syncList, [uid](const Sync& record) { return record->_uid == uid; });
+        std::erase_if(_syncList, [uid](const Sync& queuedDecision) { return queuedDecision->_uid == uid; });
         const Agent agent = monster->_navMeshAgent;
         monster->UnLinkModelToAgent();  // The monster forgets its agent.
         ReturnAgent(agent);

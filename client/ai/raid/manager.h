@@ -92,7 +92,7 @@ public:
 
     // ---- spawn points and items ----
 
-    bool GetSpawnPoint(eSpawnType type, int index, glm::vec3& position) const;  // false: sets it to zero
+    bool GetSpawnPoint(eSpawnType type, int index, glm::vec3& position) const;  // or zero, and false
     std::optional<glm::vec3> FindSpawnPoint(eSpawnType type, int index) const;
     void ClearSpawnArea(const glm::vec3& position);
     glm::quat GetLookRot(const glm::vec3& position) const { return SpawnRotation(position); }
@@ -117,10 +117,13 @@ private:
     void CreateClosedBoxes(const StageInfo& stage);
     void ClearStage();
     void PlaceClosedBox(int stageID, const MapTool::SpawnPointData& point, const std::string& model);
-    void AddPlayer(const StageInfo& firstStage, const engine::Ref<Game3rdPlayer>& player);
+    void AddPlayer(const StageInfo& firstStage, const engine::Ref<Game3rdPlayer>& character);
     void ApplyMonsterSnapshot(const QivServerCommon::GameProtocol::MonsterSnapshotInfo& snapshot,
                               NPC& monster);
-    void ActiveStaticItems(const StageInfo& stage, const StageData& data, int getCost) const;
+    void ActiveStaticItems(const StageInfo& stage, const StageData& data, int getCost) const {
+        EnableBoxes(stage, data, getCost);
+    }
+    void EnableBoxes(const StageInfo& stage, const StageData& data, int price) const;
     void ActivateItem(const StageInfo& stage, const StageData& data, int uid, int getCost) const;
     void ApplySyncFrameEvent() { CarryOutDueDecisions(); }
     void CarryOutDueDecisions();

@@ -303,13 +303,15 @@ void PVEMode::ApplyRaidSnapshot(const RaidSnapshotInfo& raid) {
 }
 
 // Starts the stage that the others are playing, and brings its monsters and boxes to the state of the
-// snapshot. Returns false if the map doesn't have this stage.
+// snapshot. The stage's clock starts last, when everything is in place. Returns false if the map doesn't have
+// this stage.
 bool PVEMode::RestoreStage(const RaidSnapshotInfo& raid) {
     const int stageID = raid.SID;
     const std::vector<int>& fullBoxes = raid.BL;
     constexpr float kNoCountdown = 0;  // The stage has begun already.
     StartCountdown(kNoCountdown);
-    if (MapSetup(stageID) != Manager::kSuccess) return false;
+    const int result = MapSetup(stageID);  // creates the monsters and boxes
+    if (result != Manager::kSuccess) return false;
     Manager& manager = Manager::Instance();
     manager.ApplySnapshot(raid);
     const std::vector<int>& boxesOfStage = manager.playingStageInfo()->sbil;
@@ -344,29 +346,34 @@ void PVEMode::ApplyPlayerSnapshot(const RaiderSnapshotInfo& snapshot, const Raid
     const bool hasPaidForBox = raid.PB;
     const bool isLocalPlayer = IsLocalPlayer(playerIndex);
 
-    RespawnFromSnapshot(snapshot, raid);
+    if (isLocalPlayer && health > 0)
+        RespawnLocalPlayer(snapshot, raid);
+    else
+        RespawnFromSnapshot(snapshot);
     constexpr int kNoWeapon = 0, kBody = static_cast<int>(eHitBoxType::Body);
     if (health == 0) LetPlayerDie(playerIndex, kNoWeapon, kBody);
     if (isLocalPlayer && revivalDecisionTime > 0) ShowReviveMenuUi(static_cast<float>(revivalDecisionTime));
     ApplyStatistics(*this, snapshot);
     if (isLocalPlayer) ShowOwnKills(kills);
-    constexpr int kBoxPrice = cStartPvePoint;  // Players start with exactly as many points.
+    // The local player has been given the points that everybody starts with, so a bought box is paid again.
+    constexpr int kBoxPrice = cStartPvePoint;
     if (isLocalPlayer && hasPaidForBox) SpendPoints(kBoxPrice);
 }
 
-// Spawns a player at the position of the snapshot, with the weapons that he had. Dead players are spawned,
-// too: ApplyPlayerSnapshot() then lets them die there.
-void PVEMode::RespawnFromSnapshot(const RaiderSnapshotInfo& snapshot, const RaidSnapshotInfo& raid) {
-    const int playerIndex = snapshot.CI, health = snapshot.HP;
+// Spawns the living local player at the position of the snapshot, with the weapons that he had.
+void PVEMode::RespawnLocalPlayer(const RaiderSnapshotInfo& snapshot, const RaidSnapshotInfo& raid) {
+    const int playerIndex = snapshot.CI, weaponSlot = snapshot.WS;
+    const int protectionTime = raid.SMT;  // seconds
+    const std::vector<ANS_GET_DROP_ITEM>& weapons = raid.WL;
+    SpawnPlayer(playerIndex, snapshot.vPos, static_cast<float>(protectionTime));
+    RestoreWeapons(weapons, static_cast<eEquipSlot>(weaponSlot));
+}
+
+// Spawns another player, or the dead local player, at the position of the snapshot. ApplyPlayerSnapshot()
+// lets dead players die there afterwards.
+void PVEMode::RespawnFromSnapshot(const RaiderSnapshotInfo& snapshot) {
+    const int playerIndex = snapshot.CI;
     const int weaponID = snapshot.WID, weaponSlot = snapshot.WS;
-    const bool isLocalPlayerAlive = IsLocalPlayer(playerIndex) && health > 0;
-    if (isLocalPlayerAlive) {
-        const int protectionTime = raid.SMT;  // seconds
-        const std::vector<ANS_GET_DROP_ITEM>& weapons = raid.WL;
-        SpawnPlayer(playerIndex, snapshot.vPos, static_cast<float>(protectionTime));
-        RestoreWeapons(weapons, static_cast<eEquipSlot>(weaponSlot));
-        return;
-    }
     // Calls the base class, because SpawnPlayer() would also move monsters out of the player's way.
     GameMode::OnRecevieSetRespawn(playerIndex, snapshot.vPos, /*protectionTime=*/0);
     constexpr bool kTakesInHand = true;
@@ -501,8 +508,8 @@ void PVEMode::SubscribeToItemPushes() {
 
 // ---- stages ----
 
-// Prepares the map and spawns the players. The first stage begins after `waitTime` seconds. Returns what
-// MapSetup() has returned.
+// Prepares the map and spawns the players. The first stage begins after `waitTime` seconds. Returns a
+// Manager::Result.
 int PVEMode::StageReady(float waitTime, int startStageID) {
     StartCountdown(waitTime);
     const int result = MapSetup(startStageID);
@@ -684,7 +691,7 @@ void PVEMode::OnReceiveGameEnd(int winTeam) {
 
 // ---- decisions about monsters, sent by the host ----
 
-// Tells the server that a monster walks to a position. The server passes that on to all clients.
+// Tells the server that a monster walks to a position. The server sends the move to all clients.
 void PVEMode::SendMoveMonster(int uid, const glm::vec3& from, const glm::vec3& to) {
     if (!IsHost()) return;
     UPDATE_MONSTER_VELOCITY_ROTATION move;
@@ -694,8 +701,8 @@ void PVEMode::SendMoveMonster(int uid, const glm::vec3& from, const glm::vec3& t
     SendToServer(move);
 }
 
-// Tells the server that a monster begins or ends an attack. The server passes that on to all clients except
-// the host's, so the host's client queues it for itself.
+// Tells the server that a monster begins or ends an attack. The server informs all clients except the host's,
+// so the host's client queues the action itself.
 void PVEMode::SendMonsterState(int uid, std::int16_t state) {
     if (!IsHost()) return;
     UPDATE_MONSTER_CHANGE_STATE change;

@@ -140,8 +140,9 @@ private:
                              const QivServerCommon::GameProtocol::RaidSnapshotInfo& raid);
     void RemovePlayersWhoLeft(
         const std::vector<QivServerCommon::GameProtocol::RaiderSnapshotInfo>& remainingPlayers);
-    void RespawnFromSnapshot(const QivServerCommon::GameProtocol::RaiderSnapshotInfo& snapshot,
-                             const QivServerCommon::GameProtocol::RaidSnapshotInfo& raid);
+    void RespawnLocalPlayer(const QivServerCommon::GameProtocol::RaiderSnapshotInfo& snapshot,
+                            const QivServerCommon::GameProtocol::RaidSnapshotInfo& raid);
+    void RespawnFromSnapshot(const QivServerCommon::GameProtocol::RaiderSnapshotInfo& snapshot);
     void RestoreWeapons(const std::vector<QivServerCommon::GameProtocol::ANS_GET_DROP_ITEM>& weapons,
                         eEquipSlot activeSlot);
     void GiveWeapon(const QivServerCommon::GameProtocol::ANS_GET_DROP_ITEM& weapon);

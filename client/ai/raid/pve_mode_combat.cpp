@@ -57,9 +57,9 @@ void SendMonsterHits(int weaponItemID, std::vector<std::int16_t> monsterUids) {
     QivSignalR::Manager::Notify(eHubType::game, attack);
 }
 
-// Returns where the item of a dead monster lies. The server sends a position, because the monster's own
-// differs a little from client to client. It may be inside a wall, which servers know nothing of, so the item
-// is moved to the nearest ground.
+// Returns where the item of a dead monster lies: on the ground nearest to the position that the server has
+// sent. The server doesn't know the walls, so its position may be inside one. The monster's own position
+// isn't used, because it differs a little from client to client.
 glm::vec3 DropPosition(const SYNC_MONSTER_DIE& push, const NPC& monster) {
     constexpr float kSearchRadius = 8;
     const glm::vec3 position = push.DP;
@@ -99,7 +99,7 @@ void PVEMode::OnMonsterDie(const SYNC_MONSTER_DIE& push) {
 
 // ---- damage and death of players ----
 
-// Shows the hit to the player whom a monster has struck, and plays its sound from the monster's direction.
+// Shows the hit to the player whom a monster has struck, and plays the sound of the hit at the monster.
 void PVEMode::OnMonsterAttackPlayer(const SYNC_MONSTER_ATTACK_PLAYER& push) {
     constexpr int kShownDamage = 10;  // the message doesn't contain the damage
     const int monsterUid = push.UID, victimIndex = push.VI;
@@ -127,7 +127,7 @@ void PVEMode::LetPlayerDie(int playerIndex, int weaponItemID, int hitBoxType) {
     if (!victim) return;
     const bool isLocalPlayer = IsLocalPlayer(playerIndex);
     const bool isObserved = Cameras::Instance().currentPlayer == playerIndex;
-    const Player noKiller;  // that the camera could show
+    const Player noKiller;  // The killer is a monster, which the camera doesn't show.
     if (isLocalPlayer || isObserved) StartDieCamera(noKiller);
     if (isLocalPlayer) {
         LetLocalPlayerDie(victim, weaponItemID);
@@ -248,21 +248,22 @@ void PVEMode::OnBoxRefilled(int stageID, int itemUid) {
 
 // A player has taken an item: applies its effect, and removes the item.
 void PVEMode::OnItemTaken(const SYNC_STAGE_GET_ITEM& push) {
-    const int finderIndex = push.CI, newHealth = push.TV;
+    constexpr auto kRefillsGuns = ItemFuncType::AllAmmoRefill, kHeals = ItemFuncType::HealPlayer_Absolute;
+    const int finderIndex = push.CI, newHealth = push.TV, itemUid = push.UID;
     const auto effect = static_cast<ItemFuncType>(push.FT);
     const bool isObserved = Cameras::Instance().currentPlayer == finderIndex;
     if (isObserved) RaidEvents::Instance().consumableFound(effect);
-    if (effect == ItemFuncType::AllAmmoRefill) {
+    if (effect == kRefillsGuns) {
         RefillGuns(finderIndex);
         PlayPickupSound("drop_item_magazine", finderIndex);
     }
-    if (effect == ItemFuncType::HealPlayer_Absolute) {
+    if (effect == kHeals) {
         HealPlayer(finderIndex, newHealth);
         PlayPickupSound("drop_item_hp", finderIndex);
     }
     constexpr bool kHasGotItem = true;
-    if (IsLocalPlayer(finderIndex)) FinishPickup(push.UID, kHasGotItem);
-    RemoveItem(push.UID);
+    if (IsLocalPlayer(finderIndex)) FinishPickup(itemUid, kHasGotItem);
+    RemoveItem(itemUid);
 }
 
 // Plays a sound at the position of the player who has found an item, or everywhere if the camera shows the
@@ -390,13 +391,13 @@ std::vector<std::int16_t> PVEMode::CheckAIBomb(int attacker, const WEAPONINFO& w
 std::vector<std::int16_t> PVEMode::HitMonstersWithExplosion(const WEAPONINFO& weapon,
                                                             const glm::vec3& explosion) {
     constexpr int kExplosion = 0;  // instead of a weapon's id
-    // Monsters stop the rays that look for cover. They give no cover themselves, so a wall behind a monster
-    // doesn't protect it.
+    // A wall protects a monster only if a ray from the explosion hits the wall before the monster. Monsters
+    // count as obstacles, because the ray would otherwise go on to a wall behind them.
     const auto monsterHitBoxes = static_cast<LayerMask>(_gamePlayer->GetEnemyHitBoxLayer());
     const LayerMask obstacles = World::current->layers.Mask({"WorldModel"}) | monsterHitBoxes;
     std::vector<std::int16_t> hurtMonsters;
     for (const auto& monster : Manager::Instance().GetLiveNpcList()) {
-        const bool isAlive = monster && !monster->_isDead;
+        const bool isAlive = monster && !monster->_isDead;  // The list also contains dead bodies.
         if (isAlive && IsHurtByExplosion(*monster, explosion, weapon, obstacles))
             hurtMonsters.push_back(static_cast<std::int16_t>(monster->_uid));
     }

@@ -18,18 +18,13 @@ namespace PVE {
 
 namespace {
 
-// Logs an error and returns false if no widget listens to the event.
-template <class... Args>
-bool HasListener(const engine::Signal<Args...>& event, const char* errorMessage) {
-    if (event.IsEmpty()) QivLog::LogError(errorMessage);
-    return !event.IsEmpty();
-}
-
 // Sends an event to the HUD, or logs an error if no widget listens to it.
 template <class... Args>
 void SendOrLogError(engine::Signal<Args...>& event, const char* errorMessage,
                     const std::type_identity_t<Args>&... args) {
-    if (HasListener(event, errorMessage)) event(args...);
+    const bool hasListener = !event.IsEmpty();
+    if (!hasListener) return QivLog::LogError(errorMessage);
+    event(args...);
 }
 
 RaidEvents& Events() { return RaidEvents::Instance(); }
@@ -158,9 +153,10 @@ const MapTool::StageClearConditionInfo* FindBossGoal(const MapTool::DataV2::Stag
 // Shows the boss's health bar in stages whose goal is to kill the boss, and hides it in all others. The bar
 // starts full. If the boss is hurt already when a player joins, RestoreHud() corrects it.
 void PVEMode::UpdateBossHealthBar(const StageData& stage) {
+    const bool isBarMissing = Events().bossHealthShown.IsEmpty();
+    if (isBarMissing) return QivLog::LogError("[ CheckBossStage ] NHUDZombieHPinfo is null");
     const auto* stageInfo = Manager::Instance().playingStageInfo();
-    if (!HasListener(Events().bossHealthShown, "[ CheckBossStage ] NHUDZombieHPinfo is null") || !stageInfo)
-        return;
+    if (!stageInfo) return;
     const auto* bossGoal = FindBossGoal(stage);
     if (!bossGoal) return Events().bossHealthHidden();
     const int bossID = bossGoal->_vbscc;

@@ -70,13 +70,14 @@ std::string FormatRevivalCoins(int count) {
 void PVERewardPopupSlot::Show(const std::string& title, const Ref<RewardUIItem>& itemTemplate,
                               const Rewards& rewards) {
     _titleText->text = title;
-    CreateMissingSlots(_slots, rewards.size(), itemTemplate, _itemSlotRoot);
-    for (std::size_t i = 0; i < _slots.size(); ++i) {
+    auto& itemSlots = _slots;
+    CreateMissingSlots(itemSlots, rewards.size(), itemTemplate, _itemSlotRoot);
+    for (std::size_t i = 0; i < itemSlots.size(); ++i) {
         if (i < rewards.size()) {
             const auto item = ToInventoryItem(*rewards[i]);
-            _slots[i]->Show(&item);
+            itemSlots[i]->Show(&item);
         } else {
-            _slots[i]->Show(nullptr);  // hides the unused slot
+            itemSlots[i]->Show(nullptr);  // hides the unused slot
         }
     }
     Owner().SetActive(true);
@@ -106,19 +107,20 @@ std::vector<RankRewards> GroupByRank(const std::vector<const QivData::AiZombieRe
 
 }  // namespace
 
-// Opens the popup with one group of rewards for each rank.
+// Opens the popup with one row of rewards for each rank.
 void PVERewardPopup::Show(const std::vector<const QivData::AiZombieRewordInfoTable::Info*>& rewards) {
-    const std::vector<RankRewards> groups = GroupByRank(rewards);
-    const Ref<PVERewardPopupSlot>& groupTemplate = _originalPopupSlot;
+    const std::vector<RankRewards> ranks = GroupByRank(rewards);
+    const Ref<PVERewardPopupSlot>& rowTemplate = _originalPopupSlot;
     const Ref<RewardUIItem>& itemTemplate = _originalItemSlot;
     Owner().SetActive(true);
-    CreateMissingSlots(_slots, groups.size(), groupTemplate, _popupSlotRoot);
-    for (std::size_t i = 0; i < _slots.size(); ++i) {
-        if (i < groups.size()) {
-            const std::string title = Format(UILabelEx::GetString(text_id::kRank), groups[i].rank);
-            _slots[i]->Show(title, itemTemplate, groups[i].rewards);
+    auto& rows = _slots;
+    CreateMissingSlots(rows, ranks.size(), rowTemplate, _popupSlotRoot);
+    for (std::size_t i = 0; i < rows.size(); ++i) {
+        if (i < ranks.size()) {
+            const std::string title = Format(UILabelEx::GetString(text_id::kRank), ranks[i].rank);
+            rows[i]->Show(title, itemTemplate, ranks[i].rewards);
         } else {
-            _slots[i]->Hide();
+            rows[i]->Hide();
         }
     }
     if (_scrollBar) _scrollBar->Set(0);

@@ -55,7 +55,7 @@ public:
 
     Signal<float> reviveOffered;               // seconds that the local player has to decide
     Signal<int> reviveTimeUpdated;             // seconds left, sent repeatedly
-    Signal<> reviveOfferEnded;                 // the offer has ended
+    Signal<> reviveOfferEnded;                 // closes the menu of the offer
     Signal<const std::string&> playerRevived;  // the name of another player
     Signal<ItemFuncType> consumableFound;      // what the item does
 };

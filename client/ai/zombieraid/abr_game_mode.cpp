@@ -324,7 +324,18 @@ void ABRGameMode::SendSupply(int /*playerIndex*/, int supplyType, int specialWea
     }
 }
 
-// The local player has hit a zombie with his knife: shows the hit, and tells the server.
+namespace {
+
+// Tells the server which zombies the local player has hit. Explosions have no bullets.
+void ReportZombieHits(int playerIndex, int weaponItemID, const std::vector<std::int16_t>& zombieUids,
+                      const std::vector<FIREBULLETINFO>& bullets) {
+    Game_Interwork::update_UPDATE_RAID_FIRE(playerIndex, weaponItemID, zombieUids, bullets);
+}
+
+}  // namespace
+
+// The local player has hit a zombie with his knife: shows the hit, and tells the server. `attacker` is the
+// local player's character, from whose eyes the blow comes.
 void ABRGameMode::SendKnifeAttack(Game3rdPlayer& attacker, int /*attackType*/, int weaponItemID,
                                   int zombieUid, int hitBoxType, const glm::vec3& shotDir) {
     const auto localPlayer = LocalPlayer();
@@ -336,7 +347,7 @@ void ABRGameMode::SendKnifeAttack(Game3rdPlayer& attacker, int /*attackType*/, i
     hit.point = hitBox->Owner().Global().position;
     hit.hitLayer = hitBox->Owner().layer;
     hit.hitCharIndex = static_cast<std::int16_t>(zombieUid);
-    hit.hitNodeType = hitBox->type;
+    hit.hitNodeType = hitBox->type;  // part of the body
     const bool isZombieHit = localPlayer->HitZombie(hit, attacker.GetEyePos());
     if (!isZombieHit) return;
 
@@ -346,8 +357,7 @@ void ABRGameMode::SendKnifeAttack(Game3rdPlayer& attacker, int /*attackType*/, i
     bullet.hitCharIndex = AttackRayResult::NOBODY;  // This field is only for players.
     bullet.hitNodeType = static_cast<std::int16_t>(hitBoxType);
     const std::vector<std::int16_t> hitZombies{hit.hitCharIndex};
-    Game_Interwork::update_UPDATE_RAID_FIRE(localPlayer->GetPlayerIndex(), weaponItemID, hitZombies,
-                                            {bullet});
+    ReportZombieHits(localPlayer->GetPlayerIndex(), weaponItemID, hitZombies, {bullet});
 }
 
 namespace {
@@ -385,7 +395,6 @@ std::vector<std::int16_t> ABRGameMode::HitZombiesWithExplosion(const WEAPONINFO&
         // The zombie flinches immediately, and loses health when the server says so.
         zombie->OnHit(weapon.weaponItemID, attacker, eHitBoxType::Body, kNoDamage, kUnknownHealth);
     }
-    constexpr auto sendHits = &Game_Interwork::update_UPDATE_RAID_FIRE;
-    if (!hurtZombies.empty()) sendHits(attacker, weapon.weaponItemID, hurtZombies, /*bullets=*/{});
+    if (!hurtZombies.empty()) ReportZombieHits(attacker, weapon.weaponItemID, hurtZombies, /*bullets=*/{});
     return hurtZombies;
 }

@@ -119,14 +119,14 @@ void ABRGamePlayer::SetInterectSupply(int type, const Ref<SceneObject>& seeTarge
     SupplyType = type;
     const bool isStarting = SupplyEndCallback.IsValid();
     if (isStarting)
-        ShowSupplyProgress(type);
+        StartSupplyProgress(type);
     else
         MatchEvents::Instance().progressEnded();
 }
 
-// Shows on the HUD how long the player still has to wait for a supply, and calls OnSupplyEnd() when the time
-// is over. A player with a special weapon can't use supplies.
-void ABRGamePlayer::ShowSupplyProgress(int supplyType) {
+// Starts the time for which the player has to wait for a supply. The HUD shows it, and calls OnSupplyEnd() at
+// its end. A player with a special weapon can't use supplies.
+void ABRGamePlayer::StartSupplyProgress(int supplyType) {
     struct Progress {
         int textID;
         float duration;  // seconds

@@ -1,4 +1,4 @@
-// The players of the older raid.
+// The players of the older raid, whose match mode is ABRGameMode.
 #pragma once
 
 #include "client/player/game_player.h"
@@ -38,7 +38,7 @@ private:
     void OnPelletTraced(const AttackRayResult& hit, const glm::vec3& from,
                         QivServerCommon::GameProtocol::FIREBULLETINFO& bullet) override;
     engine::Coroutine WaitForModel();
-    void ShowSupplyProgress(int supplyType);
+    void StartSupplyProgress(int supplyType);
     void OnSupplyEnd();
 
     HitBoxManager hitboxM;  // hit boxes that zombies can hit

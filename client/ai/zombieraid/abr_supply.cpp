@@ -36,12 +36,13 @@ void ABRSupply::OnTriggerEnter(Collider& other) {
     TriggerVolume::OnTriggerEnter(other);
     const SceneObject& visitor = other.Owner();
     const bool isLocalPlayer = visitor.tag == "Player" && visitor.Get<GamePlayerObject>();
-    const bool isUsable = CanInterect, needsNoWaiting = IsImmediately;
+    const bool isUsable = CanInterect;
     if (!isUsable || !isLocalPlayer) return;
 
     const auto* const mode = ABRGameMode::Current();
     const auto player = mode ? mode->LocalPlayer() : nullptr;
     if (!player || !CanUseSupplies(*player)) return;
+    const bool needsNoWaiting = IsImmediately;
     if (needsNoWaiting) return GetSupply();
     _user = player;
     const auto& lookTarget = SeeTargetObject;

@@ -14,8 +14,8 @@ public:
     int SupplyValue = 0;                               // item id of the special weapon
     bool IsImmediately = false;  // the player gets the supply on touching it, without waiting
     bool IsInfinity = true;      // can be used more than once
-    bool CanInterect = true;
-    int ShowRound = -1;  // the wave, from 1, in which the supply appears; -1: it is always there
+    bool CanInterect = true;     // players can use the supply
+    int ShowRound = -1;          // the wave, from 1, in which the supply appears; -1: it is always there
     HAS_FIELDS(ABRSupply)
 
     void GetSupply();

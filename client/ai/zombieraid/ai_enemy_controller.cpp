@@ -14,8 +14,8 @@ FIELDS(AIEnemyController, void, _Animator, _Agent, _Box)
 
 // ---- start and end ----
 
-// Puts the enemy on the ground, and lets it choose and carry out actions. All coroutines have to be started
-// after StopOldCoroutines(), because that would stop them, too.
+// Puts the enemy on the ground, and lets it choose and carry out actions. Models are reused, so the
+// coroutines of the last enemy with this model are stopped before the new ones start.
 void AIEnemyController::Init() {
     AddMissingAgent();
     PlaceOnGround();
@@ -88,11 +88,11 @@ Coroutine AIEnemyController::MindUpdate() {
     }
 }
 
-// Chooses what the enemy does next, by the mood it is in: without a target, following one, or attacking.
+// Chooses what the enemy does next: it looks for a target, chases the target, or attacks.
 void AIEnemyController::FindTarget() {
     if (!ChoosesActions()) return;
     switch (CurrentState) {
-        case kNoTarget:
+        case kUnaware:
             return OnNormal();
         case kChasing:
             return OnAlert();
@@ -104,7 +104,8 @@ void AIEnemyController::FindTarget() {
 // ---- states ----
 
 // Runs the current state again and again, until RestartStateLoop() replaces this loop by a new one. A state
-// can cause that while it starts, by forcing another state. The loop id has changed then, and this loop ends.
+// can cause that while it starts. For example, "Idle" switches to "Move" at once if the enemy has a target.
+// The loop id has changed then, and this loop ends.
 Coroutine AIEnemyController::RunStateLoop() {
     const int ownLoopId = _stateLoopId;
     for (;;) {

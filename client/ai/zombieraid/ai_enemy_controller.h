@@ -32,7 +32,7 @@ public:
     HAS_FIELDS(AIEnemyController)
 
     void Init();
-    void StopUpdate();   // ends the search for a target, the current state and everything else that it does
+    void StopUpdate();   // ends the search for a target, the current state and all other coroutines
     void ResetState();   // starts the current state again
     void ReStartMind();  // starts the search for a target again
 
@@ -52,7 +52,7 @@ public:
     std::string CurrentPlaingAnim;
     Ref<StrategicPoint> CurrentTarget;
     glm::vec3 TargetPos{0};
-    State CurrentState = State::Normal;  // the mood, see SetMood()
+    State CurrentState = State::Normal;  // how aware the enemy is of its target, see SetAwareness()
     bool SendServerMessage = true;       // whether this client is the room master's; never read
     bool CanMove = true;
     bool FindingTargetActive = true;  // whether the enemy chooses actions, see StopChoosingActions()
@@ -67,9 +67,9 @@ protected:
     virtual void OnUpdate() {}
     virtual void OnOffMesh() {}
 
-    // What the values of State mean. The names say how the enemy stands to its target.
-    static constexpr State kNoTarget = State::Normal, kChasing = State::Alert, kTargetInRange = State::Rage;
-    void SetMood(State mood) { CurrentState = mood; }
+    // What the values of State mean. An unaware enemy has no target, or hasn't noticed it yet.
+    static constexpr State kUnaware = State::Normal, kChasing = State::Alert, kTargetInRange = State::Rage;
+    void SetAwareness(State awareness) { CurrentState = awareness; }
 
     // While an enemy is in a special attack, for example, it chooses no other actions.
     void StopChoosingActions() { FindingTargetActive = false; }

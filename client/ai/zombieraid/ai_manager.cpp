@@ -81,8 +81,8 @@ void AIManager::OnCreated() { SharedState::Instance().manager = this; }
 
 // Prepares the manager for a match.
 void AIManager::Init() {
-    remainEnemy = 0;
-    ZacoIDX = -1;  // uid of the last group's leader; no group exists yet
+    remainEnemy = 0;  // zombies that players still have to kill
+    ZacoIDX = -1;     // uid of the last group's leader; no group exists yet
     CollectWayPointsAndSpawnPoints();
     ChooseDifficultyAndMusic();
 }
@@ -128,9 +128,10 @@ Coroutine AIManager::DoOneRound(std::vector<Monster_Info> announcedZombies) {
     const float waveTimeLimit = variants.front()->Force_Start_RoundTime;  // seconds
     const int round = CurrentRound();
     const bool areAllNew = SortIntoWaves(round, announcedZombies);
-    if (!areAllNew) co_return;
+    if (!areAllNew) co_return;  // The round has been announced before, and is running already.
     co_await Seconds(kDelay);
-    for (const auto& [waveIndex, zombies] : RoundInfomation[round]) {
+    const auto& waves = RoundInfomation[round];
+    for (const auto& [waveIndex, zombies] : waves) {
         ShowSupplies(waveIndex + 1);  // Supplies name their wave by its number, which starts at 1.
         SpawnWave(zombies);
         co_await WaitForEnd(waveTimeLimit);
@@ -185,16 +186,16 @@ struct WaveInfo {
 };
 
 // Reads a row of the wave table. The result is empty if there is no such row.
-WaveInfo ReadWave(int waveIndex) {
+WaveInfo ReadWave(int waveID) {
     const auto* const waveTable = GameData::getZombieWaveInfoTable();
-    const auto* const row = waveTable ? waveTable->GetItem(waveIndex) : nullptr;
+    const auto* const row = waveTable ? waveTable->GetItem(waveID) : nullptr;
     if (!row) {
         QivLog::LogError("Inff is null");
         return {};
     }
     WaveInfo wave;
-    constexpr bool kWithoutRepetition = true;
-    AIManager::StringToUniqueIntList(row->RespawnPos, wave.spawnPoints, kWithoutRepetition);
+    const std::string& spawnPoints = row->RespawnPos;
+    AIManager::StringToUniqueIntList(spawnPoints, wave.spawnPoints, /*isUnique=*/true);
     wave.zombieIDs = DataUtil::SplitValueBy(row->MobList);
     wave.counts = DataUtil::SplitValueBy(row->Counts);
     return wave;
@@ -208,27 +209,32 @@ double SpawnDelay(int zombieID) {
 
 }  // namespace
 
-// Spawns a wave at random spawn points, and waits until its zombies are dead. Unlike in DoOneRound(), this
-// client chooses the zombies itself: `waveIndex` is their row in the wave table. If the row lacks the number
-// of zombies of a kind, the function ends after the kinds before it.
-Coroutine AIManager::RunWave(int waveIndex, float timeLimit, bool isLastWave) {
+// Spawns a wave of the wave table, and waits until its zombies are dead. Unlike in DoOneRound(), this client
+// chooses the zombies itself. If the table lacks the number of zombies of a kind, that kind is left out, and
+// the wave ends without waiting.
+Coroutine AIManager::RunWave(int waveID, float timeLimit, bool isLastWave) {
     constexpr int kLastRound = 5;
     const bool isEndOfMatch = CurrentRound() == kLastRound && isLastWave;
-    const WaveInfo wave = ReadWave(waveIndex);
+    const WaveInfo wave = ReadWave(waveID);
+    const std::size_t kindCount = std::min(wave.zombieIDs.size(), wave.counts.size());
     const bool isRowValid = wave.zombieIDs.size() == wave.counts.size();
     if (!isRowValid) co_await NextFrame();
     if (!wave.spawnPoints.empty()) {
-        const std::size_t kindCount = std::min(wave.zombieIDs.size(), wave.counts.size());
         for (std::size_t i = 0; i < kindCount; ++i)
-            for (int spawned = 0; spawned < wave.counts[i]; ++spawned) {
-                SpawnZombieOrGroup(wave.zombieIDs[i], RandomElement(wave.spawnPoints));
-                co_await Seconds(SpawnDelay(wave.zombieIDs[i]));
-            }
+            co_await SpawnKind(wave.zombieIDs[i], wave.counts[i], wave.spawnPoints);
         const bool isCountMissing = kindCount < wave.zombieIDs.size();
         if (isCountMissing) co_return;
     }
     co_await WaitForEnd(isEndOfMatch ? kNoTimeLimit : timeLimit);  // At the end, players have to kill all.
-    co_await NextFrame();
+    co_await NextFrame();                                          // The next wave begins a frame later.
+}
+
+// Spawns zombies of one kind at random spawn points, with a pause after each of them.
+Coroutine AIManager::SpawnKind(int zombieID, int count, std::vector<int> spawnPoints) {
+    for (int spawned = 0; spawned < count; ++spawned) {
+        SpawnZombieOrGroup(zombieID, RandomElement(spawnPoints));
+        co_await Seconds(SpawnDelay(zombieID));
+    }
 }
 
 // Spawns a zombie, or a leader with its followers if this kind of zombie comes in groups.
@@ -281,18 +287,18 @@ std::map<eWeaponClass, float> ReadDamageFactors(const QivData::ZombieInfoTable::
 
 // Copies the values of a kind of zombie from the zombie table. Returns false if the row is invalid.
 bool ReadZombieInfo(const QivData::ZombieInfoTable::Info& row, Info& info) {
-    info.NameIndex = row.NameID;
-    info.isBoss = row.isBoss > 0;
-    info.ReseultScore = row.GetScore;  // points for killing it
-    info.MoveSpeed = static_cast<float>(row.MoveSpeed);
-    info.Accelration = static_cast<float>(row.Acceleration);
-    info.SerchRange = static_cast<float>(row.Serch_Range);
-    info.AttackNum = row.Attack_rate;  // seconds that an attack takes
-    info.AttackRange = static_cast<float>(row.Attack_Range);
-    info.SplashRange = info.AttackRange;  // the table has no separate value for explosions
-    info.isHaveShiled = row.IsHaveShield;
-    info.Shild = row.Shild;             // damage that the shield absorbs
-    info.ShiledTime = row.Shiled_Time;  // seconds until it disappears
+    info.NameIndex = row.NameID;                              // text id of the name
+    info.isBoss = row.isBoss > 0;                             // whether it is a boss
+    info.ReseultScore = row.GetScore;                         // points for killing it
+    info.MoveSpeed = static_cast<float>(row.MoveSpeed);       // metres per second
+    info.Accelration = static_cast<float>(row.Acceleration);  // metres per second squared
+    info.SerchRange = static_cast<float>(row.Serch_Range);    // search range in metres
+    info.AttackNum = row.Attack_rate;                         // seconds that an attack takes
+    info.AttackRange = static_cast<float>(row.Attack_Range);  // metres from which it attacks
+    info.SplashRange = info.AttackRange;                      // radius of explosions in metres
+    info.isHaveShiled = row.IsHaveShield;                     // whether it has a shield
+    info.Shild = row.Shild;                                   // damage that the shield absorbs
+    info.ShiledTime = row.Shiled_Time;                        // seconds until the shield disappears
     info.SoundDict = ReadSounds(row);
     info.DamageMult = ReadDamageFactors(row);
     const bool isRageLimitValid = ReadRageLimit(row, info.RageDamageLimit);
@@ -301,6 +307,15 @@ bool ReadZombieInfo(const QivData::ZombieInfoTable::Info& row, Info& info) {
 
 int MultiplyAndRoundUp(int value, float factor) {
     return static_cast<int>(std::ceil(factor * static_cast<float>(value)));
+}
+
+// Sets a zombie's health, and the damage of each of its hits. The factors depend on the difficulty.
+void SetStrength(Info& info, const QivData::ZombieInfoTable::Info& row, float healthFactor,
+                 float damageFactor) {
+    const int health = MultiplyAndRoundUp(row.HP, healthFactor);
+    const int damage = MultiplyAndRoundUp(row.Damage, damageFactor);
+    info.MaxHp = info.CurHp = health;
+    info.DamagePerAmmo = damage;
 }
 
 // Takes an unused zombie model from the factory. Returns null if there is no such model, or if it lacks the
@@ -322,20 +337,21 @@ Ref<AIZombieBase> TakeZombieModel(const std::string& modelName) {
 // Creates a zombie that is still inactive. Returns null if its uid is already in use, if its kind or its
 // model doesn't exist, or if the map has no spawn points where it could appear.
 AIManager::Zombie AIManager::CreateZombie(int uid, int zombieID) {
-    const bool isUidInUse = EnemyList.contains(uid), hasSpawnPoints = !Spawns.empty();
+    const auto& zombiesByUid = EnemyList;
+    const bool isUidInUse = zombiesByUid.contains(uid), hasSpawnPoints = !Spawns.empty();
     if (isUidInUse || !hasSpawnPoints) return nullptr;
     const auto* const row = FindZombieRow(zombieID);
     Info info;
     if (!row || !ReadZombieInfo(*row, info)) return nullptr;
     const float healthFactor = MultiZombieHP, damageFactor = MultiZombieAttack;
-    info.ZombieID = zombieID;
-    info.Index = uid;
-    info.MaxHp = info.CurHp = MultiplyAndRoundUp(row->HP, healthFactor);
-    info.DamagePerAmmo = MultiplyAndRoundUp(row->Damage, damageFactor);  // of each hit on a player
+    SetStrength(info, *row, healthFactor, damageFactor);
+    info.ZombieID = zombieID;  // the zombie's kind
+    info.Index = uid;          // this zombie's own number
 
-    const Zombie zombie = TakeZombieModel(row->BundleName);
+    const std::string& modelName = row->BundleName;
+    const Zombie zombie = TakeZombieModel(modelName);
     if (!zombie) return nullptr;
-    zombie->ZombieType = row->ID;  // RemoveZombie() finds the model's name with it
+    zombie->ZombieType = row->ID;  // RemoveZombie() finds the model's name with this id.
     zombie->InitZombieInfo(info);
     return zombie;
 }
@@ -394,7 +410,7 @@ void AIManager::OnDieZombie(int ZombieUID) {
     const Zombie zombie = GetZombieByUID(ZombieUID);
     if (!zombie || zombie->IsDead()) return;
     zombie->StopUpdate();
-    zombie->SwitchNow("Die");
+    zombie->SwitchTo("Die");
 }
 
 namespace {
@@ -421,7 +437,7 @@ void AIManager::ChangeTargets(const std::vector<Monster_Pick_Info>& newTargets) 
         if (!zombie) continue;
         zombie->TargetIdx = playerIndex;
         zombie->OnChangeTarget();
-        zombie->SwitchAfterwards("Move");
+        zombie->QueueState("Move");
     }
 }
 

@@ -45,7 +45,7 @@ public:
     engine::Coroutine Round(int waveIndex, float timeLimit, bool isLastWave) {
         return RunWave(waveIndex, timeLimit, isLastWave);
     }
-    engine::Coroutine RunWave(int waveIndex, float timeLimit, bool isLastWave);
+    engine::Coroutine RunWave(int waveID, float timeLimit, bool isLastWave);
     void SpawnAI(int uid, int zombieID, int spawnIndex, int targetPlayer);
     void SpawnAI(int uid, int zombieID, int spawnIndex);
 
@@ -92,6 +92,7 @@ private:
     engine::Coroutine WaitForEnd(float timeLimit);
     static void ShowSupplies(int waveNumber);
     void SpawnWave(std::vector<Monster_Info> zombies);
+    engine::Coroutine SpawnKind(int zombieID, int count, std::vector<int> spawnPoints);
     void SpawnZombieOrGroup(int zombieID, int spawnPoint);
     void AnnounceAndSpawn(int zombieID, int spawnPoint);
     Zombie CreateZombie(int uid, int zombieID);

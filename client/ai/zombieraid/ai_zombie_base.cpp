@@ -101,7 +101,7 @@ void AIZombieBase::ForgetLastZombie() {
     ResumeChoosingActions();
     HitCoroutine = {};
     DamageSaver.clear();  // damage by attacker
-    SetMood(kNoTarget);
+    SetAwareness(kUnaware);
 }
 
 // Creates the hit boxes. They belong to the team that the local player doesn't belong to, so that shots can
@@ -207,13 +207,13 @@ float AIZombieBase::DistanceTo(const Game3rdPlayer& player) const {
 // ---- choosing what to do, twenty times a second ----
 
 void AIZombieBase::StartIdling() {
-    if (Current_State_Name != "Idle") SwitchNow("Idle");
+    if (Current_State_Name != "Idle") SwitchTo("Idle");
 }
 
 // The target is dead or has left. The zombie stands still until it has a new one.
 void AIZombieBase::LoseTarget() {
     StartIdling();
-    SetMood(kNoTarget);
+    SetAwareness(kUnaware);
 }
 
 // Starts the special attack that some kinds of zombies have. The zombie chooses no other actions until the
@@ -222,14 +222,14 @@ void AIZombieBase::StartSpecialAttack() {
     if (Current_State_Name == "SpecialAttack") return;
     PlayHit = false;
     StopChoosingActions();
-    SwitchNow("SpecialAttack");
+    SwitchTo("SpecialAttack");
 }
 
-// Without a target, the zombie stands still.
+// Begins to chase the target that the zombie has been given. Without a target, the zombie stands still.
 void AIZombieBase::OnNormal() {
     if (!Target()) return StartIdling();
     OnChangeTarget();
-    SetMood(kChasing);
+    SetAwareness(kChasing);
 }
 
 // Chases the target until it is in attack range.
@@ -239,23 +239,27 @@ void AIZombieBase::OnAlert() {
     SetTarget(GroundBelow(*player));
     if (_Agent->HasPath()) _Agent->acceleration = kInstantAcceleration;
     _Agent->SetEnabled(true);
-    if (HasReached(*player)) SetMood(kTargetInRange);
+    if (HasReached(*player)) SetAwareness(kTargetInRange);
 }
 
-// The target is in attack range: attacks it, or goes on chasing it if it has moved away or is behind a wall.
-// A zombie that is stuck walks to a way point first.
-void AIZombieBase::OnRage() {
+void AIZombieBase::OnRage() { AttackOrChase(); }
+
+// The target has been in attack range: attacks it, or goes on chasing it if it has moved away or is behind a
+// wall. A zombie that is stuck walks to a way point, and then starts the chase again.
+void AIZombieBase::AttackOrChase() {
     const Player player = Target();
     if (!player) return LoseTarget();
     SetTarget(GroundBelow(*player));
     _Agent->SetEnabled(true);
     if (IsStuck()) {
         GoToNearestWayPoint();
-        SetMood(kNoTarget);  // From there, OnNormal() starts the chase again.
+        SetAwareness(kUnaware);
         return;
     }
-    if (!CanAttack(*player)) return SwitchAfterwards("Move");
-    StopAndAttack();
+    if (CanAttack(*player))
+        StopAndAttack();
+    else
+        QueueState("Move");  // begins when the current state has ended
 }
 
 // Starts an attack, at once if the zombie is walking. Other states end first.
@@ -263,9 +267,9 @@ void AIZombieBase::StopAndAttack() {
     if (_Agent->HasPath()) _Agent->acceleration = kBrakingAcceleration;
     const bool isWalking = Current_State_Name == "Move";
     if (isWalking)
-        SwitchNow("Attack");
+        SwitchTo("Attack");
     else
-        SwitchAfterwards("Attack");
+        QueueState("Attack");
     LookTarget();
 }
 
@@ -346,8 +350,8 @@ Coroutine AIZombieBase::Move() {
         co_await NextFrame();
         co_return;
     }
-    const bool canRun = isHaveRun, isCalm = CurrentState == kNoTarget;
-    const bool isRunning = canRun && !isCalm;
+    const bool canRun = isHaveRun, hasNoticedTarget = CurrentState != kUnaware;
+    const bool isRunning = canRun && hasNoticedTarget;
     constexpr double kStepTime = 0.2;  // seconds
     Walk(isRunning ? "Run" : "Walk", isRunning ? 1 : MoveAnimSpeed);
     co_await Seconds(kStepTime);
@@ -355,7 +359,7 @@ Coroutine AIZombieBase::Move() {
 }
 
 // The state "Move_test": moves the zombie from corner to corner of the agent's path, instead of letting the
-// agent move it. It exists only for tests of the navigation; no zombie enters it in a match.
+// agent move it. Developers can set this state to test the navigation. No zombie enters it in a match.
 Coroutine AIZombieBase::Move_test() {
     constexpr std::size_t kNextCorner = 1;  // corner 0 is the zombie's own position
     constexpr double kStepInterval = 0.01;  // seconds
@@ -376,23 +380,23 @@ Coroutine AIZombieBase::Move_test() {
 Coroutine AIZombieBase::Idle() {
     constexpr double kCheckInterval = 1;  // seconds
     CanMove = false;
-    IdleTime = 0;  // The animation starts at once.
+    IdleTime = 0;  // when the next animation starts: at once
     for (;;) {
-        _Agent->SetEnabled(false);  // The choice of actions may have turned it on.
-        const double nextAnimationTime = IdleTime;
-        if (RealTime() >= nextAnimationTime) PlayIdleAnimation();
+        _Agent->SetEnabled(false);  // OnAlert() and OnRage() turn it on when the zombie gets a target.
+        const bool hasAnimationEnded = RealTime() >= IdleTime;
+        if (hasAnimationEnded) IdleTime = RealTime() + PlayIdleAnimation();
         if (Target()) break;
         co_await Seconds(kCheckInterval);
     }
     CanMove = true;
-    SetMood(kChasing);
-    SwitchNow("Move");
+    SetAwareness(kChasing);
+    SwitchTo("Move");
 }
 
-// Starts the idle animation, and remembers when it has to start again.
-void AIZombieBase::PlayIdleAnimation() {
+// Starts the idle animation, and returns its duration in seconds.
+double AIZombieBase::PlayIdleAnimation() {
     SetAnimation("Idle", 1);
-    IdleTime = RealTime() + (_Animator ? _Animator->CurrentState().duration : 0);
+    return _Animator ? _Animator->CurrentState().duration : 0;
 }
 
 // These states do nothing unless a kind of zombie overrides them.
@@ -440,7 +444,7 @@ Coroutine AIZombieBase::CrossLinks() {
         if (!isAtLink) continue;
         const bool jumpsOverLinks = offtype == OffMeshMethod::NormalSpeed;
         if (!CanJump) {
-            MarkNextLinkAsJump();
+            MarkNextLinkAsJump();  // so that the next path avoids this link
             co_await Seconds(kRetryInterval);
         } else if (jumpsOverLinks) {
             co_await Jump();
@@ -465,8 +469,8 @@ constexpr double kTakeOffTime = 0.5, kAirTime = 0.9;
 
 // Jumps to the end of the current link. Meanwhile, the zombie chooses no actions.
 Coroutine AIZombieBase::Jump() {
-    const bool isInSpecialAttack = !ChoosesActions();
-    isOnOffmesh = true;  // The zombie is jumping.
+    const bool isInSpecialAttack = !ChoosesActions();  // Special attacks have stopped the choice of actions.
+    isOnOffmesh = true;                                // The zombie is jumping.
     StopChoosingActions();
     _Agent->avoidsAgents = false;  // until the zombie walks again
     _Agent->updatesRotation = false;
@@ -496,8 +500,8 @@ std::vector<glm::vec3> AIZombieBase::JumpCurveOver(const glm::vec3& linkEnd) con
     return {start, start + kCurveHeight * kUp, {landing.x, start.y + kCurveDepth, landing.z}, landing};
 }
 
-// Moves the zombie along a Bezier curve, and plays the landing animation shortly before its end. The flight
-// ends a moment early, and Jump() then puts the zombie exactly on the landing position.
+// Moves the zombie along a Bezier curve, and plays the landing animation shortly before the flight ends. The
+// last moment of the curve is skipped: Jump() puts the zombie exactly on the landing position instead.
 Coroutine AIZombieBase::FlyAlongCurve(std::vector<glm::vec3> curve) {
     constexpr double kSkippedTime = 0.05, kLandingTime = 0.2;  // seconds
     const double curveEndTime = RealTime() + kAirTime;
@@ -517,16 +521,17 @@ Coroutine AIZombieBase::FlyAlongCurve(std::vector<glm::vec3> curve) {
 
 // ---- damage ----
 
-// Updates the zombie's health, and lets it flinch at most once a second. `RemainHP` is -1 if it isn't known.
-// The zombie doesn't die before the server says so.
-void AIZombieBase::OnHit(int /*weaponType*/, int PlayerUID, eHitBoxType /*hitBoxType*/, int Damage,
-                         int RemainHP) {
+// Updates the zombie's health, and lets it flinch at most once a second. The zombie doesn't die before the
+// server says so.
+void AIZombieBase::OnHit(int /*weaponType*/, int attackerIndex, eHitBoxType /*hitBoxType*/, int damage,
+                         int remainingHealth) {
     constexpr double kFlinchInterval = 1;  // seconds
+    constexpr int kUnknown = -1;           // The server hasn't sent the remaining health.
     if (isDead) return;
-    _MyInfo.CurHp = RemainHP != -1 ? RemainHP : _MyInfo.CurHp - Damage;
+    _MyInfo.CurHp = remainingHealth != kUnknown ? remainingHealth : _MyInfo.CurHp - damage;
     if (_MyInfo.CurHp <= 0) return;  // The server is about to let the zombie die.
 
-    CountDamage(PlayerUID, static_cast<float>(Damage));
+    CountDamage(attackerIndex, static_cast<float>(damage));
 
     const bool canFlinch = PlayHit;
     if (!canFlinch || RealTime() - _lastHitTime < kFlinchInterval) return;
@@ -545,7 +550,8 @@ void AIZombieBase::CountDamage(int playerIndex, float damage) {
         DamageSaver.clear();
 }
 
-// Flinches: plays an animation, and stops the zombie meanwhile unless it resists stunning.
+// Flinches: plays an animation, and stops the zombie meanwhile unless it resists stunning. Afterwards, the
+// state "Move" lets the agent accelerate and walk again.
 Coroutine AIZombieBase::Flinch() {
     PlaySound(ZSoundType::Hit);
     SetAnimation("Hit", 1);
@@ -556,7 +562,7 @@ Coroutine AIZombieBase::Flinch() {
         StopMoving();
     }
     co_await Seconds(duration);
-    CanMove = true;
+    CanMove = true;        // StopMoving() has set it to false.
     co_await NextFrame();  // The zombie can flinch again from the next frame on.
 }
 

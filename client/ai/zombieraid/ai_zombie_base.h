@@ -51,9 +51,11 @@ public:
 
     void InitZombieInfo(const ZombieInfomation& info);
     virtual void SetState(const std::string& stateName, bool isForeced);
-    void SwitchNow(const std::string& state) { SetState(state, true); }
-    void SwitchAfterwards(const std::string& state) { SetState(state, false); }  // after the current state
-    virtual void OnHit(int weaponType, int PlayerUID, eHitBoxType hitNode, int Damage, int RemainHP);
+    void SwitchTo(const std::string& state) { SetState(state, true); }
+    void QueueState(const std::string& state) { SetState(state, false); }  // starts when the current one ends
+    // A player has hit the zombie. `remainingHealth` is -1 if the server hasn't sent it.
+    virtual void OnHit(int weaponType, int attackerIndex, eHitBoxType hitBoxType, int damage,
+                       int remainingHealth);
     virtual void OnChangeTarget() {}
     virtual void ChangeRoomMasterInfo() {}
     void OnChangeRoomMaster();
@@ -127,6 +129,7 @@ protected:
     void StartIdling();
     void LoseTarget();
     void StartSpecialAttack();
+    void AttackOrChase();
     void StopAndAttack();
     void StopMoving();
     void ResumeMoving();
@@ -154,7 +157,7 @@ private:
     void SetUpHitBoxes();
     void SetUpAttack();
     void DisableColliders();
-    void PlayIdleAnimation();
+    double PlayIdleAnimation();
     engine::Coroutine JumpSolver() { return CrossLinks(); }
     engine::Coroutine CrossLinks();
     void MarkNextLinkAsJump();

@@ -96,8 +96,8 @@ Coroutine ABRHulkZombie::Attack() {
 
 void ABRHulkZombie::OnChangeTarget() { StartSpecialAttack(); }
 
-// The state "SpecialAttack", which begins when the hulk gets a new target: runs there at double speed, and
-// strikes once.
+// The state "SpecialAttack", which begins when the hulk gets a new target: the hulk runs to the target at
+// double speed, and strikes once. Then it chooses its next actions as usual.
 Coroutine ABRHulkZombie::Charge() {
     _Agent->SetEnabled(true);
     _Agent->speed = 2 * _MyInfo.MoveSpeed;
@@ -112,7 +112,7 @@ Coroutine ABRHulkZombie::Charge() {
         co_await Seconds(kChaseInterval);
     }
     _Agent->speed = _MyInfo.MoveSpeed;
-    ResumeChoosingActions();
+    ResumeChoosingActions();  // StartSpecialAttack() has stopped this.
     co_await PauseBetweenStates();
 }
 
@@ -156,24 +156,27 @@ Coroutine ABRGhostZombie::Attack() {
 }
 
 // Hits during an attack do no damage. Instead, the ghost hits back at the player who has shot.
-void ABRGhostZombie::OnHit(int weaponType, int PlayerUID, eHitBoxType hitBoxType, int Damage, int RemainHP) {
+void ABRGhostZombie::OnHit(int weaponType, int attackerIndex, eHitBoxType hitBoxType, int damage,
+                           int remainingHealth) {
     const bool isInvulnerable = Current_State_Name == "Attack";
-    if (!isInvulnerable) return AIZombieBase::OnHit(weaponType, PlayerUID, hitBoxType, Damage, RemainHP);
+    if (!isInvulnerable)
+        return AIZombieBase::OnHit(weaponType, attackerIndex, hitBoxType, damage, remainingHealth);
     const bool hasTarget = TargetIdx != -1;
     if (!hasTarget) return;
     StopChoosingActions();
-    MultiAttIdx = PlayerUID;  // the player whom the ghost hits back at
-    SwitchAfterwards("SpecialAttack");
+    MultiAttIdx = attackerIndex;  // the player whom the ghost hits back at
+    QueueState("SpecialAttack");
 }
 
 // The state "SpecialAttack": hits back at the player who has shot at the ghost. The animation's events turn
 // on the collider that hurts players.
 Coroutine ABRGhostZombie::HitBack() {
     constexpr double kStrikeTime = 0.5, kPauseTime = 0.5;  // seconds
-    const bool hasShooter = MultiAttIdx != -1;
+    const int shooterIndex = MultiAttIdx;
+    const bool hasShooter = shooterIndex != -1;
     if (hasShooter) {
         StopMoving();
-        LookTarget();  // towards the shooter
+        LookTarget();  // The ghost's own LookTarget() turns it to the shooter.
         SetAnimation("Attack", 1);
         PlaySound(ZSoundType::Attack);
         co_await Seconds(kStrikeTime);
@@ -201,22 +204,22 @@ void ABRGhostZombie::OnRage() {
     AIZombieBase::OnRage();
 }
 
-// ---- the host ----
+// ---- the zombie that throws projectiles ----
 
 void ABRHostZombie::AddState() {
     StartIndex = "Move";
     isHaveRun = true;
 }
 
-// Stands still and throws projectiles at several players. Without a target, the host becomes idle.
+// Stands still and throws projectiles at several players. Without a target, the attack ends at once.
 Coroutine ABRHostZombie::Attack() {
     constexpr double kThrowTime = 1;  // seconds until the animation throws
     StopMoving();
     if (!Target()) co_return;
     SetAnimation("Attack", 1);
-    PlaySound(ZSoundType::Attack);
+    PlaySound(ZSoundType::Attack);  // when the zombie winds up
     co_await Seconds(kThrowTime);
-    PlaySound(ZSoundType::Attack);
+    PlaySound(ZSoundType::Attack);  // when it throws
     ThrowProjectiles();
     co_await Seconds(AttackSeconds());
     ResumeMoving();
@@ -303,8 +306,8 @@ void ABREliteZombie::SpecialAttack_AddDamageToPlayer(SceneObject& target) {
 
 void ABREliteZombie::OnChangeTarget() { StartSpecialAttack(); }
 
-// Walks to a new target, and then starts to spin. If the target dies or leaves meanwhile, the elite becomes
-// idle.
+// Walks to a new target, and then starts to spin. If the target dies or leaves meanwhile, the elite chooses
+// other actions again, which StartSpecialAttack() has stopped.
 Coroutine ABREliteZombie::ApproachToSpin() {
     _Agent->SetEnabled(true);
     _Agent->speed = _MyInfo.MoveSpeed;
@@ -315,7 +318,7 @@ Coroutine ABREliteZombie::ApproachToSpin() {
             Brake();
             SetAnimation("RotatingAttack", SpinSpeed);
             PlaySound(ZSoundType::Attack);
-            SwitchNow(kSpin);
+            SwitchTo(kSpin);
             co_return;
         }
         if (!IsJumping()) SetAnimation("Walk", 1);
@@ -331,13 +334,13 @@ Coroutine ABREliteZombie::Spin() {
     _Agent->SetEnabled(true);
     _Agent->speed = _MyInfo.MoveSpeed;
     _Agent->isStopped = false;
-    CanMove = false;  // Nothing but this function moves the elite now.
+    CanMove = false;  // The state "Move" doesn't move the elite; this function does.
     StopChoosingActions();
     const double endTime = World::current->clock.gameTime + SpecialAttackTime;
     while (World::current->clock.gameTime < endTime) {
         const Player player = Target();
         if (!player) break;
-        _Agent->isStopped = false;
+        _Agent->isStopped = false;  // The target may have moved away since the last Brake().
         Chase(*player);
         if (HasReached(*player)) Brake();
         if (_Animator && !_Animator->CurrentState().Is("RotatingAttack"))
@@ -346,23 +349,24 @@ Coroutine ABREliteZombie::Spin() {
     }
     ResumeMoving();
     ResumeChoosingActions();
-    SwitchNow("Move");
+    SwitchTo("Move");
 }
 
 // Hits that the shield absorbs completely neither hurt nor stop the zombie. Whenever the zombie has lost
 // another tenth of its health, it prepares to fire missiles.
-void ABREliteZombie::OnHit(int weaponType, int PlayerUID, eHitBoxType hitBoxType, int Damage, int remain) {
+void ABREliteZombie::OnHit(int weaponType, int attackerIndex, eHitBoxType hitBoxType, int damage,
+                           int remainingHealth) {
     if (IsDead()) return;
-    const bool hasShield = ShieldHP > 0;
-    Stun_resistance = hasShield;  // Hits don't stop an elite with a shield.
-    const int remainingDamage = AbsorbDamage(Damage);
-    const bool isHurt = !hasShield || remainingDamage > 0;
+    const bool hadShield = ShieldHP > 0;
+    Stun_resistance = hadShield;  // Hits don't stop an elite with a shield.
+    const int remainingDamage = AbsorbDamage(damage);
+    const bool isHurt = !hadShield || remainingDamage > 0;
     if (isHurt) {
-        AIZombieBase::OnHit(weaponType, PlayerUID, hitBoxType, remainingDamage, remain);
-        DropShield();  // The damage has used it up, now or earlier.
+        AIZombieBase::OnHit(weaponType, attackerIndex, hitBoxType, remainingDamage, remainingHealth);
+        DropShield();  // A shield that lets damage through is used up.
     }
     const bool isAlive = _MyInfo.CurHp > 0, isFiring = Current_State_Name == kFireVolley;
-    if (isAlive && !isFiring && IsVolleyDue()) SwitchNow(kFireVolley);
+    if (isAlive && !isFiring && IsVolleyDue()) SwitchTo(kFireVolley);
 }
 
 // Weakens the shield by the damage of a hit, and returns the damage that the shield doesn't absorb.
@@ -392,13 +396,13 @@ std::vector<glm::vec3> PositionsOfNearestPlayers(const glm::vec3& position, std:
 }  // namespace
 
 // Raises the shield, aims for some seconds, and then fires a missile at each of the three nearest players.
-// The missiles go to where the players stood when the elite began to aim, so that they can get away. If
-// another volley is due at the end, the state isn't changed, and starts again.
+// The missiles go to where the players stood when the elite began to aim, so that the players can get away.
+// If another volley is due at the end, the elite stays in this state, which then starts again.
 Coroutine ABREliteZombie::AimAndFireVolley() {
     constexpr std::size_t kMissileCount = 3;
     constexpr double kAimingTime = 3;  // seconds
     ++iShooted;                        // number of fired volleys
-    Setshield();
+    RaiseShield();
     StopChoosingActions();
     StopMoving();
     const std::vector<glm::vec3> targets =
@@ -410,7 +414,7 @@ Coroutine ABREliteZombie::AimAndFireVolley() {
     ResumeChoosingActions();
     if (IsVolleyDue()) co_return;
     ResumeMoving();
-    SwitchAfterwards("Move");
+    QueueState("Move");
 }
 
 // Fires a missile that rises above the elite, comes down at `pos`, and explodes there.
@@ -425,12 +429,13 @@ void ABREliteZombie::FireMissile(const glm::vec3& pos) {
         if (zombie) zombie->DamageLocalPlayerNear(object->Global().position);
         Destroy(object);
     };
-    missile->DestroyCallback = {missile.Get(), explode};
-    missile->Launch(GetShootPos(), pos, MaxHight, kFlightTime);
+    missile->DestroyCallback = {missile.Get(), explode};  // called when the missile explodes
+    const float flightHeight = MaxHight;
+    missile->Launch(GetShootPos(), pos, flightHeight, kFlightTime);
 }
 
 // Raises the shield, or strengthens the one that the zombie has.
-void ABREliteZombie::Setshield() {
+void ABREliteZombie::RaiseShield() {
     if (_MyInfo.CurHp <= 0) return;
     if (ShieldEffect) ShieldEffect->SetActive(true);
     ShieldHP += _MyInfo.Shild;  // damage that it absorbs
@@ -466,11 +471,11 @@ void ABRRedZacoZombie::OnRage() {
     if (ExplosionPos) return RunToExplosion();
     const Player target = FindPlayer(TargetIdx);
     const bool isTargetDead = target && target->IsDead;
-    if (isTargetDead) return SetMood(kNoTarget);
-    if (target && ChooseExplosionPosition(*target)) return SwitchAfterwards("Move");
+    if (isTargetDead) return SetAwareness(kUnaware);
+    if (target && ChooseExplosionPosition(*target)) return QueueState("Move");
     TargetIdx = -1;
     GoToNearestWayPoint();
-    SetMood(kNoTarget);
+    SetAwareness(kUnaware);
 }
 
 // Chooses the ground below the target for the explosion. Returns false if the zombie can't get there.
@@ -490,7 +495,7 @@ void ABRRedZacoZombie::RunToExplosion() {
     const float distance = glm::distance(Owner().Global().position, *ExplosionPos);
     const bool isAtPathEnd = _Agent->HasPath() && _Agent->RemainingDistance() < kArrivalDistance;
     const bool hasArrived = distance < kArrivalDistance || isAtPathEnd;
-    if (!hasArrived) return SwitchAfterwards("Move");
+    if (!hasArrived) return QueueState("Move");
     StopAndAttack();
 }
 
@@ -503,7 +508,7 @@ Coroutine ABRRedZacoZombie::Attack() {
     PlaySound(ZSoundType::Attack);
     Game_Interwork::update_UPDATE_MONSTER_SUICIDE(Index());
     co_await Seconds(kMaxAnswerTime);
-    SwitchNow("Idle");
+    SwitchTo("Idle");
 }
 
 Coroutine ABRRedZacoZombie::Die() {
@@ -514,7 +519,7 @@ Coroutine ABRRedZacoZombie::Die() {
     co_await AIZombieBase::Die();
 }
 
-// ---- zombies in groups ----
+// ---- zombies in groups: a leader with two followers ----
 
 std::map<int, ABRSamZacoZombie::Group>& ABRSamZacoZombie::Groups() {
     struct AllGroups {
@@ -557,9 +562,10 @@ void ABRSamZacoZombie::StartGroup() {
 
 // Leaves the group. If the zombie was its leader, another one takes over.
 void ABRSamZacoZombie::LeaveGroup() {
+    constexpr int kNoLeader = -1;
     const int leaderUid = MasterIDX;
-    MasterIDX = -1;
-    LeftRight = kNoSide;
+    MasterIDX = kNoLeader;
+    LeftRight = kNoSide;  // the side of the leader on which the zombie walks
     const auto found = Groups().find(leaderUid);
     if (found == Groups().end()) return;
     if (!IsLeader) {
@@ -582,7 +588,7 @@ void ABRSamZacoZombie::AppointNewLeader(const Group& followers) {
         } else {
             newLeader = follower;
             newLeader->StartGroup();
-            newLeader->SendServerMessage = true;
+            newLeader->SendServerMessage = true;  // never read
         }
     }
 }
@@ -610,7 +616,7 @@ Ref<AIZombieBase> ABRSamZacoZombie::Leader() const {
 void ABRSamZacoZombie::OnAlert() {
     const Player player = Leader() ? Target() : nullptr;
     if (!player) return AIZombieBase::OnAlert();
-    if (HasReached(*player)) SetMood(kTargetInRange);
+    if (HasReached(*player)) SetAwareness(kTargetInRange);
 }
 
 // Sends a follower to its side of the leader, or to the leader itself if no path leads there.
@@ -633,7 +639,7 @@ void ABRSamZacoZombie::LetFollowersWalk() {
     for (const auto& follower : Group(found->second)) {
         if (!follower) continue;
         follower->TargetIdx = TargetIdx;
-        follower->SwitchAfterwards("Move");
+        follower->QueueState("Move");
     }
 }
 
@@ -653,7 +659,7 @@ void ABRSamZacoZombie::LetFollowersAttack(const Game3rdPlayer& target) {
     for (const auto& follower : Group(found->second)) {
         if (!follower || follower->DistanceTo(target) >= _MyInfo.AttackRange) continue;
         follower->TargetIdx = TargetIdx;
-        follower->SwitchAfterwards("Attack");
+        follower->QueueState("Attack");
     }
 }
 

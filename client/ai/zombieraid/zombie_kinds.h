@@ -39,7 +39,8 @@ public:
     engine::Coroutine Move() override;
     engine::Coroutine Attack() override;
     engine::Coroutine SpecialAttack() { return HitBack(); }
-    void OnHit(int weaponType, int PlayerUID, eHitBoxType hitNode, int Damage, int RemainHP) override;
+    void OnHit(int weaponType, int attackerIndex, eHitBoxType hitBoxType, int damage,
+               int remainingHealth) override;
 
 protected:
     engine::CoroutineHandle StartState(const std::string& state) override;
@@ -86,7 +87,8 @@ public:
     engine::Coroutine SpecialAttack() { return ApproachToSpin(); }
     engine::Coroutine SpecialAttackDo() { return Spin(); }
     engine::Coroutine MissileShootReady() { return AimAndFireVolley(); }
-    void OnHit(int weaponType, int PlayerUID, eHitBoxType hitNode, int Damage, int remain) override;
+    void OnHit(int weaponType, int attackerIndex, eHitBoxType hitBoxType, int damage,
+               int remainingHealth) override;
     void OnChangeTarget() override;
 
     int ShieldHP = 0;  // damage that the shield still absorbs
@@ -101,7 +103,8 @@ private:
     engine::Coroutine Spin();
     engine::Coroutine AimAndFireVolley();
     void SpecialAttack_AddDamageToPlayer(engine::SceneObject& target);
-    void Setshield();
+    void Setshield() { RaiseShield(); }
+    void RaiseShield();
     void DropShield();
     engine::Coroutine ShiledCalc();
     void FireMissile(const glm::vec3& pos);

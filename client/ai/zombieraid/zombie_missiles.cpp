@@ -142,18 +142,19 @@ void EliteMissileScript::SetCurvInfo(const glm::vec3& start, const glm::vec3& ab
     RunCoroutine(Fly(fromEndToStart, flightTime));
 }
 
-// Moves the missile along a Bezier curve to its destination, where it explodes. `points` are in reverse
-// order: the destination is the first one.
-Coroutine EliteMissileScript::Fly(std::vector<glm::vec3> points, float flightTime) {
+// Moves the missile along a Bezier curve to its destination, where it explodes. The curve leads from the
+// destination back to the start, so its fraction is 1 at first, and 0 at the end of the flight.
+Coroutine EliteMissileScript::Fly(std::vector<glm::vec3> fromEndToStart, float flightTime) {
+    const glm::vec3 destination = fromEndToStart[0], aboveDestination = fromEndToStart[1];
     const double arrivalTime = World::current->clock.realTime + flightTime;
     bool hasArrived = false;
     while (!hasArrived) {
         const double timeLeft = arrivalTime - World::current->clock.realTime;
         hasArrived = timeLeft <= 0;
         const float fractionLeft = Clamp01(static_cast<float>(timeLeft / flightTime));
-        const glm::vec3 position = Bezier::GetPosition(points, fractionLeft);
+        const glm::vec3 position = Bezier::GetPosition(fromEndToStart, fractionLeft);
         // The missile points to above its destination first, and later down to the destination.
-        const glm::vec3 pointAhead = Lerp(points[0], points[1], fractionLeft);
+        const glm::vec3 pointAhead = Lerp(destination, aboveDestination, fractionLeft);
         Owner().SetPosition(position);
         Owner().SetRotation(RotationFacing(pointAhead - position));
         co_await NextFrame();

@@ -59,5 +59,5 @@ public:
     engine::Handler<> DestroyCallback;
 
 private:
-    engine::Coroutine Fly(std::vector<glm::vec3> points, float flightTime);
+    engine::Coroutine Fly(std::vector<glm::vec3> fromEndToStart, float flightTime);
 };
