@@ -25,9 +25,11 @@ using engine::Ref;
 
 inline constexpr engine::Colour kWhite{}, kRed{1, 0, 0, 1}, kGreen{0, 1, 0, 1}, kBlue{0, 0, 1, 1},
     kWarningRed{1, 0.616f, 0.541f, 1}, kHighlight{0.341f, 0.757f, 0.961f, 1},
-    kRedTeam{0.914f, 0.314f, 0.31f, 1}, kBlueTeam{0.376f, 0.612f, 0.961f, 1};
+    kRedTeamColour{0.914f, 0.314f, 0.31f, 1}, kBlueTeamColour{0.376f, 0.612f, 0.961f, 1};
 
 // ---- the match; players are identified by their character index ----
+
+inline constexpr int kRedTeam = 0, kBlueTeam = 1;  // numbers of the teams
 
 GameMode* Mode();  // null outside a match
 bool IsMode(eModeIndex mode);
@@ -36,7 +38,7 @@ GamePlayer* LocalPlayer();           // input, camera and weapons of the player 
 Ref<Game3rdPlayer> MyCharacter();  // the body of the player at this device, as other players see it; or null
 bool IsLocalPlayer(int index);
 bool IsLocalPlayerDead();
-int MyTeam();  // -1 without a local player
+int MyTeam();  // the number of the local player's team, or -1 without a local player
 // Answers whether a win of this team is shown as a victory. For observers, the win of any team is.
 bool IsVictory(int team);
 const std::map<int, Ref<Game3rdPlayer>>& Players();  // of the running match, by character index

@@ -21,7 +21,7 @@ public:
     void OnInit() override;
 
 private:
-    void ExtendFlash(double fadeStart, double fadeEnd);
+    void SetFadeTimes(double fadeStart, double fadeEnd);
     engine::Coroutine FlashBang() { return FadeFlash(); }
     engine::Coroutine FadeFlash();
 

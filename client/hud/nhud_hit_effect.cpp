@@ -61,10 +61,7 @@ void NHUDHitEffect::AddPacketListner() {
 
 // Prepares the element for new hits: hides the arrows of earlier ones.
 void NHUDHitEffect::Show() {
-    for (Arrow& arrow : _arrows) {
-        SetActive(arrow.widget, false);
-        arrow.attacker = kNoAttacker;
-    }
+    for (Arrow& arrow : _arrows) RemoveArrow(arrow);
 }
 void NHUDHitEffect::Hide() {
     if (HitEffectWidget) HitEffectWidget->alpha = 0;
@@ -128,18 +125,23 @@ void NHUDHitEffect::ShowDamageArrow(int attackerIndex) {
     PointAtAttacker(arrow);
 }
 
-// Turns the arrow towards its attacker. Answers false if the attacker has left the match.
-bool NHUDHitEffect::PointAtAttacker(const Arrow& arrow) {
+// Hides the arrow, so that the next attacker can get it.
+void NHUDHitEffect::RemoveArrow(Arrow& arrow) {
+    SetActive(arrow.widget, false);
+    arrow.attacker = kNoAttacker;
+}
+
+// Turns the arrow towards its attacker. Removes it if the attacker has left the match.
+void NHUDHitEffect::PointAtAttacker(Arrow& arrow) {
     const auto attackerPosition = AttackerPosition(arrow.attacker);
-    if (!attackerPosition) return false;
+    if (!attackerPosition) return RemoveArrow(arrow);
     using Cameras = GameCameraManager;
     const float angle =  // in degrees, clockwise
         QivHudUtility::GetRidianAngle(*attackerPosition - Cameras::ViewPosition(), Cameras::ViewDirection());
     arrow.widget->Owner().SetLocalRotation(AxisAngle({0, 0, 1}, -angle));
-    return true;
 }
 
-// Keeps the arrows pointing to their attackers while they fade within a second.
+// Keeps the arrows pointing to their attackers, and fades each arrow out within a second.
 void NHUDHitEffect::OnUpdate() {
     const auto watched = hud::WatchedPlayer();
     // The view of a dead player falls to the ground, which would turn the arrows. So they keep their
@@ -150,11 +152,9 @@ void NHUDHitEffect::OnUpdate() {
         const auto secondsShown = static_cast<float>(World::current->clock.realTime - arrow.hitTime);
         arrow.widget->alpha = 1 - Clamp01(secondsShown);
         const bool isExpired = secondsShown >= 1;
-        bool hasAttackerLeft = false;
-        if (!isExpired && !keepsDirection) hasAttackerLeft = !PointAtAttacker(arrow);
-        if (isExpired || hasAttackerLeft) {
-            SetActive(arrow.widget, false);
-            arrow.attacker = kNoAttacker;
-        }
+        if (isExpired)
+            RemoveArrow(arrow);
+        else if (!keepsDirection)
+            PointAtAttacker(arrow);
     }
 }

@@ -34,7 +34,8 @@ private:
         double hitTime = 0;  // on the real-time clock
     };
     Arrow& FindArrowFor(int attacker);
-    static bool PointAtAttacker(const Arrow& arrow);
+    static void PointAtAttacker(Arrow& arrow);
+    static void RemoveArrow(Arrow& arrow);
     engine::Coroutine FadeOut();
 
     std::vector<Arrow> _arrows;

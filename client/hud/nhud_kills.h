@@ -46,9 +46,9 @@ private:
     engine::Coroutine ShowKillMark() { return ShowWaitingMedals(); }
     engine::Coroutine ShowWaitingMedals();
     void ShowMedalPicture(const Medal& medal);
+    void ShowMedalText(const std::string& text);
     void PlayVoice(const Medal& medal);
-    void OnOwnKill(Game3rdPlayer& killer, const Game3rdPlayer& victim, bool isHeadShot);
-    void OnOtherPlayersKill(const Game3rdPlayer& killer, const Game3rdPlayer& victim);
+    void ShowOwnKill(Game3rdPlayer& killer, const Game3rdPlayer& victim, bool isHeadShot);
     void ShowFirstKill(const Game3rdPlayer& killer, const std::string& victimName);
     void ClearOwnMedals();
     void Add(int type, float seconds = 0, std::string text = "");

@@ -32,7 +32,7 @@ private:
     engine::Coroutine FinishResult(double startTime, engine::Ref<engine::Label> result);
     engine::Coroutine FinishResultWithSideChange(double startTime, engine::Ref<engine::Label> result);
     engine::Coroutine SwapSideColours(double startTime, bool isRedAttackingNow);
-    engine::Coroutine ChangeSides(double startTime);
+    engine::Coroutine ShowSideChange(double startTime);
     void Fade(const engine::Ref<engine::Widget>& widget, float alpha, float seconds);
     void SetSideColours(float blueAttackFraction);
 

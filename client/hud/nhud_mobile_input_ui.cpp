@@ -152,17 +152,20 @@ NHUDMobileInputUI::~NHUDMobileInputUI() = default;
 
 // Prepares the controls for a match.
 void NHUDMobileInputUI::OnInit() {
-    const auto& stickCircle = StickArea;
-    auto& stickRadius = stickAreaSize;
     EnableSetUpBomb(false);   // hides the button to plant the bomb
     EnableDisarmBomb(false);  // hides the button to defuse it
     SwitchZoomMode(false);
     PrepareFireButton();
-    if (stickCircle) {
-        stickRadius = stickCircle->size.x / 2;
-        _stickHome = stickCircle->Owner().Local().position;
-    }
+    PrepareStick();
     BindTouchAreas();
+}
+
+// Takes the size and position of the stick from the layout.
+void NHUDMobileInputUI::PrepareStick() {
+    const auto& stickCircle = StickArea;
+    if (!stickCircle) return;
+    stickAreaSize = stickCircle->size.x / 2;  // the radius
+    _stickHome = stickCircle->Owner().Local().position;
 }
 
 // The options decide whether the fire button stays at its place or follows the finger everywhere.
@@ -189,8 +192,10 @@ void NHUDMobileInputUI::BindStick() {
     stickArea->onRelease.Add({this, &NHUDMobileInputUI::OnMoveRelease});
 }
 
-// A drag turns the view wherever it begins, also on a button. Only touches on the fire button, and on the
-// part of the screen without buttons, can also fire, so only these two need to know when a finger is lifted.
+// Connects the areas of the screen with what a finger does there:
+// - on the fire button: fires and turns the view
+// - where no button is: turns the view, and also fires if the finger comes down near the fire button
+// - on all other buttons: turns the view when the finger is dragged
 void NHUDMobileInputUI::BindViewAndFire() {
     const auto& freeArea = AimInput;  // the part of the screen without buttons
     const auto& areasWithButtons = DragAreas;
@@ -205,7 +210,7 @@ void NHUDMobileInputUI::BindViewAndFire() {
         area->onDragEnd.Add({this, &NHUDMobileInputUI::OnAimDragEnd});
     }
     for (const auto& area : {freeArea, FireBtn})
-        if (area) area->onRelease.Add({this, &NHUDMobileInputUI::OnAimRelease});
+        if (area) area->onRelease.Add({this, &NHUDMobileInputUI::OnFingerLifted});
     if (FireBtn) FireBtn->onPress.Add({this, &NHUDMobileInputUI::OnFirePress});
 }
 
@@ -346,7 +351,7 @@ void NHUDMobileInputUI::PullStick(const glm::vec2& centre, const glm::vec2& fing
     const auto& circle = StickArea;
     const auto& knob = StickIn;
     const auto& stickRadius = stickAreaSize;
-    auto& knobOffset = _stickDir;    // also the direction in which the player walks
+    auto& knobOffset = _stickDir;    // from the centre; the player walks in this direction
     constexpr float kDeadZone = 10;  // in units of the HUD's layout
     const glm::vec2 offset = finger - centre;
     const float distance = glm::length(offset);
@@ -415,7 +420,7 @@ glm::vec2 NHUDMobileInputUI::TakeViewMovement() {
 
 void NHUDMobileInputUI::OnAimDragEnd() { _viewFollowedTo.erase(UiEvent::Current().fingerId); }
 
-void NHUDMobileInputUI::OnAimRelease() {
+void NHUDMobileInputUI::OnFingerLifted() {
     OnFireRelease();
     if (_fingerOnFireButton != UiEvent::Current().fingerId) return;
     _fingerOnFireButton.reset();
@@ -502,7 +507,8 @@ void NHUDMobileInputUI::PressKey(int key) {
     auto& pressedKey = ButtonKeyCode;
     auto& keyForNextFrame = _nextKeyCode;
     const bool isCrouching = IsDuckMode;
-    if (!QivClient::CanInputPlayer()) return;
+    const bool isInputEnabled = QivClient::CanInputPlayer();
+    if (!isInputEnabled) return;
     if (key == kZoomKey && IsReloading()) return;
     if (key == kJumpKey && isCrouching) return SetDuckMode(false);  // stands up instead of jumping
     if (pressedKey == 0 || pressedKey == key)

@@ -62,7 +62,9 @@ private:
     Marker GetObjectMark(ObjectMarkType type) const;
     Marker FindUserMark(int characterIndex) const;
     void AddNameTag(const Game3rdPlayer& player);
-    void UpdateMarkerPosition(NHUDObjectMark& marker) const;
+    Marker FindOrCreateNameTag(int characterIndex);
+    Marker CopyTemplate(NHUDObjectMark& markerTemplate);
+    void UpdateMarkerOnScreen(NHUDObjectMark& marker) const;
 
     std::vector<Marker> _markList;
     int _uid = 0;  // the id that the next item's marker gets

@@ -105,18 +105,15 @@ void NHUDObserveMenu::OnInit() {
 }
 
 void NHUDObserveMenu::BindButtons() {
-    const auto& firstPersonButton = _changePVObserverBtn;
-    const auto& thirdPersonButton = _changeGVObserverBtn;
-    constexpr bool kOpenLists = true, kCloseLists = false;
     const auto onClick = [this](const Ref<Button>& button, auto action) {
         if (button) button->onClick.Add({this, action});
     };
-    onClick(firstPersonButton, [this] { ChangeObserverView(kFirstPerson); });
-    onClick(thirdPersonButton, [this] { ChangeObserverView(kThirdPerson); });
-    onClick(_userLeftBtn, [this] { MoveToNextPlayer(kUpTheList); });
-    onClick(_userRightBtn, [this] { MoveToNextPlayer(kDownTheList); });
-    onClick(_openBtn, [this] { OnClickListShowBtn(kOpenLists); });
-    onClick(_closeBtn, [this] { OnClickListShowBtn(kCloseLists); });
+    onClick(_changePVObserverBtn, [this] { ChangeObserverView(kFirstPerson); });
+    onClick(_changeGVObserverBtn, [this] { ChangeObserverView(kThirdPerson); });
+    onClick(_userLeftBtn, [this] { MoveToNextPlayer(kUpTheList); });     // watches the previous player
+    onClick(_userRightBtn, [this] { MoveToNextPlayer(kDownTheList); });  // watches the next player
+    onClick(_openBtn, [this] { OnClickListShowBtn(true); });             // opens the lists of players
+    onClick(_closeBtn, [this] { OnClickListShowBtn(false); });           // closes the lists
     onClick(_helpPopupCloseBtn, [this] { _helpPopup->Close(); });
 }
 
@@ -161,8 +158,8 @@ NHUDObserveMenu::Row NHUDObserveMenu::FindUserProp(int index) const {
 
 // A player has joined: adds a row to the list of their team, and a name tag over their head.
 void NHUDObserveMenu::AddUser(const Game3rdPlayer& player) {
-    const auto& rowTemplate = player.team == 0 ? _originRedProp : _originBlueProp;
-    const auto& teamList = player.team == 0 ? _redBtnRoot : _blueBtnRoot;
+    const auto& rowTemplate = player.team == hud::kRedTeam ? _originRedProp : _originBlueProp;
+    const auto& teamList = player.team == hud::kRedTeam ? _redBtnRoot : _blueBtnRoot;
     if (!rowTemplate || !teamList) return;
     const Row row = Copy(&rowTemplate->Owner(), &teamList->Owner())->Get<ObserverUserProp>();
     AddRow(row, player.playerIndex);
@@ -221,7 +218,7 @@ void NHUDObserveMenu::HideNameTagsUnderLists() {
     if (areListsOpen) nameTags->occludingWidgets = {_redBtnRoot, _blueBtnRoot};
 }
 
-// Updates the rows and name tags of all players, and removes those of players who have left. The watched
+// Updates the row and the name tag of each player, and removes the rows of players who have left. The watched
 // player and the dead have no name tag.
 void NHUDObserveMenu::UpdateRows() {
     const auto nameTags = NHUDManager::Find<NHUDObjectMarkeManager>();
@@ -233,9 +230,9 @@ void NHUDObserveMenu::UpdateRows() {
             continue;
         }
         const bool isWatched = hud::IsWatched(player->playerIndex);
-        const bool hasNameTag = !isWatched && !player->IsDead;
+        const bool needsNameTag = !isWatched && !player->IsDead;
         row->UpdateUser(*player, isWatched);
-        if (nameTags) nameTags->SetUserNameShow(player->playerIndex, hasNameTag);
+        if (nameTags) nameTags->SetUserNameShow(player->playerIndex, needsNameTag);  // shows or hides it
     }
 }
 

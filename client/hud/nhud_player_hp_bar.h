@@ -30,10 +30,11 @@ public:
     void ExitWorld() override;
 
 private:
-    class Layout;
+    class NameLayout;
     void RemoveUnusedPlates();
-    void PlaceName(NHUDHpBarProp& plate, const Game3rdPlayer& player, bool isEnemy,
-                   const engine::Ref<engine::SceneObject>& viewerHead, Layout& layout) const;
+    void UpdateNamePlate(NHUDHpBarProp& plate, const Game3rdPlayer& player, const Game3rdPlayer& viewer,
+                         NameLayout& layout) const;
+    bool IsNameVisible(const Game3rdPlayer& player, const Game3rdPlayer& viewer, bool isInView) const;
     void ShowAimedEnemyName(int characterIndex);
     void HideAimedEnemyName();
 

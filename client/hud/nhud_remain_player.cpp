@@ -24,7 +24,7 @@ void NHUDRemainPlayer::SetTeam() {
 }
 
 void NHUDRemainPlayer::SetTeamRemain(int red, int blue) {
-    const bool isRed = hud::MyTeam() == 0;
+    const bool isRed = hud::MyTeam() == hud::kRedTeam;
     SetText(MyteamScore, std::to_string(isRed ? red : blue));
     SetText(OtherteamScore, std::to_string(isRed ? blue : red));
 }

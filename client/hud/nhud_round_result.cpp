@@ -97,7 +97,7 @@ void NHUDRoundResult::ShowWinnerName(int team) {
     const auto* deathmatch = hud::DeathmatchMode();
     const bool hasRanking = deathmatch && !deathmatch->GetUserRank().empty();
     const auto bestPlayer = hasRanking ? deathmatch->GetUserRank()[0] : nullptr;
-    const int teamName = team == 0 ? text_id::kTeamRed : text_id::kTeamBlue;
+    const int teamName = team == hud::kRedTeam ? text_id::kTeamRed : text_id::kTeamBlue;
     label->SetText(Format(UILabelEx::GetString(kPlayerWins),
                           bestPlayer ? bestPlayer->strUserName : UILabelEx::GetString(teamName)));
 }

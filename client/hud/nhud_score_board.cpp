@@ -34,7 +34,7 @@ void ShowLivingPlayers(const std::vector<Ref<Sprite>>& icons, int team) {
         ++playerCount;
         if (!player->IsDead) ++livingCount;
     }
-    const Colour& teamColour = team == 0 ? hud::kRedTeam : hud::kBlueTeam;
+    const Colour& teamColour = team == hud::kRedTeam ? hud::kRedTeamColour : hud::kBlueTeamColour;
     const Colour& livingColour = team == hud::MyTeam() ? teamColour : kOtherTeam;
     for (std::size_t i = 0; i < icons.size(); ++i) {
         SetActive(icons[i], i < playerCount);
@@ -109,13 +109,13 @@ void NHUDScoreBoard::HighlightOwnScore() {
     const auto& leftScore = MyScore;
     const auto& rightScore = EnemyScore;
     constexpr Colour kGrey{0.392f, 0.392f, 0.392f, 1}, kDeathmatchYellow{0.957f, 0.722f, 0.176f, 1};
-    const bool amInRedTeam = hud::MyTeam() == 0;
+    const bool amInRedTeam = hud::MyTeam() == hud::kRedTeam;
     if (hud::DeathmatchMode()) {
         SetOutline(leftScore, kDeathmatchYellow);
         SetOutline(rightScore, kGrey);
     } else {
-        SetOutline(leftScore, amInRedTeam ? hud::kRedTeam : kGrey);
-        SetOutline(rightScore, amInRedTeam ? kGrey : hud::kBlueTeam);
+        SetOutline(leftScore, amInRedTeam ? hud::kRedTeamColour : kGrey);
+        SetOutline(rightScore, amInRedTeam ? kGrey : hud::kBlueTeamColour);
     }
 }
 
@@ -152,13 +152,12 @@ void NHUDScoreBoard::UpdateClock(const GameMode& mode) {
 
 // Shows the scores and the living players of both teams: always red on the left and blue on the right.
 void NHUDScoreBoard::ShowTeamScores(const GameMode& mode) {
-    constexpr int kRedTeamIndex = 0, kBlueTeamIndex = 1;
     const auto& redScore = MyScore;
     const auto& blueScore = EnemyScore;
     SetText(redScore, std::to_string(mode.RedTeamScore));
     SetText(blueScore, std::to_string(mode.BlueTeamScore));
-    ShowLivingPlayers(LeftTeamUnit, kRedTeamIndex);
-    ShowLivingPlayers(RightTeamUnit, kBlueTeamIndex);
+    ShowLivingPlayers(LeftTeamUnit, hud::kRedTeam);
+    ShowLivingPlayers(RightTeamUnit, hud::kBlueTeam);
 }
 
 // Shows the kills of the player, or of the player whom an observer watches, beside those of the best player.

@@ -87,7 +87,7 @@ void NHUDMobileRadioMessage::ToggleTab(int tab) {
 // Shows the messages of a tab for some seconds.
 void NHUDMobileRadioMessage::OpenTab(int tab) {
     constexpr double kVisibleSeconds = 6;  // after that, the number keys select weapons again
-    CurState = tab;
+    CurState = tab;                        // the open tab
     for (int i = 0; i < static_cast<int>(MessageUILabels.size()); ++i) {
         const int textID = kFirstMessageText + tab * kMessagesPerTab + i;
         SetText(MessageUILabels[static_cast<std::size_t>(i)],
@@ -121,10 +121,10 @@ void NHUDMobileRadioMessage::SendMessage(const Game3rdPlayer& speaker, int messa
     ShowInChat(speaker, message);
 }
 
-// Limits how fast a player can send radio messages; answers whether the message may be sent. Attempts are
-// compared in pairs: if the second one follows within two seconds, no message can be sent for three seconds.
-// Attempts during that time are compared, too, and can prolong it.
-bool NHUDMobileRadioMessage::LimitMessageRate() {
+// Called for each attempt to send a radio message; answers whether the message may be sent. Attempts count in
+// pairs: if the second one follows the first within two seconds, messages are blocked for three seconds. The
+// second attempt of a slower pair is free, and the next attempt begins a new pair.
+bool NHUDMobileRadioMessage::MaySendMessage() {
     auto& isBlocked = BlockMessage;
     auto& attemptsInPair = SoundPlayCount;
     auto& firstAttemptTime = _lastSendTime;

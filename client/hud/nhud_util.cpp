@@ -108,8 +108,16 @@ void NHUDUtil::ForgetLostTarget() {
     if (!isFiring || _hasDraggedAway || !IsTargetVisible()) _assistTarget = {};
 }
 
-// Answers whether the cross-hair is on an enemy. Such an enemy becomes the target of aim assist, and the name
-// of an enemy player shows.
+// Answers whether the character under the cross-hair is an enemy. `player` is null for a monster; in a raid,
+// only monsters are enemies.
+static bool IsEnemyHit(const Ref<Game3rdPlayer>& player) {
+    if (hud::IsMode(ModeIndex_AIRaid)) return !player;
+    const auto myCharacter = hud::MyCharacter();
+    return player && myCharacter && !hud::Mode()->IsSameTeam(*player, *myCharacter);
+}
+
+// Answers whether an enemy is under the cross-hair, shows the name of an enemy player, and makes the enemy
+// the target of aim assist. Sniper rifles have no cross-hair until the player looks through the scope.
 bool NHUDUtil::TargetEnemyUnderCrossHair() {
     constexpr float kMaxDistance = Dist;
     HideAimedName();
@@ -122,20 +130,12 @@ bool NHUDUtil::TargetEnemyUnderCrossHair() {
     const auto hitBox = hit ? hit.Object().Get<HitBox>() : nullptr;
     if (!hitBox) return false;
     const auto player = hud::FindPlayer(hitBox->ParentCharacterIndex);
-    // In a raid, all players are on one side, so only monsters are enemies.
-    const bool isEnemy = hud::IsMode(ModeIndex_AIRaid) ? !player : ShowNameIfEnemy(player);
-    if (isEnemy) SetAssistTarget(hitBox, hit.point);
-    return isEnemy;
-}
-
-// Remembers the player under the cross-hair, and shows the name if that is an enemy. Answers whether it is.
-bool NHUDUtil::ShowNameIfEnemy(const Ref<Game3rdPlayer>& player) {
-    const auto myCharacter = hud::MyCharacter();
-    if (!player || !myCharacter) return false;
-    TargetPlayer = player;
-    const bool isTeammate = hud::Mode()->IsSameTeam(*player, *myCharacter);
-    if (isTeammate) return false;
-    ShowAimedName(player->playerIndex);
+    if (!IsEnemyHit(player)) return false;
+    if (player) {
+        TargetPlayer = player;
+        ShowAimedName(player->playerIndex);
+    }
+    SetAssistTarget(hitBox, hit.point);
     return true;
 }
 
@@ -166,9 +166,16 @@ void NHUDUtil::CheckAssistAiming(GamePlayer& me) {
     if (!_isEnemyNearCrossHair || _hasDraggedAway) me.ClearAssistAim();
 }
 
-// Returns the first assist collider in this direction, or no hit if a wall comes before it. While the player
-// fires at an enemy, only that enemy's colliders count: otherwise recoil, or another enemy who runs past,
-// would turn the view to somebody else.
+// While the player fires at an enemy, only that enemy's colliders count: otherwise recoil, or another enemy
+// who runs past, would turn the view to somebody else.
+bool NHUDUtil::CountsForAssist(const AssistCollider& collider) const {
+    const auto& target = _assistTarget.hitBox;
+    return !target || collider.ParentCharacterIndex == target->ParentCharacterIndex;
+}
+
+// Returns the first assist collider in this direction, or no hit if a wall comes before it. Assist colliders
+// surround the characters and are larger than their bodies, so that aim assist also helps shots that miss.
+// Colliders that don't count are passed: the next ray starts right behind their surface.
 Hit NHUDUtil::CastForAssistCollider(const glm::vec3& direction, float length) const {
     constexpr float kStepInside = 0.01f;  // a ray that starts inside a collider doesn't hit it again
     const CastFilter filter(Walls() | World::current->layers.Mask({"AssistCollider"}), Triggers::Hit);
@@ -178,10 +185,7 @@ Hit NHUDUtil::CastForAssistCollider(const glm::vec3& direction, float length) co
                                 length - travelled, filter);
         if (!hit || IsWall(hit)) return {};
         const auto collider = hit.Object().FindInAncestors<AssistCollider>();
-        const bool isTarget =
-            collider && (!_assistTarget.hitBox ||
-                         collider->ParentCharacterIndex == _assistTarget.hitBox->ParentCharacterIndex);
-        if (isTarget) return hit;
+        if (collider && CountsForAssist(*collider)) return hit;
         travelled += hit.distance + kStepInside;
     }
     return {};

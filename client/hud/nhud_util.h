@@ -19,7 +19,7 @@ public:
     static engine::Ref<NHUDUtil> instance();
 
     bool IsAiming = false;                    // whether the cross-hair is on an enemy in this frame
-    engine::Ref<Game3rdPlayer> TargetPlayer;  // the last player who was under the cross-hair
+    engine::Ref<Game3rdPlayer> TargetPlayer;  // the last enemy player who was under the cross-hair or near it
     engine::Handler<int /*character*/> ShowAimedName;
     engine::Handler<> HideAimedName;
 
@@ -38,7 +38,7 @@ private:
     bool TargetEnemyUnderCrossHair();
     bool IsDragAwayFromTarget(const glm::vec2& drag) const;
     void UpdateAssistAfterDrag(const glm::vec2& drag);
-    bool ShowNameIfEnemy(const engine::Ref<Game3rdPlayer>& player);
+    bool CountsForAssist(const AssistCollider& collider) const;
     void SetAssistTarget(const engine::Ref<HitBox>& hitBox, const glm::vec3& aimPoint);
     void CheckAssistAiming(GamePlayer& me);
     bool IsTargetVisible() const;

@@ -25,8 +25,8 @@ void NHUDWeaponChange::OnInit() {
     if (_weaponChangeTweener) _weaponChangeTweener->finished.Add({this, &NHUDWeaponChange::OnTweenFinished});
 }
 
-// Offers an item that the player can pick up, such as a weapon on the ground. `pickUp` is called when the
-// player accepts. It returns whether the item was requested from the server; if not, the offer stays.
+// Offers an item that the player can pick up, such as a weapon on the ground. When the player accepts,
+// `pickUp` requests the item from the server. The offer stays if `pickUp` returns false.
 void NHUDWeaponChange::OfferPickup(OnClickChange pickUp, int itemID) {
     auto& offeredItemID = _currentShow;
     auto& onAccept = _onClickChangeCallBack;
