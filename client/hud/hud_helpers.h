@@ -39,7 +39,7 @@ Ref<Game3rdPlayer> MyCharacter();  // the body of the player at this device, as 
 bool IsLocalPlayer(int index);
 bool IsLocalPlayerDead();
 int MyTeam();  // the number of the local player's team, or -1 without a local player
-// Answers whether a win of this team is shown as a victory. For observers, the win of any team is.
+// Answers whether a win of this team is shown as a victory. Observers see the win of any team as a victory.
 bool IsVictory(int team);
 const std::map<int, Ref<Game3rdPlayer>>& Players();  // of the running match, by character index
 Ref<Game3rdPlayer> FindPlayer(int index);

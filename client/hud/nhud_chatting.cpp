@@ -55,7 +55,8 @@ struct RecentLine {
     double secondsLeft;  // until the line disappears
 };
 
-// Returns the lines of the last 15 seconds, the newest last. If there are too many, the oldest are left out.
+// Returns the lines of the last 15 seconds, the newest last. If there are more than maxCount lines, the
+// oldest are left out.
 std::vector<RecentLine> CollectRecentLines(const UITextListEx& chat, std::size_t maxCount) {
     constexpr double kVisibleSeconds = 15;
     std::vector<RecentLine> lines;
@@ -138,8 +139,8 @@ void NHUDChatting::AddMessage(const std::string& line, ChattingType type) {
     if (_ChatArea) _ChatArea->Add(line, static_cast<int>(type));
 }
 
-// Shows the new value of a game option as a line in the chat. If the last line was about an option, too, it
-// is replaced, so that a value that the player changes step by step doesn't fill the chat.
+// Shows the new value of a game option as a line in the chat. The line replaces the last one if that was
+// about an option, too, so that a value that the player changes step by step doesn't fill the chat.
 void NHUDChatting::ShowSettingChange(const std::string& line) {
     if (!_ChatArea) return;
     auto& lines = _ChatArea->Paragraphs();
@@ -215,7 +216,8 @@ void NHUDChatting::ClearEmptyWhisper() {
     ShowRecipients();
 }
 
-// Shows who will read the message: the player named in the message ("/w name"), or else those chosen before.
+// Shows who will read the message: the player named in the message ("/w name"), or else the recipients chosen
+// before.
 void NHUDChatting::ShowRecipients() {
     const auto& chat = ChattingManager::Instance();
     const std::string targetInText = _TextInput ? ChattingManager::ParseWhisperTarget(_TextInput->text) : "";

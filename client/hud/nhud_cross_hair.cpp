@@ -64,7 +64,7 @@ void CrossHair_TypeA::SetCrossHairValue(float gap) {
     MoveHitMarker(std::max(gap / 2, kMinHitMarkerGap));
 }
 
-// Moves the four lines to this distance from the centre. At 0, they are invisible.
+// Moves the four lines to this distance from the centre. At distance 0, the lines are invisible.
 void CrossHair_TypeA::MoveLines(float gap) {
     MoveTo(m_LineLeft, -gap, 0);
     MoveTo(m_LineRight, gap, 0);
@@ -124,7 +124,8 @@ void NHUDCrossHair::OnShow(bool isShow, int weaponID) {
     if (isShow && !isLauncher) m_fCircleRealSize = kBloomOfNewWeapon;
 }
 
-// Shows the hit marker for a moment: white for a hit, red for a kill. A hit right after a kill leaves it red.
+// Shows the hit marker for a moment: white for a hit, red for a kill. After a kill, the marker stays red even
+// if another shot hits.
 void NHUDCrossHair::ShowHitMarker(bool isKill) {
     auto& isHitMarkerShown = m_isCombate;
     constexpr double kMarkerSeconds = 0.2;
@@ -140,7 +141,7 @@ void NHUDCrossHair::HideHitMarker() {
 }
 
 // ---- spread: how far shots miss the centre of the cross-hair ----
-// Bloom is the part of the spread that grows with each shot of a burst and recovers after it.
+// Bloom is the part of the spread that grows with each shot of a burst and recovers after the burst.
 
 // Updates the cross-hair's colour and size, and also the spread and the recoil of the local player's next
 // shot: the weapons read them from the cross-hair, so that shots land inside it. A living player watches
@@ -233,8 +234,8 @@ void NHUDCrossHair::UpdateSpread(const GamePlayer& me, const WEAPONINFO& weapon)
 }
 
 // Increases the bloom with each shot, and otherwise lets it recover. Each shot doubles the bloom and adds the
-// weapon's own value, so that long bursts become inaccurate quickly. A sniper rifle
-// that exceeds its maximum starts anew at the smallest bloom.
+// weapon's own value, so that long bursts become inaccurate quickly. A sniper rifle that exceeds its maximum
+// starts anew at the smallest bloom.
 void NHUDCrossHair::UpdateBloom(const GamePlayer& me, const WEAPONINFO& weapon, float minBloom) {
     auto& bloom = m_fCircleRealSize;
     auto& previousShots = m_nTempShotCount;

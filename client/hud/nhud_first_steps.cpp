@@ -33,7 +33,7 @@ REGISTER_COMPONENT(NHUDFirstSteps)
 namespace {
 
 // Returns the name under which the settings store the learned steps. Touch controls have steps of their own,
-// because a player who can play with keys doesn't know them yet.
+// because a player who can play with keys doesn't know the touch controls yet.
 const char* LearnedStepsSetting(bool withTouch) { return withTouch ? "firstStepsThumbs" : "firstStepsKeys"; }
 
 // Ids of texts that name the control to touch.
@@ -180,7 +180,7 @@ NHUDFirstSteps::PlayerState NHUDFirstSteps::CurrentState(const GamePlayer& me,
 void NHUDFirstSteps::UpdateProgress(const GamePlayer& me, const GameWeaponSlotMgr& slots) {
     const PlayerState state = CurrentState(me, slots);
     _enemyDistance = NearestVisibleEnemyDistance(me);
-    const bool hasJustSpawned = !_lastState;  // so there is nothing to compare yet
+    const bool hasJustSpawned = !_lastState;  // so there is no earlier state to compare with
     const bool isCountingDown = me.isRoundReady();
     if (hasJustSpawned) {
         ResetHintTimers();
@@ -269,8 +269,8 @@ bool NHUDFirstSteps::IsBriefHintDue(Step step) const {
 static bool HasSights(const WEAPONINFO* weapon) { return weapon && weapon->uZoomFOVFullStep > 1; }
 
 // Returns the hint that helps the player most at this moment, if any. Walking and looking around come first,
-// because nothing else works without them. These two, firing and reloading are urgent: their hints stay until
-// the player has learned them. During the countdown before a round, no other hints than the first two show,
+// because nothing else works without them. Hints to walk, look, fire and reload are urgent: they stay until
+// the player has learned the action. During the countdown before a round, only the first two hints show,
 // because the player can only look around.
 std::optional<NHUDFirstSteps::Step> NHUDFirstSteps::NextHint(const GamePlayer& me,
                                                              const GameWeaponSlotMgr& slots) const {
@@ -298,8 +298,8 @@ std::optional<NHUDFirstSteps::Step> NHUDFirstSteps::NextHintOutsideFight(const G
     const double now = hud::Now();
     if (now - _lastShotTime < kSecondsAfterShot) return {};
     const bool isLost = now - _searchStartTime > kSecondsWithoutEnemy;
-    // The hint tells the player to follow the arrows of teammates on the map. In a raid, it isn't needed,
-    // because the map shows the monsters.
+    // The hint tells the player to follow the arrows of teammates on the map. In a raid, the hint isn't
+    // needed, because the map shows the monsters.
     const bool doTeammatesLeadToFight = HasLivingTeammates(me) && !hud::IsMode(ModeIndex_AIRaid);
     if (isLost && doTeammatesLeadToFight && IsBriefHintDue(FollowMap)) return FollowMap;
 

@@ -27,7 +27,7 @@ public:
     static bool HasUsedControls(bool withTouch);
 
 private:
-    // The actions to learn. The settings store them as bits in this order.
+    // The actions to learn. The settings store a bit for each action, in this order.
     enum Step : unsigned {
         Walk,
         Look,

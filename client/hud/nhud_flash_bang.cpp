@@ -16,7 +16,7 @@ REGISTER_COMPONENT(NHUDFlashBang)
 
 void NHUDFlashBang::OnInit() { Hide(); }
 
-// Blinds the player for so many seconds: first the screen is white, then the white fades.
+// Blinds the player for this time: first the screen is white, then the white fades.
 void NHUDFlashBang::ShowFlashBangScreen(float seconds) {
     auto& flashCoroutine = _coFlash;
     constexpr float kWhiteFraction = 0.4f, kFadingFraction = 0.6f;  // of the time that the player is blinded

@@ -75,7 +75,7 @@ void NHUDOption::OnInit() {
     NHUDBase::Hide();
 }
 
-// Lets the toggles of an option change it. One toggle of the group is on; its index is the option's value.
+// Lets a group of toggles change an option. The index of the toggle that is on is the option's value.
 void NHUDOption::BindToggles(const Toggles& group, const std::function<void(int)>& applyOption) {
     for (int i = 0; i < static_cast<int>(group.size()); ++i)
         if (Toggle* toggle = group[static_cast<std::size_t>(i)].Get())

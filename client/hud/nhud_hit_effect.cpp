@@ -59,7 +59,7 @@ void NHUDHitEffect::AddPacketListner() {
                }));
 }
 
-// Prepares the element for new hits: hides the arrows of earlier ones.
+// Prepares the element for new hits: hides the arrows of earlier hits.
 void NHUDHitEffect::Show() {
     for (Arrow& arrow : _arrows) RemoveArrow(arrow);
 }
@@ -101,8 +101,8 @@ Coroutine NHUDHitEffect::FadeOut() {
     }
 }
 
-// Returns the arrow that points to this attacker already, or else one that is no longer in use. Creates a new
-// one only if all are in use.
+// Returns the arrow that already points to this attacker, or else an arrow that is no longer in use. Creates
+// a new arrow only if all are in use.
 NHUDHitEffect::Arrow& NHUDHitEffect::FindArrowFor(int attacker) {
     const auto& arrowTemplate = OriginHitOriMark;
     for (const int owner : {attacker, kNoAttacker}) {
@@ -144,7 +144,7 @@ void NHUDHitEffect::PointAtAttacker(Arrow& arrow) {
 // Keeps the arrows pointing to their attackers, and fades each arrow out within a second.
 void NHUDHitEffect::OnUpdate() {
     const auto watched = hud::WatchedPlayer();
-    // The view of a dead player falls to the ground, which would turn the arrows. So they keep their
+    // The view of a dead player falls to the ground, which would turn the arrows. So the arrows keep their
     // direction.
     const bool keepsDirection = watched && watched->IsDead;
     for (Arrow& arrow : _arrows) {

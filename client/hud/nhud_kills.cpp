@@ -116,8 +116,8 @@ void NHUDKillMarkShower::ShowOwnKill(Game3rdPlayer& killer, const Game3rdPlayer&
     StartShowingMedals();
 }
 
-// Adds a medal in front of those that wait, because the newest shows first. It comes after the medal that is
-// on the screen now, which isn't cut short.
+// Adds a medal in front of those that wait, because the newest shows first. The medal that is on the screen
+// now stays in front, so that it isn't cut short.
 void NHUDKillMarkShower::Add(int type, float seconds, std::string text) {
     const bool isMedalOnScreen = _showMarker.IsRunning() && !_medals.empty();
     _medals.insert(_medals.begin() + (isMedalOnScreen ? 1 : 0), Medal{type, seconds, std::move(text)});
@@ -200,7 +200,8 @@ void NHUDKillMarkSaver::AddKillMark(const std::string& sprite) {
     const auto& iconRow = MarkshowerRoot;
     auto& icons = MarkList;
     if (!iconTemplate || !iconRow) return;
-    const bool isRowFull = icons.size() >= MaxShow;
+    constexpr std::size_t kMaxIcons = MaxShow;
+    const bool isRowFull = icons.size() >= kMaxIcons;
     if (isRowFull) return ShowLater(sprite);
     icons.push_back(Copy(&iconTemplate->Owner(), &iconRow->Owner())->Get<Sprite>());
     ShowMark(icons.back(), sprite);
@@ -273,7 +274,7 @@ void NHUDKillMessageSlot::ShowKill(const Game3rdPlayer* killer, const Game3rdPla
     SetPictureBlinking(IsPremiumItem(causeOfDeath));
 }
 
-// Shows the weapon's picture, or none after a fall.
+// Shows the weapon's picture, or no picture after a fall.
 void NHUDKillMessageSlot::ShowWeapon(int causeOfDeath) {
     const WEAPONINFO* weapon = WeaponButeManager::GetWeaponInfo(causeOfDeath);
     if (weapon)
@@ -305,8 +306,8 @@ void NHUDKillMessageSlot::SetPictureBlinking(bool isBlinking) {
 void NHUDKillMessage::OnInit() {
     constexpr Colour kDarkPlate{0.25f, 0.42f, 0.45f, 0.9f};
     SetActive(OriginSlot, false);
-    if (OriginSlot && hud::IsMode(ModeIndex_DeathMatch))
-        hud::SetColour(OriginSlot->Plate, kDarkPlate);  // because all names are white there
+    // White names need a dark plate. In a deathmatch, all names are white.
+    if (OriginSlot && hud::IsMode(ModeIndex_DeathMatch)) hud::SetColour(OriginSlot->Plate, kDarkPlate);
 }
 
 void NHUDKillMessage::AddPacketListner() {
@@ -322,7 +323,7 @@ void NHUDKillMessage::OnMsgSCDie(int victimIndex, int weaponItemID, int killerIn
     AddKill(killer.Get(), *victim, weaponItemID);
 }
 
-// Returns a line that has disappeared, to use it again. Creates a new one only if all are on the screen.
+// Returns a line that has disappeared, to use it again. Creates a new line only if all are on the screen.
 NHUDKillMessage::Line NHUDKillMessage::TakeHiddenLine() {
     const auto& lineTemplate = OriginSlot;
     auto& hiddenLines = OffSlots;
@@ -353,8 +354,8 @@ void NHUDKillMessage::StartHidingOldLines() {
     if (!HiderCoroutine.IsRunning()) HiderCoroutine = RunCoroutine(HideCheck());
 }
 
-// Fades out the oldest line after a second. If there are too many lines, it fades at once, so the coroutine
-// waits in short steps and counts the lines after each.
+// Fades out the oldest line after a second. If there are too many lines, the oldest fades at once, so the
+// coroutine waits in short steps and counts the lines after each step.
 Coroutine NHUDKillMessage::HideOldLines() {
     auto& visibleLines = ShowList;
     auto& hiddenLines = OffSlots;

@@ -61,13 +61,13 @@ void StartObservingOn(NHUDManager& hud, Signal<Args...>& event) {
     });
 }
 
-// Prepares the HUD for a match, and hides it when nobody should see it.
+// Prepares the HUD for a match, and hides the HUD behind loading screens and cut scenes.
 void BindHudVisibility(NHUDManager& hud, MatchEvents& match) {
     match.matchInitialised.Add({&hud, &NHUDManager::InitIalize});
     match.worldEntered.Add({&hud, &NHUDManager::EnterWorld});
     match.worldLeft.Add({&hud, &NHUDManager::ExitWorld});
     match.startCameraToggled.Add({&hud, &NHUDManager::SetStartCameraHudActive});
-    // An inactive HUD ignores the server's messages. An invisible one goes on working behind the loading
+    // An inactive HUD ignores the server's messages. An invisible HUD goes on working behind the loading
     // screen.
     match.hudActiveChanged.Add({&hud, [&hud](bool shown) { hud.Owner().SetActive(shown); }});
     match.hudVisibilityChanged.Add({&hud, [&hud](bool visible) { visible ? hud.Show() : hud.Hide(); }});
@@ -78,13 +78,13 @@ void BindRounds(NHUDManager& hud, MatchEvents& match) {
     StartObservingOn(hud, match.roundCountdownStarted);
     BindSignal<NHUDRoundStart>(hud, match.roundCountdownStarted, &NHUDRoundStart::OnRoundStartReady);
     HideOn<NHUDRoundStart>(hud, match.roundCountdownEnded);
-    // NHUDRoundStart tells players who joined late to wait for the next round. It hides at the end of the
-    // round, so that they see the result.
+    // NHUDRoundStart tells players who joined late to wait for the next round. That message hides at the end
+    // of the round, so that the players see the result.
     HideOn<NHUDRoundStart>(hud, match.roundEnded);
     BindSignal<NHUDMatchInfo>(hud, match.roundEnded, &NHUDMatchInfo::OnRecRoundStartReady);  // the result
 }
 
-// Adds a player who joins to the list of players, and gives them a name plate.
+// Adds each player who joins to the list of players, and creates a name plate over the player's head.
 void BindJoiningPlayers(NHUDManager& hud, MatchEvents& match) {
     BindSignal<NHUDTabBoard>(hud, match.playerJoined, &NHUDTabBoard::OnMsgSCPlayerIn);
     BindSignal<NHUDPlayerHpBar>(hud, match.playerJoined,
@@ -109,7 +109,7 @@ void BindSpawn(NHUDManager& hud, MatchEvents& match) {
     ShowOn<NHUDPlayerInfomation>(hud, spawned);  // health and armour
     ShowOn<NHUDPlayerHpBar>(hud, spawned);       // names over players' heads
     ShowOn<NHUDMobileInputUI>(hud, spawned);     // touch controls
-    BindSignal<NHUDMobileInputUI>(hud, spawned, &NHUDMobileInputUI::ShowLiveUI);  // all of their buttons
+    BindSignal<NHUDMobileInputUI>(hud, spawned, &NHUDMobileInputUI::ShowLiveUI);  // with the fire button
     HideOn<NHUDFlashBang>(hud, spawned);                                          // the white screen
 }
 
@@ -118,7 +118,7 @@ void BindSpawn(NHUDManager& hud, MatchEvents& match) {
 void BindDeath(NHUDManager& hud, MatchEvents& match) {
     auto& watching = match.observingStarted;
     BindSignal<NHUDRespawn>(hud, match.localPlayerDied, &NHUDRespawn::RespawnStart);   // the cause of death
-    BindSignal<NHUDMobileInputUI>(hud, watching, &NHUDMobileInputUI::ShowObserverUI);  // few touch controls
+    BindSignal<NHUDMobileInputUI>(hud, watching, &NHUDMobileInputUI::ShowObserverUI);  // no controls to play
     HideOn<NHUDPlayerInfomation>(hud, watching);                                       // health and armour
     ShowOn<NHUDObservInfo>(hud, watching);               // the watched teammate's state
     HideOn<NHUDObservInfo>(hud, match.nobodyToObserve);  // no teammate is left
@@ -158,7 +158,8 @@ void BindWeapons(NHUDManager& hud, MatchEvents& match) {
     BindSignal<NHUDWeaponChange>(hud, match.pickupWithdrawn, &NHUDWeaponChange::HideWeaponChange);
 }
 
-// Returns the chat of the HUD, or null. GetHUD wouldn't find it, because the layout contains a derived class.
+// Returns the chat of the HUD, or null. GetHUD wouldn't find the chat, because the layout contains a derived
+// class.
 Ref<NHUDChatting> FindChat(NHUDManager& hud) { return hud.Owner().FindInDescendants<NHUDChatting>(); }
 
 // Shows prompts, such as which key opens a box, and also chat messages, changed settings and the menu.
@@ -174,7 +175,7 @@ void BindMessagesAndMenu(NHUDManager& hud, MatchEvents& match) {
     ShowOn<NHUDGameMenu>(hud, match.menuRequested);
 }
 
-// Shows where the bomb is, how long it ticks, and when it can be planted or defused.
+// Shows where the bomb is, the time until it explodes, and when the player can plant or defuse it.
 void BindBomb(NHUDManager& hud, MatchEvents& match) {
     BindSignal<NHUDObjectMarkeManager>(hud, match.objectMarkerCreated,
                                        &NHUDObjectMarkeManager::InitTraceObject);
@@ -222,8 +223,8 @@ void BindRaid(NHUDManager& hud, PVE::RaidEvents& raid) {
 }  // namespace
 
 // Connects a new HUD with the match: gives the match the elements that it has to ask for something, such as
-// touch input, and subscribes the HUD to the match's events. The subscriptions end with the HUD, so
-// they don't pile up, although MatchEvents and RaidEvents outlive the HUD.
+// touch input, and subscribes the HUD to the match's events. The subscriptions end with the HUD, so they
+// don't pile up, although MatchEvents and RaidEvents outlive the HUD.
 void NHUDManager::BindMatch(MatchEvents& match) {
     match.hud = this;
     match.touchInput = GetHUD<NHUDMobileInputUI>();

@@ -77,7 +77,7 @@ constexpr double kSwapStartTime = 1;
 
 }  // namespace
 
-// Fades the result in and out again. If the teams change sides, that is shown in between.
+// Fades the result in and out again. If the teams change sides, an animation shows that in between.
 Coroutine NHUDMatchInfo::PlayResult(int winTeam, bool isSideChange) {
     constexpr float kBackgroundAlpha = 0.7f;
     const Ref<Label> result = ResultLabel(winTeam);
@@ -126,7 +126,7 @@ Coroutine NHUDMatchInfo::ShowSideChange(double startTime) {
     ExplainGoalAgain();
     const BombGameMode* bombMode = BombGameMode::Current();
     const bool isRedAttackingNow = bombMode && bombMode->currentAttackTeam == hud::kRedTeam;
-    // The game mode already has the new sides, so the animation begins with the opposite.
+    // The game mode already has the new sides, so the animation begins with the old ones.
     SetSideColours(isRedAttackingNow ? kBlueAttacks : kRedAttacks);
     if (RotationTweener) RotationTweener->SetValue(RotationTweener->from);
     SetActive(sideChangePanel, true);

@@ -19,8 +19,8 @@ public:
     HAS_FIELDS(NHUDMatchInfo)
 
     void OnInit() override { Hide(); }
-    // Shows who has won the round; winTeam is -1 for a draw. In spite of its name, this is called when a
-    // round has ended.
+    // Shows who has won the round; winTeam is -1 for a draw. In spite of its name, the function is called
+    // when a round has ended.
     void OnRecRoundStartReady(int winTeam, bool isSideChange) { ShowRoundResult(winTeam, isSideChange); }
 
 private:

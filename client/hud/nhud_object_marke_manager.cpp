@@ -61,7 +61,7 @@ void ScaleIconByDistance(NHUDObjectMark& marker) {
 
 // ---- objects ----
 
-// Creates the markers for the bomb sites and the bomb. They show once they have an object to follow.
+// Creates the markers for the bomb sites and the bomb. A marker shows once it has an object to follow.
 void NHUDObjectMarkeManager::OnInit() {
     const auto& markerTemplate = _originalObject;
     SetActive(markerTemplate, false);
@@ -92,7 +92,8 @@ void NHUDObjectMarkeManager::InitTraceObject(ObjectMarkType type, const Ref<Scen
     ShowMark(type, show);
 }
 
-// Shows or hides the marker of this type. It needs an object to follow, see InitTraceObject.
+// Shows or hides the marker of this type. A marker shows only if InitTraceObject has given it an object to
+// follow.
 void NHUDObjectMarkeManager::ShowMark(ObjectMarkType type, bool show) {
     const Marker marker = GetObjectMark(type);
     if (!marker || (show && !marker->traceObject))

@@ -29,7 +29,7 @@ public:
     engine::Ref<engine::SceneObject> traceObject;  // the object that the marker follows
     int traceUser = -1;                            // character index of the named player; -1 for objects
     int _uid = -1;                                 // identifies the marker of an item; -1 for others
-    bool isShow = false;                           // whether it shows while it is in front of the camera
+    bool isShow = false;                           // whether the marker shows while its object is in view
     float distance = 0;                            // from the camera, in world units
 };
 

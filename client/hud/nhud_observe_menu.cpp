@@ -53,7 +53,7 @@ Ref<Game3rdPlayer> NextLivingPlayer() {
     return watched && !watched->IsDead ? watched : nullptr;
 }
 
-// Shows the picture of the player's weapon if it differs from the one that shows already.
+// Shows the picture of the player's weapon unless the picture shows that weapon already.
 void ShowWeapon(const Ref<Picture>& picture, const Game3rdPlayer& player, int& shownWeaponID) {
     if (!player.curWeaponInfo || shownWeaponID == player.curWeaponItemID) return;
     shownWeaponID = player.curWeaponItemID;
@@ -94,7 +94,7 @@ void ObserverUserInfo::UpdateUser(const Game3rdPlayer& player) {
 // ---- the menu ----
 
 // Prepares the menu for a match. The buttons that change the camera have no effect until a round begins,
-// because there is nobody to observe before.
+// because there is no player to observe before.
 void NHUDObserveMenu::OnInit() {
     BindButtons();
     BindTouchAreas();
@@ -167,8 +167,9 @@ void NHUDObserveMenu::AddUser(const Game3rdPlayer& player) {
         nameTags->AddUserName(player.playerIndex);
 }
 
-// Adds the row of a player. A click on it lets the camera follow that player. For the player who is watched
-// already, a click does nothing, because it would turn the third-person camera back to its first direction.
+// Adds the row of a player. A click on the row lets the camera follow the player. For the player who is
+// watched already, a click does nothing, because it would turn the third-person camera back to its first
+// direction.
 void NHUDObserveMenu::AddRow(const Row& row, int characterIndex) {
     const auto watchPlayer = [this, characterIndex] {
         if (!hud::IsWatched(characterIndex)) MoveToPlayer(characterIndex);
@@ -179,8 +180,8 @@ void NHUDObserveMenu::AddRow(const Row& row, int characterIndex) {
     _userProps.push_back(row);
 }
 
-// Removes the row of a player who has left. If the camera followed them, it moves on to the next player. When
-// nobody is left, the observer leaves the match, too.
+// Removes the row of a player who has left. If the camera followed that player, it moves on to the next one.
+// When nobody is left, the observer leaves the match, too.
 void NHUDObserveMenu::RemoveUser(ObserverUserProp& row) {
     const bool wasWatched = hud::IsWatched(row.targetUserIndex);
     if (const auto nameTags = NHUDManager::Find<NHUDObjectMarkeManager>())
@@ -209,7 +210,7 @@ void NHUDObserveMenu::AddNewPlayers() {
     }
 }
 
-// While the lists of players are open, no name tag shows under them.
+// While the lists of players are open, no name tag shows under the lists.
 void NHUDObserveMenu::HideNameTagsUnderLists() {
     const auto nameTags = NHUDManager::Find<NHUDObjectMarkeManager>();
     if (!nameTags) return;
@@ -232,12 +233,12 @@ void NHUDObserveMenu::UpdateRows() {
         const bool isWatched = hud::IsWatched(player->playerIndex);
         const bool needsNameTag = !isWatched && !player->IsDead;
         row->UpdateUser(*player, isWatched);
-        if (nameTags) nameTags->SetUserNameShow(player->playerIndex, needsNameTag);  // shows or hides it
+        if (nameTags) nameTags->SetUserNameShow(player->playerIndex, needsNameTag);  // shows or hides the tag
     }
 }
 
-// Shows the state of the watched player. When they die, the camera moves on to another player. After the end
-// of the round, it stays with the dead player and only changes to the death camera.
+// Shows the state of the watched player. When that player dies, the camera moves on to another one. After the
+// end of the round, the camera stays with the dead player and only changes to the death camera.
 void NHUDObserveMenu::UpdateWatchedPlayer() {
     const auto watched = hud::WatchedPlayer();
     SetActive(_UserInfoUi, bool(watched));
@@ -342,8 +343,7 @@ void NHUDObserveMenu::WatchNextPlayer() {
 }
 
 // Shows how the watched player dies. If they respawn within the time that the mode allows (see
-// WaitForRespawn), the camera stays with them; otherwise it moves on to the next player, as soon as there is
-// one.
+// WaitForRespawn), the camera stays with them; otherwise the camera moves on to the next living player.
 Coroutine NHUDObserveMenu::ShowDeathOfWatchedPlayer() {
     if (const auto deadPlayer = hud::WatchedPlayer()) {
         // The third-person view shows the death without a change of the camera.

@@ -36,8 +36,8 @@ bool IsBehindWall(const glm::vec3& position) {
                         World::current->layers.Mask({"WorldModel"})));
 }
 
-// Teammates outside the view are named only if they are near, within 12 metres. The minimap shows the distant
-// ones.
+// Teammates outside the view are named only if they are near, within 12 metres. The minimap shows distant
+// teammates.
 bool AreNear(const Game3rdPlayer& player, const Game3rdPlayer& other) {
     constexpr float kMaxDistance = 29;  // in world units
     const Ref<SceneObject> head = player.Gv_InfoPos(), otherHead = other.Gv_InfoPos();
@@ -45,7 +45,8 @@ bool AreNear(const Game3rdPlayer& player, const Game3rdPlayer& other) {
            glm::distance(head->Global().position, otherHead->Global().position) < kMaxDistance;
 }
 
-// Names outside the view are dimmed, and those behind a wall even more: an enemy may stand in front of it.
+// Names outside the view are dimmed, and names behind a wall even more, because an enemy may stand in front
+// of the wall.
 float NameAlpha(bool isInView, const glm::vec3& headPosition) {
     if (!isInView) return 0.6f;
     return IsBehindWall(headPosition) ? 0.35f : 1;
@@ -94,7 +95,7 @@ private:
     }
 
     // Puts the name of a player outside the view at the left or right edge of the screen, on the side where
-    // the player is, below the minimap and above the stick. Further names follow below it.
+    // the player is, below the minimap and above the stick. Further names follow below the first.
     void PlaceAtEdge(NHUDHpBarProp& plate, bool isRight) {
         constexpr float kEdge = 0.93f, kTop = 60, kWidthOfTouchButtons = 110;
         const float buttons = Controls::Instance().usesTouch ? kWidthOfTouchButtons : 0;
@@ -104,7 +105,7 @@ private:
         ++namesAtEdge;
     }
 
-    // Places the name at this position, or above the names that are there already.
+    // Places the name at this position, or above the names that already cover it.
     void PlaceAboveOthers(NHUDHpBarProp& plate, glm::vec2 position) {
         constexpr float kMargin = 8;  // to the edge of the screen, which would cut the name off
         const float width = NameWidth(plate);
@@ -124,7 +125,7 @@ private:
         if (IsOnScores(position, width) || (minimap && minimap->Covers(name))) name.alpha = 0;
     }
 
-    // Returns a name that one of this width would cover at this position, or null.
+    // Returns a name that another name of this width would cover at this position, or null.
     const NHUDHpBarProp* FindOverlappingName(const glm::vec2& position, float width) const {
         constexpr float kTolerance = 0.5f;  // names that stand exactly above each other don't overlap
         const auto overlaps = [&](const NHUDHpBarProp* other) {
@@ -184,7 +185,7 @@ void NHUDPlayerHpBar::OnUpdate() {
     const auto& namePlates = playerHpBarList;
     const auto myCharacter = hud::MyCharacter();
     if (!myCharacter) return;
-    RemoveUnusedPlates();  // so each of the remaining ones has a player
+    RemoveUnusedPlates();  // so each of the remaining plates has a player
 
     // After death, the player sees through the eyes of a teammate.
     const auto viewer = hud::WatchedPlayer() ? hud::WatchedPlayer() : myCharacter;

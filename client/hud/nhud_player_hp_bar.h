@@ -1,4 +1,5 @@
-// Shows names over the players' heads: teammates always have one, enemies only while the player aims at them.
+// Shows names over the players' heads: teammates always have a name, enemies only while the player aims at
+// them.
 #pragma once
 
 #include <map>

@@ -277,7 +277,7 @@ void NHUDZombieReviveMenu::OnClickExitBtn() {
     _question.Ask(kGiveUpQuestion, {this, [this] { RequestRevival(RaidResapwnType::eGameOver); }}, {});
 }
 
-// Asks the server to revive the player for a coin. With eGameOver, tells it that the player gives up.
+// Asks the server to revive the player for a coin. With eGameOver, tells the server that the player gives up.
 void NHUDZombieReviveMenu::RequestRevival(RaidResapwnType type) {
     auto* const raid = PVE::PVEMode::Current();
     if (!raid) return;
@@ -337,7 +337,7 @@ void NHUDZombieStageInfo::ShowStageInfo(int titleStringID, int messageStringID,
     _animationCoroutine = RunCoroutine(ShowAnimation());
 }
 
-// Starts the tweens that let the message appear. Returns how many seconds they take.
+// Starts the tweens that let the message appear. Returns how many seconds the tweens take.
 float NHUDZombieStageInfo::StartAppearing() {
     float seconds = 0;
     if (!_messageBoxRoot) return seconds;
@@ -380,7 +380,7 @@ void NHUDZombieHPinfo::SetHP(int maxHp, int curHp) {
 
 // ---- messages ----
 
-// Shows the message for this kind of item, and hides those for the others.
+// Shows the message for this kind of item, and hides the messages for other kinds.
 void NHUDToastMessage::ShowMessage(ItemFuncType itemType) {
     for (const auto& message : _itemMessageSetList) {
         const bool isShown = message._itemType == itemType;

@@ -42,7 +42,7 @@ void NHUDRoundStart::OnInit() {
 }
 
 void NHUDRoundStart::Hide() {
-    EndCountdown();  // otherwise it would still make sounds
+    EndCountdown();  // otherwise the countdown would still make sounds
     NHUDBase::Hide();
 }
 
@@ -54,7 +54,7 @@ void NHUDRoundStart::AddPacketListner() {
                    this, [this](const SYNC_WAIT_OTHER_PLAYER&) { OnMsgSCWaitOtherPlayer(); }));
 }
 
-// The match waits: at its beginning for players who are still loading, later for one who has lost the
+// The match waits: at its beginning for players who are still loading, later for a player who has lost the
 // connection.
 void NHUDRoundStart::OnMsgSCWaitOtherPlayer() {
     const bool isLoading = !hud::Mode() || hud::Mode()->phase == GameMode::Phase::Loading;

@@ -24,8 +24,8 @@ namespace {
 
 constexpr int kRoundsToWin = 2110102, kKillsToWin = 583;
 
-// Shows an icon for each player of the team: the living first, then the dead in black. The player's own team
-// has its colour, the other one is grey.
+// Shows an icon for each player of the team: the living first, then the dead in black. The icons of the
+// player's own team have its colour, those of the other team are grey.
 void ShowLivingPlayers(const std::vector<Ref<Sprite>>& icons, int team) {
     constexpr Colour kDead{0.098f, 0.098f, 0.098f, 1}, kOtherTeam{0.392f, 0.396f, 0.392f, 1};
     std::size_t playerCount = 0, livingCount = 0;
@@ -89,7 +89,7 @@ void NHUDScoreBoard::SyncTimeLeft(int secondsLeft) {
         GoalTime = static_cast<float>(secondsLeft);
 }
 
-// Prepares the next round. Until it starts, the clock stands at the length of a round.
+// Prepares the next round. Until the round starts, the clock shows the length of a round.
 void NHUDScoreBoard::SetGameInfo(int roundsToWin, int roundSeconds, int killsToWin) {
     GameStarted = false;
     if (roundSeconds > 0) GoalTime = static_cast<float>(roundSeconds);
@@ -119,7 +119,8 @@ void NHUDScoreBoard::HighlightOwnScore() {
     }
 }
 
-// A player who joins a running match has missed the message with the goal, so the room's rules tell it.
+// A player who joins a running match has missed the message with the goal, so the goal is taken from the
+// room's rules.
 void NHUDScoreBoard::OnLateJoin() {
     const auto& rules = GameRoom::currentRoomInfo().RO;  // the options of the room
     const int roundsToWin = rules.GRW;

@@ -78,7 +78,7 @@ void NHUDTabBoard::OnUpdate() {
     FillList(BlueSlotPool, BlueslotRoot, mode->GetUserRank(hud::kBlueTeam));
 }
 
-// Shows these players in a list, and creates the rows that it lacks.
+// Shows these players in a list, and creates the rows that the list lacks.
 void NHUDTabBoard::FillList(Slots& slots, const Ref<Grid>& grid, const Players& ranking) {
     if (!OriginSlot || !grid) return;
     while (slots.size() < ranking.size())

@@ -146,7 +146,7 @@ bool NHUDMobileRadioMessage::MaySendMessage() {
     return !isBlocked;
 }
 
-// Closes the list when the player fires or dies, because it would be in the way.
+// Closes the list when the player fires or dies, because the list would be in the way.
 void NHUDMobileRadioMessage::OnUpdate() {
     const bool isAlive = hud::LocalPlayer() && !hud::IsLocalPlayerDead();
     hud::SetActive(Opener, HasTeammates());

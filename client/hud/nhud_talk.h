@@ -20,7 +20,7 @@ public:
     void SwitchChatType();  // switches between messages to everybody and to the team
 };
 
-// The list of radio messages in three tabs. While it shows, the number keys send messages instead of
+// The list of radio messages in three tabs. While the list shows, the number keys send messages instead of
 // selecting weapons.
 class NHUDMobileRadioMessage : public NHUDWindow {
 public:

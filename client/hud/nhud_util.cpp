@@ -159,8 +159,8 @@ bool NHUDUtil::IsTargetVisible() const {
     return !IsHiddenByWall(aimPoint - Cameras::ViewPosition());
 }
 
-// Lets aim assist turn the view towards an enemy near the cross-hair. Stops it if there is no enemy, or if
-// the player has dragged the view away from the enemy.
+// Lets aim assist turn the view towards an enemy near the cross-hair. Stops aim assist if there is no enemy,
+// or if the player has dragged the view away from the enemy.
 void NHUDUtil::CheckAssistAiming(GamePlayer& me) {
     _isEnemyNearCrossHair = AimAtNearbyEnemy(me);
     if (!_isEnemyNearCrossHair || _hasDraggedAway) me.ClearAssistAim();
@@ -212,13 +212,13 @@ bool NHUDUtil::AimAtNearbyEnemy(GamePlayer& me) {
     const auto [collider, offsetFromCamera] = FindEnemyNearCrossHair();
     if (!collider) return false;
     const bool hasTouchedLately =
-        me.IsAssistTimeLeft();  // within the last second; aim assist pauses after it
+        me.IsAssistTimeLeft();  // within the last second; after that, aim assist pauses
     const bool canTurnView = !IsOutsideFieldOfView(offsetFromCamera) && hasTouchedLately;
     return hud::IsMode(ModeIndex_AIRaid) ? AimAtMonster(me, *collider, canTurnView)
                                          : AimAtPlayer(me, *collider, canTurnView);
 }
 
-// Turns the view towards a monster of a raid. Answers false if it is dead.
+// Turns the view towards a monster of a raid. Answers false if the monster is dead.
 bool NHUDUtil::AimAtMonster(GamePlayer& me, const AssistCollider& collider, bool canTurnView) {
     const auto monster = PVE::Manager::Instance().GetLiveNpc(collider.ParentCharacterIndex);
     if (!monster) return false;  // following a dead monster would lower the view to the ground
@@ -247,7 +247,7 @@ bool NHUDUtil::IsDragAwayFromTarget(const glm::vec2& drag) const {
 }
 
 // Switches aim assist off when the player drags away from the enemy, and on again when they drag back.
-// Vertical drags leave it as it is.
+// Vertical drags change nothing.
 void NHUDUtil::UpdateAssistAfterDrag(const glm::vec2& drag) {
     GamePlayer* me = hud::LocalPlayer();
     if (!_isAssistEnabled || !me || !IsFingerOnFireButton()) return;

@@ -54,7 +54,7 @@ private:
 
     bool _isAssistEnabled = false;
     bool _isEnemyNearCrossHair = false;  // whether an enemy is near enough to the cross-hair for aim assist
-    // Whether the player dragged away from the enemy. Dragging back, or firing anew, resets it.
+    // Whether the player dragged away from the enemy. Dragging back, or firing anew, resets this to false.
     bool _hasDraggedAway = false;
     struct {
         engine::Ref<HitBox> hitBox;
