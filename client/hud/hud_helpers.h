@@ -5,6 +5,7 @@
 #include <map>
 
 #include "client/core/ui/ui_label_ex.h"
+#include "client/hud/nhud_base.h"
 #include "client/net/hub.h"
 #include "client/net/protocol/mode_index.h"
 #include "engine/core/coroutine.h"
@@ -82,13 +83,11 @@ inline void SetColour(const Ref<engine::Widget>& widget, const engine::Colour& c
     if (widget) widget->colour = colour;
 }
 
-// Makes a handler for messages that the server sends unasked. It parses the message into a struct of type
-// Push and calls onPush with it.
-template <class Push, class Function>
-engine::HubProxy::OnMessage MakePushHandler(engine::Object* owner, Function onPush) {
-    return {owner, [onPush](engine::HubProxy&, const engine::HubMessage& message) {
-                onPush(QivSignalR::ReadPush<Push>(message));
-            }};
-}
-
 }  // namespace hud
+
+template <class Push, class Function>
+void NHUDBase::Subscribe(const std::string& messageName, Function onPush) {
+    AddListner(messageName, {this, [onPush](engine::HubProxy&, const engine::HubMessage& message) {
+                                 onPush(QivSignalR::ReadPush<Push>(message));
+                             }});
+}

@@ -48,15 +48,15 @@ void NHUDHitEffect::OnInit() {
 // Subscribes to the server's messages about damage, which the effects show. The red edges of the screen
 // belong to one life of the watched player, so they disappear when that player dies or respawns.
 void NHUDHitEffect::AddPacketListner() {
-    AddListner("SYNC_RESPAWN", hud::MakePushHandler<SYNC_RESPAWN>(this, [this](const SYNC_RESPAWN& push) {
-                   if (hud::IsWatched(push.charIndex)) Hide();
-               }));
-    AddListner("SYNC_DIE", hud::MakePushHandler<SYNC_DIE>(this, [this](const SYNC_DIE& push) {
-                   if (hud::IsWatched(push.charIndex)) Hide();  // a dead player should see the killer clearly
-               }));
-    AddListner("SYNC_DAMAGE", hud::MakePushHandler<SYNC_DAMAGE>(this, [this](const SYNC_DAMAGE& push) {
-                   OnDamage(push.victimCharIndex, push.damage, push.attackerIndex);
-               }));
+    Subscribe<SYNC_RESPAWN>("SYNC_RESPAWN", [this](const auto& push) {
+        if (hud::IsWatched(push.charIndex)) Hide();
+    });
+    Subscribe<SYNC_DIE>("SYNC_DIE", [this](const auto& push) {
+        if (hud::IsWatched(push.charIndex)) Hide();  // a dead player should see the killer clearly
+    });
+    Subscribe<SYNC_DAMAGE>("SYNC_DAMAGE", [this](const auto& push) {
+        OnDamage(push.victimCharIndex, push.damage, push.attackerIndex);
+    });
 }
 
 // Prepares the element for new hits: hides the arrows of earlier hits.

@@ -82,9 +82,9 @@ void NHUDKillMarkShower::OnLateJoin() {
 }
 
 void NHUDKillMarkShower::AddPacketListner() {
-    AddListner("SYNC_DIE", hud::MakePushHandler<SYNC_DIE>(this, [this](const SYNC_DIE& push) {
-                   OnKill(push.charIndex, push.killerIndex, push.killWeaponIndex, push.hitNode);
-               }));
+    Subscribe<SYNC_DIE>("SYNC_DIE", [this](const auto& push) {
+        OnKill(push.charIndex, push.killerIndex, push.killWeaponIndex, push.hitNode);
+    });
 }
 
 // Shows medals for the local player's kills, and announces the first kill of the match. A killing streak gets
@@ -311,9 +311,9 @@ void NHUDKillMessage::OnInit() {
 }
 
 void NHUDKillMessage::AddPacketListner() {
-    AddListner("SYNC_DIE", hud::MakePushHandler<SYNC_DIE>(this, [this](const SYNC_DIE& push) {
-                   OnMsgSCDie(push.charIndex, push.killWeaponIndex, push.killerIndex);
-               }));
+    Subscribe<SYNC_DIE>("SYNC_DIE", [this](const auto& push) {
+        OnMsgSCDie(push.charIndex, push.killWeaponIndex, push.killerIndex);
+    });
 }
 
 // A player has died. Raids, in which all players fight monsters together, have no kill feed.

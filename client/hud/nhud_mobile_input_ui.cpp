@@ -222,9 +222,9 @@ void NHUDMobileInputUI::BindScoreButton() {
 }
 
 void NHUDMobileInputUI::AddPacketListner() {
-    AddListner("SYNC_RESPAWN", hud::MakePushHandler<SYNC_RESPAWN>(this, [this](const SYNC_RESPAWN& push) {
-                   if (hud::IsLocalPlayer(push.charIndex)) SetDuckMode(false);
-               }));
+    Subscribe<SYNC_RESPAWN>("SYNC_RESPAWN", [this](const auto& push) {
+        if (hud::IsLocalPlayer(push.charIndex)) SetDuckMode(false);
+    });
 }
 
 void NHUDMobileInputUI::OnFrame() {

@@ -136,8 +136,8 @@ void NHUDObserveMenu::AddPacketListner() {
         DisableInteract();
         _currentObserveMode = CameraState::Max;  // none, see OnRoundStartReady
     };
-    AddListner("SYNC_ROUND_END", hud::MakePushHandler<SYNC_ROUND_END>(this, onRoundOver));
-    AddListner("SYNC_GAME_END", hud::MakePushHandler<SYNC_GAME_END>(this, onRoundOver));
+    Subscribe<SYNC_ROUND_END>("SYNC_ROUND_END", onRoundOver);
+    Subscribe<SYNC_GAME_END>("SYNC_GAME_END", onRoundOver);
 }
 
 // Slides the lists of players in or out.

@@ -30,9 +30,8 @@ void NHUDRemainPlayer::SetTeamRemain(int red, int blue) {
 }
 
 void NHUDRemainPlayer::AddPacketListner() {
-    AddListner("SYNC_ENTER_MY_INFO",
-               hud::MakePushHandler<SYNC_ENTER_MY_INFO>(this, [this](const SYNC_ENTER_MY_INFO& push) {
-                   if (hud::IsLocalPlayer(push.charIndex) && push.team != Game3rdPlayer::OBSERVER_TEAM)
-                       ShowHeart(push.team);
-               }));
+    Subscribe<SYNC_ENTER_MY_INFO>("SYNC_ENTER_MY_INFO", [this](const auto& push) {
+        if (hud::IsLocalPlayer(push.charIndex) && push.team != Game3rdPlayer::OBSERVER_TEAM)
+            ShowHeart(push.team);
+    });
 }

@@ -35,8 +35,7 @@ constexpr int kPlayerWins = 110680;  // "{0} wins"
 }  // namespace
 
 void NHUDRoundResult::AddPacketListner() {
-    AddListner("SYNC_GAME_END", hud::MakePushHandler<SYNC_GAME_END>(
-                                    this, [this](const SYNC_GAME_END& push) { SetResult(push.winTeam); }));
+    Subscribe<SYNC_GAME_END>("SYNC_GAME_END", [this](const auto& push) { SetResult(push.winTeam); });
 }
 
 // The match is over. Once the change to the scene with the results has begun, a repeated call has no effect.

@@ -47,11 +47,9 @@ void NHUDRoundStart::Hide() {
 }
 
 void NHUDRoundStart::AddPacketListner() {
-    AddListner("SYNC_ROUND_START", hud::MakePushHandler<SYNC_ROUND_START>(
-                                       this, [this](const SYNC_ROUND_START&) { EndCountdown(); }));
-    AddListner("SYNC_WAIT_OTHER_PLAYER",
-               hud::MakePushHandler<SYNC_WAIT_OTHER_PLAYER>(
-                   this, [this](const SYNC_WAIT_OTHER_PLAYER&) { OnMsgSCWaitOtherPlayer(); }));
+    Subscribe<SYNC_ROUND_START>("SYNC_ROUND_START", [this](const auto&) { EndCountdown(); });
+    Subscribe<SYNC_WAIT_OTHER_PLAYER>("SYNC_WAIT_OTHER_PLAYER",
+                                      [this](const auto&) { OnMsgSCWaitOtherPlayer(); });
 }
 
 // The match waits: at its beginning for players who are still loading, later for a player who has lost the

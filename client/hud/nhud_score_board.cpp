@@ -52,18 +52,13 @@ void SetOutline(const Ref<Label>& label, Colour colour) {
 
 // Subscribes to the server's messages about the clock of the round and the goal of the match.
 void NHUDScoreBoard::AddPacketListner() {
-    AddListner("SYNC_ROUND_START", hud::MakePushHandler<SYNC_ROUND_START>(
-                                       this, [this](const SYNC_ROUND_START&) { StartClock(); }));
-    AddListner("SYNC_ROUND_START_READY",
-               hud::MakePushHandler<SYNC_ROUND_START_READY>(this, [this](const SYNC_ROUND_START_READY& push) {
-                   const int roundsToWin = push.goalRoundWin, killsToWin = push.goalKill;
-                   SetGameInfo(roundsToWin, /*roundSeconds=*/push.goalTime, killsToWin);
-               }));
-    AddListner("SYNC_WAIT_OTHER_PLAYER", hud::MakePushHandler<SYNC_WAIT_OTHER_PLAYER>(
-                                             this, [this](const SYNC_WAIT_OTHER_PLAYER&) { PauseClock(); }));
-    AddListner("SYNC_ROUND_TIME",
-               hud::MakePushHandler<SYNC_ROUND_TIME>(
-                   this, [this](const SYNC_ROUND_TIME& push) { SyncTimeLeft(push.roundTime); }));
+    Subscribe<SYNC_ROUND_START>("SYNC_ROUND_START", [this](const auto&) { StartClock(); });
+    Subscribe<SYNC_ROUND_START_READY>("SYNC_ROUND_START_READY", [this](const auto& push) {
+        const int roundsToWin = push.goalRoundWin, killsToWin = push.goalKill;
+        SetGameInfo(roundsToWin, /*roundSeconds=*/push.goalTime, killsToWin);
+    });
+    Subscribe<SYNC_WAIT_OTHER_PLAYER>("SYNC_WAIT_OTHER_PLAYER", [this](const auto&) { PauseClock(); });
+    Subscribe<SYNC_ROUND_TIME>("SYNC_ROUND_TIME", [this](const auto& push) { SyncTimeLeft(push.roundTime); });
 }
 
 // A new round begins, or an interrupted one continues.

@@ -165,11 +165,10 @@ void NHUDMobileRadioMessage::AddPacketListner() {
     using enum QivInputCommand;
     for (const auto& [key, tab] : {std::pair(RadioMessageZ, 0), {RadioMessageX, 1}, {RadioMessageC, 2}})
         QivInputManager::RegKeyEvent(key, ButtonState::DOWN, {this, [this, tab] { OnShowRadioUITab(tab); }});
-    AddListner("SYNC_RADIO_MESSAGE",
-               hud::MakePushHandler<SYNC_RADIO_MESSAGE>(this, [this](const SYNC_RADIO_MESSAGE& push) {
-                   const int message = push.VT;  // an eVoiceType
-                   OnReceiveRadioMessage(push.charIndex, message);
-               }));
+    Subscribe<SYNC_RADIO_MESSAGE>("SYNC_RADIO_MESSAGE", [this](const auto& push) {
+        const int message = push.VT;  // an eVoiceType
+        OnReceiveRadioMessage(push.charIndex, message);
+    });
 }
 
 void NHUDMobileRadioMessage::OnReceiveRadioMessage(int charIndex, int message) {
