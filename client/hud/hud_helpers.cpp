@@ -77,8 +77,8 @@ void PlaySound(const std::string& name) {
     Define::SoundMgr().PlaySound(name, noSource, kIsFromOtherPlayer);
 }
 
-// A voice announces the last minute, and a sound counts the last five seconds. The clock is updated many
-// times a second, so a sound plays only if the label still shows the old time.
+// Announces the last minute with a voice, and counts the last five seconds with a sound. The clock is updated
+// many times a second, so a sound plays only if the label still shows the previous second.
 static void PlayCountdownSounds(const Label& label, int secondsLeft, const std::string& newText) {
     constexpr int kSecondsWithSound = 5;
     const bool hasLastMinuteBegun = secondsLeft == 59 && label.colour == kWhite;  // red from now on
@@ -94,8 +94,8 @@ void ShowTime(const Ref<Label>& label, double seconds) {
     constexpr double kMaxSeconds = 24 * 3600;
     const int secondsLeft = static_cast<int>(std::clamp(seconds, 0.0, kMaxSeconds));
     const std::string text = Format("{0} : {1:00}", secondsLeft / 60, secondsLeft % 60);
-    if (label) PlayCountdownSounds(*label, secondsLeft, text);  // compares the text with the old one
-    SetText(label, text);
+    if (label) PlayCountdownSounds(*label, secondsLeft, text);
+    SetText(label, text);  // after the sounds, which need the old text to notice a new second
     const bool isLastMinute = secondsLeft < 60;
     SetColour(label, isLastMinute ? kWarningRed : kWhite);
 

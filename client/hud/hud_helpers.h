@@ -5,6 +5,7 @@
 #include <map>
 
 #include "client/core/ui/ui_label_ex.h"
+#include "client/hud/nhud_base.h"
 #include "client/net/hub.h"
 #include "client/net/protocol/mode_index.h"
 #include "engine/core/coroutine.h"
@@ -25,9 +26,11 @@ using engine::Ref;
 
 inline constexpr engine::Colour kWhite{}, kRed{1, 0, 0, 1}, kGreen{0, 1, 0, 1}, kBlue{0, 0, 1, 1},
     kWarningRed{1, 0.616f, 0.541f, 1}, kHighlight{0.341f, 0.757f, 0.961f, 1},
-    kRedTeam{0.914f, 0.314f, 0.31f, 1}, kBlueTeam{0.376f, 0.612f, 0.961f, 1};
+    kRedTeamColour{0.914f, 0.314f, 0.31f, 1}, kBlueTeamColour{0.376f, 0.612f, 0.961f, 1};
 
 // ---- the match; players are identified by their character index ----
+
+inline constexpr int kRedTeam = 0, kBlueTeam = 1;  // numbers of the teams
 
 GameMode* Mode();  // null outside a match
 bool IsMode(eModeIndex mode);
@@ -36,8 +39,8 @@ GamePlayer* LocalPlayer();           // input, camera and weapons of the player 
 Ref<Game3rdPlayer> MyCharacter();  // the body of the player at this device, as other players see it; or null
 bool IsLocalPlayer(int index);
 bool IsLocalPlayerDead();
-int MyTeam();  // -1 without a local player
-// Answers whether a win of this team is shown as a victory. For observers, the win of any team is.
+int MyTeam();  // the number of the local player's team, or -1 without a local player
+// Answers whether a win of this team is shown as a victory. Observers see the win of any team as a victory.
 bool IsVictory(int team);
 const std::map<int, Ref<Game3rdPlayer>>& Players();  // of the running match, by character index
 Ref<Game3rdPlayer> FindPlayer(int index);
@@ -80,13 +83,11 @@ inline void SetColour(const Ref<engine::Widget>& widget, const engine::Colour& c
     if (widget) widget->colour = colour;
 }
 
-// Makes a handler for messages that the server sends unasked. It parses the message into a struct of type
-// Push and calls onPush with it.
-template <class Push, class Function>
-engine::HubProxy::OnMessage MakePushHandler(engine::Object* owner, Function onPush) {
-    return {owner, [onPush](engine::HubProxy&, const engine::HubMessage& message) {
-                onPush(QivSignalR::ReadPush<Push>(message));
-            }};
-}
-
 }  // namespace hud
+
+template <class Push, class Function>
+void NHUDBase::Subscribe(const std::string& messageName, Function onPush) {
+    AddListner(messageName, {this, [onPush](engine::HubProxy&, const engine::HubMessage& message) {
+                                 onPush(QivSignalR::ReadPush<Push>(message));
+                             }});
+}

@@ -33,6 +33,10 @@ public:
 
 protected:
     void AddListner(const std::string& pkn, engine::HubProxy::OnMessage _callback);
+    // Calls onPush with each message of this name from the server, parsed into a struct of type Push. Defined
+    // in hud_helpers.h.
+    template <class Push, class Function>
+    void Subscribe(const std::string& messageName, Function onPush);
 
 private:
     engine::Coroutine Updator();

@@ -31,7 +31,7 @@ void NHUDBombTimer::OnFrame() {
     _onDone();
 }
 
-// Beeps once a second. For the last five seconds, there is a single sound that lasts until the explosion.
+// Beeps once a second. In the last five seconds, a single long sound plays until the explosion.
 void NHUDBombTimer::Beep(double secondsLeft) {
     constexpr double kFinalSoundSeconds = 5;
     if (secondsLeft <= kFinalSoundSeconds) {

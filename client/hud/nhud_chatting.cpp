@@ -30,21 +30,21 @@ REGISTER_COMPONENT(NHUDChatting)
 namespace {
 
 constexpr int kPromptWithKey = 110682;  // "Write, or {0} to play on"
-constexpr int kEverybody = 100409;      // "All"
-constexpr int kTeam = 100441;
-constexpr int kWhisper = 100440;
+constexpr int kAllText = 100409;        // "All"
+constexpr int kTeamText = 100441;
+constexpr int kWhisperText = 100440;
 
-// Returns the label in front of the input, which says who will read the message.
-std::string RecipientName(ChattingType type, const std::string& whisperTarget) {
-    switch (type) {
-        case ChattingType::NormalMessage:
-            return UILabelEx::GetString(kEverybody);
-        case ChattingType::GroupMessage:
-            return UILabelEx::GetString(kTeam);
+// Returns the text in front of the input, which says who will read the message.
+std::string RecipientName(ChattingType recipients, const std::string& whisperTarget) {
+    switch (recipients) {
+        case ChattingType::NormalMessage:  // all players
+            return UILabelEx::GetString(kAllText);
+        case ChattingType::GroupMessage:  // the own team
+            return UILabelEx::GetString(kTeamText);
         case ChattingType::ClanMessage:
             return UILabelEx::GetString(text_id::kClan);
-        case ChattingType::WhisperMessage:
-            return whisperTarget.empty() ? UILabelEx::GetString(kWhisper) : whisperTarget;
+        case ChattingType::WhisperMessage:  // a single player
+            return whisperTarget.empty() ? UILabelEx::GetString(kWhisperText) : whisperTarget;
         default:
             return "";
     }
@@ -55,7 +55,8 @@ struct RecentLine {
     double secondsLeft;  // until the line disappears
 };
 
-// Returns the lines of the last 15 seconds, the newest last. If there are too many, the oldest are left out.
+// Returns the lines of the last 15 seconds, the newest last. If there are more than maxCount lines, the
+// oldest are left out.
 std::vector<RecentLine> CollectRecentLines(const UITextListEx& chat, std::size_t maxCount) {
     constexpr double kVisibleSeconds = 15;
     std::vector<RecentLine> lines;
@@ -67,6 +68,12 @@ std::vector<RecentLine> CollectRecentLines(const UITextListEx& chat, std::size_t
     if (lines.size() > maxCount)
         lines.erase(lines.begin(), lines.end() - static_cast<std::ptrdiff_t>(maxCount));
     return lines;
+}
+
+// Returns the hint in the empty input. With a keyboard, the hint also says that Enter closes the chat.
+std::string InputHint() {
+    if (Controls::Instance().usesTouch) return UILabelEx::GetString(text_id::kChatPrompt);
+    return Format(UILabelEx::GetString(kPromptWithKey), KeyName(keys::Return));
 }
 
 }  // namespace
@@ -105,29 +112,25 @@ void NHUDChatting::OnEnterClick() {
 
 // Opens the chat and puts the cursor into the input.
 void NHUDChatting::ShowChatting() {
-    const auto& inputLine = NormalVIewObject;
-    auto& isChatOpen = isChattingShow;
-    auto& lastTypedTime = openTime;
     BringToFront();
-    SetActive(inputLine, true);
-    SetActive(_ChatArea, true);
+    SetWidgetsVisible(true);
     if (_TextInput) {
-        // With a keyboard, the hint also says that Enter on an empty line closes the chat.
-        _TextInput->placeholder = Controls::Instance().usesTouch
-                                      ? UILabelEx::GetString(text_id::kChatPrompt)
-                                      : Format(UILabelEx::GetString(kPromptWithKey), KeyName(keys::Return));
+        _TextInput->placeholder = InputHint();
         _TextInput->Focus();
     }
-    lastTypedTime = World::current->clock.realTime;  // OnUpdate closes the chat some time after this
-    isChatOpen = true;
+    openTime = World::current->clock.realTime;  // OnUpdate closes the chat if the player doesn't type
+    isChattingShow = true;                      // IsOpen() returns this
+}
+
+void NHUDChatting::SetWidgetsVisible(bool isVisible) {
+    SetActive(NormalVIewObject, isVisible);  // the input line
+    SetActive(_ChatArea, isVisible);         // all messages of the match
 }
 
 void NHUDChatting::HideChatting() {
-    const auto& inputLine = NormalVIewObject;
     if (_TextInput) _TextInput->Focus(false);
     ClearEmptyWhisper();  // otherwise the next message would go to one player only
-    SetActive(inputLine, false);
-    SetActive(_ChatArea, false);
+    SetWidgetsVisible(false);
     if (_ChatArea) _ChatArea->scroll = 1;  // back to the newest line
     isChattingShow = false;
 }
@@ -136,8 +139,8 @@ void NHUDChatting::AddMessage(const std::string& line, ChattingType type) {
     if (_ChatArea) _ChatArea->Add(line, static_cast<int>(type));
 }
 
-// Shows the new value of a game option as a line in the chat. If the last line was about an option, too, it
-// is replaced, so that a value that the player changes step by step doesn't fill the chat.
+// Shows the new value of a game option as a line in the chat. The line replaces the last one if that was
+// about an option, too, so that a value that the player changes step by step doesn't fill the chat.
 void NHUDChatting::ShowSettingChange(const std::string& line) {
     if (!_ChatArea) return;
     auto& lines = _ChatArea->Paragraphs();
@@ -157,14 +160,15 @@ void NHUDChatting::SendChatting() {
     if (_ChatArea) _ChatArea->scroll = 1;  // shows the message that was just sent
 }
 
-// Shows the newest lines while the chat is closed. Each fades out after some seconds.
+// Shows the newest lines while the chat is closed. Each line fades out after some seconds.
 void NHUDChatting::ShowRecentLines() {
-    const auto& recentLineLabels = News;
+    const auto& messageHistory = _ChatArea;
+    const auto& labels = News;  // one for each of the newest lines
     constexpr double kFadeSeconds = 0.5;
     std::vector<RecentLine> lines;
-    if (_ChatArea && !IsOpen()) lines = CollectRecentLines(*_ChatArea, recentLineLabels.size());
-    for (std::size_t i = 0; i < recentLineLabels.size(); ++i) {
-        const auto& label = recentLineLabels[i];
+    if (messageHistory && !IsOpen()) lines = CollectRecentLines(*messageHistory, labels.size());
+    for (std::size_t i = 0; i < labels.size(); ++i) {
+        const auto& label = labels[i];
         const bool hasLine = i < lines.size();
         SetActive(label, hasLine);
         if (!label || !hasLine) continue;
@@ -187,18 +191,22 @@ void NHUDChatting::OnFrame() {
 
 // Closes the chat when the input has lost the focus, or when the player hasn't typed for a while.
 void NHUDChatting::OnUpdate() {
-    auto& lastTypedTime = openTime;
-    auto& previousTextLength = saveValue;
     constexpr double Max_OpenTime = 15;  // seconds that the chat stays open although the player doesn't type
     if (!IsOpen() || !_TextInput) return;
     ShowRecipients();
-    const double now = World::current->clock.realTime;
-    if (_TextInput->text.size() != previousTextLength) {
-        previousTextLength = _TextInput->text.size();
-        lastTypedTime = now;
-    }
-    const bool isIdle = now - lastTypedTime > Max_OpenTime;
+    UpdateLastTypedTime();
+    const double lastTypedTime = openTime;
+    const bool isIdle = World::current->clock.realTime - lastTypedTime > Max_OpenTime;
     if (isIdle || HasLostFocus()) HideChatting();
+}
+
+// Notices by the length of the text whether the player has typed since the last update.
+void NHUDChatting::UpdateLastTypedTime() {
+    auto& previousTextLength = saveValue;
+    const std::size_t textLength = _TextInput->text.size();
+    if (textLength == previousTextLength) return;
+    previousTextLength = textLength;
+    openTime = World::current->clock.realTime;
 }
 
 bool NHUDChatting::HasLostFocus() const { return IsOpen() && _TextInput && !_TextInput->IsFocused(); }
@@ -208,13 +216,16 @@ void NHUDChatting::ClearEmptyWhisper() {
     ShowRecipients();
 }
 
-// Shows who will read the message: the player named in the message ("/w name"), or else those chosen before.
+// Shows who will read the message: the player named in the message ("/w name"), or else the recipients chosen
+// before.
 void NHUDChatting::ShowRecipients() {
     const auto& chat = ChattingManager::Instance();
     const std::string targetInText = _TextInput ? ChattingManager::ParseWhisperTarget(_TextInput->text) : "";
     const bool isWhisperInText = !targetInText.empty();
-    const ChattingType type = isWhisperInText ? ChattingType::WhisperMessage : chat.CurrentChattingType();
-    SetText(ChattingTypeLabel, RecipientName(type, isWhisperInText ? targetInText : chat.GetWhisperTarget()));
-    if (const auto colour = ParseColour(ChattingManager::ColourOf(type)))
+    const ChattingType recipients =
+        isWhisperInText ? ChattingType::WhisperMessage : chat.CurrentChattingType();
+    const std::string whisperTarget = isWhisperInText ? targetInText : chat.GetWhisperTarget();
+    SetText(ChattingTypeLabel, RecipientName(recipients, whisperTarget));
+    if (const auto colour = ParseColour(ChattingManager::ColourOf(recipients)))
         hud::SetColour(ChattingTypeSprite, *colour);
 }

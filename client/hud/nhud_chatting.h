@@ -1,4 +1,4 @@
-// The chat of a match. While it is closed, only the newest lines show.
+// The chat of a match. While the chat is closed, only the newest lines show.
 #pragma once
 
 #include <vector>
@@ -28,7 +28,7 @@ public:
     void ShowChatting();
     void HideChatting();
     void AddMessage(const std::string& line, ChattingType type);  // the line can contain markup
-    void ShowSettingChange(const std::string& line);  // replaces the last line if that was a setting, too
+    void ShowSettingChange(const std::string& line);              // replaces the line of the previous change
 
     void SendChatting();
     // A touch on the chat button takes the focus from the input, and that closes the chat before the click
@@ -53,6 +53,8 @@ protected:
 private:
     void OnFrame() override;
     void OnEnterClick();
+    void SetWidgetsVisible(bool isVisible);
+    void UpdateLastTypedTime();
     void ShowRecipients();
     void ShowRecentLines();
 

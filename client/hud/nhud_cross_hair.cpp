@@ -64,7 +64,7 @@ void CrossHair_TypeA::SetCrossHairValue(float gap) {
     MoveHitMarker(std::max(gap / 2, kMinHitMarkerGap));
 }
 
-// Moves the four lines to this distance from the centre. At 0, they are invisible.
+// Moves the four lines to this distance from the centre. At distance 0, the lines are invisible.
 void CrossHair_TypeA::MoveLines(float gap) {
     MoveTo(m_LineLeft, -gap, 0);
     MoveTo(m_LineRight, gap, 0);
@@ -124,7 +124,8 @@ void NHUDCrossHair::OnShow(bool isShow, int weaponID) {
     if (isShow && !isLauncher) m_fCircleRealSize = kBloomOfNewWeapon;
 }
 
-// Shows the hit marker for a moment: white for a hit, red for a kill. A hit right after a kill leaves it red.
+// Shows the hit marker for a moment: white for a hit, red for a kill. After a kill, the marker stays red even
+// if another shot hits.
 void NHUDCrossHair::ShowHitMarker(bool isKill) {
     auto& isHitMarkerShown = m_isCombate;
     constexpr double kMarkerSeconds = 0.2;
@@ -140,9 +141,11 @@ void NHUDCrossHair::HideHitMarker() {
 }
 
 // ---- spread: how far shots miss the centre of the cross-hair ----
-// Bloom is the part of the spread that grows with each shot of a burst and recovers after it.
+// Bloom is the part of the spread that grows with each shot of a burst and recovers after the burst.
 
-// Updates the colour and size of the cross-hair for the watched player's weapon.
+// Updates the cross-hair's colour and size, and also the spread and the recoil of the local player's next
+// shot: the weapons read them from the cross-hair, so that shots land inside it. A living player watches
+// themselves, so the watched player's weapon is their own.
 void NHUDCrossHair::OnUpdate() {
     auto& previousWeaponID = privWeaponIndex;
     constexpr float kFixedSize = 4;  // for weapons without spread
@@ -157,7 +160,7 @@ void NHUDCrossHair::OnUpdate() {
     }
 
     UpdateColour();
-    SelectSidewaysRecoil(*me, *weapon);
+    UpdateSidewaysRecoil(*me, *weapon);
     if (HasSpread(*weapon))
         UpdateSpread(*me, *weapon);
     else
@@ -180,15 +183,15 @@ void NHUDCrossHair::UpdateColour() {
         hud::SetColour(sight, isRed ? hud::kRed : hud::kWhite);
 }
 
-// Selects how the next shot kicks sideways: the weapon's table has a row for each part of a burst.
-void NHUDCrossHair::SelectSidewaysRecoil(const GamePlayer& me, const WEAPONINFO& weapon) {
+// Selects how the next shot turns the view sideways: the weapon's table has a row for each part of a burst.
+void NHUDCrossHair::UpdateSidewaysRecoil(const GamePlayer& me, const WEAPONINFO& weapon) {
     const int shots = me.ShotsInBurst();
     // The first value of a row is the number of the last shot in a burst to which the row applies.
     const auto& rows = weapon.uSideReactDirect;
     for (std::size_t row = 1; row < rows.size(); ++row) {
         const bool isAfterPreviousRow = row == 1 || shots > rows[row - 1][0];
         if (!isAfterPreviousRow || shots > rows[row][0]) continue;
-        m_nCurSideDirectState = static_cast<int>(row);  // read when the next shot kicks
+        m_nCurSideDirectState = static_cast<int>(row);  // read when the next shot is fired
         return;
     }
 }
@@ -231,7 +234,8 @@ void NHUDCrossHair::UpdateSpread(const GamePlayer& me, const WEAPONINFO& weapon)
 }
 
 // Increases the bloom with each shot, and otherwise lets it recover. Each shot doubles the bloom and adds the
-// weapon's own value, so that long bursts become inaccurate quickly.
+// weapon's own value, so that long bursts become inaccurate quickly. A sniper rifle that exceeds its maximum
+// starts anew at the smallest bloom.
 void NHUDCrossHair::UpdateBloom(const GamePlayer& me, const WEAPONINFO& weapon, float minBloom) {
     auto& bloom = m_fCircleRealSize;
     auto& previousShots = m_nTempShotCount;

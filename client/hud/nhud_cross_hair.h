@@ -54,7 +54,7 @@ public:
 
 private:
     void UpdateColour();
-    void SelectSidewaysRecoil(const GamePlayer& me, const WEAPONINFO& weapon);
+    void UpdateSidewaysRecoil(const GamePlayer& me, const WEAPONINFO& weapon);
     void UpdateSpread(const GamePlayer& me, const WEAPONINFO& weapon);
     static bool HasSpread(const WEAPONINFO& weapon);
     void UpdateBloom(const GamePlayer& me, const WEAPONINFO& weapon, float minBloom);

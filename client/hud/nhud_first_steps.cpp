@@ -33,19 +33,19 @@ REGISTER_COMPONENT(NHUDFirstSteps)
 namespace {
 
 // Returns the name under which the settings store the learned steps. Touch controls have steps of their own,
-// because a player who can play with keys doesn't know them yet.
+// because a player who can play with keys doesn't know the touch controls yet.
 const char* LearnedStepsSetting(bool withTouch) { return withTouch ? "firstStepsThumbs" : "firstStepsKeys"; }
 
 // Ids of texts that name the control to touch.
 constexpr int kLeftThumb = 111261, kRightThumb = 111262, kFireButton = 111263, kReloadButton = 111264;
 constexpr int kWeaponSlotsBelow = 111265, kJumpButton = 111266, kCrouchButton = 111267, kZoomButton = 111268;
-constexpr int kGrenadeAndFireButton = 111269, kMinimap = 111270;
-// Ids of texts that name the action.
+constexpr int kGrenadeAndFireButton = 111269, kMinimapName = 111270;
+// Ids of texts that name the action. The menu names some of the actions, too; their ids are in text_id.
 constexpr int kLookAround = 111202, kChangeWeapons = 111203, kLookThroughSights = 111226;
-constexpr int kThrowGrenade = 111227, kArrowsLeadToFight = 111228;
+constexpr int kThrowGrenade = 111227, kFollowArrows = 111228;
 
 struct Hint {
-    std::array<int, 4> keys;  // the keys for the action; unused elements are 0
+    std::array<int, 4> keys;  // codes of the keys for the action; unused elements are 0
     int controlText;          // text id of what to touch; also shown for steps that have no keys
     int actionText;           // text id of what the control does
 };
@@ -59,7 +59,7 @@ constexpr Hint kHints[] = {{{'w', 'a', 's', 'd'}, kLeftThumb, text_id::kKeyWalk}
                            {{keys::LeftShift}, kCrouchButton, text_id::kKeyDuck},
                            {{keys::Mouse1}, kZoomButton, kLookThroughSights},
                            {{'4', keys::Mouse0}, kGrenadeAndFireButton, kThrowGrenade},
-                           {{}, kMinimap, kArrowsLeadToFight}};
+                           {{}, kMinimapName, kFollowArrows}};
 
 // Returns the names of the keys to press, like "W A S D", or what to touch.
 std::string ControlNames(const Hint& hint, bool withTouch) {
@@ -140,7 +140,8 @@ void NHUDFirstSteps::OnUpdate() {
     if (hasChangedControls) LoadProgress();
     if (_learnedSteps == kAllSteps) return;
     const GamePlayer* me = hud::LocalPlayer();
-    const auto slots = hud::MyCharacter() ? me->weaponSlotMgr() : nullptr;
+    const bool hasCharacter = me && hud::MyCharacter();  // false until the player has joined the match
+    const auto slots = hasCharacter ? me->weaponSlotMgr() : nullptr;
     if (!slots || hud::IsLocalPlayerDead()) {
         _lastState.reset();
         return Hide();
@@ -179,23 +180,30 @@ NHUDFirstSteps::PlayerState NHUDFirstSteps::CurrentState(const GamePlayer& me,
 void NHUDFirstSteps::UpdateProgress(const GamePlayer& me, const GameWeaponSlotMgr& slots) {
     const PlayerState state = CurrentState(me, slots);
     _enemyDistance = NearestVisibleEnemyDistance(me);
-    const bool hasJustSpawned = !_lastState;  // so there is nothing to compare yet
+    const bool hasJustSpawned = !_lastState;  // so there is no earlier state to compare with
     const bool isCountingDown = me.isRoundReady();
     if (hasJustSpawned) {
-        _lastShotTime = 0;
-        _enemySeenTime = hud::Now();
+        ResetHintTimers();
     } else if (!isCountingDown) {
-        DetectLearnedSteps(me, *_lastState, state);
+        DetectActions(me, *_lastState, state);
+        NoticeVisibleEnemy();
     }
     _lastState = state;
 }
 
+// After each respawn, the hints that wait for a fight, or for a long search for enemies, wait anew.
+void NHUDFirstSteps::ResetHintTimers() {
+    _lastShotTime = 0;  // not fired yet, see HasFiredSinceSpawn
+    _searchStartTime = hud::Now();
+}
+
 // Compares the player's state with that of the last update to find out what the player has done.
-void NHUDFirstSteps::DetectLearnedSteps(const GamePlayer& me, const PlayerState& before,
-                                        const PlayerState& after) {
+void NHUDFirstSteps::DetectActions(const GamePlayer& me, const PlayerState& before,
+                                   const PlayerState& after) {
     const bool isSameSlot = after.slot == before.slot;
     const bool hasFired = isSameSlot && after.ammo < before.ammo;
-    DetectWalkingAndLooking(before, after, hasFired);
+    DetectWalking(before, after);
+    if (!hasFired) DetectLooking(before, after);  // recoil turns the view, too
     if (hasFired) {
         MarkLearned(Fire);
         _lastShotTime = hud::Now();
@@ -205,39 +213,40 @@ void NHUDFirstSteps::DetectLearnedSteps(const GamePlayer& me, const PlayerState&
     if (hasReloaded) MarkLearned(Reload);
     if (!isSameSlot) MarkLearned(ChangeWeapon);
     if (me.movement.GetInAirState() == PLAYER_JUMP_STATE) MarkLearned(Jump);
-    if (me.movement.GetMovementType() == MOVETYPE_DUCKWALK) MarkLearned(Duck);
+    if (me.movement.GetMovementType() == MOVETYPE_DUCKWALK) MarkLearned(Crouch);
     if (me.GetZoomStep() > 0) MarkLearned(Aim);
     if (after.grenades < before.grenades) MarkLearned(Throw);
-    DetectVisibleEnemy();
 }
 
 // A player who sees an enemy after the hint to follow the map has learned to use the map.
-void NHUDFirstSteps::DetectVisibleEnemy() {
+void NHUDFirstSteps::NoticeVisibleEnemy() {
     const bool isEnemyVisible = _enemyDistance < kNoEnemyDistance;
     if (!isEnemyVisible) return;
     const bool wasToldToFollowMap = _hintTimes[FollowMap] != 0;
     if (wasToldToFollowMap) MarkLearned(FollowMap);
-    _enemySeenTime = hud::Now();
+    _searchStartTime = hud::Now();
 }
 
-// Walking is learned after a few steps, looking around after turning the view by about 20 degrees in all.
-void NHUDFirstSteps::DetectWalkingAndLooking(const PlayerState& before, const PlayerState& after,
-                                             bool hasFired) {
-    constexpr int kUpdatesToWalk = 3;                        // an update comes every UpdateTime seconds
-    constexpr float kMinStep = 0.1f;                         // between two updates, in world units
-    constexpr float kMinTurn = 0.01f, kAngleToTurn = 0.35f;  // in radians
+// Walking is learned after a few steps.
+void NHUDFirstSteps::DetectWalking(const PlayerState& before, const PlayerState& after) {
+    constexpr int kUpdatesToWalk = 3;  // an update comes every UpdateTime seconds
+    constexpr float kMinStep = 0.1f;   // between two updates, in world units
     const glm::vec3 moved = after.position - before.position;
-    if (glm::length(glm::vec2(moved.x, moved.z)) > kMinStep) {
-        ++_updatesWalked;
-        if (_updatesWalked >= kUpdatesToWalk) MarkLearned(Walk);
-    }
+    const bool hasWalked = glm::length(glm::vec2(moved.x, moved.z)) > kMinStep;
+    if (!hasWalked) return;
+    ++_updatesWalked;
+    if (_updatesWalked >= kUpdatesToWalk) MarkLearned(Walk);
+}
+
+// Looking around is learned after turning the view by about 20 degrees in all.
+void NHUDFirstSteps::DetectLooking(const PlayerState& before, const PlayerState& after) {
+    constexpr float kMinTurn = 0.01f, kAngleToTurn = 0.35f;  // in radians
     const float cosineOfHalfAngle = std::abs(glm::dot(after.viewRotation, before.viewRotation));
     const float angle = 2 * std::acos(std::min(cosineOfHalfAngle, 1.0f));
-    const bool hasTurned = angle > kMinTurn && !hasFired;  // recoil turns the view, too
-    if (hasTurned) {
-        _angleTurned += angle;
-        if (_angleTurned > kAngleToTurn) MarkLearned(Look);
-    }
+    const bool hasTurned = angle > kMinTurn;
+    if (!hasTurned) return;
+    _angleTurned += angle;
+    if (_angleTurned > kAngleToTurn) MarkLearned(Look);
 }
 
 void NHUDFirstSteps::MarkLearned(Step step) {
@@ -250,15 +259,18 @@ void NHUDFirstSteps::MarkLearned(Step step) {
 
 // ---- which hint comes next ----
 
-bool NHUDFirstSteps::IsHintDue(Step step) const {
+bool NHUDFirstSteps::IsBriefHintDue(Step step) const {
     constexpr double kHintSeconds = 7;
     const bool isExpired = _hintTimes[step] != 0 && hud::Now() - _hintTimes[step] >= kHintSeconds;
     return !HasLearned(step) && !isExpired;
 }
 
+// Answers whether the weapon can zoom: the normal view counts as the first of its zoom steps.
+static bool HasSights(const WEAPONINFO* weapon) { return weapon && weapon->uZoomFOVFullStep > 1; }
+
 // Returns the hint that helps the player most at this moment, if any. Walking and looking around come first,
-// because nothing else works without them. These two, firing and reloading are urgent: their hints stay until
-// the player has learned them. During the countdown before a round, no other hints than the first two show,
+// because nothing else works without them. Hints to walk, look, fire and reload are urgent: they stay until
+// the player has learned the action. During the countdown before a round, only the first two hints show,
 // because the player can only look around.
 std::optional<NHUDFirstSteps::Step> NHUDFirstSteps::NextHint(const GamePlayer& me,
                                                              const GameWeaponSlotMgr& slots) const {
@@ -275,10 +287,7 @@ std::optional<NHUDFirstSteps::Step> NHUDFirstSteps::NextHint(const GamePlayer& m
     if (!HasLearned(Reload) && isMagazineHalfEmpty) return Reload;
     if (!isEnemyVisible) return NextHintOutsideFight(me);
 
-    const WEAPONINFO* weaponInfo = me.CurWeaponInfo();
-    const auto zoomStepCount = weaponInfo ? weaponInfo->uZoomFOVFullStep : 0;
-    const bool hasSights = zoomStepCount > 1;
-    if (hasSights && _enemyDistance > kSightsDistance && IsHintDue(Aim)) return Aim;
+    if (HasSights(me.CurWeaponInfo()) && _enemyDistance > kSightsDistance && IsBriefHintDue(Aim)) return Aim;
     return {};
 }
 
@@ -288,16 +297,17 @@ std::optional<NHUDFirstSteps::Step> NHUDFirstSteps::NextHintOutsideFight(const G
     constexpr double kSecondsWithoutEnemy = 20;  // after that, the player seems to be lost
     const double now = hud::Now();
     if (now - _lastShotTime < kSecondsAfterShot) return {};
-    const bool isLost = now - _enemySeenTime > kSecondsWithoutEnemy;
-    // The hint says that the arrows of teammates lead to the fight. In a raid, the map shows the monsters.
+    const bool isLost = now - _searchStartTime > kSecondsWithoutEnemy;
+    // The hint tells the player to follow the arrows of teammates on the map. In a raid, the hint isn't
+    // needed, because the map shows the monsters.
     const bool doTeammatesLeadToFight = HasLivingTeammates(me) && !hud::IsMode(ModeIndex_AIRaid);
-    if (isLost && doTeammatesLeadToFight && IsHintDue(FollowMap)) return FollowMap;
+    if (isLost && doTeammatesLeadToFight && IsBriefHintDue(FollowMap)) return FollowMap;
 
-    if (IsHintDue(Jump)) return Jump;
-    if (IsHintDue(Duck)) return Duck;
-    const bool hasFought = _lastShotTime != 0;  // since the last respawn
+    if (IsBriefHintDue(Jump)) return Jump;
+    if (IsBriefHintDue(Crouch)) return Crouch;
+    const bool hasFought = HasFiredSinceSpawn();  // before that, the next two hints are of no use
     const bool hasGrenade = _lastState && _lastState->grenades > 0;
-    if (hasFought && IsHintDue(ChangeWeapon)) return ChangeWeapon;
-    if (hasFought && hasGrenade && IsHintDue(Throw)) return Throw;
+    if (hasFought && IsBriefHintDue(ChangeWeapon)) return ChangeWeapon;
+    if (hasFought && hasGrenade && IsBriefHintDue(Throw)) return Throw;
     return {};
 }

@@ -27,7 +27,7 @@ public:
     static bool HasUsedControls(bool withTouch);
 
 private:
-    // The actions to learn. The settings store them as bits in this order.
+    // The actions to learn. The settings store a bit for each action, in this order.
     enum Step : unsigned {
         Walk,
         Look,
@@ -35,7 +35,7 @@ private:
         Reload,
         ChangeWeapon,
         Jump,
-        Duck,
+        Crouch,
         Aim,
         Throw,
         FollowMap,  // find the enemies with the help of the minimap
@@ -53,16 +53,19 @@ private:
     void LoadProgress();
     static PlayerState CurrentState(const GamePlayer& me, const GameWeaponSlotMgr& slots);
     void UpdateProgress(const GamePlayer& me, const GameWeaponSlotMgr& slots);
-    void DetectLearnedSteps(const GamePlayer& me, const PlayerState& before, const PlayerState& after);
-    void DetectVisibleEnemy();
-    void DetectWalkingAndLooking(const PlayerState& before, const PlayerState& after, bool hasFired);
+    void DetectActions(const GamePlayer& me, const PlayerState& before, const PlayerState& after);
+    void NoticeVisibleEnemy();
+    void DetectWalking(const PlayerState& before, const PlayerState& after);
+    void DetectLooking(const PlayerState& before, const PlayerState& after);
+    void ResetHintTimers();
+    bool HasFiredSinceSpawn() const { return _lastShotTime != 0; }
     std::optional<Step> NextHint(const GamePlayer& me, const GameWeaponSlotMgr& slots) const;
     std::optional<Step> NextHintOutsideFight(const GamePlayer& me) const;
     void ShowHint(Step step);
     bool HasLearned(Step step) const { return _learnedSteps >> step & 1; }
-    // Whether the player needs the hint and hasn't seen it for long enough yet. Only for hints that aren't
-    // urgent: the others stay until the player has learned the step.
-    bool IsHintDue(Step step) const;
+    // Whether a hint that shows only for some seconds can show now. Urgent hints don't ask this: they stay
+    // until the player has learned the step.
+    bool IsBriefHintDue(Step step) const;
     void MarkLearned(Step step);
 
     unsigned _learnedSteps = 0;             // a bit for each Step, with the current kind of controls
@@ -72,6 +75,6 @@ private:
     float _angleTurned = 0;                 // how far the player has turned the view so far, in radians
     float _enemyDistance = 0;               // distance of the nearest visible enemy, or kNoEnemyDistance
     double _lastShotTime = 0;               // 0 if the player hasn't fired since the last respawn
-    double _enemySeenTime = 0;              // when an enemy was last visible, or the time of the last respawn
+    double _searchStartTime = 0;            // since when the player has seen no enemy; at first the respawn
     std::array<double, kStepCount> _hintTimes{};  // when each hint was first shown in this match, or 0
 };

@@ -16,7 +16,7 @@ REGISTER_COMPONENT(NHUDFlashBang)
 
 void NHUDFlashBang::OnInit() { Hide(); }
 
-// Blinds the player for so many seconds: first the screen is white, then the white fades.
+// Blinds the player for this time: first the screen is white, then the white fades.
 void NHUDFlashBang::ShowFlashBangScreen(float seconds) {
     auto& flashCoroutine = _coFlash;
     constexpr float kWhiteFraction = 0.4f, kFadingFraction = 0.6f;  // of the time that the player is blinded
@@ -24,22 +24,22 @@ void NHUDFlashBang::ShowFlashBangScreen(float seconds) {
     const auto roundToTenths = [](float value) { return RoundHalfToEven(value * 10) / 10; };
     const double fadeStart = World::current->clock.gameTime + roundToTenths(seconds * kWhiteFraction);
     const double fadeEnd = fadeStart + std::max(roundToTenths(seconds * kFadingFraction), kMinFadeSeconds);
-    ExtendFlash(fadeStart, fadeEnd);
+    SetFadeTimes(fadeStart, fadeEnd);
     flashCoroutine.Stop();
     flashCoroutine = RunCoroutine(FlashBang());
 }
 
-// A weaker flash after a strong one doesn't shorten the first.
-void NHUDFlashBang::ExtendFlash(double fadeStart, double fadeEnd) {
+// Sets when the white screen fades. A weak flash during a strong one doesn't shorten the strong one.
+void NHUDFlashBang::SetFadeTimes(double fadeStart, double fadeEnd) {
     const bool isBlindAlready = IsShown();
     _fadeStartTime = isBlindAlready ? std::max(_fadeStartTime, fadeStart) : fadeStart;
     _fadeEndTime = isBlindAlready ? std::max(_fadeEndTime, fadeEnd) : fadeEnd;
 }
 
-// Shows the white screen and, behind it, a picture of what the player saw last. Both fade together.
+// Shows the white screen and, behind it, a picture of what the player saw last. Both fade out together.
 Coroutine NHUDFlashBang::FadeFlash() {
     const auto& lastViewPicture = ScreenEffectTexture;
-    const auto& lastViewAlpha = StartAlpha;
+    const auto& initialPictureAlpha = StartAlpha;
     if (lastViewPicture) lastViewPicture->texture = GameCameraManager::Instance().GetScreenCapture();
     Show();
     const double fadeDuration = _fadeEndTime - _fadeStartTime;
@@ -47,7 +47,7 @@ Coroutine NHUDFlashBang::FadeFlash() {
         const double now = World::current->clock.gameTime;
         const float faded = Clamp01(static_cast<float>((now - _fadeStartTime) / fadeDuration));  // 0 to 1
         if (WhiteImage) WhiteImage->alpha = 1 - faded;
-        if (lastViewPicture) lastViewPicture->alpha = lastViewAlpha * (1 - faded);
+        if (lastViewPicture) lastViewPicture->alpha = initialPictureAlpha * (1 - faded);
         co_await NextFrame();
     }
     Hide();

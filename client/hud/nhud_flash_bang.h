@@ -13,7 +13,7 @@ class NHUDFlashBang : public NHUDBase {
 public:
     engine::Ref<engine::Picture> ScreenEffectTexture;  // a picture of what the player saw last
     engine::Ref<engine::Sprite> WhiteImage;
-    float StartAlpha = 0.7f;  // alpha of that picture until it begins to fade
+    float StartAlpha = 0.7f;  // alpha of ScreenEffectTexture until the picture fades
     HAS_FIELDS(NHUDFlashBang)
 
     void ShowFlashBangScreen(float seconds);
@@ -21,7 +21,7 @@ public:
     void OnInit() override;
 
 private:
-    void ExtendFlash(double fadeStart, double fadeEnd);
+    void SetFadeTimes(double fadeStart, double fadeEnd);
     engine::Coroutine FlashBang() { return FadeFlash(); }
     engine::Coroutine FadeFlash();
 

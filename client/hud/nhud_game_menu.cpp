@@ -75,7 +75,7 @@ void NHUDOption::OnInit() {
     NHUDBase::Hide();
 }
 
-// Lets the toggles of an option change it. One toggle of the group is on; its index is the option's value.
+// Lets a group of toggles change an option. The index of the toggle that is on is the option's value.
 void NHUDOption::BindToggles(const Toggles& group, const std::function<void(int)>& applyOption) {
     for (int i = 0; i < static_cast<int>(group.size()); ++i)
         if (Toggle* toggle = group[static_cast<std::size_t>(i)].Get())
@@ -89,20 +89,24 @@ void NHUDOption::BindOnAndOff(const Toggles& group, void (*applyOption)(bool isO
     BindToggles(group, [applyOption](int index) { applyOption(index == kOnToggle); });
 }
 
+// Connects each option with the function that changes it. All changes apply at once. They are stored when
+// GameOption::Save is called the next time, which a change of the quality does itself.
 void NHUDOption::BindAllToggles() {
-    const auto& characterLight = _ModelLight;
-    const auto& effectLevels = _Effect;
-    BindToggles(_GraphicQuality, [this](int index) {
-        GameOption::SetGraphicQuality(static_cast<eGraphicQuality>(index));
-        GameOption::Save();
-        ShowOptions();  // because the quality level also switches post-processing on or off
-    });
-    BindOnAndOff(_WorldLight, &GameOption::ActiveWorldLight);
-    BindOnAndOff(characterLight, &GameOption::ActiveCharLight);
-    BindOnAndOff(_Sound, &GameOption::ActiveSound);
-    BindToggles(effectLevels,
-                [](int index) { GameOption::ChangeEffectLevel(static_cast<eEffectLevel>(index)); });
-    BindOnAndOff(_PostProc, &GameOption::PostProcessingEnable);
+    const auto changeEffectLevel = [](int index) {
+        GameOption::ChangeEffectLevel(static_cast<eEffectLevel>(index));
+    };
+    BindToggles(_GraphicQuality, [this](int index) { ChangeQuality(static_cast<eGraphicQuality>(index)); });
+    BindOnAndOff(_WorldLight, &GameOption::ActiveWorldLight);    // light of the map
+    BindOnAndOff(_ModelLight, &GameOption::ActiveCharLight);     // light of the characters
+    BindOnAndOff(_Sound, &GameOption::ActiveSound);              // all sounds
+    BindToggles(_Effect, changeEffectLevel);                     // level of detail of effects
+    BindOnAndOff(_PostProc, &GameOption::PostProcessingEnable);  // post-processing of the picture
+}
+
+void NHUDOption::ChangeQuality(eGraphicQuality quality) {
+    GameOption::SetGraphicQuality(quality);
+    GameOption::Save();
+    ShowOptions();  // because the quality level also switches post-processing on or off
 }
 
 // The sensitivity changes at once, but is saved only when the slider has rested for a moment.
@@ -135,14 +139,12 @@ void NHUDOption::OnBack() { MatchEvents::Instance().menuRequested(); }  // Escap
 // Sets the toggles and sliders to the current options.
 void NHUDOption::ShowOptions() {
     const auto& options = GameOption::Current();
-    const auto& characterLight = _ModelLight;
-    const auto& effectLevels = _Effect;
     SelectToggle(_GraphicQuality, static_cast<int>(options.GraphicQuality));
-    SelectOnOrOff(_WorldLight, options.WordlLight);
-    SelectOnOrOff(characterLight, options.ModelLight);
-    SelectOnOrOff(_Sound, options.PlaySound);
-    SelectToggle(effectLevels, static_cast<int>(options.EffectLevel));
-    SelectOnOrOff(_PostProc, options.PostProcessing);
+    SelectOnOrOff(_WorldLight, options.WordlLight);                // light of the map
+    SelectOnOrOff(_ModelLight, options.ModelLight);                // light of the characters
+    SelectOnOrOff(_Sound, options.PlaySound);                      // all sounds
+    SelectToggle(_Effect, static_cast<int>(options.EffectLevel));  // level of detail of effects
+    SelectOnOrOff(_PostProc, options.PostProcessing);              // post-processing of the picture
     ShowSensitivity();
 }
 

@@ -12,6 +12,7 @@ class Label;
 class Slider;
 class Toggle;
 }  // namespace engine
+enum class eGraphicQuality : int;
 
 class NHUDGameMenu : public NHUDWindow {
 public:
@@ -55,6 +56,7 @@ public:
 private:
     using Toggles = std::vector<engine::Ref<engine::Toggle>>;
     void BindAllToggles();
+    void ChangeQuality(eGraphicQuality quality);
     void BindToggles(const Toggles& group, const std::function<void(int)>& applyOption);
     void BindOnAndOff(const Toggles& group, void (*applyOption)(bool isOn));
     void BindSensitivitySliders();

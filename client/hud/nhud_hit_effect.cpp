@@ -48,23 +48,20 @@ void NHUDHitEffect::OnInit() {
 // Subscribes to the server's messages about damage, which the effects show. The red edges of the screen
 // belong to one life of the watched player, so they disappear when that player dies or respawns.
 void NHUDHitEffect::AddPacketListner() {
-    AddListner("SYNC_RESPAWN", hud::MakePushHandler<SYNC_RESPAWN>(this, [this](const SYNC_RESPAWN& push) {
-                   if (hud::IsWatched(push.charIndex)) Hide();
-               }));
-    AddListner("SYNC_DIE", hud::MakePushHandler<SYNC_DIE>(this, [this](const SYNC_DIE& push) {
-                   if (hud::IsWatched(push.charIndex)) Hide();  // a dead player should see the killer clearly
-               }));
-    AddListner("SYNC_DAMAGE", hud::MakePushHandler<SYNC_DAMAGE>(this, [this](const SYNC_DAMAGE& push) {
-                   OnDamage(push.victimCharIndex, push.damage, push.attackerIndex);
-               }));
+    Subscribe<SYNC_RESPAWN>("SYNC_RESPAWN", [this](const auto& push) {
+        if (hud::IsWatched(push.charIndex)) Hide();
+    });
+    Subscribe<SYNC_DIE>("SYNC_DIE", [this](const auto& push) {
+        if (hud::IsWatched(push.charIndex)) Hide();  // a dead player should see the killer clearly
+    });
+    Subscribe<SYNC_DAMAGE>("SYNC_DAMAGE", [this](const auto& push) {
+        OnDamage(push.victimCharIndex, push.damage, push.attackerIndex);
+    });
 }
 
-// Prepares the element for new hits: hides the arrows of earlier ones.
+// Prepares the element for new hits: hides the arrows of earlier hits.
 void NHUDHitEffect::Show() {
-    for (Arrow& arrow : _arrows) {
-        SetActive(arrow.widget, false);
-        arrow.attacker = kNoAttacker;
-    }
+    for (Arrow& arrow : _arrows) RemoveArrow(arrow);
 }
 void NHUDHitEffect::Hide() {
     if (HitEffectWidget) HitEffectWidget->alpha = 0;
@@ -104,8 +101,8 @@ Coroutine NHUDHitEffect::FadeOut() {
     }
 }
 
-// Returns the arrow that points to this attacker already, or else one that is no longer in use. Creates a new
-// one only if all are in use.
+// Returns the arrow that already points to this attacker, or else an arrow that is no longer in use. Creates
+// a new arrow only if all are in use.
 NHUDHitEffect::Arrow& NHUDHitEffect::FindArrowFor(int attacker) {
     const auto& arrowTemplate = OriginHitOriMark;
     for (const int owner : {attacker, kNoAttacker}) {
@@ -128,21 +125,26 @@ void NHUDHitEffect::ShowDamageArrow(int attackerIndex) {
     PointAtAttacker(arrow);
 }
 
-// Turns the arrow towards its attacker. Answers false if the attacker has left the match.
-bool NHUDHitEffect::PointAtAttacker(const Arrow& arrow) {
+// Hides the arrow, so that the next attacker can get it.
+void NHUDHitEffect::RemoveArrow(Arrow& arrow) {
+    SetActive(arrow.widget, false);
+    arrow.attacker = kNoAttacker;
+}
+
+// Turns the arrow towards its attacker. Removes it if the attacker has left the match.
+void NHUDHitEffect::PointAtAttacker(Arrow& arrow) {
     const auto attackerPosition = AttackerPosition(arrow.attacker);
-    if (!attackerPosition) return false;
+    if (!attackerPosition) return RemoveArrow(arrow);
     using Cameras = GameCameraManager;
     const float angle =  // in degrees, clockwise
         QivHudUtility::GetRidianAngle(*attackerPosition - Cameras::ViewPosition(), Cameras::ViewDirection());
     arrow.widget->Owner().SetLocalRotation(AxisAngle({0, 0, 1}, -angle));
-    return true;
 }
 
-// Keeps the arrows pointing to their attackers while they fade within a second.
+// Keeps the arrows pointing to their attackers, and fades each arrow out within a second.
 void NHUDHitEffect::OnUpdate() {
     const auto watched = hud::WatchedPlayer();
-    // The view of a dead player falls to the ground, which would turn the arrows. So they keep their
+    // The view of a dead player falls to the ground, which would turn the arrows. So the arrows keep their
     // direction.
     const bool keepsDirection = watched && watched->IsDead;
     for (Arrow& arrow : _arrows) {
@@ -150,11 +152,9 @@ void NHUDHitEffect::OnUpdate() {
         const auto secondsShown = static_cast<float>(World::current->clock.realTime - arrow.hitTime);
         arrow.widget->alpha = 1 - Clamp01(secondsShown);
         const bool isExpired = secondsShown >= 1;
-        bool hasAttackerLeft = false;
-        if (!isExpired && !keepsDirection) hasAttackerLeft = !PointAtAttacker(arrow);
-        if (isExpired || hasAttackerLeft) {
-            SetActive(arrow.widget, false);
-            arrow.attacker = kNoAttacker;
-        }
+        if (isExpired)
+            RemoveArrow(arrow);
+        else if (!keepsDirection)
+            PointAtAttacker(arrow);
     }
 }

@@ -21,7 +21,7 @@ public:
     void ShowDamageArrow(int attackerIndex);  // in a raid, the index of a monster
     void ClearEffects();                      // used when the camera moves on to another player
 
-    void Show() override;  // prepares the element for new hits: hides the arrows of earlier ones
+    void Show() override;  // prepares the element for new hits: hides the arrows of earlier hits
     void Hide() override;  // hides the red edges of the screen
     void OnInit() override;
     void AddPacketListner() override;
@@ -34,7 +34,8 @@ private:
         double hitTime = 0;  // on the real-time clock
     };
     Arrow& FindArrowFor(int attacker);
-    static bool PointAtAttacker(const Arrow& arrow);
+    static void PointAtAttacker(Arrow& arrow);
+    static void RemoveArrow(Arrow& arrow);
     engine::Coroutine FadeOut();
 
     std::vector<Arrow> _arrows;

@@ -73,7 +73,7 @@ void NHUDKillMarkShower::OnInit() {
 // A player who joins late gets no announcement of a first kill if one has happened before.
 void NHUDKillMarkShower::OnLateJoin() {
     const GameMode& mode = *hud::Mode();
-    const int teamScore = hud::MyTeam() == 0 ? mode.RedTeamScore : mode.BlueTeamScore;
+    const int teamScore = hud::MyTeam() == hud::kRedTeam ? mode.RedTeamScore : mode.BlueTeamScore;
     const auto hasKilled = [](const auto& entry) {
         const auto& player = entry.second;
         return player && CountsAsFirstKill(*player) && player->replicationData._kill > 0;
@@ -82,14 +82,14 @@ void NHUDKillMarkShower::OnLateJoin() {
 }
 
 void NHUDKillMarkShower::AddPacketListner() {
-    AddListner("SYNC_DIE", hud::MakePushHandler<SYNC_DIE>(this, [this](const SYNC_DIE& push) {
-                   OnKill(push.charIndex, push.killerIndex, push.killWeaponIndex, push.hitNode);
-               }));
+    Subscribe<SYNC_DIE>("SYNC_DIE", [this](const auto& push) {
+        OnKill(push.charIndex, push.killerIndex, push.killWeaponIndex, push.hitNode);
+    });
 }
 
-// Shows medals for the local player's kills and for the first kill of the match. Several kills without dying
-// get a better medal, so they are counted until the player dies. Kills by the bomb, of teammates and of
-// oneself don't count, and a death by the bomb doesn't end the streak.
+// Shows medals for the local player's kills, and announces the first kill of the match. A killing streak gets
+// better medals; it ends when the player dies, except by the bomb. Kills by the bomb and kills of teammates
+// get no medal.
 void NHUDKillMarkShower::OnKill(int victimIndex, int killerIndex, int weaponItemID, int hitBoxType) {
     const auto victim = hud::FindPlayer(victimIndex), killer = hud::FindPlayer(killerIndex);
     const bool isByBomb = weaponItemID == ItemManager::GetFixedItemID(eFixedItem::C4);
@@ -99,18 +99,13 @@ void NHUDKillMarkShower::OnKill(int victimIndex, int killerIndex, int weaponItem
     if (!isEnemy) return;
     const bool isHeadShot = hitBoxType == static_cast<int>(eHitBoxType::Head);
     if (hud::IsLocalPlayer(killerIndex))
-        OnOwnKill(*killer, *victim, isHeadShot);
-    else
-        OnOtherPlayersKill(*killer, *victim);
-}
-
-// Other players' kills only matter for the announcement of the first kill.
-void NHUDKillMarkShower::OnOtherPlayersKill(const Game3rdPlayer& killer, const Game3rdPlayer& victim) {
-    if (!_hadFirstKill && CountsAsFirstKill(killer)) ShowFirstKill(killer, victim.strUserName);
+        ShowOwnKill(*killer, *victim, isHeadShot);
+    else if (!_hadFirstKill && CountsAsFirstKill(*killer))
+        ShowFirstKill(*killer, victim->strUserName);
 }
 
 // Shows the medals and the icon for a kill by the local player.
-void NHUDKillMarkShower::OnOwnKill(Game3rdPlayer& killer, const Game3rdPlayer& victim, bool isHeadShot) {
+void NHUDKillMarkShower::ShowOwnKill(Game3rdPlayer& killer, const Game3rdPlayer& victim, bool isHeadShot) {
     ++killer.killCombo;
     ClearOwnMedals();
     Add(std::min(killer.killCombo, static_cast<int>(KillMark_kill_7)));
@@ -121,8 +116,8 @@ void NHUDKillMarkShower::OnOwnKill(Game3rdPlayer& killer, const Game3rdPlayer& v
     StartShowingMedals();
 }
 
-// Adds a medal in front of those that wait, because the newest shows first. It comes after the medal that is
-// on the screen now, which isn't cut short.
+// Adds a medal in front of those that wait, because the newest shows first. The medal that is on the screen
+// now stays in front, so that it isn't cut short.
 void NHUDKillMarkShower::Add(int type, float seconds, std::string text) {
     const bool isMedalOnScreen = _showMarker.IsRunning() && !_medals.empty();
     _medals.insert(_medals.begin() + (isMedalOnScreen ? 1 : 0), Medal{type, seconds, std::move(text)});
@@ -136,7 +131,8 @@ void NHUDKillMarkShower::StartShowingMedals() {
 void NHUDKillMarkShower::ShowFirstKill(const Game3rdPlayer& killer, const std::string& victimName) {
     constexpr float kSeconds = 3;
     _hadFirstKill = true;
-    const std::string team = UILabelEx::GetString(killer.team == 0 ? text_id::kTeamRed : text_id::kTeamBlue);
+    const std::string team =
+        UILabelEx::GetString(killer.team == hud::kRedTeam ? text_id::kTeamRed : text_id::kTeamBlue);
     const int text = hud::IsMode(ModeIndex_DeathMatch) ? kFirstKillOfMatch : kFirstKillOfTeam;
     Add(KillMark_FirstKill, kSeconds,
         Format(UILabelEx::GetString(text), team, killer.strUserName, victimName));
@@ -162,6 +158,11 @@ void NHUDKillMarkShower::ShowMedalPicture(const Medal& medal) {
     SetActive(KillMarkWidget, true);
 }
 
+void NHUDKillMarkShower::ShowMedalText(const std::string& text) {
+    SetText(KillMarkText, text);
+    SetActive(KillMarkText, true);
+}
+
 void NHUDKillMarkShower::PlayVoice(const Medal& medal) {
     const std::string voice = kMedalAppearances[static_cast<std::size_t>(medal.type)].voice;
     if (!voice.empty()) _voice = Define::SoundMgr().PlaySound(voice, Ref<SceneObject>(), false);
@@ -171,22 +172,21 @@ void NHUDKillMarkShower::PlayVoice(const Medal& medal) {
 // stays in the queue while it is on the screen, because Add puts new ones behind it.
 Coroutine NHUDKillMarkShower::ShowWaitingMedals() {
     constexpr float kNormalSeconds = 0.6f;
-    const auto growTween = KillMarkWidget ? KillMarkWidget->Owner().Get<ScaleTween>() : nullptr;
-    const auto fadeTween = KillMarkWidget ? KillMarkWidget->Owner().Get<AlphaTween>() : nullptr;
+    const auto& medalWidget = KillMarkWidget;
+    const auto growTween = medalWidget ? medalWidget->Owner().Get<ScaleTween>() : nullptr;
+    const auto fadeTween = medalWidget ? medalWidget->Owner().Get<AlphaTween>() : nullptr;
     while (!_medals.empty()) {
         const Medal medal = _medals.front();
         ShowMedalPicture(medal);
         if (growTween) growTween->Restart();
         PlayVoice(medal);
         co_await Seconds(growTween ? growTween->duration : 0);
-        SetText(KillMarkText, medal.text);
-        SetActive(KillMarkText, true);
+        ShowMedalText(medal.text);
         co_await Seconds(medal.seconds > 0 ? medal.seconds : kNormalSeconds);
         if (fadeTween) fadeTween->Restart();
         co_await Seconds(fadeTween ? fadeTween->duration : 0);
-        SetActive(KillMarkWidget, false);
-        const bool hasMatchRestarted = _medals.empty();  // OnInit removes all medals
-        if (!hasMatchRestarted) _medals.pop_front();
+        SetActive(medalWidget, false);
+        if (!_medals.empty()) _medals.pop_front();  // a new match has removed all medals (see OnInit)
     }
 }
 
@@ -194,13 +194,14 @@ Coroutine NHUDKillMarkShower::ShowWaitingMedals() {
 
 void NHUDKillMarkSaver::OnInit() { SetActive(OriginMarker, false); }
 
-// Adds an icon for a kill. In a full row, it waits until the oldest icon has made room.
+// Adds an icon for a kill. If the row is full, the new icon waits until the oldest one has made room.
 void NHUDKillMarkSaver::AddKillMark(const std::string& sprite) {
     const auto& iconTemplate = OriginMarker;
     const auto& iconRow = MarkshowerRoot;
     auto& icons = MarkList;
     if (!iconTemplate || !iconRow) return;
-    const bool isRowFull = icons.size() >= MaxShow;
+    constexpr std::size_t kMaxIcons = MaxShow;
+    const bool isRowFull = icons.size() >= kMaxIcons;
     if (isRowFull) return ShowLater(sprite);
     icons.push_back(Copy(&iconTemplate->Owner(), &iconRow->Owner())->Get<Sprite>());
     ShowMark(icons.back(), sprite);
@@ -250,7 +251,7 @@ constexpr int kFallOutOfMap = 0, kBombExplosion = 110000004;
 const Colour& KillFeedColour(const Game3rdPlayer& player) {
     if (hud::IsMode(ModeIndex_DeathMatch)) return hud::kWhite;
     const BombGameMode* bombMode = BombGameMode::Current();
-    const int redTeam = bombMode ? bombMode->currentAttackTeam : 0;
+    const int redTeam = bombMode ? bombMode->currentAttackTeam : hud::kRedTeam;
     return player.team == redTeam ? hud::kRed : hud::kBlue;
 }
 
@@ -273,7 +274,7 @@ void NHUDKillMessageSlot::ShowKill(const Game3rdPlayer* killer, const Game3rdPla
     SetPictureBlinking(IsPremiumItem(causeOfDeath));
 }
 
-// Shows the weapon's picture, or none after a fall.
+// Shows the weapon's picture, or no picture after a fall.
 void NHUDKillMessageSlot::ShowWeapon(int causeOfDeath) {
     const WEAPONINFO* weapon = WeaponButeManager::GetWeaponInfo(causeOfDeath);
     if (weapon)
@@ -305,14 +306,14 @@ void NHUDKillMessageSlot::SetPictureBlinking(bool isBlinking) {
 void NHUDKillMessage::OnInit() {
     constexpr Colour kDarkPlate{0.25f, 0.42f, 0.45f, 0.9f};
     SetActive(OriginSlot, false);
-    if (OriginSlot && hud::IsMode(ModeIndex_DeathMatch))
-        hud::SetColour(OriginSlot->Plate, kDarkPlate);  // because all names are white there
+    // White names need a dark plate. In a deathmatch, all names are white.
+    if (OriginSlot && hud::IsMode(ModeIndex_DeathMatch)) hud::SetColour(OriginSlot->Plate, kDarkPlate);
 }
 
 void NHUDKillMessage::AddPacketListner() {
-    AddListner("SYNC_DIE", hud::MakePushHandler<SYNC_DIE>(this, [this](const SYNC_DIE& push) {
-                   OnMsgSCDie(push.charIndex, push.killWeaponIndex, push.killerIndex);
-               }));
+    Subscribe<SYNC_DIE>("SYNC_DIE", [this](const auto& push) {
+        OnMsgSCDie(push.charIndex, push.killWeaponIndex, push.killerIndex);
+    });
 }
 
 // A player has died. Raids, in which all players fight monsters together, have no kill feed.
@@ -322,7 +323,7 @@ void NHUDKillMessage::OnMsgSCDie(int victimIndex, int weaponItemID, int killerIn
     AddKill(killer.Get(), *victim, weaponItemID);
 }
 
-// Returns a line that has disappeared, to use it again. Creates a new one only if all are on the screen.
+// Returns a line that has disappeared, to use it again. Creates a new line only if all are on the screen.
 NHUDKillMessage::Line NHUDKillMessage::TakeHiddenLine() {
     const auto& lineTemplate = OriginSlot;
     auto& hiddenLines = OffSlots;
@@ -353,8 +354,8 @@ void NHUDKillMessage::StartHidingOldLines() {
     if (!HiderCoroutine.IsRunning()) HiderCoroutine = RunCoroutine(HideCheck());
 }
 
-// Fades out the oldest line after a second. If there are too many lines, it fades at once, so the coroutine
-// waits in short steps and counts the lines after each.
+// Fades out the oldest line after a second. If there are too many lines, the oldest fades at once, so the
+// coroutine waits in short steps and counts the lines after each step.
 Coroutine NHUDKillMessage::HideOldLines() {
     auto& visibleLines = ShowList;
     auto& hiddenLines = OffSlots;

@@ -21,8 +21,8 @@ class Game3rdPlayer;
 // Shows a medal in the middle of the screen for each kill of the player, and for the first kill of the match.
 class NHUDKillMarkShower : public NHUDBase {
 public:
-    // Medals 1 to 7 stand for so many kills without dying. The first kill and head shots have an additional
-    // medal.
+    // Medals 1 to 7 stand for the number of kills since the player last died. The first kill and head shots
+    // have an additional medal.
     enum eKillMarkType : int { None, KillMark_kill_1, KillMark_kill_7 = 7, KillMark_FirstKill, HeadShot };
 
     engine::Ref<engine::Sprite> KillMarkImage;
@@ -40,21 +40,21 @@ public:
 private:
     struct Medal {
         int type = None;    // eKillMarkType
-        float seconds = 0;  // how long it shows; 0 is the normal time
+        float seconds = 0;  // how long the medal shows; 0 is the normal time
         std::string text;
     };
     engine::Coroutine ShowKillMark() { return ShowWaitingMedals(); }
     engine::Coroutine ShowWaitingMedals();
     void ShowMedalPicture(const Medal& medal);
+    void ShowMedalText(const std::string& text);
     void PlayVoice(const Medal& medal);
-    void OnOwnKill(Game3rdPlayer& killer, const Game3rdPlayer& victim, bool isHeadShot);
-    void OnOtherPlayersKill(const Game3rdPlayer& killer, const Game3rdPlayer& victim);
+    void ShowOwnKill(Game3rdPlayer& killer, const Game3rdPlayer& victim, bool isHeadShot);
     void ShowFirstKill(const Game3rdPlayer& killer, const std::string& victimName);
     void ClearOwnMedals();
     void Add(int type, float seconds = 0, std::string text = "");
     void StartShowingMedals();
 
-    std::deque<Medal> _medals;  // the first one is on the screen, the others wait
+    std::deque<Medal> _medals;  // the first medal is on the screen, the others wait
     engine::CoroutineHandle _showMarker;
     engine::Ref<SoundObject> _voice;
     bool _hadFirstKill = false;  // whether the first kill of the match, or of the player's team, has happened

@@ -70,7 +70,7 @@ void NHUDManager::InitElements() {
 // Shows the elements for an observer, for a raid, or for any other match.
 void NHUDManager::ShowElementsForPlayer() {
     const auto* me = GameRoom::me();
-    const bool isObserver = me && me->TI == kObserverTeam;  // TI is the player's team
+    const bool isObserver = me && me->TI == kObserverTeam;  // TI: the player's team
     if (isObserver)
         SetObserveHUD();
     else if (hud::IsMode(ModeIndex_AIRaid))
@@ -79,7 +79,7 @@ void NHUDManager::ShowElementsForPlayer() {
         SetBasicHUD();
 }
 
-// Shows or hides the elements of all these classes.
+// Shows or hides the elements of the given classes.
 template <class... Elements>
 void NHUDManager::SetElementsShown(bool shown) {
     const auto setShown = [shown](const Ref<NHUDBase>& element) {
@@ -142,7 +142,7 @@ void NHUDManager::Hide() {
 using Kind = NHUDWindow::Kind;
 
 // Returns the window that gets Escape and Enter. If a question is open together with a text entry such as the
-// chat, that is the text entry: the player finishes writing before answering the question.
+// chat, the text entry gets them: the player finishes writing before answering the question.
 Ref<NHUDWindow> NHUDManager::FrontWindow() const {
     Ref<NHUDWindow> front;
     for (const auto& window : _windows) {
@@ -154,8 +154,7 @@ Ref<NHUDWindow> NHUDManager::FrontWindow() const {
 }
 
 // Closes the windows that can't stay open beside the next one. Only questions and text entries can be open
-// together. Closes none and returns false if a question that the player hasn't answered yet would have to
-// close.
+// together. Returns false and closes no window if an unanswered question would have to close.
 bool NHUDManager::CloseOtherWindows(const NHUDWindow& next) {
     auto windowsToClose = _windows;
     std::erase_if(windowsToClose, [&](const Ref<NHUDWindow>& window) {
@@ -180,14 +179,15 @@ bool NHUDManager::CapturesKeys() const {
     return (front && front->CapturesKeys()) || IsInputBlocked();
 }
 
-// Answers whether keys must be ignored. That is so whenever touches can't reach the HUD either: while it is
-// invisible, for example during a cut scene, while something loads, and while a popup blocks the screen.
+// Answers whether keys must be ignored. Keys are ignored whenever touches can't reach the HUD either: while
+// the HUD is invisible, for example during a cut scene, while a loading screen shows, and while a popup
+// blocks the screen.
 bool NHUDManager::IsInputBlocked() const {
     const auto panel = Owner().Get<Panel>();
     return (panel && panel->alpha == 0) || SubLoading::IsVisible() || PopupManager::IsActiveIssueToken();
 }
 
-// On Escape, closes the window in front. If none is open, the menu opens.
+// On Escape, closes the window in front. If no window is open, the menu opens.
 void NHUDManager::OnFrame() {
     if (!Controls::Instance().WasPressed(keys::Escape) || IsInputBlocked()) return;
     if (const auto front = FrontWindow())

@@ -1,5 +1,5 @@
 // The HUD of a match. It creates nothing itself: it finds the elements in its layout, connects them with the
-// events of the match, and decides which of them each kind of player sees.
+// events of the match, and decides which elements players and observers see.
 #pragma once
 
 #include <typeindex>
@@ -29,7 +29,7 @@ public:
 
     // ---- windows that the player has opened ----
 
-    engine::Ref<NHUDWindow> FrontWindow() const;     // the one that gets Escape and Enter, or null
+    engine::Ref<NHUDWindow> FrontWindow() const;     // the window that gets Escape and Enter, or null
     bool CloseOtherWindows(const NHUDWindow& next);  // false if an open question prevents that
     bool NeedsCursor() const;
     bool CapturesKeys() const;

@@ -61,13 +61,13 @@ void StartObservingOn(NHUDManager& hud, Signal<Args...>& event) {
     });
 }
 
-// Prepares the HUD for a match, and hides it when nobody should see it.
+// Prepares the HUD for a match, and hides the HUD behind loading screens and cut scenes.
 void BindHudVisibility(NHUDManager& hud, MatchEvents& match) {
     match.matchInitialised.Add({&hud, &NHUDManager::InitIalize});
     match.worldEntered.Add({&hud, &NHUDManager::EnterWorld});
     match.worldLeft.Add({&hud, &NHUDManager::ExitWorld});
     match.startCameraToggled.Add({&hud, &NHUDManager::SetStartCameraHudActive});
-    // An inactive HUD ignores the server's messages. An invisible one goes on working behind the loading
+    // An inactive HUD ignores the server's messages. An invisible HUD goes on working behind the loading
     // screen.
     match.hudActiveChanged.Add({&hud, [&hud](bool shown) { hud.Owner().SetActive(shown); }});
     match.hudVisibilityChanged.Add({&hud, [&hud](bool visible) { visible ? hud.Show() : hud.Hide(); }});
@@ -78,13 +78,13 @@ void BindRounds(NHUDManager& hud, MatchEvents& match) {
     StartObservingOn(hud, match.roundCountdownStarted);
     BindSignal<NHUDRoundStart>(hud, match.roundCountdownStarted, &NHUDRoundStart::OnRoundStartReady);
     HideOn<NHUDRoundStart>(hud, match.roundCountdownEnded);
-    // NHUDRoundStart tells players who joined late to wait for the next round. It hides at the end of the
-    // round, so that they see the result.
+    // NHUDRoundStart tells players who joined late to wait for the next round. That message hides at the end
+    // of the round, so that the players see the result.
     HideOn<NHUDRoundStart>(hud, match.roundEnded);
     BindSignal<NHUDMatchInfo>(hud, match.roundEnded, &NHUDMatchInfo::OnRecRoundStartReady);  // the result
 }
 
-// Adds a player who joins to the list of players, and gives them a name plate.
+// Adds each player who joins to the list of players, and creates a name plate over the player's head.
 void BindJoiningPlayers(NHUDManager& hud, MatchEvents& match) {
     BindSignal<NHUDTabBoard>(hud, match.playerJoined, &NHUDTabBoard::OnMsgSCPlayerIn);
     BindSignal<NHUDPlayerHpBar>(hud, match.playerJoined,
@@ -102,25 +102,35 @@ void BindLateJoin(NHUDManager& hud, MatchEvents& match) {
     BindSignal<NHUDRoundStart>(hud, match.joinedInProgress, &NHUDRoundStart::OnLateJoin);
 }
 
-// Changes between the HUD of a living player and that of a dead one who watches others.
-void BindSpawnAndDeath(NHUDManager& hud, MatchEvents& match) {
-    HideOn<NHUDObservInfo>(hud, match.localPlayerSpawned);
-    ShowOn<NHUDPlayerInfomation>(hud, match.localPlayerSpawned);
-    ShowOn<NHUDPlayerHpBar>(hud, match.localPlayerSpawned);  // the name plates; see BindLateJoin
-    ShowOn<NHUDMobileInputUI>(hud, match.localPlayerSpawned);
-    BindSignal<NHUDMobileInputUI>(hud, match.localPlayerSpawned, &NHUDMobileInputUI::ShowLiveUI);
-    HideOn<NHUDFlashBang>(hud, match.localPlayerSpawned);
+// Shows the HUD of a living player when the local player spawns.
+void BindSpawn(NHUDManager& hud, MatchEvents& match) {
+    auto& spawned = match.localPlayerSpawned;
+    HideOn<NHUDObservInfo>(hud, spawned);        // the watched teammate's state
+    ShowOn<NHUDPlayerInfomation>(hud, spawned);  // health and armour
+    ShowOn<NHUDPlayerHpBar>(hud, spawned);       // names over players' heads
+    ShowOn<NHUDMobileInputUI>(hud, spawned);     // touch controls
+    BindSignal<NHUDMobileInputUI>(hud, spawned, &NHUDMobileInputUI::ShowLiveUI);  // with the fire button
+    HideOn<NHUDFlashBang>(hud, spawned);                                          // the white screen
+}
 
-    BindSignal<NHUDRespawn>(hud, match.localPlayerDied, &NHUDRespawn::RespawnStart);
+// Shows a dead player who has killed them. Where the match has no respawn, the camera then follows teammates,
+// and the HUD shows the teammate's state instead of the player's own.
+void BindDeath(NHUDManager& hud, MatchEvents& match) {
+    auto& watching = match.observingStarted;
+    BindSignal<NHUDRespawn>(hud, match.localPlayerDied, &NHUDRespawn::RespawnStart);   // the cause of death
+    BindSignal<NHUDMobileInputUI>(hud, watching, &NHUDMobileInputUI::ShowObserverUI);  // no controls to play
+    HideOn<NHUDPlayerInfomation>(hud, watching);                                       // health and armour
+    ShowOn<NHUDObservInfo>(hud, watching);               // the watched teammate's state
+    HideOn<NHUDObservInfo>(hud, match.nobodyToObserve);  // no teammate is left
+}
 
-    BindSignal<NHUDMobileInputUI>(hud, match.observingStarted, &NHUDMobileInputUI::ShowObserverUI);
-    HideOn<NHUDPlayerInfomation>(hud, match.observingStarted);
-    ShowOn<NHUDObservInfo>(hud, match.observingStarted);
-    HideOn<NHUDObservInfo>(hud, match.nobodyToObserve);
-
-    BindSignal<NHUDObservInfo>(hud, match.viewedPlayerChanged, &NHUDObservInfo::OnUpdate);  // shows the name
-    BindSignal<NHUDHitEffect>(hud, match.viewedPlayerChanged, &NHUDHitEffect::ClearEffects);
-    HideOn<NHUDFlashBang>(hud, match.viewedPlayerChanged);
+// When the camera moves on to another player, shows that player's name, and removes the effects of hits and
+// flash-bangs on the previous one.
+void BindWatchedPlayer(NHUDManager& hud, MatchEvents& match) {
+    auto& watchedPlayerChanged = match.viewedPlayerChanged;
+    BindSignal<NHUDObservInfo>(hud, watchedPlayerChanged, &NHUDObservInfo::OnUpdate);
+    BindSignal<NHUDHitEffect>(hud, watchedPlayerChanged, &NHUDHitEffect::ClearEffects);
+    HideOn<NHUDFlashBang>(hud, watchedPlayerChanged);
 }
 
 // Shows damage, flash-bangs, and the progress of actions that take time.
@@ -148,10 +158,11 @@ void BindWeapons(NHUDManager& hud, MatchEvents& match) {
     BindSignal<NHUDWeaponChange>(hud, match.pickupWithdrawn, &NHUDWeaponChange::HideWeaponChange);
 }
 
-// Returns the chat of the HUD, or null. GetHUD wouldn't find it, because the layout contains a derived class.
+// Returns the chat of the HUD, or null. GetHUD wouldn't find the chat, because the layout contains a derived
+// class.
 Ref<NHUDChatting> FindChat(NHUDManager& hud) { return hud.Owner().FindInDescendants<NHUDChatting>(); }
 
-// Shows prompts, chat messages, changed settings and the menu.
+// Shows prompts, such as which key opens a box, and also chat messages, changed settings and the menu.
 void BindMessagesAndMenu(NHUDManager& hud, MatchEvents& match) {
     BindSignal<NHUDMessageShower>(hud, match.promptShown, &NHUDMessageShower::ShowMessage);
     BindSignal<NHUDMessageShower>(hud, match.promptHidden, &NHUDMessageShower::HIdeMessage);
@@ -164,7 +175,7 @@ void BindMessagesAndMenu(NHUDManager& hud, MatchEvents& match) {
     ShowOn<NHUDGameMenu>(hud, match.menuRequested);
 }
 
-// Shows where the bomb is, how long it ticks, and when it can be planted or defused.
+// Shows where the bomb is, the time until it explodes, and when the player can plant or defuse it.
 void BindBomb(NHUDManager& hud, MatchEvents& match) {
     BindSignal<NHUDObjectMarkeManager>(hud, match.objectMarkerCreated,
                                        &NHUDObjectMarkeManager::InitTraceObject);
@@ -180,43 +191,56 @@ void BindBomb(NHUDManager& hud, MatchEvents& match) {
 
 // Shows the stages, scores and boss monsters of a raid, and lets dead players choose to be revived.
 void BindRaid(NHUDManager& hud, PVE::RaidEvents& raid) {
-    raid.reviveMenu = hud.GetHUD<NHUDZombieReviveMenu>();  // the raid asks the menu whether it is open
+    raid.reviveMenu = hud.GetHUD<NHUDZombieReviveMenu>();  // the raid asks whether this menu is open
     BindSignal<NHUDZombieStageInfo>(hud, raid.stageStarted, &NHUDZombieStageInfo::ShowStageInfo);
+
+    // The goal of the stage, the time left and the number of kills, at the top of the screen.
     BindSignal<NHUDZombieScoreBoard>(hud, raid.goalsReset, &NHUDZombieScoreBoard::ResetGoalValues);
     BindSignal<NHUDZombieScoreBoard>(hud, raid.goalAdded, &NHUDZombieScoreBoard::InitGoalUi);
     BindSignal<NHUDZombieScoreBoard>(hud, raid.goalProgressChanged,
                                      &NHUDZombieScoreBoard::UpdateGoalValueText);
     BindSignal<NHUDZombieScoreBoard>(hud, raid.stageTimeUpdated, &NHUDZombieScoreBoard::SyncTimeLeft);
     BindSignal<NHUDZombieScoreBoard>(hud, raid.killCountsChanged, &NHUDZombieScoreBoard::SetScore);
+
+    // The list of all players, which the Tab key shows, and the short ranking at the side of the screen.
     BindSignal<NHUDZombieTabBoard>(hud, raid.scoreboardChanged, &NHUDZombieTabBoard::UpdateScore);
     BindSignal<NHUDZombieRank>(hud, raid.rankingChanged, &NHUDZombieRank::UpdateRank);
+
+    // The health of a boss monster.
     BindSignal<NHUDZombieHPinfo>(hud, raid.bossHealthShown, &NHUDZombieHPinfo::ShowHPBar);
     BindSignal<NHUDZombieHPinfo>(hud, raid.bossHealthChanged, &NHUDZombieHPinfo::SetHP);
     HideOn<NHUDZombieHPinfo>(hud, raid.bossHealthHidden);
+
+    // The question whether a dead player spends a coin to revive.
     BindSignal<NHUDZombieReviveMenu>(hud, raid.reviveOffered, &NHUDZombieReviveMenu::ShowRevivePopup);
     BindSignal<NHUDZombieReviveMenu>(hud, raid.reviveTimeUpdated, &NHUDZombieReviveMenu::SyncTimeLeft);
     BindSignal<NHUDZombieReviveMenu>(hud, raid.reviveOfferEnded, &NHUDZombieReviveMenu::HidePopups);
     BindSignal<NHUDZombieReviveMenu>(hud, raid.playerRevived, &NHUDZombieReviveMenu::ShowReviveMessage);
-    BindSignal<NHUDToastMessage>(hud, raid.consumableFound, &NHUDToastMessage::ShowMessage);
+
+    BindSignal<NHUDToastMessage>(hud, raid.consumableFound, &NHUDToastMessage::ShowMessage);  // found items
 }
 
 }  // namespace
 
-// Connects the HUD with a new match: gives the match pointers to the elements that it has to ask for
-// something, such as touch input, and subscribes to its events.
+// Connects a new HUD with the match: gives the match the elements that it has to ask for something, such as
+// touch input, and subscribes the HUD to the match's events. The subscriptions end with the HUD, so they
+// don't pile up, although MatchEvents and RaidEvents outlive the HUD.
 void NHUDManager::BindMatch(MatchEvents& match) {
     match.hud = this;
     match.touchInput = GetHUD<NHUDMobileInputUI>();
     match.crossHair = GetHUD<NHUDCrossHair>();
-    // The match can outlive the HUD, so it only gets weak references, which become null.
+    // These functions hold weak references, which become null when the HUD is destroyed.
     match.needsCursor = [hud = match.hud] { return hud && hud->NeedsCursor(); };
+    // A chat that has lost the focus closes with its next update.
     match.isChatClosing = [chat = GetHUD<NHUDMobileChatting>()] { return chat && chat->HasLostFocus(); };
 
     BindHudVisibility(*this, match);
     BindRounds(*this, match);
     BindJoiningPlayers(*this, match);
     BindLateJoin(*this, match);
-    BindSpawnAndDeath(*this, match);
+    BindSpawn(*this, match);
+    BindDeath(*this, match);
+    BindWatchedPlayer(*this, match);
     BindEffectsAndProgress(*this, match);
     BindWeapons(*this, match);
     BindMessagesAndMenu(*this, match);

@@ -56,20 +56,20 @@ constexpr std::array<PropInfomation, 10> kIcons{{{"", 0, 1, hud::kWhite},
                                                  {"icon_skull", 4, 2, hud::kWhite},
                                                  {"item_mark", 1, 0.5f, hud::kWhite}}};
 
-// Returns the direction in which the player looks, in degrees. The local player's comes from the camera,
-// because the body follows it with a delay.
+// Returns the direction in which the player looks, in degrees. For the local player, that is the direction of
+// the camera, because the body follows the camera with a delay.
 float HeadingOf(const Game3rdPlayer& player) {
     const bool isLocal = hud::IsLocalPlayer(player.playerIndex);
     return ToEuler(isLocal ? hud::LocalPlayer()->cameraLookRotation : player.Gv_LookRot()).y;
 }
 
-// Answers whether this is an enemy of the watched player: the map shows what that player would see.
+// Answers whether this player is an enemy of the watched player. The map shows what the watched player sees.
 bool IsEnemyOfWatched(const Game3rdPlayer& player) {
     const auto watched = hud::WatchedPlayer();
     return !watched || !hud::Mode()->IsSameTeam(*watched, player);
 }
 
-// Gives the icon the picture for this type of object, unless it already has it.
+// Gives the icon the picture for this type of object, unless the icon already has that picture.
 void ShowIconType(NHUDMinimapProps& icon, NHUDMap::MinimapPropType type) {
     if (icon.IconType == type) return;
     icon.IconType = type;
@@ -81,8 +81,8 @@ void ShowIconType(NHUDMinimapProps& icon, NHUDMap::MinimapPropType type) {
     icon.Icon->size *= appearance.iconSize;
 }
 
-// Once the bomb is planted, attackers see only that site. Defenders see both sites until somebody of their
-// team has found the bomb: from then on, the icon of the bomb shows them where to go.
+// Once the bomb is planted, attackers see only the site with the bomb. Defenders see both sites until a
+// teammate has found the bomb. From then on, the icon of the bomb shows the defenders where to go.
 bool IsSiteVisible(const BombGameMode& mode, const BombGamePlayer& me, eBombSite site) {
     const eBombSite siteWithBomb = mode._curBombSite;
     const bool isPlantedElsewhere = siteWithBomb != BOBMSITE_NONE && siteWithBomb != site;
@@ -92,8 +92,8 @@ bool IsSiteVisible(const BombGameMode& mode, const BombGamePlayer& me, eBombSite
     return true;
 }
 
-// Returns the dropped or planted bomb, or null if somebody carries it. Defenders see it only after their team
-// has found it.
+// Returns the dropped or planted bomb, or null if a player carries it. Defenders see the bomb only after
+// their team has found it.
 Ref<SceneObject> FindVisibleBomb(const BombGameMode& mode, const BombGamePlayer& me) {
     const bool isOnGround = mode.DroppedC4ActiveSelf();
     const bool isDefender = me.PlayerRule == BombGamePlayer::BombRule::Defense;
@@ -108,7 +108,7 @@ glm::vec2 Rotate(const glm::vec2& position, float degrees) {
 
 }  // namespace
 
-// Takes the picture of the current map from its scene. Maps without one have no minimap.
+// Takes the picture of the current map from its scene. Maps without such a picture have no minimap.
 void NHUDMap::OnInit() {
     const auto plane = World::current->Find<MinimapPlane>();
     SetActive(OriginProp, false);
@@ -135,7 +135,7 @@ NHUDMap::MinimapPropType NHUDMap::GetUserPropType(const Game3rdPlayer& player) {
     return carriesBomb ? C4Player : Ally;
 }
 
-// Teammates always show, enemies only while they are alive and somebody of the team has discovered them.
+// Teammates always show, enemies only while they are alive and a teammate has discovered them.
 bool NHUDMap::IsShownOnMap(const Game3rdPlayer& player) {
     const bool isDiscovered = player.isDiscoveredEnemy && !player.IsDead;
     return player.isParticipate && (!IsEnemyOfWatched(player) || isDiscovered);
@@ -150,7 +150,8 @@ void NHUDMap::OnUpdate() {
     for (std::size_t unused = _iconCount; unused < _icons.size(); ++unused) SetActive(_icons[unused], false);
 }
 
-// Icons of living players point where they look. Those of the dead and of the bomb's carrier are upright.
+// Icons of living players point where they look. The icons of the dead and of the player with the bomb are
+// upright.
 void NHUDMap::AddPlayerIcons() {
     for (const auto& [index, player] : hud::Players()) {
         const bool isPlaying = player && player->team != Game3rdPlayer::OBSERVER_TEAM;
@@ -192,8 +193,8 @@ void NHUDMap::AddUprightIcon(MinimapPropType type, const glm::vec3& position) {
     AddIcon(type, position, -MapRotation());
 }
 
-// Returns the next icon that isn't in use. Each update places all icons anew, and reuses those of the last
-// update.
+// Returns the next icon that isn't in use. Each update places all icons anew, and reuses the icons of the
+// last update.
 const Ref<NHUDMinimapProps>& NHUDMap::TakeIcon() {
     const auto& iconTemplate = OriginProp;
     const bool needsNewIcon = _iconCount == _icons.size();
@@ -206,7 +207,7 @@ const Ref<NHUDMinimapProps>& NHUDMap::TakeIcon() {
     return icon;
 }
 
-// Shows one more icon at a position of the world, rotated by so many degrees on the map.
+// Shows one more icon at a position of the world. The rotation is in degrees on the map.
 void NHUDMap::AddIcon(MinimapPropType type, const glm::vec3& position, float rotation) {
     const auto& icon = TakeIcon();
     if (!icon || !icon->Icon) return;

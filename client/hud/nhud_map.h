@@ -19,7 +19,7 @@ class Widget;
 class AreaPosName;
 class Game3rdPlayer;
 
-// The picture of a map from above. Each map's scene contains one.
+// The picture of a map from above. The scene of each map contains a MinimapPlane.
 class MinimapPlane : public engine::Component {
 public:
     std::shared_ptr<engine::Texture> texture;
@@ -81,7 +81,7 @@ private:
     glm::vec2 ClampToMapEdge(const glm::vec2& position, const glm::vec2& iconSize) const;
 
     std::vector<engine::Ref<NHUDMinimapProps>> _icons;
-    std::size_t _iconCount = 0;      // how many of them are in use; each update counts anew
+    std::size_t _iconCount = 0;      // how many of the icons are in use; each update counts anew
     glm::vec2 _pixelsPerUnit{1, 1};  // pixels of the texture for each unit of the world
 };
 

@@ -44,7 +44,7 @@ void NHUDMatchInfo::ShowRoundResult(int winTeam, bool isSideChange) {
     MakeInvisible();
     const bool isObserver = hud::MyTeam() == Game3rdPlayer::OBSERVER_TEAM;
     if (isObserver)  // the colour says which team has won
-        hud::SetColour(SucceseLabel, winTeam == 0 ? hud::kRedTeam : hud::kBlueTeam);
+        hud::SetColour(SucceseLabel, winTeam == hud::kRedTeam ? hud::kRedTeamColour : hud::kBlueTeamColour);
     Show();
     AnimaCo.Stop();
     AnimaCo = RunCoroutine(Anima(winTeam, isSideChange));
@@ -69,22 +69,23 @@ void NHUDMatchInfo::Fade(const Ref<Widget>& widget, float alpha, float seconds) 
 namespace {
 
 constexpr float kQuickFade = 0.5f, kSlowFade = 1.5f;  // durations in seconds
-constexpr double kResultFadesIn = 0.7, kResultIsVisible = 1.4, kResultFadesOut = 2.9, kResultIsGone = 4.4;
+constexpr double kResultFadeInTime = 0.7, kResultVisibleTime = 1.4, kResultFadeOutTime = 2.9,
+                 kResultEndTime = 4.4;
 
 // When the icons of attack and defence begin to swap their colours, in seconds since their panel appeared.
-constexpr double kSwapStart = 1;
+constexpr double kSwapStartTime = 1;
 
 }  // namespace
 
-// Fades the result in and out again. If the teams change sides, that is shown in between.
+// Fades the result in and out again. If the teams change sides, an animation shows that in between.
 Coroutine NHUDMatchInfo::PlayResult(int winTeam, bool isSideChange) {
     constexpr float kBackgroundAlpha = 0.7f;
     const Ref<Label> result = ResultLabel(winTeam);
     const double startTime = Now();
     Fade(BackGround, kBackgroundAlpha, kQuickFade);
-    co_await hud::UntilRealTime(startTime + kResultFadesIn);
+    co_await hud::UntilRealTime(startTime + kResultFadeInTime);
     Fade(result, 1, kQuickFade);
-    co_await hud::UntilRealTime(startTime + kResultIsVisible);
+    co_await hud::UntilRealTime(startTime + kResultVisibleTime);
     if (isSideChange)
         co_await FinishResultWithSideChange(startTime, result);
     else
@@ -94,41 +95,46 @@ Coroutine NHUDMatchInfo::PlayResult(int winTeam, bool isSideChange) {
 
 Coroutine NHUDMatchInfo::FinishResult(double startTime, Ref<Label> result) {
     Fade(BackGround, 0, kSlowFade);
-    co_await hud::UntilRealTime(startTime + kResultFadesOut);
+    co_await hud::UntilRealTime(startTime + kResultFadeOutTime);
     Fade(result, 0, kSlowFade);
-    co_await hud::UntilRealTime(startTime + kResultIsGone);
+    co_await hud::UntilRealTime(startTime + kResultEndTime);
 }
 
 // Shows that the teams change sides, fades out, and announces the second half of the match.
 Coroutine NHUDMatchInfo::FinishResultWithSideChange(double startTime, Ref<Label> result) {
-    constexpr double kAnnouncementIsGone = 5.4;
+    constexpr double kAnnouncementEndTime = 5.4;
     const auto& sideChangePanel = RuleChangeRoot;
     const auto& secondHalfText = StartSecondRoundText;
-    co_await ChangeSides(startTime + kResultIsVisible);
+    co_await ShowSideChange(startTime + kResultVisibleTime);
     for (const Ref<Widget>& widget : {sideChangePanel, BackGround, Ref<Widget>(result)})
         Fade(widget, 0, kQuickFade);
-    co_await hud::UntilRealTime(startTime + kResultIsGone);
+    co_await hud::UntilRealTime(startTime + kResultEndTime);
     SetActive(secondHalfText, true);
-    co_await hud::UntilRealTime(startTime + kAnnouncementIsGone);
+    co_await hud::UntilRealTime(startTime + kAnnouncementEndTime);
 }
 
-// Shows a panel with the icons of attack and defence, and swaps their team colours. Takes 2.5 seconds.
-Coroutine NHUDMatchInfo::ChangeSides(double startTime) {
-    constexpr double kEnd = 2.5;
-    const auto& sideChangePanel = RuleChangeRoot;
-    // The next round explains the goal again, because the players have another one on their new side.
+// Lets the next round explain its goal, because the players have another goal on their new side.
+static void ExplainGoalAgain() {
     if (const auto roundStart = NHUDManager::Find<NHUDRoundStart>()) roundStart->IsFirstRoundByRule = true;
+}
+
+// Shows a panel with the icons of attack and defence, and swaps their team colours. Takes 2.5 seconds. The
+// caller fades the panel out together with the result.
+Coroutine NHUDMatchInfo::ShowSideChange(double startTime) {
+    constexpr double kEndTime = 2.5;
+    const auto& sideChangePanel = RuleChangeRoot;
+    ExplainGoalAgain();
     const BombGameMode* bombMode = BombGameMode::Current();
-    const bool isRedAttackingNow = bombMode && bombMode->currentAttackTeam == 0;
-    // The game mode already has the new sides, so the animation begins with the opposite.
+    const bool isRedAttackingNow = bombMode && bombMode->currentAttackTeam == hud::kRedTeam;
+    // The game mode already has the new sides, so the animation begins with the old ones.
     SetSideColours(isRedAttackingNow ? kBlueAttacks : kRedAttacks);
     if (RotationTweener) RotationTweener->SetValue(RotationTweener->from);
     SetActive(sideChangePanel, true);
     Fade(sideChangePanel, 1, kQuickFade);
-    co_await hud::UntilRealTime(startTime + kSwapStart);
+    co_await hud::UntilRealTime(startTime + kSwapStartTime);
     if (RotationTweener) RotationTweener->Restart();
     co_await SwapSideColours(startTime, isRedAttackingNow);
-    co_await hud::UntilRealTime(startTime + kEnd);
+    co_await hud::UntilRealTime(startTime + kEndTime);
 }
 
 // Blends the colours of the old sides into those of the new ones, within a second.
@@ -137,16 +143,16 @@ Coroutine NHUDMatchInfo::SwapSideColours(double startTime, bool isRedAttackingNo
     const float newSides = isRedAttackingNow ? kRedAttacks : kBlueAttacks;
     for (float progress = 0; progress < 1;) {
         co_await NextFrame();
-        progress = Clamp01(static_cast<float>(Now() - startTime - kSwapStart));
+        progress = Clamp01(static_cast<float>(Now() - startTime - kSwapStartTime));
         SetSideColours(std::lerp(oldSides, newSides, progress));
     }
 }
 
-// Gives the icons of attack and defence their teams' colours. At 0 the red team attacks, at 1 the blue team;
-// in between, the colours are mixed.
+// Gives the icons of attack and defence the colours of their teams. 0 stands for an attack by the red team, 1
+// for one by the blue team; values in between mix the colours.
 void NHUDMatchInfo::SetSideColours(float blueAttackFraction) {
     const auto mixTeamColours = [](float blueFraction) {
-        const Colour &red = hud::kRedTeam, &blue = hud::kBlueTeam;
+        const Colour &red = hud::kRedTeamColour, &blue = hud::kBlueTeamColour;
         return Colour{std::lerp(red.r, blue.r, blueFraction), std::lerp(red.g, blue.g, blueFraction),
                       std::lerp(red.b, blue.b, blueFraction), 1};
     };

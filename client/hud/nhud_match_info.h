@@ -19,8 +19,8 @@ public:
     HAS_FIELDS(NHUDMatchInfo)
 
     void OnInit() override { Hide(); }
-    // Shows who has won the round; winTeam is -1 for a draw. In spite of its name, this is called when a
-    // round has ended.
+    // Shows who has won the round; winTeam is -1 for a draw. In spite of its name, the function is called
+    // when a round has ended.
     void OnRecRoundStartReady(int winTeam, bool isSideChange) { ShowRoundResult(winTeam, isSideChange); }
 
 private:
@@ -32,7 +32,7 @@ private:
     engine::Coroutine FinishResult(double startTime, engine::Ref<engine::Label> result);
     engine::Coroutine FinishResultWithSideChange(double startTime, engine::Ref<engine::Label> result);
     engine::Coroutine SwapSideColours(double startTime, bool isRedAttackingNow);
-    engine::Coroutine ChangeSides(double startTime);
+    engine::Coroutine ShowSideChange(double startTime);
     void Fade(const engine::Ref<engine::Widget>& widget, float alpha, float seconds);
     void SetSideColours(float blueAttackFraction);
 

@@ -12,7 +12,7 @@ public:
     engine::Ref<engine::Label> MessageLabel;
     HAS_FIELDS(NHUDMessageShower)
 
-    void ShowMessage(const std::string& message, float seconds);  // 0 shows it until HIdeMessage is called
+    void ShowMessage(const std::string& message, float seconds);  // 0 seconds: until HIdeMessage
     void HIdeMessage();
 
     void OnInit() override { Hide(); }

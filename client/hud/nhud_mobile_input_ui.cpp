@@ -53,8 +53,8 @@ void SetEnlarged(const Ref<TouchArea>& button, bool isEnlarged) {
     if (const auto tween = button ? button->Owner().Get<ScaleTween>() : nullptr) tween->Play(isEnlarged);
 }
 
-// A finger that was already on the screen when the widget appeared gets its press event late, after it has
-// moved (see Ui::AttachHeldFinger). Such a finger turns the view, but it isn't meant to fire.
+// A finger that was already on the screen when the widget appeared gets its press event late, after the
+// finger has moved (see Ui::AttachHeldFinger). Such a finger turns the view, but isn't meant to fire.
 bool WasDownBeforeWidgetAppeared() { return UiEvent::Current().position != UiEvent::Current().pressPosition; }
 
 const WEAPONINFO* MyWeapon() {
@@ -65,8 +65,8 @@ const WEAPONINFO* MyWeapon() {
 
 // ---- how the fire button follows the finger ----
 
-// Moves the fire button to the finger that touches its half of the screen, and leaves it where the finger
-// leaves.
+// Moves the fire button to the finger that touches its half of the screen, and leaves the button where the
+// finger is lifted.
 class FireButtonHandler {
 public:
     explicit FireButtonHandler(const Ref<TouchArea>& button) : _button(button) {
@@ -101,8 +101,8 @@ namespace {
 class FixedPositionHandler : public FireButtonHandler {
 public:
     using FireButtonHandler::FireButtonHandler;
-    // A touch near the button fires, unless another button is nearer: then the player probably meant that
-    // one.
+    // A touch near the button fires, unless another button is nearer: then the player probably meant the
+    // other button.
     bool IsMeant() const override {
         if (glm::length(OffsetFromHome()) > kReach) return false;
         const float reachInPixels = kReach * Screen::Instance().PixelsPerUnit();
@@ -152,17 +152,20 @@ NHUDMobileInputUI::~NHUDMobileInputUI() = default;
 
 // Prepares the controls for a match.
 void NHUDMobileInputUI::OnInit() {
-    const auto& stickCircle = StickArea;
-    auto& stickRadius = stickAreaSize;
     EnableSetUpBomb(false);   // hides the button to plant the bomb
     EnableDisarmBomb(false);  // hides the button to defuse it
     SwitchZoomMode(false);
     PrepareFireButton();
-    if (stickCircle) {
-        stickRadius = stickCircle->size.x / 2;
-        _stickHome = stickCircle->Owner().Local().position;
-    }
+    PrepareStick();
     BindTouchAreas();
+}
+
+// Takes the size and position of the stick from the layout.
+void NHUDMobileInputUI::PrepareStick() {
+    const auto& stickCircle = StickArea;
+    if (!stickCircle) return;
+    stickAreaSize = stickCircle->size.x / 2;  // the radius
+    _stickHome = stickCircle->Owner().Local().position;
 }
 
 // The options decide whether the fire button stays at its place or follows the finger everywhere.
@@ -189,8 +192,10 @@ void NHUDMobileInputUI::BindStick() {
     stickArea->onRelease.Add({this, &NHUDMobileInputUI::OnMoveRelease});
 }
 
-// A drag turns the view wherever it begins, also on a button. Only touches on the fire button, and on the
-// part of the screen without buttons, can also fire, so only these two need to know when a finger is lifted.
+// Connects the areas of the screen with what a finger does there:
+// - on the fire button: fires and turns the view
+// - where no button is: turns the view, and also fires if the finger comes down near the fire button
+// - on all other buttons: turns the view when the finger is dragged
 void NHUDMobileInputUI::BindViewAndFire() {
     const auto& freeArea = AimInput;  // the part of the screen without buttons
     const auto& areasWithButtons = DragAreas;
@@ -205,7 +210,7 @@ void NHUDMobileInputUI::BindViewAndFire() {
         area->onDragEnd.Add({this, &NHUDMobileInputUI::OnAimDragEnd});
     }
     for (const auto& area : {freeArea, FireBtn})
-        if (area) area->onRelease.Add({this, &NHUDMobileInputUI::OnAimRelease});
+        if (area) area->onRelease.Add({this, &NHUDMobileInputUI::OnFingerLifted});
     if (FireBtn) FireBtn->onPress.Add({this, &NHUDMobileInputUI::OnFirePress});
 }
 
@@ -217,9 +222,9 @@ void NHUDMobileInputUI::BindScoreButton() {
 }
 
 void NHUDMobileInputUI::AddPacketListner() {
-    AddListner("SYNC_RESPAWN", hud::MakePushHandler<SYNC_RESPAWN>(this, [this](const SYNC_RESPAWN& push) {
-                   if (hud::IsLocalPlayer(push.charIndex)) SetDuckMode(false);
-               }));
+    Subscribe<SYNC_RESPAWN>("SYNC_RESPAWN", [this](const auto& push) {
+        if (hud::IsLocalPlayer(push.charIndex)) SetDuckMode(false);
+    });
 }
 
 void NHUDMobileInputUI::OnFrame() {
@@ -230,8 +235,8 @@ void NHUDMobileInputUI::OnFrame() {
     if (isFiring) ReleaseSilentFinger();
 }
 
-// GamePlayer reads only one pressed button in each frame. If two were pressed at once, this passes on the
-// second one in the next frame.
+// GamePlayer reads only one pressed button in each frame. If two buttons were pressed at once, this function
+// passes on the second one in the next frame.
 void NHUDMobileInputUI::PassOnNextKey() {
     auto& pressedKey = ButtonKeyCode;
     if (pressedKey != 0) return;  // not read yet
@@ -239,8 +244,8 @@ void NHUDMobileInputUI::PassOnNextKey() {
     _nextKeyCode = 0;
 }
 
-// Stops firing if the finger hasn't moved for a minute, because it has then left the screen without a message
-// from the system.
+// Stops firing if the finger hasn't moved for a minute, because the finger has then left the screen without a
+// message from the system.
 void NHUDMobileInputUI::ReleaseSilentFinger() {
     constexpr double kMaxSilentSeconds = 60;
     _trigger.ReleaseIfSilent(kMaxSilentSeconds);
@@ -308,9 +313,9 @@ void NHUDMobileInputUI::OnMovePress() {
     OnMoveDrag();
 }
 
-// A finger that begins to pull takes the stick from a palm that was there first. It also takes the stick from
-// a finger that moves the player but has been silent: the system may have missed its release, and the player
-// would run for ever.
+// A finger that begins to pull takes the stick from a palm that was there first. Such a finger also takes the
+// stick from a finger that moves the player but has been silent: the system may have missed its release, and
+// the player would run for ever.
 void NHUDMobileInputUI::OnMoveDrag() {
     const UiEvent& event = UiEvent::Current();
     const bool isPulling = IsPulling(event.position);
@@ -330,7 +335,7 @@ void NHUDMobileInputUI::OnMoveRelease() {
     UpdateStick();
 }
 
-// Moves the stick with the finger that holds it. Events of other fingers leave it as it is.
+// Moves the stick with the finger that holds it. Events of other fingers don't move the stick.
 void NHUDMobileInputUI::UpdateStick() {
     auto& stickFinger = _currTouchID;
     const bool hasNewFinger = stickFinger != _stick.FingerId();
@@ -346,7 +351,7 @@ void NHUDMobileInputUI::PullStick(const glm::vec2& centre, const glm::vec2& fing
     const auto& circle = StickArea;
     const auto& knob = StickIn;
     const auto& stickRadius = stickAreaSize;
-    auto& knobOffset = _stickDir;    // also the direction in which the player walks
+    auto& knobOffset = _stickDir;    // from the centre; the player walks in this direction
     constexpr float kDeadZone = 10;  // in units of the HUD's layout
     const glm::vec2 offset = finger - centre;
     const float distance = glm::length(offset);
@@ -361,7 +366,7 @@ void NHUDMobileInputUI::PullStick(const glm::vec2& centre, const glm::vec2& fing
 
 // ---- turning the view; the drags of all fingers add up ----
 
-// A finger touches the area that turns the view. If it comes down near the fire button, it fires, too.
+// A finger touches the area that turns the view. A finger that comes down near the fire button fires, too.
 void NHUDMobileInputUI::OnAimClick() {
     if (WasDownBeforeWidgetAppeared()) return;
     if (_fireBtnHandler->IsMeant()) OnFirePress();
@@ -415,7 +420,7 @@ glm::vec2 NHUDMobileInputUI::TakeViewMovement() {
 
 void NHUDMobileInputUI::OnAimDragEnd() { _viewFollowedTo.erase(UiEvent::Current().fingerId); }
 
-void NHUDMobileInputUI::OnAimRelease() {
+void NHUDMobileInputUI::OnFingerLifted() {
     OnFireRelease();
     if (_fingerOnFireButton != UiEvent::Current().fingerId) return;
     _fingerOnFireButton.reset();
@@ -442,7 +447,8 @@ void NHUDMobileInputUI::OnFireRelease() {
     UpdateTrigger();
 }
 
-// Starts or stops firing when another finger has got hold of the fire button, or none holds it any more.
+// Starts or stops firing when another finger has got hold of the fire button, or no finger holds the button
+// any more.
 void NHUDMobileInputUI::UpdateTrigger() {
     const auto previousFinger = _firingFinger;
     _firingFinger = _trigger.FingerId();
@@ -454,7 +460,7 @@ void NHUDMobileInputUI::UpdateTrigger() {
         delayFire->OnReleaseFire();
 }
 
-// Fires until the finger is lifted. Sniper rifles only fire when it is lifted.
+// Fires until the finger is lifted. Sniper rifles only fire when the finger is lifted.
 void NHUDMobileInputUI::BeginFire() {
     _fingerOnFireButton = _firingFinger;  // the button on the screen follows this finger
     if (!MyWeapon()) return;
@@ -502,7 +508,8 @@ void NHUDMobileInputUI::PressKey(int key) {
     auto& pressedKey = ButtonKeyCode;
     auto& keyForNextFrame = _nextKeyCode;
     const bool isCrouching = IsDuckMode;
-    if (!QivClient::CanInputPlayer()) return;
+    const bool isInputEnabled = QivClient::CanInputPlayer();
+    if (!isInputEnabled) return;
     if (key == kZoomKey && IsReloading()) return;
     if (key == kJumpKey && isCrouching) return SetDuckMode(false);  // stands up instead of jumping
     if (pressedKey == 0 || pressedKey == key)
@@ -534,7 +541,7 @@ void NHUDMobileInputUI::OnRadioButton() {
     if (RadioButton) RadioButton->Toggle();
 }
 
-// Sends the radio message with this index if the list of messages is open. Answers whether it is.
+// Sends the radio message with this index if the list of messages is open. Answers whether the list is open.
 bool NHUDMobileInputUI::ChooseRadioMessage(int index) {
     const auto radioMessages = NHUDManager::Find<NHUDMobileRadioMessage>();
     if (!radioMessages || !radioMessages->IsShown()) return false;

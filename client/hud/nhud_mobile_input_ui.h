@@ -79,6 +79,7 @@ public:
 
 private:
     void PrepareFireButton();
+    void PrepareStick();
     void BindTouchAreas();
     void BindStick();
     void BindViewAndFire();
@@ -100,7 +101,7 @@ private:
     void TurnView();
     glm::vec2 TakeViewMovement();
     void OnAimDragEnd();
-    void OnAimRelease();
+    void OnFingerLifted();
     void OnFirePress();
     void OnFireRelease();
     void UpdateTrigger();

@@ -38,15 +38,16 @@ void NHUDMobileWeaponInfo::UpdateInfomation() {
     ShowWeapons(weapons, selectedSlot);
 }
 
-// Fills the slots on the screen. Without weapons (null), all of them are empty.
+// Shows in each slot on the screen the weapon that the player can select there. Without weapons (null), all
+// slots are empty.
 void NHUDMobileWeaponInfo::ShowWeapons(const GameWeaponSlotMgr* weapons, eEquipSlot selectedSlot) {
     const auto& slotWidgets = _slotList;
     for (const auto& slotWidget : slotWidgets) {
         if (!slotWidget) continue;
         const eEquipSlot slot = slotWidget->_slotType;
         const auto weapon = weapons ? weapons->GetPlayerWeapon(slot) : nullptr;
-        const bool hasWeapon = weapon && weapon->enable && weapon->weaponInfo;
-        if (hasWeapon)
+        const bool isSelectable = weapon && weapon->enable && weapon->weaponInfo;
+        if (isSelectable)
             slotWidget->SetInfo(*weapon, slot == selectedSlot);
         else
             slotWidget->SetEmpty();

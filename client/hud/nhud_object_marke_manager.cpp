@@ -61,21 +61,24 @@ void ScaleIconByDistance(NHUDObjectMark& marker) {
 
 // ---- objects ----
 
-// Creates the markers for the bomb sites and the bomb. They show once they have an object to follow.
+// Creates the markers for the bomb sites and the bomb. A marker shows once it has an object to follow.
 void NHUDObjectMarkeManager::OnInit() {
     const auto& markerTemplate = _originalObject;
-    const auto& nameTagTemplate = _originNameMark;
     SetActive(markerTemplate, false);
-    SetActive(nameTagTemplate, false);
+    SetActive(_originNameMark, false);  // the template of the name tags
     if (!markerTemplate) return;
     for (const auto type : {ObjectMarkType::BombSiteA, ObjectMarkType::BombSiteB, ObjectMarkType::DropedC4,
                             ObjectMarkType::PlacedC4}) {
-        const auto marker = Copy(&markerTemplate->Owner(), UiRoot)->Get<NHUDObjectMark>();
+        const Marker marker = CopyTemplate(*markerTemplate);
         marker->markType = type;
         hud::SetSpriteImage(marker->_Icon, AppearanceOf(type).spriteName);
         hud::SetColour(marker->_Icon, AppearanceOf(type).color);
-        _markList.push_back(marker);
     }
+}
+
+// Adds a copy of a template, either the one for icons or the one for name tags, to the list of markers.
+NHUDObjectMarkeManager::Marker NHUDObjectMarkeManager::CopyTemplate(NHUDObjectMark& markerTemplate) {
+    return _markList.emplace_back(Copy(&markerTemplate.Owner(), UiRoot)->Get<NHUDObjectMark>());
 }
 
 NHUDObjectMarkeManager::Marker NHUDObjectMarkeManager::GetObjectMark(ObjectMarkType type) const {
@@ -89,7 +92,8 @@ void NHUDObjectMarkeManager::InitTraceObject(ObjectMarkType type, const Ref<Scen
     ShowMark(type, show);
 }
 
-// Shows or hides the marker of this type. It needs an object to follow, see InitTraceObject.
+// Shows or hides the marker of this type. A marker shows only if InitTraceObject has given it an object to
+// follow.
 void NHUDObjectMarkeManager::ShowMark(ObjectMarkType type, bool show) {
     const Marker marker = GetObjectMark(type);
     if (!marker || (show && !marker->traceObject))
@@ -108,15 +112,14 @@ int NHUDObjectMarkeManager::AddMarker(const std::string& name, const std::string
     const auto& markerTemplate = _originalObject;
     auto& nextId = _uid;
     if (!markerTemplate) return kNoMarker;
-    const Marker marker = Copy(&markerTemplate->Owner(), UiRoot)->Get<NHUDObjectMark>();
+    const Marker marker = CopyTemplate(*markerTemplate);
     marker->Owner().name = name;
     marker->_uid = nextId;
     ++nextId;
-    marker->traceObject = target;
+    marker->traceObject = target;  // the object that the marker follows
     marker->isShow = true;
     hud::SetSpriteImage(marker->_Icon, sprite);
     hud::SetColour(marker->_Icon, AppearanceOf(ObjectMarkType::None).color);
-    _markList.push_back(marker);
     return marker->_uid;
 }
 
@@ -144,13 +147,13 @@ void NHUDObjectMarkeManager::OnUpdate() {
                       [](const Marker& marker) { return marker->distance; });
     for (const Marker& marker : farthestFirst) {
         marker->Owner().SetSiblingIndex(UiRoot->ChildCount());
-        if (marker->isShow && marker->traceObject) UpdateMarkerPosition(*marker);
+        if (marker->isShow && marker->traceObject) UpdateMarkerOnScreen(*marker);
     }
 }
 
-// Moves a marker over its object on the screen. Icons change their size with the distance; names keep theirs,
-// but are hidden under other widgets.
-void NHUDObjectMarkeManager::UpdateMarkerPosition(NHUDObjectMark& marker) const {
+// Moves a marker over its object on the screen, and hides markers of objects behind the camera. Icons change
+// their size with the distance; name tags keep their size, but are hidden under other widgets.
+void NHUDObjectMarkeManager::UpdateMarkerOnScreen(NHUDObjectMark& marker) const {
     const auto& target = marker.traceObject;
     const glm::vec3 position =
         target->Global().position + glm::vec3(0, AppearanceOf(marker.markType).heightAboveObject, 0);
@@ -160,7 +163,8 @@ void NHUDObjectMarkeManager::UpdateMarkerPosition(NHUDObjectMark& marker) const 
     marker.Owner().SetActive(!isBehindCamera);
     if (isBehindCamera) return;
     marker.Owner().SetPosition({screenPosition.x, screenPosition.y, 0});
-    if (marker._userNameLabel)
+    const bool isNameTag = bool(marker._userNameLabel);
+    if (isNameTag)
         marker.Owner().SetActive(!IsNameCovered(*marker._userNameLabel));
     else
         ScaleIconByDistance(marker);
@@ -188,23 +192,29 @@ void NHUDObjectMarkeManager::AddUserName(int characterIndex) {
     if (player && _originNameMark) AddNameTag(*player);
 }
 
-// Creates a marker with the player's name, which follows the player's head. A player who has one already, for
-// example after leaving and joining again, keeps it.
+// Returns the object of the player's head, or that of the whole player if the model has no head.
+static Ref<SceneObject> HeadOf(const Game3rdPlayer& player) {
+    const auto headHitBox = player.GetGvHitBox(eHitBoxType::Head);
+    return headHitBox ? Ref<SceneObject>(&headHitBox->Owner()) : player.GetTrans();
+}
+
+// Shows the player's name over their head, on a plate in the colour of their team.
 void NHUDObjectMarkeManager::AddNameTag(const Game3rdPlayer& player) {
     constexpr Colour kRedPlate{0.341f, 0.098f, 0.117f, 1}, kBluePlate{0.023f, 0.074f, 0.105f, 1};
-    const auto& nameTagTemplate = _originNameMark;
-    Marker nameTag = FindUserMark(player.playerIndex);
-    if (!nameTag) {
-        nameTag = Copy(&nameTagTemplate->Owner(), UiRoot)->Get<NHUDObjectMark>();
-        _markList.push_back(nameTag);
-    }
-    nameTag->markType = ObjectMarkType::ObserverPlayerName;
-    nameTag->traceUser = player.playerIndex;
-    const auto head = player.GetGvHitBox(eHitBoxType::Head);
-    nameTag->traceObject = head ? Ref<SceneObject>(&head->Owner()) : player.GetTrans();
-    const auto& namePlate = nameTag->_Icon;
-    hud::SetColour(namePlate, player.team == 0 ? kRedPlate : kBluePlate);
+    const Marker nameTag = FindOrCreateNameTag(player.playerIndex);
+    nameTag->traceObject = HeadOf(player);  // the object that the name tag follows
+    hud::SetColour(nameTag->_Icon, player.team == hud::kRedTeam ? kRedPlate : kBluePlate);
     SetText(nameTag->_userNameLabel, player.strUserName);
+}
+
+// A player who has left and joined again still has a name tag.
+NHUDObjectMarkeManager::Marker NHUDObjectMarkeManager::FindOrCreateNameTag(int characterIndex) {
+    if (const Marker existing = FindUserMark(characterIndex)) return existing;
+    const auto& nameTagTemplate = _originNameMark;
+    const Marker nameTag = CopyTemplate(*nameTagTemplate);
+    nameTag->markType = ObjectMarkType::ObserverPlayerName;
+    nameTag->traceUser = characterIndex;
+    return nameTag;
 }
 
 void NHUDObjectMarkeManager::SetUserNameShow(int characterIndex, bool isShow) {

@@ -29,7 +29,7 @@ public:
     engine::Ref<engine::SceneObject> traceObject;  // the object that the marker follows
     int traceUser = -1;                            // character index of the named player; -1 for objects
     int _uid = -1;                                 // identifies the marker of an item; -1 for others
-    bool isShow = false;                           // whether it shows while it is in front of the camera
+    bool isShow = false;                           // whether the marker shows while its object is in view
     float distance = 0;                            // from the camera, in world units
 };
 
@@ -62,7 +62,9 @@ private:
     Marker GetObjectMark(ObjectMarkType type) const;
     Marker FindUserMark(int characterIndex) const;
     void AddNameTag(const Game3rdPlayer& player);
-    void UpdateMarkerPosition(NHUDObjectMark& marker) const;
+    Marker FindOrCreateNameTag(int characterIndex);
+    Marker CopyTemplate(NHUDObjectMark& markerTemplate);
+    void UpdateMarkerOnScreen(NHUDObjectMark& marker) const;
 
     std::vector<Marker> _markList;
     int _uid = 0;  // the id that the next item's marker gets

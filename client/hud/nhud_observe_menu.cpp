@@ -53,7 +53,7 @@ Ref<Game3rdPlayer> NextLivingPlayer() {
     return watched && !watched->IsDead ? watched : nullptr;
 }
 
-// Shows the picture of the player's weapon if it differs from the one that shows already.
+// Shows the picture of the player's weapon unless the picture shows that weapon already.
 void ShowWeapon(const Ref<Picture>& picture, const Game3rdPlayer& player, int& shownWeaponID) {
     if (!player.curWeaponInfo || shownWeaponID == player.curWeaponItemID) return;
     shownWeaponID = player.curWeaponItemID;
@@ -94,7 +94,7 @@ void ObserverUserInfo::UpdateUser(const Game3rdPlayer& player) {
 // ---- the menu ----
 
 // Prepares the menu for a match. The buttons that change the camera have no effect until a round begins,
-// because there is nobody to observe before.
+// because there is no player to observe before.
 void NHUDObserveMenu::OnInit() {
     BindButtons();
     BindTouchAreas();
@@ -105,18 +105,15 @@ void NHUDObserveMenu::OnInit() {
 }
 
 void NHUDObserveMenu::BindButtons() {
-    const auto& firstPersonButton = _changePVObserverBtn;
-    const auto& thirdPersonButton = _changeGVObserverBtn;
-    constexpr bool kOpenLists = true, kCloseLists = false;
     const auto onClick = [this](const Ref<Button>& button, auto action) {
         if (button) button->onClick.Add({this, action});
     };
-    onClick(firstPersonButton, [this] { ChangeObserverView(kFirstPerson); });
-    onClick(thirdPersonButton, [this] { ChangeObserverView(kThirdPerson); });
-    onClick(_userLeftBtn, [this] { MoveToNextPlayer(kUpTheList); });
-    onClick(_userRightBtn, [this] { MoveToNextPlayer(kDownTheList); });
-    onClick(_openBtn, [this] { OnClickListShowBtn(kOpenLists); });
-    onClick(_closeBtn, [this] { OnClickListShowBtn(kCloseLists); });
+    onClick(_changePVObserverBtn, [this] { ChangeObserverView(kFirstPerson); });
+    onClick(_changeGVObserverBtn, [this] { ChangeObserverView(kThirdPerson); });
+    onClick(_userLeftBtn, [this] { MoveToNextPlayer(kUpTheList); });     // watches the previous player
+    onClick(_userRightBtn, [this] { MoveToNextPlayer(kDownTheList); });  // watches the next player
+    onClick(_openBtn, [this] { OnClickListShowBtn(true); });             // opens the lists of players
+    onClick(_closeBtn, [this] { OnClickListShowBtn(false); });           // closes the lists
     onClick(_helpPopupCloseBtn, [this] { _helpPopup->Close(); });
 }
 
@@ -139,8 +136,8 @@ void NHUDObserveMenu::AddPacketListner() {
         DisableInteract();
         _currentObserveMode = CameraState::Max;  // none, see OnRoundStartReady
     };
-    AddListner("SYNC_ROUND_END", hud::MakePushHandler<SYNC_ROUND_END>(this, onRoundOver));
-    AddListner("SYNC_GAME_END", hud::MakePushHandler<SYNC_GAME_END>(this, onRoundOver));
+    Subscribe<SYNC_ROUND_END>("SYNC_ROUND_END", onRoundOver);
+    Subscribe<SYNC_GAME_END>("SYNC_GAME_END", onRoundOver);
 }
 
 // Slides the lists of players in or out.
@@ -161,8 +158,8 @@ NHUDObserveMenu::Row NHUDObserveMenu::FindUserProp(int index) const {
 
 // A player has joined: adds a row to the list of their team, and a name tag over their head.
 void NHUDObserveMenu::AddUser(const Game3rdPlayer& player) {
-    const auto& rowTemplate = player.team == 0 ? _originRedProp : _originBlueProp;
-    const auto& teamList = player.team == 0 ? _redBtnRoot : _blueBtnRoot;
+    const auto& rowTemplate = player.team == hud::kRedTeam ? _originRedProp : _originBlueProp;
+    const auto& teamList = player.team == hud::kRedTeam ? _redBtnRoot : _blueBtnRoot;
     if (!rowTemplate || !teamList) return;
     const Row row = Copy(&rowTemplate->Owner(), &teamList->Owner())->Get<ObserverUserProp>();
     AddRow(row, player.playerIndex);
@@ -170,8 +167,9 @@ void NHUDObserveMenu::AddUser(const Game3rdPlayer& player) {
         nameTags->AddUserName(player.playerIndex);
 }
 
-// Adds the row of a player. A click on it lets the camera follow that player. For the player who is watched
-// already, a click does nothing, because it would turn the third-person camera back to its first direction.
+// Adds the row of a player. A click on the row lets the camera follow the player. For the player who is
+// watched already, a click does nothing, because it would turn the third-person camera back to its first
+// direction.
 void NHUDObserveMenu::AddRow(const Row& row, int characterIndex) {
     const auto watchPlayer = [this, characterIndex] {
         if (!hud::IsWatched(characterIndex)) MoveToPlayer(characterIndex);
@@ -182,8 +180,8 @@ void NHUDObserveMenu::AddRow(const Row& row, int characterIndex) {
     _userProps.push_back(row);
 }
 
-// Removes the row of a player who has left. If the camera followed them, it moves on to the next player. When
-// nobody is left, the observer leaves the match, too.
+// Removes the row of a player who has left. If the camera followed that player, it moves on to the next one.
+// When nobody is left, the observer leaves the match, too.
 void NHUDObserveMenu::RemoveUser(ObserverUserProp& row) {
     const bool wasWatched = hud::IsWatched(row.targetUserIndex);
     if (const auto nameTags = NHUDManager::Find<NHUDObjectMarkeManager>())
@@ -212,7 +210,7 @@ void NHUDObserveMenu::AddNewPlayers() {
     }
 }
 
-// While the lists of players are open, no name tag shows under them.
+// While the lists of players are open, no name tag shows under the lists.
 void NHUDObserveMenu::HideNameTagsUnderLists() {
     const auto nameTags = NHUDManager::Find<NHUDObjectMarkeManager>();
     if (!nameTags) return;
@@ -221,7 +219,7 @@ void NHUDObserveMenu::HideNameTagsUnderLists() {
     if (areListsOpen) nameTags->occludingWidgets = {_redBtnRoot, _blueBtnRoot};
 }
 
-// Updates the rows and name tags of all players, and removes those of players who have left. The watched
+// Updates the row and the name tag of each player, and removes the rows of players who have left. The watched
 // player and the dead have no name tag.
 void NHUDObserveMenu::UpdateRows() {
     const auto nameTags = NHUDManager::Find<NHUDObjectMarkeManager>();
@@ -233,14 +231,14 @@ void NHUDObserveMenu::UpdateRows() {
             continue;
         }
         const bool isWatched = hud::IsWatched(player->playerIndex);
-        const bool hasNameTag = !isWatched && !player->IsDead;
+        const bool needsNameTag = !isWatched && !player->IsDead;
         row->UpdateUser(*player, isWatched);
-        if (nameTags) nameTags->SetUserNameShow(player->playerIndex, hasNameTag);
+        if (nameTags) nameTags->SetUserNameShow(player->playerIndex, needsNameTag);  // shows or hides the tag
     }
 }
 
-// Shows the state of the watched player. When they die, the camera moves on to another player. After the end
-// of the round, it stays with the dead player and only changes to the death camera.
+// Shows the state of the watched player. When that player dies, the camera moves on to another one. After the
+// end of the round, the camera stays with the dead player and only changes to the death camera.
 void NHUDObserveMenu::UpdateWatchedPlayer() {
     const auto watched = hud::WatchedPlayer();
     SetActive(_UserInfoUi, bool(watched));
@@ -345,8 +343,7 @@ void NHUDObserveMenu::WatchNextPlayer() {
 }
 
 // Shows how the watched player dies. If they respawn within the time that the mode allows (see
-// WaitForRespawn), the camera stays with them; otherwise it moves on to the next player, as soon as there is
-// one.
+// WaitForRespawn), the camera stays with them; otherwise the camera moves on to the next living player.
 Coroutine NHUDObserveMenu::ShowDeathOfWatchedPlayer() {
     if (const auto deadPlayer = hud::WatchedPlayer()) {
         // The third-person view shows the death without a change of the camera.

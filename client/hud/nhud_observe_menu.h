@@ -1,4 +1,5 @@
-// The HUD of observers: lists of both teams to choose whom the camera follows, and the state of that player.
+// The HUD of observers: lists of both teams to choose whom the camera follows, and the state of the watched
+// player.
 #pragma once
 
 #include <glm/vec2.hpp>
@@ -101,7 +102,7 @@ private:
 
     std::vector<Row> _userProps;
     bool _canInteract = false;  // whether the observer can choose players: only during a round
-    // Whether the mouse turns the third-person camera. Otherwise it moves the pointer.
+    // Whether the mouse turns the third-person camera. Otherwise the mouse moves the pointer.
     bool _mouseTurnsThirdPerson = false;
     CameraState _currentObserveMode = CameraState::Max;  // the chosen view; Max: none is chosen yet
     engine::CoroutineHandle _changeNextObserver;

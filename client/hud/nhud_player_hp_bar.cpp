@@ -36,21 +36,25 @@ bool IsBehindWall(const glm::vec3& position) {
                         World::current->layers.Mask({"WorldModel"})));
 }
 
-// Teammates outside the view are named only if they are near, within 12 metres. The minimap shows the distant
-// ones.
-bool AreNear(const Ref<SceneObject>& head, const Ref<SceneObject>& otherHead) {
+// Teammates outside the view are named only if they are near, within 12 metres. The minimap shows distant
+// teammates.
+bool AreNear(const Game3rdPlayer& player, const Game3rdPlayer& other) {
     constexpr float kMaxDistance = 29;  // in world units
+    const Ref<SceneObject> head = player.Gv_InfoPos(), otherHead = other.Gv_InfoPos();
     return head && otherHead &&
            glm::distance(head->Global().position, otherHead->Global().position) < kMaxDistance;
 }
 
-// Names outside the view are dimmed, and those behind a wall even more: an enemy may stand in front of it.
+// Names outside the view are dimmed, and names behind a wall even more, because an enemy may stand in front
+// of the wall.
 float NameAlpha(bool isInView, const glm::vec3& headPosition) {
     if (!isInView) return 0.6f;
     return IsBehindWall(headPosition) ? 0.35f : 1;
 }
 
-void ShowName(const NHUDHpBarProp& plate, const Game3rdPlayer& player, bool isEnemy) {
+bool IsInEnemyTeam(const Game3rdPlayer& player) { return player.team != hud::MyCharacter()->team; }
+
+void SetNameText(const NHUDHpBarProp& plate, const Game3rdPlayer& player, bool isEnemy) {
     SetText(plate.PlayerName, player.strUserName);
     hud::SetColour(plate.PlayerName, isEnemy ? hud::kRed : hud::kWhite);
 }
@@ -63,9 +67,9 @@ float NameWidth(const NHUDHpBarProp& plate) {
 }  // namespace
 
 // Arranges the names of one update on the screen, so that none covers another.
-class NHUDPlayerHpBar::Layout {
+class NHUDPlayerHpBar::NameLayout {
 public:
-    explicit Layout(const glm::vec2& halfScreenSize) : halfScreen_(halfScreenSize) {}
+    explicit NameLayout(const glm::vec2& halfScreenSize) : halfScreen_(halfScreenSize) {}
 
     bool IsInView(const glm::vec3& screenPosition) const {
         return screenPosition.z > 0 && std::abs(screenPosition.x) < halfScreen_.x &&
@@ -73,15 +77,16 @@ public:
     }
 
     // Shows a name over its player's head, or at the edge of the screen if the player is outside the view.
-    void PutName(NHUDHpBarProp& plate, const glm::vec3& screenPosition) {
-        if (IsInView(screenPosition)) return PutOverHead(plate, screenPosition);
+    void PlaceName(NHUDHpBarProp& plate, const glm::vec3& screenPosition) {
+        if (IsInView(screenPosition)) return PlaceOverHead(plate, screenPosition);
         const bool isInFront = screenPosition.z > 0;  // behind the camera, left and right are swapped
-        PutAtEdge(plate, isInFront == (screenPosition.x > 0));
+        const bool isOnRightSide = isInFront == (screenPosition.x > 0);
+        PlaceAtEdge(plate, isOnRightSide);
     }
 
 private:
     // Puts a name over its player's head, but not on the cross-hair.
-    void PutOverHead(NHUDHpBarProp& plate, const glm::vec2& head) {
+    void PlaceOverHead(NHUDHpBarProp& plate, const glm::vec2& head) {
         constexpr glm::vec2 kCrossHairArea(70, 34);
         constexpr float kLowest = -0.75f, kHighest = 0.8f;  // fractions of half the screen's height
         const bool isOnCrossHair = std::abs(head.x) < kCrossHairArea.x && std::abs(head.y) < kCrossHairArea.y;
@@ -90,8 +95,8 @@ private:
     }
 
     // Puts the name of a player outside the view at the left or right edge of the screen, on the side where
-    // the player is, below the minimap and above the stick. Further names follow below it.
-    void PutAtEdge(NHUDHpBarProp& plate, bool isRight) {
+    // the player is, below the minimap and above the stick. Further names follow below the first.
+    void PlaceAtEdge(NHUDHpBarProp& plate, bool isRight) {
         constexpr float kEdge = 0.93f, kTop = 60, kWidthOfTouchButtons = 110;
         const float buttons = Controls::Instance().usesTouch ? kWidthOfTouchButtons : 0;
         const float x = isRight ? kEdge * halfScreen_.x - buttons : -kEdge * halfScreen_.x;
@@ -100,8 +105,7 @@ private:
         ++namesAtEdge;
     }
 
-    // Places the name at this position, or above the names that are there already. The name is invisible
-    // where it would cover the scores or the minimap.
+    // Places the name at this position, or above the names that already cover it.
     void PlaceAboveOthers(NHUDHpBarProp& plate, glm::vec2 position) {
         constexpr float kMargin = 8;  // to the edge of the screen, which would cut the name off
         const float width = NameWidth(plate);
@@ -110,15 +114,18 @@ private:
         while (const NHUDHpBarProp* other = FindOverlappingName(position, width))
             position.y = other->Owner().Global().position.y + kNameHeight;
         plate.Owner().SetPosition({position, 0});
-
-        const auto minimap = NHUDManager::Find<NHUDMinimap>();
-        const bool isOnOtherElement = IsOnScores(position, width) ||
-                                      (minimap && plate.PlayerName && minimap->Covers(*plate.PlayerName));
-        if (plate.PlayerName && isOnOtherElement) plate.PlayerName->alpha = 0;
+        if (plate.PlayerName) HideIfCovering(*plate.PlayerName, position, width);
         placed_.push_back(&plate);
     }
 
-    // Returns a name that one of this width would cover at this position, or null.
+    // Makes a name invisible that would cover the scores or the minimap. Each update sets the alpha anew, so
+    // the name appears again as soon as it has moved away.
+    void HideIfCovering(Label& name, const glm::vec2& position, float width) const {
+        const auto minimap = NHUDManager::Find<NHUDMinimap>();
+        if (IsOnScores(position, width) || (minimap && minimap->Covers(name))) name.alpha = 0;
+    }
+
+    // Returns a name that another name of this width would cover at this position, or null.
     const NHUDHpBarProp* FindOverlappingName(const glm::vec2& position, float width) const {
         constexpr float kTolerance = 0.5f;  // names that stand exactly above each other don't overlap
         const auto overlaps = [&](const NHUDHpBarProp* other) {
@@ -178,36 +185,37 @@ void NHUDPlayerHpBar::OnUpdate() {
     const auto& namePlates = playerHpBarList;
     const auto myCharacter = hud::MyCharacter();
     if (!myCharacter) return;
-    RemoveUnusedPlates();  // so each of the remaining ones has a player
+    RemoveUnusedPlates();  // so each of the remaining plates has a player
 
-    // After death, the player sees through the eyes of a teammate, whose own name isn't shown.
+    // After death, the player sees through the eyes of a teammate.
     const auto viewer = hud::WatchedPlayer() ? hud::WatchedPlayer() : myCharacter;
-    Layout layout(Screen::Instance().Area().Size() / 2.0f);
-    for (const auto& [characterIndex, plate] : namePlates) {
-        const auto player = hud::FindPlayer(characterIndex);
-        const bool isEnemy = player->team != myCharacter->team;
-        ShowName(*plate, *player, isEnemy);
-        if (player == viewer || player->IsDead)
-            SetActive(plate, false);
-        else
-            PlaceName(*plate, *player, isEnemy, viewer->Gv_InfoPos(), layout);
-    }
+    NameLayout layout(Screen::Instance().Area().Size() / 2.0f);
+    for (const auto& [characterIndex, namePlate] : namePlates)
+        UpdateNamePlate(*namePlate, *hud::FindPlayer(characterIndex), *viewer, layout);
 }
 
-// Shows the name over the player's head, or hides it. Enemies are named only while the player aims at them,
-// teammates whenever they are in view or near.
-void NHUDPlayerHpBar::PlaceName(NHUDHpBarProp& plate, const Game3rdPlayer& player, bool isEnemy,
-                                const Ref<SceneObject>& viewerHead, Layout& layout) const {
+// Shows the player's name over their head, or hides the name plate. The name of a player outside the view
+// shows at the edge of the screen, so that the viewer knows on which side the teammate is.
+void NHUDPlayerHpBar::UpdateNamePlate(NHUDHpBarProp& plate, const Game3rdPlayer& player,
+                                      const Game3rdPlayer& viewer, NameLayout& layout) const {
     const Ref<SceneObject> head = player.Gv_InfoPos();
-    if (!head) return plate.Owner().SetActive(false);
+    const bool hasName = head && &player != &viewer && !player.IsDead;
+    if (!hasName) return plate.Owner().SetActive(false);
     const glm::vec3 screenPosition = hud::WorldToScreen(head->Global().position);
     const bool isInView = layout.IsInView(screenPosition);
-    const bool isAimedAt = player.playerIndex == lastAimedIndex;
-    const bool isNamed = isEnemy ? (isInView && isAimedAt) : (isInView || AreNear(head, viewerHead));
-    plate.Owner().SetActive(isNamed);
-    if (!isNamed) return;
+    const bool isVisible = IsNameVisible(player, viewer, isInView);
+    plate.Owner().SetActive(isVisible);
+    if (!isVisible) return;
+    SetNameText(plate, player, IsInEnemyTeam(player));
     if (plate.PlayerName) plate.PlayerName->alpha = NameAlpha(isInView, head->Global().position);
-    layout.PutName(plate, screenPosition);
+    layout.PlaceName(plate, screenPosition);
+}
+
+// Enemies are named only while the player aims at them, teammates whenever they are in view or near.
+bool NHUDPlayerHpBar::IsNameVisible(const Game3rdPlayer& player, const Game3rdPlayer& viewer,
+                                    bool isInView) const {
+    const bool isAimedAt = player.playerIndex == lastAimedIndex;
+    return IsInEnemyTeam(player) ? (isInView && isAimedAt) : (isInView || AreNear(player, viewer));
 }
 
 void NHUDPlayerHpBar::ShowAimedEnemyName(int characterIndex) { lastAimedIndex = characterIndex; }

@@ -1,4 +1,5 @@
-// Shows names over the players' heads: teammates always have one, enemies only while the player aims at them.
+// Shows names over the players' heads: teammates always have a name, enemies only while the player aims at
+// them.
 #pragma once
 
 #include <map>
@@ -30,10 +31,11 @@ public:
     void ExitWorld() override;
 
 private:
-    class Layout;
+    class NameLayout;
     void RemoveUnusedPlates();
-    void PlaceName(NHUDHpBarProp& plate, const Game3rdPlayer& player, bool isEnemy,
-                   const engine::Ref<engine::SceneObject>& viewerHead, Layout& layout) const;
+    void UpdateNamePlate(NHUDHpBarProp& plate, const Game3rdPlayer& player, const Game3rdPlayer& viewer,
+                         NameLayout& layout) const;
+    bool IsNameVisible(const Game3rdPlayer& player, const Game3rdPlayer& viewer, bool isInView) const;
     void ShowAimedEnemyName(int characterIndex);
     void HideAimedEnemyName();
 

@@ -28,9 +28,7 @@ void NHUDPlayerInfomation::OnInit() {
 }
 
 void NHUDPlayerInfomation::AddPacketListner() {
-    AddListner("SYNC_ROUND_START_READY",
-               hud::MakePushHandler<SYNC_ROUND_START_READY>(
-                   this, [this](const SYNC_ROUND_START_READY&) { InitWeaponSlot(); }));
+    Subscribe<SYNC_ROUND_START_READY>("SYNC_ROUND_START_READY", [this](const auto&) { InitWeaponSlot(); });
 }
 
 // Shows a value of 0 to 100, such as health, as a bar and as a number.

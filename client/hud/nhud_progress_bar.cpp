@@ -24,7 +24,7 @@ void NHUDProgressBar::ShowProgress(const std::string& message, float seconds, Ha
     ProgCor = RunCoroutine(StartPrograss(seconds, std::move(onDone)));
 }
 
-// Fills the bar within so many seconds, hides it and calls the handler.
+// Fills the bar within this time, hides the bar and calls the handler.
 Coroutine NHUDProgressBar::FillBar(float seconds, Handler<> onDone) {
     const double startTime = Now();
     while (Now() - startTime < seconds) {

@@ -5,7 +5,7 @@
 using namespace engine;
 
 // Shows the question with a button for each answer. The buttons' handlers own a token: when the popup drops
-// them, the token is gone, and the question knows that it isn't shown any more.
+// the handlers, the token is gone, and the question knows that it isn't shown any more.
 void NHUDQuestion::Ask(const PopupText& text, Handler<> yes, Handler<> no) {
     const auto token = std::make_shared<char>();
     const auto makeAction = [&](const Handler<>& onAnswer) {

@@ -137,8 +137,8 @@ void NHUDZombieRankSlot::Show(const std::string& userName, int userScore, int us
 
 void NHUDZombieRank::OnInit() { Hide(); }
 
-// Shows the players in this order, the best first. The names of dead players are red.
-void NHUDZombieRank::UpdateRank(const std::vector<Ref<Game3rdPlayer>>& players) {
+// Shows the players of the raid in this order, the best first. The names of dead players are red.
+void NHUDZombieRank::ShowRanking(const std::vector<Ref<Game3rdPlayer>>& players) {
     constexpr Colour kDeadRed{1, 0.35f, 0.3f, 1};
     if (!_slotRoot) return;
     const auto slots = _slotRoot->FindAllInDescendants<NHUDZombieRankSlot>();
@@ -212,31 +212,36 @@ void NHUDZombieReviveMenu::ShowRevivePopup(float secondsToAnswer) {
 // The server can shorten the time to answer. When another player revives, the original deadline applies
 // again.
 void NHUDZombieReviveMenu::StartWaitingForAnswer(float seconds) {
-    auto& answerDeadline = _waitTime;
-    auto& originalDeadline = _fullWaitTime;
-    auto& canAnswer = _isPossiableRevive;
     _questionTime = Now();
-    originalDeadline = _questionTime + seconds;
-    answerDeadline = originalDeadline;
-    canAnswer = true;
+    _originalDeadline = _questionTime + seconds;
+    _waitTime = _originalDeadline;  // the present deadline
+    _isPossiableRevive = true;      // the player can answer now
 }
 
 // The server sends the time left to decide. A message that was delayed on its way would extend that time, so
 // only earlier deadlines are accepted.
-void NHUDZombieReviveMenu::SyncTimeLeft(int seconds) { _waitTime = std::min(_waitTime, Now() + seconds); }
+void NHUDZombieReviveMenu::SyncTimeLeft(int seconds) {
+    auto& answerDeadline = _waitTime;
+    answerDeadline = std::min(answerDeadline, Now() + seconds);
+}
 
-// Shows the seconds that a dead player has left to accept a revival. A player who lets the time run out
-// declines it.
+// Rounds up, so the result stays 0 for a whole second after the deadline, and is negative after that.
+int NHUDZombieReviveMenu::SecondsLeftToAnswer() const {
+    const double answerDeadline = _waitTime;
+    return static_cast<int>(std::ceil(answerDeadline - Now()));
+}
+
+// Counts down the seconds that a dead player has left to accept a revival. The countdown shows its last
+// number, 0, for a second like all others. A player who hasn't answered by then declines the revival.
 void NHUDZombieReviveMenu::OnUpdate() {
-    const bool canAnswer = _isPossiableRevive;
-    const auto& answerDeadline = _waitTime;
-    if (!canAnswer) return;
-    const int secondsLeft = static_cast<int>(std::ceil(answerDeadline - Now()));
-    const bool isTimeOver = secondsLeft < 0;  // "0" shows for a second
-    if (!isTimeOver)
-        return SetText(_reviveCountDownText, Format(UILabelEx::GetString(kReviveCountdown), secondsLeft));
-    SetText(_reviveCountDownText, "0");
-    DeclineRevival();
+    if (!CanAnswer()) return;
+    const int secondsLeft = SecondsLeftToAnswer();
+    if (secondsLeft >= 0) {
+        SetText(_reviveCountDownText, Format(UILabelEx::GetString(kReviveCountdown), secondsLeft));
+    } else {
+        SetText(_reviveCountDownText, "0");
+        DeclineRevival();
+    }
 }
 
 // Closes the question, lets the camera follow the players who are still alive, and tells the server.
@@ -262,7 +267,7 @@ void NHUDZombieReviveMenu::OnFrame() {
 }
 
 void NHUDZombieReviveMenu::OnClickReviveBtn() {
-    if (!AcceptsInput() || !_isPossiableRevive || _coinCount <= 0) return;
+    if (!AcceptsInput() || !CanAnswer() || _coinCount <= 0) return;
     SetActive(_loadingRoot, true);
     _isPossiableRevive = false;
     RequestRevival(RaidResapwnType::eCashCoin);
@@ -272,7 +277,7 @@ void NHUDZombieReviveMenu::OnClickExitBtn() {
     _question.Ask(kGiveUpQuestion, {this, [this] { RequestRevival(RaidResapwnType::eGameOver); }}, {});
 }
 
-// Asks the server to revive the player for a coin. With eGameOver, tells it that the player gives up.
+// Asks the server to revive the player for a coin. With eGameOver, tells the server that the player gives up.
 void NHUDZombieReviveMenu::RequestRevival(RaidResapwnType type) {
     auto* const raid = PVE::PVEMode::Current();
     if (!raid) return;
@@ -305,9 +310,7 @@ void NHUDZombieReviveMenu::HidePopups() {
 // decide again; the server shortens it while no player is alive.
 void NHUDZombieReviveMenu::ShowReviveMessage(const std::string& userName) {
     constexpr double REVIVE_MESSAGE_WAIT_TIME = 2;
-    auto& answerDeadline = _waitTime;
-    const auto& originalDeadline = _fullWaitTime;
-    answerDeadline = originalDeadline;
+    _waitTime = _originalDeadline;  // the present deadline
     ShowMessage(Format(UILabelEx::GetString(kPlayerRevived), userName), REVIVE_MESSAGE_WAIT_TIME);
 }
 
@@ -334,7 +337,7 @@ void NHUDZombieStageInfo::ShowStageInfo(int titleStringID, int messageStringID,
     _animationCoroutine = RunCoroutine(ShowAnimation());
 }
 
-// Starts the tweens that let the message appear. Returns how many seconds they take.
+// Starts the tweens that let the message appear. Returns how many seconds the tweens take.
 float NHUDZombieStageInfo::StartAppearing() {
     float seconds = 0;
     if (!_messageBoxRoot) return seconds;
@@ -345,10 +348,9 @@ float NHUDZombieStageInfo::StartAppearing() {
     return seconds;
 }
 
-// Lets the message appear, shows it for a moment, and lets it disappear again.
+// Lets the announcement of a stage appear, shows it for a moment, and fades it out.
 Coroutine NHUDZombieStageInfo::PlayAnnouncement() {
     constexpr double MESSAGE_SHOW_TIME = 1;
-    constexpr bool kBackwards = false;
     const auto& announcement = _backGround;
     const auto& fadeOut = _endTweener;
     SetActive(announcement, true);
@@ -357,7 +359,7 @@ Coroutine NHUDZombieStageInfo::PlayAnnouncement() {
     if (fadeOut) fadeOut->Restart();
     co_await Seconds(fadeOut ? fadeOut->duration : 0);
     SetActive(announcement, false);
-    if (fadeOut) fadeOut->Restart(kBackwards);  // otherwise the next message would be invisible
+    if (fadeOut) fadeOut->Restart(/*forward=*/false);  // fades in again, so that the next message is visible
     Hide();
 }
 
@@ -378,7 +380,7 @@ void NHUDZombieHPinfo::SetHP(int maxHp, int curHp) {
 
 // ---- messages ----
 
-// Shows the message for this kind of item, and hides those for the others.
+// Shows the message for this kind of item, and hides the messages for other kinds.
 void NHUDToastMessage::ShowMessage(ItemFuncType itemType) {
     for (const auto& message : _itemMessageSetList) {
         const bool isShown = message._itemType == itemType;

@@ -66,8 +66,11 @@ public:
     engine::Ref<engine::SceneObject> _slotRoot;  // contains the NHUDZombieRankSlots
     HAS_FIELDS(NHUDZombieRank)
 
-    void UpdateRank(const std::vector<engine::Ref<Game3rdPlayer>>& players);
+    void UpdateRank(const std::vector<engine::Ref<Game3rdPlayer>>& players) { ShowRanking(players); }
     void OnInit() override;
+
+private:
+    void ShowRanking(const std::vector<engine::Ref<Game3rdPlayer>>& players);
 };
 
 // The list of all players with their scores, beside the whole map.
@@ -112,6 +115,8 @@ private:
     void OnClickReviveBtn();
     void OnClickExitBtn();
     void StartWaitingForAnswer(float seconds);
+    bool CanAnswer() const { return _isPossiableRevive; }
+    int SecondsLeftToAnswer() const;
     void DeclineRevival();
     void RequestRevival(PVE::RaidResapwnType type);
     void OnRevivalAnswer(PVE::RaidResapwnType type, bool isAccepted, int coinsLeft);
@@ -121,9 +126,9 @@ private:
 
     int _coinCount = 0;
     // Times on the real-time clock:
-    double _questionTime = 0;         // when the question appeared; input is ignored for a moment after it
-    double _waitTime = 0;             // until when the player can answer; the server can shorten it
-    double _fullWaitTime = 0;         // the deadline at first, which applies again when somebody revives
+    double _questionTime = 0;      // when the question appeared; input is ignored for a moment after it
+    double _waitTime = 0;          // until when the player can answer; the server can shorten it
+    double _originalDeadline = 0;  // the first value of _waitTime, which applies again when a player revives
     bool _isPossiableRevive = false;  // whether the player can answer now
     NHUDQuestion _question;           // whether the player really wants to give up
     engine::CoroutineHandle _hideWaitCoroutine;

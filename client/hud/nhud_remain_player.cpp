@@ -24,15 +24,14 @@ void NHUDRemainPlayer::SetTeam() {
 }
 
 void NHUDRemainPlayer::SetTeamRemain(int red, int blue) {
-    const bool isRed = hud::MyTeam() == 0;
+    const bool isRed = hud::MyTeam() == hud::kRedTeam;
     SetText(MyteamScore, std::to_string(isRed ? red : blue));
     SetText(OtherteamScore, std::to_string(isRed ? blue : red));
 }
 
 void NHUDRemainPlayer::AddPacketListner() {
-    AddListner("SYNC_ENTER_MY_INFO",
-               hud::MakePushHandler<SYNC_ENTER_MY_INFO>(this, [this](const SYNC_ENTER_MY_INFO& push) {
-                   if (hud::IsLocalPlayer(push.charIndex) && push.team != Game3rdPlayer::OBSERVER_TEAM)
-                       ShowHeart(push.team);
-               }));
+    Subscribe<SYNC_ENTER_MY_INFO>("SYNC_ENTER_MY_INFO", [this](const auto& push) {
+        if (hud::IsLocalPlayer(push.charIndex) && push.team != Game3rdPlayer::OBSERVER_TEAM)
+            ShowHeart(push.team);
+    });
 }

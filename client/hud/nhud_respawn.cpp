@@ -48,32 +48,28 @@ std::string KillerDirection() {
 
 std::string Highlighted(const std::string& text) { return Format("[67BAFF]{0}[-]", text); }
 
-}  // namespace
-
-// In modes without respawn, the player watches others after death, and nothing shows here.
-void NHUDRespawn::RespawnStart(const std::string& killerName, int weaponItemID) {
-    if (!hud::Mode()->AllowsRespawn()) return;
-    ShowCauseOfDeath(killerName, weaponItemID);
-    _deathTime = Now();
-    Show();
-    SetOtherElementsShown(false);
-}
-
-// Shows who has killed the player, by which weapon and from where.
-void NHUDRespawn::ShowCauseOfDeath(const std::string& killerName, int weaponItemID) {
-    const auto& causeOfDeathLabel = DieReson;
-    const auto& killerDirectionLabel = FromWhere;
+// Returns a text that says who has killed the player, and with which weapon.
+std::string CauseOfDeath(const std::string& killerName, int weaponItemID) {
     std::string weapon = hud::ItemName(weaponItemID);
     if (weapon.empty()) weapon = UILabelEx::GetString(kUnknownWeapon);
     weapon = Highlighted(weapon);
     const auto myCharacter = hud::MyCharacter();
     const bool isSuicide = myCharacter && myCharacter->lastKillerIndex == myCharacter->playerIndex;
-    if (isSuicide)
-        SetText(causeOfDeathLabel, Format(UILabelEx::GetString(kKilledYourself), weapon));
-    else
-        SetText(causeOfDeathLabel,
-                Format(UILabelEx::GetString(kKilledBy), Highlighted(EscapeMarkup(killerName)), weapon));
-    SetText(killerDirectionLabel, KillerDirection());
+    if (isSuicide) return Format(UILabelEx::GetString(kKilledYourself), weapon);
+    return Format(UILabelEx::GetString(kKilledBy), Highlighted(EscapeMarkup(killerName)), weapon);
+}
+
+}  // namespace
+
+// Shows how the player has died and how long the respawn takes. Does nothing in modes without respawn,
+// because the player watches others there.
+void NHUDRespawn::RespawnStart(const std::string& killerName, int weaponItemID) {
+    if (!hud::Mode()->AllowsRespawn()) return;
+    SetText(DieReson, CauseOfDeath(killerName, weaponItemID));
+    SetText(FromWhere, KillerDirection());
+    _deathTime = Now();
+    Show();
+    SetOtherElementsShown(false);
 }
 
 // Fills the bar until the player respawns.

@@ -21,7 +21,6 @@ public:
     void RespawnStart(const std::string& killerName, int weaponItemID);  // the player has died
 
 private:
-    void ShowCauseOfDeath(const std::string& killerName, int weaponItemID);
     void OnFrame() override;
     void RespawnComplete();
     void SetOtherElementsShown(bool shown);

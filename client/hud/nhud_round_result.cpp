@@ -35,8 +35,7 @@ constexpr int kPlayerWins = 110680;  // "{0} wins"
 }  // namespace
 
 void NHUDRoundResult::AddPacketListner() {
-    AddListner("SYNC_GAME_END", hud::MakePushHandler<SYNC_GAME_END>(
-                                    this, [this](const SYNC_GAME_END& push) { SetResult(push.winTeam); }));
+    Subscribe<SYNC_GAME_END>("SYNC_GAME_END", [this](const auto& push) { SetResult(push.winTeam); });
 }
 
 // The match is over. Once the change to the scene with the results has begun, a repeated call has no effect.
@@ -97,7 +96,7 @@ void NHUDRoundResult::ShowWinnerName(int team) {
     const auto* deathmatch = hud::DeathmatchMode();
     const bool hasRanking = deathmatch && !deathmatch->GetUserRank().empty();
     const auto bestPlayer = hasRanking ? deathmatch->GetUserRank()[0] : nullptr;
-    const int teamName = team == 0 ? text_id::kTeamRed : text_id::kTeamBlue;
+    const int teamName = team == hud::kRedTeam ? text_id::kTeamRed : text_id::kTeamBlue;
     label->SetText(Format(UILabelEx::GetString(kPlayerWins),
                           bestPlayer ? bestPlayer->strUserName : UILabelEx::GetString(teamName)));
 }

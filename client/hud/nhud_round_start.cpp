@@ -30,6 +30,9 @@ constexpr int kNextRoundSoon = 110685;  // "You play as soon as the next round b
 // What the player has to do in the round.
 constexpr int kPlantBomb = 100959, kGuardSites = 100960, kSurvive = 110675;
 
+// Sprites beside the goal.
+constexpr const char *kAttackIcon = "hud_C4", *kDefendIcon = "btn_boomcut", *kSurviveIcon = "icon_skull";
+
 }  // namespace
 
 void NHUDRoundStart::OnInit() {
@@ -39,19 +42,17 @@ void NHUDRoundStart::OnInit() {
 }
 
 void NHUDRoundStart::Hide() {
-    EndCountdown();  // otherwise it would still make sounds
+    EndCountdown();  // otherwise the countdown would still make sounds
     NHUDBase::Hide();
 }
 
 void NHUDRoundStart::AddPacketListner() {
-    AddListner("SYNC_ROUND_START", hud::MakePushHandler<SYNC_ROUND_START>(
-                                       this, [this](const SYNC_ROUND_START&) { EndCountdown(); }));
-    AddListner("SYNC_WAIT_OTHER_PLAYER",
-               hud::MakePushHandler<SYNC_WAIT_OTHER_PLAYER>(
-                   this, [this](const SYNC_WAIT_OTHER_PLAYER&) { OnMsgSCWaitOtherPlayer(); }));
+    Subscribe<SYNC_ROUND_START>("SYNC_ROUND_START", [this](const auto&) { EndCountdown(); });
+    Subscribe<SYNC_WAIT_OTHER_PLAYER>("SYNC_WAIT_OTHER_PLAYER",
+                                      [this](const auto&) { OnMsgSCWaitOtherPlayer(); });
 }
 
-// The match waits: at its beginning for players who are still loading, later for one who has lost the
+// The match waits: at its beginning for players who are still loading, later for a player who has lost the
 // connection.
 void NHUDRoundStart::OnMsgSCWaitOtherPlayer() {
     const bool isLoading = !hud::Mode() || hud::Mode()->phase == GameMode::Phase::Loading;
@@ -99,11 +100,11 @@ void NHUDRoundStart::ShowGoal() {
     if (!watched || !hasGoal || !isFirstRoundOnThisSide) return;
     isFirstRoundOnThisSide = false;
 
-    const char* icon = "icon_skull";
+    const char* icon = kSurviveIcon;
     int description = kSurvive;
     if (bombMode) {
         const bool isAttacker = watched->team == bombMode->currentAttackTeam;
-        icon = isAttacker ? "hud_C4" : "btn_boomcut";
+        icon = isAttacker ? kAttackIcon : kDefendIcon;
         description = isAttacker ? kPlantBomb : kGuardSites;
     }
     hud::SetSpriteImage(ModeIcon, icon);
@@ -116,12 +117,12 @@ void NHUDRoundStart::ShowGoal() {
 Coroutine NHUDRoundStart::RunCountdown(float secondsToStart) {
     constexpr int kCountdownSeconds = 3;
     const double roundStart = Now() + secondsToStart, countdownStart = roundStart - kCountdownSeconds;
-    const auto previousResult = NHUDManager::Find<NHUDMatchInfo>();
+    const auto resultPanel = NHUDManager::Find<NHUDMatchInfo>();  // of the previous round
     SetActive(CountDownText, false);
-    co_await Until([previousResult, countdownStart] {
-        return !previousResult || !previousResult->IsShown() || Now() >= countdownStart;
+    co_await Until([resultPanel, countdownStart] {
+        return !resultPanel || !resultPanel->IsShown() || Now() >= countdownStart;
     });
-    if (previousResult) previousResult->Hide();
+    if (resultPanel) resultPanel->Hide();
     ShowGoal();
     co_await hud::UntilRealTime(countdownStart);
     SetActive(CountDownText, true);

@@ -23,7 +23,7 @@ public:
     void Hide() override;
     void OnInit() override;
     void AddPacketListner() override;
-    void OnRoundStartReady(float waitTime);  // the round starts in so many seconds
+    void OnRoundStartReady(float waitTime);  // waitTime: seconds until the round starts
     void OnLateJoin();                       // the player has joined a running match
 
 private:

@@ -24,8 +24,8 @@ namespace {
 
 constexpr int kRoundsToWin = 2110102, kKillsToWin = 583;
 
-// Shows an icon for each player of the team: the living first, then the dead in black. The player's own team
-// has its colour, the other one is grey.
+// Shows an icon for each player of the team: the living first, then the dead in black. The icons of the
+// player's own team have its colour, those of the other team are grey.
 void ShowLivingPlayers(const std::vector<Ref<Sprite>>& icons, int team) {
     constexpr Colour kDead{0.098f, 0.098f, 0.098f, 1}, kOtherTeam{0.392f, 0.396f, 0.392f, 1};
     std::size_t playerCount = 0, livingCount = 0;
@@ -34,7 +34,7 @@ void ShowLivingPlayers(const std::vector<Ref<Sprite>>& icons, int team) {
         ++playerCount;
         if (!player->IsDead) ++livingCount;
     }
-    const Colour& teamColour = team == 0 ? hud::kRedTeam : hud::kBlueTeam;
+    const Colour& teamColour = team == hud::kRedTeam ? hud::kRedTeamColour : hud::kBlueTeamColour;
     const Colour& livingColour = team == hud::MyTeam() ? teamColour : kOtherTeam;
     for (std::size_t i = 0; i < icons.size(); ++i) {
         SetActive(icons[i], i < playerCount);
@@ -52,18 +52,13 @@ void SetOutline(const Ref<Label>& label, Colour colour) {
 
 // Subscribes to the server's messages about the clock of the round and the goal of the match.
 void NHUDScoreBoard::AddPacketListner() {
-    AddListner("SYNC_ROUND_START", hud::MakePushHandler<SYNC_ROUND_START>(
-                                       this, [this](const SYNC_ROUND_START&) { StartClock(); }));
-    AddListner("SYNC_ROUND_START_READY",
-               hud::MakePushHandler<SYNC_ROUND_START_READY>(this, [this](const SYNC_ROUND_START_READY& push) {
-                   const int roundsToWin = push.goalRoundWin, killsToWin = push.goalKill;
-                   SetGameInfo(roundsToWin, /*roundSeconds=*/push.goalTime, killsToWin);
-               }));
-    AddListner("SYNC_WAIT_OTHER_PLAYER", hud::MakePushHandler<SYNC_WAIT_OTHER_PLAYER>(
-                                             this, [this](const SYNC_WAIT_OTHER_PLAYER&) { PauseClock(); }));
-    AddListner("SYNC_ROUND_TIME",
-               hud::MakePushHandler<SYNC_ROUND_TIME>(
-                   this, [this](const SYNC_ROUND_TIME& push) { SyncTimeLeft(push.roundTime); }));
+    Subscribe<SYNC_ROUND_START>("SYNC_ROUND_START", [this](const auto&) { StartClock(); });
+    Subscribe<SYNC_ROUND_START_READY>("SYNC_ROUND_START_READY", [this](const auto& push) {
+        const int roundsToWin = push.goalRoundWin, killsToWin = push.goalKill;
+        SetGameInfo(roundsToWin, /*roundSeconds=*/push.goalTime, killsToWin);
+    });
+    Subscribe<SYNC_WAIT_OTHER_PLAYER>("SYNC_WAIT_OTHER_PLAYER", [this](const auto&) { PauseClock(); });
+    Subscribe<SYNC_ROUND_TIME>("SYNC_ROUND_TIME", [this](const auto& push) { SyncTimeLeft(push.roundTime); });
 }
 
 // A new round begins, or an interrupted one continues.
@@ -89,7 +84,7 @@ void NHUDScoreBoard::SyncTimeLeft(int secondsLeft) {
         GoalTime = static_cast<float>(secondsLeft);
 }
 
-// Prepares the next round. Until it starts, the clock stands at the length of a round.
+// Prepares the next round. Until the round starts, the clock shows the length of a round.
 void NHUDScoreBoard::SetGameInfo(int roundsToWin, int roundSeconds, int killsToWin) {
     GameStarted = false;
     if (roundSeconds > 0) GoalTime = static_cast<float>(roundSeconds);
@@ -109,17 +104,18 @@ void NHUDScoreBoard::HighlightOwnScore() {
     const auto& leftScore = MyScore;
     const auto& rightScore = EnemyScore;
     constexpr Colour kGrey{0.392f, 0.392f, 0.392f, 1}, kDeathmatchYellow{0.957f, 0.722f, 0.176f, 1};
-    const bool amInRedTeam = hud::MyTeam() == 0;
+    const bool amInRedTeam = hud::MyTeam() == hud::kRedTeam;
     if (hud::DeathmatchMode()) {
         SetOutline(leftScore, kDeathmatchYellow);
         SetOutline(rightScore, kGrey);
     } else {
-        SetOutline(leftScore, amInRedTeam ? hud::kRedTeam : kGrey);
-        SetOutline(rightScore, amInRedTeam ? kGrey : hud::kBlueTeam);
+        SetOutline(leftScore, amInRedTeam ? hud::kRedTeamColour : kGrey);
+        SetOutline(rightScore, amInRedTeam ? kGrey : hud::kBlueTeamColour);
     }
 }
 
-// A player who joins a running match has missed the message with the goal, so the room's rules tell it.
+// A player who joins a running match has missed the message with the goal, so the goal is taken from the
+// room's rules.
 void NHUDScoreBoard::OnLateJoin() {
     const auto& rules = GameRoom::currentRoomInfo().RO;  // the options of the room
     const int roundsToWin = rules.GRW;
@@ -152,13 +148,12 @@ void NHUDScoreBoard::UpdateClock(const GameMode& mode) {
 
 // Shows the scores and the living players of both teams: always red on the left and blue on the right.
 void NHUDScoreBoard::ShowTeamScores(const GameMode& mode) {
-    constexpr int kRedTeamIndex = 0, kBlueTeamIndex = 1;
     const auto& redScore = MyScore;
     const auto& blueScore = EnemyScore;
     SetText(redScore, std::to_string(mode.RedTeamScore));
     SetText(blueScore, std::to_string(mode.BlueTeamScore));
-    ShowLivingPlayers(LeftTeamUnit, kRedTeamIndex);
-    ShowLivingPlayers(RightTeamUnit, kBlueTeamIndex);
+    ShowLivingPlayers(LeftTeamUnit, hud::kRedTeam);
+    ShowLivingPlayers(RightTeamUnit, hud::kBlueTeam);
 }
 
 // Shows the kills of the player, or of the player whom an observer watches, beside those of the best player.

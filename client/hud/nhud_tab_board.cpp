@@ -74,11 +74,11 @@ void NHUDTabBoard::OnUpdate() {
     if (!mode || !IsShown()) return;
     if (const auto* deathmatch = hud::DeathmatchMode())
         return FillList(DMSlotPool, DMslotRoot, deathmatch->GetUserRank());
-    FillList(RedSlotPool, RedslotRoot, mode->GetUserRank(0));
-    FillList(BlueSlotPool, BlueslotRoot, mode->GetUserRank(1));
+    FillList(RedSlotPool, RedslotRoot, mode->GetUserRank(hud::kRedTeam));
+    FillList(BlueSlotPool, BlueslotRoot, mode->GetUserRank(hud::kBlueTeam));
 }
 
-// Shows these players in a list, and creates the rows that it lacks.
+// Shows these players in a list, and creates the rows that the list lacks.
 void NHUDTabBoard::FillList(Slots& slots, const Ref<Grid>& grid, const Players& ranking) {
     if (!OriginSlot || !grid) return;
     while (slots.size() < ranking.size())

@@ -87,7 +87,7 @@ void NHUDMobileRadioMessage::ToggleTab(int tab) {
 // Shows the messages of a tab for some seconds.
 void NHUDMobileRadioMessage::OpenTab(int tab) {
     constexpr double kVisibleSeconds = 6;  // after that, the number keys select weapons again
-    CurState = tab;
+    CurState = tab;                        // the open tab
     for (int i = 0; i < static_cast<int>(MessageUILabels.size()); ++i) {
         const int textID = kFirstMessageText + tab * kMessagesPerTab + i;
         SetText(MessageUILabels[static_cast<std::size_t>(i)],
@@ -121,10 +121,10 @@ void NHUDMobileRadioMessage::SendMessage(const Game3rdPlayer& speaker, int messa
     ShowInChat(speaker, message);
 }
 
-// Limits how fast a player can send radio messages; answers whether the message may be sent. Attempts are
-// compared in pairs: if the second one follows within two seconds, no message can be sent for three seconds.
-// Attempts during that time are compared, too, and can prolong it.
-bool NHUDMobileRadioMessage::LimitMessageRate() {
+// Called for each attempt to send a radio message; answers whether the message may be sent. Attempts count in
+// pairs: if the second one follows the first within two seconds, messages are blocked for three seconds. The
+// second attempt of a slower pair is free, and the next attempt begins a new pair.
+bool NHUDMobileRadioMessage::MaySendMessage() {
     auto& isBlocked = BlockMessage;
     auto& attemptsInPair = SoundPlayCount;
     auto& firstAttemptTime = _lastSendTime;
@@ -146,7 +146,7 @@ bool NHUDMobileRadioMessage::LimitMessageRate() {
     return !isBlocked;
 }
 
-// Closes the list when the player fires or dies, because it would be in the way.
+// Closes the list when the player fires or dies, because the list would be in the way.
 void NHUDMobileRadioMessage::OnUpdate() {
     const bool isAlive = hud::LocalPlayer() && !hud::IsLocalPlayerDead();
     hud::SetActive(Opener, HasTeammates());
@@ -165,11 +165,10 @@ void NHUDMobileRadioMessage::AddPacketListner() {
     using enum QivInputCommand;
     for (const auto& [key, tab] : {std::pair(RadioMessageZ, 0), {RadioMessageX, 1}, {RadioMessageC, 2}})
         QivInputManager::RegKeyEvent(key, ButtonState::DOWN, {this, [this, tab] { OnShowRadioUITab(tab); }});
-    AddListner("SYNC_RADIO_MESSAGE",
-               hud::MakePushHandler<SYNC_RADIO_MESSAGE>(this, [this](const SYNC_RADIO_MESSAGE& push) {
-                   const int message = push.VT;  // an eVoiceType
-                   OnReceiveRadioMessage(push.charIndex, message);
-               }));
+    Subscribe<SYNC_RADIO_MESSAGE>("SYNC_RADIO_MESSAGE", [this](const auto& push) {
+        const int message = push.VT;  // an eVoiceType
+        OnReceiveRadioMessage(push.charIndex, message);
+    });
 }
 
 void NHUDMobileRadioMessage::OnReceiveRadioMessage(int charIndex, int message) {

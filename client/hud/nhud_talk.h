@@ -20,7 +20,7 @@ public:
     void SwitchChatType();  // switches between messages to everybody and to the team
 };
 
-// The list of radio messages in three tabs. While it shows, the number keys send messages instead of
+// The list of radio messages in three tabs. While the list shows, the number keys send messages instead of
 // selecting weapons.
 class NHUDMobileRadioMessage : public NHUDWindow {
 public:
@@ -45,13 +45,13 @@ private:
     void ToggleTab(int tab);
     void OpenTab(int tab);
     void SendMessage(const Game3rdPlayer& speaker, int message);
-    bool CheckCanSendRadioMessage() { return LimitMessageRate(); }
-    bool LimitMessageRate();
+    bool CheckCanSendRadioMessage() { return MaySendMessage(); }
+    bool MaySendMessage();
     void OnReceiveRadioMessage(int charIndex, int message);
 
     int CurState = -1;  // the open tab, or -1
     engine::CoroutineHandle _delayedHide;
-    int SoundPlayCount = 0;                          // attempts in the current pair, see LimitMessageRate
+    int SoundPlayCount = 0;                          // attempts in the current pair, see MaySendMessage
     bool BlockMessage = false;                       // whether the player has sent too many messages
     double _lastSendTime = 0, _lastBlockedTime = 0;  // on the real-time clock
 };

@@ -108,8 +108,16 @@ void NHUDUtil::ForgetLostTarget() {
     if (!isFiring || _hasDraggedAway || !IsTargetVisible()) _assistTarget = {};
 }
 
-// Answers whether the cross-hair is on an enemy. Such an enemy becomes the target of aim assist, and the name
-// of an enemy player shows.
+// Answers whether the character under the cross-hair is an enemy. `player` is null for a monster; in a raid,
+// only monsters are enemies.
+static bool IsEnemyHit(const Ref<Game3rdPlayer>& player) {
+    if (hud::IsMode(ModeIndex_AIRaid)) return !player;
+    const auto myCharacter = hud::MyCharacter();
+    return player && myCharacter && !hud::Mode()->IsSameTeam(*player, *myCharacter);
+}
+
+// Answers whether an enemy is under the cross-hair, shows the name of an enemy player, and makes the enemy
+// the target of aim assist. Sniper rifles have no cross-hair until the player looks through the scope.
 bool NHUDUtil::TargetEnemyUnderCrossHair() {
     constexpr float kMaxDistance = Dist;
     HideAimedName();
@@ -122,20 +130,12 @@ bool NHUDUtil::TargetEnemyUnderCrossHair() {
     const auto hitBox = hit ? hit.Object().Get<HitBox>() : nullptr;
     if (!hitBox) return false;
     const auto player = hud::FindPlayer(hitBox->ParentCharacterIndex);
-    // In a raid, all players are on one side, so only monsters are enemies.
-    const bool isEnemy = hud::IsMode(ModeIndex_AIRaid) ? !player : ShowNameIfEnemy(player);
-    if (isEnemy) SetAssistTarget(hitBox, hit.point);
-    return isEnemy;
-}
-
-// Remembers the player under the cross-hair, and shows the name if that is an enemy. Answers whether it is.
-bool NHUDUtil::ShowNameIfEnemy(const Ref<Game3rdPlayer>& player) {
-    const auto myCharacter = hud::MyCharacter();
-    if (!player || !myCharacter) return false;
-    TargetPlayer = player;
-    const bool isTeammate = hud::Mode()->IsSameTeam(*player, *myCharacter);
-    if (isTeammate) return false;
-    ShowAimedName(player->playerIndex);
+    if (!IsEnemyHit(player)) return false;
+    if (player) {
+        TargetPlayer = player;
+        ShowAimedName(player->playerIndex);
+    }
+    SetAssistTarget(hitBox, hit.point);
     return true;
 }
 
@@ -159,16 +159,23 @@ bool NHUDUtil::IsTargetVisible() const {
     return !IsHiddenByWall(aimPoint - Cameras::ViewPosition());
 }
 
-// Lets aim assist turn the view towards an enemy near the cross-hair. Stops it if there is no enemy, or if
-// the player has dragged the view away from the enemy.
+// Lets aim assist turn the view towards an enemy near the cross-hair. Stops aim assist if there is no enemy,
+// or if the player has dragged the view away from the enemy.
 void NHUDUtil::CheckAssistAiming(GamePlayer& me) {
     _isEnemyNearCrossHair = AimAtNearbyEnemy(me);
     if (!_isEnemyNearCrossHair || _hasDraggedAway) me.ClearAssistAim();
 }
 
-// Returns the first assist collider in this direction, or no hit if a wall comes before it. While the player
-// fires at an enemy, only that enemy's colliders count: otherwise recoil, or another enemy who runs past,
-// would turn the view to somebody else.
+// While the player fires at an enemy, only that enemy's colliders count: otherwise recoil, or another enemy
+// who runs past, would turn the view to somebody else.
+bool NHUDUtil::CountsForAssist(const AssistCollider& collider) const {
+    const auto& target = _assistTarget.hitBox;
+    return !target || collider.ParentCharacterIndex == target->ParentCharacterIndex;
+}
+
+// Returns the first assist collider in this direction, or no hit if a wall comes before it. Assist colliders
+// surround the characters and are larger than their bodies, so that aim assist also helps shots that miss.
+// Colliders that don't count are passed: the next ray starts right behind their surface.
 Hit NHUDUtil::CastForAssistCollider(const glm::vec3& direction, float length) const {
     constexpr float kStepInside = 0.01f;  // a ray that starts inside a collider doesn't hit it again
     const CastFilter filter(Walls() | World::current->layers.Mask({"AssistCollider"}), Triggers::Hit);
@@ -178,10 +185,7 @@ Hit NHUDUtil::CastForAssistCollider(const glm::vec3& direction, float length) co
                                 length - travelled, filter);
         if (!hit || IsWall(hit)) return {};
         const auto collider = hit.Object().FindInAncestors<AssistCollider>();
-        const bool isTarget =
-            collider && (!_assistTarget.hitBox ||
-                         collider->ParentCharacterIndex == _assistTarget.hitBox->ParentCharacterIndex);
-        if (isTarget) return hit;
+        if (collider && CountsForAssist(*collider)) return hit;
         travelled += hit.distance + kStepInside;
     }
     return {};
@@ -208,13 +212,13 @@ bool NHUDUtil::AimAtNearbyEnemy(GamePlayer& me) {
     const auto [collider, offsetFromCamera] = FindEnemyNearCrossHair();
     if (!collider) return false;
     const bool hasTouchedLately =
-        me.IsAssistTimeLeft();  // within the last second; aim assist pauses after it
+        me.IsAssistTimeLeft();  // within the last second; after that, aim assist pauses
     const bool canTurnView = !IsOutsideFieldOfView(offsetFromCamera) && hasTouchedLately;
     return hud::IsMode(ModeIndex_AIRaid) ? AimAtMonster(me, *collider, canTurnView)
                                          : AimAtPlayer(me, *collider, canTurnView);
 }
 
-// Turns the view towards a monster of a raid. Answers false if it is dead.
+// Turns the view towards a monster of a raid. Answers false if the monster is dead.
 bool NHUDUtil::AimAtMonster(GamePlayer& me, const AssistCollider& collider, bool canTurnView) {
     const auto monster = PVE::Manager::Instance().GetLiveNpc(collider.ParentCharacterIndex);
     if (!monster) return false;  // following a dead monster would lower the view to the ground
@@ -243,7 +247,7 @@ bool NHUDUtil::IsDragAwayFromTarget(const glm::vec2& drag) const {
 }
 
 // Switches aim assist off when the player drags away from the enemy, and on again when they drag back.
-// Vertical drags leave it as it is.
+// Vertical drags change nothing.
 void NHUDUtil::UpdateAssistAfterDrag(const glm::vec2& drag) {
     GamePlayer* me = hud::LocalPlayer();
     if (!_isAssistEnabled || !me || !IsFingerOnFireButton()) return;

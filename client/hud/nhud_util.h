@@ -19,7 +19,7 @@ public:
     static engine::Ref<NHUDUtil> instance();
 
     bool IsAiming = false;                    // whether the cross-hair is on an enemy in this frame
-    engine::Ref<Game3rdPlayer> TargetPlayer;  // the last player who was under the cross-hair
+    engine::Ref<Game3rdPlayer> TargetPlayer;  // the last enemy player who was under the cross-hair or near it
     engine::Handler<int /*character*/> ShowAimedName;
     engine::Handler<> HideAimedName;
 
@@ -38,7 +38,7 @@ private:
     bool TargetEnemyUnderCrossHair();
     bool IsDragAwayFromTarget(const glm::vec2& drag) const;
     void UpdateAssistAfterDrag(const glm::vec2& drag);
-    bool ShowNameIfEnemy(const engine::Ref<Game3rdPlayer>& player);
+    bool CountsForAssist(const AssistCollider& collider) const;
     void SetAssistTarget(const engine::Ref<HitBox>& hitBox, const glm::vec3& aimPoint);
     void CheckAssistAiming(GamePlayer& me);
     bool IsTargetVisible() const;
@@ -54,7 +54,7 @@ private:
 
     bool _isAssistEnabled = false;
     bool _isEnemyNearCrossHair = false;  // whether an enemy is near enough to the cross-hair for aim assist
-    // Whether the player dragged away from the enemy. Dragging back, or firing anew, resets it.
+    // Whether the player dragged away from the enemy. Dragging back, or firing anew, resets this to false.
     bool _hasDraggedAway = false;
     struct {
         engine::Ref<HitBox> hitBox;

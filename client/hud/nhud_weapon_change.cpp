@@ -25,16 +25,14 @@ void NHUDWeaponChange::OnInit() {
     if (_weaponChangeTweener) _weaponChangeTweener->finished.Add({this, &NHUDWeaponChange::OnTweenFinished});
 }
 
-// Offers an item that the player can pick up, such as a weapon on the ground. `pickUp` is called when the
-// player accepts. It returns whether the item was requested from the server; if not, the offer stays.
+// Offers an item that the player can pick up, such as a weapon on the ground. When the player accepts,
+// `pickUp` requests the item from the server. The offer stays if `pickUp` returns false.
 void NHUDWeaponChange::OfferPickup(OnClickChange pickUp, int itemID) {
-    auto& offeredItemID = _currentShow;
-    auto& onAccept = _onClickChangeCallBack;
     const WEAPONINFO* weapon = WeaponButeManager::GetWeaponInfo(itemID);
     const auto* item = QivData::GameData::FindItem(itemID);
     if (!item) return;
-    offeredItemID = itemID;
-    onAccept = std::move(pickUp);
+    _currentShow = itemID;                       // the offered item
+    _onClickChangeCallBack = std::move(pickUp);  // called when the player accepts
     SetText(_weaponNameText, hud::ItemName(itemID));
     // Boxes can also contain other items, such as medicine, which have no icon for the HUD.
     hud::ShowPicture(_weaponTexture, weapon ? weapon->szHudIcon : item->LobbyIcon);
@@ -42,7 +40,7 @@ void NHUDWeaponChange::OfferPickup(OnClickChange pickUp, int itemID) {
     if (_weaponChangeTweener) _weaponChangeTweener->Restart();
 }
 
-// Withdraws the offer of this item, and lets it fade out.
+// Withdraws the offer of this item, and fades the offer out.
 void NHUDWeaponChange::WithdrawOffer(int itemID) {
     auto& offeredItemID = _currentShow;
     auto& onAccept = _onClickChangeCallBack;
@@ -60,7 +58,7 @@ void NHUDWeaponChange::OnTweenFinished() {
     if (_currentShow == -1) Hide();
 }
 
-// Withdraws the offer when the player dies or the round ends. The F key accepts it.
+// Withdraws the offer when the player dies or the round ends. The F key accepts the offer.
 void NHUDWeaponChange::OnFrame() {
     const auto& offeredItemID = _currentShow;
     const GameMode* mode = hud::Mode();

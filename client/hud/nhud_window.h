@@ -1,5 +1,5 @@
-// A part of the HUD that the player opens during a match, such as the menu, the chat or the scores. Opening
-// one closes the others. NHUDManager keeps track of the window in front, which gets Escape and Enter and
+// A part of the HUD that the player opens during a match, such as the menu, the chat or the scores. Opening a
+// window closes the others. NHUDManager keeps track of the window in front, which gets Escape and Enter and
 // decides whether the mouse pointer shows; windows don't know each other.
 #pragma once
 
@@ -23,7 +23,7 @@ public:
     virtual bool IsOpen() const { return UiRoot && UiRoot->IsActive(); }
     virtual void Close() { Hide(); }
     virtual void OnBack() { Close(); }  // the player pressed Escape
-    // Whether keys like Enter and Tab belong to this window, so that they open no other.
+    // Whether keys like Enter and Tab belong to this window, so that these keys open no other window.
     virtual bool CapturesKeys() const { return kind != Kind::Overlay; }
 
     void Show() override;

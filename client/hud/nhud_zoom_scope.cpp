@@ -25,7 +25,7 @@ void NHUDZoomScope::SetScopeVisible(bool visible) {
         if (widget) widget->alpha = visible ? kDimmedAlpha : 1;
 }
 
-// The scope has a cross-hair of its own, so the normal one disappears.
+// The scope has a cross-hair of its own, so the normal cross-hair disappears.
 void NHUDZoomScope::Show() {
     if (const auto crossHair = NHUDManager::Find<NHUDCrossHair>())
         crossHair->OnShow(/*isShow=*/false, /*weaponID=*/0);

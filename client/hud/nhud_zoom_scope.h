@@ -1,4 +1,4 @@
-// Covers the screen with the picture of a scope while the player looks through one.
+// Covers the screen with the picture of a scope while the player looks through a scope.
 #pragma once
 
 #include <vector>

@@ -45,9 +45,9 @@ TEST_F(HudRounds, BothTeamsSeeTheSameWhenTheyChangeSides) {
         // ATS is the team that attacks in the next round.
         ReceivePush("SYNC_ROUND_END", R"({"winTeam":0,"teamAScore":1,"ATS":1})");
         stage.Advance(2);
-        EXPECT_EQ(attackerColour(), hud::kRedTeam);
+        EXPECT_EQ(attackerColour(), hud::kRedTeamColour);
         stage.Advance(1.6);
-        EXPECT_EQ(attackerColour(), hud::kBlueTeam);
+        EXPECT_EQ(attackerColour(), hud::kBlueTeamColour);
     }
 }
 
