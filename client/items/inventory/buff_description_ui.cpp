@@ -43,13 +43,13 @@ void BuffDescriptionUI::Init(int buffID) {
 int BuffDescriptionUI::ShowBuffsOfItem(int itemID, const Ref<SceneObject>& listRoot,
                                        const Ref<BuffDetailToopTip>& toolTip) {
     if (toolTip) toolTip->Hide();
-    UiElementPool<BuffDescriptionUI> pool;
-    pool.InitPool(listRoot);
-    pool.DisableObjects();
+    UiElementPool<BuffDescriptionUI> lines;
+    lines.InitPool(listRoot);
+    lines.DisableObjects();  // hides the lines of the last list
     const auto* items = GameData::getItemInfoTable();
     const auto buffIDs = items ? items->GetBuffIDs(itemID) : std::vector<int>();
     for (const int buffID : buffIDs) {
-        const auto line = pool.GetPoolElement();
+        const auto line = lines.GetPoolElement();
         line->Init(buffID);
         line->SetToolTipObj(toolTip);
     }
