@@ -35,7 +35,7 @@ struct MissionPage {
     Ref<MissionUI> page;
 };
 
-// Returns the first tab that has a reward to claim, or the daily missions if there is none.
+// Returns the first tab that has a reward to claim, or the tab of the daily missions if no tab has one.
 MissionUI::MissionType FirstTabWithReward() {
     for (const auto type : {MissionUI::Daily, MissionUI::Weekly, MissionUI::Special})
         if (MissionUI::IsRemainReward(type)) return type;

@@ -313,8 +313,8 @@ void MissionUI::PlayGameSync(int misisonDetailType) {
 }
 
 // Adds `count` to the progress of all missions that count an event, such as a match against bots. The match
-// is the condition, and the bots are its first detail. A detail of 0 means that there is none. The server
-// isn't notified; SendMissionData() does that.
+// is the condition, and the bots are its first detail. 0 stands for no detail. The server isn't notified;
+// SendMissionData() does that.
 void MissionUI::IncreaseProgressValue(eMissionConditionType conditionType, int count, int detailType1,
                                       int detailType2) {
     if (AreMissionsDisabled()) return;

@@ -38,8 +38,8 @@ void BuffDescriptionUI::Init(int buffID) {
     _toolTipString = Format(UILabelEx::GetString(buff->DescStringID), buff->Value1);
 }
 
-// Lists the buffs of an item below `listRoot`, and returns how many there are. The lines of the last list are
-// reused, and more are created if necessary.
+// Lists the buffs of an item below `listRoot`, one per line, and returns how many there are. The lines of the
+// last list are reused, and more are created if necessary.
 int BuffDescriptionUI::ShowBuffsOfItem(int itemID, const Ref<SceneObject>& listRoot,
                                        const Ref<BuffDetailToopTip>& toolTip) {
     if (toolTip) toolTip->Hide();

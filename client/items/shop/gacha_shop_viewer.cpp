@@ -198,7 +198,8 @@ void PremiumGachaShopViewer::OnClickBuyItem(const Offer& offer) {
                                   question + "\n" + price + "\n" + ownedMoney, {this, buy}, {});
 }
 
-// Only shows errors: after a purchase, the server opens the box itself and sends the contents (see Gacha).
+// Shows an error if the purchase has failed. After a successful purchase, the server opens the box itself and
+// sends the contents (see Gacha).
 void PremiumGachaShopViewer::OnBuyResult(int result) {
     const Offer* offerBeingBought = Shop::FindOffer(currentBilling);
     currentBilling = -1;            // no offer is being bought any more

@@ -117,8 +117,8 @@ void ShopBuyPopup::ShowItemPopup(int offerID, OnPopupClose onClose) {
     SetPopUp();  // shows the selected offer
 }
 
-// Fills the popup with the selected item and its price options. The offer that the player has clicked is the
-// selected price; ChangeHold() also shows the others.
+// Fills the popup with the selected item and all its prices. The price of the offer that the player has
+// clicked is selected.
 void ShopBuyPopup::ShowSelectedOffer() {
     const Shop::Offer& offer = *SelectedOffer();
     for (const auto& root : {ResultRoot, linkBillingRoot, LoadingUI}) root->SetActive(false);
@@ -184,8 +184,8 @@ void ShopBuyPopup::ShowPriceOptions() {
     }
 }
 
-// Shows what the player has of the currency and would have left. Returns the latter, which is negative if he
-// can't afford the item.
+// Shows how much of the currency the player has, and how much would be left after the purchase. Returns how
+// much would be left, which is negative if he can't afford the item.
 int ShopBuyPopup::CheckBalance() {
     const Shop::Offer& offer = *SelectedOffer();
     const int balance = ItemManager::Instance().GetBalance(offer.PriceType);
