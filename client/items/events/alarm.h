@@ -11,8 +11,8 @@ public:
 
     static Alarm& instance();
 
-    // Asks the lobby server for its time. `onAnswered` also runs if the request fails, because it lets the
-    // player enter the lobby.
+    // Asks the lobby server for its time. `onAnswered` also runs if the request fails, because the callback
+    // lets the player enter the lobby.
     void Request_ServerTime(engine::Handler<> onAnswered);
 
     // When the missions that change every `periodDays` days are renewed next, in this device's local time.

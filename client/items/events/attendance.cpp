@@ -56,7 +56,7 @@ void AttendanceEventDataHandler::RequestTodaysEvents(Handler<> onDone) {
         const std::int64_t today = serverTime->ticks / Date::kDay;
         const bool areEventsKnown = _requestedOnDay == today;
         if (areEventsKnown) return onDone();
-        _requestedOnDay = today;  // reset if the request fails
+        _requestedOnDay = today;  // RequestEventList() resets the day if it fails
         RequestEventList(onDone);
     };
     Manager::Request<ANS_SERVER_TIME>(eHubType::lobby, REQ_SERVER_TIME(), {this, onServerTime},
@@ -67,9 +67,11 @@ void AttendanceEventDataHandler::RequestTodaysEvents(Handler<> onDone) {
 void AttendanceEventDataHandler::RequestEventList(Handler<> onDone) {
     const auto onEventList = [this, onDone](const ANS_ATTENDANCE_EVENT_LIST& answer) {
         const int resultCode = answer.RS;
+        const auto& runningEvents = answer.al;
+        const auto& claimedDays = answer.cal;
         if (resultCode == eRtn_Success) {
-            dataList = answer.al;    // running events
-            checkList = answer.cal;  // days whose reward was claimed
+            dataList = runningEvents;
+            checkList = claimedDays;
         } else {
             ForgetEvents();
         }
@@ -100,11 +102,16 @@ void AttendanceEventDataHandler::ClaimReward(eAttendanceReqType type, int eventI
         if (resultCode != eRtn_Success) return ShowClaimError(resultCode);
         const int currency = answer.GI, newBalance = answer.C;
         UpdateBalanceAfterClaim(static_cast<eFixedItem>(currency), newBalance);
-        checkList.push_back({.EventID = eventID, .AttendanceTurn = day});  // the claimed days
+        MarkAsClaimed(eventID, day);
         onClaimed();
     };
     Manager::Request<ANS_CHECK_ATTENDANCE_EVENT>(eHubType::lobby, request, {this, onAnswer},
                                                  Manager::kBlockInput);
+}
+
+void AttendanceEventDataHandler::MarkAsClaimed(int eventID, int day) {
+    auto& claimedDays = checkList;
+    claimedDays.push_back({.EventID = eventID, .AttendanceTurn = day});
 }
 
 // Tells whether today's reward of any event can still be claimed.
@@ -115,7 +122,8 @@ bool AttendanceEventDataHandler::isCollectibleEvent() const {
 }
 
 bool AttendanceEventDataHandler::IsClaimed(int eventID, int day) const {
-    return std::ranges::any_of(checkList, [=](const CheckAttendanceData& claimed) {
+    const auto& claimedDays = checkList;
+    return std::ranges::any_of(claimedDays, [=](const CheckAttendanceData& claimed) {
         return claimed.EventID == eventID && claimed.AttendanceTurn == day;
     });
 }
@@ -133,8 +141,8 @@ std::vector<AttendanceProductInfo> AttendanceEventDataHandler::RewardsOfRunningE
     return DailyRewards(RunningEvents()[index].EventID);
 }
 
-// Returns the reward for each day of an event from the data tables, because the server only sends which
-// events run. The list is empty if the tables don't have the event.
+// Returns the login reward for each day of an event. It comes from the data tables, because the server only
+// sends which events run. The list is empty if the tables don't have the event.
 std::vector<AttendanceProductInfo> AttendanceEventDataHandler::DailyRewards(int eventID) {
     std::vector<AttendanceProductInfo> dailyRewards;
     const auto* events = GameData::getEventDataTable();

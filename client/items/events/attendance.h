@@ -64,11 +64,12 @@ private:
     const std::vector<QivServerCommon::LobbyProtocol::AttendanceData>& RunningEvents() const {
         return dataList;
     }
-    void ForgetEvents();  // so that they are requested again
+    void ForgetEvents();  // so that the events are requested again
     void RequestTodaysEvents(engine::Handler<> onDone);
     void ClaimReward(eAttendanceReqType type, int eventID, int day, engine::Handler<> onClaimed);
     void RequestEventList(engine::Handler<> onDone);
     void RequestEventsOfNewDay();
+    void MarkAsClaimed(int eventID, int day);
     // `index` is the event's position among the running events.
     std::vector<AttendanceProductInfo> RewardsOfRunningEvent(std::size_t index) const;
     static std::vector<AttendanceProductInfo> DailyRewards(int eventID);

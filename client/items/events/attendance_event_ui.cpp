@@ -41,7 +41,22 @@ const char* CurrencyIcon(int currency) {
     return currency == static_cast<int>(eFixedItem::Point2) ? "cash" : "coin";
 }
 
-// How much the player gets of money and the like, and for how long he can use any other item.
+// Returns which day of the event is today, counted from 0, or -1 if the event doesn't run.
+int TodayOf(int eventID) { return Attendance().CurrentDay(eventID).value_or(-1); }
+
+enum class ClaimState { Claimed, ClaimableToday, Missed, NotClaimable };
+
+// Tells whether the player has claimed a day's reward or can claim it now. Days can only be missed in events
+// that follow the calendar. In other events, the next day only begins after the player has claimed one.
+ClaimState ClaimStateOf(const AttendanceProductInfo& reward) {
+    const int day = reward.turn, today = TodayOf(reward.eventID);
+    if (Attendance().IsClaimed(reward.eventID, day)) return ClaimState::Claimed;
+    if (day == today) return ClaimState::ClaimableToday;
+    const bool followsCalendar = reward.type == eAttendanceCheckType::Day_Starting_Type;
+    return followsCalendar && day < today ? ClaimState::Missed : ClaimState::NotClaimable;
+}
+
+// Returns the amount of counted rewards, such as money, and for how long the player can use any other reward.
 std::string AmountOrUsableTimeOf(const AttendanceProductInfo& reward) {
     const int usableSeconds = reward.ramainTime;
     const bool isCounted = ItemManager::IsCountedItem(reward.ItemID);
@@ -103,22 +118,19 @@ void AttendanceProductObject::ShowReward(const AttendanceProductInfo& reward,
 void AttendanceProductObject::ShowClaimState() {
     const AttendanceProductInfo& reward = _productInfo;
     const int day = reward.turn;
-    const int today = Attendance().CurrentDay(reward.eventID).value_or(-1);  // -1: the event doesn't run
-    const bool isToday = day == today;
-    const bool isClaimed = Attendance().IsClaimed(reward.eventID, day);
-    // In other events, the next day only begins after the player has claimed one, so that he can't miss any.
-    const bool followsCalendar = reward.type == eAttendanceCheckType::Day_Starting_Type;
-    const bool isMissed = followsCalendar && day < today && !isClaimed;
-    const bool canClaim = isMissed || (isToday && !isClaimed);
-    const bool hasPrice = isMissed && reward.demandItemID != 0;
+    const bool isToday = day == TodayOf(reward.eventID);
+    const ClaimState state = ClaimStateOf(reward);
+    const bool isMissed = state == ClaimState::Missed;
+    const int lateClaimCurrency = reward.demandItemID;  // 0: late claims are free
+    const bool hasPrice = isMissed && lateClaimCurrency != 0;
 
     _productTitleLabel->text =
         isToday ? UILabelEx::GetString(kToday) : Format(UILabelEx::GetString(kDayNumber), day + 1);
     const auto &claimedMark = _closeObj, &todayHighlight = _selectObj;
     const auto& claimButton = _checkBtn;
-    claimedMark->SetActive(isClaimed);
+    claimedMark->SetActive(state == ClaimState::Claimed);
     todayHighlight->SetActive(isToday);
-    claimButton->Owner().SetActive(canClaim);
+    claimButton->Owner().SetActive(isMissed || state == ClaimState::ClaimableToday);
     LabelClaimButton(isToday, hasPrice);
 }
 
@@ -139,7 +151,7 @@ void AttendanceProductObject::LabelClaimButton(bool isToday, bool hasPrice) {
 void AttendanceProductObject::OnClickEvent() {
     const AttendanceProductInfo& reward = _productInfo;
     const int day = reward.turn;
-    const int today = Attendance().CurrentDay(reward.eventID).value_or(-1);  // -1: the event doesn't run
+    const int today = TodayOf(reward.eventID);
     if (day > today) return ShowItemInfo();
     if (day == today) return ClaimReward(eAttendanceReqType::Normal_Attendance);
     const auto claimLate = [this] { ClaimReward(eAttendanceReqType::Extra_Attendance); };
@@ -155,7 +167,7 @@ void AttendanceProductObject::ClaimReward(eAttendanceReqType type) {
 }
 
 void AttendanceProductObject::OnRewardClaimed() {
-    UpdateInfo();
+    UpdateInfo();  // shows that the reward is claimed
     _onClaimed();
     PopupManager::ShowReward(text_id::kNotice, kRewardSentByMail);
 }
@@ -179,13 +191,12 @@ void AttendanceProductObject::ShowItemInfo() {
 void AttendanceEventTabUi::ShowRewards(const std::vector<AttendanceProductInfo>& dailyRewards,
                                        const Ref<AttendanceExtraCheckPopup>& missedDayPopup) {
     const auto& dayCells = _eventProductList;
+    const Handler<> onClaimed{this, &AttendanceEventTabUi::UpdateNewIndicator};
     _tabButtonUI->Owner().SetActive(!dailyRewards.empty());
     for (std::size_t day = 0; day < dayCells.size(); ++day) {
         const bool hasReward = day < dailyRewards.size();
         dayCells[day]->Owner().SetActive(hasReward);
-        if (hasReward)
-            dayCells[day]->SetProductInfo(dailyRewards[day], missedDayPopup,
-                                          {this, &AttendanceEventTabUi::UpdateNewIndicator});
+        if (hasReward) dayCells[day]->SetProductInfo(dailyRewards[day], missedDayPopup, onClaimed);
     }
     _eventID = dailyRewards.empty() ? 0 : dailyRewards[0].eventID;
     UpdateNewIndicator();
@@ -223,9 +234,9 @@ bool AttendanceEventUI::Show() {
     return wasHidden;
 }
 
-// Fills both tabs, and opens the weekly one unless only the other one has a reward for today. The weekly
-// event follows the calendar, so that players can miss a day. In the accumulated event, the next day only
-// begins after a claim.
+// Fills the tabs of both events. Opens the weekly event's tab, unless only the accumulated event has a reward
+// for today. The weekly event follows the calendar, so that players can miss a day. In the accumulated event,
+// the next day only begins after a claim.
 void AttendanceEventUI::ShowEvents() {
     Attendance().MarkSeen();
     const auto weeklyRewards = Attendance().GetweeklyEventData();

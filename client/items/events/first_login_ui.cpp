@@ -47,7 +47,7 @@ void FirstLoginUiItem::SetInfo(const ItemBase& item) {
 
 // ---- GiftPage ----
 
-// Opens the page without items, and asks the server for those that belong to it.
+// Opens the page without items, and asks the server for the items of the gift.
 void GiftPage::Enter(ContentsInfo* contentsInfo, Handler<> showStartFunc) {
     UiContents::Enter(contentsInfo, std::move(showStartFunc));
     ShowGifts({});
@@ -84,7 +84,8 @@ void GiftPage::ShowGifts(const std::vector<InventoryItem>& items, const std::vec
     }
 }
 
-// Tells the server that the player has claimed the gift, so that the page doesn't open again, and closes it.
+// Tells the server that the player has claimed the gift, so that the page doesn't open again, and closes
+// the page.
 void GiftPage::OnClick_OkBtn() {
     REQ_CHANGE_USER_BLOB_DATA request;
     request.blobIndex = kFirstGiftClaimedBit;

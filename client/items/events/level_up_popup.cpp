@@ -31,7 +31,7 @@ constexpr int kLevelRewardsSentByMail = 100841;  // "Your level-up rewards are i
 
 // Inserts the names of a level's rank and step into the text with this id, which has the placeholders {0} and
 // {1}. A rank consists of several steps, and each step is a level.
-std::string FormatRank(int formatTextId, const QivData::ExpInfoTable::Info& level) {
+std::string FormatLevelName(int formatTextId, const QivData::ExpInfoTable::Info& level) {
     return Format(UILabelEx::GetString(formatTextId), UILabelEx::GetString(level.RankStringID),
                   UILabelEx::GetString(level.StepStringID));
 }
@@ -62,7 +62,7 @@ bool LevelUpPopupUI::Show() {
 // Shows one level that the player has reached, with its rewards, and reports it to analytics.
 void LevelUpPopupUI::OpenRewardPopup(const RewardManager::LevelReward& reward) {
     Define::SoundMgr().PlaySound("ui_level", {}, false);
-    SetRankData(reward.Level);
+    SetRankData(reward.Level);  // shows the reached level
     SetRewardData(reward.rewardList);
     ItemUI::MarkNewItemsInLobby();
     if (auto* analytics = PlatformDependency::Elements::analytics())
@@ -71,18 +71,19 @@ void LevelUpPopupUI::OpenRewardPopup(const RewardManager::LevelReward& reward) {
 }
 
 // Shows the badge and name of the level that the player had, and of the one just reached.
-void LevelUpPopupUI::ShowPromotion(int reachedLevel) {
+void LevelUpPopupUI::ShowReachedLevel(int reachedLevel) {
     const auto* table = QivData::GameData::getExpInfoTable();
     if (!table) return;
     const auto& levels = table->Infos.Info;
     const auto reached = std::ranges::find(levels, reachedLevel, &QivData::ExpInfoTable::Info::Level);
     if (reached == levels.end()) return;
     const auto& previous = reached == levels.begin() ? *reached : *std::prev(reached);
-    _beforeRankUI->UpdateUI(HighestExperienceOf(previous));  // RankUI chooses the badge by the experience
-    _nextRankUI->UpdateUI(HighestExperienceOf(*reached));
-    _beforeRankLabel->text = FormatRank(kRankAndStep, previous);
-    _nextRankLabel->text = FormatRank(kRankAndStep, *reached);
-    _titleLabel->text = FormatRank(text_id::kPromoted, *reached);
+    const auto &previousBadge = _beforeRankUI, &reachedBadge = _nextRankUI;
+    previousBadge->UpdateUI(HighestExperienceOf(previous));  // the experience decides which badge is shown
+    reachedBadge->UpdateUI(HighestExperienceOf(*reached));
+    _beforeRankLabel->text = FormatLevelName(kRankAndStep, previous);
+    _nextRankLabel->text = FormatLevelName(kRankAndStep, *reached);
+    _titleLabel->text = FormatLevelName(text_id::kPromoted, *reached);
 }
 
 // Shows the rewards in the three cells. A single reward goes into the middle cell.

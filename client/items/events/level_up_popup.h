@@ -35,7 +35,7 @@ public:
 
 private:
     void OpenRewardPopup(const RewardManager::LevelReward& reward);
-    void SetRankData(int reachedLevel) { ShowPromotion(reachedLevel); }
-    void ShowPromotion(int reachedLevel);
+    void SetRankData(int reachedLevel) { ShowReachedLevel(reachedLevel); }
+    void ShowReachedLevel(int reachedLevel);
     void SetRewardData(const std::vector<QivServerCommon::LobbyProtocol::InventoryItem>& items);
 };

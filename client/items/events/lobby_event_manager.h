@@ -34,7 +34,9 @@ public:
 
     void Show();  // stays hidden if no event runs
     void Hide();
-    void ShowEventDetail() { eventDetailObj->SetActive(!eventDetailObj->IsLocallyActive()); }  // or hides it
+    void ShowEventDetail() {
+        eventDetailObj->SetActive(!eventDetailObj->IsLocallyActive());
+    }  // or hides the detail
 
 private:
     engine::Coroutine Loop();

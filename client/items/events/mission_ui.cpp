@@ -35,7 +35,7 @@ struct MissionPage {
     Ref<MissionUI> page;
 };
 
-// Returns the first tab that has a reward to claim, or the daily missions if there is none.
+// Returns the first tab that has a reward to claim, or the tab of the daily missions if no tab has one.
 MissionUI::MissionType FirstTabWithReward() {
     for (const auto type : {MissionUI::Daily, MissionUI::Weekly, MissionUI::Special})
         if (MissionUI::IsRemainReward(type)) return type;
@@ -68,8 +68,7 @@ void MissionUI::SelectPageWithReward(MissionType type) {
     const MissionList& missions = DisplayedMissions(type);
     const auto withReward = std::ranges::find(missions, MissionInfo::RewardAvailable, &MissionInfo::_state);
     if (withReward == missions.end()) return;
-    const auto rowsPerPage =
-        static_cast<int>(_typeRoot[type]->FindAllInDescendants<MissionUIElement>().size());
+    const auto rowsPerPage = static_cast<int>(RowsOfTab(type).size());
     const int missionIndex = static_cast<int>(withReward - missions.begin());
     _pageSave[type] = missionIndex / std::max(rowsPerPage, 1);  // the page that the tab opens on
 }
@@ -119,14 +118,18 @@ void MissionUI::ShowTabs(MissionType selected) {
         _tapNews[i]->SetActive(IsRemainReward(static_cast<MissionType>(i)));
 }
 
+std::vector<Ref<MissionUIElement>> MissionUI::RowsOfTab(MissionType type) const {
+    return _typeRoot[type]->FindAllInDescendants<MissionUIElement>();
+}
+
 // Fills the rows with one page of missions: the wanted one, or the last if there are fewer pages by now.
 void MissionUI::ShowRows(MissionType type, int wantedPage) {
     const MissionList& missions = DisplayedMissions(type);
-    const auto rows = _typeRoot[type]->FindAllInDescendants<MissionUIElement>();
+    const auto rows = RowsOfTab(type);
     const int rowsPerPage = static_cast<int>(rows.size());
     const int pageCount = PageButtons::PageCountFor(static_cast<int>(missions.size()), rowsPerPage);
     const int page = std::clamp(wantedPage, 0, std::max(pageCount - 1, 0));
-    _pageSave[type] = page;  // so that the tab shows this page again
+    _pageSave[type] = page;  // the tab opens on this page the next time
     _pages->Show(page, pageCount);
 
     const auto firstMission = static_cast<std::size_t>(page * rowsPerPage);
@@ -145,8 +148,8 @@ void MissionUI::ShowMission(MissionUIElement& row, const MissionRef& mission) {
 
 // ---- rewards ----
 
-// Claims the reward of a mission. Only one claim runs at a time, because its answer doesn't always say which
-// mission was claimed.
+// Claims the reward of a mission. Only one claim runs at a time, because the server's answer doesn't always
+// say which mission was claimed.
 void MissionUI::ClaimReward(int missionID) {
     _waitingPage->SetActive(true);
     const bool isClaimRunning = _req_mission_reward_sendinig;
@@ -181,7 +184,7 @@ void MissionUI::OnClaimAccepted(const MissionData& nextMission, eFixedItem curre
     SortAndRedraw();
     Define::SoundMgr().PlaySound("ui_buy", {}, false);
     UpdateRewardIndicator();
-    UpdateReceiveItem(currency, newBalance);
+    UpdateReceiveItem(currency, newBalance);  // gives the player the reward
 }
 
 void MissionUI::StartNextMission(const MissionData& mission) {
@@ -190,8 +193,8 @@ void MissionUI::StartNextMission(const MissionData& mission) {
     AddSyncData(mission);     // lets the client count the mission's progress
 }
 
-// Shows the mission's real progress, which the server sends when it refuses a claim. An id of 0 means that it
-// has sent none.
+// Shows the mission's real progress, which the server sends when it refuses a claim. An id of 0 means that
+// the server has sent no mission.
 void MissionUI::OnClaimRefused(const MissionData& mission) {
     const bool hasMission = mission.ID != 0;
     if (hasMission) UpdateMissionData(mission);

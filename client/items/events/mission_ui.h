@@ -31,7 +31,7 @@ struct MissionInfo : engine::Object {
     QivData::MissionInfoTable::Info _tableInfo;        // the mission's goal, reward and texts
     QivServerCommon::BaseProtocol::MissionData _data;  // the player's progress
 
-    // Both also update the state.
+    // Both functions also update the mission's state.
     void SetProgress(const QivServerCommon::BaseProtocol::MissionData& progress);
     void AddProgress(int count);  // stops at the mission's goal
 
@@ -103,6 +103,7 @@ private:
     void UpdateView(MissionType _type, int _page);
     void ShowResetTime(MissionType type);
     void ShowTabs(MissionType selected);
+    std::vector<engine::Ref<MissionUIElement>> RowsOfTab(MissionType type) const;
     void ShowRows(MissionType type, int wantedPage);
     void ShowMission(MissionUIElement& row, const MissionRef& mission);
     void SelectPageWithReward(MissionType type);

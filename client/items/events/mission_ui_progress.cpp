@@ -32,14 +32,17 @@ struct MissionLists {
     static MissionLists& Instance() { return AccountState::Of<MissionLists>(); }
 };
 
-// Tells whether the client can count the progress of missions with this condition. Those from eChangNickName
-// on are left to the server.
+// Tells whether the client can count the progress of missions with this condition. The server counts the
+// conditions from eChangNickName on.
 bool CanClientCount(int condition) {
     return condition >= 0 && condition < static_cast<int>(eMissionConditionType::eChangNickName);
 }
 
 // Tells whether the game's configuration has switched missions off.
 bool AreMissionsDisabled() { return DialogPopup::IsCloseContents(eLoadContents::mission); }
+
+// Returns a MissionUI::MissionType, or another number if the mission table is wrong.
+int MissionTypeOf(const MissionInfo& mission) { return mission._tableInfo.Class; }
 
 void AddIfMissing(MissionUI::MissionList& list, const MissionUI::MissionRef& mission) {
     if (std::ranges::count(list, mission) == 0) list.push_back(mission);
@@ -112,11 +115,11 @@ void MissionInfo::AddProgress(int count) {
 
 // ---- progress that the server sends ----
 
-// Takes the progress that the server sends when the player enters the lobby. Completed missions come as ids
-// only.
+// Takes the progress that the server sends when the player enters the lobby. Of completed missions, the
+// server only sends the ids.
 void MissionUI::Login(std::vector<MissionData> missionData, const std::vector<int>& completeMission) {
     for (const int id : completeMission) missionData.push_back({.ID = id, .IC = true});  // reward claimed
-    InitDatas(missionData);
+    InitDatas(missionData);  // replaces all progress
     UpdateRewardIndicator();
 }
 
@@ -133,7 +136,7 @@ void MissionUI::CreateMissionsFromTable() {
     }
 }
 
-// Replaces all progress by what the server has sent. The page lists no other missions than those.
+// Replaces all progress by what the server has sent. The page then lists only those missions.
 void MissionUI::ReplaceAllProgress(const std::vector<MissionData>& missions) {
     CreateMissionsFromTable();
     for (const MissionData& progress : missions) {
@@ -172,7 +175,7 @@ void MissionUI::StartNewMissions(const std::vector<MissionData>& newMissions) {
         const MissionRef mission = FindMissionInfoByID(newMission.ID);
         if (!mission) continue;
         RestartMission(*mission, newMission);
-        const int type = mission->_tableInfo.Class;  // a MissionType
+        const int type = MissionTypeOf(*mission);
         if (type == Daily || type == Weekly)
             missionsByType[type].push_back(mission);
         else  // "Wrong type of mission"
@@ -189,7 +192,7 @@ void MissionUI::ReplaceMissions(MissionType type, const MissionList& missions) {
     MissionLists& lists = MissionLists::Instance();
     for (auto& [condition, countedMissions] : lists._syncInfo)
         std::erase_if(countedMissions,
-                      [type](const MissionRef& mission) { return mission->_tableInfo.Class == type; });
+                      [type](const MissionRef& mission) { return MissionTypeOf(*mission) == type; });
     lists._displayInfo[type] = missions;
     for (const MissionRef& mission : missions) StartCounting(mission);
 }
@@ -218,7 +221,7 @@ void MissionUI::AddSyncData(const MissionData& data) {
 }
 
 void MissionUI::ListOnPage(const MissionRef& mission) {
-    const int type = mission->_tableInfo.Class;  // a MissionType
+    const int type = MissionTypeOf(*mission);
     if (type >= 0 && type < Max) AddIfMissing(MissionLists::Instance()._displayInfo[type], mission);
 }
 
@@ -310,8 +313,8 @@ void MissionUI::PlayGameSync(int misisonDetailType) {
 }
 
 // Adds `count` to the progress of all missions that count an event, such as a match against bots. The match
-// is the condition, and the bots are its first detail. A detail of 0 means that there is none. The server
-// isn't notified; SendMissionData() does that.
+// is the condition, and the bots are its first detail. 0 stands for no detail. The server isn't notified;
+// SendMissionData() does that.
 void MissionUI::IncreaseProgressValue(eMissionConditionType conditionType, int count, int detailType1,
                                       int detailType2) {
     if (AreMissionsDisabled()) return;

@@ -18,7 +18,7 @@ using QivSignalR::ReadPush;
 
 Notification::State& Notification::CurrentState() { return ProcessState::Get<State>(); }
 
-// The text runs across the screen repeatedly, with a pause after each pass.
+// Sets the notice's text, which runs across the screen repeatedly, with a pause after each pass.
 void Notification::State::SetText(const std::string& text, int pauseSeconds) {
     notificationLineText = text;
     notificationLineTiming = static_cast<float>(pauseSeconds);
@@ -28,10 +28,13 @@ void Notification::State::SetText(const std::string& text, int pauseSeconds) {
 
 REGISTER_PUSH_HANDLER("SYNC_NOTICE", &Notification::FUNC_SYNC_NOTICE, auth, lobby)
 
+void Notification::FUNC_SYNC_NOTICE(HubProxy&, const HubMessage& push) {
+    OnNotice(ReadPush<BaseProtocol::SYNC_NOTICE>(push));
+}
+
 // Handles a notice to all players: shows its text, and starts or cancels the count-down to the maintenance.
 // If the servers close now, the player leaves for the maintenance screen at once.
-void Notification::FUNC_SYNC_NOTICE(HubProxy&, const HubMessage& push) {
-    const auto notice = ReadPush<BaseProtocol::SYNC_NOTICE>(push);
+void Notification::OnNotice(const BaseProtocol::SYNC_NOTICE& notice) {
     const auto type = static_cast<eNoticeType>(notice.NT);
     const std::string& text = notice.M;
     const int pauseSeconds = notice.I, passCount = notice.PlayCnt;  // how the text runs across the screen
@@ -81,8 +84,9 @@ void Notification::StartCloseCountdown() {
 
 REGISTER_PUSH_HANDLER("SYNC_EMERGENCY_NOTICE", &Notification::FUNC_SYNC_EMERGENCY_NOTICE, chatLobby, chatGame)
 
-// Shows an urgent notice from the chat servers in place of the current one. Its type is Emergency, because
-// ordinary notices aren't shown during a match. Only the types for the maintenance are kept.
+// Shows an urgent notice from the chat servers in place of the current one. The type changes from Normal to
+// Emergency, because normal notices aren't shown during a match. Other types stay, because they control the
+// count-down to the maintenance.
 void Notification::FUNC_SYNC_EMERGENCY_NOTICE(HubProxy&, const HubMessage& push) {
     const auto notice = ReadPush<ChatProtocol::SYNC_EMERGENCY_NOTICE>(push);
     const std::string& text = notice.M;

@@ -9,6 +9,10 @@
 #include "engine/core/coroutine.h"
 #include "engine/net/hub_client.h"
 
+namespace QivServerCommon::BaseProtocol {
+struct SYNC_NOTICE;
+}
+
 enum class eNoticeType : int {
     Normal,             // news
     ServerCheck,        // the servers close for maintenance
@@ -35,7 +39,7 @@ public:
         bool isServerClosing = false;  // whether the count-down to the maintenance runs
         engine::CoroutineHandle closeCountdown;
 
-        // The NotificationManager of the current scene sets these.
+        // The NotificationManager of the current scene sets these handlers.
         engine::Handler<const std::string&, int /*pause in seconds*/> onNotificationLine;
         engine::Handler<> onNotificationLineCancel;
         engine::Handler<const std::string&> onChangeCloseTime;
@@ -53,6 +57,7 @@ public:
 
 private:
     static void DoFunctionByType() { StartOrCancelCountDown(); }
+    static void OnNotice(const QivServerCommon::BaseProtocol::SYNC_NOTICE& notice);
     static void StartOrCancelCountDown();
     static void StartCloseCountdown();
     static void ShowRemainingTime() { CurrentState().onChangeCloseTime(GetCurrentServerCloseTime()); }

@@ -54,16 +54,20 @@ void DisconnectNotices() {
 void NotificationManager::SetCurrent(const Ref<NotificationManager>& manager) {
     DisconnectNotices();
     if (!manager) return;
-    NotificationManager* const current = manager.Get();
-    const auto showNotice = [current](const std::string& text, int pauseSeconds) {
-        current->ShowNotification_Line(text, static_cast<float>(pauseSeconds));
+    manager->ConnectNotices();
+    manager->ShowCurrentNotice();
+}
+
+// Lets this manager show all notices that the servers send, and the time until the servers close.
+void NotificationManager::ConnectNotices() {
+    const auto showNotice = [this](const std::string& text, int pauseSeconds) {
+        ShowNotification_Line(text, static_cast<float>(pauseSeconds));
     };
     auto& notices = Notification::CurrentState();
-    notices.onNotificationLine = {current, showNotice};
-    notices.onNotificationLineCancel = {current, &NotificationManager::HideLine};
-    notices.onChangeCloseTime = {current, &NotificationManager::SetCountDownText};
-    notices.onSetActiveCountDown = {current, &NotificationManager::SetCountDownActive};
-    current->ShowCurrentNotice();
+    notices.onNotificationLine = {this, showNotice};
+    notices.onNotificationLineCancel = {this, &NotificationManager::HideLine};
+    notices.onChangeCloseTime = {this, &NotificationManager::SetCountDownText};
+    notices.onSetActiveCountDown = {this, &NotificationManager::SetCountDownActive};
 }
 
 // Shows the current notice, and the time until the servers close if they are about to.
@@ -110,13 +114,13 @@ void NotificationManager::SetCountDownActive(bool isShow) {
 void NoticeMessageLineElement::Show(const std::string& message, float pauseSeconds, float passSeconds) {
     const bool isNews = Notification::CurrentState().currentNotificationType == eNoticeType::Normal;
     flowText->text = isNews ? message : "[b]" + message + "[/b]";
-    SetTextStyle();
+    SetTextStyle();  // also places the line
     Owner().SetActive(true);
     flowCoroutine.Stop();
     // While a match loads, its whole screen is hidden. Once it appears, the NotificationManager shows the
     // notice again.
     if (!Owner().IsActive()) return;
-    flowCoroutine = RunCoroutine(Flow(pauseSeconds, passSeconds));
+    flowCoroutine = RunCoroutine(Flow(pauseSeconds, passSeconds));  // lets the text run
 }
 
 // Shows urgent notices in large orange letters, and places the line.
@@ -158,24 +162,26 @@ void NoticeMessageLineElement::MoveIntoFreeStrip() {
     }
 }
 
-// Prepares the animation that moves the text from the right edge of the line to beyond the left one.
-void NoticeMessageLineElement::PrepareAnimation(float passSeconds) {
+// Sets up the tween that moves the text from the right edge of the line to beyond the left one.
+void NoticeMessageLineElement::SetUpScrollTween(float passSeconds) {
     constexpr float kMargin = 20;  // how far the text moves beyond the left edge
     const float halfLineWidth = lineWidget->MeasureSize().x / 2;
     const float textWidth = flowText->MeasureSize().x;
-    flowText_Tween->from = {halfLineWidth, 0, 0};
-    flowText_Tween->to = {-halfLineWidth - textWidth - kMargin, 0, 0};
-    flowText_Tween->duration = passSeconds;
-    flowText_Tween->curve = Tween::Curve::Linear;
+    const auto& scrollTween = flowText_Tween;
+    scrollTween->from = {halfLineWidth, 0, 0};
+    scrollTween->to = {-halfLineWidth - textWidth - kMargin, 0, 0};
+    scrollTween->duration = passSeconds;
+    scrollTween->curve = Tween::Curve::Linear;
 }
 
 // Lets the text run across the screen as often as the notice demands, with a pause after each pass.
 Coroutine NoticeMessageLineElement::ScrollText(float pauseSeconds, float passSeconds) {
-    PrepareAnimation(passSeconds);
+    SetUpScrollTween(passSeconds);
+    const auto& scrollTween = flowText_Tween;
     bool hasPassesLeft = true;  // the text runs at least once
     while (hasPassesLeft) {
         lineWidget->Owner().SetActive(true);
-        flowText_Tween->Restart();
+        scrollTween->Restart();
         co_await Seconds(passSeconds);
         lineWidget->Owner().SetActive(false);
         co_await Seconds(pauseSeconds);
@@ -200,7 +206,7 @@ void NoticeCountDownElement::SetTimeText(const std::string& text) {
 }
 
 // Shows a notice in the small view, or in the large one if the text has many lines. An empty title keeps the
-// layout's.
+// title that the layout has.
 void NoticePopupElement::Show(const std::string& message, const std::string& title) {
     isLargeView = CountLines(message) > viewChange_MaxLine;
     const auto& titleLabel = isLargeView ? lage_title : small_title;

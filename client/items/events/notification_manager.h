@@ -33,7 +33,7 @@ private:
         return ScrollText(pauseSeconds, passSeconds);
     }
     engine::Coroutine ScrollText(float pauseSeconds, float passSeconds);
-    void PrepareAnimation(float passSeconds);
+    void SetUpScrollTween(float passSeconds);
 
     engine::CoroutineHandle flowCoroutine;
 };
@@ -82,5 +82,6 @@ public:
 
 private:
     void OnActivated() override { CheckNotifications(); }
+    void ConnectNotices();
     void ShowCurrentNotice();
 };

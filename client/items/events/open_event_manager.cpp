@@ -180,7 +180,7 @@ void OpenEventManager::InitOpenEvent() {
     while (!openEventList.empty() && openEventList.front()->isOpen) openEventList.pop_front();
     if (isNewDay) isLobbyFirst = true;
     isNewDay = false;
-    if (isLobbyFirst) return RequestUserBlobData();
+    if (isLobbyFirst) return RequestUserBlobData();  // asks which events are pending
     AddEvent(eLobbyEvent::levelup);
     StartOpenEvent();
 }
@@ -217,7 +217,7 @@ void OpenEventManager::QueuePendingEvents(std::span<const std::uint8_t> accountS
     if (!hasClaimedFirstGift) AddEvent(kFirstGift);
     if (hasPartnerReward) AddEvent(kPartnerReward);
     if (hasLevelUpReward) {
-        RewardManager::Instance().LevelUpRewardExist();  // makes the event request the rewards
+        RewardManager::Instance().LevelUpRewardExist();  // otherwise the event wouldn't request them
         AddEvent(eLobbyEvent::levelup);
     }
     if (hasAttendanceReward)

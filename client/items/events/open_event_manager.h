@@ -1,5 +1,5 @@
 // Opens pages and popups by itself when the player comes to the lobby's main page: gifts, level-up rewards,
-// today's attendance reward. Each waits until the one before it has finished.
+// today's attendance reward. Each of them opens after the one before has finished.
 #pragma once
 
 #include <cstdint>
@@ -37,8 +37,8 @@ public:
 
 protected:
     void OpenPopup(eLoadContents page);  // the event finishes when the player closes the popup
-    // Opens a page in place of the lobby's main page. The event finishes when the player closes the page; the
-    // next one opens once the main page shows again.
+    // Opens a page in place of the lobby's main page. The event finishes when the player closes the page. The
+    // next event opens once the main page shows again.
     void OpenPage(eLoadContents page);
 };
 

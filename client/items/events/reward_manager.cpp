@@ -14,12 +14,13 @@ namespace {
 constexpr int kPushMessage = 1;  // REQ_REFERRAL_REWARD::ReferralType; 0 requests level-up rewards
 }
 
-// Requests the level-up rewards from the server. If the server has none, `onDone` runs at once. In spite of
-// its name, REQ_REFERRAL_REWARD requests level-up rewards by default.
+// Requests the level-up rewards, so that the lobby can show them. The player gets them by mail in any case.
+// If there are none, `onDone` runs at once. In spite of its name, REQ_REFERRAL_REWARD requests level-up
+// rewards by default.
 void RewardManager::RequestLevelUpRewards(Handler<> onDone) {
-    const bool hasRewards = isLevelUpReward;
-    if (!hasRewards) return onDone();
-    isLevelUpReward = false;  // the server hands them out once
+    const bool hasPendingRewards = isLevelUpReward;
+    if (!hasPendingRewards) return onDone();
+    isLevelUpReward = false;  // the server reports each reward only once
     _levelUpRewardList.clear();
     const auto onAnswer = [this, onDone](const ANS_REFERRAL_REWARD& answer) {
         const int resultCode = answer.RS;

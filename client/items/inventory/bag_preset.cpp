@@ -69,7 +69,7 @@ void ConfirmUnarmedBag(int bag) {
     ShowMessage(Format(UILabelEx::GetString(kUnarmedBagConfirmed), bagNumber));
 }
 
-// Makes this the player's current bag, here and on the server. The lobby's character shows its equipment.
+// Makes this the player's current bag, here and on the server, and updates the lobby's character.
 void ChangeToBag(int bag) {
     Inventory::update_ChangeBag(bag);
     if (const auto lobby = LobbyScene::instance()) lobby->ResetCharacterPreview();
@@ -82,7 +82,7 @@ void BagPreset::UpdateUI(eEquipSlot slot) {
 }
 
 // Opens the panel with the player's bags, the sets of equipment for matches, and shows the current one. Items
-// can expire while it is open, so they are checked until it closes.
+// can expire while the panel is open, so they are checked until it closes.
 bool BagPreset::Show() {
     State::Instance().panel = this;
     const bool isOpening = UiContents::Show();
@@ -166,7 +166,7 @@ void BagPreset::UpdateBag(eEquipSlot slot) {
     if (slotInfo == slots.end() || !slotInfo->_uiItem) return;
     const auto item = ItemManager::Instance().GetItemByEquipInfo(slot);
     if (slotInfo->_emptyUi) slotInfo->_emptyUi->SetActive(!item);
-    ItemUI::EquipItem::Show(*slotInfo->_uiItem, item, InventoryUiItem::eItemLocate::bag);
+    ItemUI::EquipItem::ShowInCell(*slotInfo->_uiItem, item, InventoryUiItem::eItemLocate::bag);
 }
 
 // Swaps the two main weapons of the current bag, and reports it to the server. The lobby shows that it is

@@ -38,18 +38,18 @@ void BuffDescriptionUI::Init(int buffID) {
     _toolTipString = Format(UILabelEx::GetString(buff->DescStringID), buff->Value1);
 }
 
-// Lists the buffs of an item below `listRoot`, and returns how many there are. The lines of the last list are
-// reused, and more are created if necessary.
+// Lists the buffs of an item below `listRoot`, one per line, and returns how many there are. The lines of the
+// last list are reused, and more are created if necessary.
 int BuffDescriptionUI::ShowBuffsOfItem(int itemID, const Ref<SceneObject>& listRoot,
                                        const Ref<BuffDetailToopTip>& toolTip) {
     if (toolTip) toolTip->Hide();
-    UiElementPool<BuffDescriptionUI> pool;
-    pool.InitPool(listRoot);
-    pool.DisableObjects();
+    UiElementPool<BuffDescriptionUI> lines;
+    lines.InitPool(listRoot);
+    lines.DisableObjects();  // hides the lines of the last list
     const auto* items = GameData::getItemInfoTable();
     const auto buffIDs = items ? items->GetBuffIDs(itemID) : std::vector<int>();
     for (const int buffID : buffIDs) {
-        const auto line = pool.GetPoolElement();
+        const auto line = lines.GetPoolElement();
         line->Init(buffID);
         line->SetToolTipObj(toolTip);
     }

@@ -39,7 +39,7 @@ namespace {
 constexpr int kFirstAcquisitionText = 101126;
 constexpr int kTakenOutOfOtherBag = 110863;  // "Taken out of {0}. Each thing is in one bag only."
 
-// What the open popup shows, and the list in which the player has clicked the item.
+// The item that the open popup shows, and the list in which the player has clicked the item.
 struct OpenedItem : Object {
     ItemManager::Item item;
     InventoryUiItem::eItemLocate openedFrom = InventoryUiItem::eItemLocate::none;
@@ -47,7 +47,7 @@ struct OpenedItem : Object {
     static OpenedItem& Instance() { return ProcessState::Get<OpenedItem>(); }
 };
 
-// The slot for this kind of item. None if it can't be put into a bag.
+// The slot of a bag for this kind of item. None if the item can't be put into a bag.
 eEquipSlot SlotOf(const ItemBase& item) {
     if (const auto* weapon = dynamic_cast<const WeaponItem*>(&item)) return weapon->equipSlot();
     if (const auto* costume = dynamic_cast<const CostumeItem*>(&item)) return costume->equipSlot();
@@ -241,8 +241,10 @@ void InventoryEquipPopup::ShowButtonsFor(const ItemBase& item) {
     const eItemLocate openedFrom = OpenedItem::Instance().openedFrom;
     const ItemAction action = ActionFor(item, openedFrom);
     const bool hasTwoSlots = IsMainWeaponSlot(SlotOf(item));  // there is a button for each slot
+    const bool isOpenedInInventory = openedFrom == eItemLocate::inven;
+    const bool isPiece = item.kind == Kind::Item_Piece;  // several pieces make a whole item
     // In the inventory, the popup for pieces has another button that closes it.
-    const bool needsOkButton = openedFrom != eItemLocate::inven || item.kind != Kind::Item_Piece;
+    const bool needsOkButton = !isOpenedInInventory || !isPiece;
     const auto setVisible = [](const Ref<SceneObject>& button, bool isVisible) {
         if (button) button->SetActive(isVisible);
     };
@@ -310,8 +312,8 @@ void InventoryEquipPopup::SendBagChanges(const ItemManager::EventLog& bagChanges
 }
 
 // Redraws what has changed in the bags, and closes the popup. If the server has refused the changes (`result`
-// isn't 0), the player is told so. The bags stay changed here until the lobby loads them from the server
-// again.
+// isn't 0), the player is told so. On this device, the bags stay changed until the lobby loads them from the
+// server again.
 void InventoryEquipPopup::OnBagChangesSent(const ItemManager::EventLog& bagChanges, int result) {
     const auto onMessageGone = [this] { equipErrorMessage = kNoMessage; };
     if (result != 0)
@@ -335,7 +337,7 @@ void InventoryEquipPopup::RedrawChangedItems(const ItemManager::EventLog& bagCha
 }
 
 // The lobby's character holds the weapon that was just equipped. If another item was equipped, or one was
-// taken off, it holds the first weapon of the bag.
+// taken off, the character holds the first weapon of the bag.
 void InventoryEquipPopup::UpdateWeaponOfCharacter() {
     const ItemManager& inventory = ItemManager::Instance();
     const auto item = OpenedItem::Instance().item;

@@ -44,7 +44,7 @@ Items Weapons(const Options& classes) {
     });
 }
 
-// GRENADE_TYPE_NUM as the only type means all of them.
+// The player's grenades of these types. GRENADE_TYPE_NUM as the only type means all types.
 Items Grenades(const Options& types) {
     const bool areAllListed = types[0] == GRENADE_TYPE_NUM;
     return FindItems<WeaponItem>([&](const WeaponItem& weapon) {
@@ -69,7 +69,7 @@ bool IsConsumable(const FixedItem& item) {
            countedItem > static_cast<int>(eFixedItem::RandomboxTicket);
 }
 
-// Pieces of items, and consumables.
+// The player's pieces of items, and his consumables.
 Items OtherItems(const Options&) {
     const auto* pieceTable = QivData::GameData::getItemPieceInfoTable();
     Items items = FindItems<ItemPiece>([&](const ItemPiece& piece) {
@@ -121,13 +121,14 @@ Items ItemsOfTab(int tab, int filter) {
 
 bool IsNew(const ItemManager::Item& item) { return ItemManager::Check_Inven_NewItem(item->UID); }
 
-// Puts new items first, and then the ones that the player got last: their unique ids are the highest.
+// Sorts the items that are marked as new to the front. Apart from that, the latest items come first: their
+// unique ids are the highest.
 void SortNewestFirst(Items& items) {
     const auto sortKey = [](const auto& item) { return std::pair(IsNew(item), item->UID); };
     std::ranges::sort(items, std::ranges::greater(), sortKey);
 }
 
-// Remembers that the player has seen the items. They lose their "new" mark when the inventory is closed.
+// Remembers that the player has seen the items. The items lose their "new" mark when the inventory is closed.
 void MarkAsSeen(const Items& items) {
     for (const auto& item : items)
         if (IsNew(item)) ItemManager::Add_Checked_NewItem(item->UID);
@@ -241,7 +242,7 @@ void InventoryUi::ShowPage(int pageIndex) {
     for (const auto& cell : cells) {
         const auto item = itemIndex < listedItems.size() ? listedItems[itemIndex] : nullptr;
         ++itemIndex;
-        ItemUI::EquipItem::Show(*cell, item, InventoryUiItem::eItemLocate::inven);
+        ItemUI::EquipItem::ShowInCell(*cell, item, InventoryUiItem::eItemLocate::inven);
     }
 }
 

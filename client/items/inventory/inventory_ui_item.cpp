@@ -48,7 +48,8 @@ void ItemUI::MarkNewItemsInLobby() {
 
 // ---- what a cell shows about its item ----
 
-// Where an item is equipped: the name of its bag, or "In use" for the current character. "" if it isn't.
+// Where an item is equipped: the name of its bag, or "In use" for the current character. "" if the item isn't
+// equipped.
 std::string ItemUI::Base::GetEquipString(std::int64_t uid) {
     constexpr int kLastBag = 3;
     const ItemManager& inventory = ItemManager::Instance();
@@ -110,14 +111,14 @@ Handler<const std::vector<std::int64_t>&>& ItemUI::Base::onUpdateChildItems() {
 
 // Shows an item of the player in this cell. Null hides the cell. A cell's ItemUI decides what the cell shows
 // and what a click does. With EquipItem, a click opens the item's popup.
-void ItemUI::EquipItem::Show(InventoryUiItem& cell, const ItemManager::Item& item,
-                             InventoryUiItem::eItemLocate itemLocate) {
+void ItemUI::EquipItem::ShowInCell(InventoryUiItem& cell, const ItemManager::Item& item,
+                                   InventoryUiItem::eItemLocate containingList) {
     if (!cell.HasItemUi()) {
         auto* itemUi = new EquipItem;
         itemUi->uiElement = &cell;
         cell.SetItemUi(itemUi);
     }
-    cell.Init(item ? item->UID : 0, itemLocate);
+    cell.Init(item ? item->UID : 0, containingList);
 }
 
 // Shows the item on the lobby's character, and opens the popup with its details.
@@ -151,12 +152,11 @@ void InventoryUiItemPiece::SetInformation(const ItemBase& piece) {
 
 // ---- cell ----
 
-// Shows an item of the player, and from now on updates its remaining time. `itemLocate` is the list that the
-// cell belongs to. It decides what a click on the cell offers. Returns the item, or null if the player
-// doesn't have it.
-ItemManager::Item InventoryUiItem::ShowItem(std::int64_t uid, eItemLocate itemLocate) {
+// Shows an item of the player, and from now on updates its remaining time. The list that contains the cell
+// decides what a click on the cell offers. Returns the item, or null if the player doesn't have it.
+ItemManager::Item InventoryUiItem::ShowItem(std::int64_t uid, eItemLocate containingList) {
     _uid = uid;
-    itemlocate = itemLocate;
+    itemlocate = containingList;
     const auto item = ItemManager::Instance().GetItem(uid);
     Owner().SetActive(bool(item));
     if (!item) return nullptr;

@@ -45,7 +45,7 @@ public:
 // An item that the player owns. A click opens the popup with its details.
 class EquipItem : public Base {
 public:
-    static void Show(InventoryUiItem& cell, const ItemManager::Item& item, eItemLocate itemLocate);
+    static void ShowInCell(InventoryUiItem& cell, const ItemManager::Item& item, eItemLocate containingList);
     void OnClick(std::int64_t uid) override;
 
 private:
@@ -94,8 +94,8 @@ public:
     HAS_FIELDS(InventoryUiItem)
 
     // Shows an item of the player. If he has no such item, the cell is hidden and null is returned.
-    virtual ItemManager::Item Init(std::int64_t uid, eItemLocate itemLocate) {
-        return ShowItem(uid, itemLocate);
+    virtual ItemManager::Item Init(std::int64_t uid, eItemLocate containingList) {
+        return ShowItem(uid, containingList);
     }
     virtual bool UpdateUi();  // returns whether the item's time is running out, so that updates have to go on
     void OnClick();
@@ -111,7 +111,7 @@ protected:
 
 private:
     void OnActivated() override { StartTimeUpdates(); }
-    ItemManager::Item ShowItem(std::int64_t uid, eItemLocate itemLocate);
+    ItemManager::Item ShowItem(std::int64_t uid, eItemLocate containingList);
     void StartTimeUpdates();
     engine::Coroutine UpdateEverySecond();
     void ShowAmount(const ItemBase& item);

@@ -57,9 +57,9 @@ Owned<ItemBase> NewItemOfKind(Kind kind, bool isExperienceOrCurrency) {
             return New<RandomBoxItem>();
         case Kind::Package:
             return New<PackageItem>();
-        case Kind::fixedItem:
+        case Kind::fixedItem:  // a counted item
             return isExperienceOrCurrency ? New<GoodsItem>() : New<FixedItem>();
-        case Kind::Item_Piece:
+        case Kind::Item_Piece:  // several pieces make a whole item
             return New<ItemPiece>();
         default:
             return nullptr;
@@ -243,18 +243,17 @@ void ItemManager::RequestExpiredItemRemoval(engine::Handler<> done) {
 
 // Removes items whose time has run out. The server says which character replaces an expired one (0: none has
 // expired), and what the bags contain now.
-void ItemManager::RemoveExpiredItem(const std::vector<std::int64_t>& expiredUIDs,
-                                    std::int64_t newCharacterUID,
-                                    const std::vector<BagPackItem>& newBagContents) {
+void ItemManager::RemoveExpiredItems(const std::vector<std::int64_t>& expiredUIDs,
+                                     std::int64_t newCharacterUID,
+                                     const std::vector<BagPackItem>& newBagContents) {
     for (const std::int64_t uid : expiredUIDs) {
-        constexpr bool kFillSlot = false;  // the server has chosen what replaces the item
-        UnEquipWeapon(uid, kFillSlot);
+        RemoveFromBag(uid, /*bagChanges=*/nullptr);  // the server knows the change already
         Remove(uid);
     }
     if (newCharacterUID != 0) ReplaceCurrentCharacter(newCharacterUID);
     for (const BagPackItem& bag : newBagContents) {
         const std::vector<std::int64_t>& itemUIDs = bag.UID;
-        InitBag(bag.Idx, itemUIDs);
+        InitBag(bag.Idx, itemUIDs);  // replaces what the bag contains
     }
 }
 
@@ -465,12 +464,13 @@ eEquipSlot ItemManager::GetCurrentBagEquipSlot(std::int64_t uid) const {
 // ---- new items ----
 
 // Asks the server which items are marked as new. `callback` isn't called if the server refuses.
-void ItemManager::RequestInventoryNewItems(engine::Handler<> callback) {
+void ItemManager::RequestNewItemMarks(engine::Handler<> callback) {
     ItemManager* const inventory = &Instance();
     const auto onAnswer = [inventory, callback](const ANS_INVETORY_NEW_ITEM& answer) {
         const int resultCode = answer.RS;
         if (resultCode != 0) return;
-        inventory->inventoryNewUIDList = answer.NewItemList;  // unique ids of the new items
+        const std::vector<std::int64_t>& newItemUIDs = answer.NewItemList;
+        inventory->inventoryNewUIDList = newItemUIDs;
         callback();
     };
     // The message is called ANS_INVENTORY_NEW_ITEM, but its struct ANS_INVETORY_NEW_ITEM. So the name has to

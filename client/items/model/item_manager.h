@@ -48,8 +48,8 @@ public:
     static constexpr eFixedItem kGold = eFixedItem::Point1, kCash = eFixedItem::Point2;
 
     static std::vector<int>& fixedItemIds() { return FixedItemIds(); }
-    static int GetFixedItemID(eFixedItem type);        // its item id; 0 if the table doesn't have it
-    static int GetFixedItemIndexByItemID(int itemID);  // its eFixedItem; -1 if the item isn't counted
+    static int GetFixedItemID(eFixedItem type);        // the id of a counted item; 0 if it isn't in the table
+    static int GetFixedItemIndexByItemID(int itemID);  // the item's eFixedItem; -1 if the item isn't counted
     static eFixedItem CurrencyOf(int itemID) {         // None if the item isn't counted
         return static_cast<eFixedItem>(GetFixedItemIndexByItemID(itemID));
     }
@@ -85,7 +85,9 @@ public:
     // Asks the server which items have expired, and calls `done` after they have been replaced.
     static void RequestExpiredItemRemoval(engine::Handler<> done);
     void RemoveExpiredItem(const std::vector<std::int64_t>& expiredUIDs, std::int64_t newCharacterUID,
-                           const std::vector<BagPackItem>& newBagContents);
+                           const std::vector<BagPackItem>& newBagContents) {
+        RemoveExpiredItems(expiredUIDs, newCharacterUID, newBagContents);
+    }
     void DownLoadTextures() const;  // loads the weapons' icons for the lobby's pages in advance
 
     // ---- counted items, by eFixedItem ----
@@ -101,7 +103,7 @@ public:
     void SetFixedItemCountByIdx(int idx, int count);
     void SetFixedItemByArray(const std::vector<int>& counts);  // the first one is the experience
 
-    // ---- bags ----
+    // ---- bags: the player's loadouts, from which he chooses one for a match ----
 
     static constexpr int kCurrentBag = -1;  // for SetEquipWeapon() and GetItemByEquipInfo()
     static constexpr int kNoBag = -1;       // returned by GetEquipBagIdx() if the item is in no bag
@@ -131,7 +133,9 @@ public:
 
     // ---- items that are marked as new, of the account that is logged in ----
 
-    static void RequestInventoryNewItems(engine::Handler<> callback);  // not called if the server refuses
+    static void RequestInventoryNewItems(engine::Handler<> callback) {  // not called if the server refuses
+        RequestNewItemMarks(std::move(callback));
+    }
     static void NotifyInventoryNewItems();  // removes the marks of items that the player has seen
     static int InvenNewItemUID_Count();
     static bool Add_Inven_NewItem(std::int64_t uid);  // false if the item was already marked
@@ -153,6 +157,9 @@ private:
     Item FindOrAddItem(std::int64_t uid, int itemID);
     Item AddItem(std::int64_t uid, int id);
     void Remove(std::int64_t uid);
+    static void RequestNewItemMarks(engine::Handler<> callback);
+    void RemoveExpiredItems(const std::vector<std::int64_t>& expiredUIDs, std::int64_t newCharacterUID,
+                            const std::vector<BagPackItem>& newBagContents);
     void ReplaceCurrentCharacter(std::int64_t newCharacterUID);
     void ReplaceBagContents(int bagIndex, const std::vector<std::int64_t>& itemUIDs);
     void PutIntoBag(std::int64_t uid, eEquipSlot slot, int bagIndex, EventLog* bagChanges);

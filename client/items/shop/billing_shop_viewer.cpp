@@ -129,7 +129,7 @@ void ShopProductItem::BuyWithRealMoney(const Shop::Offer& offer) {
 // Called when the platform's store is connected.
 void ShopProductItem::LoadStorePrices() {
     if (auto* store = Elements::iap()) store->GetMarketProducts();
-    Shop::OpenPage().onRefreshViewer();
+    Shop::CurrentPage().onRefreshViewer();
 }
 
 // Thanks the player for a purchase with real money, and accepts touches again, which the lobby has blocked
@@ -187,7 +187,8 @@ void BuyGpPopup::ShowOffer(const Shop::Offer& offer) {
     const int balance = ItemManager::Instance().GetBalance(offer.PriceType);
     const int balanceAfterwards = balance - offer.Price;
     const bool canAfford = balanceAfterwards >= 0;
-    ShowRoot(canAfford ? possibleRoot : impossibleRoot);
+    const auto &affordablePanel = possibleRoot, &tooExpensivePanel = impossibleRoot;
+    ShowRoot(canAfford ? affordablePanel : tooExpensivePanel);
     buyPrice->text = Format("{0:N0}", offer.Price);
     ShowBalance(balance, balanceAfterwards);
     const auto [title, text] = Shop::GetInsufficientFundsText(offer.PriceType);
@@ -217,7 +218,8 @@ void BuyGpPopup::OnBuyGpSuccess(int result) {
 // Opens the shop's page where the player can get more of the currency that he lacks.
 void BuyGpPopup::OnClick_Link() {
     OnClick_Close();
-    if (const auto* offer = Shop::FindOffer(shopItemInfo)) Shop::OpenPage().onLinkToBilling(offer->PriceType);
+    if (const auto* offer = Shop::FindOffer(shopItemInfo))
+        Shop::CurrentPage().onLinkToBilling(offer->PriceType);
 }
 
 void BuyGpPopup::OnClick_Close() { LobbyScene::instance()->CloseContentsByContentsKey(contentsKey); }

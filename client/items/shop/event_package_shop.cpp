@@ -174,11 +174,11 @@ void NormalPackageList::ChangePage(int page) {
 // Opens the shop for packages, and sets the callbacks by which cells and popups call the open page. The
 // ordinary shop uses the same cells, so they don't know which page they are on.
 void EventPackageShop::Enter(ContentsInfo* contentsInfo, Handler<> showStartFunc) {
-    Shop::PageCallbacks& callbacks = Shop::OpenPage();
-    callbacks.onRequestShowBuyPopup = {this, &EventPackageShop::BuyPackage};
-    callbacks._ServerTiemCheck = {this, &ShopUi::CheckOnSale};
-    callbacks._notifiOwned = {&EventPackageShop::ShowNotifyOwnedItemPopup};  // if the player owns the item
-    callbacks.onRefreshViewer = {this, &EventPackageShop::Refresh};
+    Shop::PageCallbacks& callbacks = Shop::CurrentPage();
+    callbacks.onRequestShowBuyPopup = {this, &EventPackageShop::BuyPackage};  // opens the buy popup
+    callbacks._ServerTiemCheck = {this, &ShopUi::CheckOnSale};                // is it on sale?
+    callbacks._notifiOwned = {&EventPackageShop::ShowNotifyOwnedItemPopup};   // asks whether to buy again
+    callbacks.onRefreshViewer = {this, &EventPackageShop::Refresh};           // draws the page anew
     growUpRewardList->growUpRewardCompleteCallback = {this, &EventPackageShop::Refresh};
     UiContents::Enter(contentsInfo, std::move(showStartFunc));
 }
@@ -193,7 +193,7 @@ bool EventPackageShop::Show() {
 
 void EventPackageShop::Exit() {
     UiContents::Exit();
-    Shop::OpenPage().Clear();
+    Shop::CurrentPage().Clear();
 }
 
 // ---- pages ----
@@ -222,7 +222,7 @@ void EventPackageShop::Refresh() {
         FirstPackageOfType(isLevelPackage ? PackageType::GrowUpPackage : PackageType::MonthlyPackage);
     currentPackage = package ? package->ID : -1;
     if (!package) return;
-    SetEventPackageInfo(*package);
+    SetEventPackageInfo(*package);  // shows the name and the price
     ShowRewardsOfPackage(*package);
 }
 
@@ -337,8 +337,8 @@ void EventPackageShop::OnPurchaseSuccess(int newCash) {
     Refresh();
 }
 
-// Keeps the popup open, because nothing was bought: a store can report a failure with the code 0, which would
-// mean success to the popup.
+// The payment has failed. The popup stays open and doesn't get the error code, because a store can report a
+// failure with the code 0, which would mean success to the popup.
 void EventPackageShop::OnPurchaseFail(int errorCode) {
     buyDoneAction = {};
     buyPopup->StopWaiting();
@@ -379,5 +379,5 @@ void EventPackageShop::FUNC_SYNC_PACKAGE_REWARD(HubProxy&, const HubMessage& pus
     const auto reward = QivSignalR::ReadPush<QivServerCommon::LobbyProtocol::SYNC_PACKAGE_REWARD>(push);
     MyInfo::Instance().UpdatePackage(reward.PI);
     // Refreshes the page again, because this message can arrive after the answer to the purchase.
-    Shop::OpenPage().onRefreshViewer();
+    Shop::CurrentPage().onRefreshViewer();
 }

@@ -20,20 +20,15 @@ struct OpenedBox {
     static OpenedBox& Instance() { return AccountState::Of<OpenedBox>(); }
 };
 
-// Adds to what the player has. The amounts are in the order of eFixedItem.
+// Adds the amounts to the player's gold, cash and the like. They are in the order of eFixedItem.
 void AddCurrencies(const std::vector<int>& amounts) {
     for (std::size_t currency = 0; currency < amounts.size(); ++currency)
         MyInfo::Instance().AddFixedItemByIndex(static_cast<int>(currency), amounts[currency]);
 }
 
-}  // namespace
-
-REGISTER_PUSH_HANDLER("SYNC_OPEN_RANDOMBOX", &Gacha::OnReciveGachaResult, lobby)
-
 // The server has opened a random box that the player has bought. Adds its contents, which are items or
 // currencies like gold, to what the player has, and opens the page that shows them.
-void Gacha::OnReciveGachaResult(engine::HubProxy&, const engine::HubMessage& push) {
-    const auto message = QivSignalR::ReadPush<SYNC_OPEN_RANDOMBOX>(push);
+void OnBoxOpened(const SYNC_OPEN_RANDOMBOX& message) {
     const int boxID = message.BID, boxesSinceRareItem = message.SPC;
     const std::vector<SelectedItem>& contents = message.SIL;
     const std::vector<int>& currencyAmounts = message.GD;
@@ -48,7 +43,15 @@ void Gacha::OnReciveGachaResult(engine::HubProxy&, const engine::HubMessage& pus
 
     if (!newItems.empty()) ItemUI::MarkNewItemsInLobby();
     const auto lobby = LobbyScene::instance();
-    if (lobby && !contents.empty()) lobby->LoadContents(eLoadContents::gachaResult, "");
+    if (lobby && !contents.empty()) lobby->LoadContents(eLoadContents::gachaResult, "");  // opens the page
+}
+
+}  // namespace
+
+REGISTER_PUSH_HANDLER("SYNC_OPEN_RANDOMBOX", &Gacha::OnReciveGachaResult, lobby)
+
+void Gacha::OnReciveGachaResult(engine::HubProxy&, const engine::HubMessage& push) {
+    OnBoxOpened(QivSignalR::ReadPush<SYNC_OPEN_RANDOMBOX>(push));
 }
 
 const std::vector<SelectedItem>& Gacha::GetGachaItemResult() { return OpenedBox::Instance().contents; }

@@ -41,6 +41,9 @@ std::vector<const QivData::RandomBoxInfoTable::Info*> RewardsOf(int boxID) {
     return boxes ? boxes->GetItem(boxID) : std::vector<const QivData::RandomBoxInfoTable::Info*>();
 }
 
+// Returns how many boxes the player has opened since he last got the box's rare item.
+int BoxesSinceRareItem(int boxID) { return MyInfo::Instance().GetRandomBoxStack(boxID); }
+
 // Returns the id of the box that the offer sells, in the table of what boxes contain.
 int BoxIDOf(const Shop::Offer& offer) {
     const auto* boxItem = GameData::FindItem(offer.GetItemCode);
@@ -79,7 +82,7 @@ void GachaPercentageViewer::SetShow(bool isShow) {
 }
 
 // Shows a page of what the box can contain, with the probabilities.
-void GachaPercentageViewer::OnPageChange(int page) {
+void GachaPercentageViewer::ShowPage(int page) {
     const auto rewards = RewardsOf(_boxID);
     const auto slots = _slotRoot->FindAllInDescendants<GachaItemSlot>();
     const int slotsPerPage = static_cast<int>(slots.size());
@@ -88,7 +91,7 @@ void GachaPercentageViewer::OnPageChange(int page) {
     for (const auto& slot : slots) {
         const bool hasReward = index < rewards.size();
         slot->Owner().SetActive(hasReward);
-        if (hasReward) slot->SetInfomation(*rewards[index]);
+        if (hasReward) slot->SetInfomation(*rewards[index]);  // shows the reward
         ++index;
     }
 }
@@ -113,8 +116,8 @@ void GachaShopElement::ShowBox(const Shop::Offer& offer, const OnRequestBuy& onR
     ShowPriceButtons(offer, onRequestBuy);
 
     const int boxID = BoxIDOf(offer);
-    const auto showList = [onClickShowItemList, name = offer.ItemNameID, boxID] {
-        onClickShowItemList(name, boxID);
+    const auto showList = [onClickShowItemList, nameTextID = offer.ItemNameID, boxID] {
+        onClickShowItemList(nameTextID, boxID);
     };
     _showItemListBtn->onClick.Set({this, showList});
     ShowProgressToRareItem(boxID);
@@ -131,6 +134,7 @@ void GachaShopElement::ShowPriceButtons(const Shop::Offer& offer, const OnReques
         priceButton.rootObject->SetActive(hasOffer);
         if (!hasOffer) continue;
         priceButton.Show(*offers[i]);
+        // Keeps the id, because the offer's address changes if the tables are loaded again.
         const auto requestBuy = [onRequestBuy, offerID = offers[i]->ID] {
             if (const auto* chosenOffer = Shop::FindOffer(offerID)) onRequestBuy(*chosenOffer);
         };
@@ -152,8 +156,8 @@ void GachaShopElement::ShowProgressToRareItem(int boxID) {
     fullBarEffect->SetActive(false);
     if (!hasGuarantee) return;
 
-    const int openedBoxes = MyInfo::Instance().GetRandomBoxStack(boxID);  // since the last rare item
-    const float progress = static_cast<float>(openedBoxes) / static_cast<float>(guarantee.boxCount);
+    const float progress =
+        static_cast<float>(BoxesSinceRareItem(boxID)) / static_cast<float>(guarantee.boxCount);
     progressBar->value = progress;
     _percentageLabel->text = Format("{0}%", std::lround(progress * 100));
     fullBarEffect->SetActive(progress >= 1);
@@ -194,18 +198,20 @@ void PremiumGachaShopViewer::OnClickBuyItem(const Offer& offer) {
                                   question + "\n" + price + "\n" + ownedMoney, {this, buy}, {});
 }
 
-// Only shows errors: after a purchase, the server opens the box itself and sends the contents (see Gacha).
+// Shows an error if the purchase has failed. After a successful purchase, the server opens the box itself and
+// sends the contents (see Gacha).
 void PremiumGachaShopViewer::OnBuyResult(int result) {
-    const Offer* wantedOffer = Shop::FindOffer(currentBilling);
-    currentBilling = -1;  // no offer is being bought any more
-    if (result == 0 || !wantedOffer) return;
+    const Offer* offerBeingBought = Shop::FindOffer(currentBilling);
+    currentBilling = -1;            // no offer is being bought any more
+    if (!offerBeingBought) return;  // the shop table no longer has the offer
+    if (result == 0) return;
     switch (result) {
         case eRtn_MaxCount_Over_Randombox_RewardGoods:
             return PopupManager::ShowError(kLimitReached, text_id::kCrateRewardsFull);
         case eRtn_ShopItem_Not_Enough_Goods:
         case eRtn_DB_ShopItem_Not_Enough_Gold:
         case eRtn_ShopItem_Not_Enough_Cash:
-            return ShowInsufficientFunds(wantedOffer->PriceType);
+            return ShowInsufficientFunds(offerBeingBought->PriceType);
         default:
             return PopupManager::ShowError(text_id::kNotice, Shop::PurchaseErrorTextID(result));
     }
@@ -214,6 +220,6 @@ void PremiumGachaShopViewer::OnBuyResult(int result) {
 // Offers to open the page where the player can get more of the currency.
 void PremiumGachaShopViewer::ShowInsufficientFunds(int currencyItemID) {
     const auto [title, text] = Shop::GetInsufficientFundsText(currencyItemID);
-    const auto getMore = [currencyItemID] { Shop::OpenPage().onLinkToBilling(currencyItemID); };
+    const auto getMore = [currencyItemID] { Shop::CurrentPage().onLinkToBilling(currencyItemID); };
     PopupManager::ShowCommonPopup(ePopupType::TwoButton, title, text, {this, getMore}, {});
 }

@@ -20,7 +20,8 @@ public:
     void SetShow(bool isShow);
 
 private:
-    void OnPageChange(int page);
+    void OnPageChange(int page) { ShowPage(page); }
+    void ShowPage(int page);
 
     int _boxID = 0;
 };

@@ -113,7 +113,7 @@ Coroutine GachaResultViewer::RevealPageByPage() {
         SlideGrid(_centerPos, beyondLeftEdge);
         co_await Seconds(_itemGridTween->duration);
     }
-    isShowFinished = true;
+    isShowFinished = true;  // from now on, the player can turn the pages
     UpdateArrows();
 }
 
@@ -156,14 +156,14 @@ void GachaUi::Enter(ContentsInfo* contentsInfo, Handler<> showStartFunc) {
 bool GachaUi::Show() {
     for (const auto& viewer : {_resultOneViewer, _resultTenViewer}) viewer->Owner().SetActive(false);
     const bool isOpening = UiContents::Show();
-    _resultItem = Gacha::GetGachaItemResult();
+    _resultItem = Gacha::GetGachaItemResult();  // what the box contained
     _isOpen = true;
     _backKeyToken.Acquire();  // the back key skips the animation, and then closes the page
     const bool isSceneLoaded = bool(_gachaSceneModel);
     if (isSceneLoaded)
         DoOpenEvent();  // plays the animation
     else
-        LoadScene();
+        LoadScene();  // plays the animation afterwards
     return isOpening;
 }
 
@@ -179,7 +179,7 @@ void GachaUi::OnGachaModelLoadDone() {
     const auto sceneTemplate = Define::QivDataLoader()->GetAsset<Template>(kSceneAsset);
     if (!sceneTemplate) return OnOpenEventDone();
     _gachaSceneModel = sceneTemplate->Copy()->FindInDescendants<GachaOpenAnimationController>();
-    DoOpenEvent();
+    DoOpenEvent();  // plays the animation
 }
 
 // Shows the 3D scene in place of the lobby, and plays the animation of the opening box.

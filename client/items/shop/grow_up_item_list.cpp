@@ -124,8 +124,8 @@ void GrowUpItemList::InitPackageItems(int packageGroup) {
 }
 
 // Returns the level to show after a refresh: the current one if its reward can be claimed, otherwise the
-// first level whose reward can be. If there is none, the current level stays; at the start, when no level is
-// selected yet (0), it is the first one that has a reward.
+// first level with a reward to claim. If no reward can be claimed, the current level stays. If no
+// level was selected yet (0), it is the first level that has a reward.
 int GrowUpItemList::SelectLevel() const {
     const bool canClaimCurrent = CanClaim(currentPackageGroup, currentLevel);
     if (!canClaimCurrent)

@@ -82,7 +82,7 @@ void PackageBuyPopup::OnClickBtn_Buy() {
 void PackageBuyPopup::OnBuyDone(int result) {
     StopWaiting();
     if (result != 0) return PopupManager::ShowError(text_id::kNotice, Shop::PurchaseErrorTextID(result));
-    Shop::OpenPage().onRefreshViewer();
+    Shop::CurrentPage().onRefreshViewer();
     PopupManager::ShowReward(text_id::kPurchaseTitle, text_id::kPackageSentByMail,
                              {this, &PackageBuyPopup::HidePopup});
 }

@@ -24,6 +24,8 @@ using QivSignalR::Manager;
 
 namespace {
 
+constexpr eFixedItem kKoreanWon = eFixedItem::Price_KR, kUsDollar = eFixedItem::Price_US;
+
 constexpr int kNotEnoughMoney = 656;
 constexpr int kMissingCurrencyTitle = 100550;  // "Not enough {0}"
 constexpr int kMissingCurrencyText = 100551;   // "You do not have enough {0}. Get more?"
@@ -70,18 +72,18 @@ void Shop::PageCallbacks::Clear() {
     onRefreshViewer = {};
 }
 
-Shop::PageCallbacks& Shop::OpenPage() { return engine::ProcessState::Get<PageCallbacks>(); }
+Shop::PageCallbacks& Shop::CurrentPage() { return engine::ProcessState::Get<PageCallbacks>(); }
 engine::Date& Shop::currentServerTime() { return PendingRequests::Instance().serverTime; }
 
 bool Shop::IsMeSelected(const Offer& offer) {
     bool isSelected = false;
-    OpenPage()._SelectedCheck(offer, isSelected);
+    CurrentPage()._SelectedCheck(offer, isSelected);
     return isSelected;
 }
 
 bool Shop::ServerTimeCheck(const Offer& offer) {
     bool isOnSale = false;
-    OpenPage()._ServerTiemCheck(offer, isOnSale);
+    CurrentPage()._ServerTiemCheck(offer, isOnSale);
     return isOnSale;
 }
 
@@ -98,14 +100,14 @@ std::vector<const Shop::Offer*> Shop::OffersOfSameItem(const Offer& offer) {
 
 std::string Shop::PriceText(const Offer& offer) {
     const std::string price = engine::Format("{0:N0}", offer.Price);
-    if (offer.PriceType == ItemManager::GetFixedItemID(eFixedItem::Price_KR))
+    if (offer.PriceType == ItemManager::GetFixedItemID(kKoreanWon))
         return engine::Format(UILabelEx::GetString(kPriceInWon), price);
-    if (offer.PriceType == ItemManager::GetFixedItemID(eFixedItem::Price_US))
+    if (offer.PriceType == ItemManager::GetFixedItemID(kUsDollar))
         return engine::Format(UILabelEx::GetString(kPriceInDollars), price);
     return price;
 }
 
-// The name of the icon beside a price. Prices in real money have none.
+// The name of the icon beside a price. Prices in real money have no icon.
 const char* Shop::CurrencyIcon(int currencyItemID) {
     switch (ItemManager::CurrencyOf(currencyItemID)) {
         case ItemManager::kGold:
@@ -114,8 +116,8 @@ const char* Shop::CurrencyIcon(int currencyItemID) {
             return "cash";
         case eFixedItem::RandomboxTicket:
             return "ticket";
-        case eFixedItem::Price_KR:
-        case eFixedItem::Price_US:
+        case kKoreanWon:
+        case kUsDollar:
             return "";
         default:
             return "icon_gift";
@@ -182,19 +184,19 @@ PurchaseKind KindOfPurchase(int itemID) {
 // Opens the popup that sells an item. If the player already owns the item, he is told so first, and asked
 // whether he wants another one if he can use it.
 void Shop::RequestBuyPopup(const Offer& offer) {
-    constexpr bool kCanBuyAnother = true, kCannotBuyAnother = false;
-    const auto openBuyPopup = [offerID = offer.ID] { OpenPage().onRequestShowBuyPopup(offerID); };
-    const auto& showAlreadyOwned = OpenPage()._notifiOwned;  // the open page's own popup
+    constexpr bool kCanBuyAgain = true, kCannotBuyAgain = false;
+    const auto openBuyPopup = [offerID = offer.ID] { CurrentPage().onRequestShowBuyPopup(offerID); };
+    const auto& showAlreadyOwned = CurrentPage()._notifiOwned;  // each page asks in its own words
     switch (KindOfPurchase(offer.GetItemCode)) {
         case PurchaseKind::FirstOne:
             return openBuyPopup();
         case PurchaseKind::ForAnotherBag:
             return PopupManager::ShowCommonPopup(ePopupType::TwoButton, text_id::kNotice, kBuyForAnotherBag,
-                                                 {&OpenPage(), openBuyPopup}, {});
+                                                 {&CurrentPage(), openBuyPopup}, {});
         case PurchaseKind::ForLongerUse:
-            return showAlreadyOwned(kCanBuyAnother, {&OpenPage(), openBuyPopup});
+            return showAlreadyOwned(kCanBuyAgain, {&CurrentPage(), openBuyPopup});
         case PurchaseKind::NotPossible:
-            return showAlreadyOwned(kCannotBuyAnother, {});
+            return showAlreadyOwned(kCannotBuyAgain, {});
     }
 }
 
@@ -283,8 +285,8 @@ void SetBalance(int currency, int newBalance) {
 // an item, a currency such as gold, or both.
 void ApplyPurchase(int offerID, const ANS_BUY_ITEM& answer) {
     const InventoryItem& boughtItem = answer.ii;
-    const int paidCurrency = answer.GI, newBalance = answer.C;
-    const int boughtCurrency = answer.PGI, newBoughtAmount = answer.PC;
+    const int paidCurrency = answer.GI, balanceAfterPaying = answer.C;
+    const int boughtCurrency = answer.PGI, newBalanceOfBought = answer.PC;
     const bool hasItem = boughtItem.UID != 0, hasBoughtCurrency = boughtCurrency != -1;
 
     Shop::RecordPurchase(offerID);
@@ -292,10 +294,10 @@ void ApplyPurchase(int offerID, const ANS_BUY_ITEM& answer) {
         ItemManager::ApplyReceivedItem(boughtItem);
         ItemUI::MarkNewItemsInLobby();
     }
-    SetBalance(paidCurrency, newBalance);
-    if (hasBoughtCurrency) SetBalance(boughtCurrency, newBoughtAmount);
+    SetBalance(paidCurrency, balanceAfterPaying);
+    if (hasBoughtCurrency) SetBalance(boughtCurrency, newBalanceOfBought);
     const int itemCount = boughtItem.C;
-    SendAnalytics("ItemBuySuccess", boughtItem, "Count", itemCount);
+    SendAnalytics("ItemBuySuccess", boughtItem, "Count", itemCount);  // currencies have the id 0
 }
 
 // Updates the item that can be used longer, and subtracts the price. Returns the item.

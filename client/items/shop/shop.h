@@ -19,8 +19,8 @@ public:
     using Handler = engine::Handler<Args...>;
     using Offer = QivData::ShopItemInfo::Info;  // a row of the shop table
 
-    // What the open page does on request. A page sets them when it opens and clears them when it closes;
-    // without a page, calls do nothing.
+    // Callbacks by which cells and popups call the open page. The page sets them when it opens and clears
+    // them when it closes. While no page is open, calls do nothing.
     struct PageCallbacks : engine::Object {
         Handler<int /*id of the offer*/> onRequestShowBuyPopup;
         Handler<ShopItem&> _SetSelect;                               // selects or deselects the cell
@@ -35,12 +35,12 @@ public:
 
         void Clear();
     };
-    static PageCallbacks& OpenPage();
+    static PageCallbacks& CurrentPage();
 
     // ---- offers ----
 
     static const Offer* FindOffer(int offerID);  // null if the shop table has no such row
-    // All offers of the same item, for other times or in other quantities. Includes this one.
+    // All offers of the same item, for other times or in other quantities. Includes `offer`.
     static std::vector<const Offer*> OffersOfSameItem(const Offer& offer);
     static std::string PriceText(const Offer& offer);     // with the currency's sign for real money
     static const char* CurrencyIcon(int currencyItemID);  // name of the icon; "" for real money

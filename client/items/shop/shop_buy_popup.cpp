@@ -100,7 +100,7 @@ void ShopPriceInfomation::ShowPriceOption(const Shop::Offer& offer, bool isSelec
 }
 
 void ShopPriceInfomation::OnClick() {
-    if (const auto* offer = Shop::FindOffer(holdinfo)) Shop::OpenPage()._ChangeHold(*offer);
+    if (const auto* offer = Shop::FindOffer(holdinfo)) Shop::CurrentPage()._ChangeHold(*offer);
 }
 
 // ---- popup ----
@@ -114,11 +114,11 @@ void ShopBuyPopup::ShowItemPopup(int offerID, OnPopupClose onClose) {
     if (!SelectedOffer()) return;
     onPopupClose = std::move(onClose);
     Owner().SetActive(true);
-    SetPopUp();
+    SetPopUp();  // shows the selected offer
 }
 
-// Fills the popup with the selected item and its price options. The offer that the player has clicked is the
-// selected price; ChangeHold() also shows the others.
+// Fills the popup with the selected item and all its prices. The price of the offer that the player has
+// clicked is selected.
 void ShopBuyPopup::ShowSelectedOffer() {
     const Shop::Offer& offer = *SelectedOffer();
     for (const auto& root : {ResultRoot, linkBillingRoot, LoadingUI}) root->SetActive(false);
@@ -127,8 +127,8 @@ void ShopBuyPopup::ShowSelectedOffer() {
     ExplainText->SetText(Description(offer));
     ItemImage->SetTextureInBundle(offer.ThumbNail);
     stats.Show(offer.GetItemCode);
-    CheckItemOwned(offer.GetItemCode);
-    ChangeHold(offer.ID);  // selects this price
+    CheckItemOwned(offer.GetItemCode);  // shows the buttons to buy it
+    ChangeHold(offer.ID);               // selects this price
 }
 
 // The item's description, followed by the contents of a package, or by the names of what a costume part
@@ -163,8 +163,8 @@ void ShopBuyPopup::ShowPurchaseButtons(int itemID) {
 void ShopBuyPopup::ChangeHold(int offerID) {
     _currentHoldItem = offerID;
     if (!SelectedOffer()) return;
-    SetPriceInfomation();
-    CheckBalance();  // shows what the player would have left
+    SetPriceInfomation();  // shows all prices, and which one is selected
+    CheckBalance();        // shows what the player would have left
 }
 
 // Shows all price options of the item, the shortest time first.
@@ -180,12 +180,12 @@ void ShopBuyPopup::ShowPriceOptions() {
         button->SetActive(isUsed);
         if (!isUsed) continue;
         const bool isSelected = offers[i]->ID == selectedOfferID;
-        button->Get<ShopPriceInfomation>()->SetInfomation(*offers[i], isSelected);
+        button->Get<ShopPriceInfomation>()->SetInfomation(*offers[i], isSelected);  // shows the offer
     }
 }
 
-// Shows what the player has of the currency and would have left. Returns the latter, which is negative if he
-// can't afford the item.
+// Shows how much of the currency the player has, and how much would be left after the purchase. Returns how
+// much would be left, which is negative if he can't afford the item.
 int ShopBuyPopup::CheckBalance() {
     const Shop::Offer& offer = *SelectedOffer();
     const int balance = ItemManager::Instance().GetBalance(offer.PriceType);
@@ -221,7 +221,8 @@ void ShopBuyPopup::OnClickBuyButton() {
     Shop::req_buy_item(_currentHoldItem, {this, &ShopBuyPopup::OnBuyDone});
 }
 
-// Extends the time of an item that the player owns. If he has several, it is the one that expires first.
+// Extends the time of an item that the player owns. If he has several of the kind, the one that expires first
+// is extended.
 void ShopBuyPopup::OnClickPeriodExtentionBtn() {
     if (!CanBuyItem()) return;
     const auto ownedItems = ItemManager::Instance().GetAllItemByID(SelectedOffer()->GetItemCode);
@@ -256,7 +257,8 @@ void ShopBuyPopup::ShowResult(int titleTextID, const std::string& text) {
 void ShopBuyPopup::OnBuyDone(int result) {
     if (result != 0) return ShowError(result);
     ShowSuccess(PurchaseMessage());
-    Shop::OpenPage().onRefreshViewer();  // now, because not every way to close the popup refreshes the page
+    // Refreshes the page now, because not every way to close the popup does.
+    Shop::CurrentPage().onRefreshViewer();
 }
 
 // Tells the player that he has bought the selected offer, and where he finds it.

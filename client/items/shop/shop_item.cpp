@@ -43,7 +43,7 @@ public:
     void OnClick(std::int64_t) override {
         const auto* offer = _uiElement ? Shop::FindOffer(_uiElement->ItmeID()) : nullptr;
         if (!offer) return;
-        Shop::OpenPage()._SetSelect(*_uiElement);
+        Shop::CurrentPage()._SetSelect(*_uiElement);
         PreviewItem(offer->GetItemCode);
         Shop::RequestBuyPopup(*offer);
     }
@@ -80,19 +80,28 @@ std::string AmountOrUsableTime(const Shop::Offer& offer, bool isOwnedPermanently
 
 }  // namespace
 
-// Shows an offer of the shop.
 void ShopItem::Show(const Shop::Offer* offer) {
     Owner().SetActive(offer != nullptr);
-    if (!offer) return;
-    _itemID = offer->ID;                                       // the offer that a click selects
+    if (offer) ShowOffer(*offer);
+}
+
+// Shows the item that is offered, with its price, and marks it if the player owns it.
+void ShopItem::ShowOffer(const Shop::Offer& offer) {
+    const int offeredItemID = offer.GetItemCode;
+    SelectOnClick(offer.ID);
+    SetIcon(offer.ThumbNail);
+    _name->SetStringID(offer.ItemNameID);
+    ShowAmountAndPrice(offer);
+    ShowRibbon(RibbonTextID(offer));
+    if (_ownedText) _ownedText->SetActive(Shop::IsOwned(offeredItemID));
+    const bool isSelected = Shop::IsMeSelected(offer);
+    ShowSelectionFrame(isSelected);
+}
+
+// Sets which offer a click on this cell selects.
+void ShopItem::SelectOnClick(int offerID) {
+    _itemID = offerID;
     if (!HasItemUi()) SetItemUi(new ItemUI::ShopItem(*this));  // handles the clicks
-    SetIcon(offer->ThumbNail);
-    _name->SetStringID(offer->ItemNameID);
-    ShowAmountAndPrice(*offer);
-    ShowRibbon(RibbonTextID(*offer));
-    if (_ownedText) _ownedText->SetActive(Shop::IsOwned(offer->GetItemCode));
-    const bool isSelected = Shop::IsMeSelected(*offer);
-    OnSelected(isSelected);  // shows or hides the frame
 }
 
 // The price is left out if the player owns the item permanently, because he can't buy it again.
@@ -104,7 +113,7 @@ void ShopItem::ShowAmountAndPrice(const Shop::Offer& offer) {
     PricetypeIcon->name = isOwnedPermanently ? "" : Shop::CurrencyIcon(offer.PriceType);
 }
 
-// 0 hides the ribbon.
+// Shows a text on the ribbon at the cell's corner. 0 hides the ribbon.
 void ShopItem::ShowRibbon(int textID) {
     const auto& ribbonLabel = SpecialText;
     ribbonLabel->Owner().SetActive(textID != 0);

@@ -16,10 +16,13 @@ public:
     HAS_FIELDS(ShopItem)
 
     void Show(const Shop::Offer* offer);  // null hides the cell
-    void OnSelected(bool isSelected) { Selected->SetActive(isSelected); }
+    void OnSelected(bool isSelected) { ShowSelectionFrame(isSelected); }
     int ItmeID() const { return _itemID; }  // the offer's id in the shop table
 
 private:
+    void ShowOffer(const Shop::Offer& offer);
+    void SelectOnClick(int offerID);
+    void ShowSelectionFrame(bool isVisible) { Selected->SetActive(isVisible); }
     void ShowAmountAndPrice(const Shop::Offer& offer);
     void ShowRibbon(int textID);
     // The player doesn't own the item, so that no remaining time has to be updated.

@@ -74,9 +74,9 @@ std::pair<int, int> MidCategoriesOf(int topCategory) {
 // The category in the shop table whose offers a middle category (a tab of the second row) lists.
 ShopCategory ShopCategoryOf(int midCategory) {
     switch (midCategory) {
-        case ShopUi::Main:
+        case ShopUi::Main:  // primary weapons
             return ShopCategory::Main_Weapon;
-        case ShopUi::Sub:
+        case ShopUi::Sub:  // secondary weapons
             return ShopCategory::Sub_Weapon;
         case ShopUi::Meele:
             return ShopCategory::Meele_Weapon;
@@ -92,7 +92,7 @@ ShopCategory ShopCategoryOf(int midCategory) {
             return kRandomBoxes;
         case ShopUi::PremiumTicket:
             return kRandomBoxTickets;
-        case ShopUi::Gp:
+        case ShopUi::Gp:  // gold
             return ShopCategory::GP;
         case ShopUi::Cash:
             return ShopCategory::Cash;
@@ -110,7 +110,7 @@ ShopViewer::ShopViewerType ViewerTypeOf(int midCategory) {
             return ShopViewer::PremiumCharacter;
         case ShopUi::PremiumGacha:
             return ShopViewer::Gacha;
-        case ShopUi::Gp:
+        case ShopUi::Gp:  // gold
         case ShopUi::Cash:
             return ShopViewer::Billing;
         default:
@@ -120,10 +120,10 @@ ShopViewer::ShopViewerType ViewerTypeOf(int midCategory) {
 
 bool IsPermanent(const Shop::Offer& offer) { return offer.Hour == ItemBase::kForever; }
 
-// Adds an offer to the list, unless the list already has one of the same item: the popup of that one also
-// sells the item for other times. If the listed offer and the new one are both permanent, the new one takes
-// its place.
-void AddUnlessListed(std::vector<const Shop::Offer*>& list, const Shop::Offer& offer) {
+// Adds an offer to the list, unless the list already has one of the same item: the popup of the listed offer
+// also sells the item for other times. If the listed offer and the new one are both permanent, the new one
+// takes its place.
+void AddOrReplaceOffer(std::vector<const Shop::Offer*>& list, const Shop::Offer& offer) {
     const auto sameItem = std::ranges::find(list, offer.ItemGroup, &Shop::Offer::ItemGroup);
     const bool isListed = sameItem != list.end();
     if (isListed) {
@@ -144,7 +144,7 @@ std::vector<const Shop::Offer*> ListedOffers() {
         if (IsGoldOrCash(ItemManager::CurrencyOf(offer.GetItemCode)))
             list.push_back(&offer);
         else
-            AddUnlessListed(list, offer);
+            AddOrReplaceOffer(list, offer);
     }
     return list;
 }
@@ -157,7 +157,7 @@ bool SellsRandomBoxes(const Shop::Offer& offer) {
     return static_cast<ShopCategory>(offer.Category1) == kRandomBoxes;
 }
 
-// Both ends are included.
+// Whether the value lies in the range. Both ends belong to the range.
 bool IsBetween(int value, int first, int last) { return value >= first && value <= last; }
 
 }  // namespace
@@ -184,19 +184,19 @@ void ShopUi::SetFirstCategories(const std::string& argument) {
     firstOpenMidCategory = midCategory;
 }
 
-// Lets the cells, viewers and popups call this page. They don't know it, because the shop for packages uses
-// them, too. Callbacks can't return a value, so that CheckSelected() and CheckOnSale() write their answer
-// into a parameter.
+// Lets the cells, viewers and popups call this page. They don't know on which page they are, because the shop
+// for packages uses them, too. Callbacks can't return a value, so that CheckSelected() and CheckOnSale()
+// write their answer into a parameter.
 void ShopUi::SetPageCallbacks() {
-    Shop::PageCallbacks& callbacks = Shop::OpenPage();
-    callbacks.onRequestShowBuyPopup = {this, &ShopUi::ShowBuyPopUp};
-    callbacks._SetSelect = {this, &ShopUi::SetSelectSingle};  // selects the clicked cell
-    callbacks._SelectedCheck = {this, &ShopUi::CheckSelected};
-    callbacks._ServerTiemCheck = {this, &ShopUi::CheckOnSale};
-    callbacks._ChangeHold = {this, &ShopUi::SelectPrice};
-    callbacks._notifiOwned = {this, &ShopUi::ShowNotifiOwnedItemPopup};  // the player has the item already
-    callbacks.onLinkToBilling = {this, &ShopUi::LinkToBillingPage};
-    callbacks.onRefreshViewer = {this, &ShopUi::RefreshViewer};
+    Shop::PageCallbacks& callbacks = Shop::CurrentPage();
+    callbacks.onRequestShowBuyPopup = {this, &ShopUi::ShowBuyPopUp};     // opens the buy popup
+    callbacks._SetSelect = {this, &ShopUi::SetSelectSingle};             // selects the clicked cell
+    callbacks._SelectedCheck = {this, &ShopUi::CheckSelected};           // is it selected?
+    callbacks._ServerTiemCheck = {this, &ShopUi::CheckOnSale};           // is it on sale?
+    callbacks._ChangeHold = {this, &ShopUi::SelectPrice};                // in the buy popup
+    callbacks._notifiOwned = {this, &ShopUi::ShowNotifiOwnedItemPopup};  // asks whether to buy again
+    callbacks.onLinkToBilling = {this, &ShopUi::LinkToBillingPage};      // sells gold, cash and tickets
+    callbacks.onRefreshViewer = {this, &ShopUi::RefreshViewer};          // draws the offers anew
 }
 
 // Opens the shop with the categories that were passed to Enter(). Requests once after the login how many
@@ -215,7 +215,7 @@ bool ShopUi::Show() {
 
 void ShopUi::Exit() {
     UiContents::Exit();
-    Shop::OpenPage().Clear();
+    Shop::CurrentPage().Clear();
     ItemUI::MarkNewItemsInLobby();
 }
 
@@ -274,7 +274,9 @@ void ShopUi::OnSelectSideBtn(int index) {
 
 // Lists the items of the selected categories. The server's time is requested first: it decides what is on
 // sale.
-void ShopUi::RefreshItems() { Shop::req_server_time({this, &ShopUi::SetItem}); }
+void ShopUi::RefreshItems() {
+    Shop::req_server_time({this, &ShopUi::SetItem});  // then calls ShowItems()
+}
 
 // Shows the items of the selected categories in the viewer for them, because random boxes, premium items and
 // money look different from other items. Also ends the preview of the last item on the lobby's character.
@@ -282,7 +284,8 @@ void ShopUi::ShowItems() {
     std::vector<int> offerIDs = OffersInSelectedCategories();
     HideViewers();
     if (const auto lobby = LobbyScene::instance()) lobby->ResetCharacterPreview();
-    _emptyList->SetActive(offerIDs.empty());
+    const auto& emptyListNotice = _emptyList;
+    emptyListNotice->SetActive(offerIDs.empty());
     const auto viewer = CurrentViewer();
     if (!viewer) return;
     if (offerIDs.empty()) return viewer->HidePageNumbers();  // otherwise those of the last list would stay
@@ -294,10 +297,8 @@ void ShopUi::ShowItems() {
 std::vector<int> ShopUi::OffersInSelectedCategories() const {
     std::vector<int> newOffers, otherOffers;
     for (const Offer* offer : ListedOffers()) {
-        const bool isAvailable = offer->Use && IsOnSale(*offer);
-        if (!isAvailable) continue;
-        const bool isInCategories = CheckTopItem(*offer) && CheckMidItem(*offer) && CheckSideItem(*offer);
-        if (!isInCategories) continue;
+        const bool isEnabled = offer->Use;
+        if (!isEnabled || !IsOnSale(*offer) || !IsInSelectedCategories(*offer)) continue;
         const bool isNew = offer->IsNew != 0;
         (isNew ? newOffers : otherOffers).push_back(offer->ID);
     }
@@ -319,10 +320,15 @@ void ShopUi::HideViewers() {
 
 bool ShopUi::IsOnSale(const Offer& offer) { return offer.IsOnSale(Shop::currentServerTime()); }
 
+bool ShopUi::IsInSelectedCategories(const Offer& offer) const {
+    return CheckTopItem(offer) && CheckMidItem(offer) && CheckSideItem(offer);
+}
+
 // Whether the selected top category contains this offer. Most top categories leave out premium items, which
 // have a category of their own.
 bool ShopUi::IsInTopCategory(const Offer& offer) const {
-    const auto* item = GameData::FindItem(offer.GetItemCode);
+    const int offeredItemID = offer.GetItemCode;
+    const auto* item = GameData::FindItem(offeredItemID);
     const bool isNormalItem = item && item->IsPremium != 1;
     const eFixedItem paidWith = ItemManager::CurrencyOf(offer.PriceType);
     switch (_currentTopCategory) {
@@ -333,8 +339,10 @@ bool ShopUi::IsInTopCategory(const Offer& offer) const {
         case CashItem:  // gold and random boxes are paid with cash, too, but are listed elsewhere
             return isNormalItem && paidWith == kCash && !SellsCurrency(offer) && !SellsRandomBoxes(offer);
         case PremiumItem:
-            return true;  // IsInMidCategory() only accepts what belongs there
-        default:          // Billing
+            // Premium items, random boxes and tickets have nothing in common that could be tested here.
+            // IsInMidCategory() tests for each of them.
+            return true;
+        default:  // Billing: offers of gold and cash
             return SellsCurrency(offer);
     }
 }

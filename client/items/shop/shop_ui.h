@@ -69,6 +69,7 @@ private:
     std::vector<int> OffersInSelectedCategories() const;
     engine::Ref<ShopViewer> CurrentViewer() const;
     void HideViewers();
+    bool IsInSelectedCategories(const Offer& offer) const;
     bool CheckTopItem(const Offer& offer) const { return IsInTopCategory(offer); }
     bool CheckMidItem(const Offer& offer) const { return IsInMidCategory(offer); }
     bool CheckSideItem(const Offer& offer) const { return IsInSideCategory(offer); }
