@@ -35,11 +35,11 @@ CoroutineHandle QivHudUtility::WaitForStartFuction(Component& component, float w
 namespace {
 
 // Changes the opacity of a widget gradually from its current value to `targetAlpha`, within `duration`
-// seconds. Ends early if the widget is deleted.
+// seconds. A duration of 0 changes nothing. Ends early if the widget is deleted.
 Coroutine FadeWidget(Ref<Widget> widget, float targetAlpha, float duration) {
     const double startTime = World::current->clock.realTime;
     const float startAlpha = widget->alpha;
-    if (duration <= 0) co_return;  // the progress is a fraction of the duration
+    if (duration <= 0) co_return;
     float progress = 0;
     while (progress < 1) {
         co_await NextFrame();

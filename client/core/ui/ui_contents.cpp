@@ -72,7 +72,8 @@ bool UiContents::IsShownOrFadingIn() const {
     return lastFade.Owner().IsLocallyActive() && lastFade.from == 0 && lastFade.to == 1;
 }
 
-// Fades the page in, also if it was still fading out. Returns false if the page is visible already.
+// Fades the page in, also if it was still fading out. Returns false if the page is visible already; then it
+// only unblocks the input, which was blocked when the page was requested.
 bool UiContents::Show() {
     const auto& fadeTween = contentsRoot;
     if (IsShownOrFadingIn()) {

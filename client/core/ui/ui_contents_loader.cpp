@@ -61,7 +61,7 @@ void UiContentsLoader::ReopenTopPage(ContentsInfo request, Handler<> onShowStart
 void UiContentsLoader::OpenPage(ContentsInfo request, Handler<> onShowStart) {
     constexpr bool kWithItsPopups = true;
     const std::string pageKey = request.contentsKey;
-    openContentsKey = pageKey;  // the page that was requested last
+    openContentsKey = pageKey;  // OnLoadDone() only shows the page that was requested last
     if (request.IsMain()) ExitTopContents(kWithItsPopups);
     const PageRef page = FindOrAddPage(pageKey);
     SetRequest(*page, std::move(request));
