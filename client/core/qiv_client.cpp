@@ -175,7 +175,7 @@ void QivClient::OnEnterWorld() {
 
 namespace {
 
-// Gives the game hub back to the handlers of the lobby's rooms. During a match it serves the match only.
+// Lets the game hub serve the lobby's rooms again. During a match, the hub serves only the match.
 void RestoreRoomPushes() {
     QivSignalR::GameHub::SetSyncLobby();
     GameRoom::ClearRoom();
@@ -331,7 +331,7 @@ void QivClient::OnApplicationPause(bool isInBackground) {
 
     const double now = World::current->clock.realTime;
     const double secondsAway = now - _pausedAt;
-    _pausedAt = now;  // also when the app returns, because some phones report that twice
+    _pausedAt = now;  // also when the app returns, because some phones report the return twice
     if (!isInBackground) EndSessionAfterLongPause(secondsAway);
 }
 

@@ -73,7 +73,7 @@ engine::Coroutine PatchScene::Initialize() {
     Define::QivClient()->SceneSwitcher()->SwitchScene(eSceneName::mobileloginscene_new);
 }
 
-// Shows textures and fonts of the player's language from now on, because OpenStartupBundles() has loaded them.
+// Changes all screens to the player's language. OpenStartupBundles() must have loaded the language's assets.
 void PatchScene::UseLanguageAssets() {
     auto& service = ServiceManager::Instance();
     service.localizing.UpdateLocalizing(service.localizingType());

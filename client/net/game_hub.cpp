@@ -64,7 +64,8 @@ void GameHub::Connecting(engine::Handler<> onConnected, const engine::HubTranspo
             EndSessionAfterConnectionLoss(stoppedByClient, reason);
     };
     Hub* const gameHub = Manager::GetHub(eHubType::game);  // the handlers are only called while it exists
-    const engine::Handler<> onReconnected{gameHub, &SendPositionAgain};  // the server may have missed it
+    const engine::Handler<> onReconnected{gameHub,
+                                          &SendPositionAgain};  // the server may have missed it meanwhile
     const SignalR::OnClose onClosed{gameHub, reportLoss};
     const SignalR::OnError ignoreErrors;  // the connection stays open after an error, and the match goes on
     Manager::Connect(eConnectAddressType::game, {eHubType::game}, std::move(onConnected), onReconnected,

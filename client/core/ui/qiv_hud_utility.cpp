@@ -61,8 +61,8 @@ CoroutineHandle QivHudUtility::StartFadeOut(Component& component, Ref<Widget> wi
     return component.RunCoroutine(FadeWidget(std::move(widget), targetAlpha, duration));
 }
 
-// Interpolates between two angles in the shorter direction. If they are more than half a circle apart, that
-// leads across 0 degrees, so the smaller one is moved up by a full circle.
+// Interpolates between two angles in the shorter direction. If the angles are more than half a circle apart,
+// the shorter direction leads across 0 degrees, so the smaller angle is increased by a full circle.
 float QivHudUtility::LerpDegrees(float start, float end, float amount) {
     const bool isLongWay = std::abs(end - start) > 180;
     if (isLongWay) (start < end ? start : end) += 360;

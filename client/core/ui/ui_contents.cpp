@@ -92,10 +92,10 @@ bool UiContents::Show() {
 
 void UiContents::OnFinishedShowTween() { UnblockInput(); }
 
-// Lets the player go on, who had to wait for the page.
+// Lets the player touch the screen again. Touches are blocked from the request for the page until it is shown.
 void UiContents::UnblockInput() {
     _inputBlock.Release();
-    contentsRoot->finished.Clear();  // it would only unblock the input again
+    contentsRoot->finished.Clear();  // the handler would only unblock the input again
 }
 
 void UiContents::Exit() {

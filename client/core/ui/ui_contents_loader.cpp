@@ -72,7 +72,8 @@ void UiContentsLoader::OpenPage(ContentsInfo request, Handler<> onShowStart) {
         Download(page, std::move(onShowStart));
 }
 
-// Pages stay in memory when they are closed, so that they open faster the next time.
+// Returns the page with this key, or adds one. Closed pages stay in memory, so that they open faster the next
+// time.
 UiContentsLoader::PageRef UiContentsLoader::FindOrAddPage(const std::string& contentsKey) {
     const auto hasKey = [&](const PageRef& page) { return page->contentsInfo.contentsKey == contentsKey; };
     auto& knownPages = contentsContainer;

@@ -111,7 +111,7 @@ void UIDropDown::AppendLine(const DropDownValue& value) {
 }
 
 // Adds the lines that the layout contains to the pool, so that they are used before new ones are created.
-// Does so only once.
+// Only the first call does anything.
 void UIDropDown::CollectLinesOfLayout() {
     if (!hasCollectedLines && DropDownsRoot) pool = DropDownsRoot->FindAllInDescendants<UIDropDownElement>();
     hasCollectedLines = true;
