@@ -464,7 +464,7 @@ std::shared_ptr<DownloadedBundlePatcher::BundleDownloads> DownloadedBundlePatche
     return bundles;
 }
 
-// Requests all missing bundles. Is only called when no download of a bundle is running.
+// Requests all missing bundles. Must only be called when no bundle is being downloaded.
 void DownloadedBundlePatcher::StartBundleDownloads() {
     const auto assets = std::exchange(_bundleDownloads->missing, {});
     _bundleDownloads->running = assets.size();
@@ -504,8 +504,8 @@ engine::Coroutine DownloadedBundlePatcher::PreDownload() {
     _bundleDownloads = nullptr;
 }
 
-// Waits until each bundle is in the cache or was given up. Requests failed ones again when no other download
-// is running.
+// Waits until each bundle is in the cache or was given up. When no download of a bundle is running any more,
+// requests the failed ones again.
 engine::Coroutine DownloadedBundlePatcher::FinishBundleDownloads() {
     int failures = 0;
     while (_bundleDownloads->finished < _bundleDownloads->total) {

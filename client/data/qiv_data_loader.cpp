@@ -133,8 +133,8 @@ void QivDataLoader::LoadResourceBundleByDependencies(AssetLoadInfo& requested) {
 }
 
 // Queues the bundles that a load depends on, and returns those that weren't loading yet. The load ends after
-// them, because its assets refer to theirs. They get lower priorities, because a bundle with a low priority
-// stays open longer.
+// these bundles, because its assets refer to theirs. The bundles get lower priorities, so that they stay open
+// longer: bundles of high priority are closed first.
 std::vector<QivDataLoader::AssetLoadInfo*> QivDataLoader::QueueDependencies(AssetLoadInfo& load) {
     std::vector<AssetLoadInfo*> newLoads;
     int priority = load.priority;

@@ -91,7 +91,7 @@ void UIDropDown::SetLine(std::vector<DropDownValue> values) { ReplaceLines(std::
 
 // Replaces all lines of the list, and closes it. The objects of the old lines are reused for the new ones.
 void UIDropDown::ReplaceLines(std::vector<DropDownValue> values) {
-    CollectLinesOfLayout();  // their objects are reused, too
+    CollectLinesOfLayout();  // the objects of these lines are reused, too
     if (OpenList() == this) SetOpen(false);
     ReturnLinesToPool();  // the list is empty now
     Values = std::move(values);
