@@ -1,5 +1,5 @@
 // Singletons that hold data of the account that is signed in. All of them are deleted before another account
-// signs in, so that it finds nothing of the previous one.
+// signs in, so that the next account gets no data of the previous one.
 //
 //     class RewardManager : public AccountSingleton<RewardManager> { ... };      RewardManager::Instance()
 #pragma once

@@ -90,7 +90,7 @@ private:
     std::unordered_map<K, std::size_t> _slotByKey;
 };
 
-// Returns its items one after the other, and starts again at the first one after the last.
+// A list that returns its items one after the other, and starts again at the first item after the last one.
 template <class T>
 class LoopList {
 public:

@@ -33,8 +33,8 @@ Define::State& Define::Instance() { return ProcessState::Get<State>(); }
 
 namespace {
 
-// Returns a component of the object "GameMain", or null if there is none. `component` keeps the result for
-// the next call, because searching the world by name is slow.
+// Returns a component of the object "GameMain", or null if the object or the component doesn't exist.
+// `component` keeps the result for the next call, because searching the world by name is slow.
 template <class T>
 const Ref<T>& FindOnceOnGameMain(Ref<T>& component) {
     if (!component && engine::World::current)
@@ -42,8 +42,8 @@ const Ref<T>& FindOnceOnGameMain(Ref<T>& component) {
     return component;
 }
 
-// Like FindOnceOnGameMain, but adds the component if the object lacks it. The layout of "GameMain" contains
-// it; tests create the object without a layout.
+// Like FindOnceOnGameMain, but adds the component if the object lacks it. Only tests need that, because they
+// create "GameMain" without its layout.
 Ref<WorldObjectMgr> FindOrAddWorldObjects(Ref<WorldObjectMgr>& component) {
     FindOnceOnGameMain(component);
     if (component) return component;
@@ -53,19 +53,40 @@ Ref<WorldObjectMgr> FindOrAddWorldObjects(Ref<WorldObjectMgr>& component) {
 
 }  // namespace
 
+// Whether the player has new mail, so that the lobby marks its mail button.
 bool& Define::isNewMail() { return Instance().isNewMail; }
 
+// ---- components of "GameMain": found in the world, because its layout creates them ----
+
+// The client itself, which runs in all scenes.
 Ref<::QivClient> Define::QivClient() { return FindOnceOnGameMain(Instance().client); }
+
+// The state of a match's sound.
 Ref<AudioMixerManager> Define::AudioMixerMgr() { return FindOnceOnGameMain(Instance().audioMixerManager); }
+
+// Blends the ambient sounds of a map.
 Ref<QivAudioMixer> Define::AudioMixer() { return FindOnceOnGameMain(Instance().audioMixer); }
+
+// The server of training matches, which runs inside the client.
 Ref<::AIBotLocalServer> Define::AIBotLocalServer() { return FindOnceOnGameMain(Instance().botServer); }
+
+// The objects of a map by their number.
 Ref<WorldObjectMgr> Define::QivWorldObjMgr() { return FindOrAddWorldObjects(Instance().worldObjects); }
 
+// ---- managers that aren't components: created at the first call ----
+
 ::EffectManager& Define::EffectManager() { return ProcessState::Get<::EffectManager>(); }
+
+// Third-person models: characters, weapons and zombies as other players see them.
 ::QivGVModelFactory& Define::QivGVModelFactory() { return ProcessState::Get<::QivGVModelFactory>(); }
+
+// First-person models: the player's own arms and weapons.
 ::QivPVModelFactory& Define::QivPVModelFactory() { return ProcessState::Get<::QivPVModelFactory>(); }
+
 TextureManager& Define::TextureMgr() { return ProcessState::Get<TextureManager>(); }
 ::SoundMgr& Define::SoundMgr() { return ProcessState::Get<::SoundMgr>(); }
+
+// ---- the loader of assets: created by the boot scene, which chooses its type ----
 
 ::QivDataLoader* Define::QivDataLoader() { return Instance().assetLoader.get(); }
 eDataLoaderType Define::DataLoaderType() { return Instance().loaderType; }

@@ -112,16 +112,16 @@ void FirstScene::OnRegionPopupConfirm(eLocalizing toLanguage, const std::string&
     RunCoroutine(SetUp());
 }
 
-// Prepares language, region and platform, and then starts the first downloads. If the region isn't known, the
-// player has to choose it first, because each region has its own servers.
+// Prepares language, region and platform, and then starts the first downloads. Without a region, the player
+// has to choose one first, because each region has its own servers.
 Coroutine FirstScene::SetUp() {
     auto& service = ServiceManager::Instance();
     service.localizing.Setup();
-    service.SetupRegion();
+    service.SetupRegion();  // the region that the player has chosen at an earlier start
     const auto* region = service.CurrentServiceRegion();
     if (!region) {
         QivLog::LogError("[ FirstScene::Start ] ip data is invalid");
-        AskForRegion();
+        AskForRegion();  // SetUp() starts again when the player has chosen
         co_return;
     }
     const std::string configPath = region->ConfigPath;
@@ -164,10 +164,9 @@ void FirstScene::ShowStatus(const char* inEnglish, const char* inPortuguese, int
     if (_status) _status->text = Format(isBrazilian ? inPortuguese : inEnglish, secondsLeft, detail);
 }
 
-// Tells the player why the configuration can't be downloaded, and when the next attempt starts. 0 seconds: an
-// attempt is running. `missingFile` is empty if the server doesn't answer at all. The texts stand here in
-// both languages, because the table of texts isn't downloaded yet. {0} is the number of seconds, {1} the date
-// or the file.
+// Tells the player why a download has failed, and when the next attempt starts; 0 seconds: it is running.
+// `missingFile` is empty if the server doesn't answer at all. The texts stand here in both languages, because
+// the table of texts isn't downloaded yet.
 void FirstScene::OnRetryCountdown(int secondsLeft, const std::string& missingFile) {
     if (secondsLeft == 0)
         ShowConnecting();

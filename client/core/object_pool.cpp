@@ -27,7 +27,7 @@ void ObjectPoolMgr::Create(const std::string& name, int count, const ObjectRef& 
     }
 }
 
-// Shows a pooled object below a new parent. A return to the pool that was still to come is cancelled.
+// Shows a pooled object below a new parent. Cancels the object's delayed return to the pool, if there is one.
 ObjectPoolMgr::ObjectRef ObjectPoolMgr::Activate(ObjectPool::Item& item, const ObjectRef& parent) {
     item.co.Stop();  // the delayed return to the pool
     item.active = true;
@@ -78,8 +78,8 @@ void ObjectPoolMgr::ReturnToPool(ObjectPool::Item& item) {
     if (item.gameObject) item.gameObject->SetActive(false);
 }
 
-// Returns an object to its pool, at once or after a delay. The client runs the delay, because it outlives
-// scenes.
+// Returns an object to its pool, at once or after a delay. The delay runs on the
+// client object, because scenes can end before it.
 void ObjectPoolMgr::Destroy(const ObjectRef& object, float seconds) {
     ObjectPool::Item* item = Find(object);
     const auto client = Define::QivClient();

@@ -38,7 +38,7 @@ public:
     static ObjectRef NewItemRotation(const std::string& name, bool isParticle, const ObjectRef& parent);
 
     static void Destroy(const ObjectRef& object, float seconds = 0);  // returns the object to its pool
-    static void Release(const ObjectRef& object);        // returns it at once, to its original parent
+    static void Release(const ObjectRef& object);        // returns the object at once, to its original parent
     static void ClearItemPool(const std::string& name);  // returns all objects to their pool
     static void Dispose();                               // deletes all pools and their objects
 

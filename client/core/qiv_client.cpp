@@ -84,38 +84,52 @@ void DisableCollisions(int layer, int otherLayer) {
     QivPhysics::IgnoreLayerCollision(layer, otherLayer, true);
 }
 
-// The player's own arms collide only with characters and their triggers. Triggers react to the colliders of
-// characters, not to their hit boxes, which are for shots only.
-void SetUpLayerCollisions() {
-    const auto& layers = World::current->layers;
-    const int ownArms = layers.IndexOf("PV");
-    const int characters = layers.IndexOf("Character_Collider"), characterModels = layers.IndexOf("GVModel");
+// The local player collides only with the map's floors and walls, with other characters, and with triggers.
+void SetUpPlayerCollisions(const Layers& layers) {
+    const int localPlayer = layers.IndexOf("PV");
+    const int floorsAndWalls = layers.IndexOf("Character_Collider");
+    const int otherCharacters = layers.IndexOf("GVModel");
     const int triggers = layers.IndexOf("Character_Trigger");
-    QivPhysics::IgnoreLayerCollisionAll(ownArms);
-    for (const int layer : {characters, characterModels, triggers}) EnableCollisions(ownArms, layer);
+    QivPhysics::IgnoreLayerCollisionAll(localPlayer);
+    for (const int layer : {floorsAndWalls, otherCharacters, triggers}) EnableCollisions(localPlayer, layer);
+}
 
-    // The aim assist searches for these colliders with rays. They must not push anything.
-    QivPhysics::IgnoreLayerCollisionAll(layers.IndexOf("AssistCollider"));
-
-    // Each team has its own layer of hit boxes.
+// Hit boxes are only there for shots, so they must not set off triggers. Each team has its own layer of them.
+void SetUpHitBoxCollisions(const Layers& layers) {
+    const int triggers = layers.IndexOf("Character_Trigger");
     for (const char* teamHitBoxes : {"HitBox_BL", "HitBox_GR"})
         DisableCollisions(layers.IndexOf(teamHitBoxes), triggers);
 }
 
 }  // namespace
 
-void QivClient::OnStart() { SetUpLayerCollisions(); }
+// Sets which layers of objects collide with each other.
+void QivClient::OnStart() {
+    const auto& layers = World::current->layers;
+    SetUpPlayerCollisions(layers);
+    // The aim assist searches for these colliders with rays. They must not push anything.
+    QivPhysics::IgnoreLayerCollisionAll(layers.IndexOf("AssistCollider"));
+    SetUpHitBoxCollisions(layers);
+}
 
-// Updates the match while one is running (IsStart). The loading overlay and the key for full screen work in
-// all scenes.
+namespace {
+
+// Updates the running match. The input comes first, so that the player reacts to it in the same frame.
+void UpdateMatch() {
+    auto& match = GameModeAdapter::Instance();
+    match.OnFirstUpdate();     // forgets the input of the previous frame
+    match.OnKeyInputUpdate();  // reads the keys
+    match.OnUpdate();          // moves players, camera and effects
+}
+
+}  // namespace
+
+// Updates the loading overlay and the key for full screen, which work in all scenes, and the running match.
 void QivClient::OnFrame() {
-    SubLoading::Update();
+    SubLoading::Update();  // the loading overlay
     if (Controls::Instance().WasPressed(keys::F11)) SetScreenMode(!GetIsFullScreen());
-    if (!IsStart) return;
-    auto& gameMode = GameModeAdapter::Instance();
-    gameMode.OnFirstUpdate();
-    gameMode.OnKeyInputUpdate();
-    gameMode.OnUpdate();
+    const bool isMatchRunning = IsStart;
+    if (isMatchRunning) UpdateMatch();
 }
 
 void QivClient::OnPhysicsStep() {
@@ -161,7 +175,7 @@ void QivClient::OnEnterWorld() {
 
 namespace {
 
-// Gives the game hub back to the handlers of the lobby's rooms. During a match it serves the match only.
+// Lets the game hub serve the lobby's rooms again. During a match, the hub serves only the match.
 void RestoreRoomPushes() {
     QivSignalR::GameHub::SetSyncLobby();
     GameRoom::ClearRoom();
@@ -270,9 +284,9 @@ void QivClient::QuitGame() { Application::Instance().Quit(); }
 
 namespace {
 
-// Sends a notification to all servers that are connected.
+// Sends a notification to those of the main servers that are connected.
 template <class Notification>
-void NotifyAllServers(const Notification& notification) {
+void NotifyConnectedServers(const Notification& notification) {
     constexpr std::pair<eConnectAddressType, eHubType> servers[] = {
         {eConnectAddressType::auth, eHubType::auth},
         {eConnectAddressType::game, eHubType::game},
@@ -286,7 +300,7 @@ void NotifyAllServers(const Notification& notification) {
 
 REGISTER_PUSH_HANDLER("SYNC_PING", &QivClient::FUNC_SYNC_PING, auth, lobby, game)
 void QivClient::FUNC_SYNC_PING(HubProxy&, const HubMessage&) {
-    NotifyAllServers(QivServerCommon::BaseProtocol::UPDATE_PONG());
+    NotifyConnectedServers(QivServerCommon::BaseProtocol::UPDATE_PONG());
 }
 
 REGISTER_PUSH_HANDLER("SYNC_DUPLICATE_AUTH", &QivClient::FUNC_SYNC_DUPLICATE_AUTH, auth)
@@ -313,11 +327,11 @@ void QivClient::FUNC_SYNC_DUPLICATE_GAME(HubProxy& hub, const HubMessage& push) 
 void QivClient::OnApplicationPause(bool isInBackground) {
     QivServerCommon::BaseProtocol::UPDATE_APP_BACKGROUND_NOTIFY notification;
     notification.IsBG = isInBackground;
-    NotifyAllServers(notification);
+    NotifyConnectedServers(notification);
 
     const double now = World::current->clock.realTime;
     const double secondsAway = now - _pausedAt;
-    _pausedAt = now;  // also when the app returns, because some phones report that twice
+    _pausedAt = now;  // also when the app returns, because some phones report the return twice
     if (!isInBackground) EndSessionAfterLongPause(secondsAway);
 }
 

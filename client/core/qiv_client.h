@@ -47,7 +47,7 @@ public:
     ::QivSceneManager& QivSceneManager();
     engine::Ref<::SceneSwitcher> SceneSwitcher() const { return _sceneSwitcher; }
 
-    void CreateManagers();  // for sounds and models
+    void CreateManagers();  // the managers of sounds and models
 
     // ---- matches ----
 

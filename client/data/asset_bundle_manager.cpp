@@ -73,9 +73,10 @@ void DownloadBundle(const std::string& bundle, const std::string& hash, int prio
                     engine::BundleCache::FetchCallback onFetched) {
     const std::string url = ServiceManager::Instance().serverURL.AssetURL + bundle + "?version=" + hash;
     const auto onResponse = [bundle, onFetched = std::move(onFetched)](const engine::HttpResponse& response) {
-        UpdateUnreachableBundles(bundle, response);
+        UpdateUnreachableBundles(bundle, response);  // ShouldRetry() needs to know why a download has failed
+        const bool isVerified = response.isValid;    // otherwise the cache searches the file for damage
         if (response.Ok())
-            onFetched(engine::BundleCache::FetchedFile(response.body, response.isValid));
+            onFetched(engine::BundleCache::FetchedFile(response.body, isVerified));
         else
             onFetched(std::nullopt);
     };

@@ -51,9 +51,9 @@ PendingResponse StartDownload(const engine::Object* owner, const std::string& ur
     return pending;
 }
 
-// Returns the name of a file that the server doesn't have, or has only in a damaged form. The name is empty
-// if the server couldn't be reached, so that nobody knows.
-std::string FileMissingOnHost(const std::string& fileName, const engine::HttpResponse& response) {
+// Returns the file's name if the server doesn't have the file, or has only a damaged one. The name is empty if
+// the server couldn't be reached.
+std::string NameIfMissingOnHost(const std::string& fileName, const engine::HttpResponse& response) {
     const bool hasServerAnswered = response.IsFile() || response.IsNotFound();
     return hasServerAnswered ? fileName : "";
 }
@@ -89,7 +89,8 @@ DownloadFileSettingInfo ConfigFile(const std::string& host, DownloadFileSettingI
 }
 
 // A data table that the game needs.
-DownloadFileSettingInfo TableFile(const std::string& name, DownloadFileSettingInfo::TextHandler apply) {
+DownloadFileSettingInfo RequiredTableFile(const std::string& name,
+                                          DownloadFileSettingInfo::TextHandler apply) {
     const auto& service = ServiceManager::Instance();
     return {service.serverURL.AssetURL, name, service.platformConfig.TableVersion, std::move(apply), true};
 }
@@ -97,7 +98,7 @@ DownloadFileSettingInfo TableFile(const std::string& name, DownloadFileSettingIn
 // A data table that the game works without: some pages are empty then.
 DownloadFileSettingInfo OptionalTableFile(const std::string& name, DownloadFileSettingInfo::TextHandler apply,
                                           const std::string& emptyTable = "[]") {
-    DownloadFileSettingInfo file = TableFile(name, std::move(apply));
+    DownloadFileSettingInfo file = RequiredTableFile(name, std::move(apply));
     file.IsRequired = false;
     file.FallbackText = emptyTable;
     return file;
@@ -108,7 +109,8 @@ eLocalizing CurrentLanguage() { return ServiceManager::Instance().localizingType
 // The game's texts in one language.
 DownloadFileSettingInfo LanguageFile(eLocalizing language) {
     const std::string suffix = LocalizingSystemManager::SuffixOf(language);
-    return TableFile("json/StringInfoTable_Client_" + suffix + ".json", &GameData::SetStringInfoTable);
+    return RequiredTableFile("json/StringInfoTable_Client_" + suffix + ".json",
+                             &GameData::SetStringInfoTable);
 }
 
 // The list of all assets and the bundles that hold them. Its version is that of the assets, not that of the
@@ -126,14 +128,15 @@ void SetEffects(const std::string& json) {
     EffectManager::SetEffectData(json);
 }
 
-// All data tables. The game can't be played without weapons, characters, maps, modes and items.
+// All data tables. The game can't be played without weapons, characters, maps, modes and items. The tables of
+// slang and of "check words" hold the words that are banned in the chat and in names.
 std::vector<DownloadFileSettingInfo> DataTables() {
     return {
-        TableFile("json/WeaponProperties_Client.json", &GameData::SetWeaponInfo),
+        RequiredTableFile("json/WeaponProperties_Client.json", &GameData::SetWeaponInfo),
         OptionalTableFile("json/BotLevelTable_Client.json", &GameData::SetBotLevelInfo),
-        TableFile("json/CharacaterInfoTable_Client.json", &GameData::SetCharacterInfoTable),
-        TableFile("json/MapInfoTable_Client.json", &GameData::SetMapInfoTable),
-        TableFile("json/ModeInfoTable_Client.json", &GameData::SetModeInfoTable),
+        RequiredTableFile("json/CharacaterInfoTable_Client.json", &GameData::SetCharacterInfoTable),
+        RequiredTableFile("json/MapInfoTable_Client.json", &GameData::SetMapInfoTable),
+        RequiredTableFile("json/ModeInfoTable_Client.json", &GameData::SetModeInfoTable),
         OptionalTableFile("json/SoundTable_Client.json", &GameData::SetSoundTableInfo),
         OptionalTableFile("json/ExpInfoTable_Client.json", &GameData::SetExpInfoTable),
         OptionalTableFile("json/SlangTable_Client.json", &GameData::SetSlangChatTable),
@@ -148,7 +151,7 @@ std::vector<DownloadFileSettingInfo> DataTables() {
         OptionalTableFile("json/BuffSkillTable_Client.json", &GameData::SetBuffSkillTable),
         OptionalTableFile("json/ClanMarkTable_Client.json", &GameData::SetClanMarkTable),
         OptionalTableFile("json/MissionInfoTable_Client.json", &GameData::SetMissionInfoTable),
-        TableFile("json/ItemInfoTable_Client.json", &GameData::SetItemInfoTable),
+        RequiredTableFile("json/ItemInfoTable_Client.json", &GameData::SetItemInfoTable),
         OptionalTableFile("json/RandomboxTable_Client.json", &GameData::SetRandomBoxInfoTable),
         OptionalTableFile("json/ConsumableItemTable_Client.json", &GameData::SetConsumableInfo),
         OptionalTableFile("json/FixedItemTable_Client.json", &GameData::SetFixedItemTable),
@@ -183,7 +186,7 @@ const char* LanguageCode(eLocalizing language) {
 
 // A legal text. The game works without it, because not every server has one.
 DownloadFileSettingInfo AgreementFile(const std::string& name, DownloadFileSettingInfo::TextHandler apply) {
-    DownloadFileSettingInfo file = TableFile("agreements/" + name + ".txt", std::move(apply));
+    DownloadFileSettingInfo file = RequiredTableFile("agreements/" + name + ".txt", std::move(apply));
     file.IsEncrypt = false;
     file.IsRequired = false;
     return file;
@@ -292,9 +295,9 @@ BundlePatcher::Requests BundlePatcher::StartDownloads(Files files) {
     return requests;
 }
 
-// Reads an answered file into the game. Returns false if that isn't possible, and the game can't do without
-// the file.
-bool BundlePatcher::ApplyOrSkip(Request& request) {
+// Reads a downloaded file into the game. If that fails, decides whether the game starts without the file, and
+// returns false if the download has to be repeated.
+bool BundlePatcher::ApplyOrSkipOptional(Request& request) {
     if (ApplyDownload(request.file, request.Response())) return true;
     if (!request.Response().IsNotFound()) return false;
     ++request.notFoundCount;
@@ -315,8 +318,8 @@ void BundlePatcher::RetryDownloads(Requests& requests, std::size_t failedIndex) 
     }
 }
 
-// Waits for one of the requested files and reads it into the game. Tries again until that succeeds, unless
-// the game works without the file.
+// Waits for the file of one request, and reads it into the game. Tries again until that succeeds, unless the
+// game works without the file. Each retry also repeats the later requests that have failed.
 engine::Coroutine BundlePatcher::FinishDownload(Requests* requests, std::size_t index) {
     Request& request = (*requests)[index];
     if (!request.NeedsDownload()) co_return;  // the file was read from the program itself
@@ -326,17 +329,17 @@ engine::Coroutine BundlePatcher::FinishDownload(Requests* requests, std::size_t 
             ReportBundleProgress();
             co_await engine::NextFrame();
         }
-        if (ApplyOrSkip(request)) break;
+        if (ApplyOrSkipOptional(request)) break;
         hasCertificateDateError = request.Response().hasCertificateDateError;
         ++failures;
-        co_await WaitBeforeRetry(failures, FileMissingOnHost(request.file.FileName, request.Response()));
+        co_await WaitBeforeRetry(failures, NameIfMissingOnHost(request.file.FileName, request.Response()));
         RetryDownloads(*requests, index);
     }
     request.download = nullptr;  // frees the file's memory
 }
 
-// Waits for the requested files, and reads each into the game. Meanwhile the progress bar moves from its
-// current value to `progressAtEnd`.
+// Waits for files that StartDownloads() has requested, and reads each into the game. Meanwhile the progress
+// bar moves from its current value to `progressAtEnd`.
 engine::Coroutine BundlePatcher::Download(Requests requests, float progressAtEnd) {
     const float progressAtStart = _progress;
     const float progressPerFile = (progressAtEnd - progressAtStart) / static_cast<float>(requests.size());
@@ -388,17 +391,17 @@ bool HasNewVersions(DownloadFileSettingInfo configFile, const engine::HttpRespon
 }  // namespace
 
 // Downloads the configuration again. If it names new versions of the data, the game starts again from its
-// first scene, because old and new files don't fit together. Otherwise `otherwise` runs.
-void BundlePatcher::RestartIfOutdated(engine::Handler<> otherwise) {
+// first scene, because old and new files don't fit together. Otherwise, or if the download fails, calls
+// `onUpToDate`.
+void BundlePatcher::RestartIfOutdated(engine::Handler<> onUpToDate) {
     BundlePatcher* const patcher = Instance();
-    if (!patcher) return otherwise();
+    if (!patcher) return onUpToDate();
     const bool hasConfig = !ServiceManager::Instance().platformConfig.Version.empty();
-    if (!hasConfig) return otherwise();
+    if (!hasConfig) return onUpToDate();
 
-    const DownloadFileSettingInfo::TextHandler notApplied;  // the file is only compared
-    const DownloadFileSettingInfo configFile = ConfigFile(patcher->_configAssetPath, notApplied);
-    const auto onResponse = [configFile, otherwise](const engine::HttpResponse& response) {
-        if (!HasNewVersions(configFile, response)) return otherwise();
+    const DownloadFileSettingInfo configFile = ConfigFile(patcher->_configAssetPath, /*apply=*/{});
+    const auto onResponse = [configFile, onUpToDate](const engine::HttpResponse& response) {
+        if (!HasNewVersions(configFile, response)) return onUpToDate();
         Define::QivClient()->SceneSwitcher()->SwitchScene(eSceneName::firstScene);
     };
     engine::Http::Get({.url = configFile.Url, .priority = kFilePriority, .timeout = kVersionCheckTimeout},
@@ -433,8 +436,19 @@ engine::Coroutine BundlePatcher::PreDownload() {
 struct DownloadedBundlePatcher::BundleDownloads {
     std::vector<const QivData::ResourcesMap::Info*> missing;  // an asset of each bundle still to be requested
     std::size_t total = 0;                                    // how many bundles there are
-    std::size_t running = 0;                                  // how many have been requested and not answered
-    std::size_t finished = 0;  // how many are in the cache, or can't be downloaded at all
+    std::size_t running = 0;                                  // how many are being downloaded
+    std::size_t finished = 0;                                 // how many are in the cache, or were given up
+
+    // The download of an asset's bundle has ended. A failed one is missing again if it may succeed later.
+    void OnDownloadEnded(const QivData::ResourcesMap::Info* asset, bool isInCache) {
+        --running;
+        const std::string& bundleName = asset->QivABData;
+        const bool mayComeLater = !isInCache && AssetBundles::AssetBundleManager::ShouldRetry(bundleName);
+        if (mayComeLater)
+            missing.push_back(asset);
+        else
+            ++finished;
+    }
 };
 
 // Lists each bundle once, although many assets can share one.
@@ -450,54 +464,54 @@ std::shared_ptr<DownloadedBundlePatcher::BundleDownloads> DownloadedBundlePatche
     return bundles;
 }
 
-// Requests all missing bundles. Those that fail, and may succeed later, are missing again afterwards.
+// Requests all missing bundles. Must only be called when no bundle is being downloaded.
 void DownloadedBundlePatcher::StartBundleDownloads() {
-    const auto assets = std::exchange(_bundles->missing, {});
-    _bundles->running = assets.size();
+    const auto assets = std::exchange(_bundleDownloads->missing, {});
+    _bundleDownloads->running = assets.size();
     for (const auto* asset : assets) {
         const std::string& bundleName = asset->QivABData;
         const std::string& bundleHash = asset->Manifest;
-        const auto onDownloaded = [bundles = _bundles, asset](bool isAvailable) {
-            --bundles->running;
-            const bool mayComeLater =
-                !isAvailable && AssetBundles::AssetBundleManager::ShouldRetry(asset->QivABData);
-            if (mayComeLater)
-                bundles->missing.push_back(asset);
-            else
-                ++bundles->finished;  // it is in the cache, or the game does without it
+        const auto onEnded = [downloads = _bundleDownloads, asset](bool isInCache) {
+            downloads->OnDownloadEnded(asset, isInCache);
         };
         AssetBundles::AssetBundleManager::PrefetchBundle(bundleName, bundleHash, kBundlePriority,
-                                                         {this, onDownloaded});
+                                                         {this, onEnded});
     }
 }
 
 // Adds up finished and running downloads. Other files are among the running ones, so the sum is limited: the
 // progress must not look complete while a bundle is missing.
 void DownloadedBundlePatcher::ReportBundleProgress() {
-    if (!_bundles || _bundles->total == 0) return;
-    const auto total = static_cast<float>(_bundles->total);
+    if (!_bundleDownloads || _bundleDownloads->total == 0) return;
+    const auto total = static_cast<float>(_bundleDownloads->total);
     const float finished =
-        static_cast<float>(_bundles->finished) + engine::Http::ProgressOfRunningDownloads();
+        static_cast<float>(_bundleDownloads->finished) + engine::Http::ProgressOfRunningDownloads();
     ReportProgress(kProgressAfterBundles * std::min(finished, total - 1) / total);
 }
 
 // Returns the name of a missing bundle that the server doesn't have. Empty if the server didn't answer.
 std::string DownloadedBundlePatcher::BundleMissingOnHost() const {
-    const std::string& bundle = _bundles->missing.front()->QivABData;
+    const std::string& bundle = _bundleDownloads->missing.front()->QivABData;
     return AssetBundles::AssetBundleManager::HasHostAnswered(bundle) ? bundle : "";
 }
 
-// Downloads all bundles, and meanwhile reads the data tables. Requests failed bundles again until all are
-// there, or can't be expected any more.
+// Downloads everything that the login needs: the data tables, the agreements and all bundles.
 engine::Coroutine DownloadedBundlePatcher::PreDownload() {
-    _bundles = ListBundles();
+    _bundleDownloads = ListBundles();
     StartBundleDownloads();
-    co_await BundlePatcher::PreDownload();
+    co_await BundlePatcher::PreDownload();  // the tables and agreements, while the bundles are downloaded
+    co_await FinishBundleDownloads();
+    _bundleDownloads = nullptr;
+}
 
+// Waits until each bundle is in the cache or was given up. When no download of a bundle is running any more,
+// requests the failed ones again.
+engine::Coroutine DownloadedBundlePatcher::FinishBundleDownloads() {
     int failures = 0;
-    while (_bundles->finished < _bundles->total) {
+    while (_bundleDownloads->finished < _bundleDownloads->total) {
         ReportBundleProgress();
-        if (_bundles->running == 0) {  // the missing ones have all failed
+        const bool haveMissingFailed = _bundleDownloads->running == 0;
+        if (haveMissingFailed) {
             ++failures;
             co_await WaitBeforeRetry(failures, BundleMissingOnHost());
             StartBundleDownloads();
@@ -505,7 +519,6 @@ engine::Coroutine DownloadedBundlePatcher::PreDownload() {
         co_await engine::NextFrame();
     }
     ReportBundleProgress();
-    _bundles = nullptr;
 }
 
 // Waits for the manifest, which PreDownload() has requested. Requests it now if it hasn't.
@@ -523,23 +536,25 @@ engine::Coroutine BundlePatcher::WaitForResponses(const Requests* requests) {
         while (request.NeedsDownload() && !request.HasResponse()) co_await engine::NextFrame();
 }
 
+// Reads an answered file into the game. Files that are part of the program need no download, and were read by
+// StartDownloads() already. Returns false if the file can't be read.
+bool BundlePatcher::ApplyUnlessBuiltIn(const Request& request) {
+    const bool isBuiltIn = !request.NeedsDownload();
+    return isBuiltIn || ApplyDownload(request.file, request.Response());
+}
+
 // Downloads the texts and the agreements of a language. If that fails for the texts, the agreements stay as
 // they are, too, because both have to be in the same language.
 engine::Coroutine BundlePatcher::DownloadLanguageDataFile(int languageType,
                                                           engine::Handler<bool> onFinished) {
     const auto language = static_cast<eLocalizing>(languageType);
-    Files files{LanguageFile(language)};
-    for (auto& agreement : Agreements(language)) files.push_back(std::move(agreement));
-    const Requests requests = StartDownloads(std::move(files));
-    co_await WaitForResponses(&requests);
+    const Requests texts = StartDownloads({LanguageFile(language)});
+    const Requests agreements = StartDownloads(Agreements(language));
+    co_await WaitForResponses(&texts);
+    co_await WaitForResponses(&agreements);
 
-    const auto apply = [](const Request& request) {
-        const bool isApplied = !request.NeedsDownload();  // StartDownloads() has read it from the program
-        return isApplied || ApplyDownload(request.file, request.Response());
-    };
-    const Request& texts = requests.front();  // the first of the files above
-    const bool hasTexts = apply(texts);
+    const bool hasTexts = ApplyUnlessBuiltIn(texts.front());
     if (hasTexts)
-        for (std::size_t i = 1; i < requests.size(); ++i) apply(requests[i]);
+        for (const Request& agreement : agreements) ApplyUnlessBuiltIn(agreement);
     onFinished(hasTexts);
 }

@@ -43,8 +43,8 @@ public:
     engine::Coroutine DownloadAssetBundleManifest();
 
     // Restarts the game from its first scene if the server has new versions of the data, because old and new
-    // files don't fit together. Otherwise, or if the server doesn't answer in time, calls `otherwise`.
-    static void RestartIfOutdated(engine::Handler<> otherwise);
+    // files don't fit together. Otherwise, or if the server doesn't answer in time, calls `onUpToDate`.
+    static void RestartIfOutdated(engine::Handler<> onUpToDate);
 
     // Downloads the texts of a language that the player has chosen. Tries it once, and answers whether it
     // succeeded.
@@ -78,7 +78,7 @@ protected:
     using Requests = std::vector<Request>;
     // All files are requested at once. Download() then waits for them, and applies them in order.
     Requests StartDownloads(Files files);
-    static bool ApplyOrSkip(Request& request);
+    static bool ApplyOrSkipOptional(Request& request);
     void RetryDownloads(Requests& requests, std::size_t failedIndex);
     engine::Coroutine Download(Requests requests, float progressAtEnd);
     engine::Coroutine FinishDownload(Requests* requests, std::size_t index);
@@ -92,6 +92,7 @@ private:
                                      engine::Handler<> moveToPatchScene);
     engine::Coroutine RunPreDownload(engine::Handler<> onFinished);
     static engine::Coroutine WaitForResponses(const Requests* requests);
+    static bool ApplyUnlessBuiltIn(const Request& request);
 
     std::string _configAssetPath;  // the address of the server's folder with the configuration
     OnProgress _progressCallback;
@@ -108,7 +109,8 @@ private:
     struct BundleDownloads;
     static std::shared_ptr<BundleDownloads> ListBundles();
     void StartBundleDownloads();
+    engine::Coroutine FinishBundleDownloads();
     std::string BundleMissingOnHost() const;
 
-    std::shared_ptr<BundleDownloads> _bundles;  // null unless PreDownload runs
+    std::shared_ptr<BundleDownloads> _bundleDownloads;  // null unless PreDownload() runs
 };

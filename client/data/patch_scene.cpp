@@ -58,27 +58,29 @@ void PatchScene::OnRetryCountdown(int seconds, const std::string& missingFile) {
         percentageLabel->text = engine::Format(UILabelEx::GetString(textId), seconds, missingFile);
 }
 
-// Loads what the login and the lobby need, after the tables have been downloaded: the first bundles, the
-// assets of the player's language, the in-app shop, the atlases and the sounds. Then opens the login.
+// Loads what the login and the lobby need, after the data tables have been downloaded. Then opens the login.
 engine::Coroutine PatchScene::Initialize() {
     const auto& progress = value;
-    WeaponButeManager::Initialize();
-    co_await BundlePatcher::Instance()->DownloadAssetBundleManifest();
+    WeaponButeManager::Initialize();                                    // reads the weapons from their table
+    co_await BundlePatcher::Instance()->DownloadAssetBundleManifest();  // the bundles' dependencies
     SetProgressValue(progress + kProgressPerStep);
-    co_await LoadFirstBundles();
-
-    if (auto* store = PlatformDependency::Elements::iap()) co_await store->Init();
+    co_await OpenStartupBundles();
+    if (auto* inAppShop = PlatformDependency::Elements::iap()) co_await inAppShop->Init();
     AtlasManager::AddDownloadedAtlases();
     Define::SoundMgr().PreloadUiSound();
-    // The player's language takes effect now, because its assets are loaded.
-    auto& service = ServiceManager::Instance();
-    service.localizing.UpdateLocalizing(service.localizingType());
+    UseLanguageAssets();
     SetProgressValue(kFullProgress);
     Define::QivClient()->SceneSwitcher()->SwitchScene(eSceneName::mobileloginscene_new);
 }
 
-// Starts to load the first bundles and the assets of the player's language.
-void PatchScene::RequestFirstBundles() {
+// Changes all screens to the player's language. OpenStartupBundles() must have loaded the language's assets.
+void PatchScene::UseLanguageAssets() {
+    auto& service = ServiceManager::Instance();
+    service.localizing.UpdateLocalizing(service.localizingType());
+}
+
+// Starts to open the bundles that the loader needs from the start, and those of the player's language.
+void PatchScene::RequestStartupBundles() {
     auto& loader = *Define::QivDataLoader();
     auto& service = ServiceManager::Instance();
     AssetBundleManager::ClearErrors();
@@ -87,17 +89,17 @@ void PatchScene::RequestFirstBundles() {
     for (const auto& asset : missingAssets) loader.LoadResourceBundle(asset, {}, kLanguageAssetPriority);
 }
 
-// Loads the first bundles. Repeats that as long as some have failed that may still come.
-engine::Coroutine PatchScene::LoadFirstBundles() {
-    const std::string noMissingFile;
+// Opens the bundles that the game needs from the start. If some fail, tries again until they are open, or
+// until the server has said often enough that it doesn't have them.
+engine::Coroutine PatchScene::OpenStartupBundles() {
     const float progressWhileLoading = value + kProgressPerStep;
     int failures = 0;
     while (true) {
-        RequestFirstBundles();
+        RequestStartupBundles();
         SetProgressValue(progressWhileLoading);
         while (Define::QivDataLoader()->IsDownloading()) co_await engine::EndOfFrame();
         if (!AssetBundleManager::ShouldRetryErrors()) co_return;
         ++failures;
-        co_await BundlePatcher::Instance()->WaitBeforeRetry(failures, noMissingFile);
+        co_await BundlePatcher::Instance()->WaitBeforeRetry(failures, /*missingFile=*/"");
     }
 }

@@ -18,8 +18,9 @@ public:
 
 private:
     engine::Coroutine Initialize();
-    engine::Coroutine LoadFirstBundles();
-    void RequestFirstBundles();
+    engine::Coroutine OpenStartupBundles();
+    void RequestStartupBundles();
+    static void UseLanguageAssets();
     void SetProgressValue(float progress);
     void OnRetryCountdown(int seconds, const std::string& missingFile);
 

@@ -61,26 +61,24 @@ void QivDataLoader::LoadSceneBundle(const std::string& assetName, engine::Handle
 }
 
 // Opens a bundle and all bundles that it depends on. `name` can be that of the bundle or of an asset in it.
-// If the bundle is already loading, only adds the handler, and gives the load the new priority. The handler
-// is also called if there is no such bundle, because the caller waits for it. `isScene` keeps the bundle
-// open.
+// `isScene`: the bundle stays open.
 void QivDataLoader::LoadBundle(const std::string& name, engine::Handler<> onLoaded, bool isScene,
                                int priority) {
     const std::string* const foundBundle = FindBundleName(name);
     if (!foundBundle) {
         QivLog::LogError("not found asset : " + name);
-        return onLoaded();
+        return onLoaded();  // because the caller waits for it
     }
     const std::string& bundle = *foundBundle;
     if (AssetLoadInfo* const running = FindLoadInfo(bundle)) {
-        running->priority = priority;
+        running->priority = priority;  // the latest request decides whether the bundle stays open
         running->onLoadDone.push_back(std::move(onLoaded));
         return;
     }
     if (AssetBundleManager::IsLoaded(bundle)) return onLoaded();
     AssetLoadInfo& load = *QueueLoad(bundle, isScene, priority);  // not null, because the bundle exists
     load.onLoadDone.push_back(std::move(onLoaded));
-    LoadResourceBundleByDependencies(load);  // queues the bundles that it depends on
+    LoadResourceBundleByDependencies(load);  // queues the bundles that this one depends on
 }
 
 // Queues the loading of a bundle, in front of all others. Returns null if there is no such bundle.
@@ -128,15 +126,16 @@ QivDataLoader::AssetLoadInfo* QivDataLoader::FindOrQueueDependency(const std::st
 void QivDataLoader::LoadResourceBundleByDependencies(AssetLoadInfo& requested) {
     std::vector<AssetLoadInfo*> newLoads{&requested};
     for (std::size_t i = 0; i < newLoads.size(); ++i) {
-        const auto newDependencies = WaitForDependencies(*newLoads[i]);
+        const auto newDependencies = QueueDependencies(*newLoads[i]);
         newLoads.insert(newLoads.end(), newDependencies.begin(), newDependencies.end());
     }
     PrioritiseDependencies(requested);
 }
 
-// Makes a load wait until all bundles that it depends on are open, because its assets refer to theirs. Queues
-// those that aren't loading yet, and returns them. Their priorities are lower, so that they stay open longer.
-std::vector<QivDataLoader::AssetLoadInfo*> QivDataLoader::WaitForDependencies(AssetLoadInfo& load) {
+// Queues the bundles that a load depends on, and returns those that weren't loading yet. The load ends after
+// these bundles, because its assets refer to theirs. The bundles get lower priorities, so that they stay open
+// longer: bundles of high priority are closed first.
+std::vector<QivDataLoader::AssetLoadInfo*> QivDataLoader::QueueDependencies(AssetLoadInfo& load) {
     std::vector<AssetLoadInfo*> newLoads;
     int priority = load.priority;
     for (const std::string& name : AssetBundleManager::GetAssetbundleDependencies(load.bundle)) {

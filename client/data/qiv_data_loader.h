@@ -75,7 +75,7 @@ private:
     AssetLoadInfo* FindLoadInfo(const std::string& bundle) const;
     AssetLoadInfo* FindOrQueueDependency(const std::string& bundle, int priority);
     void LoadResourceBundleByDependencies(AssetLoadInfo& requested);
-    std::vector<AssetLoadInfo*> WaitForDependencies(AssetLoadInfo& load);
+    std::vector<AssetLoadInfo*> QueueDependencies(AssetLoadInfo& load);
     void PrioritiseDependencies(const AssetLoadInfo& requested);
     void StartQueuedLoads();
     void OnBundleOpened(AssetLoadInfo& load, std::shared_ptr<engine::Bundle> bundle);

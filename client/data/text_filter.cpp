@@ -12,9 +12,9 @@ SlangFilter::SlangFilter() : _charactorValidateRangeDataList{{'0', '9'}, {'a', '
 
 SlangFilter& SlangFilter::Instance() { return engine::ProcessState::Get<SlangFilter>(); }
 
-// Replaces each character of a banned word by an asterisk.
+// Replaces each character of a banned word by an asterisk. Capital and small letters count as equal.
 std::string SlangFilter::ChatFiltering(const std::string& original) const {
-    const SearchedText text(original);
+    const SearchedText text(original);                    // in upper case, like the banned words
     std::u16string filtered = engine::ToUtf16(original);  // has the same positions as `text`
     const SlangContainer& bannedWords = SlangWords::Instance()._chatRootNode;
     for (std::size_t position = 0; position < filtered.size();) {

@@ -101,18 +101,20 @@ void AuthHub::Connecting(Handler<> onConnected) {
     const std::string language = ServiceManager::Instance().GetStringTableSuffix();
     const std::string deviceHash = engine::HashHex("auth " + engine::Application::Instance().DeviceId());
     Manager::Connect(eConnectAddressType::auth, {eHubType::auth}, std::move(onConnected), {},
-                     &ShowConnectionClosed, &ShowConnectionError, {{"lang", language}, {"udid", deviceHash}});
+                     &EndSessionAfterConnectionLoss, &ShowConnectionError,
+                     {{"lang", language}, {"udid", deviceHash}});
 }
 
 void AuthHub::SyncMethodOn() { BindPushHandlers(*this, eHubType::auth); }
 
 // ---- accounts that belong to a device ----
 
-// Asks whether this device has an account, because the login then uses it instead of creating one.
-void AuthHub::RequestIsExistsAccount(const std::string& deviceId, Handler<int> onResult,
-                                     Handler<int> onExists) {
-    onRequestResult = std::move(onResult);
-    onNewDeviceResult = std::move(onExists);
+// Asks the server whether this device has an account. If the request succeeds, calls `onHasAccount` with 1 or
+// 0 for yes or no. In any case, calls `onResultCode` afterwards, with 0 for success.
+void AuthHub::RequestIsExistsAccount(const std::string& deviceId, Handler<int> onResultCode,
+                                     Handler<int> onHasAccount) {
+    onRequestResult = std::move(onResultCode);
+    onNewDeviceResult = std::move(onHasAccount);
     REQ_IS_EXISTED_ACCOUNT request;
     request.UUID = deviceId;
     Manager::Request<ANS_IS_EXISTED_ACCOUNT>(eHubType::auth, request, {this, &AuthHub::OnAccountExists});
@@ -121,8 +123,8 @@ void AuthHub::RequestIsExistsAccount(const std::string& deviceId, Handler<int> o
 // Passes the result of RequestIsExistsAccount() on to the caller, also if the server hasn't answered.
 void AuthHub::OnAccountExists(const ANS_IS_EXISTED_ACCOUNT& answer) {
     const int resultCode = answer.RS;
-    const auto& onExists = onNewDeviceResult;  // receives 1 for a known device, not for a new one
-    if (resultCode == 0) onExists(answer.existed);
+    const auto& onHasAccount = onNewDeviceResult;
+    if (resultCode == 0) onHasAccount(answer.existed);
     onRequestResult(resultCode);
 }
 

@@ -49,8 +49,9 @@ public:
 
     // ---- accounts that belong to a device; callbacks receive the result code, 0 is success ----
 
-    // If the request succeeds, `onExists` is called first: 1 if there is an account, otherwise 0.
-    void RequestIsExistsAccount(const std::string& deviceId, Handler<int> onResult, Handler<int> onExists);
+    // If the request succeeds, `onHasAccount` is called first: 1 if the device has an account, otherwise 0.
+    void RequestIsExistsAccount(const std::string& deviceId, Handler<int> onResultCode,
+                                Handler<int> onHasAccount);
     void RequestSetNickName(const std::string& deviceId, const std::string& nickname, Handler<int> onResult);
     void RequestCreateAccount(const std::string& deviceId, const std::string& userName,
                               const std::string& email, int storeType, Handler<int> onResult);

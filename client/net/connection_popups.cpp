@@ -26,7 +26,7 @@ void ShowReconnecting() {
 
 // Tells the player why the connection is lost, and returns to the login, from which the player can connect
 // again. If the client has closed the connection itself, there is nothing to tell.
-void ShowConnectionClosed(bool stoppedByClient, Reason reason) {
+void EndSessionAfterConnectionLoss(bool stoppedByClient, Reason reason) {
     const auto client = ::Define::QivClient();
     if (stoppedByClient || !client) return;
     switch (reason) {
@@ -36,7 +36,7 @@ void ShowConnectionClosed(bool stoppedByClient, Reason reason) {
             return client->EndSession(text_id::kConnectionNotice, kNoNetwork);
         case Reason::ReconnectFail:
             return client->EndSession(text_id::kConnectionNotice, kReconnectFailed);
-        case Reason::None:
+        case Reason::None:  // no connection is lost without a reason
             return;
     }
 }

@@ -5,7 +5,7 @@
 
 namespace QivSignalR {
 
-void ShowConnectionClosed(bool stoppedByClient, SignalR::Reason reason);
+void EndSessionAfterConnectionLoss(bool stoppedByClient, SignalR::Reason reason);
 void ShowConnectionError(SignalR::Reason reason);
 
 // Returns the text for a request that has failed with the result code `result`. `refusal` is the text to show

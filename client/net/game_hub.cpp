@@ -53,18 +53,19 @@ void SendPositionAgain() {
 
 GameHub* GameHub::Instance() { return dynamic_cast<GameHub*>(Manager::GetHub(eHubType::game)); }
 
-// Connects to the game server. `onLost` is called when the connection is lost; without it, a popup tells the
-// player.
+// Connects to the game server. `onLost` is called when the connection is lost, but not when the client closes
+// it. Without `onLost`, a popup tells the player.
 void GameHub::Connecting(engine::Handler<> onConnected, const engine::HubTransport::Query& query,
                          engine::Handler<> onLost) {
     const auto reportLoss = [onLost](bool stoppedByClient, SignalR::Reason reason) {
         if (onLost.IsValid())
             onLost();
         else
-            ShowConnectionClosed(stoppedByClient, reason);
+            EndSessionAfterConnectionLoss(stoppedByClient, reason);
     };
     Hub* const gameHub = Manager::GetHub(eHubType::game);  // the handlers are only called while it exists
-    const engine::Handler<> onReconnected{gameHub, &SendPositionAgain};
+    const engine::Handler<> onReconnected{gameHub,
+                                          &SendPositionAgain};  // the server may have missed it meanwhile
     const SignalR::OnClose onClosed{gameHub, reportLoss};
     const SignalR::OnError ignoreErrors;  // the connection stays open after an error, and the match goes on
     Manager::Connect(eConnectAddressType::game, {eHubType::game}, std::move(onConnected), onReconnected,

@@ -8,7 +8,7 @@ namespace QivSignalR {
 
 void LobbyHub::Connecting(engine::Handler<> onConnected) {
     Manager::Connect(eConnectAddressType::lobby, {eHubType::lobby}, std::move(onConnected), {},
-                     &ShowConnectionClosed, &ShowConnectionError);
+                     &EndSessionAfterConnectionLoss, &ShowConnectionError);
 }
 
 void LobbyHub::SyncMethodOn() { BindPushHandlers(*this, eHubType::lobby); }

@@ -93,6 +93,8 @@ struct Manager::State : engine::Object {
 
     // Remembers a request that is about to be sent, until it is answered, fails or times out.
     PendingRequest& AddRequest(std::uint64_t id, eHubType hubType, Hub* hub, AnswerHandler onAnswer) {
+        // UpdateRequests() ends requests that have timed out. Add() ignores a handler that it has already.
+        engine::World::current->onFrameStart.Add({this, &State::UpdateRequests});
         const auto& clock = engine::World::current->clock;
         PendingRequest& request = pendingRequests[id];
         const double now = clock.gameTime;
@@ -236,9 +238,9 @@ std::vector<Hub*> Manager::FindHubs(const std::vector<eHubType>& types) {
     return hubs;
 }
 
-// Connects hubs to a server. A hub is one of its services, for example matches or friends. An open connection
-// stays unless the server's address has changed. The callbacks are replaced in any case, because they belong
-// to the latest caller. Push handlers that were added since the last connect are removed.
+// Connects hubs to a server; a hub is one of its services, for example matches or friends. An open connection
+// stays unless the server's address has changed. An empty address only closes the old connection. Callbacks
+// and push handlers are replaced in any case, because they belong to the latest caller.
 void Manager::Connect(eConnectAddressType server, const std::vector<eHubType>& hubTypes,
                       engine::Handler<> onConnected, engine::Handler<> onReConnected,
                       SignalR::OnClose onClose, SignalR::OnError onError,
@@ -254,7 +256,6 @@ void Manager::Connect(eConnectAddressType server, const std::vector<eHubType>& h
     connection.SetConnectCallback(std::move(onConnected), std::move(onReConnected), std::move(onClose),
                                   std::move(onError));
     for (Hub* hub : hubs) hub->SyncMethodOn();  // renews the push handlers
-    // With an empty address, this only closes the old connection.
     connection.Connect(serverInfo->address, hubs, query);
 }
 
@@ -284,21 +285,19 @@ void Manager::CloseAll() {
     for (const auto& [serverName, connection] : state.dicSignalR) connection->Close();
     for (const auto& hub : state.dicHub)
         if (hub) hub->OffAll();
-    SubLoading::ForceHide();
+    SubLoading::ClearReasons();
 }
 
 // ---- messages ----
 
 const std::string& Manager::UserKey() { return MyInfo::Instance().UKey; }
 
-// Sends a request, and returns whether that was possible. `onAnswer` receives the answer, or a failure if
-// none comes in time. `blocksInput` blocks the player's input meanwhile.
+// Sends a request, and returns whether that was possible. While the connection is broken, the request waits in
+// the hub. `onAnswer` receives the answer, or a failure if none comes in time. `blocksInput` blocks the
+// player's input meanwhile.
 bool Manager::Send(eHubType hubType, std::string answerName, std::string json, std::string_view requestName,
                    AnswerHandler onAnswer, bool blocksInput) {
     State& state = ManagerState();
-    // UpdateRequests() ends requests that have timed out. Add() ignores a handler that it has already.
-    engine::World::current->onFrameStart.Add({&state, &State::UpdateRequests});
-
     const std::uint64_t id = ++state.lastRequestId;
     Hub* hub = GetHub(hubType);
     State::PendingRequest& request = state.AddRequest(id, hubType, hub, std::move(onAnswer));
@@ -311,7 +310,7 @@ bool Manager::Send(eHubType hubType, std::string answerName, std::string json, s
     if (!isSent)
         request.FailInNextFrame();
     else if (!hub->IsConnected())
-        request.StopTimeout();  // UpdateTimeouts() starts it when the connection is restored
+        request.StopTimeout();  // UpdateTimeouts() starts the timeout when the connection is restored
     return isSent;
 }
 

@@ -27,7 +27,7 @@ void NetworkStatusUi::OnStart() {
 }
 
 // Shows the network's name, the latency, and an icon for the quality of the connection. While the connection
-// is being restored, a text says so instead of the latency.
+// is being restored, a text says so instead of the latency, and the popup keeps its last icon.
 void NetworkStatusUi::OnReciveNetworkStatus(const std::string& networkName, int signalLevel,
                                             const std::string& latency) {
     const bool isWifi = IsWifi(networkName);

@@ -33,9 +33,9 @@ void SignalR::SetConnectCallback(engine::Handler<> onConnected, engine::Handler<
     this->onError = std::move(onError);
 }
 
-// Opens a connection for these hubs, each of which stands for one service of the server. A connection to
-// another address is closed first. If there is one to this address already, it stays. An empty address only
-// closes the old connection.
+// Opens a connection to the server's address, for hubs that each stand for one of its services. An open
+// connection to the same address stays; one to another address is closed first. An empty address only closes
+// the old connection.
 void SignalR::Connect(const std::string& address, const std::vector<Hub*>& hubs,
                       const engine::HubTransport::Query& query) {
     if (IsAlive() && address == this->address) return;
@@ -48,8 +48,8 @@ void SignalR::Connect(const std::string& address, const std::vector<Hub*>& hubs,
     connection->query = query;
     SubscribeToEvents();
     connection->Open();
-    // The loading screen is updated in each frame, because it depends on the connection and on the match.
-    // Add() ignores a handler that it has already.
+    // While the connection is being restored, a loading screen covers the game, but not always in a match.
+    // That can change in each frame. Add() ignores a handler that it has already.
     engine::World::current->onFrameStart.Add({this, &SignalR::UpdateLoadingScreen});
 }
 

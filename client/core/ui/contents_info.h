@@ -6,7 +6,7 @@
 #include "client/core/ui/load_contents.h"
 #include "engine/core/signal.h"
 
-// A request to open a page. The lobby keeps a template of it for each page, and copies that.
+// A request to open a page. The lobby keeps a request for each page, and copies it to open the page.
 struct ContentsInfo {
     eLoadContents openEvent = eLoadContents::none;
     std::string contentsKey;                    // name of the page's layout, and its key while it is open

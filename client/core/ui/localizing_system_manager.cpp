@@ -50,7 +50,7 @@ std::shared_ptr<T> FindLoaded(const char* name) {
     return loader && loader->IsLoaded(name) ? loader->GetAsset<T>(name) : nullptr;
 }
 
-// Changes the font of all texts. It must be loaded.
+// Changes the font of all texts. The font must be loaded.
 void UseFont(const char* fontName) {
     const auto sharedFont = FindLoaded<Template>(kTargetFont)->root->Get<SharedFont>();
     if (!sharedFont) return;
@@ -58,7 +58,7 @@ void UseFont(const char* fontName) {
     SharedFont::defaultFont = sharedFont;
 }
 
-// Changes the images of all rank badges to those of a language. Their atlas must be loaded.
+// Changes the images of all rank badges to those of a language. The atlas of the badges must be loaded.
 void UseRankBadges(const char* materialName) {
     const auto rankAtlas = FindLoaded<Template>(AtlasManager::kRankAtlas)->root->Get<Atlas>();
     const auto rankMaterial = FindLoaded<Material>(materialName);
@@ -95,7 +95,7 @@ std::vector<std::string> LocalizingSystemManager::UpdateLocalizing(eLocalizing l
     return missingAssets;
 }
 
-// Shows texts, font and rank badges in the current language. Its assets must be loaded.
+// Shows texts, font and rank badges in the current language. The language's assets must be loaded.
 void LocalizingSystemManager::TranslateScreens() {
     for (const auto& label : World::current->FindAll<UILabelEx>(ObjectFilter::Active))
         label->UpdateStringFromID();

@@ -103,8 +103,8 @@ Coroutine MessageManager::HideCurrentMessage() {
     co_await Seconds(kFadeOutDuration);
 }
 
-// Shows the messages of the queue one after the other. If too many are waiting, shows only the newest one,
-// because its turn would come too late.
+// Shows the messages of the queue one after the other. Each stays until its time is over or the next one is
+// waiting. If too many are waiting, only the newest is shown, because it would come too late otherwise.
 Coroutine MessageManager::ProcessQueue() {
     constexpr std::size_t kMaxQueueLength = 3;
     const auto& messageWidget = m_MessageElementPrefab;
@@ -134,26 +134,31 @@ void MessageManager::ShowNext() {
 
 namespace {
 
-// Puts the text into a single line if the screen is wide enough, otherwise into lines of about the same
-// length.
-void FitToScreen(Label& label) {
-    constexpr float kMargin = 64;      // free space at both sides of the screen
-    constexpr float kWordWidth = 100;  // added to each line, because lines only break between words
-    constexpr float kLineHeight = 40;
+// Returns how wide a message can be: the width of the screen without margins and notches.
+float AvailableTextWidth() {
+    constexpr float kMargin = 64;  // free space at both sides of the screen
     const Screen& screen = Screen::Instance();
     const float leftNotch = screen.safeInsetBottomLeft.x, rightNotch = screen.safeInsetTopRight.x;  // pixels
     const float notchWidth = std::max(leftNotch, rightNotch) / screen.PixelsPerUnit();
-    const float availableWidth = screen.Area().Size().x - 2 * (kMargin + notchWidth);
+    return screen.Area().Size().x - 2 * (kMargin + notchWidth);
+}
 
+// Puts the text into a single line if the screen is wide enough, otherwise into lines of about the same
+// length.
+void BreakIntoLines(Label& label) {
+    constexpr float kWordWidth = 100;  // added to each line, because lines only break between words
+    const float availableWidth = AvailableTextWidth();
     label.fit = Label::Fit::Free;
     const float textWidth = label.MeasureSize().x;
-    if (textWidth > availableWidth) {
-        const float lineCount = std::ceil(textWidth / availableWidth);
-        label.fit = Label::Fit::Wrap;
-        label.size.x = std::min(availableWidth, textWidth / lineCount + kWordWidth);
-    }
+    if (textWidth <= availableWidth) return;
+    const float lineCount = std::ceil(textWidth / availableWidth);
+    label.fit = Label::Fit::Wrap;
+    label.size.x = std::min(availableWidth, textWidth / lineCount + kWordWidth);
+}
 
-    // Additional lines extend the message downwards, because it is near the upper edge of the screen.
+// Moves a text of several lines down, because the message is near the upper edge of the screen.
+void MoveDownByExtraLines(Label& label) {
+    constexpr float kLineHeight = 40;  // in the font size of most messages
     const float extraHeight = std::max(label.MeasureSize().y - kLineHeight, 0.0f);
     label.Owner().SetLocalPosition({0, -extraHeight / 2, 0});
 }
@@ -171,7 +176,8 @@ void MessageElement::ShowMessage(MessageManager::MessageInfo info) {
     isIng = true;  // the message is visible
     m_Label->text = _info.Message;
     m_Label->fontSize = _info.fontSize;
-    FitToScreen(*m_Label);
+    BreakIntoLines(*m_Label);
+    MoveDownByExtraLines(*m_Label);
     m_Label->colour = _info.fontColor;
     HideRankBadgeAndButton();
     tweenScale->duration = kAppearDuration;

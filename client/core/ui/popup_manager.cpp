@@ -38,7 +38,8 @@ struct PopupManager::State {
     // Whether the popup in front has opened so recently that the player can't have read it yet.
     bool IsFrontPopupNew() const {
         constexpr double kMinSeconds = 0.3;
-        constexpr long kMinFrames = 2;  // for slow devices, where a single frame can take longer than that
+        constexpr long kMinFrames =
+            2;  // for slow devices, where a single frame can take longer than kMinSeconds
         const Clock& clock = World::current->clock;
         const OpeningTime& opened = openTokens.rbegin()->second;
         return clock.frameNumber - opened.frame <= kMinFrames || clock.realTime - opened.time <= kMinSeconds;

@@ -35,11 +35,11 @@ CoroutineHandle QivHudUtility::WaitForStartFuction(Component& component, float w
 namespace {
 
 // Changes the opacity of a widget gradually from its current value to `targetAlpha`, within `duration`
-// seconds. Ends early if the widget is deleted.
+// seconds. A duration of 0 changes nothing. Ends early if the widget is deleted.
 Coroutine FadeWidget(Ref<Widget> widget, float targetAlpha, float duration) {
     const double startTime = World::current->clock.realTime;
     const float startAlpha = widget->alpha;
-    if (duration <= 0) co_return;  // the progress is a fraction of the duration
+    if (duration <= 0) co_return;
     float progress = 0;
     while (progress < 1) {
         co_await NextFrame();
@@ -61,8 +61,8 @@ CoroutineHandle QivHudUtility::StartFadeOut(Component& component, Ref<Widget> wi
     return component.RunCoroutine(FadeWidget(std::move(widget), targetAlpha, duration));
 }
 
-// Interpolates between two angles in the shorter direction. If they are more than half a circle apart, that
-// leads across 0 degrees, so the smaller one is moved up by a full circle.
+// Interpolates between two angles in the shorter direction. If the angles are more than half a circle apart,
+// the shorter direction leads across 0 degrees, so the smaller angle is increased by a full circle.
 float QivHudUtility::LerpDegrees(float start, float end, float amount) {
     const bool isLongWay = std::abs(end - start) > 180;
     if (isLongWay) (start < end ? start : end) += 360;

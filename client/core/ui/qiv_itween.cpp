@@ -40,8 +40,8 @@ struct RunningTweens {
 
 }  // namespace
 
-// Called by a new client object. The animations of the previous one have ended with it, so they needn't be
-// stopped.
+// Forgets all animations when the client object is created. None is running then, because animations run on
+// the client object.
 void QivItween::Initalize() { ProcessState::Get<RunningTweens>().ForgetAll(); }
 
 // Returns how far an animation has come after this fraction of its duration: 0 is its start value, 1 its end
@@ -52,6 +52,7 @@ float QivItween::EasedProgress(QivEaseType type, float timeFraction) {
         const auto& previous = curve[i - 1];
         const auto& next = curve[i];
         if (timeFraction > next._time) continue;
+        // Negative for a time before the start, which counts as the start.
         const float segmentFraction = (timeFraction - previous._time) / (next._time - previous._time);
         return std::lerp(previous._value, next._value, std::max(segmentFraction, 0.0f));
     }

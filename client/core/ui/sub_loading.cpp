@@ -57,7 +57,10 @@ SubLoading::Handle SubLoading::Show(const std::string& text) { return State::Ins
 SubLoading::Handle SubLoading::ShowReconnecting() {
     return State::Instance().AddReason({"Reconnecting!!!", true});
 }
-void SubLoading::ForceHide() { State::Instance().activeReasons.clear(); }
+
+// Ends all waits. The next Update() then hides the overlay.
+void SubLoading::ClearReasons() { State::Instance().activeReasons.clear(); }
+
 bool SubLoading::IsVisible() { return State::Instance().shownReason.has_value(); }
 
 // Fades the loading overlay in or out, or changes its message, when the reason to show it has changed. The
@@ -90,7 +93,7 @@ void SubLoading::FadeInOrOut(const Ref<SceneObject>& overlay, const std::optiona
     fade->to = reason ? 1 : 0;
     fade->finished.Clear();
     if (const auto subLoading = overlay->Get<SubLoading>())
-        subLoading->ShowLeaveButton(reason && reason->isReconnecting);
+        subLoading->OfferReturnToLogin(reason && reason->isReconnecting);
     if (reason) {
         overlay->SetActive(true);
         if (const auto label = overlay->FindInDescendants<Label>()) label->text = reason->text;
@@ -100,8 +103,9 @@ void SubLoading::FadeInOrOut(const Ref<SceneObject>& overlay, const std::optiona
     fade->Restart();
 }
 
-// The button appears after a delay, because most connections are restored before that.
-void SubLoading::ShowLeaveButton(bool isOffered) {
+// Shows the button that leads to the login, or hides it. The button appears after a delay, because most
+// connections are restored before that.
+void SubLoading::OfferReturnToLogin(bool isOffered) {
     constexpr double kDelay = 3;  // seconds
     _showButtonLater.Stop();
     if (!_leave) return;

@@ -24,8 +24,9 @@ public:
     // For a lost connection that is being restored. That may take long, so the overlay also offers a button
     // that leads to the login.
     [[nodiscard]] static Handle ShowReconnecting();
-    static void ForceHide();  // hides the overlay, although handles are still held
-    static void Update();     // has to be called in each frame
+    // Makes all handles ineffective, so that the next Update() hides the overlay.
+    static void ClearReasons();
+    static void Update();  // has to be called in each frame
     static bool IsVisible();
 
     void Leave();   // returns to the login
@@ -38,7 +39,7 @@ private:
     static engine::Ref<engine::SceneObject> CreateOverlay();
     static void FadeInOrOut(const engine::Ref<engine::SceneObject>& overlay,
                             const std::optional<Reason>& reason);
-    void ShowLeaveButton(bool isOffered);
+    void OfferReturnToLogin(bool isOffered);
 
     engine::CoroutineHandle _showButtonLater;
 };

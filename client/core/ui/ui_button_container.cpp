@@ -76,7 +76,7 @@ void UIButtonContainer::OnPress(bool isPressed) {
     if (!isPressed) _OnClickEvent();
 }
 
-// Selects or deselects the button. Both raise the event.
+// Selects or deselects the button. _OnSelectedEvent is called in both cases.
 void UIButtonContainer::SetSelect(bool isSelected) {
     if (!_enable) return;
     _OnSelectedEvent();

@@ -72,7 +72,8 @@ bool UiContents::IsShownOrFadingIn() const {
     return lastFade.Owner().IsLocallyActive() && lastFade.from == 0 && lastFade.to == 1;
 }
 
-// Fades the page in, also if it was still fading out. Returns false if the page is visible already.
+// Fades the page in, also if it was still fading out. Returns false if the page is visible already; then it
+// only unblocks the input, which was blocked when the page was requested.
 bool UiContents::Show() {
     const auto& fadeTween = contentsRoot;
     if (IsShownOrFadingIn()) {
@@ -91,10 +92,10 @@ bool UiContents::Show() {
 
 void UiContents::OnFinishedShowTween() { UnblockInput(); }
 
-// Lets the player go on, who had to wait for the page.
+// Lets the player touch the screen again. Touches are blocked from the request for the page until it is shown.
 void UiContents::UnblockInput() {
     _inputBlock.Release();
-    contentsRoot->finished.Clear();  // it would only unblock the input again
+    contentsRoot->finished.Clear();  // the handler would only unblock the input again
 }
 
 void UiContents::Exit() {

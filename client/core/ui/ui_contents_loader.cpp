@@ -61,7 +61,7 @@ void UiContentsLoader::ReopenTopPage(ContentsInfo request, Handler<> onShowStart
 void UiContentsLoader::OpenPage(ContentsInfo request, Handler<> onShowStart) {
     constexpr bool kWithItsPopups = true;
     const std::string pageKey = request.contentsKey;
-    openContentsKey = pageKey;  // the page that was requested last
+    openContentsKey = pageKey;  // OnLoadDone() only shows the page that was requested last
     if (request.IsMain()) ExitTopContents(kWithItsPopups);
     const PageRef page = FindOrAddPage(pageKey);
     SetRequest(*page, std::move(request));
@@ -72,7 +72,8 @@ void UiContentsLoader::OpenPage(ContentsInfo request, Handler<> onShowStart) {
         Download(page, std::move(onShowStart));
 }
 
-// Pages stay in memory when they are closed, so that they open faster the next time.
+// Returns the page with this key, or adds one. Closed pages stay in memory, so that they open faster the next
+// time.
 UiContentsLoader::PageRef UiContentsLoader::FindOrAddPage(const std::string& contentsKey) {
     const auto hasKey = [&](const PageRef& page) { return page->contentsInfo.contentsKey == contentsKey; };
     auto& knownPages = contentsContainer;

@@ -86,28 +86,32 @@ void UIDropDown::OnFrame() {
     if (!isInsideList) SetOpen(false);
 }
 
+// Replaces all lines of the list.
 void UIDropDown::SetLine(std::vector<DropDownValue> values) { ReplaceLines(std::move(values)); }
 
-// The new lines stay hidden until the list opens.
+// Replaces all lines of the list, and closes it. The objects of the old lines are reused for the new ones.
 void UIDropDown::ReplaceLines(std::vector<DropDownValue> values) {
-    auto& lines = DropDowns;
-    CollectLinesOfLayout();
+    CollectLinesOfLayout();  // the objects of these lines are reused, too
     if (OpenList() == this) SetOpen(false);
-    ReturnLinesToPool();
+    ReturnLinesToPool();  // the list is empty now
     Values = std::move(values);
-    for (const DropDownValue& value : Values) {
-        const LineRef line = TakeLineFromPool();
-        line->Owner().SetActive(false);
-        line->idx = static_cast<int>(lines.size());                // position in the list
-        line->dele = {this, &UIDropDown::onClickDorpDownElement};  // called when the line is clicked
-        line->SetValue(value.text, value.TextID, value.TexturePath, value.spriteName);
-        lines.push_back(line);
-    }
+    for (const DropDownValue& value : Values) AppendLine(value);
     UpdateCanOpen();  // depends on the number of lines
 }
 
+// Adds a line at the end of the list. The line stays hidden until the list opens.
+void UIDropDown::AppendLine(const DropDownValue& value) {
+    auto& lines = DropDowns;
+    const LineRef line = TakeLineFromPool();
+    line->Owner().SetActive(false);
+    line->idx = static_cast<int>(lines.size());                // position in the list
+    line->dele = {this, &UIDropDown::onClickDorpDownElement};  // called when the line is clicked
+    line->SetValue(value.text, value.TextID, value.TexturePath, value.spriteName);
+    lines.push_back(line);
+}
+
 // Adds the lines that the layout contains to the pool, so that they are used before new ones are created.
-// Does so only once.
+// Only the first call does anything.
 void UIDropDown::CollectLinesOfLayout() {
     if (!hasCollectedLines && DropDownsRoot) pool = DropDownsRoot->FindAllInDescendants<UIDropDownElement>();
     hasCollectedLines = true;
@@ -181,31 +185,31 @@ void UIDropDown::OnClickDownButton() {
 
 namespace {
 
-void SlideLineTo(PositionTween& slideTween, float height, float duration) {
-    slideTween.duration = duration;
-    slideTween.from = slideTween.Value();
-    slideTween.to = {0, height, 0};
-    slideTween.Restart();
+// Shows a line and moves it to this height within `duration` seconds. If `hidesAtEnd`, hides the line
+// afterwards. A line without a tween can't move, and stays visible.
+void SlideLineTo(const Ref<UIDropDownElement>& line, float height, float duration, bool hidesAtEnd) {
+    line->Owner().SetActive(true);
+    const auto& slideTween = line->PositionTween;
+    if (!slideTween) return;
+    slideTween->finished.Clear();
+    if (hidesAtEnd) slideTween->finished.Set({line.Get(), [line] { line->Owner().SetActive(false); }});
+    slideTween->duration = duration;
+    slideTween->from = slideTween->Value();
+    slideTween->to = {0, height, 0};
+    slideTween->Restart();
 }
 
 }  // namespace
 
 // Opens or closes the list: the lines slide out below the header, or back behind it, where they are hidden.
-// Lines without a tween only appear.
 void UIDropDown::ShowDropDown(bool isOpening) {
     const auto& header = CurrentHold;
     const auto& lines = DropDowns;
     const auto headerBackground = header ? header->BG : nullptr;
     const float lineHeight = headerBackground ? headerBackground->MeasureSize().y : 0;
     for (std::size_t i = 0; i < lines.size(); ++i) {
-        const auto& line = lines[i];
-        line->Owner().SetActive(true);
-        const auto& slideTween = line->PositionTween;
-        if (!slideTween) continue;
-        slideTween->finished.Clear();
-        if (!isOpening) slideTween->finished.Set({line.Get(), [line] { line->Owner().SetActive(false); }});
         const float heightWhenOpen = -lineHeight * static_cast<float>(i + 1);
-        SlideLineTo(*slideTween, isOpening ? heightWhenOpen : 0, OpenTime);
+        SlideLineTo(lines[i], isOpening ? heightWhenOpen : 0, OpenTime, /*hidesAtEnd=*/!isOpening);
     }
 }
 

@@ -79,6 +79,7 @@ protected:
 
 private:
     void ReplaceLines(std::vector<DropDownValue> values);
+    void AppendLine(const DropDownValue& value);
     void UpdateCanOpen();
     void CollectLinesOfLayout();
     void ReturnLinesToPool();

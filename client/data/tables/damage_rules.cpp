@@ -23,7 +23,7 @@ double AbsorbedFraction(const CostumeTable::Info& costume) {
 }
 
 // Splits the damage of an attack between a player's armour and his health. Bullets wear the armour down by
-// what it absorbs, knives by what it lets through.
+// the damage that it absorbs, knives by the damage that it lets through.
 DamageResult ApplyArmour(const CostumeTable::Info* costume, int armour, AttackKind kind, double damage) {
     if (kind == AttackKind::Explosion) return {damage, armour};
     constexpr double kArmourPointsPerDamage = 2;

@@ -10,21 +10,25 @@ FIELDS(Info, void, Use, ID, NameStringID, BundleName, ThumbnailBundleName, Thumb
 
 // Returns the group of settings that rooms have in this mode. Similar modes share a group.
 eModeSettingCategory RootObject::GetModeSetCategory(eModeIndex mode) {
-    using enum eModeSettingCategory;
+    constexpr auto kTeamDeathmatch = eModeSettingCategory::Category_TD;
+    constexpr auto kTeamMatch = eModeSettingCategory::Category_TM;
+    constexpr auto kDeathmatch = eModeSettingCategory::Category_DM;
+    constexpr auto kBombMatch = eModeSettingCategory::Category_BM;
+    constexpr auto kAgainstAI = eModeSettingCategory::Category_AI;
     switch (mode) {
         case ModeIndex_TeamDeath:
         case ModeIndex_DevMode:
-            return Category_TD;  // team death match
+            return kTeamDeathmatch;
         case ModeIndex_TeamMatch:
         case ModeIndex_Tutorial:
         case ModeIndex_Eliminate:
-            return Category_TM;  // team match
+            return kTeamMatch;
         case ModeIndex_DeathMatch:
-            return Category_DM;  // death match
+            return kDeathmatch;
         case ModeIndex_BombMatch:
-            return Category_BM;  // bomb match
+            return kBombMatch;
         default:
-            return Category_AI;  // raid, and all modes without a group of their own
+            return kAgainstAI;  // raids, bots and training; rooms don't offer any other mode
     }
 }
 

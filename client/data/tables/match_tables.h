@@ -180,7 +180,7 @@ struct Info {
     std::string Season, BundleName;  // unused
     int CharacterType = 0;           // unused
     std::string PVModel;             // the arms that the player sees of himself
-    std::string GVModel;             // the figure that others see
+    std::string GVModel;             // the model that other players see
     std::string Gender;              // "man" or "woman": which clips the weapons' animations take
     std::string soundlist;           // comma list of voices, in the order of VoiceType
     HAS_FIELDS(Info)

@@ -43,7 +43,7 @@ struct Info {
     // How far the monster's arm reaches. Attack_Range is longer, because the monster still lunges at the
     // player while it raises its arm.
     float StrikeRange() const { return static_cast<float>(Attack_Range) - 2; }
-    // Attacks hit players up to this distance. It is a little longer because positions arrive late.
+    // Attacks hit players up to this distance: a little beyond the reach, because positions arrive late.
     float MaxHitDistance() const { return StrikeRange() + 0.7f; }
 
     // The whirlwind attack of the boss.

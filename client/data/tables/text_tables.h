@@ -53,7 +53,7 @@ namespace QivData::ResourcesMap {
 
 struct Info {
     std::string Name;       // name of the asset or scene
-    std::string QivABData;  // the bundle that holds it
+    std::string QivABData;  // name of the bundle that holds the asset or scene
     std::string LocalData;  // path of a scene in its bundle
     std::string Manifest;   // hash of the bundle
     HAS_FIELDS(Info)

@@ -141,7 +141,7 @@ struct SYNC_KNIFE_ATTACK {
 struct UPDATE_THROW_GRENADE : UPDATE_BASE {
     static constexpr float kThrowForce = 9000;  // applied to every thrown grenade
     int weaponIndex = 0;                        // item id of the grenade
-    float3 shotPos;                             // where it leaves the hand
+    float3 shotPos;                             // where the grenade leaves the hand
     float3 shotVel;                             // velocity at that moment
     HAS_FIELDS(UPDATE_THROW_GRENADE)
 };
@@ -149,7 +149,7 @@ struct UPDATE_THROW_GRENADE : UPDATE_BASE {
 struct SYNC_THROW_GRENADE {
     std::int16_t charIndex = 0;  // the player's index in the match
     int weaponIndex = 0;         // item id of the grenade
-    float3 shotPos;              // where it leaves the hand
+    float3 shotPos;              // where the grenade leaves the hand
     float3 shotVel;              // velocity at that moment
     HAS_FIELDS(SYNC_THROW_GRENADE)
 };
@@ -283,9 +283,9 @@ struct SYNC_DIE {
 struct UPDATE_DROP_ITEM : UPDATE_BASE {
     int NEWSI = 0;  // slot of the weapon that is in hand now, an eEquipSlot
     int SI = 0;     // slot of the dropped weapon, an eEquipSlot
-    int CA = 0;     // rounds in its magazine
-    int MA = 0;     // rounds in reserve for it
-    InGamePos pos;  // how it flies
+    int CA = 0;     // rounds in the weapon's magazine
+    int MA = 0;     // rounds in reserve for the weapon
+    InGamePos pos;  // how the weapon flies
     HAS_FIELDS(UPDATE_DROP_ITEM)
 };
 
@@ -302,7 +302,7 @@ struct SYNC_DROP_ITEM {
 // The player picks up an item from the ground.
 struct REQ_GET_DROP_ITEM : REQ_BASE {
     int GUID = 0;       // number of the item on the ground, see DropItem
-    int WS = 0;         // slot for it, an eEquipSlot
+    int WS = 0;         // slot that the weapon gets, an eEquipSlot
     bool ISCW = false;  // the weapon goes into the player's hands at once
     HAS_FIELDS(REQ_GET_DROP_ITEM)
 };
@@ -310,9 +310,9 @@ struct REQ_GET_DROP_ITEM : REQ_BASE {
 struct ANS_GET_DROP_ITEM : ANS_BASE {
     int GUID = 0;       // number of the item on the ground, see DropItem
     int ID = 0;         // item id
-    int CA = 0;         // rounds in its magazine
-    int MA = 0;         // rounds in reserve for it
-    int WS = 0;         // slot for it, an eEquipSlot
+    int CA = 0;         // rounds in the weapon's magazine
+    int MA = 0;         // rounds in reserve for the weapon
+    int WS = 0;         // slot that the weapon gets, an eEquipSlot
     int MZ = 0;         // rounds in a full magazine
     bool ISCW = false;  // the weapon goes into the player's hands at once
     HAS_FIELDS(ANS_GET_DROP_ITEM)

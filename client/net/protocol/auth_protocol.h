@@ -43,7 +43,7 @@ struct SOCIAL_INFO {
 struct REQ_AUTH_CREATE_ACCOUNT : REQ_BASE {
     std::string UUID;            // id of the device
     std::uint8_t StoreType = 0;  // the app store: 1 is ONE store, 3 the Play Store, 0 any other
-    SOCIAL_INFO SI;              // the player's name and address there
+    SOCIAL_INFO SI;              // the player's name and e-mail address at the login provider
     HAS_FIELDS(REQ_AUTH_CREATE_ACCOUNT)
 };
 
@@ -113,7 +113,7 @@ struct ChannelInfo {
     int ChNum = 0;     // number of the channel
     std::string ChName, LobbyURL, GameURL, ChatURL;
     int MU = 0;     // number of players that fit, 0 for no limit
-    int CCU = 0;    // number of players who are there
+    int CCU = 0;    // number of players in the channel
     int State = 0;  // unused
     HAS_FIELDS(ChannelInfo)
 };
@@ -225,7 +225,7 @@ struct ANS_XJ_APPLE_VERIFY : ANS_BASE {
 struct REQ_XJ_BIND_USER_INFO : REQ_BASE {
     std::string XjToken;  // from the login
     std::string Birthday;
-    int Newsletter = 0;  // 1 if the player wants it
+    int Newsletter = 0;  // 1 if the player wants the newsletter
     HAS_FIELDS(REQ_XJ_BIND_USER_INFO)
 };
 
@@ -288,7 +288,7 @@ struct REQ_XJ_REGISTER : REQ_BASE {
     std::string PW;  // password
     std::string NN;  // nickname
     std::string Birthday;
-    int Newsletter = 0;  // 1 if the player wants it
+    int Newsletter = 0;  // 1 if the player wants the newsletter
     int Platform = 0;    // ePlatformType
     HAS_FIELDS(REQ_XJ_REGISTER)
 };

@@ -99,7 +99,7 @@ struct NoteBox {
     int UID = 0;      // number of the note or mail
     std::string SN;   // sender's nickname
     std::string DES;  // text
-    std::string RD;   // day on which it was sent
+    std::string RD;   // day on which the note was sent
     HAS_FIELDS(NoteBox)
 };
 

@@ -11,7 +11,7 @@ using namespace BaseProtocol;
 struct InventoryItem {
     std::int64_t UID = 0;  // identifies this item; 0 means no item
     int ID = 0;            // item id: what it is
-    int C = 1;             // how many of them
+    int C = 1;             // how many the player has
     int RemainTime = -1;   // seconds for which the item can still be used, -1 for ever
     bool IA = false;       // the time is running, because the item is in use
     std::int16_t EH = -1;  // hours for which the item was bought, -1 for ever
@@ -28,7 +28,7 @@ struct RandomboxStackInfo {
 // A kind of package that the player has bought.
 struct PurchasedPackageInfo {
     int GID = 0;  // package group
-    int CT = 0;   // how often it was bought
+    int CT = 0;   // how often the player has bought the package
     HAS_FIELDS(PurchasedPackageInfo)
 };
 

@@ -47,7 +47,7 @@ struct REQ_BUDDY_LIST : REQ_BASE {
 };
 
 struct ANS_BUDDY_LIST : ANS_BASE {
-    std::vector<QivBuddyInfo> bi;  // the players in them
+    std::vector<QivBuddyInfo> bi;  // the players in all lists
     HAS_FIELDS(ANS_BUDDY_LIST)
 };
 

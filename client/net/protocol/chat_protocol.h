@@ -51,7 +51,7 @@ struct ANS_GAME_CHAT_LOGIN : ANS_BASE {
 struct UPDATE_USER_CHAT : UPDATE_BASE {
     std::uint8_t CT = 0;  // receivers, a ChattingType
     std::string _msg;     // text
-    std::string UN;       // nickname of the player to whom it is whispered
+    std::string UN;       // nickname of the receiver, if the message is whispered
     HAS_FIELDS(UPDATE_USER_CHAT)
 };
 

@@ -44,7 +44,7 @@ struct ClanInfo {
     int L = 0;             // level
     int MC = 0;            // number of members
     int MMC = 0;           // number of members that fit
-    std::string DD;        // day on which it was founded
+    std::string DD;        // day on which the clan was founded
     std::string DSC;       // description
     ClanMarkInfo MI;       // mark
     ClanCombatResult CCR;  // matches

@@ -17,10 +17,10 @@ struct InGamePos {
 
 // An item that lies on the ground, or is falling there.
 struct DropItem {
-    int GUID = 0;   // number that identifies it in this match
+    int GUID = 0;   // number that identifies the item in this match
     int ID = 0;     // item id
-    int RM = 0;     // seconds until it disappears
-    InGamePos pos;  // how it falls
+    int RM = 0;     // seconds until the item disappears
+    InGamePos pos;  // how the item falls
     HAS_FIELDS(DropItem)
 };
 

@@ -18,19 +18,19 @@ struct AIGameUserData {
 
 // A monster of a stage.
 struct MonsterInfo {
-    int UID = 0;          // number that identifies it in this match
+    int UID = 0;          // number that identifies the monster in this match
     std::uint8_t ID = 0;  // monster type, from the table of monsters
-    std::int16_t RP = 0;  // index of its spawn point
+    std::int16_t RP = 0;  // index of the monster's spawn point
     int HP = 0;           // health
     HAS_FIELDS(MonsterInfo)
 };
 
 // A box of a stage. An item is in it.
 struct BoxInfo {
-    int UID = 0;                 // number that identifies it in this match
+    int UID = 0;                 // number that identifies the box in this match
     std::uint8_t spawnType = 0;  // unused
     int ID = 0;                  // item in the box
-    std::int16_t SP = -1;        // index of its spawn point; -1 for a box that a monster drops
+    std::int16_t SP = -1;        // index of the box's spawn point; -1 for a box that a monster drops
     HAS_FIELDS(BoxInfo)
 };
 
@@ -56,7 +56,7 @@ struct SYNC_STAGE_LIST_INFO : SYNC_BASE {
 
 // A stage is about to start.
 struct SYNC_STAGE_START_READY : SYNC_BASE {
-    std::int16_t waitingTime = 0;  // seconds until it starts
+    std::int16_t waitingTime = 0;  // seconds until the stage starts
     int StartStageID = 0;
     HAS_FIELDS(SYNC_STAGE_START_READY)
 };
@@ -101,15 +101,15 @@ struct MONSERT_MOVE {
 // A monster goes somewhere. The client that controls the monsters sends it.
 struct UPDATE_MONSTER_VELOCITY_ROTATION : UPDATE_BASE {
     int UID = 0;      // number of the monster
-    float3 vFromPos;  // where it is
-    float3 vToPos;    // where it goes
+    float3 vFromPos;  // where the monster is
+    float3 vToPos;    // where the monster goes
     HAS_FIELDS(UPDATE_MONSTER_VELOCITY_ROTATION)
 };
 
 struct SYNC_MONSTER_VELOCITY_ROTATION : SYNC_BASE {
     int UID = 0;      // number of the monster
-    float3 vFromPos;  // where it is
-    float3 vToPos;    // where it goes
+    float3 vFromPos;  // where the monster is
+    float3 vToPos;    // where the monster goes
     HAS_FIELDS(SYNC_MONSTER_VELOCITY_ROTATION)
 };
 
@@ -170,7 +170,7 @@ struct SYNC_MONSTER_DAMAGE {
 // A monster has died.
 struct SYNC_MONSTER_DIE : UPDATE_BASE {
     int UID = 0;          // number of the monster
-    int DropItemUID = 0;  // number of the box that it drops
+    int DropItemUID = 0;  // number of the box that the monster drops
     int MDC = 0;          // monsters killed in this stage
     float3 DP;            // where the box lies; a server that leaves it 0 means the monster's position
     HAS_FIELDS(SYNC_MONSTER_DIE)

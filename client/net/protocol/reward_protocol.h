@@ -22,7 +22,7 @@ struct REQ_MISSION_REWARD : REQ_BASE {
 struct ANS_MISSION_REWARD : ANS_BASE {
     int RT = 0;      // unused
     int GI = 0;      // eFixedItem that the player has won
-    int C = 0;       // how many the player has of it now
+    int C = 0;       // how much of GI the player has now
     MissionData MI;  // the mission that follows, or the completed one if none follows
     HAS_FIELDS(ANS_MISSION_REWARD)
 };
@@ -62,7 +62,7 @@ struct REQ_CHECK_ATTENDANCE_EVENT : REQ_BASE {
 
 struct ANS_CHECK_ATTENDANCE_EVENT : ANS_BASE {
     int GI = 0;  // eFixedItem whose count has changed
-    int C = 0;   // how many the player has of it now
+    int C = 0;   // how much of GI the player has now
     HAS_FIELDS(ANS_CHECK_ATTENDANCE_EVENT)
 };
 

@@ -29,7 +29,7 @@ struct REQ_MAKE_ROOM : REQ_BASE {
 
 struct ANS_MAKE_ROOM : ANS_BASE {
     QivRoomInfo RI;    // the new room
-    RoomUserInfo RUI;  // the player in it
+    RoomUserInfo RUI;  // the player as its owner
     HAS_FIELDS(ANS_MAKE_ROOM)
 };
 
@@ -42,7 +42,7 @@ struct REQ_JOIN_ROOM : REQ_BASE {
 
 struct ANS_JOIN_ROOM : ANS_BASE {
     QivRoomInfo RI;                // the room
-    std::vector<RoomUserInfo> UL;  // the players in it
+    std::vector<RoomUserInfo> UL;  // the players in the room
     HAS_FIELDS(ANS_JOIN_ROOM)
 };
 
@@ -53,7 +53,7 @@ struct REQ_QUICK_JOIN : REQ_BASE {
 
 struct ANS_QUICK_JOIN : ANS_BASE {
     QivRoomInfo RI;                // the room that was found
-    std::vector<RoomUserInfo> UL;  // the players in it
+    std::vector<RoomUserInfo> UL;  // the players in the room
     HAS_FIELDS(ANS_QUICK_JOIN)
 };
 
@@ -122,20 +122,20 @@ struct SYNC_CHANGE_WAITING_ROOM_PASSWORD : SYNC_BASE {
 struct REQ_CHANGE_ROOM_ALLOW_TYPE : REQ_BASE {
     int RN = 0;            // room number
     std::uint8_t RAT = 0;  // what is changed, an eRoomAllowType
-    std::uint8_t AF = 0;   // 1 to allow it, 0 to forbid it
+    std::uint8_t AF = 0;   // 1 allows what RAT names, 0 forbids it
     HAS_FIELDS(REQ_CHANGE_ROOM_ALLOW_TYPE)
 };
 
 struct ANS_CHANGE_ROOM_ALLOW_TYPE : ANS_BASE {
     std::uint8_t RAT = 0;  // what has changed, an eRoomAllowType
-    std::uint8_t AF = 0;   // 1 if it is allowed
+    std::uint8_t AF = 0;   // 1 if what RAT names is allowed now
     HAS_FIELDS(ANS_CHANGE_ROOM_ALLOW_TYPE)
 };
 
 // Observers, or joining a running match, were allowed or forbidden.
 struct SYNC_CHANGE_ROOM_ALLOW_TYPE : SYNC_BASE {
     std::uint8_t RAT = 0;  // what has changed, an eRoomAllowType
-    std::uint8_t AF = 0;   // 1 if it is allowed
+    std::uint8_t AF = 0;   // 1 if what RAT names is allowed now
     HAS_FIELDS(SYNC_CHANGE_ROOM_ALLOW_TYPE)
 };
 

@@ -16,9 +16,9 @@ struct REQ_BUY_ITEM : REQ_BASE {
 struct ANS_BUY_ITEM : ANS_BASE {
     InventoryItem ii;  // the bought item, if the inventory shows it as one
     int GI = 0;        // eFixedItem that the player has paid with
-    int C = 0;         // how many are left of it
+    int C = 0;         // how much of GI the player has left
     int PGI = -1;      // eFixedItem that the player has bought, -1 for none
-    int PC = 0;        // how many the player has of it now
+    int PC = 0;        // how much of PGI the player has now
     HAS_FIELDS(ANS_BUY_ITEM)
 };
 
@@ -32,7 +32,7 @@ struct REQ_ITEM_PERIOD_EXTENTION : REQ_BASE {
 struct ANS_ITEM_PERIOD_EXTENTION : ANS_BASE {
     InventoryItem ii;  // the item with its new time
     int GI = 0;        // eFixedItem that the player has paid with
-    int C = 0;         // how many are left of it
+    int C = 0;         // how much of GI the player has left
     HAS_FIELDS(ANS_ITEM_PERIOD_EXTENTION)
 };
 
@@ -60,8 +60,8 @@ struct ANS_OPEN_RANDOMBOX : ANS_BASE {
 
 // A reward from a random box.
 struct SelectedItem {
-    int GR = 0;    // grade: how valuable it is
-    int RA = 0;    // above 0 if it is rare
+    int GR = 0;    // grade: how valuable the item is
+    int RA = 0;    // above 0 for a rare item
     int RIID = 0;  // item id
     int RIH = 0;   // hours for which the item can be used, -1 for ever
     int RIC = 0;   // how many

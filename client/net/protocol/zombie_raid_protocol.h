@@ -10,10 +10,10 @@ using namespace BaseProtocol;
 // A zombie that will appear.
 struct Monster_Info {
     int UID = 0;          // number of the zombie
-    std::int16_t CI = 0;  // index of the player whom it attacks
+    std::int16_t CI = 0;  // index of the player whom the zombie attacks
     std::uint8_t ID = 0;  // zombie type, from the table of zombies
-    std::uint8_t RP = 0;  // number of its spawn point
-    std::uint8_t WC = 0;  // wave with which it comes
+    std::uint8_t RP = 0;  // number of the zombie's spawn point
+    std::uint8_t WC = 0;  // wave to which the zombie belongs
     HAS_FIELDS(Monster_Info)
 };
 
@@ -145,7 +145,7 @@ struct ANS_RAID_GET_DROP_ITEM : ANS_BASE {
 struct REQ_USE_SUPPLY_ITEM : REQ_BASE {
     std::uint8_t T = 0;  // what the item does, an ItemFuncType
     int GI = 0;          // the item's eFixedItem, or its UID if it has none
-    int CI = 0;          // index of the player whom it helps
+    int CI = 0;          // index of the player whom the item helps
     int C = 0;           // number of such items that the player has
     HAS_FIELDS(REQ_USE_SUPPLY_ITEM)
 };
@@ -153,8 +153,8 @@ struct REQ_USE_SUPPLY_ITEM : REQ_BASE {
 struct ANS_USE_SUPPLY_ITEM : ANS_BASE {
     std::uint8_t T = 0;  // what the item does, an ItemFuncType
     int GI = 0;          // the item's eFixedItem, or its UID if it has none
-    int CI = 0;          // index of the player whom it helps
-    int V = 0;           // health of the player whom it has helped
+    int CI = 0;          // index of the player whom the item helps
+    int V = 0;           // health of the player whom the item has helped
     int C = 0;           // number of such items that are left
     HAS_FIELDS(ANS_USE_SUPPLY_ITEM)
 };
@@ -162,8 +162,8 @@ struct ANS_USE_SUPPLY_ITEM : ANS_BASE {
 // A player was healed or revived.
 struct SYNC_USE_SUPPLY_ITEM : SYNC_BASE {
     std::uint8_t T = 0;  // what the item does, an ItemFuncType
-    int CI = 0;          // index of the player whom it has helped
-    int V = 0;           // health of the player whom it has helped
+    int CI = 0;          // index of the player whom the item has helped
+    int V = 0;           // health of the player whom the item has helped
     int C = 0;           // how often that player can still revive
     HAS_FIELDS(SYNC_USE_SUPPLY_ITEM)
 };

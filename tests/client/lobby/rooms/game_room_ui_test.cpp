@@ -278,7 +278,7 @@ TEST_F(WaitingRoom, APopupDuringTheCountdownCanBeAnswered) {
     EXPECT_FALSE(modeList->FindDescendant("entry1")->IsActive())
         << "the list stays open during the countdown, when the player can't close it";
     EXPECT_TRUE(AreTouchesLimited());
-    QivSignalR::ShowConnectionClosed(false, QivSignalR::SignalR::Reason::ReconnectFail);
+    QivSignalR::EndSessionAfterConnectionLoss(false, QivSignalR::SignalR::Reason::ReconnectFail);
     stage.RunFrames(2);
     EXPECT_TRUE(PopupManager::IsShowingPopup());
     EXPECT_FALSE(AreTouchesLimited());
