@@ -104,8 +104,8 @@ void XJLoginScene::ShowAccountChoice() {
     PrepareFacebook();
 }
 
-// Shows the popup for the e-mail address and password. The other buttons lie behind it, in case the player
-// closes the popup.
+// Shows the popup for the e-mail address and password. The login buttons lie behind the popup, in case the
+// player closes it.
 void XJLoginScene::ShowEmailLogin() {
     ShowLoginButtons();
     OnClickXJLogin();  // opens the popup
@@ -114,14 +114,14 @@ void XJLoginScene::ShowEmailLogin() {
 
 // Prepares Facebook's service, because its login button doesn't work without it.
 void XJLoginScene::PrepareFacebook() {
-    ReplaceCoroutine(IninLoginAdap(eSignInAdapterEnum::facebook, /*isReNew=*/false));
+    ReplaceCoroutine(PrepareProvider(eSignInAdapterEnum::facebook, /*replacesExisting=*/false));
 }
 
 // Signs in with Facebook if this device still has a Facebook session, otherwise with the device's guest
 // account.
 void XJLoginScene::SignInAutomatically() {
     SetLoginUIActivate(false);  // hides the login buttons
-    const auto signInAsGuest = [this] { ReqHasGuestAcnt(/*createIfMissing=*/false); };
+    const auto signInAsGuest = [this] { SignInAsGuest(/*isRequestedByPlayer=*/false); };
     ReplaceCoroutine(CheckFacebookSignin({this, signInAsGuest}));
 }
 
@@ -188,22 +188,23 @@ void XJLoginScene::PlayAsGuest() {
     const bool hasClosedNicknamePopup = !MyInfo::Instance().UKey.empty();  // the new account's key
     const bool mayHaveAccount = MustChooseAccount() || hasClosedNicknamePopup;
     if (mayHaveAccount)
-        SignInAsGuest(/*createIfMissing=*/true);
+        SignInAsGuest(/*isRequestedByPlayer=*/true);
     else
         ReqCreateGuestAcnt();
 }
 
-// Asks the server for the guest account of this device, and signs in with it.
-void XJLoginScene::SignInAsGuest(bool createIfMissing) {
-    const auto onAnswer = [this, createIfMissing](const ANS_CHECK_EXIST_GUEST& answer) {
-        OnGuestAccountAnswer(answer, createIfMissing);
+// Asks the server for the guest account of this device, and signs in with it. `isRequestedByPlayer` is false
+// if the client tries that by itself when it starts.
+void XJLoginScene::SignInAsGuest(bool isRequestedByPlayer) {
+    const auto onAnswer = [this, isRequestedByPlayer](const ANS_CHECK_EXIST_GUEST& answer) {
+        OnGuestAccountAnswer(answer, isRequestedByPlayer);
     };
     AuthHub::Instance().HasGuestAcnt(DeviceRequest<REQ_CHECK_EXIST_GUEST>(), {this, onAnswer});
 }
 
-// The server has answered whether this device has a guest account. If there is none, a new one is created, or
-// the player gets the login buttons.
-void XJLoginScene::OnGuestAccountAnswer(const ANS_CHECK_EXIST_GUEST& answer, bool createIfMissing) {
+// The server has answered whether this device has a guest account. If there is none, and the player wants to
+// be a guest, a new account is created. Otherwise he gets the login buttons.
+void XJLoginScene::OnGuestAccountAnswer(const ANS_CHECK_EXIST_GUEST& answer, bool isRequestedByPlayer) {
     const int resultCode = answer.RS;
     const std::string& accountKey = answer.UKey;
     switch (resultCode) {
@@ -211,12 +212,12 @@ void XJLoginScene::OnGuestAccountAnswer(const ANS_CHECK_EXIST_GUEST& answer, boo
             MyInfo::Instance().UKey = accountKey;
             return ReqGuestLogin();
         case eRtn_DB_Failed_Not_Exist_UDID:  // the device has no account
-            return createIfMissing ? ReqCreateGuestAcnt() : ShowLoginButtons();
-        case QivSignalR::kNoAnswer:
+            return isRequestedByPlayer ? ReqCreateGuestAcnt() : ShowLoginButtons();
+        case QivSignalR::kNoAnswer:  // the other logins need the same server, so the player gets a message
             return ShowLoginButtonsWithError();
         default:
-            // Without `createIfMissing`, the player hasn't asked for a guest account, and needs no message.
-            return createIfMissing ? ShowLoginButtonsWithError() : ShowLoginButtons();
+            // A player who hasn't asked for a guest account needs no message about it.
+            return isRequestedByPlayer ? ShowLoginButtonsWithError() : ShowLoginButtons();
     }
 }
 

@@ -40,7 +40,7 @@ public:
 
     void ReqXjAuth(const std::string& eMail, const std::string& password);
     void ReqXjRegister(const std::string& eMail, const std::string& Password, const std::string& NickName,
-                       const std::string& Birthday, int newsletterChoice);
+                       const std::string& Birthday, int wantsNewsletter);
     void OnClickXJRegister();
     void ShowRegisterPopup();
     void HideRegisterPopup();
@@ -79,10 +79,10 @@ private:
     engine::Coroutine PrepareProvider(eSignInAdapterEnum provider, bool replacesExisting);
 
     void PlayAsGuest();
-    void ReqHasGuestAcnt(bool createIfMissing) { SignInAsGuest(createIfMissing); }
-    void SignInAsGuest(bool createIfMissing);
+    void ReqHasGuestAcnt(bool isRequestedByPlayer) { SignInAsGuest(isRequestedByPlayer); }
+    void SignInAsGuest(bool isRequestedByPlayer);
     void OnGuestAccountAnswer(const QivServerCommon::AuthProtocol::ANS_CHECK_EXIST_GUEST& answer,
-                              bool createIfMissing);
+                              bool isRequestedByPlayer);
     bool HasUsedGuestAccount(const QivServerCommon::AuthProtocol::ANS_CHECK_EXIST_GUEST& answer) const;
     void ReqCreateGuestAcnt();
     void ReqGuestLogin();
@@ -91,10 +91,13 @@ private:
     void OnSignInRes(bool isSignin);
     void RequestFacebookMe();
     void ResponseFacebookMe(bool isDone);
-    void ReqSocialAuth();
+    void ReqSocialAuth() { LogInWithFacebookToken(); }
+    void LogInWithFacebookToken();
     void OnSignInResApple(bool isSignin);
-    void ReqAppleVerify();
-    void ReqXjAppleAuth();
+    void ReqAppleVerify() { VerifyAppleToken(); }
+    void VerifyAppleToken();
+    void ReqXjAppleAuth() { LogInWithAppleAccount(); }
+    void LogInWithAppleAccount();
     void ReqBindUserInfo(eProviderType loginType);
     void SendBirthday(const std::string& birthday);
 
@@ -102,8 +105,12 @@ private:
     void StoreAccountKeys(const Answer& answer);
     template <class Answer>
     void OnProviderAnswer(const Answer& answer, eProviderType type, const char* caller);
-    void ResXjAuth(const QivServerCommon::AuthProtocol::ANS_XJ_AUTH& answer);
-    void ResXjRegister(const QivServerCommon::AuthProtocol::ANS_XJ_REGISTER& answer);
+    void ResXjAuth(const QivServerCommon::AuthProtocol::ANS_XJ_AUTH& answer) { OnLoginAnswer(answer); }
+    void OnLoginAnswer(const QivServerCommon::AuthProtocol::ANS_XJ_AUTH& answer);
+    void ResXjRegister(const QivServerCommon::AuthProtocol::ANS_XJ_REGISTER& answer) {
+        OnRegistrationAnswer(answer);
+    }
+    void OnRegistrationAnswer(const QivServerCommon::AuthProtocol::ANS_XJ_REGISTER& answer);
     void OnRegistrationRefused(int result);
 
     void ShowLoginButtons() { SetLoginUIActivate(true); }

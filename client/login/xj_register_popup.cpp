@@ -87,8 +87,8 @@ void XJRegisterPopupImpl::Init(const Ref<XJLoginScene>& owner, const Ref<SceneOb
     ResetValues();
 }
 
-// Finds the text inputs in the layout. Each of them is checked whenever the player changes it, so that errors
-// show at once and not only when the form is sent.
+// Finds the text inputs in the layout, and gives each of them a check, which also shows the error beside the
+// input. The check runs whenever the player changes the input, so that errors show before the form is sent.
 void XJRegisterPopupImpl::InitInputs() {
     using InputCheck = bool (XJRegisterPopupImpl::*)();
     const auto initInput = [this](const char* name, Ref<TextInput>& input, InputCheck checkInput) {

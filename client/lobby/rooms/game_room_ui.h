@@ -66,7 +66,8 @@ private:
 
     // ---- the password, and joining during the match ----
 
-    void OnClickLockChange();
+    void OnClickLockChange() { LockOrUnlockRoom(); }
+    void LockOrUnlockRoom();
     void ExecuteUnlockRoomState();
     void AskWhetherToUnlock();
     void OnClickIntrusionAllow();
@@ -89,7 +90,8 @@ private:
     void LockScreen();
     void UnlockScreen();
     void CancelForServerShutdown();
-    engine::Coroutine CountDowner();
+    engine::Coroutine CountDowner() { return CountDownToMatch(); }
+    engine::Coroutine CountDownToMatch();
     void StartMatch();
     engine::Coroutine FadeInBgm();
     void OnMatchMissing();

@@ -108,7 +108,7 @@ void RoomListUiElement::ShowRoom(const RoomList::Room& room) {
     const int roomNumber = room.RN, playerCount = room.MC, maxPlayers = room.MMC;
     const std::string& title = room.RT;
     const bool isLocked = room.HasPW;
-    Owner().name = RoomListUiSortBtn::SortKey(room);  // the row's place in the order; nothing reads this name
+    Owner().name = RoomListUiSortBtn::SortKey(room);  // its place in the order, for tests
     _number->text = std::to_string(roomNumber);
     _title->text = title;
     _mode->SetStringID(ModeNameTextID(room));
@@ -335,10 +335,16 @@ std::vector<const RoomList::Room*> SortedRooms() {
 
 }  // namespace
 
+// No room is selected any more, so that the player can't join one.
+void RoomListUi::ClearSelection() {
+    currentSelectRoomNo = 0;  // number of the selected room
+    _joinBtn->SetEnabled(false);
+    for (const auto& row : roomlistElements) row->Select(false);
+}
+
 // Fills the rows with one page of the rooms. No room is selected then.
 void RoomListUi::ShowPage(int page) {
-    currentSelectRoomNo = 0;
-    _joinBtn->SetEnabled(false);
+    ClearSelection();
     const auto rooms = SortedRooms();
     const int roomCount = static_cast<int>(rooms.size());
     const auto& rows = roomlistElements;
@@ -347,7 +353,6 @@ void RoomListUi::ShowPage(int page) {
     page = std::clamp(page, 0, std::max(pageCount - 1, 0));
     for (int row = 0; row < rowCount; ++row) {
         const int roomIndex = page * rowCount + row;
-        rows[row]->Select(false);
         rows[row]->UpdateUi(roomIndex < roomCount ? rooms[roomIndex] : nullptr);
     }
     _pages->Show(page, pageCount);

@@ -68,7 +68,7 @@ private:
     void UpdateSortMark();
 };
 
-// The button that fetches the room list again. It can be used every three seconds.
+// The button that fetches the room list again. The player can use the button every three seconds.
 class RoomListRefreshButtonUi : public engine::Component {
 public:
     engine::Ref<engine::Button> _enableRefresh;  // hidden while the player has to wait
@@ -112,6 +112,7 @@ private:
     void OnCreated() override;
     void OnFrame() override;
     void OnListRefreshed();
+    void ClearSelection();
     void OnJoinRoomRequestResult(int code);
     void MarkSelectedRoomLocked();
 
