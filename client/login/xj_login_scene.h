@@ -84,7 +84,8 @@ private:
     void OnGuestAccountAnswer(const QivServerCommon::AuthProtocol::ANS_CHECK_EXIST_GUEST& answer,
                               bool isRequestedByPlayer);
     bool HasUsedGuestAccount(const QivServerCommon::AuthProtocol::ANS_CHECK_EXIST_GUEST& answer) const;
-    void ReqCreateGuestAcnt();
+    void ReqCreateGuestAcnt() { CreateGuestAccount(); }
+    void CreateGuestAccount();
     void ReqGuestLogin();
 
     void SignInWithFacebook();
@@ -118,12 +119,15 @@ private:
 
     // ---- signed in ----
 
-    void ReqEnterAuth(eProviderType loginType);
+    void ReqEnterAuth(eProviderType loginType) { EnterGame(loginType); }
+    void EnterGame(eProviderType loginType);
     void OnEnterAnswer(const QivServerCommon::AuthProtocol::ANS_XJ_AUTH_ENTER& answer);
     void CloseLoginPopups();
     void SaveEmailForNextLogin() const;
-    void ReqSetNickName(const std::string& nickname);
-    void ReqChannelList();
+    void ReqSetNickName(const std::string& nickname) { SendNickname(nickname); }
+    void SendNickname(const std::string& nickname);
+    void ReqChannelList() { FetchChannels(); }
+    void FetchChannels();
     void OnChannelList(const std::vector<ChannelListManager::ChannelInfo>& list);
     engine::Coroutine WaitforDownload();
 

@@ -125,7 +125,7 @@ void XJLoginScene::OnLoginAnswer(const ANS_XJ_AUTH& answer) {
     const int publisherCode = answer.XjCode;
     switch (publisherCode) {
         case kAccepted:
-            return ReqEnterAuth(kPublisherAccount);
+            return EnterGame(kPublisherAccount);
         case kBirthdayMissing:
             QivLog::LogError("[ XJLoginScene::ResXjAuth] bind birthday.");
             return ReqBindUserInfo(kPublisherAccount);
@@ -170,7 +170,7 @@ void XJLoginScene::OnRegistrationAnswer(const ANS_XJ_REGISTER& answer) {
         return;
     }
     HideRegisterPopup();
-    ReqEnterAuth(kPublisherAccount);
+    EnterGame(kPublisherAccount);
 }
 
 // Tells the player why the account wasn't created. If the e-mail address belongs to an account already, the
@@ -280,7 +280,7 @@ void XJLoginScene::OnProviderAnswer(const Answer& answer, eProviderType type, co
     const bool needsBirthday = publisherCode == kBirthdayMissing;
     if (needsBirthday || resultCode == 0) StoreAccountKeys(answer);
     if (needsBirthday) return ReqBindUserInfo(type);
-    if (resultCode == 0 && publisherCode == kAccepted) return ReqEnterAuth(type);
+    if (resultCode == 0 && publisherCode == kAccepted) return EnterGame(type);
     const int failCode = resultCode != 0 ? resultCode : publisherCode;
     QivLog::LogError(Format("[ XJLoginScene::{0}] fail code : {1}", caller, failCode));
     ShowLoginButtonsWithError();
@@ -366,7 +366,7 @@ void XJLoginScene::SendBirthday(const std::string& birthday) {
         // Without an answer the publisher's code has its default value, which means "accepted".
         const int resultCode = answer.RS, publisherCode = answer.XjCode;
         const bool hasAnswered = resultCode != QivSignalR::kNoAnswer;
-        if (hasAnswered && publisherCode == kAccepted) return ReqEnterAuth(_bindUserType);
+        if (hasAnswered && publisherCode == kAccepted) return EnterGame(_bindUserType);
         QivLog::LogError(Format("[ XJLoginScene::ResBindUserInfo] fail code : {0}", publisherCode));
         ShowLoginButtonsWithError();
     };

@@ -66,7 +66,7 @@ bool AreTouchesLimited() { return Ui::current && !Ui::current->modalObjects.empt
 // Connects the buttons, and finds the viewers that show the users. Which viewer is used depends on the mode.
 void GameRoomUi::OnCreated() {
     StartButtonFill->finished.Add({this, [this] { StartButtonFillBox->SetActive(false); }});
-    _allowIntrusionUiBtn->onClick.Set({this, &GameRoomUi::OnClickIntrusionAllow});
+    _allowIntrusionUiBtn->onClick.Set({this, &GameRoomUi::ToggleLateJoining});
     _btnLockChange->onClick.Set({this, &GameRoomUi::LockOrUnlockRoom});
     _userViewers = _userViewerRoot->FindAllInDescendants<GameRoomUserViewerBase>();
     for (const auto& viewer : _userViewers) {
@@ -109,7 +109,7 @@ void GameRoomUi::SubscribeToRoom() {
     GameRoom::onGameStartCancel() = {this, &GameRoomUi::OnGameStartCancel};
     GameRoom::onChangeRoomMaster() = {this, &GameRoomUi::SetupUiInteractable};
     GameRoom::onChangeAllowObserver() = {this, &GameRoomUi::OnChangeAllowObserver};
-    GameRoom::onChangeAllowIntrusion() = {this, &GameRoomUi::OnChagneAllowIntrusion};  // late players
+    GameRoom::onChangeAllowIntrusion() = {this, &GameRoomUi::OnLateJoiningChanged};
     if (auto* hub = GameHub::Instance()) hub->onChangeLockRoomState = {this, &GameRoomUi::UpdateUiLockState};
 }
 
@@ -199,7 +199,7 @@ void GameRoomUi::UpdateRoomInfo() {
     setting->Show();
     if (_isGameCountDownStarted) setting->SetDropDownsInteract(false);
     SetupUserView();
-    UpdateIntrusionAllow();
+    ShowLateJoining();
     UpdateGamePvInfo();
 }
 
@@ -243,7 +243,7 @@ void GameRoomUi::UpdateUserList() {
 }
 
 // Shows whether players can join during the match. Only the master can change it.
-void GameRoomUi::UpdateIntrusionAllow() {
+void GameRoomUi::ShowLateJoining() {
     const auto* mode = RoomModeInfo();
     if (!mode) return;
     const bool allowsJoining = Room().AI == 1;  // late players may join
@@ -278,7 +278,7 @@ void GameRoomUi::UpdateUiLockState() {
 void GameRoomUi::SetupUiInteractable() {
     SetStartButtonInteractable();
     UpdateUiLockState();
-    UpdateIntrusionAllow();
+    ShowLateJoining();
     if (_currentUserViewer) _currentUserViewer->OnUpdateRoomInfo(Room());
 }
 
@@ -346,7 +346,7 @@ void GameRoomUi::OnChangeAllowObserver(bool allowed) {
 }
 
 // The master has changed whether players can join during the match.
-void GameRoomUi::OnChagneAllowIntrusion(bool allowed) {
+void GameRoomUi::OnLateJoiningChanged(bool allowed) {
     MessageManager::AddMessage(allowed ? kJoiningAllowed : kJoiningRefused, kChangeMessageSeconds);
     UpdateRoomInfo();
 }
@@ -450,7 +450,7 @@ void GameRoomUi::ExecuteUnlockRoomState() {
 }
 
 // The master allows players to join during the match, or forbids it.
-void GameRoomUi::OnClickIntrusionAllow() {
+void GameRoomUi::ToggleLateJoining() {
     const auto* mode = RoomModeInfo();
     const bool allowsJoining = Room().AI == 1;  // late players may join
     if (GameRoom::IsMaster() && mode && mode->CanInstrusion)

@@ -52,7 +52,8 @@ private:
     void SetupUserView();
     void SelectPlayerList(bool isRaid);
     void UpdateUserList();
-    void UpdateIntrusionAllow();
+    void UpdateIntrusionAllow() { ShowLateJoining(); }
+    void ShowLateJoining();
     void UpdateGamePvInfo();
     void UpdateUiLockState();
     void SetStartButtonInteractable();
@@ -62,7 +63,8 @@ private:
     void SetupUiInteractable();
     void OnChangeMode();
     void OnChangeAllowObserver(bool allowed);
-    void OnChagneAllowIntrusion(bool allowed);
+    void OnChagneAllowIntrusion(bool allowed) { OnLateJoiningChanged(allowed); }
+    void OnLateJoiningChanged(bool allowed);
 
     // ---- the password, and joining during the match ----
 
@@ -70,7 +72,8 @@ private:
     void LockOrUnlockRoom();
     void ExecuteUnlockRoomState();
     void AskWhetherToUnlock();
-    void OnClickIntrusionAllow();
+    void OnClickIntrusionAllow() { ToggleLateJoining(); }
+    void ToggleLateJoining();
 
     // ---- the countdown ----
 

@@ -224,7 +224,7 @@ void RoomListUiSortBtn::UiClickBtn() {
     for (const auto& header : Owner().Parent()->FindAllInDescendants<RoomListUiSortBtn>())
         header->UpdateSortMark();
     if (_tweener) _tweener->Restart();
-    if (const auto page = Owner().FindInAncestors<RoomListUi>()) page->UpdateUi_List();
+    if (const auto page = Owner().FindInAncestors<RoomListUi>()) page->ShowFirstPage();
 }
 
 // Shows whether the list is sorted by this column, and in which direction.
@@ -335,7 +335,7 @@ std::vector<const RoomList::Room*> SortedRooms() {
 
 }  // namespace
 
-// No room is selected any more, so that the player can't join one.
+// Deselects the selected room, and disables the button that joins it.
 void RoomListUi::ClearSelection() {
     currentSelectRoomNo = 0;  // number of the selected room
     _joinBtn->SetEnabled(false);
@@ -370,7 +370,7 @@ void RoomListUi::OnSelect(int roomNo) {
 
 void RoomListUi::OnClickMakeRoom() { LobbyScene::instance()->OpenPopupPage(eLoadContents::roomMakePopup); }
 
-void RoomListUi::OnClickRefreshList() { _refreshBtn->OnClickRefresh({this, &RoomListUi::UpdateUi_List}); }
+void RoomListUi::OnClickRefreshList() { _refreshBtn->OnClickRefresh({this, &RoomListUi::ShowFirstPage}); }
 
 // ---- joining a room ----
 

@@ -100,7 +100,8 @@ public:
 
     bool Show() override;
 
-    void UpdateUi_List() { ShowPage(0); }
+    void UpdateUi_List() { ShowFirstPage(); }
+    void ShowFirstPage() { ShowPage(0); }
     void MovePage(int page) { ShowPage(page); }
     void ShowPage(int page);  // pages count from 0; a number beyond the last page shows the last one
     void OnSelect(int roomNo);

@@ -137,7 +137,7 @@ void ApplyServerSensitivity(GameOption::ServerOptions& options, const GameOption
     if (hasUsedTouch) options.touchSensitivity = saved;
     // The mouse was used: takes every value but the default of touch, which nobody has chosen for a mouse.
     if (hasUsedMouse && !isTouchDefault) options.mouseSensitivity = saved;
-    // Nothing was used: both inputs take the value, unless it is the default of the other one.
+    // Nothing was used: both inputs take the value, unless it is the other input's default.
     if (isNewDevice && !isMouseDefault) options.touchSensitivity = saved;
     if (isNewDevice && !isTouchDefault) options.mouseSensitivity = saved;
 }

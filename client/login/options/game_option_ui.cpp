@@ -154,9 +154,9 @@ void GameOptionUi::LoadSetting() {
         return std::clamp(level, eEffectLevel::High, eEffectLevel::Off);
     };
     const auto& options = GameOption::Current();
-    BulletHits = limitLevel(options.BulletHits);
-    BulletTrace = limitLevel(options.BulletTraceEffect);
-    GunPointFlash = limitLevel(options.GunPointFlash);
+    BulletHits = limitLevel(options.BulletHits);          // marks of bullets on walls
+    BulletTrace = limitLevel(options.BulletTraceEffect);  // trails of bullets
+    GunPointFlash = limitLevel(options.GunPointFlash);    // muzzle flash
     GraphicGrade = options.GraphicQuality;
     _hasSound = options.PlaySound;
     _usesTouch = Controls::Instance().usesTouch;
@@ -192,9 +192,9 @@ bool GameOptionUi::IsOptionChanged() const {
 // volumes of 0; the saved ones are kept then, so that they come back with the sound.
 void GameOptionUi::SaveSetting() {
     auto& options = GameOption::Current();
-    options.BulletHits = BulletHits;
-    options.BulletTraceEffect = BulletTrace;
-    options.GunPointFlash = GunPointFlash;
+    options.BulletHits = BulletHits;          // marks of bullets on walls
+    options.BulletTraceEffect = BulletTrace;  // trails of bullets
+    options.GunPointFlash = GunPointFlash;    // muzzle flash
     options.PlaySound = _hasSound;
     for (int i = 0; i < kSliderCount; ++i) {
         const auto setting = SliderSetting(i);
