@@ -90,6 +90,19 @@ void ReplaceProfile(const ANS_XJ_LOBBY_ENTER& answer) {
     if (!IsBlank(newToken)) my.XjToken = newToken;  // otherwise the old token stays valid
 }
 
+// Deletes the inventories of all accounts that were used before, and returns an empty one for the player.
+ItemManager& CreateEmptyInventory() {
+    const std::string allAccounts;
+    ItemManager::Clear(allAccounts);
+    return ItemManager::Get(MyInfo::Instance().UKey);  // the player's account
+}
+
+// Selects the character and the bag that the player has used last.
+void ApplySelection(const ANS_XJ_LOBBY_ENTER& answer, ItemManager& inventory) {
+    inventory.currentBagIndex = answer.GI.LBP;       // bag
+    inventory.currentCharacterUID = answer.GI.CUID;  // character
+}
+
 // Fills the inventory and the bags of a player who enters the lobby. A bag is a set of weapons that he can
 // take into a match.
 void ApplyInventory(const ANS_XJ_LOBBY_ENTER& answer, ItemManager& inventory) {
@@ -109,6 +122,12 @@ void ApplyMissions(const ANS_XJ_LOBBY_ENTER& answer) {
     const auto& completedMissions = answer.CSM;
     if (!DialogPopup::IsCloseContents(eLoadContents::mission))
         MissionUI::Login(openMissions, completedMissions);
+}
+
+// Remembers that the player has new mail, until the lobby marks the mail button.
+void ApplyNewMail(const ANS_XJ_LOBBY_ENTER& answer) {
+    const bool hasNewMail = answer.GI.INM == 1;
+    if (hasNewMail) Define::isNewMail() = true;
 }
 
 // Asks the lobby server which packages the player has bought, and which of them still have rewards to
@@ -278,18 +297,18 @@ void ChannelListUi::ReconnectOrReturnToLogin() {
 // ---- into the lobby ----
 
 // Enters the channel that the player has chosen. The buttons are disabled until that has succeeded or failed.
-void ChannelListUi::EnterChannel(int chNum) {
+void ChannelListUi::EnterChannel(int channelNumber) {
     const bool acceptsInput = enableInput;  // not while the list opens, or while a channel is being entered
     if (!acceptsInput) return;
     const auto& channels = ChannelListManager::Instance().chList;
-    const bool isListed = std::ranges::count(channels, chNum, &ChannelInfo::ChNum) > 0;  // channel's number
+    const bool isListed = std::ranges::count(channels, channelNumber, &ChannelInfo::ChNum) > 0;
     if (!isListed)
         return QivLog::LogError(
-            Format("[ ChannelListUi::EnterChannel] channel is null. channel num : {0}", chNum));
+            Format("[ ChannelListUi::EnterChannel] channel is null. channel num : {0}", channelNumber));
     _loading = SubLoading::Show(UILabelEx::GetString(text_id::kLoading));
     SetButtonsEnabled(false);
-    MyInfo::Instance().channelNum = chNum;
-    ConnectToLobby(chNum);
+    MyInfo::Instance().channelNum = channelNumber;
+    ConnectToLobby(channelNumber);
 }
 
 // Connects to the lobby server of this channel. All later connections use the channel's servers, too.
@@ -317,12 +336,12 @@ void ChannelListUi::ReqLobbyEnter() {
                                          Manager::kBlockInput);
 }
 
-// The lobby server has answered: takes over its data and goes on to the lobby, or back to the login.
+// The lobby server has answered: stores the player's data and goes on to the lobby, or back to the login.
 void ChannelListUi::ResLobbyEnter(const LobbyEnter& answer) {
     const int resultCode = answer.RS;
     if (resultCode != eRtn_Success) return OnFailLogin(resultCode);
     try {
-        ApplyLobbyEnter(answer);
+        StorePlayerData(answer);
     } catch (const std::exception& error) {
         QivLog::LogError(std::string("can't apply the lobby server's answer: ") + error.what());
         return ReturnToLogin(QivSignalR::kNoAnswer);
@@ -330,28 +349,17 @@ void ChannelListUi::ResLobbyEnter(const LobbyEnter& answer) {
     OnSuccessLogin();
 }
 
-// Replaces all that the client knows about the player with the lobby server's answer.
-void ChannelListUi::ApplyLobbyEnter(const LobbyEnter& answer) {
-    const auto& gameInfo = answer.GI;
-    const auto& gameOptions = answer.OD;
-    const auto& currentEvents = answer.ES;
-    const int selectedBag = gameInfo.LBP;
-    const auto characterID = gameInfo.CUID;
-    const std::string& clanKey = gameInfo.CU;
-    const bool hasNewMail = gameInfo.INM == 1;
-
-    const std::string allAccounts;
-    ItemManager::Clear(allAccounts);
-    ItemManager& inventory = ItemManager::Get(MyInfo::Instance().UKey);
-    inventory.currentBagIndex = selectedBag;
-    inventory.currentCharacterUID = characterID;
+// Stores everything about the player that the lobby server has sent when he entered the channel. The lobby,
+// which opens next, needs these data.
+void ChannelListUi::StorePlayerData(const LobbyEnter& answer) {
+    ItemManager& inventory = CreateEmptyInventory();
+    ApplySelection(answer, inventory);
     ReplaceProfile(answer);
     ApplyInventory(answer, inventory);
-
-    MyClanInfo::Instance().SetClanUkey(clanKey);
-    GameOption::UpdateOptionData(gameOptions);
-    if (hasNewMail) Define::isNewMail() = true;  // the lobby clears this when it marks the mail button
-    LobbyEventManager::SetGameEventInfo(currentEvents);
+    MyClanInfo::Instance().SetClanUkey(answer.GI.CU);  // key of the player's clan
+    GameOption::UpdateOptionData(answer.OD);           // game options
+    ApplyNewMail(answer);
+    LobbyEventManager::SetGameEventInfo(answer.ES);  // current events
     ApplyMissions(answer);
     RequestPackages();
 }

@@ -45,7 +45,7 @@ public:
 
     static engine::Ref<ChannelListUi> instance();  // null outside the channel scene
 
-    void EnterChannel(int chNum);
+    void EnterChannel(int channelNumber);
     void OnClickRefresh();
 
 private:
@@ -69,7 +69,7 @@ private:
     void ConnectToLobby(int channelNumber);
     void ReqLobbyEnter();
     void ResLobbyEnter(const LobbyEnter& answer);
-    static void ApplyLobbyEnter(const LobbyEnter& answer);
+    static void StorePlayerData(const LobbyEnter& answer);
     void OnSuccessLogin();
     void OnFailLogin(int code) { ReturnToLogin(code); }
     void ReturnToLogin(int resultCode);

@@ -33,6 +33,10 @@ void GiveWeapon(const Ref<QivGVModelObject>& character, int weaponItemID) {
         if (weapon) weapon->_itemID = weaponItemID;
 }
 
+bool IsWeaponLoaded(int weaponItemID) {
+    return Define::QivGVModelFactory().IsCompleteLoadingWeaponAssets(weaponItemID);
+}
+
 }  // namespace
 
 void LobbyCharacterViewr::OnCreated() {
@@ -139,18 +143,14 @@ bool LobbyCharacterViewr::AttachWantedModel() {
 
 // Whether the character and his weapon have been downloaded. The character's model is attached as soon as it
 // is there.
-bool LobbyCharacterViewr::AreModelsLoaded() {
-    return AttachWantedModel() && Define::QivGVModelFactory().IsCompleteLoadingWeaponAssets(weaponID);
-}
+bool LobbyCharacterViewr::AreModelsLoaded() { return AttachWantedModel() && IsWeaponLoaded(weaponID); }
 
-// Waits until character and weapon have been downloaded, and then shows them. Gives up after a while, because
-// a missing asset would keep the coroutine waiting forever.
+// Downloads the weapon, waits for it and for the character, whose download SetCharacter() has started, and
+// then shows both. Gives up after a while, because a missing asset would keep the coroutine waiting forever.
 Coroutine LobbyCharacterViewr::LoadAndEquipWeapon() {
     constexpr double kTimeout = 30;  // seconds
-    auto& modelFactory = Define::QivGVModelFactory();
     const double deadline = World::current->clock.realTime + kTimeout;
-    if (!modelFactory.IsCompleteLoadingWeaponAssets(weaponID))
-        modelFactory.DownloadWeaponAssets(weaponID, {});
+    if (!IsWeaponLoaded(weaponID)) Define::QivGVModelFactory().DownloadWeaponAssets(weaponID, {});
     while (!AreModelsLoaded()) {
         if (World::current->clock.realTime > deadline) {
             QivLog::LogError("can't load character " + std::to_string(characterID) + " with weapon " +
@@ -180,24 +180,24 @@ void LobbyCharacterViewr::ShowCharacter() {
     characterObj->PlayAnimState(GetLobbyIdleName(), kBodyLayer);
 }
 
-// Plays an animation of the arms on top of the body's animation. In the states Idle and Ready it is repeated
-// at once, and from then on after random pauses. In the other states it plays once.
+// Plays an animation of the arms on top of the body's animation. In the states Idle and Ready the arms repeat
+// it: the first time at once, later after random pauses. ShowCharacter() hides it again.
 Coroutine LobbyCharacterViewr::PlayArmsAnimation() {
     using enum LobbyCharacterAnimation;
-    constexpr const char* kArmsAnimation = "idle";
+    constexpr const char* kArmsAnimation = "idle";  // the same in all states
     constexpr double kAnimationSeconds = 3;
-    constexpr float kMinPause = 10, kMaxPause = 20;  // seconds
-    const bool hasAnimation = CurrentAnimationState != Max;
+    constexpr float kMinPause = 10, kMaxPause = 20;          // seconds
+    const bool hasAnimation = CurrentAnimationState != Max;  // Max stands for no animation
     if (!characterObj || !hasAnimation) co_return;
     const bool repeats = CurrentAnimationState == Idle || CurrentAnimationState == Ready;
     const auto animator = characterObj->GetAnimator();
     if (animator) animator->SetLayerWeight(kArmsLayer, 1);
-    double pause = 0;
+    double secondsToRepeat = kAnimationSeconds;  // without a pause
     while (characterObj) {
         characterObj->PlayAnimState(kArmsAnimation, kArmsLayer);
         if (!repeats) co_return;
-        co_await Seconds(pause + kAnimationSeconds);
-        pause = Random::Instance().NextFloat(kMinPause, kMaxPause);
+        co_await Seconds(secondsToRepeat);
+        secondsToRepeat = kAnimationSeconds + Random::Instance().NextFloat(kMinPause, kMaxPause);
     }
 }
 

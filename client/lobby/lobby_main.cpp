@@ -64,10 +64,18 @@ void OpenPage(eLoadContents page, const std::string& argument = "") {
 // Opens popups about gifts and rewards that wait for the player, one after the other.
 void OpenRewardPopups() { OpenEventManager::Instance().InitOpenEvent(); }
 
-// Opens the page of a room. With `startsCountdown`, the countdown to the match begins there without a press
-// on the start button.
-void OpenRoom(eLoadContents page, bool startsCountdown) {
-    OpenPage(page, startsCountdown ? GameRoomUi::kAutoStart : "");
+// Opens the page of a room. With `startsByItself`, the page acts as if the player had pressed its start
+// button: the countdown to the match begins, or the player joins the match if it is running already.
+void OpenRoom(eLoadContents page, bool startsByItself) {
+    OpenPage(page, startsByItself ? GameRoomUi::kAutoStart : "");
+}
+
+// Whether a popup may open now. While a page loads, the page would close the popup, and a second popup would
+// close the first one.
+bool MayOpenPopup() {
+    const auto lobby = LobbyScene::instance();
+    const bool isPageLoading = Ui::current && Ui::current->isInputBlocked;
+    return lobby && !isPageLoading && !lobby->uiContentsLoader->IsOpenPopup();
 }
 
 }  // namespace
@@ -132,14 +140,12 @@ void LobbyMain::Hide() {
 // Reacts to what can change while the page is open: another player wants to play, new daily rewards come at
 // midnight, or the player gets experience.
 void LobbyMain::OnFrame() {
-    const auto lobby = LobbyScene::instance();
-    // While a page loads, no popup may open, because the page would close it. While a popup is open, a second
-    // one would close it.
-    const bool isPageLoading = Ui::current && Ui::current->isInputBlocked;
-    if (!lobby || isPageLoading || lobby->uiContentsLoader->IsOpenPopup()) return;
-    // MatchFinder has found another player during a training, and the player wants to join him.
+    if (!MayOpenPopup()) return;
+    // MatchFinder has found another player, and the player has agreed to join him. An open message doesn't
+    // delay that, because the other player is waiting.
     if (MatchFinder::Instance().ConsumeJoinRequest()) return StartQuickMatch();
-    if (PopupManager::IsShowingPopup()) return;  // the player has to answer the open message first
+    const bool isMessageOpen = PopupManager::IsShowingPopup();
+    if (isMessageOpen) return;  // the player has to answer it first
     const bool hasNewDailyRewards = OpenEventManager::Instance().isNewDay;
     if (hasNewDailyRewards) return OpenRewardPopups();
     if (!IsExperienceShown()) ShowNewExperience();
@@ -237,10 +243,10 @@ void OpenQuickMatchRoom() {
 // player has come.
 void TrainWhileSearching() {
     constexpr float kMessageSeconds = 4;
-    constexpr bool kStartsCountdown = true;
+    constexpr bool kStartsByItself = true;
     MessageManager::AddMessage(kNobodyWaiting, kMessageSeconds);
     MatchFinder::Instance().StartSearch();
-    OpenRoom(eLoadContents::training, kStartsCountdown);
+    OpenRoom(eLoadContents::training, kStartsByItself);
 }
 
 }  // namespace
@@ -274,21 +280,22 @@ void LobbyMain::OnRoomListRequestResult(int code) {
 // by itself, so that another round takes one press.
 void LobbyMain::OnClickUiBtn_Training() {
     constexpr float kMessageSeconds = 3;
-    const bool startsCountdown = GameRoom::HasPlayedTraining();
-    if (startsCountdown) MessageManager::AddMessage(kSameTrainingAgain, kMessageSeconds);
-    OpenRoom(eLoadContents::training, startsCountdown);
+    const bool startsByItself = GameRoom::HasPlayedTraining();
+    if (startsByItself) MessageManager::AddMessage(kSameTrainingAgain, kMessageSeconds);
+    OpenRoom(eLoadContents::training, startsByItself);
     SendAnalytics("Training");
 }
 
 // ---- back into a match that still runs ----
 
-// The player may have lost the connection to a match, or closed the game during it: the room list tells.
+// Fetches the room list, which shows whether the player has left a running match. He may have lost the
+// connection, or closed the game during the match.
 void LobbyMain::OnStart() {
     if (auto* hub = GameHub::Instance()) hub->RefreshRoomList({this, &LobbyMain::OfferRejoin});
 }
 
 // Asks the player whether to return to his match, if the room list has one. If he refuses, the server is
-// told, so that the others don't wait for him.
+// told, so that the other players don't wait for him.
 void LobbyMain::OfferRejoin() {
     const auto& rooms = RoomList::sDataList();
     // GST says how the player can join a room.
@@ -300,19 +307,20 @@ void LobbyMain::OfferRejoin() {
                                   &Game_Interwork::update_EXIT_WORLD);
 }
 
-// Enters the room whose match the player has left, and joins the match. It may have ended meanwhile.
-void LobbyMain::RejoinMatch(int roomNo) {
-    constexpr bool kStartsCountdown = true;
+// Enters the room whose match the player has left. The room's page then joins the match by itself.
+void LobbyMain::RejoinMatch(int roomNumber) {
+    constexpr bool kStartsByItself = true;
     const auto onAnswer = [](int code) {
         constexpr float kMessageSeconds = 3;
+        const bool isMatchOver = code == eRtn_JoinRoom_EmptyRoom;  // no room is left to join
         if (code == eRtn_Success)
-            OpenRoom(eLoadContents::joinroom, kStartsCountdown);
-        else if (code == eRtn_JoinRoom_EmptyRoom)
+            OpenRoom(eLoadContents::joinroom, kStartsByItself);
+        else if (isMatchOver)
             MessageManager::ShowError(text_id::kMatchIsOver, kMessageSeconds);
         else
             ShowRoomError(code);
     };
-    if (auto* hub = GameHub::Instance()) hub->RequestJoinRoom(roomNo, "", {this, onAnswer});
+    if (auto* hub = GameHub::Instance()) hub->RequestJoinRoom(roomNumber, /*password=*/"", {this, onAnswer});
 }
 
 // ---- the other buttons ----

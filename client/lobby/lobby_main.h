@@ -52,7 +52,7 @@ private:
     void OnQuickJoinRequestResult(int code);
     void OnRoomListRequestResult(int code);
     void OfferRejoin();
-    void RejoinMatch(int roomNo);
+    void RejoinMatch(int roomNumber);
 
     SubLoading::Handle _searchOverlay;     // shown while the servers look for a match
     int myTotalExp = -1, levelValue = -1;  // experience and level that the page shows now

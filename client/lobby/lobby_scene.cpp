@@ -179,17 +179,17 @@ void LobbyScene::OnCreated() {
 // The player has entered the lobby: opens its first page, and catches up on what has waited for him. Expired
 // items are removed, and purchases that were interrupted are completed.
 void LobbyScene::OnStart() {
-    // The player may lose the guns in his bag that way. Another bag is chosen then.
+    // The expired items can include all guns in the player's bag. In that case another bag is selected.
     ItemManager::RequestExpiredItemRemoval({this, &BagPreset::SwitchToArmedBag});
     OpenPage(startContentsKey);
     MarkMenuButtons();
     if (bgm) bgm->Play();
     ShowChannel();
     ServiceManager::Instance().localizing.onLanguageChanged.Add({this, &LobbyScene::ShowChannel});
-    RequestPushReward();
+    RequestPushMessageReward();
     OpenForumOnFirstVisit();
     CompleteInterruptedPurchases();
-    QivSignalR::GameHub::SetSyncLobby();  // from now on, the game server's messages are handled
+    QivSignalR::GameHub::SetSyncLobby();  // from now on, the game server's messages can open pages
 }
 
 // Marks the menu buttons whose pages are closed, and those whose pages have something new. The closed ones
@@ -199,8 +199,8 @@ void LobbyScene::MarkMenuButtons() {
     ApplyNewEventIndicator();
 }
 
-// Requests the reward for a player who has come here from a push message.
-void LobbyScene::RequestPushReward() {
+// Requests the reward for a player who has opened the game by a push message on his phone.
+void LobbyScene::RequestPushMessageReward() {
     if (auto* pushMessages = Elements::pushMessage()) pushMessages->SendPushReward();
 }
 
@@ -326,12 +326,13 @@ void LobbyScene::OpenPage(eLoadContents pageId, const std::string& arguments, Ha
     if (page) LoadPage(*page, arguments, std::move(onClosed));
 }
 
-// Loads a page's layout, and shows the title, buttons and background that belong to the page.
+// Loads a page's layout, and shows the title, buttons and background that belong to the page. Some pages have
+// an add-on: a second page that opens over the first one, and closes with it.
 void LobbyScene::LoadPage(const ContentsInfo& page, const std::string& arguments, Handler<> onClosed) {
     ContentsInfo opening = page;
     opening.argm = arguments;
     opening.CloseUiEvent = std::move(onClosed);
-    const bool isMainPage = opening.IsMain();  // depends on the first argument
+    const bool isMainPage = opening.IsMain();  // unless the first argument is "popup" or "addon"
     if (isMainPage) ShowMenuFor(page);
     ShowBackgroundOf(page);
 
@@ -397,13 +398,14 @@ void LobbyScene::GoBack() {
 
 // ---- the menu ----
 
-// The menu's buttons open these pages. GP and CP are the game's two currencies.
+// The menu's buttons open these pages. GP are game points and CP cash points, the game's two currencies. With
+// kPopup, a page opens over the present one instead of replacing it.
 void LobbyScene::OnClickUiBtn_lobbymain() { OpenPage(lobbymain); }
 void LobbyScene::OnClickUiBtn_inven() { OpenPage(inven); }
 void LobbyScene::OnClickUiBtn_store() { OpenPage(store); }
 void LobbyScene::OnClickUiBtn_store_GP() { OpenCurrencyShop(ShopUi::Gp); }
 void LobbyScene::OnClickUiBtn_store_CP() { OpenCurrencyShop(ShopUi::Cash); }
-void LobbyScene::OnClickUiBtn_mail() { OpenIfAvailable(mail, ""); }
+void LobbyScene::OnClickUiBtn_mail() { OpenIfAvailable(mail); }
 void LobbyScene::OnClickUiBtn_friend() { OpenIfAvailable(Friend, ContentsInfo::kPopup); }
 void LobbyScene::OnClickUiBtn_mission() { OpenIfAvailable(mission, ContentsInfo::kPopup); }
 void LobbyScene::OnClickUiBtn_clan() { OpenIfAvailable(clan, ContentsInfo::kPopup); }

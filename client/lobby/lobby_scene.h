@@ -40,9 +40,10 @@ public:
 
     // ---- marks at the menu buttons, for what is new; they can be changed outside the lobby, too ----
 
-    static bool& isShowNewShopItems();                         // the player has seen the shop's new items
+    static bool& isShowNewShopItems();                         // whether the player has seen the new items
     static void AddNewEventIndicator(const std::string& key);  // marks the menu button with this key
-    // Call it when the player has pressed the button, or when its page has nothing new any more.
+    // Removes the mark. Call this when the player has pressed the menu button, or its page has nothing new
+    // any more.
     static void RemoveNewEventIndicator(const std::string& key);
 
     Ref<engine::Camera> uiCamera, _modelCamera;
@@ -142,13 +143,13 @@ private:
 
     eLoadContents MainPage() const;
     void OpenForumOnFirstVisit();
-    static void RequestPushReward();
+    static void RequestPushMessageReward();
     void CompleteInterruptedPurchases();
     void OnExitServerAnswer(const QivServerCommon::LobbyProtocol::ANS_CHANNEL_LEAVE& answer);
     void OnExitCommand();
     void ConfirmLeavingRoom(engine::Handler<> next);
     void HandleQualityKeys();
-    void OpenIfAvailable(eLoadContents page, const std::string& arguments);
+    void OpenIfAvailable(eLoadContents page, const std::string& arguments = "");
     void OpenCurrencyShop(int shopCategory);
     void LoadPage(const ContentsInfo& page, const std::string& arguments, engine::Handler<> onClosed);
     void ShowMenuFor(const ContentsInfo& page);

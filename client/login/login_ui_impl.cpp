@@ -15,11 +15,12 @@ void LoginUIImpl::Init(const Ref<Component>& loginScene, const Ref<SceneObject>&
     _nickNamePopup = World::current->Find<NickNamePopup>();
     if (_nickNamePopup) _nickNamePopup->Hide();
 
+    constexpr bool kOnAllPlatforms = true;
     const auto platform = ServiceManager::Instance().servicePlatform;
     const bool hasGuests = platform != eServicePlatform::webgl;
     const bool hasAppleLogin = platform == eServicePlatform::mobile_ios;
-    _btnFacebookLogin = SetUpButton("FacebookBTN", true, &LoginUIImpl::OnClickFacebookLogin);
-    _btnXJLogin = SetUpButton("XJLoginBTN", true, &LoginUIImpl::OnClickXJLogin);
+    _btnFacebookLogin = SetUpButton("FacebookBTN", kOnAllPlatforms, &LoginUIImpl::OnClickFacebookLogin);
+    _btnXJLogin = SetUpButton("XJLoginBTN", kOnAllPlatforms, &LoginUIImpl::OnClickXJLogin);
     _btnGuestLogin = SetUpButton("GuestloginBTN", hasGuests, &LoginUIImpl::OnClickGuestLogin);
     _btnAppleLogin = SetUpButton("AppleBTN", hasAppleLogin, &LoginUIImpl::OnClickAppleLogin);
 }

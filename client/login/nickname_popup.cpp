@@ -68,16 +68,15 @@ bool NickNamePopup::Show() {
     return true;
 }
 
-// Connects the buttons. The "create" button belongs to the form for a new player, the "change" buttons to the
-// one for another name, and the "recheck" buttons to the question whether the player is sure.
+// Connects the buttons of the popup's four views.
 void NickNamePopup::BindButtons() {
     const std::pair<Ref<Button>, void (NickNamePopup::*)()> buttons[] = {
-        {createNickNameConfirmBtn, &NickNamePopup::OnCreateConfirm},
-        {changeNickNameConfirmBtn, &NickNamePopup::OnChangeConfirm},
+        {createNickNameConfirmBtn, &NickNamePopup::OnCreateConfirm},  // a new player's first name
+        {changeNickNameConfirmBtn, &NickNamePopup::OnChangeConfirm},  // another name
         {changeNickNameCancelBtn, &NickNamePopup::OnClose},
-        {failConfirmBtn, &NickNamePopup::BackToInput},
-        {recheckConfirmBtn, &NickNamePopup::OnRecheckConfirm},
-        {recheckCancelBtn, &NickNamePopup::BackToInput},
+        {failConfirmBtn, &NickNamePopup::BackToInput},          // "OK" below an error
+        {recheckConfirmBtn, &NickNamePopup::OnRecheckConfirm},  // "Are you sure?": yes
+        {recheckCancelBtn, &NickNamePopup::BackToInput},        // "Are you sure?": no
         {closeBtn, &NickNamePopup::OnClose},
     };
     for (const auto& [button, onClick] : buttons)

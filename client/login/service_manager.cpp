@@ -97,7 +97,9 @@ void ServiceManager::ClearRegionData() {
     Settings::Instance().Save();
 }
 
-std::string& ServiceManager::GeoLocationUrl() { return ProcessState::GetPersistent<ServiceUrls>().geoLocation; }
+std::string& ServiceManager::GeoLocationUrl() {
+    return ProcessState::GetPersistent<ServiceUrls>().geoLocation;
+}
 
 std::string ServiceManager::GetServiceRegionWithCC(const std::string& cc) {
     if (cc == "PT" || cc == "BR") return "BR";

@@ -33,8 +33,8 @@ bool TermsAndConditionsPopUp::IsAccepted() {
 void TermsAndConditionsPopUp::OnCreated() {
     using ClickHandler = void (TermsAndConditionsPopUp::*)();
     const std::pair<Ref<Button>, ClickHandler> buttons[] = {
-        {_showTermsWebview, &TermsAndConditionsPopUp::OnClickShowTermsOfServices},
-        {_showPrivacyWebview, &TermsAndConditionsPopUp::OnClickShowPrivacyPolicy},
+        {_showTermsWebview, &TermsAndConditionsPopUp::OnClickShowTermsOfServices},  // opens the text
+        {_showPrivacyWebview, &TermsAndConditionsPopUp::OnClickShowPrivacyPolicy},  // opens the text
         {_termsCheckBtn, &TermsAndConditionsPopUp::OnClickTermsCheckBox},
         {_privacyCheckBtn, &TermsAndConditionsPopUp::OnClickPrivacyCheckBox},
         {_pushAcceptCheckBtn, &TermsAndConditionsPopUp::OnClickPushAcceptCheckBox},
@@ -94,7 +94,7 @@ void TermsAndConditionsPopUp::OnClickPrivacyCheckBox() {
     _privacyCheckIcon->SetActive(_isCheckedPrivacy);
 }
 
-// Ticks or clears the box for push messages. Without push messages there are none at night either.
+// Ticks or clears the box for push messages. Clearing it also clears the box for push messages at night.
 void TermsAndConditionsPopUp::OnClickPushAcceptCheckBox() {
     _isCheckedPushAccept = !_isCheckedPushAccept;
     _pushCheckIcon->SetActive(_isCheckedPushAccept);

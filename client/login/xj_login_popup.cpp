@@ -39,7 +39,7 @@ void XJLoginPopupImpl::InitButtons() {
     findButton("ExitBTN")->onClick.Set({this, &XJLoginPopupImpl::OnClickExit});
 }
 
-// Hides the button for a new account. The other buttons move together.
+// Hides the button for a new account, and closes the gap between the other buttons.
 void XJLoginPopupImpl::HideRegisterButton() {
     _registerBtn->Owner().SetActive(false);
     _uiRoot->FindDescendant("ButtonGrid")->Get<Grid>()->LayOutLater();
@@ -57,8 +57,8 @@ void XJLoginPopupImpl::SetActive(bool active) {
 
 std::string XJLoginPopupImpl::LastEmail() { return Settings::Instance().GetString(kLastEmailKey); }
 
-// Stores the e-mail address for the next login. An empty one means that the player has used another kind of
-// account.
+// Stores the e-mail address for the next login. An empty address means that the player has used
+// another kind of account.
 void XJLoginPopupImpl::SaveLastEmail(const std::string& email) {
     if (email == LastEmail()) return;
     auto& settings = Settings::Instance();
@@ -94,7 +94,7 @@ void XJLoginPopupImpl::Update() {
     if (isOpen && _canInteract) _focusController.UpdateInput();
 }
 
-// Sends the address and password to the server. If one of them is missing, the player is led to its input.
+// Sends the address and password to the server. If one of them is missing, the cursor goes to its input.
 void XJLoginPopupImpl::OnClickLogin() {
     for (const auto& input : {_emailInput, _passwordInput})
         if (IsBlank(input->text)) return input->Focus();

@@ -13,8 +13,8 @@ public:
     void SetInteractable(bool interactable);
     void FocusPassword();
     void SetInputValue(const std::string& email, const std::string& password);
-    // The e-mail address that the player has typed. Empty if it is still the one filled in from the last
-    // login, because that one has an account already.
+    // The e-mail address that the player has typed. Empty if the input still contains the address of the last
+    // login, because that address has an account already.
     std::string NewEmail() const;
     void Update();  // called in each frame
 

@@ -104,8 +104,8 @@ void XJLoginScene::ShowAccountChoice() {
     PrepareFacebook();
 }
 
-// Shows the popup for the e-mail address and password. The other buttons lie behind it, in case the player
-// closes the popup.
+// Shows the popup for the e-mail address and password. The login buttons lie behind the popup, in case the
+// player closes it.
 void XJLoginScene::ShowEmailLogin() {
     ShowLoginButtons();
     OnClickXJLogin();  // opens the popup
@@ -114,14 +114,14 @@ void XJLoginScene::ShowEmailLogin() {
 
 // Prepares Facebook's service, because its login button doesn't work without it.
 void XJLoginScene::PrepareFacebook() {
-    ReplaceCoroutine(IninLoginAdap(eSignInAdapterEnum::facebook, /*isReNew=*/false));
+    ReplaceCoroutine(PrepareProvider(eSignInAdapterEnum::facebook, /*replacesExisting=*/false));
 }
 
 // Signs in with Facebook if this device still has a Facebook session, otherwise with the device's guest
 // account.
 void XJLoginScene::SignInAutomatically() {
     SetLoginUIActivate(false);  // hides the login buttons
-    const auto signInAsGuest = [this] { ReqHasGuestAcnt(/*createIfMissing=*/false); };
+    const auto signInAsGuest = [this] { SignInAsGuest(/*isRequestedByPlayer=*/false); };
     ReplaceCoroutine(CheckFacebookSignin({this, signInAsGuest}));
 }
 
@@ -188,22 +188,23 @@ void XJLoginScene::PlayAsGuest() {
     const bool hasClosedNicknamePopup = !MyInfo::Instance().UKey.empty();  // the new account's key
     const bool mayHaveAccount = MustChooseAccount() || hasClosedNicknamePopup;
     if (mayHaveAccount)
-        SignInAsGuest(/*createIfMissing=*/true);
+        SignInAsGuest(/*isRequestedByPlayer=*/true);
     else
-        ReqCreateGuestAcnt();
+        CreateGuestAccount();
 }
 
-// Asks the server for the guest account of this device, and signs in with it.
-void XJLoginScene::SignInAsGuest(bool createIfMissing) {
-    const auto onAnswer = [this, createIfMissing](const ANS_CHECK_EXIST_GUEST& answer) {
-        OnGuestAccountAnswer(answer, createIfMissing);
+// Asks the server for the guest account of this device, and signs in with it. `isRequestedByPlayer` is false
+// if the client tries that by itself when it starts.
+void XJLoginScene::SignInAsGuest(bool isRequestedByPlayer) {
+    const auto onAnswer = [this, isRequestedByPlayer](const ANS_CHECK_EXIST_GUEST& answer) {
+        OnGuestAccountAnswer(answer, isRequestedByPlayer);
     };
     AuthHub::Instance().HasGuestAcnt(DeviceRequest<REQ_CHECK_EXIST_GUEST>(), {this, onAnswer});
 }
 
-// The server has answered whether this device has a guest account. If there is none, a new one is created, or
-// the player gets the login buttons.
-void XJLoginScene::OnGuestAccountAnswer(const ANS_CHECK_EXIST_GUEST& answer, bool createIfMissing) {
+// The server has answered whether this device has a guest account. If there is none, and the player wants to
+// be a guest, a new account is created. Otherwise he gets the login buttons.
+void XJLoginScene::OnGuestAccountAnswer(const ANS_CHECK_EXIST_GUEST& answer, bool isRequestedByPlayer) {
     const int resultCode = answer.RS;
     const std::string& accountKey = answer.UKey;
     switch (resultCode) {
@@ -211,12 +212,12 @@ void XJLoginScene::OnGuestAccountAnswer(const ANS_CHECK_EXIST_GUEST& answer, boo
             MyInfo::Instance().UKey = accountKey;
             return ReqGuestLogin();
         case eRtn_DB_Failed_Not_Exist_UDID:  // the device has no account
-            return createIfMissing ? ReqCreateGuestAcnt() : ShowLoginButtons();
-        case QivSignalR::kNoAnswer:
+            return isRequestedByPlayer ? CreateGuestAccount() : ShowLoginButtons();
+        case QivSignalR::kNoAnswer:  // the other logins need the same server, so the player gets a message
             return ShowLoginButtonsWithError();
         default:
-            // Without `createIfMissing`, the player hasn't asked for a guest account, and needs no message.
-            return createIfMissing ? ShowLoginButtonsWithError() : ShowLoginButtons();
+            // A player who hasn't asked for a guest account needs no message about it.
+            return isRequestedByPlayer ? ShowLoginButtonsWithError() : ShowLoginButtons();
     }
 }
 
@@ -258,7 +259,7 @@ void ShowAccountServerError(int result) {
 }  // namespace
 
 // Creates a guest account for this device, and signs in with it.
-void XJLoginScene::ReqCreateGuestAcnt() {
+void XJLoginScene::CreateGuestAccount() {
     const auto onAnswer = [this](const ANS_CREATE_GUEST& answer) {
         const int resultCode = answer.RS;
         if (resultCode == eRtn_Server_Closed_For_Check) return Define::QivClient()->MoveToServerCheckScene();
@@ -276,7 +277,7 @@ void XJLoginScene::ReqGuestLogin() {
         if (resultCode != 0) return ShowAccountServerError(resultCode);
         MyInfo::Instance().UKey = answer.UKey;
         MyInfo::Instance().XjToken = answer.Token;
-        ReqEnterAuth(GUEST);
+        EnterGame(GUEST);
     };
     AuthHub::Instance().ReqGuestLogin(DeviceRequest<REQ_GUEST_LOGIN>(), {this, onAnswer});
 }
@@ -285,14 +286,14 @@ void XJLoginScene::ReqGuestLogin() {
 
 // Enters the game with the account that has just signed in. The buttons are disabled until the server
 // answers, so that the player can't sign in twice.
-void XJLoginScene::ReqEnterAuth(eProviderType loginType) {
+void XJLoginScene::EnterGame(eProviderType loginType) {
     _loginUIImpl->SetInteractable(false);
     _xjLoginPopupUIImpl->SetInteractable(false);
     Blackboard::Instance().LastLoginType = loginType;
     AuthHub::Instance().ReqAuthEnter(REQ_XJ_AUTH_ENTER(), {this, &XJLoginScene::OnEnterAnswer});
 }
 
-// The server has answered ReqEnterAuth(): a new player chooses a nickname, others get the list of channels.
+// The server has answered EnterGame(): a new player chooses a nickname, others get the list of channels.
 void XJLoginScene::OnEnterAnswer(const ANS_XJ_AUTH_ENTER& answer) {
     _xjLoginPopupUIImpl->SetInteractable(true);
     MyInfo::Instance().HashKey = answer.HashKey;  // needed to enter the lobby
@@ -303,10 +304,10 @@ void XJLoginScene::OnEnterAnswer(const ANS_XJ_AUTH_ENTER& answer) {
         case eRtn_Success:
             CloseLoginPopups();
             MyInfo::Instance().NickName = nickname;
-            return ReqChannelList();
+            return FetchChannels();
         case eRtn_Account_Has_No_Nick:
             CloseLoginPopups();
-            return _loginUIImpl->SpawnNickNameUI({this, &XJLoginScene::ReqSetNickName});  // asks for one
+            return _loginUIImpl->SpawnNickNameUI({this, &XJLoginScene::SendNickname});  // asks for one
         default:
             QivLog::LogError(Format("[ XJLoginScene::ResEnterAuth] fail code : {0}", resultCode));
             ShowLoginButtonsWithError();
@@ -328,7 +329,7 @@ void XJLoginScene::SaveEmailForNextLogin() const {
 }
 
 // Sends a new player's nickname to the server. If it is refused, the player can choose another one.
-void XJLoginScene::ReqSetNickName(const std::string& nickname) {
+void XJLoginScene::SendNickname(const std::string& nickname) {
     REQ_XJ_SET_NICKNAME request;
     request.NN = nickname;
     const auto onAnswer = [this, nickname](const ANS_XJ_SET_NICKNAME& answer) {
@@ -340,12 +341,12 @@ void XJLoginScene::ReqSetNickName(const std::string& nickname) {
         MyInfo::Instance().NickName = nickname;
         _hasNoNickname = false;
         _loginUIImpl->HideNicknameUI();
-        ReqChannelList();
+        FetchChannels();
     };
     AuthHub::Instance().ReqSetNick(request, {this, onAnswer});
 }
 
-void XJLoginScene::ReqChannelList() {
+void XJLoginScene::FetchChannels() {
     AuthHub::Instance().ReqGameChannelList({this, &XJLoginScene::OnChannelList});
 }
 

@@ -40,7 +40,7 @@ public:
 
     void ReqXjAuth(const std::string& eMail, const std::string& password);
     void ReqXjRegister(const std::string& eMail, const std::string& Password, const std::string& NickName,
-                       const std::string& Birthday, int newsletterChoice);
+                       const std::string& Birthday, int wantsNewsletter);
     void OnClickXJRegister();
     void ShowRegisterPopup();
     void HideRegisterPopup();
@@ -79,22 +79,26 @@ private:
     engine::Coroutine PrepareProvider(eSignInAdapterEnum provider, bool replacesExisting);
 
     void PlayAsGuest();
-    void ReqHasGuestAcnt(bool createIfMissing) { SignInAsGuest(createIfMissing); }
-    void SignInAsGuest(bool createIfMissing);
+    void ReqHasGuestAcnt(bool isRequestedByPlayer) { SignInAsGuest(isRequestedByPlayer); }
+    void SignInAsGuest(bool isRequestedByPlayer);
     void OnGuestAccountAnswer(const QivServerCommon::AuthProtocol::ANS_CHECK_EXIST_GUEST& answer,
-                              bool createIfMissing);
+                              bool isRequestedByPlayer);
     bool HasUsedGuestAccount(const QivServerCommon::AuthProtocol::ANS_CHECK_EXIST_GUEST& answer) const;
-    void ReqCreateGuestAcnt();
+    void ReqCreateGuestAcnt() { CreateGuestAccount(); }
+    void CreateGuestAccount();
     void ReqGuestLogin();
 
     void SignInWithFacebook();
     void OnSignInRes(bool isSignin);
     void RequestFacebookMe();
     void ResponseFacebookMe(bool isDone);
-    void ReqSocialAuth();
+    void ReqSocialAuth() { LogInWithFacebookToken(); }
+    void LogInWithFacebookToken();
     void OnSignInResApple(bool isSignin);
-    void ReqAppleVerify();
-    void ReqXjAppleAuth();
+    void ReqAppleVerify() { VerifyAppleToken(); }
+    void VerifyAppleToken();
+    void ReqXjAppleAuth() { LogInWithAppleAccount(); }
+    void LogInWithAppleAccount();
     void ReqBindUserInfo(eProviderType loginType);
     void SendBirthday(const std::string& birthday);
 
@@ -102,8 +106,12 @@ private:
     void StoreAccountKeys(const Answer& answer);
     template <class Answer>
     void OnProviderAnswer(const Answer& answer, eProviderType type, const char* caller);
-    void ResXjAuth(const QivServerCommon::AuthProtocol::ANS_XJ_AUTH& answer);
-    void ResXjRegister(const QivServerCommon::AuthProtocol::ANS_XJ_REGISTER& answer);
+    void ResXjAuth(const QivServerCommon::AuthProtocol::ANS_XJ_AUTH& answer) { OnLoginAnswer(answer); }
+    void OnLoginAnswer(const QivServerCommon::AuthProtocol::ANS_XJ_AUTH& answer);
+    void ResXjRegister(const QivServerCommon::AuthProtocol::ANS_XJ_REGISTER& answer) {
+        OnRegistrationAnswer(answer);
+    }
+    void OnRegistrationAnswer(const QivServerCommon::AuthProtocol::ANS_XJ_REGISTER& answer);
     void OnRegistrationRefused(int result);
 
     void ShowLoginButtons() { SetLoginUIActivate(true); }
@@ -111,12 +119,15 @@ private:
 
     // ---- signed in ----
 
-    void ReqEnterAuth(eProviderType loginType);
+    void ReqEnterAuth(eProviderType loginType) { EnterGame(loginType); }
+    void EnterGame(eProviderType loginType);
     void OnEnterAnswer(const QivServerCommon::AuthProtocol::ANS_XJ_AUTH_ENTER& answer);
     void CloseLoginPopups();
     void SaveEmailForNextLogin() const;
-    void ReqSetNickName(const std::string& nickname);
-    void ReqChannelList();
+    void ReqSetNickName(const std::string& nickname) { SendNickname(nickname); }
+    void SendNickname(const std::string& nickname);
+    void ReqChannelList() { FetchChannels(); }
+    void FetchChannels();
     void OnChannelList(const std::vector<ChannelListManager::ChannelInfo>& list);
     engine::Coroutine WaitforDownload();
 

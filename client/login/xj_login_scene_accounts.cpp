@@ -107,14 +107,14 @@ void XJLoginScene::ReqXjAuth(const std::string& eMail, const std::string& passwo
     request.Email = eMail;
     request.PW = password;
     QivSignalR::Manager::Request<ANS_XJ_AUTH>(QivSignalR::eHubType::auth, request,
-                                              {this, &XJLoginScene::ResXjAuth},
+                                              {this, &XJLoginScene::OnLoginAnswer},
                                               QivSignalR::Manager::kBlockInput);
 }
 
 // Handles the answer to ReqXjAuth(): enters the game if the publisher has accepted the address and password.
 // The birthday is sent first if the publisher asks for it. The game's server has a result code of its own,
 // and passes on the publisher's code as well.
-void XJLoginScene::ResXjAuth(const ANS_XJ_AUTH& answer) {
+void XJLoginScene::OnLoginAnswer(const ANS_XJ_AUTH& answer) {
     _xjLoginPopupUIImpl->SetInteractable(true);        // the popup was locked during the request
     const bool hasFailed = answer.RS != eRtn_Success;  // result code
     if (hasFailed) {
@@ -125,7 +125,7 @@ void XJLoginScene::ResXjAuth(const ANS_XJ_AUTH& answer) {
     const int publisherCode = answer.XjCode;
     switch (publisherCode) {
         case kAccepted:
-            return ReqEnterAuth(kPublisherAccount);
+            return EnterGame(kPublisherAccount);
         case kBirthdayMissing:
             QivLog::LogError("[ XJLoginScene::ResXjAuth] bind birthday.");
             return ReqBindUserInfo(kPublisherAccount);
@@ -138,26 +138,26 @@ void XJLoginScene::ResXjAuth(const ANS_XJ_AUTH& answer) {
 }
 
 // Creates an account at the publisher, which the code calls XJ. `Birthday` is written as "19991231", and
-// `newsletterChoice` is 1 if the player wants the newsletter, otherwise 0.
+// `wantsNewsletter` is 1 for yes and 0 for no.
 void XJLoginScene::ReqXjRegister(const std::string& eMail, const std::string& Password,
                                  const std::string& NickName, const std::string& Birthday,
-                                 int newsletterChoice) {
+                                 int wantsNewsletter) {
     _email = eMail;  // the next login offers this address again
     REQ_XJ_REGISTER request;
     request.Email = eMail;
     request.PW = Password;
     request.NN = NickName;
     request.Birthday = Birthday;
-    request.Newsletter = newsletterChoice;
+    request.Newsletter = wantsNewsletter;
     request.Platform = kPlatform;
     QivSignalR::Manager::Request<ANS_XJ_REGISTER>(QivSignalR::eHubType::auth, request,
-                                                  {this, &XJLoginScene::ResXjRegister},
+                                                  {this, &XJLoginScene::OnRegistrationAnswer},
                                                   QivSignalR::Manager::kBlockInput);
 }
 
 // Handles the answer to ReqXjRegister(): enters the game with the new account, or shows the player why there
 // is none. Both the game's server and the publisher can refuse the account, each with a code of its own.
-void XJLoginScene::ResXjRegister(const ANS_XJ_REGISTER& answer) {
+void XJLoginScene::OnRegistrationAnswer(const ANS_XJ_REGISTER& answer) {
     _xjRegisterPopupUIImpl->SetInteractable(true);
     const int resultCode = answer.RS;
     if (resultCode != eRtn_Success) return OnRegistrationRefused(resultCode);
@@ -170,7 +170,7 @@ void XJLoginScene::ResXjRegister(const ANS_XJ_REGISTER& answer) {
         return;
     }
     HideRegisterPopup();
-    ReqEnterAuth(kPublisherAccount);
+    EnterGame(kPublisherAccount);
 }
 
 // Tells the player why the account wasn't created. If the e-mail address belongs to an account already, the
@@ -232,7 +232,7 @@ void XJLoginScene::SignInWithFacebook() {
 // Facebook's answer: whether the player is signed in. Without Facebook's library the answer is always no.
 void XJLoginScene::OnSignInRes(bool isSignin) {
     _routine.Stop();
-    if (isSignin) return ReqSocialAuth();
+    if (isSignin) return LogInWithFacebookToken();
     const bool hasFacebook = PlatformDependency::FacebookLibrary::Instance();
     if (hasFacebook) return ShowLoginButtonsWithError();
     ShowLoginButtons();
@@ -250,14 +250,14 @@ void XJLoginScene::RequestFacebookMe() {
 
 // Signs in at the game's server once the player's Facebook profile is read.
 void XJLoginScene::ResponseFacebookMe(bool isDone) {
-    if (isDone) return ReqSocialAuth();
+    if (isDone) return LogInWithFacebookToken();
     QivLog::LogError("[ XJLoginScene::ResponseFacebookMe] /me fail.");
     ShowLoginButtonsWithError();
 }
 
 // Signs in at the game's server with Facebook's access token, which proves that the player has signed in
 // there.
-void XJLoginScene::ReqSocialAuth() {
+void XJLoginScene::LogInWithFacebookToken() {
     const auto* provider = LoginProvider();
     if (!provider) return QivLog::LogError("[ XJLoginScene::ReqSocialAuth] login elem is null.");
     REQ_XJ_SOCIAL_AUTH request;
@@ -280,7 +280,7 @@ void XJLoginScene::OnProviderAnswer(const Answer& answer, eProviderType type, co
     const bool needsBirthday = publisherCode == kBirthdayMissing;
     if (needsBirthday || resultCode == 0) StoreAccountKeys(answer);
     if (needsBirthday) return ReqBindUserInfo(type);
-    if (resultCode == 0 && publisherCode == kAccepted) return ReqEnterAuth(type);
+    if (resultCode == 0 && publisherCode == kAccepted) return EnterGame(type);
     const int failCode = resultCode != 0 ? resultCode : publisherCode;
     QivLog::LogError(Format("[ XJLoginScene::{0}] fail code : {1}", caller, failCode));
     ShowLoginButtonsWithError();
@@ -307,14 +307,14 @@ Coroutine XJLoginScene::AppleSignin() {
 // Apple's answer: whether the player is signed in.
 void XJLoginScene::OnSignInResApple(bool isSignin) {
     _routine.Stop();
-    if (isSignin) return ReqAppleVerify();
+    if (isSignin) return VerifyAppleToken();
     ShowLoginButtons();
     MessageManager::ShowError(text_id::kNotAvailableOnDevice, MessageManager::kErrorSeconds);
 }
 
 // Lets the game's server verify Apple's access token. The answer contains the player's e-mail address, with
-// which ReqXjAppleAuth() then signs in.
-void XJLoginScene::ReqAppleVerify() {
+// which LogInWithAppleAccount() then signs in.
+void XJLoginScene::VerifyAppleToken() {
     const auto* provider = LoginProvider();
     if (!provider) return;
     REQ_XJ_APPLE_VERIFY request;
@@ -324,13 +324,13 @@ void XJLoginScene::ReqAppleVerify() {
         const bool hasFailed = answer.RS != eRtn_Success;  // result code
         if (hasFailed || !currentProvider) return ShowLoginButtonsWithError();
         currentProvider->SetEmail(answer.Email);
-        ReqXjAppleAuth();
+        LogInWithAppleAccount();
     };
     AuthHub::Instance().ReqAppleVerify(request, {this, onAnswer});
 }
 
 // Signs in at the game's server with the verified Apple account.
-void XJLoginScene::ReqXjAppleAuth() {
+void XJLoginScene::LogInWithAppleAccount() {
     const auto* provider = LoginProvider();
     if (!provider) return;
     REQ_XJ_APPLE_AUTH request;
@@ -363,10 +363,10 @@ void XJLoginScene::SendBirthday(const std::string& birthday) {
     request.Birthday = birthday;
     request.Newsletter = kWantsNewsletter;
     const auto onAnswer = [this](const ANS_XJ_BIND_USER_INFO& answer) {
-        // Without an answer the publisher's code has its default value, which is SUCCESS.
+        // Without an answer the publisher's code has its default value, which means "accepted".
         const int resultCode = answer.RS, publisherCode = answer.XjCode;
         const bool hasAnswered = resultCode != QivSignalR::kNoAnswer;
-        if (hasAnswered && publisherCode == kAccepted) return ReqEnterAuth(_bindUserType);
+        if (hasAnswered && publisherCode == kAccepted) return EnterGame(_bindUserType);
         QivLog::LogError(Format("[ XJLoginScene::ResBindUserInfo] fail code : {0}", publisherCode));
         ShowLoginButtonsWithError();
     };

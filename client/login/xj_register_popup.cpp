@@ -87,8 +87,8 @@ void XJRegisterPopupImpl::Init(const Ref<XJLoginScene>& owner, const Ref<SceneOb
     ResetValues();
 }
 
-// Finds the text inputs in the layout. Each of them is checked whenever the player changes it, so that errors
-// show at once and not only when the form is sent.
+// Finds the text inputs in the layout, and gives each of them a check, which also shows the error beside the
+// input. The check runs whenever the player changes the input, so that errors show before the form is sent.
 void XJRegisterPopupImpl::InitInputs() {
     using InputCheck = bool (XJRegisterPopupImpl::*)();
     const auto initInput = [this](const char* name, Ref<TextInput>& input, InputCheck checkInput) {
@@ -96,11 +96,11 @@ void XJRegisterPopupImpl::InitInputs() {
         input->onChange.Set({this, [this, checkInput] { OnInputChanged(checkInput); }});
         _focusController.Add(input);
     };
-    initInput("EmailInput", _emailInput, &XJRegisterPopupImpl::IsEmailValid);
-    initInput("RetypeEmailInput", _emailRetypeInput, &XJRegisterPopupImpl::IsRetypeEmailValid);
-    initInput("PasswordInput", _passwordInput, &XJRegisterPopupImpl::IsPassworValid);
-    initInput("RetypePasswordInput", _passwordRetypeInput, &XJRegisterPopupImpl::IsRetypePasswordValid);
-    initInput("NicknameInput", _nickNameInput, &XJRegisterPopupImpl::IsNicknameValid);
+    initInput("EmailInput", _emailInput, &XJRegisterPopupImpl::CheckEmail);
+    initInput("RetypeEmailInput", _emailRetypeInput, &XJRegisterPopupImpl::CheckRepeatedEmail);
+    initInput("PasswordInput", _passwordInput, &XJRegisterPopupImpl::CheckPassword);
+    initInput("RetypePasswordInput", _passwordRetypeInput, &XJRegisterPopupImpl::CheckRepeatedPassword);
+    initInput("NicknameInput", _nickNameInput, &XJRegisterPopupImpl::CheckNickname);
 
     _nickNameInput->maxLength = TextFilter::SlangFilter::MAX_NICKNAME_LENGTH;
     _nickNameInput->placeholder = UILabelEx::GetString(kNicknameHint);
@@ -219,8 +219,8 @@ void XJRegisterPopupImpl::OnClickNewsletter() {
 // Checks the inputs from top to bottom, up to the first invalid one, which shows its error. Returns whether
 // all are valid.
 bool XJRegisterPopupImpl::CheckInputs() {
-    return IsEmailValid() && IsRetypeEmailValid() && IsPassworValid() && IsRetypePasswordValid() &&
-           IsNicknameValid();
+    return CheckEmail() && CheckRepeatedEmail() && CheckPassword() && CheckRepeatedPassword() &&
+           CheckNickname();
 }
 
 // Sends the form to the server if all inputs are valid.
@@ -246,13 +246,13 @@ void XJRegisterPopupImpl::OnClickConfirm() {
 // because the change can make them match or differ.
 void XJRegisterPopupImpl::OnInputChanged(bool (XJRegisterPopupImpl::*checkInput)()) {
     (this->*checkInput)();
-    if (!_emailRetypeInput->text.empty()) IsRetypeEmailValid();
-    if (!_passwordRetypeInput->text.empty()) IsRetypePasswordValid();
+    if (!_emailRetypeInput->text.empty()) CheckRepeatedEmail();
+    if (!_passwordRetypeInput->text.empty()) CheckRepeatedPassword();
 }
 
 // Finds typing errors in the address: it needs one "@", and a dot that isn't its last character. The server
 // checks the address more closely.
-bool XJRegisterPopupImpl::IsEmailValid() {
+bool XJRegisterPopupImpl::CheckEmail() {
     const std::string email = Trim(_emailInput->text);
     if (email.empty()) return ShowErrorUnless(false, _emailErrorText, kEmailMissing);
     const bool hasOneAt = std::ranges::count(email, '@') == 1;
@@ -261,22 +261,22 @@ bool XJRegisterPopupImpl::IsEmailValid() {
     return ShowErrorUnless(hasOneAt && hasDomain, _emailErrorText, kEmailInvalid);
 }
 
-bool XJRegisterPopupImpl::IsRetypeEmailValid() {
+bool XJRegisterPopupImpl::CheckRepeatedEmail() {
     const bool isSame = Trim(_emailRetypeInput->text) == Trim(_emailInput->text);
     return ShowErrorUnless(isSame, _emailRetypeErrorText, kEmailsDiffer);
 }
 
-bool XJRegisterPopupImpl::IsPassworValid() {
+bool XJRegisterPopupImpl::CheckPassword() {
     const bool isLongEnough = _passwordInput->text.size() >= kMinPasswordLength;
     return ShowErrorUnless(isLongEnough, _passwordErrorText, kPasswordTooShort);
 }
 
-bool XJRegisterPopupImpl::IsRetypePasswordValid() {
+bool XJRegisterPopupImpl::CheckRepeatedPassword() {
     const bool isSame = _passwordRetypeInput->text == _passwordInput->text;
     return ShowErrorUnless(isSame, _passwordRetypeErrorText, kPasswordsDiffer);
 }
 
-bool XJRegisterPopupImpl::IsNicknameValid() {
+bool XJRegisterPopupImpl::CheckNickname() {
     const bool isLongEnough = Utf16Length(Trim(_nickNameInput->text)) >= kMinNicknameLength;
     return ShowErrorUnless(isLongEnough, _nickNameErrorText, kNicknameTooShort);
 }

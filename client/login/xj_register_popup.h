@@ -21,11 +21,11 @@ public:
 
     // ---- checks of one input; they show an error beside it, or clear the error ----
 
-    bool IsEmailValid();
-    bool IsRetypeEmailValid();
-    bool IsPassworValid();
-    bool IsRetypePasswordValid();
-    bool IsNicknameValid();
+    bool IsEmailValid() { return CheckEmail(); }
+    bool IsRetypeEmailValid() { return CheckRepeatedEmail(); }
+    bool IsPassworValid() { return CheckPassword(); }
+    bool IsRetypePasswordValid() { return CheckRepeatedPassword(); }
+    bool IsNicknameValid() { return CheckNickname(); }
 
     std::string GetBirthDay() const;  // "12/31/1999"; "01/01/1970" until year, month and day are chosen
     bool IsBirthDayValid() const;
@@ -38,6 +38,11 @@ private:
     void InitBirthdayLists();
     void InitButtons();
     void ArrangeBirthdayLists();
+    bool CheckEmail();
+    bool CheckRepeatedEmail();
+    bool CheckPassword();
+    bool CheckRepeatedPassword();
+    bool CheckNickname();
     void OnInputChanged(bool (XJRegisterPopupImpl::*checkInput)());
     bool CheckInputs();
     void OnClickConfirm();

@@ -57,7 +57,7 @@ REGISTER_PUSH_HANDLER("SYNC_STAGE_LIST_INFO", &GameRoom::FUNC_SYNC_STAGE_LIST_IN
 struct GameRoom::State {
     RoomInfo room;
     Utils::Database<std::string, User> users;
-    RoomInfo requestedRoom;  // what the master has asked for; it applies once the server agrees
+    RoomInfo requestedRoom;  // rules that the master has requested; the server has to agree
     SYNC_GAME_START gameStart;
     std::unique_ptr<IntrusionStart> intrusionStart;
     std::vector<std::string> aiPlayers;
@@ -173,10 +173,11 @@ int DisplayedMode(const RoomInfo& room) {
     return isSpecialWarfare ? ModeIndex_SpecialWarfare : storedMode;
 }
 
-// Sets how many kills and how many rounds win the match. A mode reads one of the two.
-void SetGoal(RoomInfo& room, int goal) {
-    room.RO.GK = goal;                              // kills
-    room.RO.GRW = static_cast<std::int16_t>(goal);  // rounds
+// Sets how many kills or rounds win the match. Both numbers are set, because it depends on the mode which one
+// counts.
+void SetGoal(RoomInfo& room, int killsOrRounds) {
+    room.RO.GK = killsOrRounds;                              // kills
+    room.RO.GRW = static_cast<std::int16_t>(killsOrRounds);  // rounds
 }
 
 // Gives the room the default time and goal of a mode, and a map on which it can be played.
@@ -227,10 +228,10 @@ void SetChangeOfSides(RoomInfo& room, bool changesSides) {
 }
 
 // Sets the only class of weapons in special warfare, by its index in the list that the master chooses from.
-void SetSpecialWeapon(RoomInfo& room, int index) {
+void SetWeaponClass(RoomInfo& room, int indexInList) {
     const auto& weaponClasses = GameSettingBase::specialModeWeaponClass;
-    if (index < 0 || index >= static_cast<int>(weaponClasses.size())) return;
-    room.RO.SPWT = static_cast<std::uint8_t>(weaponClasses[index]);  // class of weapons
+    if (indexInList < 0 || indexInList >= static_cast<int>(weaponClasses.size())) return;
+    room.RO.SPWT = static_cast<std::uint8_t>(weaponClasses[indexInList]);  // class of weapons
 }
 
 void SetMap(RoomInfo& room, int mapID) { room.MI = mapID; }
@@ -238,28 +239,28 @@ void SetMaxPlayers(RoomInfo& room, int count) { room.MMC = count; }
 void SetTimeLimit(RoomInfo& room, int seconds) { room.RO.GT = seconds; }  // of a round or match
 void SetDifficulty(RoomInfo& room, int level) { room.RO.D = static_cast<std::uint8_t>(level); }
 
-// Changes one setting of a room. What `value` means depends on the setting: a number, an id or an index in
-// the list that the master chooses from.
+// Changes one setting of a room. What `value` means depends on the setting: each call below names it.
 void ApplySetting(RoomInfo& room, RoomSettingCategory setting, int value) {
+    constexpr int kChangeSides = 0;  // the first entry of the list that the master chooses from
     switch (setting) {
         case RoomSettingCategory::Mode:
-            return SetMode(room, value);
+            return SetMode(room, /*mode=*/value);
         case RoomSettingCategory::Map:
-            return SetMap(room, value);
+            return SetMap(room, /*mapID=*/value);
         case RoomSettingCategory::CustomWeapon:
-            return SetSpecialWeapon(room, value);
+            return SetWeaponClass(room, /*indexInList=*/value);
         case RoomSettingCategory::Persons:
-            return SetMaxPlayers(room, value);
+            return SetMaxPlayers(room, /*count=*/value);
         case RoomSettingCategory::Time:
-            return SetTimeLimit(room, value);
+            return SetTimeLimit(room, /*seconds=*/value);
         case RoomSettingCategory::GoalKill:
-            return SetGoal(room, value);
+            return SetGoal(room, /*killsOrRounds=*/value);
         case RoomSettingCategory::ChangeRule:
-            return SetChangeOfSides(room, value == 0);  // 0 is the list's first entry: the teams change sides
+            return SetChangeOfSides(room, /*changesSides=*/value == kChangeSides);
         case RoomSettingCategory::Difficult:
-            return SetDifficulty(room, value);
+            return SetDifficulty(room, /*level=*/value);
         case RoomSettingCategory::SpecialWarfereMode:
-            return SetSpecialWarfareMode(room, value);  // death match or team death match
+            return SetSpecialWarfareMode(room, /*mode=*/value);
         case RoomSettingCategory::Max:
             return;
     }
@@ -432,7 +433,7 @@ void GameRoom::update_game_start_cancel() {
 void GameRoom::update_game_start() {
     if (!IsInTraining()) return NotifyServer<UPDATE_GAME_START>();
     AI_FUNC_SYNC_GAME_START();
-    const auto mode = static_cast<eModeIndex>(TableMode());
+    const auto mode = static_cast<eModeIndex>(Mode());
     update_training_mode(eStartType::eGameStart, mode);
 }
 
@@ -516,8 +517,9 @@ void OpenPage(eLoadContents page) {
 // before.
 void OpenRoomList(int /*resultCode*/) { OpenPage(eLoadContents::roomlist); }
 
-// Leaves a match that can't start, because its scenes are not in the game's content. The player goes back to
-// the room list, which is fetched again, or after a training and without a connection to the first page.
+// Leaves a match that can't start, because its scenes are not in the game's content. Opens the room list,
+// which is fetched again. After a training, or without a connection to the game server, the lobby's first
+// page opens instead.
 void AbortMatchStart() {
     constexpr float kMessageSeconds = 3;
     auto& lateJoin = GameRoom::ans_intrusion_start();  // set if the player has joined a running match

@@ -68,8 +68,9 @@ public:
     static bool IsWaitingForMatch() { return currentRoomInfo().S == eRoom_Waiting; }
     static bool IsMatchRunning() { return currentRoomInfo().S == eRoom_Playing; }
     static bool IsSpecialWarfare() { return currentRoomInfo().RO.SPW; }  // allows one class of weapons
-    // The mode's number in the mode table. A room with special warfare has that of the mode it is based on.
-    static int TableMode() { return currentRoomInfo().eMI; }
+    // The room's mode, by its number in the mode table. Special warfare counts as the mode on which it is
+    // based: team death match or death match.
+    static int Mode() { return currentRoomInfo().eMI; }
     static bool& sPlaying();
     static const QivData::ModeInfoTable::Info* FindModeInfo(int mode);  // null for an unknown mode
     static eRoomLeaveType RLT();

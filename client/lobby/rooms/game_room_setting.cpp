@@ -98,7 +98,7 @@ int GameSettingBase::GetTimeSeconds(const std::string& text) {
     return minutes * 60 + seconds;
 }
 
-const ModeInfo* GameSettingBase::CurrentModeInfo() { return FindUsableMode(GameRoom::TableMode()); }
+const ModeInfo* GameSettingBase::CurrentModeInfo() { return FindUsableMode(GameRoom::Mode()); }
 
 // Fills a list with the times that the room's mode offers for a match or a round.
 void GameSettingBase::FillTimeDropDown(const DropDown& list) {
@@ -171,24 +171,33 @@ void TDGameSetting::SetValue() {
     Init();
     FillTimeDropDown(GameTimeDropDown);
     FillGoalDropDown(GoalKillDropDown, !kInRounds);
-    FillPlayRules();
+    FillModeList();
     FillWeapons();
     ShowWeaponIcon();
 }
 
-// Fills the list of the modes as which special warfare can be played: team death match and death match. A
-// training offers only the first, because bots can't play the other.
-void TDGameSetting::FillPlayRules() {
-    if (!PlayRule) return;
-    UIDropDown& modeList = *PlayRule;
+namespace {
+
+// The modes as which special warfare can be played: team death match and death match. A training offers only
+// the first one, because bots can't play a death match.
+std::vector<Entry> SpecialWarfareModes() {
     std::vector<Entry> entries;
-    for (const int mode : {ModeIndex_TeamDeath, ModeIndex_DeathMatch})
+    for (const int mode : {ModeIndex_TeamDeath, ModeIndex_DeathMatch}) {
+        if (GameRoom::IsInTraining() && !entries.empty()) break;
         if (const ModeInfo* modeInfo = FindUsableMode(mode))
             entries.push_back({.TextID = modeInfo->NameStringID, .key = mode});
-    const bool offersOnlyFirst = GameRoom::IsInTraining();
-    if (offersOnlyFirst && entries.size() > 1) entries.resize(1);
-    modeList.SetLine(entries);
-    if (offersOnlyFirst)
+    }
+    return entries;
+}
+
+}  // namespace
+
+// Fills the list in which the master chooses how special warfare is played, and shows the room's mode.
+void TDGameSetting::FillModeList() {
+    if (!PlayRule) return;
+    UIDropDown& modeList = *PlayRule;
+    modeList.SetLine(SpecialWarfareModes());  // replaces the entries
+    if (GameRoom::IsInTraining())
         modeList.ChangeIndex(0);  // selects the only entry
     else
         ShowInHeader(modeList, CurrentModeInfo()->NameStringID);
@@ -324,7 +333,7 @@ void GameRoomSetting::OnCreated() {
 void GameRoomSetting::Show() {
     _isRoomMaster = GameRoom::IsMaster();
     SetupModeDropDown();
-    SetupSubSetting();
+    ShowRulesPanel();
     SetupMapDropDown();
     SetDropDownsInteract(_isRoomMaster);
     if (_currentSetting) _currentSetting->SetValue();
@@ -368,7 +377,7 @@ void GameRoomSetting::SetupModeDropDown() {
 
 // Fills the list of maps with those on which the room's mode can be played.
 void GameRoomSetting::SetupMapDropDown() {
-    const ModeInfo* mode = FindUsableMode(GameRoom::TableMode());
+    const ModeInfo* mode = FindUsableMode(GameRoom::Mode());
     const auto* mapTable = GameData::getMapInfoTable();
     std::vector<Entry> entries;
     if (mode && mapTable)
@@ -397,20 +406,17 @@ GameSettingBase::SettingType PanelTypeFor(int mode) {
 }  // namespace
 
 // Each kind of mode has its own panel with rules. Shows the one for the room's mode, and hides the others.
-void GameRoomSetting::SetupSubSetting() {
-    const int roomMode = GameRoom::TableMode();
-    const auto panelType = PanelTypeFor(roomMode);
+void GameRoomSetting::ShowRulesPanel() {
+    const auto neededType = PanelTypeFor(GameRoom::Mode());
     const auto& panels = BaseList;
-    _currentSetting = nullptr;  // the panel that is shown
+    Ref<GameSettingBase> shownPanel;
     for (const auto& panel : panels) {
         panel->Init();
-        if (panel->ModeType != panelType) {
-            panel->Hide();
-            continue;
-        }
-        _currentSetting = panel;
-        panel->Show();
+        const bool suitsMode = panel->ModeType == neededType;
+        if (suitsMode) shownPanel = panel;
+        suitsMode ? panel->Show() : panel->Hide();
     }
+    _currentSetting = shownPanel;
 }
 
 // Shows the room's mode and map in the headers of their lists. The headers stay as they are if the tables
@@ -418,7 +424,7 @@ void GameRoomSetting::SetupSubSetting() {
 void GameRoomSetting::SetValue() {
     const auto* mapTable = GameData::getMapInfoTable();
     const auto* map = mapTable ? mapTable->GetItem(Room().MI) : nullptr;
-    const ModeInfo* mode = FindUsableMode(GameRoom::TableMode());
+    const ModeInfo* mode = FindUsableMode(GameRoom::Mode());
     if (!mode || !map || !map->Use) return;
     const bool isSpecialWarfare = GameRoom::IsSpecialWarfare();
     const int modeName = isSpecialWarfare ? kSpecialWarfare : mode->NameStringID;

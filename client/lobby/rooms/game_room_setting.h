@@ -70,7 +70,7 @@ private:
     void OnCreated() override;
     void OnWeaponChange(int index);
     void OnPlayRuleChange(int index);
-    void FillPlayRules();
+    void FillModeList();
     void FillWeapons();
     void ShowWeaponIcon();
     static void SetSpecialWeapon(eWeaponClass weapon);
@@ -138,11 +138,12 @@ private:
     void OnModeDropDownChange(int index);
     void SetupModeDropDown();
     void SetupMapDropDown();
-    void SetupSubSetting();
+    void SetupSubSetting() { ShowRulesPanel(); }
+    void ShowRulesPanel();
     void SetValue();
     void ExplainSpecialWarfare();
 
     bool _isRoomMaster = false;
-    engine::Ref<GameSettingBase> _currentSetting;
+    engine::Ref<GameSettingBase> _currentSetting;  // the panel with rules that is shown
     bool isShowMessageDone = false;  // whether the explanation of special warfare has been shown
 };

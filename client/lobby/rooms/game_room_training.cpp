@@ -115,9 +115,12 @@ Equipment NextBotEquipment(const std::string& botKey, int firstWeapon, int secon
     return equipment;
 }
 
-// Gives every bot a character and weapons. The players of both teams get the same main weapons in the same
-// order, so that neither team has an advantage. The player has a place in that order like the bots, but keeps
-// his own weapons.
+bool IsOnBlueTeam(const std::string& userKey) {
+    return GameRoom::UsersByKey().Get(userKey).TI == kBlueTeam;  // team
+}
+
+// Gives every bot a character and weapons. Both teams get the same main weapons in the same order, so that
+// neither team has an advantage.
 std::vector<Equipment> EquipBots() {
     BotItems botItems;
     ExcludePlayersEquipment(botItems);
@@ -125,8 +128,9 @@ std::vector<Equipment> EquipBots() {
     std::vector<Equipment> equipmentOfBots;
     const auto& botsAndPlayer = GameRoom::TrainingPlayerKeys();
     for (const std::string& userKey : botsAndPlayer) {
-        const bool isBlue = GameRoom::UsersByKey().Get(userKey).TI == kBlueTeam;  // team
-        ItemList& mainWeapons = isBlue ? blueWeapons : redWeapons;
+        ItemList& mainWeapons = IsOnBlueTeam(userKey) ? blueWeapons : redWeapons;
+        // The player has weapons of his own. Two are taken out of his team's list all the same, because his
+        // team would get other weapons than the enemies otherwise.
         const int firstWeapon = mainWeapons.GetNextItem(), secondWeapon = mainWeapons.GetNextItem();
         const bool isPlayer = userKey == MyInfo::Instance().UKey;
         if (!isPlayer)
@@ -191,21 +195,21 @@ void AddToTrainingRoom(const GameRoom::User& user) {
 GameRoom::RoomInfo DefaultTrainingRoom() {
     constexpr int kDefaultMap = 63;       // id of a map
     constexpr int kDefaultTimeLimit = 5;  // seconds
-    constexpr int kDefaultKills = 100, kRounds = 5, kMaxPlayers = 12;
+    constexpr int kDefaultKills = 100, kRoundsToWin = 5, kMaxPlayers = 12;
     const auto* modeInfo = GameRoom::FindModeInfo(ModeIndex_BotMode_TD);
-    const std::string maps = modeInfo ? modeInfo->MapList : "";
-    const std::string killsToWin = modeInfo ? modeInfo->DefaultOptionGoal : "";
-    const std::string timeLimit = modeInfo ? modeInfo->DefaultOptionTime : "";
+    const int mapID = FirstNumber(modeInfo ? modeInfo->MapList : "", kDefaultMap);
+    const int killsToWin = FirstNumber(modeInfo ? modeInfo->DefaultOptionGoal : "", kDefaultKills);
+    const int timeLimit = FirstNumber(modeInfo ? modeInfo->DefaultOptionTime : "", kDefaultTimeLimit);
     GameRoom::RoomInfo room;
     room.RN = GameRoom::sAIRoomNo;    // room number
     room.eMI = ModeIndex_BotMode_TD;  // mode
     room.RT = "AI";                   // title
     room.S = eRoom_Waiting;           // state
-    room.MMC = kMaxPlayers;           // players that fit
-    room.MI = FirstNumber(maps, kDefaultMap);
-    room.RO.GK = FirstNumber(killsToWin, kDefaultKills);
-    room.RO.GRW = kRounds;  // rounds that win
-    room.RO.GT = FirstNumber(timeLimit, kDefaultTimeLimit);
+    room.MMC = kMaxPlayers;
+    room.MI = mapID;
+    room.RO.GK = killsToWin;
+    room.RO.GRW = kRoundsToWin;
+    room.RO.GT = timeLimit;
     room.RO.TB = true;  // this is a training
     return room;
 }

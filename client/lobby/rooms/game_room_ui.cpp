@@ -37,7 +37,7 @@ namespace {
 
 constexpr int kTeamEmpty = 1210;            // "Each team needs at least one player."
 constexpr int kNoOpponents = 110876;        // "Nobody is here to play against. Try Training or a Raid!"
-constexpr int kOnlyOwnerStarts = 731;       // "Only the room's owner can start the match."
+constexpr int kOnlyMasterStarts = 731;      // "Only the room's owner can start the match."
 constexpr int kServersClose = 300435;       // "The servers close soon. No match can start."
 constexpr int kJoin = 300407;               // "Join"
 constexpr int kStart = 300421;              // "Start"
@@ -52,7 +52,7 @@ constexpr float kChangeMessageSeconds = 1;  // how long messages about changes o
 constexpr int kRedTeam = 0, kBlueTeam = 1;
 
 GameRoom::RoomInfo& Room() { return GameRoom::currentRoomInfo(); }
-const QivData::ModeInfoTable::Info* RoomMode() { return GameRoom::FindModeInfo(GameRoom::TableMode()); }
+const QivData::ModeInfoTable::Info* RoomModeInfo() { return GameRoom::FindModeInfo(GameRoom::Mode()); }
 
 int TeamSize(int team) { return static_cast<int>(GameRoom::GetTeamToList(team).size()); }
 
@@ -66,8 +66,8 @@ bool AreTouchesLimited() { return Ui::current && !Ui::current->modalObjects.empt
 // Connects the buttons, and finds the viewers that show the users. Which viewer is used depends on the mode.
 void GameRoomUi::OnCreated() {
     StartButtonFill->finished.Add({this, [this] { StartButtonFillBox->SetActive(false); }});
-    _allowIntrusionUiBtn->onClick.Set({this, &GameRoomUi::OnClickIntrusionAllow});
-    _btnLockChange->onClick.Set({this, &GameRoomUi::OnClickLockChange});
+    _allowIntrusionUiBtn->onClick.Set({this, &GameRoomUi::ToggleLateJoining});
+    _btnLockChange->onClick.Set({this, &GameRoomUi::LockOrUnlockRoom});
     _userViewers = _userViewerRoot->FindAllInDescendants<GameRoomUserViewerBase>();
     for (const auto& viewer : _userViewers) {
         viewer->SetupUiElements();
@@ -101,7 +101,7 @@ void GameRoomUi::OnReceiveSyncPacket_JoinRoom() {
 // Sets the callbacks with which the room notifies the page of changes.
 void GameRoomUi::SubscribeToRoom() {
     GameRoom::onExitRoom() = {};  // belongs to the last room; Exit() sets the one for this room
-    GameRoom::onRefreshUserList() = {this, &GameRoomUi::UpdateUserList};
+    GameRoom::onRefreshUserList() = {this, &GameRoomUi::UpdateUserList};  // users came, left or changed
     GameRoom::onChangeTeam() = {this, &GameRoomUi::UpdateUserList};
     GameRoom::onChangeMode() = {this, &GameRoomUi::OnChangeMode};
     GameRoom::onChangeRoomInfo() = {this, &GameRoomUi::UpdateRoomInfo};
@@ -109,7 +109,7 @@ void GameRoomUi::SubscribeToRoom() {
     GameRoom::onGameStartCancel() = {this, &GameRoomUi::OnGameStartCancel};
     GameRoom::onChangeRoomMaster() = {this, &GameRoomUi::SetupUiInteractable};
     GameRoom::onChangeAllowObserver() = {this, &GameRoomUi::OnChangeAllowObserver};
-    GameRoom::onChangeAllowIntrusion() = {this, &GameRoomUi::OnChagneAllowIntrusion};
+    GameRoom::onChangeAllowIntrusion() = {this, &GameRoomUi::OnLateJoiningChanged};
     if (auto* hub = GameHub::Instance()) hub->onChangeLockRoomState = {this, &GameRoomUi::UpdateUiLockState};
 }
 
@@ -199,13 +199,13 @@ void GameRoomUi::UpdateRoomInfo() {
     setting->Show();
     if (_isGameCountDownStarted) setting->SetDropDownsInteract(false);
     SetupUserView();
-    UpdateIntrusionAllow();
+    ShowLateJoining();
     UpdateGamePvInfo();
 }
 
 // The title is the room's number and name, or the mode if it is a training.
 void GameRoomUi::UpdateTitle() {
-    const auto* mode = RoomMode();
+    const auto* mode = RoomModeInfo();
     if (GameRoom::IsInTraining() && mode)
         TitleName->text = UILabelEx::GetString(mode->NameStringID);
     else
@@ -225,7 +225,7 @@ void GameRoomUi::SelectPlayerList(bool isRaid) {
 
 // Shows the list of players that suits the room's mode, and fills it.
 void GameRoomUi::SetupUserView() {
-    const bool isRaid = GameRoom::TableMode() == ModeIndex_AIRaid;
+    const bool isRaid = GameRoom::Mode() == ModeIndex_AIRaid;
     SelectPlayerList(isRaid);
     if (!_currentUserViewer)
         return QivLog::LogError(
@@ -243,8 +243,8 @@ void GameRoomUi::UpdateUserList() {
 }
 
 // Shows whether players can join during the match. Only the master can change it.
-void GameRoomUi::UpdateIntrusionAllow() {
-    const auto* mode = RoomMode();
+void GameRoomUi::ShowLateJoining() {
+    const auto* mode = RoomModeInfo();
     if (!mode) return;
     const bool allowsJoining = Room().AI == 1;  // late players may join
     _allowIntrusionUiRoot->SetActive(mode->CanInstrusion);
@@ -255,7 +255,7 @@ void GameRoomUi::UpdateIntrusionAllow() {
 // Shows how far the match is, if one runs.
 void GameRoomUi::UpdateGamePvInfo() {
     if (!GameRoom::IsMatchRunning()) return _gameProgressInfo->SetActive(false);
-    const int mode = GameRoom::IsSpecialWarfare() ? ModeIndex_SpecialWarfare : GameRoom::TableMode();
+    const int mode = GameRoom::IsSpecialWarfare() ? ModeIndex_SpecialWarfare : GameRoom::Mode();
     const int roundOrSeconds = Room().PV;  // the match's progress
     _gameProgressInfo->SetProgressInfo(mode, roundOrSeconds);
 }
@@ -278,7 +278,7 @@ void GameRoomUi::UpdateUiLockState() {
 void GameRoomUi::SetupUiInteractable() {
     SetStartButtonInteractable();
     UpdateUiLockState();
-    UpdateIntrusionAllow();
+    ShowLateJoining();
     if (_currentUserViewer) _currentUserViewer->OnUpdateRoomInfo(Room());
 }
 
@@ -293,7 +293,7 @@ bool CanHavePassword(int mode) { return mode != ModeIndex_BotMode_TD && mode != 
 // Only the master can change the rules, until the countdown starts.
 void GameRoomUi::SetStartButtonInteractable() {
     UpdateStartButton();
-    passwordRoot->SetActive(CanHavePassword(GameRoom::TableMode()));
+    passwordRoot->SetActive(CanHavePassword(GameRoom::Mode()));
     UpdateWaitingText();
     setting->SetDropDownsInteract(GameRoom::IsMaster() && !_isGameCountDownStarted);
 }
@@ -346,7 +346,7 @@ void GameRoomUi::OnChangeAllowObserver(bool allowed) {
 }
 
 // The master has changed whether players can join during the match.
-void GameRoomUi::OnChagneAllowIntrusion(bool allowed) {
+void GameRoomUi::OnLateJoiningChanged(bool allowed) {
     MessageManager::AddMessage(allowed ? kJoiningAllowed : kJoiningRefused, kChangeMessageSeconds);
     UpdateRoomInfo();
 }
@@ -368,13 +368,13 @@ void GameRoomUi::UiBtn_ClickStartBtn() {
 // the match can't start.
 bool GameRoomUi::CheckCanStartMatch() {
     const int redPlayers = TeamSize(kRedTeam), bluePlayers = TeamSize(kBlueTeam);
-    if (!HasEnoughPlayers(GameRoom::TableMode(), redPlayers, bluePlayers)) {
+    if (!HasEnoughPlayers(GameRoom::Mode(), redPlayers, bluePlayers)) {
         const bool isAlone = redPlayers + bluePlayers <= 1;
         ShowStartError(isAlone ? kNoOpponents : kTeamEmpty);
         return false;
     }
     if (!GameRoom::IsMaster()) {
-        ShowStartError(kOnlyOwnerStarts);
+        ShowStartError(kOnlyMasterStarts);
         return false;
     }
     return true;
@@ -414,7 +414,7 @@ void GameRoomUi::OnClickUiBtn_Bag() {
 
 // Locks the room with a password, which the master types in a popup. If the room has a password already, the
 // master is asked whether to remove it.
-void GameRoomUi::OnClickLockChange() {
+void GameRoomUi::LockOrUnlockRoom() {
     if (!GameRoom::IsMaster()) {
         MessageManager::ShowError(text_id::kOnlyOwnerLocksRoom, MessageManager::kErrorSeconds);
         return;
@@ -450,8 +450,8 @@ void GameRoomUi::ExecuteUnlockRoomState() {
 }
 
 // The master allows players to join during the match, or forbids it.
-void GameRoomUi::OnClickIntrusionAllow() {
-    const auto* mode = RoomMode();
+void GameRoomUi::ToggleLateJoining() {
+    const auto* mode = RoomModeInfo();
     const bool allowsJoining = Room().AI == 1;  // late players may join
     if (GameRoom::IsMaster() && mode && mode->CanInstrusion)
         GameRoom::req_change_room_allow_type(!allowsJoining, eRoomAllowType::Intrusion);
@@ -462,7 +462,7 @@ void GameRoomUi::OnClickIntrusionAllow() {
 // Starts the countdown. The music fades out meanwhile.
 void GameRoomUi::BeginCountdown() {
     SetCountingDown(/*isCountingDown=*/true);
-    _coroutineCountDown = RunCoroutine(CountDowner());
+    _coroutineCountDown = RunCoroutine(CountDownToMatch());
 }
 
 // Stops the countdown. The music fades in again.
@@ -537,8 +537,9 @@ void GameRoomUi::CancelForServerShutdown() {
 }
 
 // Counts down the seconds, and then starts the match.
-Coroutine GameRoomUi::CountDowner() {
+Coroutine GameRoomUi::CountDownToMatch() {
     constexpr int kSeconds = 5;
+    constexpr const char* kTickSound = "sound_daegi_bang_count";
     // Real time, so that the countdown takes equally long on slow and fast devices.
     const double end = World::current->clock.realTime + kSeconds;
     for (int secondsLeft = kSeconds; secondsLeft > 0; --secondsLeft) {
@@ -547,7 +548,7 @@ Coroutine GameRoomUi::CountDowner() {
             co_return;
         }
         FadeOutMusic(secondsLeft, kSeconds);
-        Define::SoundMgr().PlaySound("sound_daegi_bang_count", nullptr, false);
+        Define::SoundMgr().PlaySound(kTickSound, nullptr, false);
         const int messageID = ShowCountdownNumber(secondsLeft);
         const double nextNumberAt = end - secondsLeft + 1;
         while (World::current->clock.realTime < nextNumberAt) co_await NextFrame();

@@ -52,7 +52,8 @@ private:
     void SetupUserView();
     void SelectPlayerList(bool isRaid);
     void UpdateUserList();
-    void UpdateIntrusionAllow();
+    void UpdateIntrusionAllow() { ShowLateJoining(); }
+    void ShowLateJoining();
     void UpdateGamePvInfo();
     void UpdateUiLockState();
     void SetStartButtonInteractable();
@@ -62,14 +63,17 @@ private:
     void SetupUiInteractable();
     void OnChangeMode();
     void OnChangeAllowObserver(bool allowed);
-    void OnChagneAllowIntrusion(bool allowed);
+    void OnChagneAllowIntrusion(bool allowed) { OnLateJoiningChanged(allowed); }
+    void OnLateJoiningChanged(bool allowed);
 
     // ---- the password, and joining during the match ----
 
-    void OnClickLockChange();
+    void OnClickLockChange() { LockOrUnlockRoom(); }
+    void LockOrUnlockRoom();
     void ExecuteUnlockRoomState();
     void AskWhetherToUnlock();
-    void OnClickIntrusionAllow();
+    void OnClickIntrusionAllow() { ToggleLateJoining(); }
+    void ToggleLateJoining();
 
     // ---- the countdown ----
 
@@ -89,7 +93,8 @@ private:
     void LockScreen();
     void UnlockScreen();
     void CancelForServerShutdown();
-    engine::Coroutine CountDowner();
+    engine::Coroutine CountDowner() { return CountDownToMatch(); }
+    engine::Coroutine CountDownToMatch();
     void StartMatch();
     engine::Coroutine FadeInBgm();
     void OnMatchMissing();

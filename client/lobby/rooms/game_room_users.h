@@ -41,7 +41,7 @@ public:
     virtual void OnUpdatePlayerList(const Users& users) = 0;
     void SetActive(bool active);
 
-    bool IsCountDownStarted = false;  // teams and permissions can't be changed then
+    bool IsCountDownStarted = false;  // no changes of teams and permissions then
 
 protected:
     using Slots = std::vector<engine::Ref<GameRoomUserSlot>>;

@@ -108,7 +108,7 @@ void RoomListUiElement::ShowRoom(const RoomList::Room& room) {
     const int roomNumber = room.RN, playerCount = room.MC, maxPlayers = room.MMC;
     const std::string& title = room.RT;
     const bool isLocked = room.HasPW;
-    Owner().name = RoomListUiSortBtn::SortKey(room);  // the row's place in the order; nothing reads this name
+    Owner().name = RoomListUiSortBtn::SortKey(room);  // its place in the order, for tests
     _number->text = std::to_string(roomNumber);
     _title->text = title;
     _mode->SetStringID(ModeNameTextID(room));
@@ -224,7 +224,7 @@ void RoomListUiSortBtn::UiClickBtn() {
     for (const auto& header : Owner().Parent()->FindAllInDescendants<RoomListUiSortBtn>())
         header->UpdateSortMark();
     if (_tweener) _tweener->Restart();
-    if (const auto page = Owner().FindInAncestors<RoomListUi>()) page->UpdateUi_List();
+    if (const auto page = Owner().FindInAncestors<RoomListUi>()) page->ShowFirstPage();
 }
 
 // Shows whether the list is sorted by this column, and in which direction.
@@ -335,10 +335,16 @@ std::vector<const RoomList::Room*> SortedRooms() {
 
 }  // namespace
 
+// Deselects the selected room, and disables the button that joins it.
+void RoomListUi::ClearSelection() {
+    currentSelectRoomNo = 0;  // number of the selected room
+    _joinBtn->SetEnabled(false);
+    for (const auto& row : roomlistElements) row->Select(false);
+}
+
 // Fills the rows with one page of the rooms. No room is selected then.
 void RoomListUi::ShowPage(int page) {
-    currentSelectRoomNo = 0;
-    _joinBtn->SetEnabled(false);
+    ClearSelection();
     const auto rooms = SortedRooms();
     const int roomCount = static_cast<int>(rooms.size());
     const auto& rows = roomlistElements;
@@ -347,7 +353,6 @@ void RoomListUi::ShowPage(int page) {
     page = std::clamp(page, 0, std::max(pageCount - 1, 0));
     for (int row = 0; row < rowCount; ++row) {
         const int roomIndex = page * rowCount + row;
-        rows[row]->Select(false);
         rows[row]->UpdateUi(roomIndex < roomCount ? rooms[roomIndex] : nullptr);
     }
     _pages->Show(page, pageCount);
@@ -365,7 +370,7 @@ void RoomListUi::OnSelect(int roomNo) {
 
 void RoomListUi::OnClickMakeRoom() { LobbyScene::instance()->OpenPopupPage(eLoadContents::roomMakePopup); }
 
-void RoomListUi::OnClickRefreshList() { _refreshBtn->OnClickRefresh({this, &RoomListUi::UpdateUi_List}); }
+void RoomListUi::OnClickRefreshList() { _refreshBtn->OnClickRefresh({this, &RoomListUi::ShowFirstPage}); }
 
 // ---- joining a room ----
 

@@ -68,7 +68,7 @@ private:
     void UpdateSortMark();
 };
 
-// The button that fetches the room list again. It can be used every three seconds.
+// The button that fetches the room list again. The player can use the button every three seconds.
 class RoomListRefreshButtonUi : public engine::Component {
 public:
     engine::Ref<engine::Button> _enableRefresh;  // hidden while the player has to wait
@@ -100,7 +100,8 @@ public:
 
     bool Show() override;
 
-    void UpdateUi_List() { ShowPage(0); }
+    void UpdateUi_List() { ShowFirstPage(); }
+    void ShowFirstPage() { ShowPage(0); }
     void MovePage(int page) { ShowPage(page); }
     void ShowPage(int page);  // pages count from 0; a number beyond the last page shows the last one
     void OnSelect(int roomNo);
@@ -112,6 +113,7 @@ private:
     void OnCreated() override;
     void OnFrame() override;
     void OnListRefreshed();
+    void ClearSelection();
     void OnJoinRoomRequestResult(int code);
     void MarkSelectedRoomLocked();
 

@@ -34,20 +34,25 @@ void SendNewAccountEvent(const char* eventName) {
 // ---- steps that all logins share ----
 
 // Signs in at the auth server. The answer goes to the handler of SetLoginResponseCallback().
-void Login::LoginToAuth() { QivSignalR::AuthHub::Instance().ReqLogin(CurrUUID, _onLoginResponse); }
+void Login::LoginToAuth() {
+    const std::string& accountId = CurrUUID;
+    QivSignalR::AuthHub::Instance().ReqLogin(accountId, _onLoginResponse);
+}
 
-// Would verify the account of an outside provider. Not implemented: it ends without calling the handler.
+// Would verify the account of an outside provider. Not implemented: it ends without calling the handler, so
+// that the logins with an outside provider do nothing.
 Coroutine Login::CertFirebase(Handler<bool, const std::string&>) { co_return; }
 
-// Asks the server whether an account exists, and passes the answer to `onAnswer`. If the server can't answer,
-// the player gets an error message and the login screen.
+// Asks the server whether an account exists, and passes the answer to `onAnswer`. If the server can't answer
+// or the connection is lost, the player gets an error message and the login screen.
 Coroutine Login::FindAccount(std::string accountId, Handler<eExistsAccount> onAnswer) {
     constexpr int kNoAnswerYet = -1;
     struct Answer {
         int resultCode = kNoAnswerYet;
         bool isFound = false;
     };
-    // The server's answer arrives in two parts. The result code is the last one, so it ends the wait.
+    // The answer arrives in two parts. The result code is the last one, and arrives even without a
+    // connection.
     const auto answer = std::make_shared<Answer>();
     const auto onFound = [answer](int isFound) { answer->isFound = isFound != 0; };
     const auto onResultCode = [answer](int resultCode) { answer->resultCode = resultCode; };
@@ -68,13 +73,13 @@ void Login::ReturnToLoginScreen() {
 }
 
 // Signs in with the account of an outside provider, once it is verified. At present nothing happens, because
-// CertFirebase() verifies no account. For `newAccountEvent` see LoginOrCreateAccount().
+// VerifyProviderAccount() verifies no account. For `newAccountEvent` see LoginOrCreateAccount().
 Coroutine Login::LoginWithProvider(const char* newAccountEvent) {
     const auto accountId = std::make_shared<std::string>();  // stays empty if the account can't be verified
     const auto onVerified = [accountId](bool isDone, const std::string& uuid) {
         *accountId = isDone ? uuid : "";
     };
-    co_await CertFirebase({this, onVerified});
+    co_await VerifyProviderAccount({this, onVerified});
     if (!accountId->empty()) co_await LoginOrCreateAccount(*accountId, newAccountEvent);
 }
 
@@ -116,7 +121,7 @@ Coroutine FirstLogin::StartProcess(std::string UDID) {
 
 // Signs in with the account of an outside provider. If the provider can't verify the account, the login
 // screen signs the player out at the provider and in again. At present nothing happens, because
-// CertFirebase() never calls `onVerified`.
+// VerifyProviderAccount() never calls `onVerified`.
 Coroutine FirstLogin::StartProcessSocialLogin() {
     const auto onVerified = [this](bool isDone, const std::string& uuid) {
         if (!isDone) return _loginUI->FirebaseFaultedResignGoogle();
@@ -124,7 +129,7 @@ Coroutine FirstLogin::StartProcessSocialLogin() {
         _isGuest = false;
         LoginToAuth();
     };
-    co_await CertFirebase({this, onVerified});
+    co_await VerifyProviderAccount({this, onVerified});
 }
 
 // Signs in with the guest account of the device that has the id `UDID`. If there is none, the player chooses

@@ -41,9 +41,12 @@ protected:
 
     // Would verify the account of an outside provider and pass its id to `next`. Not implemented yet.
     virtual engine::Coroutine CertFirebase(engine::Handler<bool, const std::string&> next);
+    engine::Coroutine VerifyProviderAccount(engine::Handler<bool, const std::string&> next) {
+        return CertFirebase(std::move(next));
+    }
 
-    // Both functions sign in, and create the account first if it is new. `newAccountEvent` names the event
-    // that the analytics service receives for a new account; null sends none.
+    // Both functions sign the player in, and create the account first if it is new. `newAccountEvent` names
+    // the event that the analytics service receives for a new account; null sends no event.
     engine::Coroutine LoginWithProvider(const char* newAccountEvent);
     engine::Coroutine LoginOrCreateAccount(std::string uuid, const char* newAccountEvent);
     void OnCreatedAccount(const std::string& uuid, int resultCode);

@@ -99,7 +99,10 @@ float FromPercent(int percent) { return static_cast<float>(percent) / 100; }
 // which the player used when the options were saved. This device therefore stores both for each account.
 
 // Name of the setting with the sensitivities of the account that is logged in.
-std::string SensitivityKey() { return "Turning " + MyInfo::Instance().UKey; }
+std::string SensitivityKey() {
+    const std::string& accountKey = MyInfo::Instance().UKey;
+    return "Turning " + accountKey;  // this name has to stay, because devices have stored it
+}
 
 // The text of that setting: four percentages, which LoadStoredSensitivity() reads in the same order.
 std::string SensitivityText(const GameOption::ServerOptions& options) {
@@ -119,11 +122,8 @@ bool LoadStoredSensitivity(GameOption::ServerOptions& options) {
     return true;
 }
 
-// Uses the sensitivity that the server has saved, which doesn't say whether it is for touch or for the mouse.
-// It therefore applies to each input that was used on this device before, and to both on a new device. The
-// default of one input isn't used for the other, because then the player has never changed it. With one
-// exception: if touch was used on this device, it takes the mouse's default, which older accounts had for
-// both inputs.
+// Uses the sensitivity that the server has saved. The server doesn't know whether that is the sensitivity of
+// touch or of the mouse, so this function guesses it from the inputs that were used on this device.
 void ApplyServerSensitivity(GameOption::ServerOptions& options, const GameOption::Sensitivity& saved) {
     constexpr bool kTouch = true, kMouse = false;
     const GameOption::ServerOptions defaults;
@@ -133,10 +133,13 @@ void ApplyServerSensitivity(GameOption::ServerOptions& options, const GameOption
     const bool hasUsedMouse = NHUDFirstSteps::HasUsedControls(kMouse);
     const bool isNewDevice = !hasUsedTouch && !hasUsedMouse;
 
-    const bool isForTouch = hasUsedTouch || (isNewDevice && !isMouseDefault);
-    const bool isForMouse = (hasUsedMouse || isNewDevice) && !isTouchDefault;
-    if (isForTouch) options.touchSensitivity = saved;
-    if (isForMouse) options.mouseSensitivity = saved;
+    // Touch was used: takes every value, even the mouse's default, which older accounts had for both inputs.
+    if (hasUsedTouch) options.touchSensitivity = saved;
+    // The mouse was used: takes every value but the default of touch, which nobody has chosen for a mouse.
+    if (hasUsedMouse && !isTouchDefault) options.mouseSensitivity = saved;
+    // Nothing was used: both inputs take the value, unless it is the other input's default.
+    if (isNewDevice && !isMouseDefault) options.touchSensitivity = saved;
+    if (isNewDevice && !isTouchDefault) options.mouseSensitivity = saved;
 }
 
 // ---- saving and applying ----
@@ -276,22 +279,23 @@ eEffectLevel GameOption::EffectLevelOf(eEventName effect) {
 
 namespace {
 
+// The sensitivity that the server has saved, for the normal view and for the view through a scope.
+GameOption::Sensitivity SensitivityFrom(const OptionData& data) {
+    const int normalPercent = data.BMS, scopedPercent = data.AMS;
+    return {.normal = FromPercent(normalPercent), .scoped = FromPercent(scopedPercent)};
+}
+
 // Reads the options from the server's data.
 void UnpackOptions(const OptionData& data, GameOption::ServerOptions& options) {
-    const int graphicsQuality = data.GQ, bulletMarks = data.BM, muzzleFlash = data.FE, bulletTrails = data.BT;
-    const int musicVolume = data.GBGM, soundVolume = data.GS;        // percent
-    const int sensitivity = data.BMS, scopedSensitivity = data.AMS;  // percent
-    options.GraphicQuality = static_cast<eGraphicQuality>(graphicsQuality);
-    options.BulletHits = static_cast<eEffectLevel>(bulletMarks);
-    options.GunPointFlash = static_cast<eEffectLevel>(muzzleFlash);
-    options.BulletTraceEffect = static_cast<eEffectLevel>(bulletTrails);
-    options.BgmSound = FromPercent(musicVolume);
-    options.EffectSound = FromPercent(soundVolume);
+    options.GraphicQuality = static_cast<eGraphicQuality>(data.GQ);
+    options.BulletHits = static_cast<eEffectLevel>(data.BM);         // marks of bullets on walls
+    options.GunPointFlash = static_cast<eEffectLevel>(data.FE);      // muzzle flash
+    options.BulletTraceEffect = static_cast<eEffectLevel>(data.BT);  // trails of bullets
+    options.BgmSound = FromPercent(data.GBGM);                       // volume of the music
+    options.EffectSound = FromPercent(data.GS);                      // volume of all other sounds
     // The sensitivities stored on this device come first, because the server knows only one of them.
     const bool isStoredOnDevice = LoadStoredSensitivity(options);
-    if (!isStoredOnDevice)
-        ApplyServerSensitivity(
-            options, {.normal = FromPercent(sensitivity), .scoped = FromPercent(scopedSensitivity)});
+    if (!isStoredOnDevice) ApplyServerSensitivity(options, SensitivityFrom(data));
 }
 
 }  // namespace
@@ -312,20 +316,15 @@ OptionData GameOption::ToOptionData() {
     const auto toByte = [](auto level) { return static_cast<std::uint8_t>(level); };
     const auto toPercentByte = [](float fraction) { return static_cast<std::uint8_t>(ToPercent(fraction)); };
     const Values& options = Current();
-    const auto muzzleFlash = options.GunPointFlash;
-    const auto bulletMarks = options.BulletHits, bulletTrails = options.BulletTraceEffect;
-    const float musicVolume = options.BgmSound, soundVolume = options.EffectSound;
-    const float sensitivity = QivInputManager::MouseSensitivity();            // of touch or the mouse
-    const float scopedSensitivity = QivInputManager::ZoomMouseSensitivity();  // of touch or the mouse
     OptionData data;
     data.GQ = toByte(options.GraphicQuality);
-    data.BM = toByte(bulletMarks);
-    data.FE = toByte(muzzleFlash);
-    data.BT = toByte(bulletTrails);
-    data.GBGM = toPercentByte(musicVolume);
-    data.GS = toPercentByte(soundVolume);
-    data.BMS = toPercentByte(sensitivity);
-    data.AMS = toPercentByte(scopedSensitivity);
+    data.BM = toByte(options.BulletHits);                               // marks of bullets on walls
+    data.FE = toByte(options.GunPointFlash);                            // muzzle flash
+    data.BT = toByte(options.BulletTraceEffect);                        // trails of bullets
+    data.GBGM = toPercentByte(options.BgmSound);                        // volume of the music
+    data.GS = toPercentByte(options.EffectSound);                       // volume of all other sounds
+    data.BMS = toPercentByte(QivInputManager::MouseSensitivity());      // of touch or the mouse
+    data.AMS = toPercentByte(QivInputManager::ZoomMouseSensitivity());  // the same with a scope
     return data;
 }
 

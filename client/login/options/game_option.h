@@ -42,8 +42,8 @@ public:
         // Speed of the arms' animation when the player changes the weapon; 1 is normal.
         float ReloadRateDefault = 1;
         float ReloadRate = 1;  // set by a scene for developers, but without any effect
-        // Makes the player accelerate and run faster, except on the way up in a jump: it is added to the
-        // factor for both.
+        // Makes the player accelerate and run faster, except on the way up in a jump: this value is added to
+        // the factor for both.
         float MoveingRate = QivData::MovementConstants::kAccelerationBonus;
         int QualityLevel = 0;  // 0 to 2, the highest quality
 

@@ -64,13 +64,13 @@ struct GameOptionUi::SliderWidgets {
 // Returns the label and the slider that show a setting.
 GameOptionUi::SliderWidgets GameOptionUi::WidgetsOf(SliderSetting setting) const {
     switch (setting) {
-        case Bgm:
+        case MusicVolume:
             return {.label = BgmVolumLabel, .slider = BgmVolumSlider};
-        case Effect:
+        case SoundVolume:
             return {.label = EffectVolumLabel, .slider = EffectVolumSlider};
-        case NormalSens:
+        case NormalSensitivity:
             return {.label = NormalSensitivityLabel, .slider = NormalSensitivitySlider};
-        default:  // ZoomSens
+        default:  // ScopedSensitivity
             return {.label = ZoomSensitivityLabel, .slider = ZoomSensitivitySlider};
     }
 }
@@ -79,13 +79,13 @@ GameOptionUi::SliderWidgets GameOptionUi::WidgetsOf(SliderSetting setting) const
 float& GameOptionUi::OptionOf(SliderSetting setting) const {
     auto& options = GameOption::Current();
     switch (setting) {
-        case Bgm:
+        case MusicVolume:
             return options.BgmSound;  // volume
-        case Effect:
+        case SoundVolume:
             return options.EffectSound;  // volume
-        case NormalSens:
+        case NormalSensitivity:
             return options.SensitivityOf(_usesTouch).normal;
-        default:  // ZoomSens
+        default:  // ScopedSensitivity
             return options.SensitivityOf(_usesTouch).scoped;
     }
 }
@@ -154,9 +154,9 @@ void GameOptionUi::LoadSetting() {
         return std::clamp(level, eEffectLevel::High, eEffectLevel::Off);
     };
     const auto& options = GameOption::Current();
-    BulletHits = limitLevel(options.BulletHits);
-    BulletTrace = limitLevel(options.BulletTraceEffect);
-    GunPointFlash = limitLevel(options.GunPointFlash);
+    BulletHits = limitLevel(options.BulletHits);          // marks of bullets on walls
+    BulletTrace = limitLevel(options.BulletTraceEffect);  // trails of bullets
+    GunPointFlash = limitLevel(options.GunPointFlash);    // muzzle flash
     GraphicGrade = options.GraphicQuality;
     _hasSound = options.PlaySound;
     _usesTouch = Controls::Instance().usesTouch;
@@ -192,9 +192,9 @@ bool GameOptionUi::IsOptionChanged() const {
 // volumes of 0; the saved ones are kept then, so that they come back with the sound.
 void GameOptionUi::SaveSetting() {
     auto& options = GameOption::Current();
-    options.BulletHits = BulletHits;
-    options.BulletTraceEffect = BulletTrace;
-    options.GunPointFlash = GunPointFlash;
+    options.BulletHits = BulletHits;          // marks of bullets on walls
+    options.BulletTraceEffect = BulletTrace;  // trails of bullets
+    options.GunPointFlash = GunPointFlash;    // muzzle flash
     options.PlaySound = _hasSound;
     for (int i = 0; i < kSliderCount; ++i) {
         const auto setting = SliderSetting(i);
@@ -278,12 +278,12 @@ void GameOptionUi::PreviewVolume(SliderSetting setting) {
     if (!IsVolume(setting)) return;
     if (!_hasSound && _percentages[setting] > 0) {
         _hasSound = true;
-        LoadSlider(setting == Bgm ? Effect : Bgm);
+        LoadSlider(setting == MusicVolume ? SoundVolume : MusicVolume);
     }
-    const float music = static_cast<float>(_percentages[Bgm]) / 100;
-    const float effects = static_cast<float>(_percentages[Effect]) / 100;
+    const float music = static_cast<float>(_percentages[MusicVolume]) / 100;
+    const float effects = static_cast<float>(_percentages[SoundVolume]) / 100;
     Define::SoundMgr().PreviewVolumes(music, effects);
-    if (setting == Effect) PlaySampleSound();
+    if (setting == SoundVolume) PlaySampleSound();
 }
 
 // Plays a sound that demonstrates the volume, but not in every frame while the player drags the slider.

@@ -68,18 +68,18 @@ public:
     void IncreaseGradeBulletTrace() { ChangeEffectLevel(BulletTrace, -2, BulletTraceLabel); }
     void DecreaseGradeBulletTrace() { ChangeEffectLevel(BulletTrace, 2, BulletTraceLabel); }
 
-    void AddBgmSound() { ChangeByPercent(Bgm, 1); }
-    void SubBgmSound() { ChangeByPercent(Bgm, -1); }
-    void SetBgmSound() { ApplySlider(Bgm); }
-    void AddEffectSound() { ChangeByPercent(Effect, 1); }
-    void SubEffectSound() { ChangeByPercent(Effect, -1); }
-    void SetEffectSound() { ApplySlider(Effect); }
-    void AddNormalMouseSens() { ChangeByPercent(NormalSens, 1); }
-    void SubNormalMouseSens() { ChangeByPercent(NormalSens, -1); }
-    void SetMouseSens() { ApplySlider(NormalSens); }
-    void AddZoomMouseSens() { ChangeByPercent(ZoomSens, 1); }
-    void SubZoomMouseSens() { ChangeByPercent(ZoomSens, -1); }
-    void SetZoomMouseSens() { ApplySlider(ZoomSens); }
+    void AddBgmSound() { ChangeByPercent(MusicVolume, 1); }
+    void SubBgmSound() { ChangeByPercent(MusicVolume, -1); }
+    void SetBgmSound() { ApplySlider(MusicVolume); }
+    void AddEffectSound() { ChangeByPercent(SoundVolume, 1); }
+    void SubEffectSound() { ChangeByPercent(SoundVolume, -1); }
+    void SetEffectSound() { ApplySlider(SoundVolume); }
+    void AddNormalMouseSens() { ChangeByPercent(NormalSensitivity, 1); }
+    void SubNormalMouseSens() { ChangeByPercent(NormalSensitivity, -1); }
+    void SetMouseSens() { ApplySlider(NormalSensitivity); }
+    void AddZoomMouseSens() { ChangeByPercent(ScopedSensitivity, 1); }
+    void SubZoomMouseSens() { ChangeByPercent(ScopedSensitivity, -1); }
+    void SetZoomMouseSens() { ApplySlider(ScopedSensitivity); }
 
     void SaveBtn();
     void DefaultBtn();
@@ -102,9 +102,9 @@ public:
 
 private:
     // The settings that are shown in percent: volumes of music and other sounds, and the sensitivities.
-    enum SliderSetting : int { Bgm, Effect, NormalSens, ZoomSens, kSliderCount };
+    enum SliderSetting : int { MusicVolume, SoundVolume, NormalSensitivity, ScopedSensitivity, kSliderCount };
     struct SliderWidgets;
-    static bool IsVolume(SliderSetting setting) { return setting == Bgm || setting == Effect; }
+    static bool IsVolume(SliderSetting setting) { return setting == MusicVolume || setting == SoundVolume; }
 
     void OnStart() override;
     void OnFrame() override;
@@ -150,7 +150,8 @@ private:
     void InitializeLanguageUi();
     void ShowCurrentLanguage();
     void OnLocalizingDropdownValueChange(int index);
-    engine::Coroutine ApplyChangeLanguage(eLocalizing languageType);
+    engine::Coroutine ApplyChangeLanguage(eLocalizing language) { return ChangeLanguage(language); }
+    engine::Coroutine ChangeLanguage(eLocalizing language);
     engine::Coroutine LoadLanguageAssets(eLocalizing languageType);
     static void SwitchLanguage(eLocalizing language);
 

@@ -307,18 +307,18 @@ void GameOptionUi::OnLocalizingDropdownValueChange(int index) {
     const eLocalizing language = LocalizingSystemManager::SelectableLanguages().at(index).LocalizingType;
     if (language == ServiceManager::Instance().localizingType()) return;
     _changeLanguage.Stop();
-    _changeLanguage = RunCoroutine(ApplyChangeLanguage(language));
+    _changeLanguage = RunCoroutine(ChangeLanguage(language));
 }
 
 // Loads the texts, fonts and sprites of a language, and then switches to it. The switch comes last, so that a
 // player who leaves the page earlier keeps the previous language completely.
-Coroutine GameOptionUi::ApplyChangeLanguage(eLocalizing languageType) {
+Coroutine GameOptionUi::ChangeLanguage(eLocalizing language) {
     const auto inputBlock = IgnoreUiEventManager::BlockInput("waitForChangeLanguage");
-    co_await LoadLanguageAssets(languageType);
+    co_await LoadLanguageAssets(language);
     // Shared, because the callback can come after this coroutine was stopped.
     const auto areTextsLoaded = std::make_shared<bool>(false);
     const auto onTextsLoaded = [areTextsLoaded](bool isLoaded) { *areTextsLoaded = isLoaded; };
-    co_await BundlePatcher::Instance()->DownloadLanguageDataFile(static_cast<int>(languageType),
+    co_await BundlePatcher::Instance()->DownloadLanguageDataFile(static_cast<int>(language),
                                                                  {this, onTextsLoaded});
     if (!*areTextsLoaded) {
         ShowCurrentLanguage();
@@ -326,7 +326,7 @@ Coroutine GameOptionUi::ApplyChangeLanguage(eLocalizing languageType) {
         co_return;
     }
 
-    SwitchLanguage(languageType);
+    SwitchLanguage(language);
 }
 
 // Switches the client to a language whose assets are loaded, saves the choice on this device, and tells the

@@ -24,8 +24,8 @@ void LogError(const std::string& caller, const std::string& text) {
     QivLog::LogError("[ FacebookAdapter::" + caller + " ] " + text);
 }
 
-// Reads the profile from the answer to CallMe(). Returns nothing if there is none, and logs errors. A query
-// that the player has cancelled isn't an error.
+// Reads the profile from the answer to RequestProfile(). Returns nothing if there is none, and logs errors. A
+// query that the player has cancelled isn't an error.
 std::optional<Profile> ParseProfile(const std::optional<FacebookLibrary::Result>& result) {
     if (!result) {
         LogError("AfterCallMe", "login result is null.");
@@ -103,7 +103,7 @@ void FacebookSignInAdapter::OnLoginCallback(const std::optional<FacebookLibrary:
 }
 
 // Reads the player's name, id and e-mail address. The callback receives whether that has succeeded.
-void FacebookSignInAdapter::CallMe(engine::Handler<bool> callback) {
+void FacebookSignInAdapter::RequestProfile(engine::Handler<bool> callback) {
     _callbackByBoolean = std::move(callback);
     FacebookLibrary::Instance()->Get("me?fields=first_name,last_name,email",
                                      {this, &FacebookSignInAdapter::OnProfile});

@@ -41,7 +41,8 @@ public:
     void Init() override;
     void CallLogout() override;
     void CallLogin(engine::Handler<bool> callback) override;
-    void CallMe(engine::Handler<bool> callback) override;
+    void CallMe(engine::Handler<bool> callback) override { RequestProfile(std::move(callback)); }
+    void RequestProfile(engine::Handler<bool> callback);
 
 private:
     void OnInitComplete();
