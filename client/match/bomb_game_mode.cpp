@@ -32,6 +32,9 @@ constexpr ObjectMarkType kSiteAMarker = ObjectMarkType::BombSiteA, kSiteBMarker 
 void ShowMarker(ObjectMarkType marker) { MatchEvents::Instance().objectMarkerToggled(marker, true); }
 void HideMarker(ObjectMarkType marker) { MatchEvents::Instance().objectMarkerToggled(marker, false); }
 
+constexpr eBombSite kNoBombSite = BOBMSITE_NONE;  // the bomb isn't planted
+constexpr eBombSite kBombSiteA = BOBMSITE_A, kBombSiteB = BOBMSITE_B, kBombSiteC = BOBMSITE_C;
+
 constexpr eEquipSlot kC4Slot = eEquipSlot::MODEITEMSLOT1;
 
 int C4Item() { return ItemManager::GetFixedItemID(eFixedItem::C4); }
@@ -156,7 +159,7 @@ struct BombGameMode::BombPushHandlers {
 
     // A player has seen the planted bomb. A late message about the bomb of the last round has no effect.
     static void OnBombDiscovered(BombGameMode& mode, const SYNC_FIND_OUT_C4&) {
-        const bool isPlanted = mode._curBombSite != BOBMSITE_NONE;
+        const bool isPlanted = mode._curBombSite != kNoBombSite;
         mode.SetBombDiscovered(isPlanted);
     }
 
@@ -260,8 +263,8 @@ namespace {
 // Shows attackers where the planted bomb is, and hides the marker of the other bomb site.
 void MarkPlantedBomb(eBombSite bombSite) {
     ShowMarker(kPlantedBombMarker);
-    if (bombSite == BOBMSITE_B) HideMarker(kSiteAMarker);
-    if (bombSite == BOBMSITE_A) HideMarker(kSiteBMarker);
+    if (bombSite == kBombSiteB) HideMarker(kSiteAMarker);
+    if (bombSite == kBombSiteA) HideMarker(kSiteBMarker);
 }
 
 // A new round begins with markers at both bomb sites, but none at the bomb.
@@ -314,13 +317,13 @@ void BombGameMode::UpdateBombTimer(float secondsLeft) {
 
 void BombGameMode::OnRecevieSetGameReplicationInfo(int type, int value1, int value2) {
     GameMode::OnRecevieSetGameReplicationInfo(type, value1, value2);
-    if (type == eBombRemainTime && _curBombSite != BOBMSITE_NONE) UpdateBombTimer(static_cast<float>(value1));
+    if (type == eBombRemainTime && _curBombSite != kNoBombSite) UpdateBombTimer(static_cast<float>(value1));
 }
 
 // Forgets the planted bomb, after it was defused or at the end of the round: hides it and stops its music.
 void BombGameMode::ResetBomb() {
     if (dropedC4) dropedC4->Hide();
-    _curBombSite = BOBMSITE_NONE;
+    _curBombSite = kNoBombSite;
     SetBombDiscovered(false);
     const auto music = _c4PlacedBGM;
     _c4PlacedBGM = nullptr;
@@ -435,7 +438,7 @@ void BombGameMode::OnRecevieSetDie(int charIndex, int killerIndex, int killWeapo
 
 // The dead watch their teammates. If all of them are dead, too, they watch the planted bomb.
 void BombGameMode::ObserveAfterDeath(const Player&) {
-    if (ObserveTeammates() || _curBombSite == BOBMSITE_NONE) return;
+    if (ObserveTeammates() || _curBombSite == kNoBombSite) return;
     GameCameraManager::Instance().SetCameraMode(GameCameraManager::CameraState::BombCam);
     MatchEvents::Instance().nobodyToObserve();
 }
@@ -455,16 +458,15 @@ void BombGameMode::ApplySnapshot(const GameSnapshotInfo& snapshot) {
 // Shows the bomb as it is when the local player joins: planted, carried or on the ground. A planted bomb is
 // discovered when a player has seen it; then the local player doesn't report it to the server again.
 void BombGameMode::ApplyBombState(const BombState& bomb) {
-    constexpr int kNoSite = BOBMSITE_NONE, kFirstSite = BOBMSITE_A, kLastSite = BOBMSITE_C;
     const int bombSite = bomb.BS, carrierIndex = bomb.HBCI;
     const bool isDiscovered = bomb.FO;
     const auto secondsLeft = static_cast<float>(bomb.RBT);  // until the explosion
     const glm::vec3 position(bomb.PX, bomb.PY, bomb.PZ);
-    const bool isPlanted = bombSite >= kFirstSite && bombSite <= kLastSite;
+    const bool isPlanted = bombSite >= kBombSiteA && bombSite <= kBombSiteC;
     if (isPlanted) {
         ShowPlantedBomb(position, secondsLeft, static_cast<eBombSite>(bombSite));
         SetBombDiscovered(isDiscovered);
-    } else if (bombSite == kNoSite) {
+    } else if (bombSite == kNoBombSite) {
         ShowCarriedOrDroppedBomb(carrierIndex, position);
     }
 }

@@ -36,7 +36,7 @@ public:
     // ---- movement and animation ----
 
     static void update_VELOCITY_ROTATION(const glm::vec3& position, const glm::vec3& velocity,
-                                         const glm::quat& rotation);
+                                         const glm::quat& viewRotation);
     static void update_PLAYER_POS_STATE(int pose);
     static void update_SYNC_GV_ANIM_TYPE(int type);
     static void update_USER_ZOOM_STEP(int zoomStep);

@@ -23,7 +23,6 @@ namespace BaseProtocol {
 struct EquipWeaponInfo;
 }
 namespace GameProtocol {
-struct ANS_INTRUSION_LOADING_END;
 struct DropItem;
 struct GameSnapshotInfo;
 struct PlayerSnapshotInfo;
@@ -131,6 +130,8 @@ public:
 
     static void SetPlayerEquipData(const std::vector<QivServerCommon::LobbyProtocol::UserEquipData>& list);
     static PlayerData& SetPlayerEquipData(const QivServerCommon::LobbyProtocol::UserEquipData& user);
+    static PlayerData& StoreEquipment(const std::string& userKey, int characterItemID,
+                                      const std::vector<int>& itemIds);
     void UpdateModeItem(const std::vector<QivServerCommon::LobbyProtocol::UserEquipData>& list);
     virtual PlayerData& UpdateModeItem(const QivServerCommon::LobbyProtocol::UserEquipData& user);
     static void CalcItem(int allowedWeaponClass, std::array<int, 9>& weaponIds);
@@ -315,12 +316,17 @@ protected:
     // ---- joining: at the start of the match, late, or after a lost connection ----
 
     static bool IsJoiningRunningMatch();  // whether the local player joins a match that has already begun
-    void JoinRunningMatch(const QivServerCommon::GameProtocol::ANS_INTRUSION_LOADING_END& answer);
+    void JoinRunningMatch(int resultCode,
+                          const std::vector<QivServerCommon::GameProtocol::PlayerSnapshotInfo>& players,
+                          const QivServerCommon::GameProtocol::GameSnapshotInfo& matchState);
+    void SetLocalPlayerInfo(const QivServerCommon::GameProtocol::PlayerSnapshotInfo& localPlayer);
+    void AddLateJoiner(const QivServerCommon::GameProtocol::PlayerSnapshotInfo& player);
     void ShowWithFirstWeapon(const Player& player);
     void ShowPresentState(const Player& player,
                           const QivServerCommon::GameProtocol::PlayerSnapshotInfo& snapshot);
     void RemovePlayer(const Player& player);
-    void ActivateInvisibleHud();
+    void ResetHud();
+    void ActivateHudBehindLoadingScreen();
     void WatchUntilFirstSpawn(int localPlayerIndex);
     static void LoadEquipment(const QivServerCommon::GameProtocol::PlayerSnapshotInfo& player);
     void CreatePlayerObject(const std::string& userKey, int characterItemID);
@@ -331,6 +337,7 @@ protected:
     void RemovePlayersAndItems();
     // Adds a player with the present score, health, weapon and position.
     void AddPlayerFromSnapshot(const QivServerCommon::GameProtocol::PlayerSnapshotInfo& snapshot);
+    bool AddPlayerOrRenewWeapons(const QivServerCommon::GameProtocol::PlayerSnapshotInfo& snapshot);
     void ApplyStats(Game3rdPlayer& player, const QivServerCommon::GameProtocol::PlayerSnapshotInfo& snapshot);
     void AddPlayersOfRunningMatch(
         const std::vector<QivServerCommon::GameProtocol::PlayerSnapshotInfo>& players);
@@ -374,6 +381,8 @@ protected:
     void FinishPickup(int itemUid, bool isGranted);  // the server has granted or refused the item
     void RequestPickup(const engine::Ref<GameWeaponSlotMgr>& slots, int itemUid, eEquipSlot slot,
                        bool takeInHand, int points);
+    static void SendPickupRequest(int itemUid, eEquipSlot slot, bool takeInHand,
+                                  std::function<void(int resultCode, const GrantedWeapon& weapon)> onAnswer);
     void RemoveDroppedWeapon(eEquipSlot slot, int droppedItemUid);
     void RequestDroppedWeaponBack(const PendingPickup& pickup);
     virtual void SpendPoints(int /*points*/) {}  // pays for an item that the local player has received

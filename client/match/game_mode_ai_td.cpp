@@ -131,19 +131,24 @@ Ammo FullAmmo(const WEAPONINFO& weapon) {
     return ammo;
 }
 
+// Puts a weapon into a slot, in the form in which a game server sends a player's weapons.
+GameMode::WeaponList::value_type MakeWeaponEntry(int slot, int weaponItemID, const Ammo& ammo) {
+    GameMode::WeaponList::value_type weapon;
+    weapon.ES = slot;
+    weapon.WID = weaponItemID;
+    weapon.CMA = ammo.reserve;
+    weapon.MG = ammo.magazineSize;
+    return weapon;
+}
+
 // The weapons that a player brings along, with full ammunition.
 GameMode::WeaponList WeaponsWithAmmo(const GameMode::PlayerData& playerData) {
     GameMode::WeaponList weapons;
     for (std::size_t slot = 0; slot < playerData._weaponIDs.size(); ++slot) {
-        const int weaponId = playerData._weaponIDs[slot];
-        const WEAPONINFO* weaponInfo = WeaponButeManager::GetWeaponInfo(weaponId);
-        if (!weaponInfo) continue;
-        const Ammo ammo = FullAmmo(*weaponInfo);
-        auto& weapon = weapons.emplace_back();
-        weapon.ES = static_cast<int>(slot);  // slot
-        weapon.WID = weaponId;               // item id
-        weapon.CMA = ammo.reserve;           // reserve ammunition
-        weapon.MG = ammo.magazineSize;       // rounds in a full magazine
+        const int weaponItemID = playerData._weaponIDs[slot];
+        const WEAPONINFO* weapon = WeaponButeManager::GetWeaponInfo(weaponItemID);
+        if (weapon)
+            weapons.push_back(MakeWeaponEntry(static_cast<int>(slot), weaponItemID, FullAmmo(*weapon)));
     }
     return weapons;
 }
@@ -151,16 +156,19 @@ GameMode::WeaponList WeaponsWithAmmo(const GameMode::PlayerData& playerData) {
 // The message by which a game server announces a player of the match. The client builds it for a match
 // against bots, which has no server. `playerIndex` is the index that the player gets in the match.
 SYNC_PLAYER_IN MakePlayerJoinedMessage(const std::string& userKey, std::size_t playerIndex) {
+    constexpr int kRespawnMilliseconds = QivServerCommon::Protocol::Define::GameDefine::TD_RespawnTime;
     const auto& usersInRoom = GameRoom::sData();
     const auto user = usersInRoom.Get(userKey);
+    const auto team = user.TI;
+    const std::string& nickname = user.NN;
     const GameMode::PlayerData& equipment = GameMode::playerDatas()[userKey];
     SYNC_PLAYER_IN message;
     message.UKey = userKey;
     message.charIndex = static_cast<std::int16_t>(playerIndex);
     message.charID = equipment._characterID;
-    message.team = user.TI;      // team
-    message.nickName = user.NN;  // nickname
-    message.respawnTime = QivServerCommon::Protocol::Define::GameDefine::TD_RespawnTime;
+    message.team = team;
+    message.nickName = nickname;
+    message.respawnTime = kRespawnMilliseconds;
     message.equipWeaponInfos = WeaponsWithAmmo(equipment);
     return message;
 }
@@ -344,15 +352,19 @@ namespace {
 // A player's line in the result of the match, without rewards.
 UserGameResult ResultOf(const Game3rdPlayer& player) {
     const ReplicationData& stats = player.replicationData;
+    const int kills = stats._kill, deaths = stats._death, assists = stats._assist, score = stats._score;
+    const std::string& nickname = player.strUserName;
+    const auto team = static_cast<std::uint8_t>(player.team);
+    const auto totalExperience = player.exp;
     UserGameResult result;
     result.ukey = player.ukey;
-    result.nn = player.strUserName;                     // nickname
-    result.T = static_cast<std::uint8_t>(player.team);  // team
-    result.K = stats._kill;                             // number of kills
-    result.D = stats._death;                            // number of deaths
-    result.A = stats._assist;                           // number of assists
-    result.S = stats._score;                            // score
-    result.TE = player.exp;                             // total experience
+    result.nn = nickname;
+    result.T = team;
+    result.K = kills;
+    result.D = deaths;
+    result.A = assists;
+    result.S = score;
+    result.TE = totalExperience;
     return result;
 }
 
@@ -372,15 +384,19 @@ void AddRewards(UserGameResult& result, const ANS_TRAINING_GAME_END& answer) {
 
 }  // namespace
 
-// The result of the match. In other modes the game server sends it. This match runs on the client, which
-// makes the result itself; `answer` has the local player's rewards.
-SYNC_GAME_END GameMode_AI_TD::MakeMatchResult(const ANS_TRAINING_GAME_END& answer) const {
+// The team with the higher score, or -1 after a draw.
+int GameMode_AI_TD::WinningTeam() const {
     constexpr int kNoWinner = -1, kRedTeamIndex = 0, kBlueTeamIndex = 1;
-    const bool isDraw = RedTeamScore == BlueTeamScore;
-    const int leadingTeam = BlueTeamScore > RedTeamScore ? kBlueTeamIndex : kRedTeamIndex;
+    if (RedTeamScore == BlueTeamScore) return kNoWinner;
+    return BlueTeamScore > RedTeamScore ? kBlueTeamIndex : kRedTeamIndex;
+}
+
+// The message with the result of the match, which a game server sends in other modes. A training match runs on
+// the client, which makes the message itself. `answer` has the local player's rewards.
+SYNC_GAME_END GameMode_AI_TD::MakeMatchResult(const ANS_TRAINING_GAME_END& answer) const {
     SYNC_GAME_END result;
-    result.winTeam = isDraw ? kNoWinner : leadingTeam;
-    result.teamAScore = RedTeamScore;
+    result.winTeam = WinningTeam();
+    result.teamAScore = RedTeamScore;  // team A is red, team B blue
     result.teamBScore = BlueTeamScore;
     std::vector<UserGameResult>& playerResults = result.ugrl;
     for (const auto& [index, player] : _3rdPlayers) {
@@ -388,7 +404,7 @@ SYNC_GAME_END GameMode_AI_TD::MakeMatchResult(const ANS_TRAINING_GAME_END& answe
         if (IsLocalPlayer(index)) AddRewards(playerResult, answer);
     }
     auto& lobbyEvents = result.ES;
-    LobbyEventManager::SetEventInfo(lobbyEvents);  // fills the list
+    LobbyEventManager::SetEventInfo(lobbyEvents);  // adds the known events to the list
     return result;
 }
 

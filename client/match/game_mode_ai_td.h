@@ -60,6 +60,7 @@ private:
     void RequestRewards(const Game3rdPlayer& localPlayer);
     QivServerCommon::GameProtocol::SYNC_GAME_END MakeMatchResult(
         const QivServerCommon::GameProtocol::ANS_TRAINING_GAME_END& answer) const;
+    int WinningTeam() const;
     void OnGameEnd(const QivServerCommon::GameProtocol::ANS_TRAINING_GAME_END& answer);
     void AdaptSkillToResult(int winTeam) const;
     void AddToListsOfEnemies(const AIBotLocalServer::Player& newPlayer, int team);

@@ -47,7 +47,7 @@ void GameCameraManager::Initialize(const Camera& armsCamera, const Camera& world
     worldCamera->layers = {"Default", "WorldModel", "Model", "Particle", "GVModel", "C4"};
     armsCamera->layers = {"PV", "Shell"};
     CreateCameraModes();
-    pvObserveObject = Create("observed");  // the world's camera is attached to it in first-person views
+    pvObserveObject = Create("observed");  // carries the world's camera when another player's view is shown
     ResetCameraFov();
     _isInitialized = true;
 }
@@ -103,13 +103,14 @@ void GameCameraManager::SetCameraMode(CameraState state) {
 void GameCameraManager::Update() {
     if (!_isInitialized) return;
     SetGameCameraFov(_gameFov);  // the vertical field of view depends on the window, which can be resized
+    const auto &armsCamera = _pvCamera, &worldCamera = _gameCamera;
+    const int modeIndex = static_cast<int>(currentState);
     if (currentState != kNoCameraMode) {
-        const auto& mode = cameraModes[static_cast<std::size_t>(currentState)];
+        const auto& mode = cameraModes[static_cast<std::size_t>(modeIndex)];
         if (!mode)
-            return QivLog::LogError(" *** [GameCameraManager] CameraMode " +
-                                    std::to_string(static_cast<int>(currentState)) +
+            return QivLog::LogError(" *** [GameCameraManager] CameraMode " + std::to_string(modeIndex) +
                                     " is null Check is Created");
-        mode->Update(_pvCamera, _gameCamera);
+        mode->Update(armsCamera, worldCamera);
     }
     UpdateNearClipPlane();
     if (IsWatchingInFirstPerson()) FollowObservedPlayer();
@@ -154,11 +155,12 @@ void GameCameraManager::FollowPlayer(const Ref<Game3rdPlayer>& player, CameraSta
     const auto previousPlayer = FindPlayer(currentPlayer);
     currentPlayer = player->playerIndex;
     const bool isOtherPlayer = previousPlayer != player;
-    // The HUD also has to know when the same player is watched again after a respawn.
-    if (isOtherPlayer || currentState == CameraState::DeadCam) MatchEvents::Instance().viewedPlayerChanged();
+    // The camera showed a dead player until now. If it follows the same player again, that player has respawned.
+    const bool endsDeathCamera = currentState == CameraState::DeadCam;
+    if (isOtherPlayer || endsDeathCamera) MatchEvents::Instance().viewedPlayerChanged();
     ResetCameraFov();
     UpdateModelVisibility(mode, previousPlayer, player, cameraState);
-    const bool followsLocalPlayer = cameraState == CameraState::PlayCam;
+    const bool followsLocalPlayer = cameraState == CameraState::PlayCam;  // the local player's own view
     if (followsLocalPlayer) ShowArmsAndWeaponOf(*player);  // those of others are shown by SetCameraMode()
     SetCameraMode(cameraState);
     mode.SetTeamBeacon();  // updates the enemy markers, which depend on the followed player's team
