@@ -114,16 +114,15 @@ void BombGameMode::DownloadResource(const QivData::MapInfoTable::Info& map) {
 }
 
 // Adds the bomb to the weapons of every player who joins. The slot is only enabled for the carrier.
-void BombGameMode::OnRecevieSetPlayerIn(const std::string& uKey, int charIndex, int characterID, int team,
-                                        const std::string& nickName, int respawnTime,
-                                        const WeaponList& equipWeaponList) {
-    WeaponList weapons = equipWeaponList;
-    auto& c4 = weapons.emplace_back();
-    c4.ES = static_cast<int>(kC4Slot);  // slot
-    c4.WID = C4Item();                  // item id
-    c4.CMA = 1;                         // reserve ammunition
-    c4.MG = 1;                          // rounds in a full magazine
-    GameMode::OnRecevieSetPlayerIn(uKey, charIndex, characterID, team, nickName, respawnTime, weapons);
+void BombGameMode::OnRecevieSetPlayerIn(const std::string& userKey, int playerIndex, int characterItemID,
+                                        int team, const std::string& nickname, int respawnMilliseconds,
+                                        const WeaponList& weapons) {
+    constexpr int kReserveAmmo = 1, kMagazineSize = 1;  // there is one bomb
+    WeaponList weaponsWithBomb = weapons;
+    weaponsWithBomb.push_back(
+        MakeWeaponEntry(static_cast<int>(kC4Slot), C4Item(), kReserveAmmo, kMagazineSize));
+    GameMode::OnRecevieSetPlayerIn(userKey, playerIndex, characterItemID, team, nickname, respawnMilliseconds,
+                                   weaponsWithBomb);
 }
 
 // ---- messages from the server ----
@@ -392,8 +391,7 @@ void BombGameMode::StopBombActions() {
     if (wasPlanting) player->ChangePreWeapon();
 }
 
-// Sets whether the local player plants or defuses the bomb. The code also calls this role a rule. Observers
-// have none.
+// Sets whether the local player plants or defuses the bomb.
 void BombGameMode::UpdateRole() {
     using enum BombGamePlayer::BombRule;
     const auto player = GetBombPlayer();

@@ -117,8 +117,8 @@ void C4Script::Drop(const glm::vec3& pos) {
 Coroutine C4Script::EnablePickupAfterDrop() {
     co_await Seconds(kPickupDelay);
     waitForDropedTime = true;  // the bomb can be picked up
-    // Enlarging the trigger calls OnTriggerEnter() also for a player who stands next to the bomb already, and
-    // who gets it without moving.
+    // Enlarging the trigger also calls OnTriggerEnter() for a player who already stands next to the bomb, so
+    // that this player gets the bomb without moving.
     SetTrigger(true, kInteractionRadius);
 }
 

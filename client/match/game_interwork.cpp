@@ -55,8 +55,8 @@ struct AnswerHandlers : engine::Object {
         handler(resultCode, itemUid, weaponItemID, slot, reserveAmmo, ammo, magazineSize, takeInHand);
     }
 
-    // The answer to req_use_supply_item: updates how many of the item are left, and reports its effect. Who
-    // revives a player also hears of a refusal.
+    // The answer to req_use_supply_item: updates how many of the item are left, and reports its effect. A
+    // refused revival is reported, too.
     void OnUseSupplyItem(const ANS_USE_SUPPLY_ITEM& answer) {
         enum ActionType { Heal = 1, Revive };
         const auto item = FindItemByIndexOrUid(answer.GI);
@@ -402,7 +402,7 @@ void SendBombSite(int bombSite) {
 }
 
 // Sends a message about something that the local player has done at a bomb site, with the position of the
-// bomb. Is also used to report that the local player has seen the planted bomb.
+// bomb. Another such message reports that the local player has seen the planted bomb.
 template <class Update>
 void SendBombSiteAndPosition(int bombSite, const glm::vec3& position, const glm::vec3& rotation) {
     Update update;

@@ -95,6 +95,17 @@ GameMode::PlayerData& GameMode::StoreEquipment(const std::string& userKey, int c
     return equipment;
 }
 
+// Makes an entry for the list of weapons with which a player joins the match.
+GameMode::WeaponList::value_type GameMode::MakeWeaponEntry(int slot, int weaponItemID, int reserveAmmo,
+                                                           int magazineSize) {
+    WeaponList::value_type weapon;
+    weapon.ES = slot;
+    weapon.WID = weaponItemID;
+    weapon.CMA = reserveAmmo;
+    weapon.MG = magazineSize;
+    return weapon;
+}
+
 void GameMode::UpdateModeItem(const std::vector<UserEquipData>& list) {
     for (const UserEquipData& user : list) UpdateModeItem(user);
 }
@@ -322,7 +333,7 @@ void GameMode::ResetHud() {
     constexpr bool kIsLoadingScreenGone = false;
     if (!_gameHud) return;
     MatchEvents::Instance().worldEntered();
-    MatchEvents::Instance().startCameraToggled(kIsLoadingScreenGone);  // hides these elements
+    MatchEvents::Instance().startCameraToggled(kIsLoadingScreenGone);  // hides elements
 }
 
 // Activates the HUD, because an inactive one ignores the server's messages. It stays invisible until the

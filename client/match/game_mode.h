@@ -132,6 +132,8 @@ public:
     static PlayerData& SetPlayerEquipData(const QivServerCommon::LobbyProtocol::UserEquipData& user);
     static PlayerData& StoreEquipment(const std::string& userKey, int characterItemID,
                                       const std::vector<int>& itemIds);
+    static QivServerCommon::BaseProtocol::EquipWeaponInfo MakeWeaponEntry(int slot, int weaponItemID,
+                                                                          int reserveAmmo, int magazineSize);
     void UpdateModeItem(const std::vector<QivServerCommon::LobbyProtocol::UserEquipData>& list);
     virtual PlayerData& UpdateModeItem(const QivServerCommon::LobbyProtocol::UserEquipData& user);
     static void CalcItem(int allowedWeaponClass, std::array<int, 9>& weaponIds);
@@ -139,7 +141,7 @@ public:
     // Downloads what the mode needs in addition to the players' equipment.
     virtual void DownloadResource(const QivData::MapInfoTable::Info& /*map*/) {}
 
-    // Character models that are being created. Once all are done, the server is told that loading has ended.
+    // Character models that are being created. When all exist, the server is told that loading has ended.
     static void AddCreatingModelList(const std::string& ukey, int id);
     void RemoveCreatingList(const std::string& ukey, int id) { OnModelFinished(ukey, id); }
 
@@ -158,9 +160,9 @@ public:
 
     virtual void OnRecevieSetEnterWorld(const std::vector<std::string>& ukeys);
     virtual void OnRecevieSetEnterMyInfo(int charIndex, int team, const std::string& nickName);
-    virtual void OnRecevieSetPlayerIn(const std::string& uKey, int charIndex, int characterID, int team,
-                                      const std::string& nickName, int respawnTime,
-                                      const WeaponList& equipWeaponList);
+    virtual void OnRecevieSetPlayerIn(const std::string& userKey, int playerIndex, int characterItemID,
+                                      int team, const std::string& nickname, int respawnMilliseconds,
+                                      const WeaponList& weapons);
     virtual void OnRecevieSetPlayerOut(int charIndex);
     virtual void OnRecevieSetSyncPack(int charIndex, const glm::vec3& position, const glm::vec3& velocity,
                                       const glm::quat& rotation);
@@ -216,7 +218,8 @@ public:
     virtual void SendDropItem(Game3rdPlayer& sender, eEquipSlot _nextEquipSlot, eEquipSlot _dropSlot,
                               const glm::vec3& _pos, const glm::vec3& _vel, const glm::quat& _rot,
                               int maxAmmo, int curAmmo);
-    // Asks for an item on the ground. False while the answer to an earlier request is missing.
+    // Asks for an item on the ground. While the answer to an earlier request is missing, nothing is sent, and
+    // the result is false.
     virtual bool SendGetDropItem(Game3rdPlayer& sender, int _guid, eEquipSlot _slot, bool _change,
                                  int points = 0);
     bool IsPickupPending() const { return _pendingPickup.has_value(); }
@@ -235,8 +238,8 @@ public:
 
     void PlayRoundEndBGM(int winTeam);
     void PlayGameEndBGM(int winTeam);
-    bool AllowsRespawn() const;  // within a round; otherwise the dead wait for the next one
-    engine::Wait WaitForRespawn(const Player& deadPlayer) const;  // at most some seconds
+    bool AllowsRespawn() const;  // whether dead players respawn before the round ends
+    engine::Wait WaitForRespawn(const Player& deadPlayer) const;  // waits 3 seconds at most
     void StartDieCamera(const Player& killer);
     bool ObserveNextPlayer();
     bool ObserveNextPlayer(int index);
@@ -248,7 +251,7 @@ public:
     // ---- voices and shots ----
 
     void PlayVoiceSound(int charIndex, PlayerVoiceType voiceType);
-    void LeaveKnifeMark(const AttackRayResult& ray, float angle);  // only on walls; the angle in degrees
+    void LeaveKnifeMark(const AttackRayResult& ray, float angle);  // `angle` in degrees
     virtual AttackRayResult CheckAttackRay(const glm::vec3& start, const glm::vec3& direction, float distance,
                                            int enemyHitBoxLayer);
     virtual AttackRayResult ProcFire(const WEAPONINFO& weaponInfo, const glm::vec3& start,
@@ -288,7 +291,7 @@ protected:
     void Subscribe(const std::string& messageName, std::function<void(Hub& hub, const Push& push)> handler);
     void Subscribe(const std::string& messageName, void (GameMode::*handler)(Hub& hub, const Push& push));
 
-    // For a handler that takes the parsed message.
+    // Subscribes a handler that takes the parsed message.
     template <class Mode, class Message>
     void Listen(const std::string& messageName, void (*handler)(Mode& mode, const Message& message)) {
         Subscribe(messageName, [this, handler](Hub&, const Push& push) {
@@ -348,7 +351,7 @@ protected:
 
     // ---- the dead watch the others ----
 
-    virtual void ObserveAfterDeath(const Player& killer);  // when the death camera ends
+    virtual void ObserveAfterDeath(const Player& killer);  // called when the death camera ends
     void OnObservedPlayerLeft();
     bool ObserveTeammates();
     engine::Coroutine DieCamera(Player killer);
@@ -387,10 +390,10 @@ protected:
     void RequestDroppedWeaponBack(const PendingPickup& pickup);
     virtual void SpendPoints(int /*points*/) {}  // pays for an item that the local player has received
 
-    engine::Owned<engine::Object> _subscriptionOwner;  // message handlers end with it
+    engine::Owned<engine::Object> _subscriptionOwner;  // when it is destroyed, the subscriptions end
     std::map<std::string, engine::Owned<Game3rdPlayer>> _3rdPlayersByUkey;
     std::map<int, Player> _3rdPlayers;                  // by character index, once they have joined
-    std::map<PlayerVoiceType, double> _lastVoiceTimes;  // when the team last called it out, in real time
+    std::map<PlayerVoiceType, double> _lastVoiceTimes;  // real time at which each call was last heard
     std::vector<Player> _UserRankTaeamA, _UserRankTaeamB;
     engine::Ref<GamePlayer> _gamePlayer;  // the local player
     engine::Ref<NHUDManager> _gameHud;

@@ -131,24 +131,16 @@ Ammo FullAmmo(const WEAPONINFO& weapon) {
     return ammo;
 }
 
-// Puts a weapon into a slot, in the form in which a game server sends a player's weapons.
-GameMode::WeaponList::value_type MakeWeaponEntry(int slot, int weaponItemID, const Ammo& ammo) {
-    GameMode::WeaponList::value_type weapon;
-    weapon.ES = slot;
-    weapon.WID = weaponItemID;
-    weapon.CMA = ammo.reserve;
-    weapon.MG = ammo.magazineSize;
-    return weapon;
-}
-
 // The weapons that a player brings along, with full ammunition.
 GameMode::WeaponList WeaponsWithAmmo(const GameMode::PlayerData& playerData) {
     GameMode::WeaponList weapons;
     for (std::size_t slot = 0; slot < playerData._weaponIDs.size(); ++slot) {
         const int weaponItemID = playerData._weaponIDs[slot];
         const WEAPONINFO* weapon = WeaponButeManager::GetWeaponInfo(weaponItemID);
-        if (weapon)
-            weapons.push_back(MakeWeaponEntry(static_cast<int>(slot), weaponItemID, FullAmmo(*weapon)));
+        if (!weapon) continue;
+        const Ammo ammo = FullAmmo(*weapon);
+        weapons.push_back(
+            GameMode::MakeWeaponEntry(static_cast<int>(slot), weaponItemID, ammo.reserve, ammo.magazineSize));
     }
     return weapons;
 }
@@ -183,12 +175,12 @@ void GameMode_AI_TD::OnRecevieSetEnterMyInfo(int charIndex, int team, const std:
 }
 
 // A player joins the match, and becomes the enemy of the other team.
-void GameMode_AI_TD::OnRecevieSetPlayerIn(const std::string& uKey, int charIndex, int characterID, int team,
-                                          const std::string& nickName, int respawnTime,
-                                          const WeaponList& equipWeaponList) {
-    GameMode::OnRecevieSetPlayerIn(uKey, charIndex, characterID, team, nickName, respawnTime,
-                                   equipWeaponList);
-    const auto newPlayer = ToTrainingPlayer(Get3rdPlayer(uKey));
+void GameMode_AI_TD::OnRecevieSetPlayerIn(const std::string& userKey, int playerIndex, int characterItemID,
+                                          int team, const std::string& nickname, int respawnMilliseconds,
+                                          const WeaponList& weapons) {
+    GameMode::OnRecevieSetPlayerIn(userKey, playerIndex, characterItemID, team, nickname, respawnMilliseconds,
+                                   weapons);
+    const auto newPlayer = ToTrainingPlayer(Get3rdPlayer(userKey));
     if (newPlayer && team != Game3rdPlayer::OBSERVER_TEAM) AddToListsOfEnemies(newPlayer, team);
 }
 

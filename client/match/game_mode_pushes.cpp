@@ -484,7 +484,7 @@ void GameMode::OnRecevieSetPlayerIn(const std::string& userKey, int playerIndex,
     ReplaceWeapons(*player->weaponSlotMgr, weapons);
     if (!IsNewPlayer(*player, userKey, playerIndex)) return;
     player->Init(userKey, playerIndex, team, characterItemID, nickname,
-                 kKeepWeapons);  // they are set already
+                 kKeepWeapons);  // the slots have them already
     player->respawnTime = static_cast<float>(respawnMilliseconds);
     InitialisePlayer(player);
 }

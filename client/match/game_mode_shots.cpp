@@ -108,8 +108,8 @@ namespace {
 // The point at which a bullet's line comes nearest to the local player's camera, seen from above. If the
 // bullet flies away from the camera, the point is behind the bullet's start.
 struct NearestPoint {
-    float distanceAlongBullet = 0;  // from the bullet's start to the point; negative behind the start
-    float horizontalDistance = 0;   // between the point and the camera
+    float distanceFromStart = 0;   // between the bullet's start and the point; negative behind the start
+    float horizontalDistance = 0;  // between the point and the camera
     glm::vec3 point{0};
 };
 
@@ -125,9 +125,9 @@ std::optional<NearestPoint> FindNearestPointToCamera(const glm::vec3& start, con
     if (isVertical) return std::nullopt;
     NearestPoint nearest;
     // Projects the vector from the bullet's start to the camera onto the bullet's direction.
-    nearest.distanceAlongBullet = glm::dot(toCamera, flatDirection) / (flatLength * flatLength);
-    nearest.horizontalDistance = glm::distance(toCamera, flatDirection * nearest.distanceAlongBullet);
-    nearest.point = start + direction * nearest.distanceAlongBullet;
+    nearest.distanceFromStart = glm::dot(toCamera, flatDirection) / (flatLength * flatLength);
+    nearest.horizontalDistance = glm::distance(toCamera, flatDirection * nearest.distanceFromStart);
+    nearest.point = start + direction * nearest.distanceFromStart;
     return nearest;
 }
 
@@ -135,7 +135,7 @@ std::optional<NearestPoint> FindNearestPointToCamera(const glm::vec3& start, con
 // bullet that starts inside the cylinder, or flies away from it, doesn't count.
 bool PassesThroughLocalPlayer(const NearestPoint& nearestToEyes, const glm::vec3& eyes) {
     constexpr float kHeightAboveEyes = 0.4f, kHeightBelowEyes = 4;
-    const bool isBodyAhead = nearestToEyes.distanceAlongBullet > kBodyRadius;
+    const bool isBodyAhead = nearestToEyes.distanceFromStart > kBodyRadius;
     const bool isWithinRadius = nearestToEyes.horizontalDistance < kBodyRadius;
     const float height = nearestToEyes.point.y;
     const bool isAtBodyHeight = height < eyes.y + kHeightAboveEyes && height > eyes.y - kHeightBelowEyes;
@@ -149,7 +149,7 @@ bool StopAtLocalPlayer(AttackRayResult& hit, const glm::vec3& start, const glm::
     const glm::vec3 eyes = GameCameraManager::ViewPosition();
     const auto nearest = FindNearestPointToCamera(start, direction, eyes);
     if (!nearest || !PassesThroughLocalPlayer(*nearest, eyes)) return false;
-    const float distanceToBody = nearest->distanceAlongBullet * glm::length(direction);
+    const float distanceToBody = nearest->distanceFromStart * glm::length(direction);
     const bool endsBeforeBody = hit.IsHit && distanceToBody >= glm::distance(start, hit.point);
     if (endsBeforeBody) return false;
     hit = {};

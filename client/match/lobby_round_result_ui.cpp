@@ -90,13 +90,13 @@ std::string RankText(int rank) { return Format("{0}nd", rank); }
 
 }  // namespace
 
-void LobbyRoundResultProp::Set(const UserGameResult& user, int rank, bool isBestPlayer, bool isAce) {
+void LobbyRoundResultProp::Set(const UserGameResult& user, int rank, bool isBestOfTeam, bool isBestOfMatch) {
     ShowTexts(user, rank);
     ShowBonusArrows(user);
     const bool hasReachedNewLevel = user.ISLVUP, wearsPremiumItem = user.IV;
     ::Show(levelUpMark, hasReachedNewLevel);
-    ::Show(BestPlayerMark, isBestPlayer);
-    ::Show(AceMark, isAce);
+    ::Show(BestPlayerMark, isBestOfTeam);
+    ::Show(AceMark, isBestOfMatch);
     if (vipMark) vipMark->Owner().SetActive(wearsPremiumItem);
     const int totalExperience = user.TE;
     if (_RankUi) _RankUi->UpdateUI(totalExperience);

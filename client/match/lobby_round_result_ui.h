@@ -31,7 +31,7 @@ public:
     engine::Ref<RankUI> _RankUi;
     HAS_FIELDS(LobbyRoundResultProp)
 
-    void Set(const UserGameResult& user, int rank, bool isBestPlayer, bool isAce);  // shows a player
+    void Set(const UserGameResult& user, int rank, bool isBestOfTeam, bool isBestOfMatch);  // shows a player
 
 private:
     void ShowTexts(const UserGameResult& user, int rank);
