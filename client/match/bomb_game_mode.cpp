@@ -69,8 +69,8 @@ Ref<SceneObject> BombGameMode::GetDroppedC4Transform() const {
 void BombGameMode::EnterWorld() {
     GameMode::EnterWorld();
     dropedC4 = Create("C4")->Add<C4Script>();  // the bomb
-    dropedC4->Init();
-    const Ref<SceneObject> bomb = &dropedC4->Owner();
+    Bomb()->Init();
+    const Ref<SceneObject> bomb = &Bomb()->Owner();
     MatchEvents& events = MatchEvents::Instance();
     constexpr bool kIsShown = true, kIsHidden = false;
     events.objectMarkerCreated(kSiteAMarker, World::current->Find("BombSite1"), kIsShown);
@@ -82,7 +82,7 @@ void BombGameMode::EnterWorld() {
 void BombGameMode::ExitWorld() {
     GameMode::ExitWorld();
     ResetBomb();
-    if (dropedC4) Destroy(&dropedC4->Owner());
+    if (Bomb()) Destroy(&Bomb()->Owner());
     dropedC4 = nullptr;
 }
 
@@ -90,7 +90,7 @@ void BombGameMode::ExitWorld() {
 void BombGameMode::Update() {
     GameMode::Update();
     const bool isPlayerAlive = _gamePlayer && !_gamePlayer->GetDeadState();
-    const auto& bomb = dropedC4;
+    const auto& bomb = Bomb();
     if (IsBombDiscovered() || !isPlayerAlive) return;
     const bool isBombInView = bomb && bomb->IsPlanted() && bomb->IsVisible();
     if (!isBombInView) return;
@@ -163,12 +163,12 @@ struct BombGameMode::BombPushHandlers {
     }
 
     static void OnDefusingStarted(BombGameMode& mode, const SYNC_START_DEFUSE_C4&) {
-        const auto& plantedBomb = mode.dropedC4;
+        const auto& plantedBomb = mode.Bomb();
         if (plantedBomb) plantedBomb->PlayDiffuseSound();
     }
 
     static void OnDefusingCancelled(BombGameMode& mode, const SYNC_CANCEL_DEFUSE_C4&) {
-        const auto& plantedBomb = mode.dropedC4;
+        const auto& plantedBomb = mode.Bomb();
         if (plantedBomb) plantedBomb->StopDiffuseSound();
     }
 };
@@ -205,7 +205,7 @@ void BombGameMode::GetC4() { Game_Interwork::update_GET_DROP_C4(); }
 
 // A player now carries the bomb, or nobody does.
 void BombGameMode::SetCarrier(int playerIndex) {
-    if (dropedC4) dropedC4->Hide();
+    if (Bomb()) Bomb()->Hide();
     HideMarker(kDroppedBombMarker);
     c4HavePlayerIndex = playerIndex;  // index of the player who carries the bomb
     MatchEvents::Instance().bombCarryingChanged(IsLocalPlayer(playerIndex));
@@ -236,10 +236,10 @@ void BombGameMode::SendDropC4(Game3rdPlayer& sender, eEquipSlot nextEquipSlot, c
     GameMode::SendDropC4(sender, nextEquipSlot, position, velocity, rotation);
 }
 
-// The bomb flies if it was thrown, or lies on the ground. Only attackers see the marker that shows where.
+// The bomb flies if it was thrown, or lies on the ground. Only attackers see a marker at the bomb.
 void BombGameMode::OnC4Dropped(const glm::vec3& position, const glm::vec3& velocity, int throwerIndex) {
     MatchEvents::Instance().bombCarryingChanged(false);
-    const auto& bomb = dropedC4;
+    const auto& bomb = Bomb();
     if (!bomb) return;
     const bool isThrown = velocity != glm::vec3(0);
     if (isThrown)
@@ -287,7 +287,7 @@ void BombGameMode::ShowPlantedBomb(const glm::vec3& position, float secondsLeft,
     _curBombSite = bombSite;
     TakeBombFromCarrier();
     StartBombTimer(secondsLeft);
-    if (dropedC4) dropedC4->Setup(position);
+    if (Bomb()) Bomb()->Setup(position);
     const auto localPlayer = GetBombPlayer();
     if (localPlayer) localPlayer->PutAwayC4();  // if the local player still holds the bomb
     if (IsAttacker()) MarkPlantedBomb(bombSite);
@@ -321,7 +321,7 @@ void BombGameMode::OnRecevieSetGameReplicationInfo(int type, int value1, int val
 
 // Forgets the planted bomb, after it was defused or at the end of the round: hides it and stops its music.
 void BombGameMode::ResetBomb() {
-    if (dropedC4) dropedC4->Hide();
+    if (Bomb()) Bomb()->Hide();
     _curBombSite = kNoBombSite;
     SetBombDiscovered(false);
     const auto music = _c4PlacedBGM;
@@ -356,7 +356,7 @@ void BombGameMode::OnRoundEndMessage(BombGameMode& mode, const SYNC_ROUND_END& m
 // Removes the bomb at the end of a round, and lets the teams change sides if `nextAttackTeam` is another
 // team.
 void BombGameMode::OnRoundEnd(int winTeam, bool hasBombExploded, int nextAttackTeam) {
-    if (hasBombExploded && dropedC4) ShowExplosion();
+    if (hasBombExploded && Bomb()) ShowExplosion();
     StopBombActions();
     ResetBomb();
     const bool areSidesChanging = currentAttackTeam != nextAttackTeam;
@@ -376,7 +376,7 @@ void BombGameMode::SwitchSides(int nextAttackTeam) {
 void BombGameMode::ShowExplosion() const {
     constexpr glm::quat kNoRotation{1, 0, 0, 0};
     constexpr float kEffectDuration = 1;  // seconds
-    Define::EffectManager().Spawn(eEventName::C4Explosion, dropedC4->Owner().Global().position, kNoRotation,
+    Define::EffectManager().Spawn(eEventName::C4Explosion, Bomb()->Owner().Global().position, kNoRotation,
                                   kEffectDuration);
     Define::SoundMgr().PlaySound("sound_c4_explosion", {}, false);
 }

@@ -91,6 +91,7 @@ private:
     bool IsAttacker() const;
     void ApplyBombState(const BombState& bomb);
     void ShowCarriedOrDroppedBomb(int carrierIndex, const glm::vec3& position);
+    const engine::Ref<C4Script>& Bomb() const { return dropedC4; }  // also while a player carries it
     bool IsBombDiscovered() const { return IsReceiveFindOutC4; }
     void SetBombDiscovered(bool isDiscovered) { IsReceiveFindOutC4 = isDiscovered; }
     void ObserveAfterDeath(const Player& killer) override;

@@ -37,6 +37,9 @@ private:
     void SetTrigger(bool trigger, float radius);
     void SetLayer(const char* name);
     void StopFlying();
+    void StopPickupDelay() { Counter.Stop(); }
+    void SetPickupAllowed(bool isAllowed) { waitForDropedTime = isAllowed; }
+    bool IsPickupAllowed() const { return waitForDropedTime; }
     engine::Coroutine EnablePickupAfterDrop();
     engine::Coroutine EnablePickupAfterThrow();
     bool IsThrowerNearby() const;

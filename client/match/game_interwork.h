@@ -71,8 +71,8 @@ public:
                                   OnRecevieSuccessGetDropItemFunc callback);
     static void req_use_supply_item(int actionType, std::int64_t itemUid, int playerIndex);
 
-    // Called when the server has allowed a supply item: onLifeChange with the healed player's new health,
-    // onRevival with the revived player.
+    // Called with the answer to req_use_supply_item: onLifeChange when a player was healed, and onRevival
+    // when a revival was allowed or refused.
     static engine::Handler<int /*charIdx*/, int /*value*/, std::int64_t /*itemUID*/>& onLifeChange();
     static engine::Handler<int /*charIdx*/, int /*result*/, int /*value*/>& onRevival();
 

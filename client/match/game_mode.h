@@ -177,8 +177,8 @@ public:
     virtual void OnRecevieSetExplosionLauncher(const std::vector<int>& shooterIndices,
                                                const glm::vec3& point);
     virtual void OnRecevieSetReplicationInfo(int charIndex, int type, int value);
-    virtual void OnRecevieSetReplicationInfoAll(int charIndex, int kill, int death, int assist, int health,
-                                                bool participateGame, bool deadState);
+    virtual void OnRecevieSetReplicationInfoAll(int playerIndex, int kills, int deaths, int assists,
+                                                int health, bool hasSpawned, bool isDead);
     virtual void OnRecevieSetDamage(int victimIndex, int attackerIndex, int damage, int hitNodeType,
                                     int health, int weaponID, int armour);
     virtual void OnRecevieSetDie(int charIndex, int killerIndex, int killWeaponIndex, int hitNode);

@@ -63,8 +63,8 @@ void GameModeAdapter::Clear() {
 void GameModeAdapter::OnEnterWorld() {
     if (_gameMode) _gameMode->EnterWorld();
 }
-// Ends the match once. The call goes through a Handler because that catches exceptions: whatever fails in
-// ExitWorld, the player must be able to leave.
+// Ends the match once. ExitWorld() is called through a Handler, which catches exceptions, because the player
+// must be able to leave even if something fails there.
 void GameModeAdapter::OnExitWorld() {
     if (!_gameMode || _hasExited) return;
     _hasExited = true;

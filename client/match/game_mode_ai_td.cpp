@@ -44,13 +44,13 @@ void UpdateStoredSkill(bool hasWon) {
     Settings::Instance().Save();
 }
 
-// Books the player's rewards. This doesn't depend on the match, because the server's answer can arrive after
-// the player has left it.
+// Adds the rewards to the player's account. The match isn't used here, because the server's answer can arrive
+// after the player has left the match.
 void ApplyRewards(const ANS_TRAINING_GAME_END& answer) {
     ItemManager::Instance().SetFixedItemCountByIdx(static_cast<int>(eFixedItem::Point1), answer.TotalGold);
     MyInfo::Instance().SetExp(answer.TotalExp);
     const bool hasReachedNewLevel = answer.ISLVUP;
-    if (hasReachedNewLevel) RewardManager::Instance().LevelUpRewardExist();
+    if (hasReachedNewLevel) RewardManager::Instance().LevelUpRewardExist();  // the lobby shows the reward
 }
 
 // In a training match, bots and the local player have the same class.
@@ -201,11 +201,13 @@ namespace {
 // The message by which a game server announces a round, with the goals that are set in the room.
 SYNC_ROUND_START_READY MakeRoundStartMessage() {
     const auto& rules = GameRoom::currentRoomInfo().RO;
+    const int killsToWin = rules.GK, roundSeconds = rules.GT;
+    const auto roundsToWin = rules.GRW;
     SYNC_ROUND_START_READY message;
     message.waitingTime = kSecondsUntilRound;
-    message.goalKill = rules.GK;       // kills that win the match
-    message.goalTime = rules.GT;       // duration of the round in seconds
-    message.goalRoundWin = rules.GRW;  // rounds that win the match
+    message.goalKill = killsToWin;
+    message.goalTime = roundSeconds;
+    message.goalRoundWin = roundsToWin;
     return message;
 }
 
@@ -313,8 +315,8 @@ void GameMode_AI_TD::req_training_end() {
     RequestRewards(*localPlayer);
 }
 
-// If the server doesn't answer in time, the result is shown without rewards. If it does, the result is on the
-// screen already, and OnGameEnd() ignores this second call.
+// If the server doesn't answer in time, the result is shown without rewards. After an answer in time, the
+// result is on the screen already, and OnGameEnd() ignores its second call.
 void GameMode_AI_TD::ShowResultAfterTimeout() {
     constexpr double kMaxWaitSeconds = 5;
     const auto showResultWithoutRewards = [this] {
@@ -367,11 +369,14 @@ void AddRewards(UserGameResult& result, const ANS_TRAINING_GAME_END& answer) {
     const bool hasAnswer = resultCode == 0;
     const int goldBefore =
         ItemManager::Instance().GetFixedItemCountByIdx(static_cast<int>(eFixedItem::Point1));
-    result.TE = hasAnswer ? answer.TotalExp : MyInfo::Instance().CurExp;  // total experience
-    result.TG = hasAnswer ? answer.TotalGold : goldBefore;                // total gold
-    result.GE = answer.GainExp;                                           // experience of this match
-    result.GG = answer.GainGold;                                          // gold of this match
-    result.ISLVUP = answer.ISLVUP;  // whether the player has reached a new level
+    const auto totalExperience = hasAnswer ? answer.TotalExp : MyInfo::Instance().CurExp;
+    const auto totalGold = hasAnswer ? answer.TotalGold : goldBefore;
+    const bool hasReachedNewLevel = answer.ISLVUP;
+    result.TE = totalExperience;
+    result.TG = totalGold;
+    result.GE = answer.GainExp;
+    result.GG = answer.GainGold;
+    result.ISLVUP = hasReachedNewLevel;
 }
 
 }  // namespace
@@ -383,8 +388,8 @@ int GameMode_AI_TD::WinningTeam() const {
     return BlueTeamScore > RedTeamScore ? kBlueTeamIndex : kRedTeamIndex;
 }
 
-// The message with the result of the match, which a game server sends in other modes. A training match runs on
-// the client, which makes the message itself. `answer` has the local player's rewards.
+// The message with the result of the match, which a game server sends in other modes. A training match runs
+// on the client, which makes the message itself. `answer` has the local player's rewards.
 SYNC_GAME_END GameMode_AI_TD::MakeMatchResult(const ANS_TRAINING_GAME_END& answer) const {
     SYNC_GAME_END result;
     result.winTeam = WinningTeam();

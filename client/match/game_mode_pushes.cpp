@@ -351,9 +351,10 @@ void GameMode::OnMsgSCForcedExitWorld(Hub&, const Push&) {
     const auto client = Define::QivClient();
     if (phase != Phase::Loading) return client->EndSession("", text_id::kAwayTooLong);
     if (IsJoiningRunningMatch()) return;
+    // Makes IsJoiningRunningMatch() true.
     GameRoom::ans_intrusion_start() = std::make_unique<GameRoom::IntrusionStart>();
     const bool isMapLoaded = client->UserSceneStays == QivClient::eGame;
-    if (isMapLoaded) SendIntrusionLoadingEnd();
+    if (isMapLoaded) SendIntrusionLoadingEnd();  // asks for the match's present state
 }
 
 // ---- players who join and leave ----
@@ -412,7 +413,8 @@ void GameMode::AddPlayerFromSnapshot(const PlayerSnapshotInfo& snapshot) {
     UpdateUserRank();
 }
 
-// Returns whether the player was added. Somebody who is in the match already only gets the snapshot's weapons.
+// Returns whether the player was added. Somebody who is in the match already only gets the snapshot's
+// weapons.
 bool GameMode::AddPlayerOrRenewWeapons(const PlayerSnapshotInfo& snapshot) {
     const int playerIndex = snapshot.CI, characterItemID = snapshot.CID, team = snapshot.T;
     const int respawnMilliseconds = snapshot.RT;
@@ -768,18 +770,18 @@ void GameMode::OnMsgSCReplicationInfoAll(Hub&, const Push& push) {
     UpdateUserRank();
 }
 
-// Sets all values of a player's statistics at once. `participateGame`: the player has spawned at least once.
-void GameMode::OnRecevieSetReplicationInfoAll(int charIndex, int kill, int death, int assist, int health,
-                                              bool participateGame, bool deadState) {
-    const Player player = Get3rdPlayer(charIndex);
+// Sets all values of a player's statistics at once. `hasSpawned`: the player has spawned at least once.
+void GameMode::OnRecevieSetReplicationInfoAll(int playerIndex, int kills, int deaths, int assists, int health,
+                                              bool hasSpawned, bool isDead) {
+    const Player player = Get3rdPlayer(playerIndex);
     if (!player) return;
     ReplicationData& stats = player->replicationData;
-    stats._kill = kill;
-    stats._death = death;
-    stats._assist = assist;
+    stats._kill = kills;
+    stats._death = deaths;
+    stats._assist = assists;
     stats._hp = health;
-    player->IsDead = deadState;
-    player->isParticipate = participateGame;
+    player->IsDead = isDead;
+    player->isParticipate = hasSpawned;
 }
 
 namespace {

@@ -108,13 +108,17 @@ UserEquipData EquipmentOf(const PlayerSnapshotInfo& player) {
 
 // The player's entry in the list of the room's users.
 RoomUserInfo RoomUserOf(const PlayerSnapshotInfo& player) {
+    const std::string& nickname = player.NN;
+    const auto team = player.T;
+    const auto seat = player.CI;  // the character index is also the seat in the room
+    const auto totalExperience = player.TE;
     RoomUserInfo user;
     user.UKey = player.UKey;
-    user.NN = player.NN;      // nickname
-    user.TI = player.T;       // team
-    user.SI = player.CI;      // seat in the room: the character index
+    user.NN = nickname;
+    user.TI = team;
+    user.SI = seat;
     user.ST = eRoom_Waiting;  // state in the room
-    user.TE = player.TE;      // total experience
+    user.TE = totalExperience;
     return user;
 }
 
@@ -320,9 +324,9 @@ void GameMode::OnRecevieSetGameReplicationInfoAll(int redScore, int blueScore) {
     BlueTeamScore = blueScore;
 }
 
-// Updates the score of one or both teams. `type`, an eGameReplicationType, says which. If it is both, `value1`
-// is the red team's score and `value2` the blue team's. The other types only matter to some modes, which
-// override this function.
+// Updates the score of one or both teams. `type`, an eGameReplicationType, says which. If it is both,
+// `value1` is the red team's score and `value2` the blue team's. The other types only matter to some modes,
+// which override this function.
 void GameMode::OnRecevieSetGameReplicationInfo(int type, int value1, int value2) {
     if (type == eChangeATeamScore || type == eChangeBothTeamScore) RedTeamScore = value1;
     if (type == eChangeBTeamScore) BlueTeamScore = value1;

@@ -70,7 +70,8 @@ void InGameLoadingScene::StopTweens() {
     for (const auto& tween : Tweens) tween->SetEnabled(false);
 }
 
-// The map's scene replaces this one, and the picture has to cover the map until the match begins.
+// The map's scene replaces that of the loading screen, but the picture has to cover the map until the match
+// begins.
 void InGameLoadingScene::KeepUntilMapIsShown() {
     UIRoot = LoadingImageTexture->Owner().Parent();  // the panel with the picture
     KeepAcrossScenes(UIRoot);
@@ -178,8 +179,8 @@ void InGameLoadingScene::RemoveLoadingUI(Handler<> callback) {
     RunCoroutine(FadeOut(std::move(callback)));
 }
 
-// Removes the loading screen: waits for the map's light, hides the texts, fades out the picture, and shows the
-// HUD.
+// Removes the loading screen: waits for the map's light, hides the texts, fades out the picture, and shows
+// the HUD.
 Coroutine InGameLoadingScene::FadeOut(Handler<> callback) {
     const auto& fadeAnimations = Tweens;
     const auto& picturePanel = UIRoot;

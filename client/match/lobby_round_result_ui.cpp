@@ -334,8 +334,8 @@ void AiRaidResultViewer::ShowOutcome(bool hasWon) {
     if (hasWon) _gameResultText->colour = kVictoryColour;
 }
 
-// After a victory, shows the local player's rank among the players; after a defeat, how far they got. Somebody
-// who has won alone sees neither.
+// After a victory, shows the local player's rank among the players; after a defeat, how far they got.
+// Somebody who has won alone sees neither.
 void AiRaidResultViewer::ShowRankOrStage(const Users& sortedUsers, bool hasWon) {
     if (!_gradeText) return;
     UILabelEx& rankOrStageText = *_gradeText;

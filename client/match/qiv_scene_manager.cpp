@@ -31,7 +31,7 @@ bool CompileMapShaders() { return Window::instance && Window::instance->WarmUpSh
 }  // namespace
 
 // Downloads a map's scene and then loads it. If LoadMap() or Stop() is called before the download has ended,
-// its result is ignored.
+// the downloaded scene is ignored.
 void QivSceneManager::LoadMap(eModeIndex mode, int mapIndex) {
     const auto* mapTable = GameData::getMapInfoTable();
     const auto* map = mapTable ? mapTable->GetItem(mapIndex) : nullptr;
@@ -53,7 +53,7 @@ void QivSceneManager::LoadMap(eModeIndex mode, int mapIndex) {
 }
 
 void QivSceneManager::Stop() {
-    ++latestRequest;  // the answer to the request before is ignored
+    ++latestRequest;  // the result of a running download is ignored
     waitForSceneLoadDone.Stop();
 }
 

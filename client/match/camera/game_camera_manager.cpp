@@ -80,14 +80,16 @@ void GameCameraManager::OnExitWorld() {
 
 // ---- camera modes ----
 
-// The object that the game camera is attached to in a first-person view. In all other modes it moves freely.
+// The object that the game camera is attached to in a first-person view. In all other modes the
+// camera moves freely.
 Ref<SceneObject> GameCameraManager::GetCameraParent(CameraState state) const {
     if (state == CameraState::ObservePV) return pvObserveObject;
     const auto* player = Define::QivClient()->GetGamePlayer();
     return state == CameraState::PlayCam && player ? &player->Owner() : nullptr;
 }
 
-// Changes the mode. The new one is updated at once, otherwise the next frame would still show the old view.
+// Changes the camera mode, and updates the new mode at once, because otherwise the next frame would still
+// show the old view.
 void GameCameraManager::SetCameraMode(CameraState state) {
     if (IsWatchingInFirstPerson() && state != currentState) StopFirstPersonView();
     if (state == CameraState::ObservePV) OnChangePVObserver();
@@ -155,7 +157,8 @@ void GameCameraManager::FollowPlayer(const Ref<Game3rdPlayer>& player, CameraSta
     const auto previousPlayer = FindPlayer(currentPlayer);
     currentPlayer = player->playerIndex;
     const bool isOtherPlayer = previousPlayer != player;
-    // The camera showed a dead player until now. If it follows the same player again, that player has respawned.
+    // The HUD also has to know when the death camera ends, because the same player may have respawned. The
+    // camera mode is compared here, before SetCameraMode() changes it.
     const bool endsDeathCamera = currentState == CameraState::DeadCam;
     if (isOtherPlayer || endsDeathCamera) MatchEvents::Instance().viewedPlayerChanged();
     ResetCameraFov();
@@ -277,7 +280,7 @@ std::shared_ptr<Texture> GameCameraManager::GetScreenCapture() const {
 namespace {
 
 // Combines the horizontal and the vertical offsets of a shaking camera. A missing offset is 0. If there are
-// more horizontal than vertical ones, the camera also rests at the end, once for each missing one.
+// more horizontal than vertical offsets, the camera rests at the end for as many steps as are missing.
 std::vector<glm::vec2> CombineShakeOffsets(const std::vector<float>& offsetsX,
                                            const std::vector<float>& offsetsY) {
     const std::size_t countX = offsetsX.size(), countY = offsetsY.size();
