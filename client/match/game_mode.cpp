@@ -333,7 +333,7 @@ void GameMode::ResetHud() {
     constexpr bool kIsLoadingScreenGone = false;
     if (!_gameHud) return;
     MatchEvents::Instance().worldEntered();
-    MatchEvents::Instance().startCameraToggled(kIsLoadingScreenGone);  // hides elements
+    MatchEvents::Instance().startCameraToggled(kIsLoadingScreenGone);  // hides the elements
 }
 
 // Activates the HUD, because an inactive one ignores the server's messages. It stays invisible until the

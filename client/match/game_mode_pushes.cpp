@@ -486,7 +486,7 @@ void GameMode::OnRecevieSetPlayerIn(const std::string& userKey, int playerIndex,
     ReplaceWeapons(*player->weaponSlotMgr, weapons);
     if (!IsNewPlayer(*player, userKey, playerIndex)) return;
     player->Init(userKey, playerIndex, team, characterItemID, nickname,
-                 kKeepWeapons);  // the slots have them already
+                 kKeepWeapons);  // ReplaceWeapons() has set them
     player->respawnTime = static_cast<float>(respawnMilliseconds);
     InitialisePlayer(player);
 }

@@ -73,7 +73,8 @@ bool GameMode::SendGetDropItem(Game3rdPlayer& sender, int itemUid, eEquipSlot sl
 void GameMode::RequestPickup(const Ref<GameWeaponSlotMgr>& slots, int itemUid, eEquipSlot slot,
                              bool takeInHand, int points) {
     const Ref<GameMode> mode = this;
-    // Grows whenever the player selects a weapon, so HasSwitchedWeapons() can compare it after the answer.
+    // How often the player has selected a weapon so far. After the answer, HasSwitchedWeapons() compares this
+    // number with the new one.
     const int selectionCount = slots->weaponSwitchCount;
     _pendingPickup = {.uid = itemUid, .points = points, .slot = slot, .selectionCount = selectionCount};
     const auto onAnswer = [mode, itemUid, slots, selectionCount](int resultCode,

@@ -65,6 +65,8 @@ protected:
         bool isBestOfTeam = false, isBestOfMatch = false;
     };
     static void SetupUserProp(const Users& users, const Props& rows, FirstPlayerMarks marks);
+
+    // Fills the rows of a table with players, and hides the rows that are left.
     static void FillRows(const Props& rows, const Users& sortedUsers, FirstPlayerMarks marks) {
         SetupUserProp(sortedUsers, rows, marks);
     }
