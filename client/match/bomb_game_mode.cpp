@@ -32,6 +32,9 @@ constexpr ObjectMarkType kSiteAMarker = ObjectMarkType::BombSiteA, kSiteBMarker 
 void ShowMarker(ObjectMarkType marker) { MatchEvents::Instance().objectMarkerToggled(marker, true); }
 void HideMarker(ObjectMarkType marker) { MatchEvents::Instance().objectMarkerToggled(marker, false); }
 
+constexpr eBombSite kNoBombSite = BOBMSITE_NONE;  // the bomb isn't planted
+constexpr eBombSite kBombSiteA = BOBMSITE_A, kBombSiteB = BOBMSITE_B, kBombSiteC = BOBMSITE_C;
+
 constexpr eEquipSlot kC4Slot = eEquipSlot::MODEITEMSLOT1;
 
 int C4Item() { return ItemManager::GetFixedItemID(eFixedItem::C4); }
@@ -66,8 +69,8 @@ Ref<SceneObject> BombGameMode::GetDroppedC4Transform() const {
 void BombGameMode::EnterWorld() {
     GameMode::EnterWorld();
     dropedC4 = Create("C4")->Add<C4Script>();  // the bomb
-    dropedC4->Init();
-    const Ref<SceneObject> bomb = &dropedC4->Owner();
+    Bomb()->Init();
+    const Ref<SceneObject> bomb = &Bomb()->Owner();
     MatchEvents& events = MatchEvents::Instance();
     constexpr bool kIsShown = true, kIsHidden = false;
     events.objectMarkerCreated(kSiteAMarker, World::current->Find("BombSite1"), kIsShown);
@@ -79,7 +82,7 @@ void BombGameMode::EnterWorld() {
 void BombGameMode::ExitWorld() {
     GameMode::ExitWorld();
     ResetBomb();
-    if (dropedC4) Destroy(&dropedC4->Owner());
+    if (Bomb()) Destroy(&Bomb()->Owner());
     dropedC4 = nullptr;
 }
 
@@ -87,7 +90,7 @@ void BombGameMode::ExitWorld() {
 void BombGameMode::Update() {
     GameMode::Update();
     const bool isPlayerAlive = _gamePlayer && !_gamePlayer->GetDeadState();
-    const auto& bomb = dropedC4;
+    const auto& bomb = Bomb();
     if (IsBombDiscovered() || !isPlayerAlive) return;
     const bool isBombInView = bomb && bomb->IsPlanted() && bomb->IsVisible();
     if (!isBombInView) return;
@@ -111,16 +114,15 @@ void BombGameMode::DownloadResource(const QivData::MapInfoTable::Info& map) {
 }
 
 // Adds the bomb to the weapons of every player who joins. The slot is only enabled for the carrier.
-void BombGameMode::OnRecevieSetPlayerIn(const std::string& uKey, int charIndex, int characterID, int team,
-                                        const std::string& nickName, int respawnTime,
-                                        const WeaponList& equipWeaponList) {
-    WeaponList weapons = equipWeaponList;
-    auto& c4 = weapons.emplace_back();
-    c4.ES = static_cast<int>(kC4Slot);  // slot
-    c4.WID = C4Item();                  // item id
-    c4.CMA = 1;                         // reserve ammunition
-    c4.MG = 1;                          // rounds in a full magazine
-    GameMode::OnRecevieSetPlayerIn(uKey, charIndex, characterID, team, nickName, respawnTime, weapons);
+void BombGameMode::OnRecevieSetPlayerIn(const std::string& userKey, int playerIndex, int characterItemID,
+                                        int team, const std::string& nickname, int respawnMilliseconds,
+                                        const WeaponList& weapons) {
+    constexpr int kReserveAmmo = 1, kMagazineSize = 1;  // there is one bomb
+    WeaponList weaponsWithBomb = weapons;
+    weaponsWithBomb.push_back(
+        MakeWeaponEntry(static_cast<int>(kC4Slot), C4Item(), kReserveAmmo, kMagazineSize));
+    GameMode::OnRecevieSetPlayerIn(userKey, playerIndex, characterItemID, team, nickname, respawnMilliseconds,
+                                   weaponsWithBomb);
 }
 
 // ---- messages from the server ----
@@ -156,17 +158,17 @@ struct BombGameMode::BombPushHandlers {
 
     // A player has seen the planted bomb. A late message about the bomb of the last round has no effect.
     static void OnBombDiscovered(BombGameMode& mode, const SYNC_FIND_OUT_C4&) {
-        const bool isPlanted = mode._curBombSite != BOBMSITE_NONE;
+        const bool isPlanted = mode._curBombSite != kNoBombSite;
         mode.SetBombDiscovered(isPlanted);
     }
 
     static void OnDefusingStarted(BombGameMode& mode, const SYNC_START_DEFUSE_C4&) {
-        const auto& plantedBomb = mode.dropedC4;
+        const auto& plantedBomb = mode.Bomb();
         if (plantedBomb) plantedBomb->PlayDiffuseSound();
     }
 
     static void OnDefusingCancelled(BombGameMode& mode, const SYNC_CANCEL_DEFUSE_C4&) {
-        const auto& plantedBomb = mode.dropedC4;
+        const auto& plantedBomb = mode.Bomb();
         if (plantedBomb) plantedBomb->StopDiffuseSound();
     }
 };
@@ -203,7 +205,7 @@ void BombGameMode::GetC4() { Game_Interwork::update_GET_DROP_C4(); }
 
 // A player now carries the bomb, or nobody does.
 void BombGameMode::SetCarrier(int playerIndex) {
-    if (dropedC4) dropedC4->Hide();
+    if (Bomb()) Bomb()->Hide();
     HideMarker(kDroppedBombMarker);
     c4HavePlayerIndex = playerIndex;  // index of the player who carries the bomb
     MatchEvents::Instance().bombCarryingChanged(IsLocalPlayer(playerIndex));
@@ -234,10 +236,10 @@ void BombGameMode::SendDropC4(Game3rdPlayer& sender, eEquipSlot nextEquipSlot, c
     GameMode::SendDropC4(sender, nextEquipSlot, position, velocity, rotation);
 }
 
-// The bomb flies if it was thrown, or lies on the ground. Only attackers see the marker that shows where.
+// The bomb flies if it was thrown, or lies on the ground. Only attackers see a marker at the bomb.
 void BombGameMode::OnC4Dropped(const glm::vec3& position, const glm::vec3& velocity, int throwerIndex) {
     MatchEvents::Instance().bombCarryingChanged(false);
-    const auto& bomb = dropedC4;
+    const auto& bomb = Bomb();
     if (!bomb) return;
     const bool isThrown = velocity != glm::vec3(0);
     if (isThrown)
@@ -260,8 +262,8 @@ namespace {
 // Shows attackers where the planted bomb is, and hides the marker of the other bomb site.
 void MarkPlantedBomb(eBombSite bombSite) {
     ShowMarker(kPlantedBombMarker);
-    if (bombSite == BOBMSITE_B) HideMarker(kSiteAMarker);
-    if (bombSite == BOBMSITE_A) HideMarker(kSiteBMarker);
+    if (bombSite == kBombSiteB) HideMarker(kSiteAMarker);
+    if (bombSite == kBombSiteA) HideMarker(kSiteBMarker);
 }
 
 // A new round begins with markers at both bomb sites, but none at the bomb.
@@ -285,7 +287,7 @@ void BombGameMode::ShowPlantedBomb(const glm::vec3& position, float secondsLeft,
     _curBombSite = bombSite;
     TakeBombFromCarrier();
     StartBombTimer(secondsLeft);
-    if (dropedC4) dropedC4->Setup(position);
+    if (Bomb()) Bomb()->Setup(position);
     const auto localPlayer = GetBombPlayer();
     if (localPlayer) localPlayer->PutAwayC4();  // if the local player still holds the bomb
     if (IsAttacker()) MarkPlantedBomb(bombSite);
@@ -314,13 +316,13 @@ void BombGameMode::UpdateBombTimer(float secondsLeft) {
 
 void BombGameMode::OnRecevieSetGameReplicationInfo(int type, int value1, int value2) {
     GameMode::OnRecevieSetGameReplicationInfo(type, value1, value2);
-    if (type == eBombRemainTime && _curBombSite != BOBMSITE_NONE) UpdateBombTimer(static_cast<float>(value1));
+    if (type == eBombRemainTime && _curBombSite != kNoBombSite) UpdateBombTimer(static_cast<float>(value1));
 }
 
 // Forgets the planted bomb, after it was defused or at the end of the round: hides it and stops its music.
 void BombGameMode::ResetBomb() {
-    if (dropedC4) dropedC4->Hide();
-    _curBombSite = BOBMSITE_NONE;
+    if (Bomb()) Bomb()->Hide();
+    _curBombSite = kNoBombSite;
     SetBombDiscovered(false);
     const auto music = _c4PlacedBGM;
     _c4PlacedBGM = nullptr;
@@ -354,7 +356,7 @@ void BombGameMode::OnRoundEndMessage(BombGameMode& mode, const SYNC_ROUND_END& m
 // Removes the bomb at the end of a round, and lets the teams change sides if `nextAttackTeam` is another
 // team.
 void BombGameMode::OnRoundEnd(int winTeam, bool hasBombExploded, int nextAttackTeam) {
-    if (hasBombExploded && dropedC4) ShowExplosion();
+    if (hasBombExploded && Bomb()) ShowExplosion();
     StopBombActions();
     ResetBomb();
     const bool areSidesChanging = currentAttackTeam != nextAttackTeam;
@@ -374,7 +376,7 @@ void BombGameMode::SwitchSides(int nextAttackTeam) {
 void BombGameMode::ShowExplosion() const {
     constexpr glm::quat kNoRotation{1, 0, 0, 0};
     constexpr float kEffectDuration = 1;  // seconds
-    Define::EffectManager().Spawn(eEventName::C4Explosion, dropedC4->Owner().Global().position, kNoRotation,
+    Define::EffectManager().Spawn(eEventName::C4Explosion, Bomb()->Owner().Global().position, kNoRotation,
                                   kEffectDuration);
     Define::SoundMgr().PlaySound("sound_c4_explosion", {}, false);
 }
@@ -389,8 +391,7 @@ void BombGameMode::StopBombActions() {
     if (wasPlanting) player->ChangePreWeapon();
 }
 
-// Sets whether the local player plants or defuses the bomb. The code also calls this role a rule. Observers
-// have none.
+// Sets whether the local player plants or defuses the bomb.
 void BombGameMode::UpdateRole() {
     using enum BombGamePlayer::BombRule;
     const auto player = GetBombPlayer();
@@ -435,7 +436,7 @@ void BombGameMode::OnRecevieSetDie(int charIndex, int killerIndex, int killWeapo
 
 // The dead watch their teammates. If all of them are dead, too, they watch the planted bomb.
 void BombGameMode::ObserveAfterDeath(const Player&) {
-    if (ObserveTeammates() || _curBombSite == BOBMSITE_NONE) return;
+    if (ObserveTeammates() || _curBombSite == kNoBombSite) return;
     GameCameraManager::Instance().SetCameraMode(GameCameraManager::CameraState::BombCam);
     MatchEvents::Instance().nobodyToObserve();
 }
@@ -455,16 +456,15 @@ void BombGameMode::ApplySnapshot(const GameSnapshotInfo& snapshot) {
 // Shows the bomb as it is when the local player joins: planted, carried or on the ground. A planted bomb is
 // discovered when a player has seen it; then the local player doesn't report it to the server again.
 void BombGameMode::ApplyBombState(const BombState& bomb) {
-    constexpr int kNoSite = BOBMSITE_NONE, kFirstSite = BOBMSITE_A, kLastSite = BOBMSITE_C;
     const int bombSite = bomb.BS, carrierIndex = bomb.HBCI;
     const bool isDiscovered = bomb.FO;
     const auto secondsLeft = static_cast<float>(bomb.RBT);  // until the explosion
     const glm::vec3 position(bomb.PX, bomb.PY, bomb.PZ);
-    const bool isPlanted = bombSite >= kFirstSite && bombSite <= kLastSite;
+    const bool isPlanted = bombSite >= kBombSiteA && bombSite <= kBombSiteC;
     if (isPlanted) {
         ShowPlantedBomb(position, secondsLeft, static_cast<eBombSite>(bombSite));
         SetBombDiscovered(isDiscovered);
-    } else if (bombSite == kNoSite) {
+    } else if (bombSite == kNoBombSite) {
         ShowCarriedOrDroppedBomb(carrierIndex, position);
     }
 }

@@ -39,9 +39,9 @@ public:
     void RegisterPacketMessages() override;
     void OnMsgSCRoundStartReady(Hub& hub, const Push& push) override;
     void OnRecevieSetEnterMyInfo(int charIndex, int team, const std::string& nickName) override;
-    void OnRecevieSetPlayerIn(const std::string& uKey, int charIndex, int characterID, int team,
-                              const std::string& nickName, int respawnTime,
-                              const WeaponList& equipWeaponList) override;
+    void OnRecevieSetPlayerIn(const std::string& userKey, int playerIndex, int characterItemID, int team,
+                              const std::string& nickname, int respawnMilliseconds,
+                              const WeaponList& weapons) override;
     void OnRecevieSetRespawn(int charIndex, const glm::vec3& position, float superModeTime) override;
     glm::vec3 GetLookPosOnSpawn(int team, int index) const override;
     void OnRecevieSetDie(int charIndex, int killerIndex, int killWeaponIndex, int hitNode) override;
@@ -65,7 +65,7 @@ public:
     int currentAttackTeam = 0;               // the team that plants
 
 private:
-    struct BombPushHandlers;  // unpack messages and pass their values on
+    struct BombPushHandlers;  // its functions unpack messages about the bomb
     void SubscribeToCarryingPushes();
     void SubscribeToPlantingPushes();
     void OnGetC4(int playerIndex) { GiveBombTo(playerIndex); }
@@ -91,6 +91,7 @@ private:
     bool IsAttacker() const;
     void ApplyBombState(const BombState& bomb);
     void ShowCarriedOrDroppedBomb(int carrierIndex, const glm::vec3& position);
+    const engine::Ref<C4Script>& Bomb() const { return dropedC4; }  // also while a player carries it
     bool IsBombDiscovered() const { return IsReceiveFindOutC4; }
     void SetBombDiscovered(bool isDiscovered) { IsReceiveFindOutC4 = isDiscovered; }
     void ObserveAfterDeath(const Player& killer) override;

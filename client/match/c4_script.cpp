@@ -76,20 +76,20 @@ void C4Script::StopFlying() {
 
 // Hides the bomb, because a player carries it or the round is over, and ends its flight and its sound.
 void C4Script::Hide() {
-    Counter.Stop();  // the delay until the bomb can be picked up
+    StopPickupDelay();
     StopFlying();
     SetTrigger(false, kBombRadius);
-    waitForDropedTime = false;  // the bomb can't be picked up
-    _diffuserCount = 0;         // players who are defusing
+    SetPickupAllowed(false);
+    _diffuserCount = 0;  // players who are defusing
     StopDiffuseSound();
     Owner().SetActive(false);
 }
 
 // Shows the bomb at a position, with the light that belongs to its state.
 void C4Script::SetInfo(eLightColor light, const glm::vec3& pos) {
-    Counter.Stop();  // the delay until the bomb can be picked up
+    StopPickupDelay();
     StopFlying();
-    waitForDropedTime = false;  // the bomb can't be picked up yet
+    SetPickupAllowed(false);
     for (std::size_t i = 0; i < std::size(kLightObjects); ++i)
         ShowPart(_c4Obj, kLightObjects[i], i == static_cast<std::size_t>(light));
     ShowPart(_c4Obj, kGlowObject, true);
@@ -116,9 +116,9 @@ void C4Script::Drop(const glm::vec3& pos) {
 
 Coroutine C4Script::EnablePickupAfterDrop() {
     co_await Seconds(kPickupDelay);
-    waitForDropedTime = true;  // the bomb can be picked up
-    // Enlarging the trigger calls OnTriggerEnter() also for a player who stands next to the bomb already, and
-    // who gets it without moving.
+    SetPickupAllowed(true);
+    // Enlarging the trigger also calls OnTriggerEnter() for a player who already stands next to the bomb, so
+    // that this player gets the bomb without moving.
     SetTrigger(true, kInteractionRadius);
 }
 
@@ -138,7 +138,7 @@ void C4Script::Throw(const glm::vec3& pos, const glm::vec3& velocity, bool isMin
 // A thrown bomb has hit something. The delay until players can pick it up starts anew with each collision.
 void C4Script::OnCollisionEnter(Collider&) {
     if (_c4State != C4State::Throw) return;
-    Counter.Stop();
+    StopPickupDelay();
     Counter = RunCoroutine(EnablePickupAfterThrow());
 }
 
@@ -148,7 +148,7 @@ Coroutine C4Script::EnablePickupAfterThrow() {
     co_await Seconds(kPickupDelay);
     StopFlying();
     while (IsThrowerNearby()) co_await NextFrame();
-    waitForDropedTime = true;  // the bomb can be picked up
+    SetPickupAllowed(true);
     SetLayer("Character_Trigger");
     SetTrigger(true, kInteractionRadius);
 }
@@ -165,7 +165,7 @@ bool C4Script::IsThrowerNearby() const {
 
 // A living attacker who touches the bomb asks the server for it. The server's answer says who gets it.
 void C4Script::OnTriggerEnter(Collider& other) {
-    const bool canBePickedUp = waitForDropedTime && !IsPlanted();
+    const bool canBePickedUp = IsPickupAllowed() && !IsPlanted();
     if (!canBePickedUp || other.Owner().tag != "Player") return;
     auto* mode = BombGameMode::Current();
     const auto player = mode ? mode->GetBombPlayer() : nullptr;

@@ -37,6 +37,9 @@ private:
     void SetTrigger(bool trigger, float radius);
     void SetLayer(const char* name);
     void StopFlying();
+    void StopPickupDelay() { Counter.Stop(); }
+    void SetPickupAllowed(bool isAllowed) { waitForDropedTime = isAllowed; }
+    bool IsPickupAllowed() const { return waitForDropedTime; }
     engine::Coroutine EnablePickupAfterDrop();
     engine::Coroutine EnablePickupAfterThrow();
     bool IsThrowerNearby() const;
@@ -54,10 +57,10 @@ private:
     C4State _c4State = C4State::None;
 };
 
-// A zone of the map where the bomb can be planted. A zone with a 2 in its name belongs to bomb site 2.
+// A zone of the map where the bomb can be planted. A zone with a 2 in its name belongs to bomb site B.
 class C4Direction : public engine::Component {
 public:
-    int BombSite = 1;  // an eBombSite
+    int BombSite = 1;  // an eBombSite: 1 is site A
     HAS_FIELDS(C4Direction)
 
 private:

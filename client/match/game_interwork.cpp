@@ -55,8 +55,8 @@ struct AnswerHandlers : engine::Object {
         handler(resultCode, itemUid, weaponItemID, slot, reserveAmmo, ammo, magazineSize, takeInHand);
     }
 
-    // The answer to req_use_supply_item: updates how many of the item are left, and reports its effect. Who
-    // revives a player also hears of a refusal.
+    // The answer to req_use_supply_item: updates how many of the item are left, and reports its effect. A
+    // refused revival is reported, too.
     void OnUseSupplyItem(const ANS_USE_SUPPLY_ITEM& answer) {
         enum ActionType { Heal = 1, Revive };
         const auto item = FindItemByIndexOrUid(answer.GI);
@@ -95,14 +95,16 @@ InGamePos MakeInGamePos(const glm::vec3& position, const glm::vec3& velocity, co
 
 // ---- entering and leaving the match ----
 
-// Asks the game server to let the local player into the match of a room. Without a positive room number,
-// nothing is sent and no handler is called.
+// Asks the game server to let the local player into the match of a room. If the player isn't in a room, the
+// room number isn't positive. Then nothing is sent, and no handler is called.
 void Game_Interwork::request_Login(const std::string& nickname, int mapIndex, eModeIndex mode, int team,
                                    int roomNumber, int characterID, engine::Handler<> onSuccess,
                                    engine::Handler<> onRefused) {
     AnswerHandlers& handlers = AnswerHandlers::Instance();
     handlers.onLogin = std::move(onSuccess);
     handlers.onLoginRefused = std::move(onRefused);
+    const bool isInRoom = ToInt16(roomNumber) > 0;
+    if (!isInRoom) return;
     REQ_LOGIN joinRequest;  // enters a match; the account is logged in before
     joinRequest.nickName = nickname;
     joinRequest.mapIndex = ToInt16(mapIndex);
@@ -110,10 +112,8 @@ void Game_Interwork::request_Login(const std::string& nickname, int mapIndex, eM
     joinRequest.team = static_cast<std::uint8_t>(team);
     joinRequest.roomID = ToInt16(roomNumber);
     joinRequest.characterID = characterID;
-    const bool isInRoom = joinRequest.roomID > 0;
-    if (isInRoom)
-        Manager::Request<ANS_LOGIN>(eHubType::game, joinRequest, {&handlers, &AnswerHandlers::OnLogin},
-                                    kBlocksInput);
+    Manager::Request<ANS_LOGIN>(eHubType::game, joinRequest, {&handlers, &AnswerHandlers::OnLogin},
+                                kBlocksInput);
 }
 
 // Tells the game server that this client has loaded a match that was already running. "Intrusion" means
@@ -140,12 +140,12 @@ void Game_Interwork::update_LOADING_END() { SendToGameServer(UPDATE_LOADING_END(
 
 // Tells the game server where the local player is, how the player moves and where the player looks.
 void Game_Interwork::update_VELOCITY_ROTATION(const glm::vec3& position, const glm::vec3& velocity,
-                                              const glm::quat& rotation) {
-    UPDATE_VELOCITY_ROTATION update;
-    update.vPos = position;
-    update.vVel = velocity;
-    update.rot = rotation;
-    SendToGameServer(update);
+                                              const glm::quat& viewRotation) {
+    UPDATE_VELOCITY_ROTATION movement;
+    movement.vPos = position;
+    movement.vVel = velocity;
+    movement.rot = viewRotation;
+    SendToGameServer(movement);
 }
 
 // Tells the game server that the local player stands, crouches, walks or runs now.
@@ -402,7 +402,7 @@ void SendBombSite(int bombSite) {
 }
 
 // Sends a message about something that the local player has done at a bomb site, with the position of the
-// bomb. Is also used to report that the local player has seen the planted bomb.
+// bomb. Another such message reports that the local player has seen the planted bomb.
 template <class Update>
 void SendBombSiteAndPosition(int bombSite, const glm::vec3& position, const glm::vec3& rotation) {
     Update update;

@@ -36,7 +36,7 @@ public:
     // ---- movement and animation ----
 
     static void update_VELOCITY_ROTATION(const glm::vec3& position, const glm::vec3& velocity,
-                                         const glm::quat& rotation);
+                                         const glm::quat& viewRotation);
     static void update_PLAYER_POS_STATE(int pose);
     static void update_SYNC_GV_ANIM_TYPE(int type);
     static void update_USER_ZOOM_STEP(int zoomStep);
@@ -71,8 +71,8 @@ public:
                                   OnRecevieSuccessGetDropItemFunc callback);
     static void req_use_supply_item(int actionType, std::int64_t itemUid, int playerIndex);
 
-    // Called when the server has allowed a supply item: onLifeChange with the healed player's new health,
-    // onRevival with the revived player.
+    // Called with the answer to req_use_supply_item: onLifeChange when a player was healed, and onRevival
+    // when a revival was allowed or refused.
     static engine::Handler<int /*charIdx*/, int /*value*/, std::int64_t /*itemUID*/>& onLifeChange();
     static engine::Handler<int /*charIdx*/, int /*result*/, int /*value*/>& onRevival();
 

@@ -71,12 +71,17 @@ void GameMode::SetPlayerEquipData(const std::vector<UserEquipData>& list) {
     for (const UserEquipData& user : list) SetPlayerEquipData(user);
 }
 
-// Stores a user's character, weapons and costumes. The server sends one list of item ids: first the weapons,
-// in the order of their slots, then the costumes, whose slot is in the costume table.
 GameMode::PlayerData& GameMode::SetPlayerEquipData(const UserEquipData& user) {
     const int characterItemID = user.CID;
     const std::vector<int>& itemIds = user.BID;
-    PlayerData& equipment = playerDatas()[user.UKey];
+    return StoreEquipment(user.UKey, characterItemID, itemIds);
+}
+
+// Stores a user's character, weapons and costumes. The server sends one list of item ids: first the weapons,
+// in the order of their slots, then the costumes, whose slot is in the costume table.
+GameMode::PlayerData& GameMode::StoreEquipment(const std::string& userKey, int characterItemID,
+                                               const std::vector<int>& itemIds) {
+    PlayerData& equipment = playerDatas()[userKey];
     auto& weaponIdBySlot = equipment._weaponIDs;
     auto& costumeIdBySlot = equipment._armors;
     equipment._characterID = characterItemID;
@@ -88,6 +93,17 @@ GameMode::PlayerData& GameMode::SetPlayerEquipData(const UserEquipData& user) {
         if (const auto* costume = GameData::FindCostume(itemIds[i]))
             costumeIdBySlot[static_cast<eEquipSlot>(costume->EquipSlot)] = itemIds[i];
     return equipment;
+}
+
+// Makes an entry for the list of weapons with which a player joins the match.
+GameMode::WeaponList::value_type GameMode::MakeWeaponEntry(int slot, int weaponItemID, int reserveAmmo,
+                                                           int magazineSize) {
+    WeaponList::value_type weapon;
+    weapon.ES = slot;
+    weapon.WID = weaponItemID;
+    weapon.CMA = reserveAmmo;
+    weapon.MG = magazineSize;
+    return weapon;
 }
 
 void GameMode::UpdateModeItem(const std::vector<UserEquipData>& list) {
@@ -280,8 +296,7 @@ void GameMode::Initialize() {
     CreateLocalPlayer();
     _gameHud = MatchEvents::Instance().hud;
     InitHud();
-    constexpr bool kIsActive = false;
-    SetShowGameHudRoot(kIsActive);
+    SetShowGameHudRoot(false);  // hides the HUD
 }
 
 // Creates the local player's object with both cameras, and the first-person view of the arms and the weapon.
@@ -301,15 +316,11 @@ void GameMode::InitHud() {
 }
 
 // Starts the match on this client, and tells the server. If the match is already running, the client asks the
-// server for its present state instead. The loading screen still covers the match.
+// server for the match's present state instead. The loading screen still covers the match.
 void GameMode::EnterWorld() {
     if (const auto objects = Define::QivWorldObjMgr()) objects->EnterWorld();
-    if (_gameHud) {
-        constexpr bool kIsLoadingScreenGone = false;
-        MatchEvents::Instance().worldEntered();
-        MatchEvents::Instance().startCameraToggled(kIsLoadingScreenGone);
-    }
-    ActivateInvisibleHud();
+    ResetHud();
+    ActivateHudBehindLoadingScreen();
     if (IsJoiningRunningMatch())
         SendIntrusionLoadingEnd();  // asks for the present state
     else
@@ -317,8 +328,17 @@ void GameMode::EnterWorld() {
     UpdateUserRank();
 }
 
-// Activates the HUD, but leaves it invisible until the loading screen fades out.
-void GameMode::ActivateInvisibleHud() {
+// Prepares the HUD for a new match, and hides the elements that a match begins without.
+void GameMode::ResetHud() {
+    constexpr bool kIsLoadingScreenGone = false;
+    if (!_gameHud) return;
+    MatchEvents::Instance().worldEntered();
+    MatchEvents::Instance().startCameraToggled(kIsLoadingScreenGone);  // hides the elements
+}
+
+// Activates the HUD, because an inactive one ignores the server's messages. It stays invisible until the
+// loading screen fades out.
+void GameMode::ActivateHudBehindLoadingScreen() {
     constexpr bool kIsActive = true, kIsVisible = false;
     constexpr float kNoFade = 0;
     SetShowGameHudRoot(kIsActive);

@@ -23,7 +23,6 @@ namespace BaseProtocol {
 struct EquipWeaponInfo;
 }
 namespace GameProtocol {
-struct ANS_INTRUSION_LOADING_END;
 struct DropItem;
 struct GameSnapshotInfo;
 struct PlayerSnapshotInfo;
@@ -131,6 +130,10 @@ public:
 
     static void SetPlayerEquipData(const std::vector<QivServerCommon::LobbyProtocol::UserEquipData>& list);
     static PlayerData& SetPlayerEquipData(const QivServerCommon::LobbyProtocol::UserEquipData& user);
+    static PlayerData& StoreEquipment(const std::string& userKey, int characterItemID,
+                                      const std::vector<int>& itemIds);
+    static QivServerCommon::BaseProtocol::EquipWeaponInfo MakeWeaponEntry(int slot, int weaponItemID,
+                                                                          int reserveAmmo, int magazineSize);
     void UpdateModeItem(const std::vector<QivServerCommon::LobbyProtocol::UserEquipData>& list);
     virtual PlayerData& UpdateModeItem(const QivServerCommon::LobbyProtocol::UserEquipData& user);
     static void CalcItem(int allowedWeaponClass, std::array<int, 9>& weaponIds);
@@ -138,7 +141,7 @@ public:
     // Downloads what the mode needs in addition to the players' equipment.
     virtual void DownloadResource(const QivData::MapInfoTable::Info& /*map*/) {}
 
-    // Character models that are being created. Once all are done, the server is told that loading has ended.
+    // Character models that are being created. When all exist, the server is told that loading has ended.
     static void AddCreatingModelList(const std::string& ukey, int id);
     void RemoveCreatingList(const std::string& ukey, int id) { OnModelFinished(ukey, id); }
 
@@ -157,9 +160,9 @@ public:
 
     virtual void OnRecevieSetEnterWorld(const std::vector<std::string>& ukeys);
     virtual void OnRecevieSetEnterMyInfo(int charIndex, int team, const std::string& nickName);
-    virtual void OnRecevieSetPlayerIn(const std::string& uKey, int charIndex, int characterID, int team,
-                                      const std::string& nickName, int respawnTime,
-                                      const WeaponList& equipWeaponList);
+    virtual void OnRecevieSetPlayerIn(const std::string& userKey, int playerIndex, int characterItemID,
+                                      int team, const std::string& nickname, int respawnMilliseconds,
+                                      const WeaponList& weapons);
     virtual void OnRecevieSetPlayerOut(int charIndex);
     virtual void OnRecevieSetSyncPack(int charIndex, const glm::vec3& position, const glm::vec3& velocity,
                                       const glm::quat& rotation);
@@ -174,8 +177,8 @@ public:
     virtual void OnRecevieSetExplosionLauncher(const std::vector<int>& shooterIndices,
                                                const glm::vec3& point);
     virtual void OnRecevieSetReplicationInfo(int charIndex, int type, int value);
-    virtual void OnRecevieSetReplicationInfoAll(int charIndex, int kill, int death, int assist, int health,
-                                                bool participateGame, bool deadState);
+    virtual void OnRecevieSetReplicationInfoAll(int playerIndex, int kills, int deaths, int assists,
+                                                int health, bool hasSpawned, bool isDead);
     virtual void OnRecevieSetDamage(int victimIndex, int attackerIndex, int damage, int hitNodeType,
                                     int health, int weaponID, int armour);
     virtual void OnRecevieSetDie(int charIndex, int killerIndex, int killWeaponIndex, int hitNode);
@@ -215,7 +218,8 @@ public:
     virtual void SendDropItem(Game3rdPlayer& sender, eEquipSlot _nextEquipSlot, eEquipSlot _dropSlot,
                               const glm::vec3& _pos, const glm::vec3& _vel, const glm::quat& _rot,
                               int maxAmmo, int curAmmo);
-    // Asks for an item on the ground. False while the answer to an earlier request is missing.
+    // Asks for an item on the ground. While the answer to an earlier request is missing, nothing is sent, and
+    // the result is false.
     virtual bool SendGetDropItem(Game3rdPlayer& sender, int _guid, eEquipSlot _slot, bool _change,
                                  int points = 0);
     bool IsPickupPending() const { return _pendingPickup.has_value(); }
@@ -234,8 +238,8 @@ public:
 
     void PlayRoundEndBGM(int winTeam);
     void PlayGameEndBGM(int winTeam);
-    bool AllowsRespawn() const;  // within a round; otherwise the dead wait for the next one
-    engine::Wait WaitForRespawn(const Player& deadPlayer) const;  // at most some seconds
+    bool AllowsRespawn() const;  // whether dead players respawn before the round ends
+    engine::Wait WaitForRespawn(const Player& deadPlayer) const;  // waits 3 seconds at most
     void StartDieCamera(const Player& killer);
     bool ObserveNextPlayer();
     bool ObserveNextPlayer(int index);
@@ -247,7 +251,7 @@ public:
     // ---- voices and shots ----
 
     void PlayVoiceSound(int charIndex, PlayerVoiceType voiceType);
-    void LeaveKnifeMark(const AttackRayResult& ray, float angle);  // only on walls; the angle in degrees
+    void LeaveKnifeMark(const AttackRayResult& ray, float angle);  // `angle` in degrees
     virtual AttackRayResult CheckAttackRay(const glm::vec3& start, const glm::vec3& direction, float distance,
                                            int enemyHitBoxLayer);
     virtual AttackRayResult ProcFire(const WEAPONINFO& weaponInfo, const glm::vec3& start,
@@ -287,7 +291,7 @@ protected:
     void Subscribe(const std::string& messageName, std::function<void(Hub& hub, const Push& push)> handler);
     void Subscribe(const std::string& messageName, void (GameMode::*handler)(Hub& hub, const Push& push));
 
-    // For a handler that takes the parsed message.
+    // Subscribes a handler that takes the parsed message.
     template <class Mode, class Message>
     void Listen(const std::string& messageName, void (*handler)(Mode& mode, const Message& message)) {
         Subscribe(messageName, [this, handler](Hub&, const Push& push) {
@@ -315,12 +319,17 @@ protected:
     // ---- joining: at the start of the match, late, or after a lost connection ----
 
     static bool IsJoiningRunningMatch();  // whether the local player joins a match that has already begun
-    void JoinRunningMatch(const QivServerCommon::GameProtocol::ANS_INTRUSION_LOADING_END& answer);
+    void JoinRunningMatch(int resultCode,
+                          const std::vector<QivServerCommon::GameProtocol::PlayerSnapshotInfo>& players,
+                          const QivServerCommon::GameProtocol::GameSnapshotInfo& matchState);
+    void SetLocalPlayerInfo(const QivServerCommon::GameProtocol::PlayerSnapshotInfo& localPlayer);
+    void AddLateJoiner(const QivServerCommon::GameProtocol::PlayerSnapshotInfo& player);
     void ShowWithFirstWeapon(const Player& player);
     void ShowPresentState(const Player& player,
                           const QivServerCommon::GameProtocol::PlayerSnapshotInfo& snapshot);
     void RemovePlayer(const Player& player);
-    void ActivateInvisibleHud();
+    void ResetHud();
+    void ActivateHudBehindLoadingScreen();
     void WatchUntilFirstSpawn(int localPlayerIndex);
     static void LoadEquipment(const QivServerCommon::GameProtocol::PlayerSnapshotInfo& player);
     void CreatePlayerObject(const std::string& userKey, int characterItemID);
@@ -331,6 +340,7 @@ protected:
     void RemovePlayersAndItems();
     // Adds a player with the present score, health, weapon and position.
     void AddPlayerFromSnapshot(const QivServerCommon::GameProtocol::PlayerSnapshotInfo& snapshot);
+    bool AddPlayerOrRenewWeapons(const QivServerCommon::GameProtocol::PlayerSnapshotInfo& snapshot);
     void ApplyStats(Game3rdPlayer& player, const QivServerCommon::GameProtocol::PlayerSnapshotInfo& snapshot);
     void AddPlayersOfRunningMatch(
         const std::vector<QivServerCommon::GameProtocol::PlayerSnapshotInfo>& players);
@@ -341,7 +351,7 @@ protected:
 
     // ---- the dead watch the others ----
 
-    virtual void ObserveAfterDeath(const Player& killer);  // when the death camera ends
+    virtual void ObserveAfterDeath(const Player& killer);  // called when the death camera ends
     void OnObservedPlayerLeft();
     bool ObserveTeammates();
     engine::Coroutine DieCamera(Player killer);
@@ -374,14 +384,16 @@ protected:
     void FinishPickup(int itemUid, bool isGranted);  // the server has granted or refused the item
     void RequestPickup(const engine::Ref<GameWeaponSlotMgr>& slots, int itemUid, eEquipSlot slot,
                        bool takeInHand, int points);
+    static void SendPickupRequest(int itemUid, eEquipSlot slot, bool takeInHand,
+                                  std::function<void(int resultCode, const GrantedWeapon& weapon)> onAnswer);
     void RemoveDroppedWeapon(eEquipSlot slot, int droppedItemUid);
     void RequestDroppedWeaponBack(const PendingPickup& pickup);
     virtual void SpendPoints(int /*points*/) {}  // pays for an item that the local player has received
 
-    engine::Owned<engine::Object> _subscriptionOwner;  // message handlers end with it
+    engine::Owned<engine::Object> _subscriptionOwner;  // when it is destroyed, the subscriptions end
     std::map<std::string, engine::Owned<Game3rdPlayer>> _3rdPlayersByUkey;
     std::map<int, Player> _3rdPlayers;                  // by character index, once they have joined
-    std::map<PlayerVoiceType, double> _lastVoiceTimes;  // when the team last called it out, in real time
+    std::map<PlayerVoiceType, double> _lastVoiceTimes;  // real time at which each call was last heard
     std::vector<Player> _UserRankTaeamA, _UserRankTaeamB;
     engine::Ref<GamePlayer> _gamePlayer;  // the local player
     engine::Ref<NHUDManager> _gameHud;

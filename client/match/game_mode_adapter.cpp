@@ -12,36 +12,40 @@ GameModeAdapter& GameModeAdapter::Instance() { return engine::ProcessState::Get<
 GameModeAdapter::GameModeAdapter() = default;
 GameModeAdapter::~GameModeAdapter() = default;
 
+namespace {
+
 // Creates the object with the rules of a game mode. Returns null for modes that have no match.
-GameMode* GameModeAdapter::CreateMode(eModeIndex modeType) {
-    Clear();
-    ::GameMode::LastMatchResult() = nullptr;
+engine::Owned<GameMode> NewGameMode(eModeIndex modeType) {
+    using Mode = engine::Owned<GameMode>;
     switch (modeType) {
         case ModeIndex_Tutorial:
         case ModeIndex_DevMode:
             return nullptr;
         case ModeIndex_TeamMatch:
-            _gameMode.reset(new TMGameMode);  // team match
-            break;
+            return Mode(new TMGameMode);  // like team deathmatch, but the dead watch their teammates
         case ModeIndex_DeathMatch:
-            _gameMode.reset(new DMGameMode);  // deathmatch without teams
-            break;
+            return Mode(new DMGameMode);  // everybody fights everybody
         case ModeIndex_BotMode_TD:
-            _gameMode.reset(new GameMode_AI_TD);  // team deathmatch against bots
-            break;
+            return Mode(new GameMode_AI_TD);  // team deathmatch against bots
         case ModeIndex_BombMatch:
-            _gameMode.reset(new BombGameMode);
-            break;
+            return Mode(new BombGameMode);
         case ModeIndex_Eliminate:
-            _gameMode.reset(new GameMode_Eliminate);
-            break;
+            return Mode(new GameMode_Eliminate);  // rounds without respawn
         case ModeIndex_AIRaid:
-            _gameMode.reset(new PVE::PVEMode);
-            break;
-        default:  // team deathmatch, and modes that no room offers
-            _gameMode.reset(new ::GameMode);
+            return Mode(new PVE::PVEMode);  // all players fight monsters together
+        default:
+            return Mode(new GameMode);  // team deathmatch; also for modes that no room offers
     }
-    _gameMode->SetModeIndex(modeType);
+}
+
+}  // namespace
+
+// Replaces the last match's mode by a new one. Returns null for modes that have no match.
+GameMode* GameModeAdapter::CreateMode(eModeIndex modeType) {
+    Clear();
+    ::GameMode::LastMatchResult() = nullptr;  // the new match has no result yet
+    _gameMode = NewGameMode(modeType);
+    if (_gameMode) _gameMode->SetModeIndex(modeType);
     return _gameMode.get();
 }
 
@@ -59,8 +63,8 @@ void GameModeAdapter::Clear() {
 void GameModeAdapter::OnEnterWorld() {
     if (_gameMode) _gameMode->EnterWorld();
 }
-// Ends the match once. The call goes through a Handler because that catches exceptions: whatever fails in
-// ExitWorld, the player must be able to leave.
+// Ends the match once. ExitWorld() is called through a Handler, which catches exceptions, because the player
+// must be able to leave even if something fails there.
 void GameModeAdapter::OnExitWorld() {
     if (!_gameMode || _hasExited) return;
     _hasExited = true;

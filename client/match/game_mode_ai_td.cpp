@@ -44,13 +44,13 @@ void UpdateStoredSkill(bool hasWon) {
     Settings::Instance().Save();
 }
 
-// Books the player's rewards. This doesn't depend on the match, because the server's answer can arrive after
-// the player has left it.
+// Adds the rewards to the player's account. The match isn't used here, because the server's answer can arrive
+// after the player has left the match.
 void ApplyRewards(const ANS_TRAINING_GAME_END& answer) {
     ItemManager::Instance().SetFixedItemCountByIdx(static_cast<int>(eFixedItem::Point1), answer.TotalGold);
     MyInfo::Instance().SetExp(answer.TotalExp);
     const bool hasReachedNewLevel = answer.ISLVUP;
-    if (hasReachedNewLevel) RewardManager::Instance().LevelUpRewardExist();
+    if (hasReachedNewLevel) RewardManager::Instance().LevelUpRewardExist();  // the lobby shows the reward
 }
 
 // In a training match, bots and the local player have the same class.
@@ -135,15 +135,12 @@ Ammo FullAmmo(const WEAPONINFO& weapon) {
 GameMode::WeaponList WeaponsWithAmmo(const GameMode::PlayerData& playerData) {
     GameMode::WeaponList weapons;
     for (std::size_t slot = 0; slot < playerData._weaponIDs.size(); ++slot) {
-        const int weaponId = playerData._weaponIDs[slot];
-        const WEAPONINFO* weaponInfo = WeaponButeManager::GetWeaponInfo(weaponId);
-        if (!weaponInfo) continue;
-        const Ammo ammo = FullAmmo(*weaponInfo);
-        auto& weapon = weapons.emplace_back();
-        weapon.ES = static_cast<int>(slot);  // slot
-        weapon.WID = weaponId;               // item id
-        weapon.CMA = ammo.reserve;           // reserve ammunition
-        weapon.MG = ammo.magazineSize;       // rounds in a full magazine
+        const int weaponItemID = playerData._weaponIDs[slot];
+        const WEAPONINFO* weapon = WeaponButeManager::GetWeaponInfo(weaponItemID);
+        if (!weapon) continue;
+        const Ammo ammo = FullAmmo(*weapon);
+        weapons.push_back(
+            GameMode::MakeWeaponEntry(static_cast<int>(slot), weaponItemID, ammo.reserve, ammo.magazineSize));
     }
     return weapons;
 }
@@ -151,16 +148,19 @@ GameMode::WeaponList WeaponsWithAmmo(const GameMode::PlayerData& playerData) {
 // The message by which a game server announces a player of the match. The client builds it for a match
 // against bots, which has no server. `playerIndex` is the index that the player gets in the match.
 SYNC_PLAYER_IN MakePlayerJoinedMessage(const std::string& userKey, std::size_t playerIndex) {
+    constexpr int kRespawnMilliseconds = QivServerCommon::Protocol::Define::GameDefine::TD_RespawnTime;
     const auto& usersInRoom = GameRoom::sData();
     const auto user = usersInRoom.Get(userKey);
+    const auto team = user.TI;
+    const std::string& nickname = user.NN;
     const GameMode::PlayerData& equipment = GameMode::playerDatas()[userKey];
     SYNC_PLAYER_IN message;
     message.UKey = userKey;
     message.charIndex = static_cast<std::int16_t>(playerIndex);
     message.charID = equipment._characterID;
-    message.team = user.TI;      // team
-    message.nickName = user.NN;  // nickname
-    message.respawnTime = QivServerCommon::Protocol::Define::GameDefine::TD_RespawnTime;
+    message.team = team;
+    message.nickName = nickname;
+    message.respawnTime = kRespawnMilliseconds;
     message.equipWeaponInfos = WeaponsWithAmmo(equipment);
     return message;
 }
@@ -175,12 +175,12 @@ void GameMode_AI_TD::OnRecevieSetEnterMyInfo(int charIndex, int team, const std:
 }
 
 // A player joins the match, and becomes the enemy of the other team.
-void GameMode_AI_TD::OnRecevieSetPlayerIn(const std::string& uKey, int charIndex, int characterID, int team,
-                                          const std::string& nickName, int respawnTime,
-                                          const WeaponList& equipWeaponList) {
-    GameMode::OnRecevieSetPlayerIn(uKey, charIndex, characterID, team, nickName, respawnTime,
-                                   equipWeaponList);
-    const auto newPlayer = ToTrainingPlayer(Get3rdPlayer(uKey));
+void GameMode_AI_TD::OnRecevieSetPlayerIn(const std::string& userKey, int playerIndex, int characterItemID,
+                                          int team, const std::string& nickname, int respawnMilliseconds,
+                                          const WeaponList& weapons) {
+    GameMode::OnRecevieSetPlayerIn(userKey, playerIndex, characterItemID, team, nickname, respawnMilliseconds,
+                                   weapons);
+    const auto newPlayer = ToTrainingPlayer(Get3rdPlayer(userKey));
     if (newPlayer && team != Game3rdPlayer::OBSERVER_TEAM) AddToListsOfEnemies(newPlayer, team);
 }
 
@@ -201,11 +201,13 @@ namespace {
 // The message by which a game server announces a round, with the goals that are set in the room.
 SYNC_ROUND_START_READY MakeRoundStartMessage() {
     const auto& rules = GameRoom::currentRoomInfo().RO;
+    const int killsToWin = rules.GK, roundSeconds = rules.GT;
+    const auto roundsToWin = rules.GRW;
     SYNC_ROUND_START_READY message;
     message.waitingTime = kSecondsUntilRound;
-    message.goalKill = rules.GK;       // kills that win the match
-    message.goalTime = rules.GT;       // duration of the round in seconds
-    message.goalRoundWin = rules.GRW;  // rounds that win the match
+    message.goalKill = killsToWin;
+    message.goalTime = roundSeconds;
+    message.goalRoundWin = roundsToWin;
     return message;
 }
 
@@ -313,8 +315,8 @@ void GameMode_AI_TD::req_training_end() {
     RequestRewards(*localPlayer);
 }
 
-// If the server doesn't answer in time, the result is shown without rewards. If it does, the result is on the
-// screen already, and OnGameEnd() ignores this second call.
+// If the server doesn't answer in time, the result is shown without rewards. After an answer in time, the
+// result is on the screen already, and OnGameEnd() ignores its second call.
 void GameMode_AI_TD::ShowResultAfterTimeout() {
     constexpr double kMaxWaitSeconds = 5;
     const auto showResultWithoutRewards = [this] {
@@ -344,15 +346,19 @@ namespace {
 // A player's line in the result of the match, without rewards.
 UserGameResult ResultOf(const Game3rdPlayer& player) {
     const ReplicationData& stats = player.replicationData;
+    const int kills = stats._kill, deaths = stats._death, assists = stats._assist, score = stats._score;
+    const std::string& nickname = player.strUserName;
+    const auto team = static_cast<std::uint8_t>(player.team);
+    const auto totalExperience = player.exp;
     UserGameResult result;
     result.ukey = player.ukey;
-    result.nn = player.strUserName;                     // nickname
-    result.T = static_cast<std::uint8_t>(player.team);  // team
-    result.K = stats._kill;                             // number of kills
-    result.D = stats._death;                            // number of deaths
-    result.A = stats._assist;                           // number of assists
-    result.S = stats._score;                            // score
-    result.TE = player.exp;                             // total experience
+    result.nn = nickname;
+    result.T = team;
+    result.K = kills;
+    result.D = deaths;
+    result.A = assists;
+    result.S = score;
+    result.TE = totalExperience;
     return result;
 }
 
@@ -363,24 +369,31 @@ void AddRewards(UserGameResult& result, const ANS_TRAINING_GAME_END& answer) {
     const bool hasAnswer = resultCode == 0;
     const int goldBefore =
         ItemManager::Instance().GetFixedItemCountByIdx(static_cast<int>(eFixedItem::Point1));
-    result.TE = hasAnswer ? answer.TotalExp : MyInfo::Instance().CurExp;  // total experience
-    result.TG = hasAnswer ? answer.TotalGold : goldBefore;                // total gold
-    result.GE = answer.GainExp;                                           // experience of this match
-    result.GG = answer.GainGold;                                          // gold of this match
-    result.ISLVUP = answer.ISLVUP;  // whether the player has reached a new level
+    const auto totalExperience = hasAnswer ? answer.TotalExp : MyInfo::Instance().CurExp;
+    const auto totalGold = hasAnswer ? answer.TotalGold : goldBefore;
+    const bool hasReachedNewLevel = answer.ISLVUP;
+    result.TE = totalExperience;
+    result.TG = totalGold;
+    result.GE = answer.GainExp;
+    result.GG = answer.GainGold;
+    result.ISLVUP = hasReachedNewLevel;
 }
 
 }  // namespace
 
-// The result of the match. In other modes the game server sends it. This match runs on the client, which
-// makes the result itself; `answer` has the local player's rewards.
-SYNC_GAME_END GameMode_AI_TD::MakeMatchResult(const ANS_TRAINING_GAME_END& answer) const {
+// The team with the higher score, or -1 after a draw.
+int GameMode_AI_TD::WinningTeam() const {
     constexpr int kNoWinner = -1, kRedTeamIndex = 0, kBlueTeamIndex = 1;
-    const bool isDraw = RedTeamScore == BlueTeamScore;
-    const int leadingTeam = BlueTeamScore > RedTeamScore ? kBlueTeamIndex : kRedTeamIndex;
+    if (RedTeamScore == BlueTeamScore) return kNoWinner;
+    return BlueTeamScore > RedTeamScore ? kBlueTeamIndex : kRedTeamIndex;
+}
+
+// The message with the result of the match, which a game server sends in other modes. A training match runs
+// on the client, which makes the message itself. `answer` has the local player's rewards.
+SYNC_GAME_END GameMode_AI_TD::MakeMatchResult(const ANS_TRAINING_GAME_END& answer) const {
     SYNC_GAME_END result;
-    result.winTeam = isDraw ? kNoWinner : leadingTeam;
-    result.teamAScore = RedTeamScore;
+    result.winTeam = WinningTeam();
+    result.teamAScore = RedTeamScore;  // team A is red, team B blue
     result.teamBScore = BlueTeamScore;
     std::vector<UserGameResult>& playerResults = result.ugrl;
     for (const auto& [index, player] : _3rdPlayers) {
@@ -388,7 +401,7 @@ SYNC_GAME_END GameMode_AI_TD::MakeMatchResult(const ANS_TRAINING_GAME_END& answe
         if (IsLocalPlayer(index)) AddRewards(playerResult, answer);
     }
     auto& lobbyEvents = result.ES;
-    LobbyEventManager::SetEventInfo(lobbyEvents);  // fills the list
+    LobbyEventManager::SetEventInfo(lobbyEvents);  // adds the known events to the list
     return result;
 }
 

@@ -26,9 +26,9 @@ public:
 
     void OnRecevieSetEnterWorld(const std::vector<std::string>& ukeys) override;
     void OnRecevieSetEnterMyInfo(int charIndex, int team, const std::string& nickName) override;
-    void OnRecevieSetPlayerIn(const std::string& uKey, int charIndex, int characterID, int team,
-                              const std::string& nickName, int respawnTime,
-                              const WeaponList& equipWeaponList) override;
+    void OnRecevieSetPlayerIn(const std::string& userKey, int playerIndex, int characterItemID, int team,
+                              const std::string& nickname, int respawnMilliseconds,
+                              const WeaponList& weapons) override;
     void OnRecevieSetRoundStart() override;
     void OnRecevieSetRespawn(int charIndex, const glm::vec3& position, float superModeTime) override;
     bool SendsToServer() const override { return !_aiLocalServer; }
@@ -60,6 +60,7 @@ private:
     void RequestRewards(const Game3rdPlayer& localPlayer);
     QivServerCommon::GameProtocol::SYNC_GAME_END MakeMatchResult(
         const QivServerCommon::GameProtocol::ANS_TRAINING_GAME_END& answer) const;
+    int WinningTeam() const;
     void OnGameEnd(const QivServerCommon::GameProtocol::ANS_TRAINING_GAME_END& answer);
     void AdaptSkillToResult(int winTeam) const;
     void AddToListsOfEnemies(const AIBotLocalServer::Player& newPlayer, int team);

@@ -351,9 +351,10 @@ void GameMode::OnMsgSCForcedExitWorld(Hub&, const Push&) {
     const auto client = Define::QivClient();
     if (phase != Phase::Loading) return client->EndSession("", text_id::kAwayTooLong);
     if (IsJoiningRunningMatch()) return;
+    // Makes IsJoiningRunningMatch() true.
     GameRoom::ans_intrusion_start() = std::make_unique<GameRoom::IntrusionStart>();
     const bool isMapLoaded = client->UserSceneStays == QivClient::eGame;
-    if (isMapLoaded) SendIntrusionLoadingEnd();
+    if (isMapLoaded) SendIntrusionLoadingEnd();  // asks for the match's present state
 }
 
 // ---- players who join and leave ----
@@ -404,19 +405,26 @@ void GameMode::OnMsgSCPlayerIn(Hub&, const Push& push) {
 // Adds a player who joins the match, and shows the player's present state. A snapshot of somebody who is in
 // the match already only renews the weapons.
 void GameMode::AddPlayerFromSnapshot(const PlayerSnapshotInfo& snapshot) {
+    const int playerIndex = snapshot.CI, team = snapshot.T;
+    const bool wasAdded = AddPlayerOrRenewWeapons(snapshot);
+    if (!wasAdded) return;
+    ShowPresentState(Get3rdPlayer(snapshot.UKey), snapshot);
+    MatchEvents::Instance().playerJoined(playerIndex, team);
+    UpdateUserRank();
+}
+
+// Returns whether the player was added. Somebody who is in the match already only gets the snapshot's
+// weapons.
+bool GameMode::AddPlayerOrRenewWeapons(const PlayerSnapshotInfo& snapshot) {
     const int playerIndex = snapshot.CI, characterItemID = snapshot.CID, team = snapshot.T;
     const int respawnMilliseconds = snapshot.RT;
     const std::string &userKey = snapshot.UKey, &nickname = snapshot.NN;
     const WeaponList& weapons = snapshot.PWI;
-    const bool hasJoinedBefore = _3rdPlayers.contains(playerIndex);
-    // Adds the player, or renews the weapons.
+    const bool wasInMatch = _3rdPlayers.contains(playerIndex);
     OnRecevieSetPlayerIn(userKey, playerIndex, characterItemID, team, nickname, respawnMilliseconds, weapons);
     const Player player = Get3rdPlayer(userKey);
-    const bool wasAdded = !hasJoinedBefore && player && player->playerIndex == playerIndex;
-    if (!wasAdded) return;
-    ShowPresentState(player, snapshot);
-    MatchEvents::Instance().playerJoined(playerIndex, team);
-    UpdateUserRank();
+    const bool isInMatch = player && player->playerIndex == playerIndex;
+    return isInMatch && !wasInMatch;
 }
 
 // Shows a player who has just been added with the weapon, position, pose and health of the snapshot. The
@@ -466,20 +474,20 @@ constexpr const GameMode::WeaponList* kKeepWeapons = nullptr;  // Game3rdPlayer:
 
 }  // namespace
 
-// A player joins the match. The player's object exists already, because CreatePlayerObject() has created it
-// when the server announced the player. If the player is in the match already, the message only renews the
-// weapons.
-void GameMode::OnRecevieSetPlayerIn(const std::string& uKey, int charIndex, int characterID, int team,
-                                    const std::string& nickName, int respawnTime,
-                                    const WeaponList& equipWeaponList) {
-    const Player player = Get3rdPlayer(uKey);
+// Adds a player to the match. CreatePlayerObject() has created the player's object before, when the server
+// announced the player. Somebody who is in the match already only gets new weapons.
+void GameMode::OnRecevieSetPlayerIn(const std::string& userKey, int playerIndex, int characterItemID,
+                                    int team, const std::string& nickname, int respawnMilliseconds,
+                                    const WeaponList& weapons) {
+    const Player player = Get3rdPlayer(userKey);
     if (!player)  // the user key isn't logged
         return QivLog::LogError(
-            Format("GameMode.OnRecevieSetPlayerIn() _3rdPlayer is null. UKey:{0} Nick:{1}", "***", nickName));
-    ReplaceWeapons(*player->weaponSlotMgr, equipWeaponList);
-    if (!IsNewPlayer(*player, uKey, charIndex)) return;
-    player->Init(uKey, charIndex, team, characterID, nickName, kKeepWeapons);
-    player->respawnTime = static_cast<float>(respawnTime);
+            Format("GameMode.OnRecevieSetPlayerIn() _3rdPlayer is null. UKey:{0} Nick:{1}", "***", nickname));
+    ReplaceWeapons(*player->weaponSlotMgr, weapons);
+    if (!IsNewPlayer(*player, userKey, playerIndex)) return;
+    player->Init(userKey, playerIndex, team, characterItemID, nickname,
+                 kKeepWeapons);  // ReplaceWeapons() has set them
+    player->respawnTime = static_cast<float>(respawnMilliseconds);
     InitialisePlayer(player);
 }
 
@@ -762,18 +770,18 @@ void GameMode::OnMsgSCReplicationInfoAll(Hub&, const Push& push) {
     UpdateUserRank();
 }
 
-// Sets all values of a player's statistics at once. `participateGame`: the player has spawned at least once.
-void GameMode::OnRecevieSetReplicationInfoAll(int charIndex, int kill, int death, int assist, int health,
-                                              bool participateGame, bool deadState) {
-    const Player player = Get3rdPlayer(charIndex);
+// Sets all values of a player's statistics at once. `hasSpawned`: the player has spawned at least once.
+void GameMode::OnRecevieSetReplicationInfoAll(int playerIndex, int kills, int deaths, int assists, int health,
+                                              bool hasSpawned, bool isDead) {
+    const Player player = Get3rdPlayer(playerIndex);
     if (!player) return;
     ReplicationData& stats = player->replicationData;
-    stats._kill = kill;
-    stats._death = death;
-    stats._assist = assist;
+    stats._kill = kills;
+    stats._death = deaths;
+    stats._assist = assists;
     stats._hp = health;
-    player->IsDead = deadState;
-    player->isParticipate = participateGame;
+    player->IsDead = isDead;
+    player->isParticipate = hasSpawned;
 }
 
 namespace {

@@ -108,13 +108,17 @@ UserEquipData EquipmentOf(const PlayerSnapshotInfo& player) {
 
 // The player's entry in the list of the room's users.
 RoomUserInfo RoomUserOf(const PlayerSnapshotInfo& player) {
+    const std::string& nickname = player.NN;
+    const auto team = player.T;
+    const auto seat = player.CI;  // the character index is also the seat in the room
+    const auto totalExperience = player.TE;
     RoomUserInfo user;
     user.UKey = player.UKey;
-    user.NN = player.NN;      // nickname
-    user.TI = player.T;       // team
-    user.SI = player.CI;      // seat in the room: the character index
+    user.NN = nickname;
+    user.TI = team;
+    user.SI = seat;
     user.ST = eRoom_Waiting;  // state in the room
-    user.TE = player.TE;      // total experience
+    user.TE = totalExperience;
     return user;
 }
 
@@ -136,28 +140,35 @@ int JoinErrorText(int resultCode) {
 bool GameMode::IsJoiningRunningMatch() { return GameRoom::ans_intrusion_start() != nullptr; }
 
 void GameMode::OnReceiveIntrusionLoadingEnd(const std::string& json) {
-    JoinRunningMatch(QivSignalR::ReadAnswer<ANS_INTRUSION_LOADING_END>(json));
-}
-
-// The local player has loaded a match that is already running, and the server has answered with all players
-// and the present state. If the local player isn't among the players, taking part is impossible, and the
-// player leaves.
-void GameMode::JoinRunningMatch(const ANS_INTRUSION_LOADING_END& answer) {
+    const auto answer = QivSignalR::ReadAnswer<ANS_INTRUSION_LOADING_END>(json);
     const int resultCode = answer.RS;
     const std::vector<PlayerSnapshotInfo>& players = answer.PSIL;
-    const GameSnapshotInfo& match = answer.GSI;
+    const GameSnapshotInfo& matchState = answer.GSI;
+    JoinRunningMatch(resultCode, players, matchState);
+}
+
+// Lets the local player take part in a match that is already running, after loading it. The server has sent
+// all players and the present state. If the local player isn't among the players, the player has to leave.
+void GameMode::JoinRunningMatch(int resultCode, const std::vector<PlayerSnapshotInfo>& players,
+                                const GameSnapshotInfo& matchState) {
     const auto localPlayer = std::ranges::find(players, MyInfo::Instance().UKey, &PlayerSnapshotInfo::UKey);
     if (resultCode != 0 || localPlayer == players.end())
         return Define::QivClient()->LeaveMatch(JoinErrorText(resultCode));
 
-    const int localPlayerIndex = localPlayer->CI, team = localPlayer->T;
-    const std::string& nickname = localPlayer->NN;
-    OnRecevieSetEnterMyInfo(localPlayerIndex, team, nickname);  // stores them in the local player
-    AddPlayersOfRunningMatch(players);
-    ApplySnapshot(match);
-    ActivateInvisibleHud();
+    const int localPlayerIndex = localPlayer->CI;
+    SetLocalPlayerInfo(*localPlayer);
+    AddPlayersOfRunningMatch(players);  // the local player, too
+    ApplySnapshot(matchState);
+    ActivateHudBehindLoadingScreen();
     // For observers, the HUD's observer menu sets the camera.
     if (!Cameras::isObserverTeam()) WatchUntilFirstSpawn(localPlayerIndex);
+}
+
+// Stores the local player's index, team and name, which the server has sent.
+void GameMode::SetLocalPlayerInfo(const PlayerSnapshotInfo& localPlayer) {
+    const int playerIndex = localPlayer.CI, team = localPlayer.T;
+    const std::string& nickname = localPlayer.NN;
+    OnRecevieSetEnterMyInfo(playerIndex, team, nickname);
 }
 
 // Lets somebody who has joined a running match watch it like a dead player, until the server spawns the
@@ -237,16 +248,21 @@ void GameMode::ApplyMapSnapshot(const GameSnapshotInfo& snapshot) {
         if (const auto world = QivWorld::instance()) world->DoInteractionEvent(objectNumber, kUsed);
 }
 
-// Another player joins the running match: adds the player to the room's list and to the match. Equipment and
-// character model are loaded meanwhile. A message about the local player is ignored.
+// Another player joins the running match. A message about the local player is ignored.
 void GameMode::OnPlayerJoinedLate(const SYNC_INTRUSION_START_PLAYER_INFO& message) {
     const PlayerSnapshotInfo& player = message.PSI;
-    const std::string &userKey = player.UKey, &nickname = player.NN;
-    const int characterItemID = player.CID, team = player.T;
-    const bool isLocalPlayer = userKey == MyInfo::Instance().UKey;
+    const bool isLocalPlayer = player.UKey == MyInfo::Instance().UKey;
     if (isLocalPlayer) return;
     // Makes IsLateJoinerLoading() true, so that OnModelFinished() doesn't report the end of loading again.
     _sync_intrusion_start_player_info = std::make_unique<SYNC_INTRUSION_START_PLAYER_INFO>(message);
+    AddLateJoiner(player);
+}
+
+// Adds a player who joins late to the match and to the room's list of users. The character model appears when
+// it is loaded.
+void GameMode::AddLateJoiner(const PlayerSnapshotInfo& player) {
+    const std::string &userKey = player.UKey, &nickname = player.NN;
+    const int characterItemID = player.CID, team = player.T;
     auto& usersInRoom = GameRoom::sData();
     usersInRoom.Set(userKey, RoomUserOf(player));
     LoadEquipment(player);
@@ -308,9 +324,9 @@ void GameMode::OnRecevieSetGameReplicationInfoAll(int redScore, int blueScore) {
     BlueTeamScore = blueScore;
 }
 
-// Updates the score of one or both teams. `type`, an eGameReplicationType, says which. If it is both, `value1`
-// is the red team's score and `value2` the blue team's. The other types only matter to some modes, which
-// override this function.
+// Updates the score of one or both teams. `type`, an eGameReplicationType, says which. If it is both,
+// `value1` is the red team's score and `value2` the blue team's. The other types only matter to some modes,
+// which override this function.
 void GameMode::OnRecevieSetGameReplicationInfo(int type, int value1, int value2) {
     if (type == eChangeATeamScore || type == eChangeBothTeamScore) RedTeamScore = value1;
     if (type == eChangeBTeamScore) BlueTeamScore = value1;

@@ -73,15 +73,35 @@ bool GameMode::SendGetDropItem(Game3rdPlayer& sender, int itemUid, eEquipSlot sl
 void GameMode::RequestPickup(const Ref<GameWeaponSlotMgr>& slots, int itemUid, eEquipSlot slot,
                              bool takeInHand, int points) {
     const Ref<GameMode> mode = this;
-    const int selectionCount = slots->weaponSwitchCount;  // grows whenever the player selects a weapon
+    // How often the player has selected a weapon so far. After the answer, HasSwitchedWeapons() compares this
+    // number with the new one.
+    const int selectionCount = slots->weaponSwitchCount;
     _pendingPickup = {.uid = itemUid, .points = points, .slot = slot, .selectionCount = selectionCount};
-    // `weaponFields` are the fields of a GrantedWeapon, in their order.
-    const auto onAnswer = [mode, itemUid, slots, selectionCount](int resultCode, auto... weaponFields) {
+    const auto onAnswer = [mode, itemUid, slots, selectionCount](int resultCode,
+                                                                 const GrantedWeapon& weapon) {
         const bool isGranted = resultCode == 0;
         if (mode) mode->FinishPickup(itemUid, isGranted);
-        if (mode && slots) mode->ReceiveWeapon(*slots, {weaponFields...}, resultCode, selectionCount);
+        if (mode && slots) mode->ReceiveWeapon(*slots, weapon, resultCode, selectionCount);
     };
-    Game_Interwork::req_get_drop_item(itemUid, static_cast<int>(slot), takeInHand, onAnswer);
+    SendPickupRequest(itemUid, slot, takeInHand, onAnswer);
+}
+
+// Sends the request for a weapon on the ground. `onAnswer` gets the result code, which is 0 for success, and
+// the weapon.
+void GameMode::SendPickupRequest(int itemUid, eEquipSlot slot, bool takeInHand,
+                                 std::function<void(int resultCode, const GrantedWeapon& weapon)> onAnswer) {
+    const auto onFieldsReceived = [onAnswer = std::move(onAnswer)](int resultCode, int uid, int weaponItemID,
+                                                                   int weaponSlot, int reserveAmmo, int ammo,
+                                                                   int magazineSize, bool wantedInHand) {
+        onAnswer(resultCode, {.uid = uid,
+                              .itemID = weaponItemID,
+                              .slot = weaponSlot,
+                              .reserveAmmo = reserveAmmo,
+                              .ammo = ammo,
+                              .magazineSize = magazineSize,
+                              .wantedInHand = wantedInHand});
+    };
+    Game_Interwork::req_get_drop_item(itemUid, static_cast<int>(slot), takeInHand, onFieldsReceived);
 }
 
 // Puts a weapon that the local player has picked up into its slot. The player also takes it in hand if the
@@ -152,8 +172,8 @@ void GameMode::PlayVoiceSound(int charIndex, PlayerVoiceType voiceType) {
     const auto entry = _3rdPlayers.find(charIndex);
     if (entry == _3rdPlayers.end() || !_gamePlayer) return;
     const Player& speaker = entry->second;
-    constexpr PlayerVoiceType kBombCall = PlayerVoiceType::C4Deplite;
-    const bool isForEverybody = voiceType == kBombCall;
+    constexpr PlayerVoiceType kCallAboutBomb = PlayerVoiceType::C4Deplite;
+    const bool isForEverybody = voiceType == kCallAboutBomb;
     if (!isForEverybody && !IsSameTeam(*_gamePlayer, *speaker)) return;
 
     const double now = World::current->clock.realTime;

@@ -42,9 +42,9 @@ void StoreHitPlayer(AttackRayResult& result, const HitBox& hitBox) {
 AttackRayResult GameMode::CheckAttackRay(const glm::vec3& start, const glm::vec3& direction, float distance,
                                          int hitBoxMask) {
     AttackRayResult result;
-    const LayerMask mask =
-        static_cast<LayerMask>(hitBoxMask) | World::current->layers.Mask({"WorldModel", "Explosion"});
-    const Hit hit = CastRay(start, direction, distance, mask);
+    const LayerMask wallsAndExplosives = World::current->layers.Mask({"WorldModel", "Explosion"});
+    const LayerMask hittableLayers = static_cast<LayerMask>(hitBoxMask) | wallsAndExplosives;
+    const Hit hit = CastRay(start, direction, distance, hittableLayers);
     if (!hit) return result;
     const SceneObject& object = hit.Object();
     result.IsHit = true;
@@ -105,39 +105,41 @@ void GameMode::LeaveKnifeMark(const AttackRayResult& ray, float angle) {
 
 namespace {
 
-// The point at which a bullet comes nearest to the local player's camera, seen from above. It is behind the
-// bullet's start if the bullet flies away from the camera.
+// The point at which a bullet's line comes nearest to the local player's camera, seen from above. If the
+// bullet flies away from the camera, the point is behind the bullet's start.
 struct NearestPoint {
-    float rayParameter = 0;        // point = start + rayParameter * direction; negative behind the start
+    float distanceFromStart = 0;   // between the bullet's start and the point; negative behind the start
     float horizontalDistance = 0;  // between the point and the camera
     glm::vec3 point{0};
 };
 
 // Finds the point at which a bullet comes nearest to the camera, to see whether the bullet hits the local
-// player. The vector from the bullet's start to the camera is projected onto the bullet's direction. Heights
-// are ignored, because PassesThroughLocalPlayer() checks them. Returns null if the bullet flies vertically.
+// player. `direction` has the length 1. Heights are ignored, because PassesThroughLocalPlayer() checks them,
+// as well as whether the point is behind the bullet's start. Returns null if the bullet flies vertically.
 std::optional<NearestPoint> FindNearestPointToCamera(const glm::vec3& start, const glm::vec3& direction,
-                                                     const glm::vec3& camera) {
+                                                     const glm::vec3& cameraPosition) {
     const glm::vec2 flatDirection(direction.x, direction.z);
-    const glm::vec2 toCamera(camera.x - start.x, camera.z - start.z);
+    const glm::vec2 toCamera(cameraPosition.x - start.x, cameraPosition.z - start.z);
     const float flatLength = glm::length(flatDirection);
     const bool isVertical = flatLength < 1e-3f;
     if (isVertical) return std::nullopt;
     NearestPoint nearest;
-    nearest.rayParameter = glm::dot(toCamera, flatDirection) / (flatLength * flatLength);
-    nearest.horizontalDistance = glm::distance(toCamera, flatDirection * nearest.rayParameter);
-    nearest.point = start + direction * nearest.rayParameter;
+    // Projects the vector from the bullet's start to the camera onto the bullet's direction.
+    nearest.distanceFromStart = glm::dot(toCamera, flatDirection) / (flatLength * flatLength);
+    nearest.horizontalDistance = glm::distance(toCamera, flatDirection * nearest.distanceFromStart);
+    nearest.point = start + direction * nearest.distanceFromStart;
     return nearest;
 }
 
-// Whether a bullet passes through the local player's body, which is an upright cylinder around the eyes.
-bool PassesThroughLocalPlayer(const NearestPoint& nearest, const glm::vec3& eyes) {
+// Whether a bullet passes through the local player's body, which is an upright cylinder around the eyes. A
+// bullet that starts inside the cylinder, or flies away from it, doesn't count.
+bool PassesThroughLocalPlayer(const NearestPoint& nearestToEyes, const glm::vec3& eyes) {
     constexpr float kHeightAboveEyes = 0.4f, kHeightBelowEyes = 4;
-    const bool comesFromOutside = nearest.rayParameter > kBodyRadius;
-    const bool isNearBody = comesFromOutside && nearest.horizontalDistance < kBodyRadius;
-    const bool isAtBodyHeight =
-        nearest.point.y < eyes.y + kHeightAboveEyes && nearest.point.y > eyes.y - kHeightBelowEyes;
-    return isNearBody && isAtBodyHeight;
+    const bool isBodyAhead = nearestToEyes.distanceFromStart > kBodyRadius;
+    const bool isWithinRadius = nearestToEyes.horizontalDistance < kBodyRadius;
+    const float height = nearestToEyes.point.y;
+    const bool isAtBodyHeight = height < eyes.y + kHeightAboveEyes && height > eyes.y - kHeightBelowEyes;
+    return isBodyAhead && isWithinRadius && isAtBodyHeight;
 }
 
 // If a bullet passes through the local player's body, replaces its hit by one at the body, and returns true.
@@ -147,7 +149,7 @@ bool StopAtLocalPlayer(AttackRayResult& hit, const glm::vec3& start, const glm::
     const glm::vec3 eyes = GameCameraManager::ViewPosition();
     const auto nearest = FindNearestPointToCamera(start, direction, eyes);
     if (!nearest || !PassesThroughLocalPlayer(*nearest, eyes)) return false;
-    const float distanceToBody = nearest->rayParameter * glm::length(direction);
+    const float distanceToBody = nearest->distanceFromStart * glm::length(direction);
     const bool endsBeforeBody = hit.IsHit && distanceToBody >= glm::distance(start, hit.point);
     if (endsBeforeBody) return false;
     hit = {};

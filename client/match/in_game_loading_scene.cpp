@@ -70,7 +70,8 @@ void InGameLoadingScene::StopTweens() {
     for (const auto& tween : Tweens) tween->SetEnabled(false);
 }
 
-// The map's scene replaces this one, and the picture has to cover the map until the match begins.
+// The map's scene replaces that of the loading screen, but the picture has to cover the map until the match
+// begins.
 void InGameLoadingScene::KeepUntilMapIsShown() {
     UIRoot = LoadingImageTexture->Owner().Parent();  // the panel with the picture
     KeepAcrossScenes(UIRoot);
@@ -151,7 +152,7 @@ void InGameLoadingScene::StartLoadingMatch() {
     mode->DownloadResource(*loadMapInfo);  // only what this mode needs in addition to the players' equipment
     IngameLoader::Instance().StartLoading(modeIndex, *loadMapInfo);
     const bool isProgressShown = _coUpdateLoadingPer.IsRunning();
-    if (!isProgressShown) _coUpdateLoadingPer = RunCoroutine(ShowProgress());
+    if (!isProgressShown) _coUpdateLoadingPer = RunCoroutine(ShowProgress());  // the dots after "Loading"
 }
 
 // Lets the dots after "Loading" appear one by one.
@@ -178,22 +179,27 @@ void InGameLoadingScene::RemoveLoadingUI(Handler<> callback) {
     RunCoroutine(FadeOut(std::move(callback)));
 }
 
-// Removes the loading screen: waits for the map's light, hides the texts, then fades out the picture.
+// Removes the loading screen: waits for the map's light, hides the texts, fades out the picture, and shows
+// the HUD.
 Coroutine InGameLoadingScene::FadeOut(Handler<> callback) {
+    const auto& fadeAnimations = Tweens;
+    const auto& picturePanel = UIRoot;
     const double startTime = World::current->clock.realTime;
     while (IsBakingMapLight() && World::current->clock.realTime - startTime < kMaxLightBakingSeconds)
         co_await EndOfFrame();
-    for (const auto& tween : Tweens) tween->SetEnabled(true);
+    for (const auto& animation : fadeAnimations) animation->SetEnabled(true);
     HideMapNamePanel();
     co_await EndOfFrame();
-    constexpr bool kIsForward = false;  // the tweens have faded the picture in; backwards they fade it out
-    for (const auto& tween : Tweens) tween->Play(kIsForward);
+    constexpr bool kIsForward =
+        false;  // the animations have faded the picture in; backwards they fade it out
+    for (const auto& animation : fadeAnimations) animation->Play(kIsForward);
     co_await Seconds(LongestTween());
     ShowHud();
-    Destroy(UIRoot);  // the panel with the picture
+    Destroy(picturePanel);
     callback();
-    const bool isOutsidePanel = UIRoot != &Owner();
-    if (isOutsidePanel) Destroy(&Owner());
+    // This component can belong to the panel itself, or to another object of the scene.
+    const bool belongsToOtherObject = picturePanel != &Owner();
+    if (belongsToOtherObject) Destroy(&Owner());
 }
 
 void InGameLoadingScene::ShowHud() const {

@@ -83,9 +83,9 @@ void IngameLoader::DownloadEquipmentOfAll() {
 }
 
 // Downloads what a match needs, then loads the map. If something can't be downloaded in time, the player
-// leaves the match.
+// leaves the match. `weaponSpawnRow` is the map's row in the table of weapons that lie on the ground.
 Coroutine IngameLoader::Loading(eModeIndex mode, int mapIndex, int weaponSpawnRow) {
-    co_await EndOfFrame();
+    co_await EndOfFrame();  // so that StartLoading() returns before anything is loaded
     RequestDownloads(mode, weaponSpawnRow);
     const auto* loader = Define::QivDataLoader();
     const double startTime = World::current->clock.realTime;
@@ -144,7 +144,7 @@ void IngameLoader::DownLoadWeaponDatas(int weaponItemID) {
     DownloadIconsAndModels(weaponItemID, *weapon);
 }
 
-// Also remembers the weapon's sounds, which DownloadWeaponSounds() downloads.
+// Downloads the icons and models of a weapon. The names of its sounds are kept for DownloadWeaponSounds().
 void IngameLoader::DownloadIconsAndModels(int weaponItemID, const WEAPONINFO& weapon) {
     const auto* bundles = GameData::FindWeapon(weaponItemID);  // the table row that names the asset bundles
     if (!bundles) return QivLog::LogError("WeaponData is Null!");

@@ -90,13 +90,13 @@ std::string RankText(int rank) { return Format("{0}nd", rank); }
 
 }  // namespace
 
-void LobbyRoundResultProp::Set(const UserGameResult& user, int rank, bool isBestPlayer, bool isAce) {
+void LobbyRoundResultProp::Set(const UserGameResult& user, int rank, bool isBestOfTeam, bool isBestOfMatch) {
     ShowTexts(user, rank);
     ShowBonusArrows(user);
     const bool hasReachedNewLevel = user.ISLVUP, wearsPremiumItem = user.IV;
     ::Show(levelUpMark, hasReachedNewLevel);
-    ::Show(BestPlayerMark, isBestPlayer);
-    ::Show(AceMark, isAce);
+    ::Show(BestPlayerMark, isBestOfTeam);
+    ::Show(AceMark, isBestOfMatch);
     if (vipMark) vipMark->Owner().SetActive(wearsPremiumItem);
     const int totalExperience = user.TE;
     if (_RankUi) _RankUi->UpdateUI(totalExperience);
@@ -158,16 +158,14 @@ ResultViewerBase::Props ResultViewerBase::GetUserProps(const char* rootName) {
     return rows;
 }
 
-// Fills the rows with players, who are sorted by rank, and hides the rows that are left. The first player can
-// get two marks: as the best player of the team, and as the ace, who is the best player of the match.
-void ResultViewerBase::SetupUserProp(const Users& users, const Props& rows, bool isFirstBestPlayer,
-                                     bool isFirstAce) {
+// Fills the rows with players, who are sorted by rank, and hides the rows that are left.
+void ResultViewerBase::SetupUserProp(const Users& users, const Props& rows, FirstPlayerMarks marks) {
     for (std::size_t i = 0; i < rows.size(); ++i) {
         const bool hasUser = i < users.size(), isFirst = i == 0;
         rows[i]->Owner().SetActive(hasUser);
         if (!hasUser) continue;
         const int rank = static_cast<int>(i) + 1;
-        rows[i]->Set(users[i], rank, isFirst && isFirstBestPlayer, isFirst && isFirstAce);
+        rows[i]->Set(users[i], rank, isFirst && marks.isBestOfTeam, isFirst && marks.isBestOfMatch);
     }
 }
 
@@ -220,10 +218,10 @@ void TDResultViewer::FillTeamTables(const Users& users) {
     SortByUserRank(blueTeam);
     const bool areBestPlayersMarked = !redTeam.empty() && !blueTeam.empty();
     const int comparison = CompareBestPlayers(redTeam, blueTeam);
-    const bool isAceRed = comparison > 0, isAceBlue = comparison < 0;
+    const bool isRedBetter = comparison > 0, isBlueBetter = comparison < 0;
     const auto &redRows = _redTeamProps, &blueRows = _blueTeamProps;
-    SetupUserProp(redTeam, redRows, areBestPlayersMarked, isAceRed);  // fills the rows
-    SetupUserProp(blueTeam, blueRows, areBestPlayersMarked, isAceBlue);
+    FillRows(redRows, redTeam, {.isBestOfTeam = areBestPlayersMarked, .isBestOfMatch = isRedBetter});
+    FillRows(blueRows, blueTeam, {.isBestOfTeam = areBestPlayersMarked, .isBestOfMatch = isBlueBetter});
 }
 
 // Returns 1 if the best player of team A was better than that of team B, -1 if it was the other way round,
@@ -268,15 +266,19 @@ void TDResultViewer::ShowTitle(const Users& users, int winTeam) {
 
 void DMResultViewer::Setup() { _userProps = GetUserProps("userRoot"); }
 
-// Fills the table of a deathmatch. The winner gets both marks, because without teams the best player of the
-// team is also the best of the match. After a draw, or if the player was alone, nobody is marked.
 void DMResultViewer::SetupResultProp(const Users& users, int winTeam) {
+    const bool isDraw = winTeam == kNoWinner;
+    FillTable(users, isDraw);
+}
+
+// Fills the table of a deathmatch. The winner is marked as the best player of the team and of the match,
+// because there are no teams. After a draw, or if the player was alone, nobody is marked.
+void DMResultViewer::FillTable(const Users& users, bool isDraw) {
     Users sortedUsers = users;
     SortByUserRank(sortedUsers);
-    const bool isDraw = winTeam == kNoWinner;
-    const bool isWinnerMarked = !isDraw && sortedUsers.size() > 1;
+    const bool hasWinner = !isDraw && sortedUsers.size() > 1;
     const auto& rows = _userProps;
-    SetupUserProp(sortedUsers, rows, isWinnerMarked, isWinnerMarked);  // fills the rows
+    FillRows(rows, sortedUsers, {.isBestOfTeam = hasWinner, .isBestOfMatch = hasWinner});
     HideUnusedColumn(sortedUsers.size());
 }
 
@@ -312,8 +314,8 @@ void AiRaidResultViewer::Setup() {
     _gameResultText = FindLabel("LBgameResult");
 }
 
-// Shows whether the players have beaten the raid, and their statistics. After a victory, the first player
-// gets both marks, because the best player of the only team is also the best of the match.
+// Shows whether the players have beaten the raid, and their statistics. After a victory, the first player is
+// marked as the best of the team and of the match, because there is only one team.
 void AiRaidResultViewer::SetupResultProp(const Users& users, int winTeam) {
     constexpr int kMonsterTeam = 1;
     const bool hasWon = winTeam != kMonsterTeam;
@@ -322,7 +324,7 @@ void AiRaidResultViewer::SetupResultProp(const Users& users, int winTeam) {
     SortByUserRank(sortedUsers);
     const bool isFirstMarked = hasWon && sortedUsers.size() > 1;
     const auto& rows = _userProps;
-    SetupUserProp(sortedUsers, rows, isFirstMarked, isFirstMarked);  // fills the rows
+    FillRows(rows, sortedUsers, {.isBestOfTeam = isFirstMarked, .isBestOfMatch = isFirstMarked});
     ShowRankOrStage(sortedUsers, hasWon);
 }
 
@@ -333,6 +335,7 @@ void AiRaidResultViewer::ShowOutcome(bool hasWon) {
 }
 
 // After a victory, shows the local player's rank among the players; after a defeat, how far they got.
+// Somebody who has won alone sees neither.
 void AiRaidResultViewer::ShowRankOrStage(const Users& sortedUsers, bool hasWon) {
     if (!_gradeText) return;
     UILabelEx& rankOrStageText = *_gradeText;
@@ -344,7 +347,7 @@ void AiRaidResultViewer::ShowRankOrStage(const Users& sortedUsers, bool hasWon) 
     if (hasRank) {
         const auto rank = localUser - sortedUsers.begin() + 1;
         rankOrStageText.SetText(Format(UILabelEx::GetString(text_id::kRank), rank));
-    } else {
+    } else if (hasReachedStage) {
         rankOrStageText.SetText(
             Format(UILabelEx::GetString(kReachedStage), lastMatch.reachedStage, lastMatch.stageCount));
     }
@@ -384,7 +387,7 @@ void LobbyRoundResultUI::OnStart() {
     if (result) ApplyRewards(*result);
     const bool hasStayedUntilEnd = CurrentExitReason() == QivClient::eReasonExit_Result;
     const bool isResultShown = hasStayedUntilEnd && ShowResult();
-    ShowLoadingSign(isResultShown);
+    ShowUnloadingSign(isResultShown);  // the match is unloaded while the player reads the result
     GameMode::LastMatchResult() = nullptr;
     const bool continuesToLobby = !isResultShown;
     RunCoroutine(UnloadMatch(continuesToLobby));
@@ -399,7 +402,7 @@ void LobbyRoundResultUI::ShowNotifications() {
 
 // Shows that the match is being unloaded: below the result, in place of the OK button, or on the whole screen
 // if there is no result.
-void LobbyRoundResultUI::ShowLoadingSign(bool isResultShown) {
+void LobbyRoundResultUI::ShowUnloadingSign(bool isResultShown) {
     const auto &wholeScreenSign = LoadingUI, &signInPlaceOfButton = ButtonLoading;
     Show(wholeScreenSign, !isResultShown);
     Show(OkButton, false);
@@ -410,18 +413,19 @@ void LobbyRoundResultUI::ShowLoadingSign(bool isResultShown) {
 bool LobbyRoundResultUI::ShowResult() {
     const auto& result = GameMode::LastMatchResult();
     if (!result) return false;
-    const std::vector<UserGameResult>& users = result->ugrl;
+    const std::vector<UserGameResult>& playerResults = result->ugrl;
     const auto& rewards = result->nrl;
     const auto& lobbyEvents = result->ES;
-    if (users.empty()) QivLog::LogError(" *** [ LobbyRoundResult.Show ] ugrl Count is Zero ");
-    // Has to come first, because the table marks rewards that an event has increased.
+    if (playerResults.empty())  // the table is shown without rows
+        QivLog::LogError(" *** [ LobbyRoundResult.Show ] ugrl Count is Zero ");
+    // The table asks LobbyEventManager which events have increased the rewards, so it has to know them first.
     LobbyEventManager::SetGameEventInfo(lobbyEvents);
     const auto resultTable = FindResultViewer(LastMatch::Instance().mode);
     _currentResultViewer = resultTable;
     if (!resultTable) return false;
     resultTable->Setup();
     resultTable->SetupRewardView(rewards);
-    resultTable->Show(users, result->winTeam);
+    resultTable->Show(playerResults, result->winTeam);
     Show(_uiRoot, true);
     return true;
 }
@@ -439,24 +443,35 @@ void AddCurrencies(const std::vector<QivServerCommon::LobbyProtocol::InventoryIt
     }
 }
 
+// Updates the items in the player's inventory that the match has changed.
+void UpdateInventory(const std::vector<QivServerCommon::LobbyProtocol::InventoryItem>& changedItems) {
+    for (const auto& item : changedItems) {
+        const bool isEmptyEntry = item.UID == 0;
+        if (!isEmptyEntry) ItemManager::ApplyReceivedItem(item);
+    }
+}
+
+void SetGoldAndExperience(int totalGold, int totalExperience) {
+    constexpr int kGoldIndex = static_cast<int>(eFixedItem::Point1);
+    ItemManager::Instance().SetFixedItemCountByIdx(kGoldIndex, totalGold);
+    MyInfo::Instance().SetExp(totalExperience);
+}
+
 }  // namespace
 
 // Updates the local player's gold, experience and items. The server sends gold and experience as new totals,
 // items of the inventory one by one, and tickets, coins and the like as amounts to add.
 void LobbyRoundResultUI::ApplyRewards(const SYNC_GAME_END& result) {
-    constexpr int kGoldIndex = static_cast<int>(eFixedItem::Point1);
-    const std::vector<UserGameResult>& users = result.ugrl;
-    const auto &inventoryItems = result.cil, &rewards = result.nrl;
-    const auto localUser = std::ranges::find_if(users, &IsLocalUser);
-    if (localUser == users.end()) return;
+    const std::vector<UserGameResult>& playerResults = result.ugrl;
+    const auto &changedItems = result.cil, &rewards = result.nrl;
+    const auto localUser = std::ranges::find_if(playerResults, &IsLocalUser);
+    if (localUser == playerResults.end()) return;
     const int totalGold = localUser->TG, totalExperience = localUser->TE;
-    ItemManager::Instance().SetFixedItemCountByIdx(kGoldIndex, totalGold);
-    MyInfo::Instance().SetExp(totalExperience);
-    for (const auto& item : inventoryItems)
-        if (item.UID != 0) ItemManager::ApplyReceivedItem(item);
-    AddCurrencies(rewards);
     const bool hasReachedNewLevel = localUser->ISLVUP;
-    if (hasReachedNewLevel) RewardManager::Instance().LevelUpRewardExist();
+    SetGoldAndExperience(totalGold, totalExperience);
+    UpdateInventory(changedItems);
+    AddCurrencies(rewards);
+    if (hasReachedNewLevel) RewardManager::Instance().LevelUpRewardExist();  // the lobby shows the reward
 }
 
 REGISTER_PUSH_HANDLER("SYNC_GAME_END", &LobbyRoundResultUI::FUNC_SYNC_GAME_END, lobby, game)

@@ -31,7 +31,7 @@ public:
     engine::Ref<RankUI> _RankUi;
     HAS_FIELDS(LobbyRoundResultProp)
 
-    void Set(const UserGameResult& user, int rank, bool isBestPlayer, bool isAce);  // shows a player
+    void Set(const UserGameResult& user, int rank, bool isBestOfTeam, bool isBestOfMatch);  // shows a player
 
 private:
     void ShowTexts(const UserGameResult& user, int rank);
@@ -60,8 +60,16 @@ public:
 protected:
     Props GetUserProps(const char* rootName);
 
-    // Fills the rows with players, and hides the others. The flags are for the first player's marks.
-    static void SetupUserProp(const Users& users, const Props& rows, bool isFirstBestPlayer, bool isFirstAce);
+    // Which marks the first player in a list of rows gets.
+    struct FirstPlayerMarks {
+        bool isBestOfTeam = false, isBestOfMatch = false;
+    };
+    static void SetupUserProp(const Users& users, const Props& rows, FirstPlayerMarks marks);
+
+    // Fills the rows of a table with players, and hides the rows that are left.
+    static void FillRows(const Props& rows, const Users& sortedUsers, FirstPlayerMarks marks) {
+        SetupUserProp(sortedUsers, rows, marks);
+    }
 };
 
 class TDResultViewer : public ResultViewerBase {
@@ -87,6 +95,7 @@ public:
     void SetupResultProp(const Users& users, int winTeam) override;
 
 private:
+    void FillTable(const Users& users, bool isDraw);
     void HideUnusedColumn(std::size_t playerCount);
 
     Props _userProps;
@@ -130,7 +139,7 @@ private:
     void OnFrame() override;
     void ShowNotifications();
     bool ShowResult();
-    void ShowLoadingSign(bool isResultShown);
+    void ShowUnloadingSign(bool isResultShown);
     static void ApplyRewards(const QivServerCommon::GameProtocol::SYNC_GAME_END& result);
     engine::Ref<ResultViewerBase> FindResultViewer(eModeIndex mode) const;
     engine::Coroutine UnloadMatch(bool continuesToLobby);

@@ -31,7 +31,7 @@ bool CompileMapShaders() { return Window::instance && Window::instance->WarmUpSh
 }  // namespace
 
 // Downloads a map's scene and then loads it. If LoadMap() or Stop() is called before the download has ended,
-// its result is ignored.
+// the downloaded scene is ignored.
 void QivSceneManager::LoadMap(eModeIndex mode, int mapIndex) {
     const auto* mapTable = GameData::getMapInfoTable();
     const auto* map = mapTable ? mapTable->GetItem(mapIndex) : nullptr;
@@ -53,7 +53,7 @@ void QivSceneManager::LoadMap(eModeIndex mode, int mapIndex) {
 }
 
 void QivSceneManager::Stop() {
-    ++latestRequest;  // the answer to the request before is ignored
+    ++latestRequest;  // the result of a running download is ignored
     waitForSceneLoadDone.Stop();
 }
 
@@ -70,12 +70,12 @@ void QivSceneManager::OnSceneBundleDownloaded() {
                          curMapName);
         return LeaveMatchWithError();
     }
-    waitForSceneLoadDone.Stop();
+    waitForSceneLoadDone.Stop();  // the coroutine that loads an earlier map
     waitForSceneLoadDone = Define::QivClient()->RunCoroutine(WaitForSceneLoadDone(sceneLoad));
 }
 
 // Shows the map as soon as it is loaded, then loads the HUD and starts the match. Each map has to contain a
-// QivWorld component. The wait for it is limited, because a faulty map may have none.
+// QivWorld component. If a faulty map has none, StartMatch() reports the error after a time limit.
 Coroutine QivSceneManager::WaitForSceneLoadDone(std::shared_ptr<SceneLoad> sceneLoad) {
     constexpr float kReadyToActivate = 0.9f;  // the rest of the progress is the activation itself
     while (sceneLoad->Progress() < kReadyToActivate) co_await NextFrame();
@@ -86,8 +86,8 @@ Coroutine QivSceneManager::WaitForSceneLoadDone(std::shared_ptr<SceneLoad> scene
         co_await EndOfFrame();
     qivWorld = QivWorld::instance();
 
-    const auto isHudLoaded = StartLoadingHud();
-    while (!*isHudLoaded) co_await NextFrame();
+    const auto hudLoadedFlag = StartLoadingHud();
+    while (!*hudLoadedFlag) co_await NextFrame();  // the flag is also set if loading fails
     if (const auto hud = Define::QivDataLoader()->GetAsset<Template>(kHudName)) hud->Copy();
     StartMatch();
 }
@@ -110,11 +110,11 @@ void QivSceneManager::StartMatch() {
         QivLog::LogError("the map has no " + missingPart + " : " + curMapName);
         return LeaveMatchWithError();
     }
-    MatchEvents::Instance().hudActiveChanged(false);  // GameMode::EnterWorld shows the HUD
+    MatchEvents::Instance().hudActiveChanged(false);  // hides the HUD until GameMode::EnterWorld()
     Define::QivDataLoader()->StopLoadCoroutine();     // no new downloads start
     // If the match can't be entered, the player must not be left behind the loading screen.
     try {
-        DoAfterSceneLoad();
+        DoAfterSceneLoad();  // enters the match
     } catch (...) {
         ReportError(this);
         LeaveMatchWithError();

@@ -33,6 +33,6 @@ private:
     void DoAfterSceneLoad();
     static void LeaveMatchWithError();  // tells the player that the connection has failed
 
-    int latestRequest = 0;  // its number; answers to earlier requests are ignored
-    engine::CoroutineHandle waitForSceneLoadDone;
+    int latestRequest = 0;  // number of the latest LoadMap(); downloads for earlier maps are ignored
+    engine::CoroutineHandle waitForSceneLoadDone;  // loads the map and the HUD, then starts the match
 };

@@ -44,7 +44,7 @@ void DMGameMode::UpdateUserRank() {
     std::ranges::sort(_UserRank, &SortUserScore);
 }
 
-// Shows the killer, or anybody else who lives.
+// Lets the dead player watch the killer, or another living player.
 void DMGameMode::ObserveAfterDeath(const Player& killer) {
     if (killer && !ObserveNextPlayer(killer->playerIndex)) ObserveNextPlayer();
     GameMode::ObserveAfterDeath(killer);

@@ -93,8 +93,8 @@ glm::vec3 GvObserverCameraMode::GetObserverCameraPos(const glm::vec3& playerPos,
     return playerPos + backwards * std::max(wall.distance - kWallDistance, minDistance);
 }
 
-// Starts behind the watched player. The camera isn't attached to the player, because the observer can turn
-// it.
+// Starts behind the watched player. The camera isn't attached to the player, because the observer can
+// rotate the camera.
 void GvObserverCameraMode::EnterMode(const Camera& armsCamera, const Camera& worldCamera, const Parent&) {
     EnableOnlyWorldCamera(armsCamera, worldCamera);
     _targetPlayer = WatchedPlayer();

@@ -47,7 +47,7 @@ void GameCameraManager::Initialize(const Camera& armsCamera, const Camera& world
     worldCamera->layers = {"Default", "WorldModel", "Model", "Particle", "GVModel", "C4"};
     armsCamera->layers = {"PV", "Shell"};
     CreateCameraModes();
-    pvObserveObject = Create("observed");  // the world's camera is attached to it in first-person views
+    pvObserveObject = Create("observed");  // carries the world's camera when another player's view is shown
     ResetCameraFov();
     _isInitialized = true;
 }
@@ -80,14 +80,16 @@ void GameCameraManager::OnExitWorld() {
 
 // ---- camera modes ----
 
-// The object that the game camera is attached to in a first-person view. In all other modes it moves freely.
+// The object that the game camera is attached to in a first-person view. In all other modes the
+// camera moves freely.
 Ref<SceneObject> GameCameraManager::GetCameraParent(CameraState state) const {
     if (state == CameraState::ObservePV) return pvObserveObject;
     const auto* player = Define::QivClient()->GetGamePlayer();
     return state == CameraState::PlayCam && player ? &player->Owner() : nullptr;
 }
 
-// Changes the mode. The new one is updated at once, otherwise the next frame would still show the old view.
+// Changes the camera mode, and updates the new mode at once, because otherwise the next frame would still
+// show the old view.
 void GameCameraManager::SetCameraMode(CameraState state) {
     if (IsWatchingInFirstPerson() && state != currentState) StopFirstPersonView();
     if (state == CameraState::ObservePV) OnChangePVObserver();
@@ -103,13 +105,14 @@ void GameCameraManager::SetCameraMode(CameraState state) {
 void GameCameraManager::Update() {
     if (!_isInitialized) return;
     SetGameCameraFov(_gameFov);  // the vertical field of view depends on the window, which can be resized
+    const auto &armsCamera = _pvCamera, &worldCamera = _gameCamera;
+    const int modeIndex = static_cast<int>(currentState);
     if (currentState != kNoCameraMode) {
-        const auto& mode = cameraModes[static_cast<std::size_t>(currentState)];
+        const auto& mode = cameraModes[static_cast<std::size_t>(modeIndex)];
         if (!mode)
-            return QivLog::LogError(" *** [GameCameraManager] CameraMode " +
-                                    std::to_string(static_cast<int>(currentState)) +
+            return QivLog::LogError(" *** [GameCameraManager] CameraMode " + std::to_string(modeIndex) +
                                     " is null Check is Created");
-        mode->Update(_pvCamera, _gameCamera);
+        mode->Update(armsCamera, worldCamera);
     }
     UpdateNearClipPlane();
     if (IsWatchingInFirstPerson()) FollowObservedPlayer();
@@ -154,11 +157,13 @@ void GameCameraManager::FollowPlayer(const Ref<Game3rdPlayer>& player, CameraSta
     const auto previousPlayer = FindPlayer(currentPlayer);
     currentPlayer = player->playerIndex;
     const bool isOtherPlayer = previousPlayer != player;
-    // The HUD also has to know when the same player is watched again after a respawn.
-    if (isOtherPlayer || currentState == CameraState::DeadCam) MatchEvents::Instance().viewedPlayerChanged();
+    // The HUD also has to know when the death camera ends, because the same player may have respawned. The
+    // camera mode is compared here, before SetCameraMode() changes it.
+    const bool endsDeathCamera = currentState == CameraState::DeadCam;
+    if (isOtherPlayer || endsDeathCamera) MatchEvents::Instance().viewedPlayerChanged();
     ResetCameraFov();
     UpdateModelVisibility(mode, previousPlayer, player, cameraState);
-    const bool followsLocalPlayer = cameraState == CameraState::PlayCam;
+    const bool followsLocalPlayer = cameraState == CameraState::PlayCam;  // the local player's own view
     if (followsLocalPlayer) ShowArmsAndWeaponOf(*player);  // those of others are shown by SetCameraMode()
     SetCameraMode(cameraState);
     mode.SetTeamBeacon();  // updates the enemy markers, which depend on the followed player's team
@@ -275,7 +280,7 @@ std::shared_ptr<Texture> GameCameraManager::GetScreenCapture() const {
 namespace {
 
 // Combines the horizontal and the vertical offsets of a shaking camera. A missing offset is 0. If there are
-// more horizontal than vertical ones, the camera also rests at the end, once for each missing one.
+// more horizontal than vertical offsets, the camera rests at the end for as many steps as are missing.
 std::vector<glm::vec2> CombineShakeOffsets(const std::vector<float>& offsetsX,
                                            const std::vector<float>& offsetsY) {
     const std::size_t countX = offsetsX.size(), countY = offsetsY.size();

@@ -23,17 +23,21 @@ namespace {
 GameMode& CurrentMode() { return *Define::QivClient()->GetGameMode(); }
 
 // The arms and the weapon of the first-person view.
-PvPlayerViewer& Viewer() { return CurrentMode().GetPvPlayerViewer(); }
+PvPlayerViewer& FirstPersonView() { return CurrentMode().GetPvPlayerViewer(); }
 
 // The weapon in the first-person view, null if there is none.
-const WEAPONINFO* ShownWeapon() { return WeaponButeManager::GetWeaponInfo(Viewer().currentWeapon); }
+const WEAPONINFO* ShownWeapon() {
+    const int weaponItemID = FirstPersonView().currentWeapon;
+    return WeaponButeManager::GetWeaponInfo(weaponItemID);
+}
 
 // Whether a gun is loaded shell by shell. Such a gun has one animation before the first shell and one after
 // the last.
 bool LoadsSingleShells(const WEAPONINFO& gun) {
-    constexpr int kSingleShellFlags = GUN_RELOAD::eHasPreReload | GUN_RELOAD::eHasPostReload;
+    constexpr int kHasAnimationBefore = GUN_RELOAD::eHasPreReload;
+    constexpr int kHasAnimationAfter = GUN_RELOAD::eHasPostReload;
     const int reloadFlags = gun.GetGunAttribute(eGunTypeReload);
-    return (reloadFlags & kSingleShellFlags) == kSingleShellFlags;
+    return (reloadFlags & kHasAnimationBefore) && (reloadFlags & kHasAnimationAfter);
 }
 
 // Called when the arms have finished a reload animation. A watched player who loads single shells repeats it
@@ -43,7 +47,7 @@ void RepeatShellAnimation() {
     const auto watchedPlayer = CurrentMode().Get3rdPlayer(GameCameraManager::Instance().currentPlayer);
     if (!watchedPlayer || !gun || !LoadsSingleShells(*gun)) return;
     const float animationSpeed = watchedPlayer->GetBuffedValue(ItemFuncType::AddReloadSpeed_Percent);
-    Viewer().PlayPVAnimation(PV_ANIM_IDX_RELOAD, animationSpeed);
+    FirstPersonView().PlayPVAnimation(PV_ANIM_IDX_RELOAD, animationSpeed);
 }
 
 // Shows the watched player's zoom without animation. All steps up to the present one are applied, because
@@ -51,10 +55,11 @@ void RepeatShellAnimation() {
 void ShowPresentZoom(const Game3rdPlayer& player, const WEAPONINFO& weapon) {
     constexpr bool kIsImmediate = true;
     const int zoomStep = player.curZoomStep;
-    for (int step = 0; step <= zoomStep; ++step) Viewer().SetZoom(weapon, step, step - 1, kIsImmediate);
+    for (int step = 0; step <= zoomStep; ++step)
+        FirstPersonView().SetZoom(weapon, step, step - 1, kIsImmediate);
     const bool isZoomed = zoomStep > 0, hasZoomAnimation = weapon.isZoomAnimationAction;
-    if (!isZoomed) Viewer().PlayPVAnimation(PV_ANIM_IDX_IDLE, 1);
-    if (isZoomed && hasZoomAnimation) Viewer().PlayPVAnimation(PV_ANIM_IDX_ZOOM, 1);
+    if (!isZoomed) FirstPersonView().PlayPVAnimation(PV_ANIM_IDX_IDLE, 1);
+    if (isZoomed && hasZoomAnimation) FirstPersonView().PlayPVAnimation(PV_ANIM_IDX_ZOOM, 1);
 }
 
 // Shows the watched player's present zoom and posture at once, without animation, because the player had them
@@ -64,9 +69,9 @@ void ShowPresentPose(const Game3rdPlayer& player) {
     if (const WEAPONINFO* weapon = ShownWeapon())
         ShowPresentZoom(player, *weapon);
     else
-        Viewer().PlayPVAnimation(PV_ANIM_IDX_IDLE, 1);
+        FirstPersonView().PlayPVAnimation(PV_ANIM_IDX_IDLE, 1);
     const bool isCrouching = player.PoseState == CharPoseState::Pose_Sit;
-    Viewer().SetSitDown(isCrouching, kIsImmediate);
+    FirstPersonView().SetSitDown(isCrouching, kIsImmediate);
 }
 
 }  // namespace
@@ -86,7 +91,7 @@ void GameCameraManager::ShowFirstPersonViewOf(const Ref<Game3rdPlayer>& player) 
         const bool isReloadFinished = event == KeyType::Reload;  // the animation, not the whole reloading
         if (isReloadFinished && IsWatchingInFirstPerson()) RepeatShellAnimation();
     };
-    Viewer().SetOnAnimationKeyEvent({this, onAnimationEvent});
+    FirstPersonView().SetOnAnimationKeyEvent({this, onAnimationEvent});
     CurrentMode().SetPlayerModelVisible(player, false);
     ShowPresentPose(*player);
     const auto& viewpoint = pvObserveObject;  // the camera is attached to it
@@ -94,8 +99,8 @@ void GameCameraManager::ShowFirstPersonViewOf(const Ref<Game3rdPlayer>& player) 
 }
 
 void GameCameraManager::ShowArmsAndWeaponOf(const Game3rdPlayer& player) {
-    Viewer().ChangePVModel(player.characterID);  // the arms
-    Viewer().SetWeaponModel(player.curWeaponItemID);
+    FirstPersonView().ChangePVModel(player.characterID);  // the arms
+    FirstPersonView().SetWeaponModel(player.curWeaponItemID);
 }
 
 // Ends the zoom and hides the cross-hair of the player who is no longer watched.
@@ -103,7 +108,7 @@ void GameCameraManager::StopFirstPersonView() {
     constexpr int kNoZoom = 0, kNoWeapon = 0;
     constexpr bool kIsCrossHairVisible = false;
     if (const WEAPONINFO* weapon = ShownWeapon())
-        Viewer().SetZoom(*weapon, kNoZoom, kNoZoom, /*isImmediate=*/true);
+        FirstPersonView().SetZoom(*weapon, kNoZoom, kNoZoom, /*isImmediate=*/true);
     MatchEvents::Instance().crossHairVisibilityChanged(kIsCrossHairVisible, kNoWeapon);
 }
 
@@ -117,7 +122,7 @@ void GameCameraManager::OnChangeZoom(int charIndex, int newStep) {
     const int oldStep = player->curZoomStep;
     const bool hasZoomAnimation = weapon->isZoomAnimationAction;
     if (hasZoomAnimation) PlayZoomAnimation(*player, newStep);
-    Viewer().SetZoom(*weapon, newStep, oldStep, /*isImmediate=*/!hasZoomAnimation);
+    FirstPersonView().SetZoom(*weapon, newStep, oldStep, /*isImmediate=*/!hasZoomAnimation);
 }
 
 // Lets the arms raise or lower the weapon when the watched player begins or ends to zoom. A change of the
@@ -133,7 +138,7 @@ void GameCameraManager::PlayZoomAnimation(const Game3rdPlayer& player, int newSt
 
 void GameCameraManager::OnPoseStateChange(int charIndex, int state) {
     if (IsPVObserve(charIndex))
-        Viewer().SetSitDown(state == static_cast<int>(CharPoseState::Pose_Sit), false);
+        FirstPersonView().SetSitDown(state == static_cast<int>(CharPoseState::Pose_Sit), false);
 }
 
 void GameCameraManager::OnAnimSync(int charIndex, int animType) {
@@ -142,11 +147,11 @@ void GameCameraManager::OnAnimSync(int charIndex, int animType) {
 
 void GameCameraManager::OnReload(int charIndex) {
     const auto player = IsPVObserve(charIndex) ? CurrentMode().Get3rdPlayer(charIndex) : nullptr;
-    if (player) Viewer().StartReload(player->GetBuffedValue(ItemFuncType::AddReloadSpeed_Percent));
+    if (player) FirstPersonView().StartReload(player->GetBuffedValue(ItemFuncType::AddReloadSpeed_Percent));
 }
 
 void GameCameraManager::OnReloadFinish(int charIndex) {
-    if (IsPVObserve(charIndex)) Viewer().FinishReload();
+    if (IsPVObserve(charIndex)) FirstPersonView().FinishReload();
 }
 
 // A player has taken another weapon in hand. If the camera looks through that player's eyes, it shows the new
@@ -159,9 +164,9 @@ void GameCameraManager::OnChangeWeapon(int charIndex, int weaponItemID) {
             " *** [GameCameraManager.Observer.OnChangeWeapon] targetWeapon Is Null Caller : " +
             std::to_string(charIndex) + "   weaponIndex : " + std::to_string(weaponItemID));
     constexpr int kNoZoom = 0;
-    Viewer().SetZoom(*weapon, kNoZoom, kNoZoom, /*isImmediate=*/true);
-    Viewer().SetWeaponModel(weaponItemID);
-    Viewer().PlayPVAnimation(PV_ANIM_IDX_SELECT, 1);
+    FirstPersonView().SetZoom(*weapon, kNoZoom, kNoZoom, /*isImmediate=*/true);
+    FirstPersonView().SetWeaponModel(weaponItemID);
+    FirstPersonView().PlayPVAnimation(PV_ANIM_IDX_SELECT, 1);
 }
 
 namespace {
@@ -186,7 +191,7 @@ void ShowBullets(const Game3rdPlayer& shooter, const WEAPONINFO& weapon,
     for (const glm::vec3& direction : directions) {
         const AttackRayResult hit = CurrentMode().ProcFire(
             weapon, eyePosition, direction, shooter.GetEnemyHitBoxLayer(), kIsLocalPlayersShot);
-        Viewer().PlayTracerEffect(weapon, hit, direction, FiresLeftWeapon(shooter, weapon));
+        FirstPersonView().PlayTracerEffect(weapon, hit, direction, FiresLeftWeapon(shooter, weapon));
     }
 }
 
@@ -199,9 +204,9 @@ void GameCameraManager::OnFire(int charIndex, const std::vector<glm::vec3>& dire
     const WEAPONINFO* weapon = shooter ? ShownWeapon() : nullptr;
     if (!weapon) return;
     const std::string& shotSound = weapon->_PVGunSoundName[0];
-    Viewer().PlayPVAnimation(FireAnimation(*shooter, *weapon), 1);
+    FirstPersonView().PlayPVAnimation(FireAnimation(*shooter, *weapon), 1);
     Define::SoundMgr().PlayLocalPlayerShot(shotSound);  // as loud as the local player's shots
-    Viewer().PlayFireEffect(*weapon, FiresLeftWeapon(*shooter, *weapon));
+    FirstPersonView().PlayFireEffect(*weapon, FiresLeftWeapon(*shooter, *weapon));
     ShowBullets(*shooter, *weapon, directions);
 }
 
@@ -241,10 +246,11 @@ constexpr SyncedAnimation kSyncedAnimations[] = {
 void GameCameraManager::PlayPVAnimation(int animType) {
     constexpr double kThrowStart = 0.28;  // as a fraction of the clip
     if (animType == GamePlayer::GVSync_GrenadeThrow)
-        Viewer().getAnimStateController().SetPVAnimState(PV_ANIM_STATE::GrenadeReadyEnd, 0, kThrowStart);
+        FirstPersonView().getAnimStateController().SetPVAnimState(PV_ANIM_STATE::GrenadeReadyEnd, 0,
+                                                                  kThrowStart);
     for (const SyncedAnimation& synced : kSyncedAnimations) {
         if (synced.syncType != animType) continue;
-        Viewer().PlayPVAnimation(synced.animation, 1);
+        FirstPersonView().PlayPVAnimation(synced.animation, 1);
         if (synced.knifeAttack != kNoKnifeAttack) CheckPVObserverKnifeAttack(synced.knifeAttack);
     }
 }
