@@ -121,7 +121,8 @@ std::string ChattingManager::NextInputText(const std::string& message) {
     return message.substr(0, FindEndOfWhisperTarget(message) + 1);
 }
 
-// Returns whether the player may send another line now. A player who floods the chat is silenced for a while.
+// Returns whether the player may send another line now: not within a moment of the last one, and not if he
+// floods the chat, for which he is silenced for a while.
 bool ChattingManager::CheckChattingRule(double now) {
     const double secondsSinceLastLine = now - SendChattingTime;
     const bool isTooQuick = secondsSinceLastLine < CHATTING_DELAY;  // no reason for a penalty
@@ -164,7 +165,7 @@ void ChattingManager::ShowPenalty(double now) {
     ShowSystemLine(engine::Format(UILabelEx::GetString(kSilenced), seconds));
 }
 
-// Returns whether any player can receive the line. If not, the player is told why.
+// Returns whether any player can receive the line. If nobody can, the chat shows the sender why.
 bool ChattingManager::CheckRecipients(const Chatting_Struct& line) {
     if (line.type == ChattingType::WhisperMessage && line.toUser.empty()) {
         OnGetChattingExeption(ChattingException::CantFindID);
@@ -189,33 +190,33 @@ ChattingType TypeToSend(ChattingType chosenType) {
 
 // Sends a line to the chat server of the match or of the lobby. Matches without a chat server of their own
 // use the lobby's. Returns false if there is no connection. `recipient` is only set for whispers.
-bool SendToChatServer(ChattingManager::eTarget target, ChattingType type, const std::string& text,
+bool SendToChatServer(ChattingManager::eTarget screen, ChattingType type, const std::string& text,
                       const std::string& recipient) {
     const bool isSentToMatch =
-        target == ChattingManager::Match && GameChatHub::SendChat(type, text, recipient);
+        screen == ChattingManager::Match && GameChatHub::SendChat(type, text, recipient);
     return isSentToMatch || LobbyChatHub::SendChat(type, text, recipient);
 }
 
 }  // namespace
 
 // Sends a line that the player has written, and shows it in his own chat, too. Returns false if the line
-// couldn't be sent and should stay in the input. `target` says whether the player writes in the lobby or in a
+// couldn't be sent and should stay in the input. `screen` says whether the player writes in the lobby or in a
 // match, and so to which chat server the line is sent.
-bool ChattingManager::SendChatting(const std::string& userName, const std::string& message, eTarget target) {
+bool ChattingManager::SendChatting(const std::string& userName, const std::string& message, eTarget screen) {
     const double now = engine::World::current->clock.realTime;
-    const bool isSilenced = GotpaneltyTime > now;
-    if (isSilenced) {
+    const double silencedUntil = GotpaneltyTime;
+    if (silencedUntil > now) {
         ShowPenalty(now);
         return false;
     }
-    if (!CheckChattingRule(now)) return false;
+    if (!CheckChattingRule(now)) return false;  // too quick, or too many lines
     const Chatting_Struct line = ParseMessage(message);
     const std::string &text = line.Message, &recipient = line.toUser;
-    if (text.empty()) return true;  // there is nothing to send or to keep
-    if (!CheckRecipients(line)) return false;
+    if (text.empty()) return true;             // there is nothing to send or to keep
+    if (!CheckRecipients(line)) return false;  // nobody would receive the line
 
     const ChattingType type = TypeToSend(line.type);
-    if (!SendToChatServer(target, type, text, recipient)) {
+    if (!SendToChatServer(screen, type, text, recipient)) {
         ShowSystemLine(UILabelEx::GetString(text_id::kConnectionLost));
         return false;
     }
@@ -290,17 +291,21 @@ void ChattingManager::OnGetChatting_Lobby(const std::string& userName, ChattingT
 void ChattingManager::ShowLine(const std::string& line, ChattingType type) {
     MatchEvents::Instance().chatMessageAdded(line, type);
     _newestLine = line;
-    if (type == ChattingType::WhisperMessage) {
-        whisper = line;
-        whisperSecondsLeft = kWhisperSeconds;
-    }
-    auto& onNewestLine = _OnTextcallBackList;               // updates the lobby's button
-    const auto& showInChatWindow = _LobbyChattingCallBack;  // only set while the window is open
-    onNewestLine(line, type);
-    if (showInChatWindow.IsValid())
+    if (type == ChattingType::WhisperMessage) KeepWhisperVisible(line);
+    _OnTextcallBackList(line, type);  // updates the lobby's button
+    const auto& showInChatWindow = _LobbyChattingCallBack;
+    const bool isWindowOpen = showInChatWindow.IsValid();
+    if (isWindowOpen)
         showInChatWindow(line, type);
     else
         KeepForChatWindow(line, type);
+}
+
+// Lets the lobby's button show a whisper for some seconds, even if other lines arrive, so that the player
+// doesn't miss it.
+void ChattingManager::KeepWhisperVisible(const std::string& line) {
+    whisper = line;
+    whisperSecondsLeft = kWhisperSeconds;
 }
 
 // Keeps a line until the chat window opens. The window itself keeps the lines that it has shown.
@@ -331,7 +336,7 @@ void ChattingManager::SetLobbyCallback(OnGetMessageLobby onLine) {
 // ---- the connection ----
 
 // Connects to the lobby chat when the player comes to the lobby. He finds his draft and the lines that he has
-// received, unless he has signed in with another account.
+// received before, unless he has signed in with another account.
 void ChattingManager::ConnectChat_Lobby() {
     const std::string& userKey = MyInfo::Instance().UKey;
     const bool isOtherAccount = _userKey != userKey;
@@ -362,9 +367,10 @@ void ChattingManager::OnLogin() {
 void ChattingManager::SyncChatRoom(int roomNumber, int teamIndex) {
     const int room = std::max(roomNumber, 0);
     const int team = room > 0 ? teamIndex : 0;
-    const bool hasChanged = room != _room || team != _team;
-    if (_state != eState::eEnable || !hasChanged) return;
-    if (room != _room) ChangeChattingType_Command(ChattingType::NormalMessage);
+    const bool isConnected = _state == eState::eEnable;
+    const bool isNewRoom = room != _room, isNewTeam = team != _team;
+    if (!isConnected || (!isNewRoom && !isNewTeam)) return;
+    if (isNewRoom) ChangeChattingType_Command(ChattingType::NormalMessage);
     _room = room;
     _team = team;
     if (room > 0)

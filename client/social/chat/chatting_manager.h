@@ -37,7 +37,7 @@ public:
     engine::Signal<const std::string&, ChattingType> _OnTextcallBackList;  // a line of the lobby chat arrived
     engine::Handler<ChattingType> _TypeChangeCall;  // the type of the player's next line has changed
     std::string draft;              // text that the chat window puts into its input when it opens
-    std::string whisper;            // the last whisper, which stays visible for a while
+    std::string whisper;            // the last whisper, which the lobby's chat button shows for a while
     double whisperSecondsLeft = 0;  // how much longer `whisper` stays visible
 
     // Connects the chat window. It immediately receives the lines that arrived while there was no window.
@@ -46,9 +46,9 @@ public:
     // ---- writing ----
 
     // Sends a line with the current type. "/w Kim Hello" is a whisper to Kim, whatever the type is. Returns
-    // false if the line couldn't be sent and should stay in the input. The player has been told why, unless
-    // he was only too quick.
-    bool SendChatting(const std::string& userName, const std::string& message, eTarget target);
+    // false if the line couldn't be sent and should stay in the input. The chat then shows the player why,
+    // unless he has only written too quickly.
+    bool SendChatting(const std::string& userName, const std::string& message, eTarget screen);
 
     ChattingType CurrentChattingType() const { return _currentChattingType; }
     void ChangeChattingType_Command(ChattingType type);
@@ -115,6 +115,7 @@ private:
     void ShowPenalty(double now);
     void ShowOwnLine(const std::string& userName, ChattingType type, const Chatting_Struct& line);
     void ShowLine(const std::string& line, ChattingType type);
+    void KeepWhisperVisible(const std::string& line);
     void KeepForChatWindow(const std::string& line, ChattingType type);
     void ForgetLastAccount();
     std::string MakeString(const std::string& userName, const std::string& message, ChattingType type) const;

@@ -156,10 +156,16 @@ void MailBoxUI::UpdateView() {
     _emptyPage->SetActive(isEmpty);
     _removeAllBtn->SetEnabled(!isEmpty);
     _getAllBtn->SetEnabled(holdsItems);
-    const bool isLoading = _waitingPage->IsLocallyActive();  // the list is empty until the mails arrive
-    const bool isNoteBox = _currentType == eMailBoxType::eNoteBox;  // notes have no items
-    if (!isNoteBox && !isLoading) _boxHoldsItems[box] = holdsItems;
-    UpdateNewIndicators();  // a box with items is marked, too
+    UpdateItemMark(holdsItems);
+}
+
+// Marks the tab of the current box if the box has items to take. While the mails are loading, the list is
+// empty, so that the mark stays as it was. Notes have no items.
+void MailBoxUI::UpdateItemMark(bool holdsItems) {
+    const bool isLoading = _waitingPage->IsLocallyActive();
+    const bool isNoteBox = _currentType == eMailBoxType::eNoteBox;
+    if (!isNoteBox && !isLoading) _boxHoldsItems[static_cast<std::size_t>(_currentType)] = holdsItems;
+    UpdateNewIndicators();
 }
 
 // Shows the mails of the current page in the rows of the box. The layout decides how many rows there are, and

@@ -58,6 +58,7 @@ private:
     void UpdatePageView(int page);
     void UpdateView();  // shows `sData`
     void UpdateRows();
+    void UpdateItemMark(bool holdsItems);
     int ClampCurrentPage(int pageCount);
     void OnNoteListShown();
     void UpdateMailElement(MailBoxUIElement& element, const MailMessage* mail);
@@ -94,7 +95,7 @@ private:
     void ReceiveItem(const MailMessage& mail, const QivServerCommon::LobbyProtocol::InventoryItem& item);
     void ReceiveCurrency(MailMessage& mail, int currencyIndex, int newTotal);
     static void ShowCurrencyInMail(MailMessage& mail, int currencyIndex, int newTotal);
-    void AddToReceivedItems(const MailMessage& mail, std::int64_t itemUid);
+    void AddToReceivedItems(const MailMessage& mail, std::int64_t inventoryUid);
     void ShowReceivedItems(int lastResultCode);
     std::uint8_t MailType() const { return static_cast<std::uint8_t>(_currentType); }
 
@@ -117,7 +118,7 @@ private:
     int _pendingRequests = 0;          // requests without an answer yet
     struct ReceivedItem {
         int itemID, count;
-        std::int64_t uid;  // the item's number in the inventory, or kCurrencyUid
+        std::int64_t inventoryUid;  // the item's number in the inventory, or kCurrencyUid
     };
     static constexpr std::int64_t kCurrencyUid = 0;  // currencies are only counted, not numbered
     // The items taken so far, for the summary that the player sees when all requests are answered.

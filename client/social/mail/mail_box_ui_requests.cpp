@@ -158,7 +158,7 @@ void MailBoxUI::ans_take_mailbox(const ANS_TAKE_MAILBOX& answer) {
     --_pendingRequests;
     if (resultCode == 0) ApplyTakenItem(answer);
     if (resultCode == QivSignalR::kNoAnswer)
-        _itemsToRequest.clear();  // the others wouldn't get an answer either
+        _itemsToRequest.clear();  // further requests wouldn't get an answer either
     RequestNextItems();           // counts the new requests in _pendingRequests
     if (_pendingRequests == 0) ShowReceivedItems(resultCode);
 }
@@ -188,7 +188,8 @@ std::string MailBoxUI::FormatItemList(const std::vector<ReceivedItem>& items) {
     return Format(UILabelEx::GetString(text), names, otherCount);
 }
 
-// Marks the item of a mail as taken, and gives it to the player.
+// Marks the item of a mail as taken, and adds it to the player's items. The mail can be missing if the list was
+// loaded again meanwhile; then only the server knows that the player has the item.
 void MailBoxUI::ApplyTakenItem(const ANS_TAKE_MAILBOX& answer) {
     const InventoryItem& receivedItem = answer.II;
     const int currencyIndex = answer.GI, newTotal = answer.C;
@@ -228,19 +229,20 @@ void MailBoxUI::ShowCurrencyInMail(MailMessage& mail, int currencyIndex, int new
 }
 
 // Adds an item to the summary of what the player has received. Currencies come first, and equal items are
-// added up. If the player gets the same item for a limited time twice, the second one only extends the time
-// of the first, so the summary lists one.
-void MailBoxUI::AddToReceivedItems(const MailMessage& mail, std::int64_t itemUid) {
+// added up. If the player gets an item for a limited time twice, the second one only extends the time of the
+// first, so that the summary counts one.
+void MailBoxUI::AddToReceivedItems(const MailMessage& mail, std::int64_t inventoryUid) {
     const int itemID = mail.ID, count = mail.C, hours = mail.IEH;
-    const bool isCurrency = itemUid == kCurrencyUid;
+    const bool isCurrency = inventoryUid == kCurrencyUid;
     const auto known = std::ranges::find(_receivedItems, itemID, &ReceivedItem::itemID);
     if (known == _receivedItems.end()) {
         const auto position = isCurrency ? _receivedItems.begin() : _receivedItems.end();
-        _receivedItems.insert(position, {itemID, count, itemUid});
+        _receivedItems.insert(position, {itemID, count, inventoryUid});
         return;
     }
     const bool isTemporary = hours > 0;
-    const bool isSameInInventory = !isCurrency && itemUid == known->uid;
+    // An item whose time is extended keeps its number in the inventory.
+    const bool isSameInInventory = !isCurrency && inventoryUid == known->inventoryUid;
     const bool onlyExtendsTime = isTemporary && isSameInInventory;
     if (!onlyExtendsTime) known->count += count;
 }

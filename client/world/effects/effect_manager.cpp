@@ -75,7 +75,7 @@ void PlayFromStart(SceneObject& object, EffectName name, float duration) {
         if (duration > 0) decal->life = duration;
 }
 
-// Lets an effect fade out once its time is over. Returns whether there is still something to see of it.
+// Lets an effect fade out once its time is over. Returns whether any part of the effect is still visible.
 bool UpdateEffect(Effect& effect) {
     const bool isVisible = effect.object && effect.object->IsActive();
     if (!isVisible) return false;
@@ -137,9 +137,9 @@ void EffectManager::Pools::CreateFromTable() {
 // it starts. Rows of unknown types are skipped.
 void EffectManager::Pools::CreatePool(const QivData::EffectDataTable::Info& row) {
     const bool isAttached = row.effectType == "TargetEffect";
-    const bool hasFixedPosition = row.effectType == "NonTargetEffect";
+    const bool hasFixedPosition = row.effectType == "NonTargetEffect";  // isn't attached to a target
     if (!isAttached && !hasFixedPosition) return;
-    const auto name = ParseEnum<EffectName>(row.eventName);
+    const auto name = ParseEnum<EffectName>(row.eventName);  // the effect's name
     if (!name) return QivLog::LogError("eventName Parse Error : " + row.eventName);
     const auto asset = Define::QivDataLoader()->GetAsset<Template>(ToLower(row.prefabPath));
     const bool lacksTarget = isAttached && row.attachTarget.empty();

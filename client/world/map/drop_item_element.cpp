@@ -112,9 +112,9 @@ void DropItemElement::OnCollisionEnter(Collider&) {
 // Turns the item that has come to rest into a trigger for players nearby, and removes the item when its time
 // is over.
 Coroutine DropItemElement::OfferUntilExpired() {
-    constexpr double kRestSeconds = 1;
+    constexpr double kSettleSeconds = 1;  // after the last contact with the ground
     constexpr float kPickupRadius = 3;
-    co_await Seconds(kRestSeconds);
+    co_await Seconds(kSettleSeconds);
     if (const auto body = Owner().Get<RigidBody>()) Destroy(body);
     const auto collider = Owner().Get<SphereCollider>();
     Owner().layer = Layer("Character_Trigger");
@@ -149,8 +149,8 @@ void DropItemElement::Offer(OnPick requestItem) {
 
 bool DropItemElement::OnClickChangeWeapon() { return RequestOfferedItem(); }
 
-// Requests the item that the player has accepted from the server. Returns whether the request was sent. After
-// that the item isn't offered again, unless the server refuses it.
+// Asks the server for the item that the player has accepted. Returns whether the request was sent. The item
+// then ignores players, until AllowPickupAgain() is called because the server has refused the request.
 bool DropItemElement::RequestOfferedItem() {
     // A copy, because the player drops his old weapon during the call, which may reset the member.
     const OnPick requestItem = _onClickChangeWeapon;
@@ -161,7 +161,7 @@ bool DropItemElement::RequestOfferedItem() {
     }
     const int itemID = _dropItem->ID, numberInMatch = _dropItem->GUID;
     const bool isRequested = requestItem(itemID, numberInMatch);
-    if (isRequested) _collider->SetEnabled(false);  // the item doesn't notice players any more
+    if (isRequested) _collider->SetEnabled(false);
     return isRequested;
 }
 

@@ -70,15 +70,15 @@ Ref<InteractItemElement> InteractItemElement::FindBox(int stageID, int spawnInde
     return found == AllBoxes().end() ? nullptr : *found;
 }
 
-// Places a closed box, whose content players can buy once Activate has filled it. A box that already stands
-// there, because the match starts again, is only closed.
+// Places a closed box. Players can buy its content once Activate() has filled it. If the match starts again,
+// the box is already in its place, and is only emptied and closed.
 void InteractItemElement::Create(int stageID, int spawnIndex, const glm::vec3& pos, const glm::quat& rot,
                                  const std::string& modelName) {
     constexpr float kAreaScale = 1.8f;
     if (const auto existingBox = FindBox(stageID, spawnIndex)) return existingBox->DeactivateInteraction();
     const auto model = Define::QivGVModelFactory().GetModel(modelName);
     if (!model) return QivLog::LogError("no model for boxes: " + modelName);
-    const auto area = FindOrAddArea(model->Owner());
+    const auto area = FindOrAddArea(model->Owner());  // notices players
     area->Owner().SetLocalScale(glm::vec3(kAreaScale));
     const auto box = FindOrAddBox(area->Owner());
     box->_stageID = stageID;
@@ -233,8 +233,8 @@ void InteractItemElement::OpenBoxesNear(const glm::vec3& teammate) {
 
 bool InteractItemElement::OnClickChangeWeapon() { return BuyOfferedContent(); }
 
-// Requests the content that the player has accepted from the server. Returns whether the request was sent.
-// After that the content isn't offered again, unless the server refuses it.
+// Asks the server for the content that the player has agreed to buy. Returns whether the request was sent. The
+// box then ignores players, until AllowPickupAgain() is called because the server has refused the request.
 bool InteractItemElement::BuyOfferedContent() {
     const OnPick& requestContent = _onClickChangeWeapon;
     if (!requestContent || !_dropItem) {
@@ -243,9 +243,10 @@ bool InteractItemElement::BuyOfferedContent() {
         return false;
     }
     const int itemID = _dropItem->ID, numberInMatch = _dropItem->GUID;
-    const int price = _getCost;  // passed, because the player may have spent his points since the box opened
+    // `requestContent` checks again that the player can pay, because he may have spent his points meanwhile.
+    const int price = _getCost;
     const bool isRequested = requestContent(itemID, numberInMatch, price);
-    if (isRequested && _collider) _collider->SetEnabled(false);  // the box doesn't notice players any more
+    if (isRequested && _collider) _collider->SetEnabled(false);
     return isRequested;
 }
 

@@ -71,7 +71,7 @@ void CrainEvent::ApplyState(int newState) {
 
 // ---- buttons ----
 
-// Triggers the event and tells the other clients its new state, if they need to know.
+// Triggers the button's event, and sends the event's new state to the other clients if they need it.
 void QivButtonTrigger::DoAction() {
     isDoAction = false;
     const bool hasChangedForEveryone = Event && Event->DoEvent();
@@ -112,12 +112,12 @@ bool QivButtonTrigger::ConsumePress() {
     return !wasHeldDown;
 }
 
-// Runs while the local player stands next to the button, and lets him press it while he looks at it. After a
-// press he has to leave and come back before he can press it again. Buttons without isImmediateEvent would
-// have to be held down for a while. That isn't implemented, so they only show their prompt.
+// Runs while the local player stands next to the button, and lets him press the button while he looks at it.
+// After a press he has to leave and come back before he can press the button again. Buttons without
+// isImmediateEvent would have to be held down. That isn't implemented, so they ignore the press.
 Coroutine QivButtonTrigger::OfferWhileNear() {
     const int& promptTextId = Message;
-    const bool& reactsAtOnce = isImmediateEvent;
+    const bool& reactsToPress = isImmediateEvent;
     for (; isOnTrigger; co_await NextFrame()) {
         const bool canBeUsed = IsLookedAt() && (!Event || Event->IsPossible());
         if (!canBeUsed) {
@@ -126,9 +126,10 @@ Coroutine QivButtonTrigger::OfferWhileNear() {
         }
         Interaction::Offer(*this, promptTextId);
         const bool isPressed = ConsumePress();
-        if (!isPressed || !reactsAtOnce) continue;
-        DoAction();
-        break;
+        if (isPressed && reactsToPress) {
+            DoAction();
+            break;
+        }
     }
     Interaction::Withdraw(*this);
 }

@@ -116,8 +116,8 @@ void Gate::OnTriggerStay(Collider& other) {
     RunCoroutine(Open());
 }
 
-// Rotates the turnstile from one of its three arms to the next, and closes it after some seconds, when nobody
-// stands in it. The gate's trigger notices visitors all the time; only the arms' colliders are switched off.
+// Lets a character through: switches off the collider that blocks the way, rotates the turnstile from one of
+// its three arms to the next, and blocks the way again after some seconds, when nobody stands there.
 Coroutine Gate::Open() {
     constexpr float kAngleBetweenArms = 120;  // degrees
     constexpr float kSpeed = 300;             // degrees per second
@@ -132,8 +132,8 @@ Coroutine Gate::Open() {
         rotated += angle;
         RotateArms(angle);
     }
-    // Turns the arms back by a third of a circle. They look the same then, but the collider, which only one
-    // of them has, is in its old place again.
+    // Turns all arms back at once. The player doesn't see that, because the three arms look the same, but the
+    // collider, which belongs to one of them, is back where it blocks the way.
     RotateArms(-kAngleBetweenArms);
     co_await Seconds(kOpenSeconds - kRotationSeconds);
     while (World::current->clock.gameTime - _lastVisitTime < kSecondsAfterLastVisitor) co_await NextFrame();

@@ -56,7 +56,7 @@ void QivWorld::FinishMapAnimation(const std::vector<std::string>& playName) cons
         for (const std::string& name : playName) animations->SkipToEnd(name);
 }
 
-// Switches all lights but the sun, because the map would be dark without it.
+// Switches the map's lights on or off. The sun stays on, because the map would be dark without it.
 void QivWorld::ActiveWorldLights(bool active) {
     for (const auto& light : WorldLights)
         if (light && light->kind != Light::Kind::Sun) light->SetEnabled(active);

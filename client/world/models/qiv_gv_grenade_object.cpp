@@ -103,19 +103,23 @@ bool QivGVGrenadeObject::IsOnGround() const {
                         World::current->layers.Mask({"WorldModel", "Character_Collider"})));
 }
 
-// The grenade has touched something, and loses speed. On the ground it bounces, until it is slow enough or
-// has bounced often enough to come to rest.
+// The grenade has touched something, and loses speed.
 void QivGVGrenadeObject::OnCollisionEnter(Collider&) {
-    constexpr int kMostBounces = 2;
     if (!_isFlying || !_rigidBody) return;
     PlayBounceSound();
     SlowDown();
-    if (!IsOnGround()) return;
-    int& bounceCount = _boundCount;
+    if (IsOnGround()) BounceOrComeToRest();
+}
+
+// The grenade has hit the ground. Physics has already thrown it up again; here the first bounce gets a least
+// height, however slowly the grenade has fallen. The grenade stays on the ground once it is slow enough, or
+// has bounced often enough.
+void QivGVGrenadeObject::BounceOrComeToRest() {
+    constexpr int kMostBounces = 2;
     const float minFirstBounceSpeed = _firstMinVelY, minBounceSpeed = GrenadeaSkipSpeed;
+    int& bounceCount = _boundCount;
     ++bounceCount;
     float& verticalVelocity = _rigidBody->velocity.y;
-    // The first bounce always reaches a certain height, however slowly the grenade has fallen.
     const bool isFirstBounce = bounceCount == 1;
     if (isFirstBounce && std::abs(verticalVelocity) < minFirstBounceSpeed)
         verticalVelocity = minFirstBounceSpeed;

@@ -38,6 +38,7 @@ private:
     void StartFlight();
     void EndFlight();
     void SlowDown();
+    void BounceOrComeToRest();
     void ComeToRest();
 
     engine::Ref<engine::RigidBody> _rigidBody;

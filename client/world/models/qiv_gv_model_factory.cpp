@@ -222,14 +222,15 @@ Ref<QivModelObject> QivGVModelFactory::PutWeaponIntoHand(const std::string& weap
 // is unknown or its animations aren't loaded.
 int QivGVModelFactory::ChangeWeapondDummy(const Ref<QivGVModelObject>& model, int weaponID) {
     constexpr int kEquipped = 1, kNoModel = 0, kUnknownWeapon = -1, kNotLoaded = -2;
+    const Ref<QivGVModelObject>& character = model;
     const WEAPONINFO* weapon = WeaponButeManager::GetWeaponInfo(weaponID);
     if (!weapon) return kUnknownWeapon;
-    const Controller animations = GetWeaponController(*model, weaponID, *weapon);
-    if (!animations || !model->GetAnimator()) return kNotLoaded;
-    PrepareAnimations(*model, *weapon, animations);
-    RemoveWeapon(model);
-    GVModelAnimController::PlayAnim(*model, GVAnimType::Select, model->GetAnimator()->speed);
-    return EquipWeapon(model, *weapon) ? kEquipped : kNoModel;
+    const Controller animations = GetWeaponController(*character, weaponID, *weapon);
+    if (!animations || !character->GetAnimator()) return kNotLoaded;
+    PrepareAnimations(*character, *weapon, animations);
+    RemoveWeapon(character);
+    GVModelAnimController::PlayAnim(*character, GVAnimType::Select, character->GetAnimator()->speed);
+    return EquipWeapon(character, *weapon) ? kEquipped : kNoModel;
 }
 
 // Gives the character the animations for a weapon, and the height of the eyes that fits them.
@@ -243,18 +244,19 @@ void QivGVModelFactory::PrepareAnimations(QivGVModelObject& model, const WEAPONI
 
 // Puts a weapon into the right hand, and the second one of a pair into the left. Returns false if a model is
 // missing.
-bool QivGVModelFactory::EquipWeapon(const Ref<QivGVModelObject>& model, const WEAPONINFO& weapon) {
-    const auto &rightHand = model->_RightWeaponPoint, &leftHand = model->_LeftWeaponPoint;
-    const std::string &rightModel = weapon._GVWeaponModel, &leftModel = weapon._GVDualWeaponModel;
-    model->_weaponName = rightModel;
-    model->weaponObj = PutWeaponIntoHand(rightModel, rightHand, weapon._GVModelScale);
-    if (!model->weaponObj) return false;
+bool QivGVModelFactory::EquipWeapon(const Ref<QivGVModelObject>& character, const WEAPONINFO& weapon) {
+    const auto &rightHand = character->_RightWeaponPoint, &leftHand = character->_LeftWeaponPoint;
+    const std::string& rightModelName = weapon._GVWeaponModel;
+    const std::string& leftModelName = weapon._GVDualWeaponModel;
+    character->_weaponName = rightModelName;
+    character->weaponObj = PutWeaponIntoHand(rightModelName, rightHand, weapon._GVModelScale);
+    if (!character->weaponObj) return false;
     const bool isPair = weapon.bPairWeapon;
     if (!isPair) return true;
-    constexpr float kLeftScale = 1;  // the weapon table only has a scale for the right one
-    model->_DualWeaponName = leftModel;
-    model->_DualWeaponObj = PutWeaponIntoHand(leftModel, leftHand, kLeftScale);
-    return bool(model->_DualWeaponObj);
+    constexpr float kLeftScale = 1;  // the weapon table only has a scale for the right weapon
+    character->_DualWeaponName = leftModelName;
+    character->_DualWeaponObj = PutWeaponIntoHand(leftModelName, leftHand, kLeftScale);
+    return bool(character->_DualWeaponObj);
 }
 
 // Returns a weapon to its pool.

@@ -60,7 +60,7 @@ private:
     static ObjectRef FindWeaponRoot(const ObjectRef& asset);
     static void PrepareAnimations(QivGVModelObject& model, const WEAPONINFO& weapon,
                                   const Controller& animations);
-    bool EquipWeapon(const Ref<QivGVModelObject>& model, const WEAPONINFO& weapon);
+    bool EquipWeapon(const Ref<QivGVModelObject>& character, const WEAPONINFO& weapon);
     ObjectRef TakeFromPool(Pools& pools, const std::string& key, const ObjectRef& parent);
     Ref<QivModelObject> TakeWeapon(const std::string& key);
     Controller GetWeaponController(const QivGVModelObject& model, int weaponID, const WEAPONINFO& weapon);

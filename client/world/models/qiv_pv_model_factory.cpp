@@ -125,24 +125,30 @@ QivModelFactoryBase::ObjectRef QivPVModelFactory::GetPVModel(const std::string& 
 // Shows a weapon and returns it. Weapons that are a pair have an object for each hand. Returns null if the
 // weapon isn't loaded.
 Ref<QivModelObject> QivPVModelFactory::GetWeaponObject(const std::string& model, WeaponHandType hand) {
-    static constexpr const char* kSuffixes[] = {"", kLeftHandSuffix,
-                                                kRightHandSuffix};  // indexed by WeaponHandType
+    // Indexed by WeaponHandType.
+    static constexpr const char* kSuffixes[] = {"", kLeftHandSuffix, kRightHandSuffix};
     const auto found = pvWeaponPool.find(ToLower(model) + kSuffixes[hand]);
     if (found == pvWeaponPool.end() || !found->second) return nullptr;
     found->second->Owner().SetActive(true);
     return found->second;
 }
 
+bool QivPVModelFactory::ChangeWeapondDummy(const Ref<QivPVModelObject>& model, int weaponID) {
+    return ReplaceWeapon(model, weaponID);
+}
+
 // Puts a weapon into the first-person arms, in place of the last one, and plays the weapon's animations from
 // then on. Returns false if the weapon isn't loaded.
-bool QivPVModelFactory::ChangeWeapondDummy(const Ref<QivPVModelObject>& model, int weaponID) {
-    const Ref<QivPVModelObject>& arms = model;
+bool QivPVModelFactory::ReplaceWeapon(const Ref<QivPVModelObject>& arms, int weaponID) {
     const WEAPONINFO* weapon = WeaponButeManager::GetWeaponInfo(weaponID);
     if (!weapon || !arms) return false;
-    const std::string& clipSet = weapon->_PVManAnimController;  // for women's arms, too
-    const Controller animations = GetOverrideController(/*cacheKey=*/clipSet, clipSet, BaseController);
+    const Controller& animationsOfAllWeapons = BaseController;
+    const std::string& weaponClips = weapon->_PVManAnimController;  // for women's arms, too
+    const Controller animations =
+        GetOverrideController(/*cacheKey=*/weaponClips, weaponClips, animationsOfAllWeapons);
     if (!animations) return false;
     arms->SetAnimatorController(animations);
+    // The arms also move while no camera shows them.
     if (arms->GetAnimator()) arms->GetAnimator()->animateWhenInvisible = true;
     RemoveWeapon(arms);
     EquipWeapon(*arms, weapon->_PVWeaponModel, weapon->bPairWeapon);

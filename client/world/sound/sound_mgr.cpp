@@ -32,6 +32,8 @@ constexpr const char* kPrioritySounds[] = {"sound_hit_e", "sound_karambit_hit_bo
 // Sounds without a position whose pitch and volume vary nevertheless.
 constexpr const char* kVariedSounds[] = {"hit_mark", "headshot_e", "sound_hit_e", "select_gun"};
 
+constexpr float kVolumeUnderOwnShot = 0.7f;  // factor for sounds of the match while the local player shoots
+
 constexpr int AUDIOSOURCE_BUFFER_SIZE = 120, BGMSOURCE_BUFFER_SIZE = 10;
 
 bool Contains(std::span<const char* const> names, const std::string& name) {
@@ -147,44 +149,42 @@ SoundMgr::PlayingSound SoundMgr::SetUpSource(SoundKind kind, const std::string& 
     const auto clip = FindClip(*row);
     source.clip = clip ? clip : BuiltInClip(soundName);
     ApplyTableRow(sound, *row, isMusic);
-    // While a sound with priority plays, all others are quieter, see SoundObject::SetDucking.
+    // All other sounds are quieter while a sound with priority plays, see SoundObject::SetDucking().
     sound.hasPriority = row->BundleName == "sound_voice" || Contains(kPrioritySounds, soundName);
     const bool is3D = ToLower(row->Sound3D) == "y";
-    AdjustBaseVolume(sound, soundName, is3D);
+    if (is3D || Contains(kVariedSounds, soundName)) VaryPitchAndVolume(sound);
+    if (is3D && !sound.hasPriority && IsLocalPlayerShooting()) sound.baseVolume *= kVolumeUnderOwnShot;
     source.volume = sound.baseVolume * volumeSetting;
     return &sound;
 }
 
-// Varies the sound a little, and makes sounds of the match quieter while the local player shoots, because a
-// shot drowns them.
-void SoundMgr::AdjustBaseVolume(SoundObject& sound, const std::string& soundName, bool is3D) const {
-    constexpr double kOwnShotSeconds = 0.25;
-    constexpr float kVolumeUnderOwnShot = 0.7f;
-    if (is3D || Contains(kVariedSounds, soundName)) VaryPitchAndVolume(sound);
-    const bool isDuringOwnShot = World::current->clock.realTime - _ownShotTime < kOwnShotSeconds;
-    if (is3D && !sound.hasPriority && isDuringOwnShot) sound.baseVolume *= kVolumeUnderOwnShot;
+// Whether the local player has fired a shot just now, which drowns quieter sounds.
+bool SoundMgr::IsLocalPlayerShooting() const {
+    constexpr double kShotSeconds = 0.25;
+    return World::current->clock.realTime - _ownShotTime < kShotSeconds;
 }
 
-// Like SetUpSource(), for an effect at a position. Returns null if the same sound has started at too many
-// nearer positions in this frame.
+// Like SetUpSource(), for an effect at a position. Of the same sounds in one frame, only the nearest ones play:
+// the listener couldn't tell more of them apart, and they would drown all other sounds. Returns null if this
+// one is too far away.
 SoundMgr::PlayingSound SoundMgr::SetUpSourceAt(const glm::vec3& position, const std::string& soundName) {
     if (!IsSoundOn()) return {};
-    const long frame = World::current->clock.frameNumber;
-    if (_frame != frame) _startedThisFrame.clear();
-    _frame = frame;
+    const long currentFrame = World::current->clock.frameNumber;
+    if (_frame != currentFrame) _startedThisFrame.clear();
+    _frame = currentFrame;
     const auto listener = AudioListener::Current();
     const float distance = listener ? glm::distance(listener->Owner().Global().position, position) : 0;
     SoundsByDistance& sameSounds = _startedThisFrame[soundName];
-    if (!MakeRoomAt(distance, sameSounds)) return {};
+    const bool isNearEnough = StopFartherSound(distance, sameSounds);
+    if (!isNearEnough) return {};
     const PlayingSound sound = SetUpSource(SoundKind::Effect, soundName);
     if (sound) sameSounds.emplace(distance, sound);
     return sound;
 }
 
-// Lets only the nearest of the same sounds play: stops the farthest one, or returns false if the new sound
-// would be farther away. The listener couldn't tell more of them apart, and they would drown all other
-// sounds.
-bool SoundMgr::MakeRoomAt(float distance, SoundsByDistance& sameSounds) {
+// If the most of the same sounds are playing already, stops the farthest one, so that a new sound at this
+// distance can play. Returns false if the new sound would be the farthest itself.
+bool SoundMgr::StopFartherSound(float distance, SoundsByDistance& sameSounds) {
     constexpr std::size_t kMostAtOnce = 3;
     if (sameSounds.size() < kMostAtOnce) return true;
     const auto farthest = std::prev(sameSounds.end());
@@ -197,7 +197,7 @@ bool SoundMgr::MakeRoomAt(float distance, SoundsByDistance& sameSounds) {
 
 // ---- playing ----
 
-// While the player tries volumes in the options, he hears them even if sounds are off.
+// Sounds are also on while the player tries volumes in the options.
 bool SoundMgr::IsSoundOn() { return GameOption::Current().PlaySound || Define::SoundMgr()._previewVolumes; }
 
 float SoundMgr::MusicVolume() {

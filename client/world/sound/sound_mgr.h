@@ -70,8 +70,8 @@ private:
     // Sets up a free source for a sound, but doesn't play it. Returns null if there is no such sound.
     PlayingSound SetUpSource(SoundKind kind, const std::string& soundName);
     PlayingSound SetUpSourceAt(const glm::vec3& position, const std::string& soundName);
-    static bool MakeRoomAt(float distance, SoundsByDistance& sameSounds);
-    void AdjustBaseVolume(SoundObject& sound, const std::string& soundName, bool is3D) const;
+    static bool StopFartherSound(float distance, SoundsByDistance& sameSounds);
+    bool IsLocalPlayerShooting() const;
 
     struct Volumes {
         float music, effects;
@@ -80,8 +80,8 @@ private:
 
     std::optional<Volumes> _previewVolumes;
     double _ownShotTime = -1;  // real time of the local player's last shot
-    long _frame = 0;           // the frame to which the following list belongs
-    // The sounds of this frame by name, and by distance from the listener.
+    long _frame = 0;           // the frame in which the sounds of `_startedThisFrame` have started
+    // By the sounds' names, and by their distance from the listener.
     std::unordered_map<std::string, SoundsByDistance> _startedThisFrame;
     std::vector<PlayingSound> _sourcePool, _bmgPool;  // the most recently used source is the last one
     Clips AudioClips, preLoadSounds;
