@@ -121,7 +121,8 @@ void BuddyHub::ans_login(const ANS_LOGIN& answer) {
     Manager::Request<ANS_BUDDY_LIST>(eHubType::buddy, REQ_BUDDY_LIST(), {this, &BuddyHub::ans_buddy_list});
 }
 
-// Replaces all lists, because the server doesn't say who was removed from them since the last connection.
+// Replaces all player lists, because the server doesn't say which players were removed from them since the
+// last connection.
 void BuddyHub::ans_buddy_list(const ANS_BUDDY_LIST& answer) {
     if (answer.RS != 0) return OnLoginRefused();  // result code
     for (const auto type : {eBuddyState::Friend, eBuddyState::Temp, eBuddyState::Recommend,
@@ -161,7 +162,7 @@ void BuddyHub::SendRequest(Message request, std::function<void(const Answer&)> o
     Manager::Request<Answer>(eHubType::buddy, std::move(request), {this, onAnswer}, Manager::kBlockInput);
 }
 
-// For requests that concern one player. The callback gets the player's nickname.
+// Sends a request that concerns one player. The callback gets the player's nickname.
 template <class Answer, class Message>
 void BuddyHub::SendPlayerRequest(const std::string& nickName, Message request, OnRequestResult callback) {
     request.NN = nickName;
@@ -198,7 +199,7 @@ void BuddyHub::req_register_blocklist(const std::string& nickName, OnRequestResu
     SendPlayerRequest<ANS_REGISTER_BLOCKLIST>(nickName, REQ_REGISTER_BLOCKLIST(), std::move(callback));
 }
 
-// Searches a player by nickname. The callback gets null if there is none.
+// Searches a player by nickname. The callback gets null if no player has that name.
 void BuddyHub::req_find_buddy(const std::string& nickName, OnFindBuddy callback) {
     REQ_FIND_BUDDY request;
     request.NN = nickName;
@@ -245,9 +246,8 @@ void BuddyHub::FUNC_SYNC_CHANGE_USER_STATE(engine::HubProxy&, const engine::HubM
 }
 
 REGISTER_PUSH_HANDLER("SYNC_NEW_REQUEST_BUDDY", &BuddyHub::FUNC_SYNC_NEW_REQUEST_BUDDY, buddy)
-// The relation between another player and the local player has changed: the other one has sent a friend
-// request, has accepted one, or has ended the friendship. The message contains the player's record with the
-// new list.
+// Another player has sent the local player a friend request, has accepted one, or has ended the friendship.
+// The message contains the record of that player, which names the new list.
 void BuddyHub::FUNC_SYNC_NEW_REQUEST_BUDDY(engine::HubProxy&, const engine::HubMessage& push) {
     Buddy_Interwork::AddBuddyInfo(ReadPush<SYNC_NEW_REQUEST_BUDDY>(push).bi);
     UpdateRequestIndicator();

@@ -38,7 +38,7 @@ constexpr int kPlayerUnreachable = 1760;  // "This player cannot be reached."
 constexpr double kWhisperSeconds = 10;  // how long a whisper stays visible
 constexpr std::string_view kWhisperCommand = "/w ";
 
-// "/W" is accepted as well as "/w": otherwise a message to one player would be sent to everybody.
+// "/W" is accepted as well as "/w", because a whisper that isn't recognised would be sent to everybody.
 bool IsWhisperCommand(const std::string& line) {
     return line.starts_with(kWhisperCommand) || line.starts_with("/W ");
 }
@@ -75,14 +75,14 @@ void ChattingManager::ChangeChattingType_Command(ChattingType type) {
     _TypeChangeCall(type);
 }
 
-// Changes the type of the player's next line, and so who receives it: to the next type with `up`, otherwise
-// to the previous one. Types that nobody would receive are skipped.
+// Selects the next type for the player's lines with `up`, otherwise the previous one. The type says who
+// receives a line. Types that nobody would receive are skipped.
 void ChattingManager::ChangeChattingType_Scroll(bool up) {
     static constexpr std::array kTypes{ChattingType::NormalMessage, ChattingType::GroupMessage,
                                        ChattingType::ClanMessage, ChattingType::WhisperMessage};
     const auto current = std::ranges::find(kTypes, _currentChattingType);
     std::size_t index = current == kTypes.end() ? 0 : current - kTypes.begin();
-    const std::size_t step = up ? 1 : kTypes.size() - 1;  // the latter is one step back, modulo the size
+    const std::size_t step = up ? 1 : kTypes.size() - 1;  // size - 1 steps forward are one step back
     do index = (index + step) % kTypes.size();
     while (!HasRecipients(kTypes[index]));  // ends because NormalMessage always has recipients
     ChangeChattingType_Command(kTypes[index]);
@@ -121,16 +121,16 @@ std::string ChattingManager::NextInputText(const std::string& message) {
     return message.substr(0, FindEndOfWhisperTarget(message) + 1);
 }
 
-// Returns whether the player may send another line now: not within a moment of the last one, and not if he
-// floods the chat, for which he is silenced for a while.
+// Returns whether the player may send another line now. Lines that follow each other too quickly are refused.
+// A player who floods the chat is silenced for a while.
 bool ChattingManager::CheckChattingRule(double now) {
     const double secondsSinceLastLine = now - SendChattingTime;
     const bool isTooQuick = secondsSinceLastLine < CHATTING_DELAY;  // no reason for a penalty
     return !isTooQuick && !SilenceIfFlooding(now);
 }
 
-// Silences the player if he repeats the same line, or sends more lines than the servers accept. Returns
-// whether that is the case.
+// Silences a player who repeats the same line, or sends more lines than the servers accept. Returns whether
+// the player was silenced.
 bool ChattingManager::SilenceIfFlooding(double now) {
     double& periodStart = FirstChatTime;
     int &linesInPeriod = ChattingCount, &repeatCount = SameMessagecCount;
@@ -212,7 +212,7 @@ bool ChattingManager::SendChatting(const std::string& userName, const std::strin
     if (!CheckChattingRule(now)) return false;  // too quick, or too many lines
     const Chatting_Struct line = ParseMessage(message);
     const std::string &text = line.Message, &recipient = line.toUser;
-    if (text.empty()) return true;             // there is nothing to send or to keep
+    if (text.empty()) return true;             // an empty line needn't stay in the input
     if (!CheckRecipients(line)) return false;  // nobody would receive the line
 
     const ChattingType type = TypeToSend(line.type);
@@ -226,8 +226,8 @@ bool ChattingManager::SendChatting(const std::string& userName, const std::strin
     return true;
 }
 
-// Shows a line that the player has sent, because the server only sends it to the others. A whisper shows the
-// recipient in place of the player's own name.
+// Shows a line that the player has sent, because the server only sends the line to the other players. A
+// whisper shows the recipient in place of the player's own name.
 void ChattingManager::ShowOwnLine(const std::string& userName, ChattingType type,
                                   const Chatting_Struct& line) {
     const bool isWhisper = line.type == ChattingType::WhisperMessage;
@@ -236,7 +236,8 @@ void ChattingManager::ShowOwnLine(const std::string& userName, ChattingType type
     OnGetChatting(sender, type, line.Message);
 }
 
-// Counts a sent line, and whether it repeats the last one, for the flood protection in SilenceIfFlooding().
+// Counts a sent line, and how often the player has repeated the same line, for the flood protection in
+// SilenceIfFlooding().
 void ChattingManager::CountSentLine(const std::string& message, double now) {
     std::string& lastLine = priveChatting;
     int &repeatCount = SameMessagecCount, &linesInPeriod = ChattingCount;
@@ -261,15 +262,16 @@ std::string ChattingManager::MakeString(const std::string& userName, const std::
     const std::string sender =
         type == ChattingType::SystemMessage ? UILabelEx::GetString(kSystemSender) : userName;
     std::string text = TextFilter::SlangFilter::Instance().ChatFiltering(message);
-    // Line breaks are removed, because a player could fake a line of another player with them.
+    // Line breaks are removed, because a player could use them to fake a line of another player.
     const auto isControlCharacter = [](unsigned char character) { return character < ' '; };
     std::ranges::replace_if(text, isControlCharacter, ' ');
     return std::string("[") + ColourOf(type) + "]" + engine::EscapeMarkup(sender) +
            (sender.empty() ? "" : " : ") + engine::EscapeMarkup(text);
 }
 
-// Shows a line that the player has sent or received. As long as he is in a match or on its result screen,
-// lines to the room or team are shown only there, not in the lobby chat. All others are shown in both.
+// Shows a line that the player has sent or received. While the player is in a match or on its result screen,
+// lines to the room or team aren't shown in the lobby chat. All other lines are shown in the match and in the
+// lobby chat.
 void ChattingManager::OnGetChatting(const std::string& userName, ChattingType type,
                                     const std::string& message) {
     const auto client = Define::QivClient();
@@ -308,7 +310,7 @@ void ChattingManager::KeepWhisperVisible(const std::string& line) {
     whisperSecondsLeft = kWhisperSeconds;
 }
 
-// Keeps a line until the chat window opens. The window itself keeps the lines that it has shown.
+// Keeps a line until the chat window opens. Lines that the window has shown are kept by the window itself.
 void ChattingManager::KeepForChatWindow(const std::string& line, ChattingType type) {
     messageHistory.push_back({line, type});
     if (messageHistory.size() > MAX_HISTORY) messageHistory.pop_front();
@@ -345,7 +347,7 @@ void ChattingManager::ConnectChat_Lobby() {
     LobbyChatHub::Connect();
 }
 
-// Clears everything that belongs to the last account: its texts, and the room whose chat it took part in.
+// Clears what belongs to the last account: its texts, and the room whose chat the player was in.
 void ChattingManager::ForgetLastAccount() {
     messageHistory.clear();
     _newestLine.clear();

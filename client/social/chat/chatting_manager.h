@@ -8,8 +8,8 @@
 #include "client/core/singleton.h"
 #include "engine/core/signal.h"
 
-// The type of a chat line says who receives it. Messages to the chat servers contain its number. Each type
-// has its own colour.
+// The type of a chat line says who receives the line, and in which colour it is shown. Messages to the chat
+// servers contain the type's number.
 enum class ChattingType : int {
     LobbyMessage,    // all players who are in no room
     NormalMessage,   // the player's room
@@ -40,7 +40,7 @@ public:
     std::string whisper;            // the last whisper, which the lobby's chat button shows for a while
     double whisperSecondsLeft = 0;  // how much longer `whisper` stays visible
 
-    // Connects the chat window. It immediately receives the lines that arrived while there was no window.
+    // Connects the chat window, which immediately receives the lines that arrived while no window was open.
     void SetLobbyCallback(OnGetMessageLobby onLine);
 
     // ---- writing ----
@@ -122,7 +122,7 @@ private:
 
     ChattingType _currentChattingType = ChattingType::NormalMessage;
     std::string whisperTargetUser;
-    std::string _userKey;  // the account that `messageHistory` and the other texts belong to
+    std::string _userKey;  // the account to which `messageHistory`, `draft` and the last lines belong
     eState _state = eState::eNone;
     int _room = 0, _team = 0;  // as last sent to the chat server; room 0 is the lobby
     int _announcedRoom = 0;    // the room that the player was last told about

@@ -31,7 +31,7 @@ void SendRequest(ClanHub& hub, const Message& request, StoreAnswer storeAnswer,
     Manager::Request<Answer>(eHubType::clan, request, {&hub, onAnswer}, Manager::kBlockInput);
 }
 
-// Like SendRequest(), but the clan page also shows that it is waiting.
+// Like SendRequest(), but the clan page also shows a waiting sign.
 template <class Answer, class Message, class StoreAnswer>
 void SendRequestAndShowWaiting(ClanHub& hub, const Message& request, StoreAnswer storeAnswer,
                                const ClanHub::OnRequestResult& callback, int expectedError = eRtn_Success) {
@@ -74,7 +74,8 @@ bool ClanHub::Connect() {
 
 bool ClanHub::IsLoggingIn() const { return !_isLoggedIn && Manager::IsAlive(eConnectAddressType::clan); }
 
-// Reports a connection that is lost before the login. Later, each pending request reports it by itself.
+// Reports that the connection was lost before the login. After the login, each pending request reports the
+// lost connection itself.
 void ClanHub::OnClosed(bool, QivSignalR::SignalR::Reason) {
     if (!_isLoggedIn) Clan::Instance().OnErrorMessage(QivSignalR::kNoAnswer);
 }
@@ -236,7 +237,7 @@ void ClanHub::req_clan_leave(const std::string& targetUKey, OnRequestResult call
     SendRequestAndShowWaiting<ANS_CLAN_LEAVE>(*this, request, storeState, callback);
 }
 
-// Disbands the player's clan. The server refuses while the clan has other members than the player.
+// Disbands the player's clan. The server refuses if the clan has other members.
 void ClanHub::req_break_up_clan(OnRequestResult callback) {
     REQ_BREAK_CLAN request;
     request.CU = OwnClan().clanKeyForRequests;
@@ -259,7 +260,7 @@ void ClanHub::req_memeber_list(std::int64_t index, OnRequestResult callback) {
 }
 
 // Searches a member of the player's clan by nickname. The result is stored in Clan_Interwork::sMemberInfo,
-// which is empty if there is no such member.
+// which is empty if no member has that name.
 void ClanHub::req_clan_member_search(const std::string& name, OnRequestResult callback) {
     ClanData().sMemberInfo.reset();
     REQ_CLAN_FIND_MEMBER request;
@@ -272,10 +273,14 @@ void ClanHub::req_clan_member_search(const std::string& name, OnRequestResult ca
     SendRequestAndShowWaiting<ANS_CLAN_FIND_MEMBER>(*this, request, storeResult, callback);
 }
 
-// Carries out what a leader has chosen for a member: another grade, or to leave the clan.
 void ClanHub::req_appoint_member(const std::string& uKey, eClanCommandType cmd, OnRequestResult callback) {
-    const std::string& memberKey = uKey;
-    switch (cmd) {
+    ApplyMemberCommand(uKey, cmd, callback);
+}
+
+// Carries out what a leader has chosen for a member: another grade, or to be expelled from the clan.
+void ClanHub::ApplyMemberCommand(const std::string& memberKey, eClanCommandType command,
+                                 const OnRequestResult& callback) {
+    switch (command) {
         case eClanCommandType::ToExile:
             return ExpelMember(memberKey, callback);
         case eClanCommandType::ToClanMaster:  // the server makes the old leader a normal member
@@ -288,7 +293,7 @@ void ClanHub::req_appoint_member(const std::string& uKey, eClanCommandType cmd, 
     }
 }
 
-// For the server, an expelled member leaves the clan like any other.
+// Expels a member. That is the same request as for leaving the clan, but with the key of another member.
 void ClanHub::ExpelMember(const std::string& memberKey, const OnRequestResult& callback) {
     REQ_CLAN_LEAVE request;
     request.CU = OwnClan().clanKeyForRequests;

@@ -108,8 +108,8 @@ void ClanMarkSettingUI::ShowTexturesOf(int layer) {
     }
 }
 
-// The player has selected a texture: puts it into the mark. `TextureID` is its index in the table; the
-// mark stores it as a byte, without the offset that all indices have in common.
+// Puts the texture that the player has selected into the mark. `TextureID` is the texture's index in the
+// table. The mark stores the index as a byte, without the offset that all indices have in common.
 void ClanMarkSettingUI::TextureId() {
     const auto toggle = UiEvent::Sender<Toggle>();
     if (!toggle->isOn) return;

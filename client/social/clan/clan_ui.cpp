@@ -49,7 +49,7 @@ struct OpenWindow {
     ClanUI::eClanSubMenu menu = ClanUI::Choice;
 };
 
-// The texts of the server's result codes. The player sees other codes as a number.
+// The texts for the server's result codes. For codes without a text, the player sees only the number.
 constexpr std::pair<int, int> kErrorTexts[] = {{eRtn_DB_Clan_Dont_Break, text_id::kClanStillHasMembers},
                                                {eRtn_DB_Clan_Dont_Have_Auth, kLeadersOnly},
                                                {eRtn_DB_Clan_User_Dont_Exist, text_id::kNoSuchClanMember},
@@ -75,8 +75,8 @@ int SubLeaderLimit(int clanLevel) {
     return clanLevel < 7 ? 3 : 4;
 }
 
-// Says why the server has refused a request. The code is shown, too, so that players can report it. An error
-// without a text of its own only shows the code.
+// Returns the text for an error of the clan server, together with the error's number, so that players can
+// report it. For an error without a text, that is only the number.
 std::string ErrorText(int code) {
     if (code == eRtn_DB_Clan_SubReader_Count_Over) {
         const int clanLevel = MyClanInfo::Instance().ClanLevel;
@@ -189,9 +189,9 @@ void ClanUI::HideSubMenu() {
     for (const auto& window : _subMenu) window->HideSubMenu();
 }
 
-// Opens a window and closes the others. The back key then goes back from the window instead of closing the
-// page. A player who has asked to join a clan can't go back, because only the search window is available
-// until the clan answers.
+// Opens a window of the page, and closes the other windows. The back key then leaves this window instead of
+// the whole page. A player who has asked to join a clan can't go back, because only the search window is
+// available until the clan answers.
 void ClanUI::OpenSubMenu(eClanSubMenu menu) {
     HideSubMenu();
     MenuState() = menu;
@@ -270,7 +270,7 @@ void ClanUI::ShowNeededRank() {
     ShowAlert(Format(UILabelEx::GetString(kRankNeededForClans), rankName, stepName));
 }
 
-// The server has created the clan: tells the player, and then shows the clan.
+// Tells the player that the server has created the clan, and shows the clan afterwards.
 void ClanUI::OnReceiveCreateClan() {
     const auto showSuccess = [this] {
         SetWaitingPage(false);

@@ -99,9 +99,10 @@ private:
     void ShowReceivedItems(int lastResultCode);
     std::uint8_t MailType() const { return static_cast<std::uint8_t>(_currentType); }
 
-    std::string _noteRecipient;  // to whom the page opens a new note; empty: it opens the general mail
+    std::string _noteRecipient;  // player to whom the page opens a new note; empty opens the general mail
     eMailBoxType _currentType = eMailBoxType::eMax;
-    std::vector<MailMessage> sData;  // the mails of this box; ERT is the real time at which they expire
+    std::vector<MailMessage>
+        sData;  // the mails of the open box; ERT is the real time at which a mail expires
     std::array<int, 3> _pageSave{};  // the page that each box was left on
     std::vector<int> _unreadBoxes;   // the other boxes with new mail
     // Whether each box has items to take. Null if the player hasn't seen the box yet.

@@ -48,8 +48,8 @@ void MailBoxUI::FUNC_SYNC_NEW_MAIL(HubProxy&, const HubMessage&) {
 // Empties the page and requests the mails or notes of the current box.
 void MailBoxUI::req_mailbox_list() {
     ShowLoadingPage();
-    // Behind the form for a new note, the player can't see the notes, but the server would mark them as seen.
-    // They are requested when the form is closed.
+    // The notes aren't requested behind the form for a new note, because the server would mark them as seen
+    // although the player can't see them. They are requested when the form is closed.
     const bool opensNewNote = !_noteRecipient.empty();
     if (opensNewNote) return StopWaiting();
     RequestList(Manager::kBlockInput);
@@ -62,9 +62,9 @@ void MailBoxUI::ShowLoadingPage() {
     _emptyPage->SetActive(false);  // the list isn't known to be empty yet
 }
 
-// Updates the list because new mail has arrived. Input isn't blocked, so that the player isn't interrupted.
-// The list is updated later if an open note covers it, because the server marks the notes that it sends as
-// seen.
+// Requests the list again, because new mail has arrived. Input isn't blocked, so that the player isn't
+// interrupted. If an open note covers the list, the request waits until the note is closed, because the
+// server marks the notes that it sends as seen.
 void MailBoxUI::RefreshList() {
     _isOutdated = _letterSystem->HidesList();
     if (!_isOutdated) RequestList(!Manager::kBlockInput);
@@ -116,7 +116,7 @@ void MailBoxUI::ans_notebox_list(const ANS_NOTEBOX_LIST& answer) {
 
 // ---- taking items ----
 
-// Asks the server for the item of one mail. The request is counted, because many can be sent at once.
+// Asks the server for the item of one mail. Pending requests are counted, because many can be sent at once.
 void MailBoxUI::req_take_mailbox(int uid) {
     StartWaiting();
     REQ_TAKE_MAILBOX request;
@@ -127,7 +127,7 @@ void MailBoxUI::req_take_mailbox(int uid) {
                                        Manager::kBlockInput);
 }
 
-// Takes the items of all mails in the box. Input stays blocked until the last one has arrived.
+// Takes the items of all mails in the box. Input stays blocked until the last item has arrived.
 void MailBoxUI::StartRecevieAll() {
     _itemsToRequest.clear();
     for (const MailMessage& mail : sData) {
@@ -141,7 +141,7 @@ void MailBoxUI::StartRecevieAll() {
     RequestNextItems();
 }
 
-// Sends several requests at once, because one after the other would take too long for a full box.
+// Requests several items at once, because a full box would take too long otherwise.
 void MailBoxUI::RequestNextItems() {
     constexpr int kMaxPendingRequests = 10;
     while (!_itemsToRequest.empty() && _pendingRequests < kMaxPendingRequests) {
@@ -219,8 +219,8 @@ void MailBoxUI::ReceiveCurrency(MailMessage& mail, int currencyIndex, int newTot
     MyInfo::Instance().SetFixedItemByIdx(currencyIndex, newTotal);
 }
 
-// Replaces the item in a mail by the currency that the player has got for it. The amount is what the player's
-// total has grown by.
+// Shows a currency in place of a mail's item, because the player has got the currency instead. Its amount is
+// the difference between the player's new and old total.
 void MailBoxUI::ShowCurrencyInMail(MailMessage& mail, int currencyIndex, int newTotal) {
     const int oldTotal = ItemManager::Instance().GetFixedItemCountByIdx(currencyIndex);
     mail.ID = ItemManager::GetFixedItemID(eFixedItem{currencyIndex});

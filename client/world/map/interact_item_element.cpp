@@ -36,7 +36,7 @@ int SpawnEffectAt(eEventName effect, const Ref<QivModelObject>& box) {
     return Define::EffectManager().Spawn(effect, pose.position, pose.rotation, kUntilDespawned);
 }
 
-// Returns the part of a box's model that notices players nearby. Models without such a part get one.
+// Returns the part of a box's model that notices players nearby. Adds one if the model has none.
 Ref<InteractColliderObject> FindOrAddArea(SceneObject& model) {
     if (const auto area = model.FindInDescendants<InteractColliderObject>()) return area;
     const auto object = engine::Create("InteractCol");
@@ -44,8 +44,8 @@ Ref<InteractColliderObject> FindOrAddArea(SceneObject& model) {
     return object->Add<InteractColliderObject>();
 }
 
-// Returns the component that makes a model a box. A model from the pool can still have the one of an earlier
-// match.
+// Returns the component that makes a model a box. A model from the pool may still have this component from an
+// earlier match.
 Ref<InteractItemElement> FindOrAddBox(SceneObject& area) {
     const auto existing = area.Get<InteractItemElement>();
     return existing ? existing : area.Add<InteractItemElement>();
@@ -108,8 +108,8 @@ void InteractItemElement::AddCollider() {
     _collider = sphere;
 }
 
-// Sets whether the box reacts to players who come near. If it has an AreaPosName, that area outlines the box
-// while the local player stands in it.
+// Sets whether the box reacts to players who come near. If the box has an AreaPosName, the box is outlined
+// while the local player stands in that area.
 void InteractItemElement::SetInteractable(bool isInteractable) {
     _collider->isTrigger = true;
     _collider->SetEnabled(isInteractable);
@@ -124,7 +124,7 @@ void InteractItemElement::PlayAnimation(const std::string& key) const {
 
 // ---- content ----
 
-// Fills a box. Returns false if there is no such box.
+// Fills the box of a stage with this index. Returns false if the stage has no such box.
 bool InteractItemElement::Activate(int stageID, int spawnIndex, const DropItem& dropItem, int price) {
     const auto box = FindBox(stageID, spawnIndex);
     if (!box) return false;
@@ -132,7 +132,7 @@ bool InteractItemElement::Activate(int stageID, int spawnIndex, const DropItem& 
     return true;
 }
 
-// Puts an item into the box, which glows from then on, so that players find it.
+// Puts an item into the box. The box glows from then on, so that players find it.
 void InteractItemElement::Fill(const DropItem& content, int price) {
     _dropItem = std::make_unique<DropItem>(content);
     _getCost = price;
@@ -221,8 +221,8 @@ void InteractItemElement::OpenLid() {
     PlayAnimation("open");
 }
 
-// Opens the boxes next to a teammate. The client doesn't know how much the teammate can pay, so that the box
-// also opens when it would stay closed on the teammate's own screen.
+// Opens the boxes next to a teammate. The client doesn't know whether the teammate can pay, so that a box can
+// open here and stay closed on the teammate's own screen.
 void InteractItemElement::OpenBoxesNear(const glm::vec3& teammate) {
     constexpr float kDistance = 6;
     for (const auto& box : AllBoxes()) {

@@ -29,7 +29,7 @@ REGISTER_COMPONENT(ExplosionWallEvent)
 REGISTER_COMPONENT(CrainEvent)
 REGISTER_COMPONENT(QivButtonTrigger)
 
-// Hits each barrel of the switch as a shot would, so that it blows up or its fuse burns.
+// Hits each barrel that belongs to the switch, as a shot would. The barrel blows up, or its fuse burns.
 bool ExplosionEvent::DoEvent() {
     constexpr int kSwitchWeapon = 1;    // the item whose damage the barrels take
     static const WEAPONINFO kNoDamage;  // still lights a fuse

@@ -19,8 +19,8 @@ public:
 class ServiceDoor : public engine::Component {
 public:
     float doorOpenAngle = 90, doorClosedAngle = 0;  // degrees
-    // How fast the door turns. It gets slower towards the end: in each frame it turns by the remaining angle,
-    // times `speed`, times the frame's seconds.
+    // How fast the door rotates. In each frame, the door rotates by the remaining angle times `speed` times
+    // the frame's seconds, so that it slows down towards the end.
     float speed = 10;
     std::shared_ptr<engine::Sound> openSound, closeSound;
     HAS_FIELDS(ServiceDoor)
@@ -43,7 +43,7 @@ private:
 class Gate : public engine::Component {
 public:
     std::shared_ptr<engine::Sound> gateSound;
-    // The rotating parts. The first collider in each of them blocks the way.
+    // The rotating arms. The first collider below each arm blocks the way.
     std::vector<engine::Ref<engine::SceneObject>> gates;
     HAS_FIELDS(Gate)
 

@@ -33,7 +33,8 @@ void QivWorld::OnCreated() {
     if (const auto deadZone = World::current->Find("DeadZone")) deadZone->Add<DeadZone>();
 }
 
-// The game mode ends only now, because objects of the map can use it until they are destroyed.
+// The game mode is only destroyed together with the map, because objects of the map can use the mode until
+// they are destroyed.
 void QivWorld::OnDestroyed() { GameModeAdapter::Instance().Clear(); }
 
 void QivWorld::DoInteractionEvent(int ObjectNumber, int state) const {

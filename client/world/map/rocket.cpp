@@ -59,7 +59,7 @@ void QivRoketObject::Launch(int weaponID, int shooterIndex, const glm::vec3& fro
 
 // Explodes the rocket of this player that is close to the position.
 void QivRoketObject::ExplodeRocketOf(int shooterIndex, const glm::vec3& position) {
-    constexpr float kMaxDistance = 20;  // rockets farther away are newer ones of the same player
+    constexpr float kMaxDistance = 20;  // a rocket farther away was fired later
     for (const auto& rocket : World::current->FindAll<QivRoketObject>()) {
         const bool isOfPlayer = rocket->shooter && rocket->shooter->playerIndex == shooterIndex;
         if (isOfPlayer && glm::distance(rocket->Owner().Global().position, position) < kMaxDistance)
@@ -72,8 +72,8 @@ CastFilter QivRoketObject::Obstacles(int enemyHitBoxes) {
             Triggers::Hit};
 }
 
-// Prepares a new rocket for its flight. `shooterIndex` is the character index of the player who fires it.
-// `isFiredHere` is true if that is the local player, whose client reports the explosion.
+// Prepares a new rocket for its flight. `shooterIndex` is the character index of the player who fires.
+// `isFiredHere` is true for the local player's rockets, whose explosions this client reports.
 void QivRoketObject::Init(int weaponID, Handler<QivRoketObject&> removeRocket, int shooterIndex,
                           bool isFiredHere) {
     constexpr glm::quat kNoRotation{1, 0, 0, 0};
@@ -137,8 +137,8 @@ Coroutine QivRoketObject::Fly(QivData::Trajectory trajectory) {
     DoExplosion();
 }
 
-// Explodes the rocket on the first obstacle between two times of its flight, and returns whether there is
-// one. The trajectory can be an arc, so it is tested in short straight pieces.
+// Explodes the rocket if there is an obstacle on its path between two times of the flight, and returns
+// whether there is one. The path can be an arc, so that it is tested in short straight pieces.
 bool QivRoketObject::ExplodeOnTrajectory(const QivData::Trajectory& trajectory, float startTime,
                                          float endTime) {
     for (float time = startTime; time < endTime;) {
@@ -168,8 +168,8 @@ void QivRoketObject::CompulsionExplosion(const glm::vec3& pos) {
     DoExplosion();
 }
 
-// Ends the flight. The explosion is shown and reported only by the client of the player who fired the rocket;
-// the server's message shows it to everyone else.
+// Ends the flight. Only the client of the player who fired the rocket shows and reports the explosion here.
+// All other clients show the explosion when the server announces it.
 void QivRoketObject::DoExplosion() {
     StopCoroutines();
     const glm::vec3 position = Owner().Global().position;

@@ -14,8 +14,8 @@ public:
     float _TrailTime = 0.4f;  // seconds until a point of the trail has faded
     HAS_FIELDS(QivRoketObject)
 
-    // Fires a rocket of the player with this character index. Every client shows it, but only the client of
-    // that player decides whom the explosion damages.
+    // Fires a rocket of the player with this character index. All clients show the rocket, but only the
+    // client of that player decides whom the explosion damages.
     static void Launch(int weaponID, int shooterIndex, const glm::vec3& from, const glm::vec3& to);
     // Explodes the player's rocket at this position, because the client of the player who fired it has
     // reported the explosion. On this client, the rocket may have missed its target and still be flying.

@@ -5,8 +5,8 @@
 
 using namespace engine;
 
-// The animator of the first-person arms has the same states for all weapons. Returns the name of the one that
-// shows what the arms are doing; null if there is no animation for it.
+// Returns the name of the animator's state that shows what the first-person arms are doing, or null if there
+// is no animation for that. The names are the same for all weapons.
 const char* AK47Controller::AnimatorStateName(PV_ANIM_STATE armsState) {
     using enum PV_ANIM_STATE;
     static constexpr struct {

@@ -124,7 +124,7 @@ void SoundEffectTrigger::OnTriggerEnter(Collider& other) {
     PlaySound();
 }
 
-// Plays the trigger's own sound, or a random one of its list.
+// Plays the trigger's own sound, or a random sound of its list.
 void SoundEffectTrigger::PlaySound() {
     const auto& speaker = Audio;  // plays the sounds of the list, too
     auto sound = Audio;

@@ -39,8 +39,8 @@ void SetFadeIn(float progress) {
     BGMPlayer::SetFadeVolume(BGMPlayer::FadeVolume());  // applies both volumes to the channel
 }
 
-// Starts to decode the music, and returns whether it can be heard yet. Of long music, the beginning is
-// enough.
+// Starts to decode the music, and returns whether it can be played yet. For long music, the decoded beginning
+// is enough.
 bool IsPlayable(const Sound& music) { return music.TryDecode() || music.Beginning() != nullptr; }
 
 }  // namespace
@@ -109,7 +109,7 @@ void StayingSound::OnStart() {
 
 namespace {
 
-// Chooses one of the sounds. Returns null if there are none.
+// Chooses a random sound. Returns null if the list is empty.
 Ref<AudioSource> RandomSound(const std::vector<Ref<AudioSource>>& sounds) {
     if (sounds.empty()) return nullptr;
     const int index = Random::Instance().NextInt(0, static_cast<int>(sounds.size()));
