@@ -47,7 +47,7 @@ void Buddy_Interwork::RemoveOldNickname(const QivBuddyInfo& info) {
     for (const auto& list : State::Instance().lists) {
         const auto known = std::ranges::find(list.list(), info.UKey, &QivBuddyInfo::UKey);
         if (known == list.list().end() || known->NN == info.NN) continue;  // nickname
-        RemoveBuddyInfo(std::string(known->NN));  // a copy, because the entry is destroyed meanwhile
+        RemoveBuddyInfo(std::string(known->NN));  // a copy of the name, because its entry is destroyed
         return;
     }
 }

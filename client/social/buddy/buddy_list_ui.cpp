@@ -55,7 +55,7 @@ void MoveToBlockList(const std::string& nickName) {
 
 // Places the popup's upper left corner at the finger, or further inside if it wouldn't fit on the screen.
 void PlaceAtFinger(Widget& popup) {
-    constexpr float kMargin = 16;  // to the edge of the screen
+    constexpr float kMargin = 16;  // least distance to the edge of the screen
     const Rect screen = Screen::Instance().Area();
     const glm::vec2 finger = Screen::Instance().ToUnits(UiEvent::Current().position);
     const glm::vec2 size = popup.MeasureSize();
@@ -96,7 +96,7 @@ void BuddyListUiElement::ShowNameAndLevel(const std::string& nickname, int level
 void BuddyListUiElement::ShowOnlineState(eUserState state) {
     const bool isOnline = state != eUserState::LogOut;
     _playerState->colour = isOnline ? _normalColour : *ParseColour(kOfflineColour);
-    const bool hasText = state <= eUserState::Playing;  // the last state that this version of the game knows
+    const bool hasText = state <= eUserState::Playing;  // later states are unknown to this version
     if (hasText) _playerState->SetStringID(StateText(state));
 }
 

@@ -29,7 +29,7 @@ struct BuddyMenuUi::State {
 namespace {
 
 constexpr int kPlayerNameHint = 100419;  // "Player name"
-constexpr float kWaitingSeconds = 1;     // how long the waiting sign stays after an answer
+constexpr float kWaitingSeconds = 1;     // seconds that the waiting sign stays after an answer
 
 }  // namespace
 

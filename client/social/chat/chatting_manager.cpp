@@ -35,7 +35,7 @@ constexpr int kNoTeamInLobby = 110371;    // "Group Chatting send fail on Lobby"
 constexpr int kNoTeamsInMode = 110874;    // "Everybody fights for himself here: you have no team."
 constexpr int kPlayerUnreachable = 1760;  // "This player cannot be reached."
 
-constexpr double kWhisperSeconds = 10;  // how long a whisper stays visible
+constexpr double kWhisperSeconds = 10;  // seconds that a whisper stays visible
 constexpr std::string_view kWhisperCommand = "/w ";
 
 // "/W" is accepted as well as "/w", because a whisper that isn't recognised would be sent to everybody.
@@ -84,7 +84,7 @@ void ChattingManager::ChangeChattingType_Scroll(bool up) {
     std::size_t index = current == kTypes.end() ? 0 : current - kTypes.begin();
     const std::size_t step = up ? 1 : kTypes.size() - 1;  // size - 1 steps forward are one step back
     do index = (index + step) % kTypes.size();
-    while (!HasRecipients(kTypes[index]));  // ends because NormalMessage always has recipients
+    while (!HasRecipients(kTypes[index]));  // the loop ends, because NormalMessage always has recipients
     ChangeChattingType_Command(kTypes[index]);
 }
 
@@ -125,7 +125,7 @@ std::string ChattingManager::NextInputText(const std::string& message) {
 // A player who floods the chat is silenced for a while.
 bool ChattingManager::CheckChattingRule(double now) {
     const double secondsSinceLastLine = now - SendChattingTime;
-    const bool isTooQuick = secondsSinceLastLine < CHATTING_DELAY;  // no reason for a penalty
+    const bool isTooQuick = secondsSinceLastLine < CHATTING_DELAY;  // refused without a penalty
     return !isTooQuick && !SilenceIfFlooding(now);
 }
 
@@ -142,7 +142,7 @@ bool ChattingManager::SilenceIfFlooding(double now) {
     const bool sendsTooMany = linesInPeriod >= ChatLimit::kMaxMessages;
     if (!repeatsSameLine && !sendsTooMany) return false;
 
-    // The counter starts again, so that the player can write after the penalty.
+    // The counter that has reached its limit starts again, so that the player can write after the penalty.
     if (repeatsSameLine)
         repeatCount = 0;
     else

@@ -30,7 +30,7 @@ public:
     enum eTarget : int { Lobby, Match };  // the screen on which the player writes
     enum class ChattingException : int { CantFindID, UserBlocked, TargetBlocked, NoGuild, Max };
 
-    static constexpr std::size_t MAX_HISTORY = 50;  // lines that the chat window keeps
+    static constexpr std::size_t MAX_HISTORY = 50;  // most lines that the chat window keeps
 
     // ---- events and shared state of the chat screens ----
 
@@ -38,7 +38,7 @@ public:
     engine::Handler<ChattingType> _TypeChangeCall;  // the type of the player's next line has changed
     std::string draft;              // text that the chat window puts into its input when it opens
     std::string whisper;            // the last whisper, which the lobby's chat button shows for a while
-    double whisperSecondsLeft = 0;  // how much longer `whisper` stays visible
+    double whisperSecondsLeft = 0;  // seconds that `whisper` still stays visible
 
     // Connects the chat window, which immediately receives the lines that arrived while no window was open.
     void SetLobbyCallback(OnGetMessageLobby onLine);
@@ -52,8 +52,8 @@ public:
 
     ChattingType CurrentChattingType() const { return _currentChattingType; }
     void ChangeChattingType_Command(ChattingType type);
-    void ChangeChattingType_Scroll(bool up);  // to the next or previous type that a player can choose
-    void ResumeChattingType();                // keeps the type, unless nobody would receive it any more
+    void ChangeChattingType_Scroll(bool up);  // selects the next or previous type with recipients
+    void ResumeChattingType();                // keeps the type if it still has recipients
     const std::string& GetWhisperTarget() const { return whisperTargetUser; }
     static bool HasRecipients(ChattingType type);            // whether the player is in a team, a clan …
     static bool HasMessageText(const std::string& message);  // whether there is text besides "/w Kim"
@@ -86,8 +86,8 @@ public:
     // matches.
     void ConnectChat_Lobby();
     void OnLogin();
-    void SyncChatRoom(int roomNumber, int teamIndex);  // tells the server; a number of 0 or less is the lobby
-    void OnChangeRoom(int roomNumber);                 // the server has confirmed the change
+    void SyncChatRoom(int roomNumber, int teamIndex);  // room 0 or less is the lobby
+    void OnChangeRoom(int roomNumber);                 // the server has changed the player's room
     eState State() const { return _state; }
     void LobbyChatting_ChangeState(eState state) { _state = state; }
 
@@ -132,7 +132,7 @@ private:
 
     // Flood protection. Times are on the real-time clock.
     double SendChattingTime = -CHATTING_DELAY;  // when the last line was sent
-    double GotpaneltyTime = 0;                  // until when the player is silenced
+    double GotpaneltyTime = 0;                  // when the player's silence ends
     double FirstChatTime = 0;   // when the period began in which `ChattingCount` lines were sent
     int SameMessagecCount = 0;  // how often the last line was repeated
     int ChattingCount = 0;

@@ -25,7 +25,7 @@ void SendRequest(ClanHub& hub, const Message& request, StoreAnswer storeAnswer,
         const bool isAccepted = resultCode == eRtn_Success || resultCode == expectedError;
         if (!isAccepted) return Clan::Instance().OnErrorMessage(resultCode);
         storeAnswer(answer);
-        hub._LobbyClanUiUpdate();  // the lobby shows the clan, too, even if the clan page is closed
+        hub._LobbyClanUiUpdate();  // the lobby also shows the clan
         callback();
     };
     Manager::Request<Answer>(eHubType::clan, request, {&hub, onAnswer}, Manager::kBlockInput);
@@ -121,15 +121,15 @@ void ClanHub::CheckForChanges() {
     Manager::Request<ANS_CLAN_INFO>(eHubType::clan, request, {this, onAnswer});
 }
 
-// Stores the changed clan and updates the clan page. The update closes the window that the player has open, so
-// the page takes no input until then.
+// Stores the changed clan and updates the clan page. The update closes the window that the player has open,
+// so the page takes no input until then.
 void ClanHub::ShowChangedClan(const ANS_CLAN_INFO& answer) {
     ans_clan_state(answer);
     ClanData().ClearMembers();  // the members' grades may have changed, too
     _LobbyClanUiUpdate();
     Clan& clanPage = Clan::Instance();
     clanPage.SetWaitPage(true);
-    clanPage.OnReceiveClanState();  // ends the waiting when the page is updated
+    clanPage.OnReceiveClanState();  // updates the page, and ends the waiting
 }
 
 void ClanHub::ans_clan_state(const ANS_CLAN_INFO& answer) {
@@ -172,7 +172,7 @@ void ClanHub::req_clan_list(OnRequestResult callback) {
 // which is empty if there is no such clan.
 void ClanHub::req_clan_search(eClanSearchType type, const std::string& name, OnRequestResult callback) {
     REQ_CLAN_SEARCH request;
-    request.ST = static_cast<std::uint8_t>(type);  // whether `name` is a clan's or a leader's name
+    request.ST = static_cast<std::uint8_t>(type);  // whether `name` is of a clan or of a leader
     request.SS = name;
     const auto storeResult = [](const ANS_CLAN_SEARCH& answer) {
         std::optional<ClanInfo>& result = ClanData().sSearchClanInfo;

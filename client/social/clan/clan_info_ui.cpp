@@ -111,7 +111,7 @@ void ClanInfoUI::ShowSubMenu() {
     const auto &infoTab = _clanSettingBtn, &manageTab = _clanManageBtn;
     ShowDetails(clan);
     ShowRecord(clan);
-    clanMemberList->Init();  // shows the first members
+    clanMemberList->Init();  // shows the first page of members
     infoTab->SetSelect(true);
     const bool canManage = clan.IsLeaderOrDeputy();
     manageTab->SetText(canManage ? kManageButton : kLeaveButton);

@@ -120,8 +120,8 @@ void ClanMemberListUI::SearchResult() {
 // ---- the window ----
 
 // Shows the tabs that the player may use, and opens the first of them. Leaders and deputies get all tabs, and
-// a player who only looks at the members gets theirs. Normal members can only leave the clan here, so they see
-// the page for leaving without any tabs.
+// a player who only looks at the members gets theirs. Normal members can only leave the clan here, so they
+// see the page for leaving without any tabs.
 void ClanManageUI::ShowSubMenu() {
     ClanUISubWindow::ShowSubMenu();
     Clan::Instance().CloseEvent = {this, &ClanManageUI::Back};  // runs when the player goes back

@@ -27,7 +27,7 @@ public:
 // A toggle that selects one texture for a layer.
 class ClanMarkTextureToggle : public engine::Component {
 public:
-    int TextureID = 0;  // its index in the table of clan marks
+    int TextureID = 0;  // the texture's index in the table of clan marks
     engine::Ref<UITextureLoader> uiTextureLoader;
     HAS_FIELDS(ClanMarkTextureToggle)
 

@@ -93,7 +93,7 @@ void ClanSearchElementUI::ShowJoinButtons(const ClanInfo& clan) {
 
 // Joins the clan after a question, or asks to join if the clan has to accept new members.
 void ClanSearchElementUI::SingUpClan() {
-    const auto touched = _clan.TouchedItem();  // the clan that was aimed at, even if the row has changed
+    const auto touched = _clan.TouchedItem();  // the touched clan, even if the row shows another one by now
     if (!touched) return;
     const auto joinType = static_cast<eClanJoinType>(touched->JT);  // how players join
     const std::string& clanName = touched->CN;

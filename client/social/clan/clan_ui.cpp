@@ -41,7 +41,7 @@ constexpr int kNameTaken = 111935;           // "Another clan has this name. …
 constexpr int kTooManyRequests = 111937;     // "You have asked to join too often. Try again later."
 
 constexpr int kMinLevel = 1;          // the level that a player needs to create a clan
-constexpr float kPollSeconds = 5;     // between two checks whether the clan has changed
+constexpr float kPollSeconds = 5;     // seconds between two checks whether the clan has changed
 constexpr float kResultDelay = 0.5f;  // seconds until the page shows the result of a request
 constexpr int kFromStart = 0;         // index for req_memeber_list(), which then fetches the first members
 
@@ -219,8 +219,8 @@ Coroutine ClanUI::WaitAndCall(Handler<> callback) {
 void ClanUI::OnReceiveClanState() { ShowClanOnceLoaded(); }
 
 // Shows the player's clan. If its members aren't known yet, they are requested first, and this function runs
-// again when they have arrived. They are only requested once, because the answer can be empty. Both steps come
-// after a moment, so that the player can follow what happens.
+// again when they have arrived. They are only requested once, because the answer can be empty. Both steps
+// come after a moment, so that the player can follow what happens.
 void ClanUI::ShowClanOnceLoaded() {
     const bool isMember = MyClanInfo::Instance().IsMember();
     const bool needsMembers = isMember && ClanData().sMemberData.empty();

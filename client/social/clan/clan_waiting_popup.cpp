@@ -48,7 +48,7 @@ void ClanWaitingUserElement::SetInfo(const ClanMember* info) {
 // Accepts or rejects the player who asks to join the clan. The player may have withdrawn the request
 // meanwhile.
 void ClanWaitingUserElement::SendDecision(bool accept) {
-    const auto clickedPlayer = _player.TouchedItem();  // even if the row has changed since the player aimed
+    const auto clickedPlayer = _player.TouchedItem();  // even if the row shows another one by now
     if (!clickedPlayer) return;
     const std::string &userKey = clickedPlayer->UKey, &nickname = clickedPlayer->NN;
     const auto onDecided = [this, accept, player = *clickedPlayer] { RemoveApplicant(player, accept); };

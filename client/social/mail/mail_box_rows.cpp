@@ -65,7 +65,7 @@ std::vector<int> LoadReadNotes() {
 // Stores that the player has read a note. Only the newest notes are stored, so that the list doesn't grow
 // forever.
 void MarkAsRead(int uid) {
-    constexpr std::size_t kMaxStored = 200;  // more than the list of notes can contain
+    constexpr std::size_t kMaxStored = 200;  // more notes than the list can contain
     std::vector<int> readNotes = LoadReadNotes();
     if (std::ranges::count(readNotes, uid) > 0) return;
     readNotes.push_back(uid);
@@ -240,7 +240,7 @@ void MailBoxLetterUI::Init(SendMail sendMail, Handler<int> removeLetter, Handler
 // `mail` is the note that the player replies to.
 void MailBoxLetterUI::Show(Type type, const MailMessage* mail) {
     _currentMailData = mail ? std::optional(*mail) : std::nullopt;
-    const auto& tabs = _letterTaps;  // for the received notes, and for writing one
+    const auto& tabs = _letterTaps;  // one for the received notes, one for writing a note
     for (std::size_t i = 0; i < tabs.size(); ++i) tabs[i]->SetSelect(i == static_cast<std::size_t>(type));
     const bool showsForm = type == SendLetter;
     const bool showsNote = type == ReceiveLetter && mail;

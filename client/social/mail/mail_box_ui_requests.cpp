@@ -59,7 +59,7 @@ void MailBoxUI::ShowLoadingPage() {
     StartWaiting();
     sData.clear();
     UpdateView();
-    _emptyPage->SetActive(false);  // the list isn't known to be empty yet
+    _emptyPage->SetActive(false);  // the box may contain mails that haven't arrived yet
 }
 
 // Requests the list again, because new mail has arrived. Input isn't blocked, so that the player isn't
@@ -134,7 +134,7 @@ void MailBoxUI::StartRecevieAll() {
         const bool isTaken = mail.IT != 0;  // 1 if the item was taken
         if (!isTaken) _itemsToRequest.push_back(mail.UID);
     }
-    std::ranges::reverse(_itemsToRequest);  // because RequestNextItems() starts at the end
+    std::ranges::reverse(_itemsToRequest);  // RequestNextItems() starts at the end
     if (_itemsToRequest.empty()) return;
     // Blocks input until ans_take_mailbox() releases it.
     _waitForUiContentsShow = IgnoreUiEventManager::BlockInput("OnClick_RecevieAll");
@@ -188,8 +188,8 @@ std::string MailBoxUI::FormatItemList(const std::vector<ReceivedItem>& items) {
     return Format(UILabelEx::GetString(text), names, otherCount);
 }
 
-// Marks the item of a mail as taken, and adds it to the player's items. The mail can be missing if the list was
-// loaded again meanwhile; then only the server knows that the player has the item.
+// Marks the item of a mail as taken, and adds it to the player's items. The mail can be missing if the list
+// was loaded again meanwhile; then only the server knows that the player has the item.
 void MailBoxUI::ApplyTakenItem(const ANS_TAKE_MAILBOX& answer) {
     const InventoryItem& receivedItem = answer.II;
     const int currencyIndex = answer.GI, newTotal = answer.C;

@@ -47,7 +47,7 @@ struct Pool {
     // The name of the object to which the effect is attached; empty if it isn't attached.
     std::string attachTarget;
     std::deque<Effect> unused;
-    std::deque<Effect> playing;  // the oldest first
+    std::deque<Effect> playing;  // in the order in which the effects have started
 };
 
 bool HasParticles(const Ref<SceneObject>& object) {
@@ -262,7 +262,7 @@ void EffectManager::Despawn(int effectId, bool isImmediate) {
     for (auto& [name, pool] : _pools->byName) {
         const auto found = std::ranges::find(pool.playing, effectId, &Effect::id);
         if (found == pool.playing.end()) continue;
-        found->endTime = 0;  // long past
+        found->endTime = 0;  // a time in the past
         if (!isImmediate) return;
         const Effect effect = *found;
         pool.playing.erase(found);

@@ -244,7 +244,8 @@ std::vector<std::int16_t> QivExplosionObject::CheckBoom(const WEAPONINFO& weapon
     const auto* mode = Define::QivClient()->GetGameMode();
     if (!mode) return victims;
     for (const auto& [characterIndex, player] : mode->Get3rdPlayerDictionary()) {
-        const bool isAlive = !player->IsDead && player->isParticipate;  // false before the first spawn, too
+        const bool hasSpawned = player->isParticipate;
+        const bool isAlive = !player->IsDead && hasSpawned;
         if (isAlive && IsHitByBlast(weaponinfo, explosion, player->GetPos()))
             victims.push_back(static_cast<std::int16_t>(characterIndex));
     }

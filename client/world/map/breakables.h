@@ -73,14 +73,14 @@ public:
 
     // Returns the character indices of the players whom an explosion damages. Players behind a wall are safe.
     static std::vector<std::int16_t> CheckBoom(const WEAPONINFO& weaponinfo, const glm::vec3& vPos);
-    static void Explosion(const glm::vec3& explosionPos);  // only the sound and the visual effect
+    static void Explosion(const glm::vec3& explosionPos);  // shows and plays an explosion without damage
 
 private:
     void PlaySound() override;
     void ShowFire();
     engine::Coroutine BurnFuse();
 
-    bool isStartCount = false;  // the fuse burns
+    bool isStartCount = false;  // whether the fuse burns
 };
 
 // Gives each breakable object of a map a name of its own, by appending its index.

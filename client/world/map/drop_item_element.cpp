@@ -113,7 +113,7 @@ void DropItemElement::OnCollisionEnter(Collider&) {
 // Turns the item that has come to rest into a trigger for players nearby, and removes the item when its time
 // is over.
 Coroutine DropItemElement::OfferUntilExpired() {
-    constexpr double kSettleSeconds = 1;  // after the last contact with the ground
+    constexpr double kSettleSeconds = 1;  // seconds since the item last touched the ground
     constexpr float kPickupRadius = 3;
     co_await Seconds(kSettleSeconds);
     if (const auto body = Owner().Get<RigidBody>()) Destroy(body);
@@ -148,6 +148,7 @@ void DropItemElement::Offer(OnPick requestItem) {
     MatchEvents::Instance().pickupOffered(onAccepted, _dropItem->ID);
 }
 
+// The player has accepted the offer on the screen.
 bool DropItemElement::OnClickChangeWeapon() { return RequestOfferedItem(); }
 
 // Asks the server for the item that the player has accepted. Returns whether the request was sent. The item

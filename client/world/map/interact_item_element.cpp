@@ -231,10 +231,12 @@ void InteractItemElement::OpenBoxesNear(const glm::vec3& teammate) {
     }
 }
 
+// The player has accepted the offer on the screen.
 bool InteractItemElement::OnClickChangeWeapon() { return BuyOfferedContent(); }
 
-// Asks the server for the content that the player has agreed to buy. Returns whether the request was sent. The
-// box then ignores players, until AllowPickupAgain() is called because the server has refused the request.
+// Asks the server for the content that the player has agreed to buy. Returns whether the request was sent.
+// The box then ignores players, until AllowPickupAgain() is called because the server has refused the
+// request.
 bool InteractItemElement::BuyOfferedContent() {
     const OnPick& requestContent = _onClickChangeWeapon;
     if (!requestContent || !_dropItem) {

@@ -32,7 +32,7 @@ REGISTER_COMPONENT(QivButtonTrigger)
 // Hits each barrel that belongs to the switch, as a shot would. The barrel blows up, or its fuse burns.
 bool ExplosionEvent::DoEvent() {
     constexpr int kSwitchWeapon = 1;    // the item whose damage the barrels take
-    static const WEAPONINFO kNoDamage;  // still lights a fuse
+    static const WEAPONINFO kNoDamage;  // a hit without damage also lights a fuse
     const WEAPONINFO* weapon = WeaponButeManager::GetWeaponInfo(kSwitchWeapon);
     for (const auto& barrel : Bombs)
         if (barrel && barrel->Owner().IsActive())

@@ -59,7 +59,7 @@ void ServiceDoor::OnTriggerStay(Collider& other) {
 }
 
 void ServiceDoor::OnFrame() {
-    constexpr double kCloseDelay = 0.6;  // seconds after the last visitor
+    constexpr double kCloseDelay = 0.6;  // seconds since the last visitor
     const bool isUnused = World::current->clock.gameTime - _lastVisitTime > kCloseDelay;
     if (doorStatus && isUnused) SetDoor(false, doorClosedAngle);
 }
@@ -122,7 +122,7 @@ Coroutine Gate::Open() {
     constexpr float kAngleBetweenArms = 120;  // degrees
     constexpr float kSpeed = 300;             // degrees per second
     constexpr float kRotationSeconds = kAngleBetweenArms / kSpeed;
-    constexpr float kOpenSeconds = 3;  // at least, rotation included
+    constexpr float kOpenSeconds = 3;  // least time that the gate is open, with the rotation
     constexpr double kSecondsAfterLastVisitor = 0.2;
     SoundMgr::PlayClip(gateSound, Owner().Global().position);
     SetCollidersEnabled(false);

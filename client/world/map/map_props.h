@@ -25,7 +25,7 @@ public:
     std::shared_ptr<engine::Sound> openSound, closeSound;
     HAS_FIELDS(ServiceDoor)
 
-    bool doorStatus = false;  // the door is open, or opens
+    bool doorStatus = false;  // whether the door is open or opening
 
 private:
     void OnTriggerEnter(engine::Collider& other) override { OnTriggerStay(other); }
@@ -57,7 +57,7 @@ private:
 
     std::vector<engine::Ref<engine::BoxCollider>> boxColliders;  // colliders of the arms
     bool _isOpen = false;
-    double _startTime = 0;      // game time from which on the gate reacts to characters
+    double _startTime = 0;      // game time at which the gate starts to react to characters
     double _lastVisitTime = 0;  // game time at which a character was in the gate
 };
 
@@ -106,7 +106,7 @@ private:
     int Prompt() const override;
     void Use() override;
 
-    engine::Ref<engine::SceneObject> _can;  // from the last use
+    engine::Ref<engine::SceneObject> _can;  // the can of the last use
 };
 
 // A train that carries everyone who gets on, and plays an announcement for them.

@@ -34,9 +34,9 @@ Ref<QivRoketObject> CreateRocket(const WEAPONINFO& weapon) {
 
 }  // namespace
 
-// Fires a rocket along an arc or, if the weapon has no gravity, a straight line. Only the client of the player
-// who fires decides whom the explosion damages. On all other clients the rocket disappears when it hits
-// something, and the server announces the explosion.
+// Fires a rocket along an arc or, if the weapon has no gravity, a straight line. Only the client of the
+// player who fires decides whom the explosion damages. On all other clients the rocket disappears when it
+// hits something, and the server announces the explosion.
 void QivRoketObject::Launch(int weaponID, int shooterIndex, const glm::vec3& from, const glm::vec3& to) {
     const WEAPONINFO* weapon = WeaponButeManager::GetWeaponInfo(weaponID);
     const auto client = Define::QivClient();
@@ -183,7 +183,7 @@ void QivRoketObject::DoExplosion() {
 
 // Tells the server which players or monsters the explosion has hit.
 void QivRoketObject::DamageAndReport(const WEAPONINFO& weapon, const glm::vec3& position) const {
-    Explosion(position);  // only the visible effect and the sound
+    Explosion(position);  // shows and plays the explosion
     GameMode& mode = *Define::QivClient()->GetGameMode();
     QivBreakableObject::ApplyExplosion(weapon, position);
     const int shooterIndex = shooter ? shooter->playerIndex : -1;

@@ -110,5 +110,5 @@ private:
     bool HasDetectedLayer(const engine::SceneObject& object) const;
     void SetFoundObject(engine::SceneObject& object);
 
-    bool StartCheck = false;  // an attack is going on
+    bool StartCheck = false;  // whether an attack is going on
 };

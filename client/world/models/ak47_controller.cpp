@@ -18,7 +18,7 @@ const char* AK47Controller::AnimatorStateName(PV_ANIM_STATE armsState) {
         {PutDown, "PutDown"},    // puts the weapon away
         {Custom_A, "Custom_A"},  // plants the bomb
 
-        // Shots. Each gun of a pair has its own.
+        // Shots. Each gun of a pair has its own animation.
         {Attack_Semi, "Fire"},
         {Attack_Burst, "Fire"},
         {Dual_leftAttack_Semi, "Fire"},

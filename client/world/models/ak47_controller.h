@@ -14,7 +14,8 @@ class AK47Controller {
 public:
     void SetModelObj(const engine::Ref<QivModelObject>& model) { _modelObj = model; }
 
-    // Not every value of PV_ANIM_STATE has an animation. A state without one is remembered, but plays nothing.
+    // Not every value of PV_ANIM_STATE has an animation. A state without one is remembered, but plays
+    // nothing.
     void SetPVAnimState(PV_ANIM_STATE state, float speed);
     void SetPVAnimState(PV_ANIM_STATE state, int layer, double startTime);
     void PlayAnimState(const char* name, int layer = 0, double startTime = 0);

@@ -62,7 +62,7 @@ public:
     void SetShadowCastingMode(engine::Renderer::Shadows mode);
     bool IsVisible() const;  // whether any camera sees the model
     const std::vector<Ref<engine::Renderer>>& Renderers() const { return _renderers; }
-    Ref<engine::SceneObject> GetSocket(const std::string& name) const;  // null if there is none of that name
+    Ref<engine::SceneObject> GetSocket(const std::string& name) const;  // null if no socket has that name
 
     void SetSuperMode(float time);                // highlights the model of an invulnerable player
     virtual void ModelClear() { SetOpacity(1); }  // resets the model before it is used again

@@ -94,9 +94,9 @@ void BGMPlayer::SetFadeVolume(float volume) {
     AudioChannel::Get(kChannel).volume = volume * music.fadeIn * SoundMgr::MusicVolume();
 }
 
-// Each scene contains its own copy of this sound. If the copy of an earlier scene is still playing, the new one
-// is removed. Only the volume of the playing copy is restored, because the music of a scene in between may have
-// lowered it.
+// Each scene contains its own copy of this sound. If the copy of an earlier scene is still playing, the new
+// one is removed. Only the volume of the playing copy is restored, because the music of a scene in between
+// may have lowered it.
 void StayingSound::OnStart() {
     const auto existing = World::current->PersistentRoot().Child(Owner().name);
     if (!existing) return KeepAcrossScenes(&Owner());
