@@ -60,8 +60,8 @@ void QivAudioMixer::DoSmoothTransition(const std::string& snapName, float perTim
 Coroutine QivAudioMixer::BlendTo(SnapShot target, float secondsPerSetting) {
     constexpr float kStepsPerSecond = 10;
     const int steps = static_cast<int>(secondsPerSetting * kStepsPerSecond);
-    const std::vector<SnapShotColum>& currentSettings = _currentSettings.Colums;
-    const std::vector<SnapShotColum>& targetSettings = target.Colums;
+    const auto& currentSettings = _currentSettings.Colums;
+    const auto& targetSettings = target.Colums;
     // The number of settings is checked each time, because Init() can replace them during the transition.
     for (std::size_t i = 0; i < std::min(currentSettings.size(), targetSettings.size()); ++i) {
         const float difference = targetSettings[i].Value - currentSettings[i].Value;
