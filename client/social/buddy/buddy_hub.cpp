@@ -1,6 +1,7 @@
 #include "client/social/buddy/buddy_hub.h"
 
 #include <algorithm>
+#include <span>
 
 #include "client/core/ui/message_manager.h"
 #include "client/data/text_ids.h"
@@ -37,42 +38,53 @@ constexpr int kOtherListFull = 110373;          // "This player's friend list is
 
 constexpr float kErrorSeconds = 1, kListFullSeconds = 2, kMessageSeconds = 1;
 
-// Tells the player why a request to the friends server has failed. Accepting a friend request has its own
-// texts for full lists, because the general ones talk about friend requests that the player has sent.
-void ShowFriendListError(int code, bool isAcceptingFriendRequest) {
-    static constexpr std::pair<int, int> kErrorTexts[] = {
-        {eRtn_DB_Friend_Dont_Find, kNotInList},
-        {eRtn_DB_Already_Exists_Friend, kAlreadyFriends},
-        {eRtn_DB_Too_Many_Request, kTooManyOwnRequests},
-        {eRtn_DB_Max_Request_Buddy, kTooManyRequestsForPlayer},
-        {eRtn_Buddy_Unknown_User_NickName, kNoPlayerFound},
-        {eRtn_My_Buddy_Max, kTooManyOwnRequests},
-        {eRtn_Buddy_Dont_Find_My_NickName, kThatIsYou}};
-    if (code == eRtn_Success) return;
-    if (isAcceptingFriendRequest && code == eRtn_My_Buddy_Max) {
-        MessageManager::ShowError(kOwnListFull, kListFullSeconds);
+struct ErrorText {
+    int resultCode, textId;
+};
+
+// The texts for the result codes of the friends server.
+constexpr ErrorText kErrorTexts[] = {{eRtn_DB_Friend_Dont_Find, kNotInList},
+                                     {eRtn_DB_Already_Exists_Friend, kAlreadyFriends},
+                                     {eRtn_DB_Too_Many_Request, kTooManyOwnRequests},
+                                     {eRtn_DB_Max_Request_Buddy, kTooManyRequestsForPlayer},
+                                     {eRtn_Buddy_Unknown_User_NickName, kNoPlayerFound},
+                                     {eRtn_My_Buddy_Max, kTooManyOwnRequests},
+                                     {eRtn_Buddy_Dont_Find_My_NickName, kThatIsYou}};
+
+// When the player accepts a friend request, these two codes mean that a friend list is full. The texts above
+// would talk about friend requests that the player has sent.
+constexpr ErrorText kFullListTexts[] = {{eRtn_My_Buddy_Max, kOwnListFull},
+                                        {eRtn_DB_Max_Request_Buddy, kOtherListFull}};
+
+// Returns the text for a result code, or 0 if the table doesn't contain the code.
+int FindErrorText(std::span<const ErrorText> texts, int resultCode) {
+    const auto found = std::ranges::find(texts, resultCode, &ErrorText::resultCode);
+    return found == texts.end() ? 0 : found->textId;
+}
+
+// Tells the player why a request to the friends server has failed. Does nothing after a success.
+void ShowFriendListError(int resultCode, bool isAcceptingFriendRequest) {
+    if (resultCode == eRtn_Success) return;
+    const int fullListText = isAcceptingFriendRequest ? FindErrorText(kFullListTexts, resultCode) : 0;
+    if (fullListText != 0) {
+        MessageManager::ShowError(fullListText, kListFullSeconds);
         return;
     }
-    if (isAcceptingFriendRequest && code == eRtn_DB_Max_Request_Buddy) {
-        MessageManager::ShowError(kOtherListFull, kListFullSeconds);
-        return;
-    }
-    const auto known = std::ranges::find(kErrorTexts, code, &std::pair<int, int>::first);
-    const int textId = known == std::end(kErrorTexts)
-                           ? QivSignalR::ErrorTextId(code, text_id::kConnectionFailed)
-                           : known->second;
+    const int knownText = FindErrorText(kErrorTexts, resultCode);
+    const int textId =
+        knownText != 0 ? knownText : QivSignalR::ErrorTextId(resultCode, text_id::kConnectionFailed);
     MessageManager::ShowError(textId, kErrorSeconds);
 }
 
-// Returns whether the caller's callback runs: after a success, and after two refusals that the page has to
-// react to. If the limit of friend requests is reached, the player disappears from the suggestions, as after
-// an invitation. If a search finds nobody, the search page says so.
+// Returns whether the callback of a request runs: after a success, and after two errors that the friends page
+// has to react to. If the limit of friend requests is reached, the invited player disappears from the
+// suggestions, as after a success. If a search finds nobody, the search page says so.
 template <class Answer>
 bool IsAnswered(const Answer& answer) {
     constexpr bool isInvitation =
         std::is_same_v<Answer, ANS_REQUEST_BUDDY> || std::is_same_v<Answer, ANS_INVITE_ALL_RECOMMEND_BUDDY>;
     constexpr bool isSearch = std::is_same_v<Answer, ANS_FIND_BUDDY>;
-    const int code = answer.RS;
+    const int code = answer.RS;  // result code
     const bool isLimitReached = code == eRtn_DB_Too_Many_Request || code == eRtn_DB_Max_Request_Buddy;
     if (isInvitation && isLimitReached) return true;
     if (isSearch && code == eRtn_Buddy_Unknown_User_NickName) return true;
@@ -109,7 +121,8 @@ void BuddyHub::ans_login(const ANS_LOGIN& answer) {
     Manager::Request<ANS_BUDDY_LIST>(eHubType::buddy, REQ_BUDDY_LIST(), {this, &BuddyHub::ans_buddy_list});
 }
 
-// Replaces all lists, because the server doesn't say who was removed from them since the last connection.
+// Replaces all player lists, because the server doesn't say which players were removed from them since the
+// last connection.
 void BuddyHub::ans_buddy_list(const ANS_BUDDY_LIST& answer) {
     if (answer.RS != 0) return OnLoginRefused();  // result code
     for (const auto type : {eBuddyState::Friend, eBuddyState::Temp, eBuddyState::Recommend,
@@ -149,7 +162,7 @@ void BuddyHub::SendRequest(Message request, std::function<void(const Answer&)> o
     Manager::Request<Answer>(eHubType::buddy, std::move(request), {this, onAnswer}, Manager::kBlockInput);
 }
 
-// For requests that concern one player. The callback gets the player's nickname.
+// Sends a request that concerns one player. The callback gets the player's nickname.
 template <class Answer, class Message>
 void BuddyHub::SendPlayerRequest(const std::string& nickName, Message request, OnRequestResult callback) {
     request.NN = nickName;
@@ -186,7 +199,7 @@ void BuddyHub::req_register_blocklist(const std::string& nickName, OnRequestResu
     SendPlayerRequest<ANS_REGISTER_BLOCKLIST>(nickName, REQ_REGISTER_BLOCKLIST(), std::move(callback));
 }
 
-// Searches a player by nickname. The callback gets null if there is none.
+// Searches a player by nickname. The callback gets null if no player has that name.
 void BuddyHub::req_find_buddy(const std::string& nickName, OnFindBuddy callback) {
     REQ_FIND_BUDDY request;
     request.NN = nickName;
@@ -196,7 +209,7 @@ void BuddyHub::req_find_buddy(const std::string& nickName, OnFindBuddy callback)
 }
 
 // Sends a friend request to all suggested players. The callback runs for each player to whom the server has
-// sent one.
+// sent a request.
 void BuddyHub::req_invite_all_recommend_buddy(OnRequestResult callback) {
     const auto onAnswer = [callback](const ANS_INVITE_ALL_RECOMMEND_BUDDY& answer) {
         const std::vector<std::string>& invitedNames = answer.isn;
@@ -233,9 +246,8 @@ void BuddyHub::FUNC_SYNC_CHANGE_USER_STATE(engine::HubProxy&, const engine::HubM
 }
 
 REGISTER_PUSH_HANDLER("SYNC_NEW_REQUEST_BUDDY", &BuddyHub::FUNC_SYNC_NEW_REQUEST_BUDDY, buddy)
-// The relation between another player and the local player has changed: the other one has sent a friend
-// request, has accepted one, or has ended the friendship. The message contains the player's record with the
-// new list.
+// Another player has sent the local player a friend request, has accepted one, or has ended the friendship.
+// The message contains the record of that player, which names the new list.
 void BuddyHub::FUNC_SYNC_NEW_REQUEST_BUDDY(engine::HubProxy&, const engine::HubMessage& push) {
     Buddy_Interwork::AddBuddyInfo(ReadPush<SYNC_NEW_REQUEST_BUDDY>(push).bi);
     UpdateRequestIndicator();

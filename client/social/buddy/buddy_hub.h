@@ -25,8 +25,8 @@ public:
     void req_find_buddy(const std::string& nickName, OnFindBuddy callback);
     void req_delete_buddy(const std::string& nickName, OnRequestResult callback);
     void req_register_blocklist(const std::string& nickName, OnRequestResult callback);
-    void req_invite_all_recommend_buddy(OnRequestResult callback);  // called for each invited player
-    // The callback gets the player's user key. With it, Profile::sData() returns the profile.
+    void req_invite_all_recommend_buddy(OnRequestResult callback);  // `callback` runs for each invited player
+    // The callback gets the player's user key, with which Profile::sData() returns the profile.
     void req_buddy_profile_info(const std::string& nickName, OnRequestResult callback);
     void req_refresh_recommend_friend(OnRefreshList callback);
 

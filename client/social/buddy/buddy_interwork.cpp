@@ -29,8 +29,8 @@ const QivBuddyInfo* Buddy_Interwork::Find(const std::string& nickName) {
     return nullptr;
 }
 
-// Adds a player to the list in `info.BS` (friends, suggestions, blocked players, …), or updates him there. If
-// he stood in another list or had another nickname, that old entry is removed, so that he is never listed
+// Adds a player to the list that `info.BS` names (friends, suggestions, blocked players, …), or updates the
+// player there. An old entry in another list or with another nickname is removed, so that nobody is listed
 // twice.
 void Buddy_Interwork::AddBuddyInfo(QivBuddyInfo info) {
     if (!info.UKey.empty()) RemoveOldNickname(info);
@@ -42,13 +42,12 @@ void Buddy_Interwork::AddBuddyInfo(QivBuddyInfo info) {
     if (belongsToList) GetList(newList).Update(std::move(info));
 }
 
-// Removes the entry of a player who is in a list with another nickname. The user key tells that it is the
-// same player.
+// Removes the entry of a player who is listed with an old nickname. The player is recognised by the user key.
 void Buddy_Interwork::RemoveOldNickname(const QivBuddyInfo& info) {
     for (const auto& list : State::Instance().lists) {
         const auto known = std::ranges::find(list.list(), info.UKey, &QivBuddyInfo::UKey);
         if (known == list.list().end() || known->NN == info.NN) continue;  // nickname
-        RemoveBuddyInfo(std::string(known->NN));  // a copy, because the entry is destroyed meanwhile
+        RemoveBuddyInfo(std::string(known->NN));  // a copy of the name, because its entry is destroyed
         return;
     }
 }

@@ -1,5 +1,5 @@
 // The lists of players that the local player has to do with: friends, recent fellow players, blocked players,
-// friend requests and suggestions. A player is in one of the lists at most, and found by nickname.
+// friend requests and suggestions. Each player is in one list at most. Players are found by nickname.
 #pragma once
 
 #include "client/core/server_data_manager.h"
@@ -16,12 +16,12 @@ public:
     using BuddyList = ServerDataManager<&QivBuddyInfo::NN>;
 
     static BuddyHub& buddyHub();
-    static void ConnectBuddy();  // unless the servers have closed the friends page
+    static void ConnectBuddy();  // does nothing if the servers have closed the friends page
 
     static BuddyList& GetList(eBuddyState state);
     static const QivBuddyInfo* Find(const std::string& nickName);  // null for unknown players
 
-    // Adds or updates a player. `info.BS` says in which list; the player leaves any other.
+    // Adds or updates a player. `info.BS` names the player's list; the player is removed from any other list.
     static void AddBuddyInfo(QivBuddyInfo info);
     static void RemoveBuddyInfo(const std::string& nickName);
     static void MoveBuddy(const std::string& nickName, eBuddyState to);

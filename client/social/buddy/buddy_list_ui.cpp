@@ -46,8 +46,8 @@ bool IsOnline(const QivBuddyInfo& player) { return player.US != eUserState::LogO
 // eUserState.
 int StateText(eUserState state) { return kOffline + static_cast<int>(state); }
 
-// Callbacks for answers of the server. They are free functions, because they have to run even if the page has
-// been closed meanwhile.
+// Callbacks for answers of the server. They are free functions, so that they also run if the page has been
+// closed meanwhile.
 void MoveToFriends(const std::string& nickName) { Buddy_Interwork::MoveBuddy(nickName, eBuddyState::Friend); }
 void MoveToBlockList(const std::string& nickName) {
     Buddy_Interwork::MoveBuddy(nickName, eBuddyState::BlockList);
@@ -55,7 +55,7 @@ void MoveToBlockList(const std::string& nickName) {
 
 // Places the popup's upper left corner at the finger, or further inside if it wouldn't fit on the screen.
 void PlaceAtFinger(Widget& popup) {
-    constexpr float kMargin = 16;  // to the edge of the screen
+    constexpr float kMargin = 16;  // least distance to the edge of the screen
     const Rect screen = Screen::Instance().Area();
     const glm::vec2 finger = Screen::Instance().ToUnits(UiEvent::Current().position);
     const glm::vec2 size = popup.MeasureSize();
@@ -64,7 +64,7 @@ void PlaceAtFinger(Widget& popup) {
     popup.Owner().SetPosition({left, top, 0});
 }
 
-// Opens a menu at the finger, or closes it.
+// Opens a menu at the finger, or closes the menu.
 void SetMenuOpen(Widget& menu, bool isOpen) {
     menu.Owner().SetActive(isOpen);
     if (isOpen) PlaceAtFinger(menu);
@@ -74,7 +74,7 @@ void SetMenuOpen(Widget& menu, bool isOpen) {
 
 // ---- one player ----
 
-// Shows a player in this row, or hides the row if there is none.
+// Shows a player in this row. Null hides the row.
 void BuddyListUiElement::UpdateUi(const QivBuddyInfo* info) {
     Owner().SetActive(info != nullptr);
     _player.Set(info);
@@ -96,7 +96,7 @@ void BuddyListUiElement::ShowNameAndLevel(const std::string& nickname, int level
 void BuddyListUiElement::ShowOnlineState(eUserState state) {
     const bool isOnline = state != eUserState::LogOut;
     _playerState->colour = isOnline ? _normalColour : *ParseColour(kOfflineColour);
-    const bool hasText = state <= eUserState::Playing;  // the last state that this version of the game knows
+    const bool hasText = state <= eUserState::Playing;  // later states are unknown to this version
     if (hasText) _playerState->SetStringID(StateText(state));
 }
 
@@ -180,8 +180,8 @@ void BuddyListSubTitle::SetOpen(bool isOpen) {
 
 // ---- the menu with actions for a player ----
 
-// Opens the menu with what the local player can do with this player. There is one for friends, one for
-// players of the last matches, and one for blocked players.
+// Opens the menu with actions for this player. Friends, players of the last matches and blocked players have
+// different menus.
 void BuddyListSub::ShowPopup(const QivBuddyInfo& info) {
     const eBuddyState listOfPlayer = info.BS;
     const auto &friendMenu = _buddyPopup, &recentPlayerMenu = _tempBuddyPopup,

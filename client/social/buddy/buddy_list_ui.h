@@ -72,7 +72,7 @@ private:
     void SetOpen(bool isOpen);
 };
 
-// Asks the player to type a word before a friend is removed, so that it doesn't happen by accident.
+// Asks the player to type a word before a friend is removed, so that no friend is removed by accident.
 class PopupBuddyRemove : public engine::Component {
 public:
     engine::Ref<engine::TextInput> _input;
@@ -93,9 +93,9 @@ private:
 // The tab with friends, recent fellow players and blocked players.
 class BuddyListSub : public engine::Component {
 public:
-    // Menus with actions for a player of each list. They open at the finger.
+    // The menus for friends, recent fellow players and blocked players. A menu opens at the finger.
     engine::Ref<engine::Widget> _buddyPopup, _tempBuddyPopup, _blockPopup;
-    engine::Ref<engine::SceneObject> _popupRoot;  // parent of the menus; a touch outside closes the open one
+    engine::Ref<engine::SceneObject> _popupRoot;  // parent of the menus; a touch beside a menu closes it
     engine::Ref<engine::Button> _chatBtn;         // only enabled for online players
     engine::Ref<PopupBuddyRemove> _removePopup;
     HAS_FIELDS(BuddyListSub)

@@ -29,7 +29,7 @@ struct BuddyMenuUi::State {
 namespace {
 
 constexpr int kPlayerNameHint = 100419;  // "Player name"
-constexpr float kWaitingSeconds = 1;     // how long the waiting sign stays after an answer
+constexpr float kWaitingSeconds = 1;     // seconds that the waiting sign stays after an answer
 
 }  // namespace
 
@@ -74,8 +74,8 @@ void BuddyMenuUi::SetState(eState state) {
     if (const auto page = State::Instance().instance) page->UpdateState();
 }
 
-// Shows the tabs, covered by a waiting sign while the server is working, or that there is no connection. The
-// sign stays for a moment after an answer, because it would only flicker if the server answers quickly.
+// Shows the tabs, or that there is no connection. A waiting sign covers the tabs while the server is working.
+// The sign stays for a moment after an answer, because it would only flicker if the server answers quickly.
 void BuddyMenuUi::UpdateState() {
     _waittingDone.Stop();
     const eState state = State::Instance().sState;
@@ -91,7 +91,7 @@ void BuddyMenuUi::UpdateState() {
 
 void BuddyMenuUi::WaittingDone() { ShowTabs(false); }
 
-// Shows the tabs. The waiting sign covers them with `isWaiting`.
+// Shows the tabs. With `isWaiting`, the waiting sign covers them.
 void BuddyMenuUi::ShowTabs(bool isWaiting) {
     const auto &tabs = _enable, &noConnectionNotice = _disable, &waitingSign = _waiting;
     tabs->SetActive(true);

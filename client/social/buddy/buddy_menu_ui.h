@@ -25,8 +25,8 @@ public:
 
     engine::Ref<engine::SceneObject> _newRequest_TapUi;  // marks the tab with unanswered friend requests
     engine::Ref<engine::SceneObject> _enable;            // the tabs
-    engine::Ref<engine::SceneObject> _disable;           // shown instead while there is no connection
-    engine::Ref<engine::SceneObject> _waiting;           // covers the tabs while the server is working
+    engine::Ref<engine::SceneObject> _disable;  // shown in place of the tabs while there is no connection
+    engine::Ref<engine::SceneObject> _waiting;  // covers the tabs while the server is working
     HAS_FIELDS(BuddyMenuUi)
 
     static void SetState(eState state);

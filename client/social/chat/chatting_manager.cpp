@@ -35,10 +35,10 @@ constexpr int kNoTeamInLobby = 110371;    // "Group Chatting send fail on Lobby"
 constexpr int kNoTeamsInMode = 110874;    // "Everybody fights for himself here: you have no team."
 constexpr int kPlayerUnreachable = 1760;  // "This player cannot be reached."
 
-constexpr double kWhisperSeconds = 10;  // how long a whisper stays visible
+constexpr double kWhisperSeconds = 10;  // seconds that a whisper stays visible
 constexpr std::string_view kWhisperCommand = "/w ";
 
-// "/W" is accepted as well as "/w": otherwise a message to one player would be sent to everybody.
+// "/W" is accepted as well as "/w", because a whisper that isn't recognised would be sent to everybody.
 bool IsWhisperCommand(const std::string& line) {
     return line.starts_with(kWhisperCommand) || line.starts_with("/W ");
 }
@@ -75,16 +75,16 @@ void ChattingManager::ChangeChattingType_Command(ChattingType type) {
     _TypeChangeCall(type);
 }
 
-// Changes the type of the player's next line, and so who receives it: to the next type with `up`, otherwise
-// to the previous one. Types that nobody would receive are skipped.
+// Selects the next type for the player's lines with `up`, otherwise the previous one. The type says who
+// receives a line. Types that nobody would receive are skipped.
 void ChattingManager::ChangeChattingType_Scroll(bool up) {
     static constexpr std::array kTypes{ChattingType::NormalMessage, ChattingType::GroupMessage,
                                        ChattingType::ClanMessage, ChattingType::WhisperMessage};
     const auto current = std::ranges::find(kTypes, _currentChattingType);
     std::size_t index = current == kTypes.end() ? 0 : current - kTypes.begin();
-    const std::size_t step = up ? 1 : kTypes.size() - 1;  // the latter is one step back, modulo the size
+    const std::size_t step = up ? 1 : kTypes.size() - 1;  // size - 1 steps forward are one step back
     do index = (index + step) % kTypes.size();
-    while (!HasRecipients(kTypes[index]));  // ends because NormalMessage always has recipients
+    while (!HasRecipients(kTypes[index]));  // the loop ends, because NormalMessage always has recipients
     ChangeChattingType_Command(kTypes[index]);
 }
 
@@ -121,15 +121,16 @@ std::string ChattingManager::NextInputText(const std::string& message) {
     return message.substr(0, FindEndOfWhisperTarget(message) + 1);
 }
 
-// Returns whether the player may send another line now. A player who floods the chat is silenced for a while.
+// Returns whether the player may send another line now. Lines that follow each other too quickly are refused.
+// A player who floods the chat is silenced for a while.
 bool ChattingManager::CheckChattingRule(double now) {
     const double secondsSinceLastLine = now - SendChattingTime;
-    const bool isTooQuick = secondsSinceLastLine < CHATTING_DELAY;  // no reason for a penalty
+    const bool isTooQuick = secondsSinceLastLine < CHATTING_DELAY;  // refused without a penalty
     return !isTooQuick && !SilenceIfFlooding(now);
 }
 
-// Silences the player if he repeats the same line, or sends more lines than the servers accept. Returns
-// whether that is the case.
+// Silences a player who repeats the same line, or sends more lines than the servers accept. Returns whether
+// the player was silenced.
 bool ChattingManager::SilenceIfFlooding(double now) {
     double& periodStart = FirstChatTime;
     int &linesInPeriod = ChattingCount, &repeatCount = SameMessagecCount;
@@ -141,7 +142,7 @@ bool ChattingManager::SilenceIfFlooding(double now) {
     const bool sendsTooMany = linesInPeriod >= ChatLimit::kMaxMessages;
     if (!repeatsSameLine && !sendsTooMany) return false;
 
-    // The counter starts again, so that the player can write after the penalty.
+    // The counter that has reached its limit starts again, so that the player can write after the penalty.
     if (repeatsSameLine)
         repeatCount = 0;
     else
@@ -164,7 +165,7 @@ void ChattingManager::ShowPenalty(double now) {
     ShowSystemLine(engine::Format(UILabelEx::GetString(kSilenced), seconds));
 }
 
-// Returns whether any player can receive the line. If not, the player is told why.
+// Returns whether any player can receive the line. If nobody can, the chat shows the sender why.
 bool ChattingManager::CheckRecipients(const Chatting_Struct& line) {
     if (line.type == ChattingType::WhisperMessage && line.toUser.empty()) {
         OnGetChattingExeption(ChattingException::CantFindID);
@@ -189,33 +190,33 @@ ChattingType TypeToSend(ChattingType chosenType) {
 
 // Sends a line to the chat server of the match or of the lobby. Matches without a chat server of their own
 // use the lobby's. Returns false if there is no connection. `recipient` is only set for whispers.
-bool SendToChatServer(ChattingManager::eTarget target, ChattingType type, const std::string& text,
+bool SendToChatServer(ChattingManager::eTarget screen, ChattingType type, const std::string& text,
                       const std::string& recipient) {
     const bool isSentToMatch =
-        target == ChattingManager::Match && GameChatHub::SendChat(type, text, recipient);
+        screen == ChattingManager::Match && GameChatHub::SendChat(type, text, recipient);
     return isSentToMatch || LobbyChatHub::SendChat(type, text, recipient);
 }
 
 }  // namespace
 
 // Sends a line that the player has written, and shows it in his own chat, too. Returns false if the line
-// couldn't be sent and should stay in the input. `target` says whether the player writes in the lobby or in a
+// couldn't be sent and should stay in the input. `screen` says whether the player writes in the lobby or in a
 // match, and so to which chat server the line is sent.
-bool ChattingManager::SendChatting(const std::string& userName, const std::string& message, eTarget target) {
+bool ChattingManager::SendChatting(const std::string& userName, const std::string& message, eTarget screen) {
     const double now = engine::World::current->clock.realTime;
-    const bool isSilenced = GotpaneltyTime > now;
-    if (isSilenced) {
+    const double silencedUntil = GotpaneltyTime;
+    if (silencedUntil > now) {
         ShowPenalty(now);
         return false;
     }
-    if (!CheckChattingRule(now)) return false;
+    if (!CheckChattingRule(now)) return false;  // too quick, or too many lines
     const Chatting_Struct line = ParseMessage(message);
     const std::string &text = line.Message, &recipient = line.toUser;
-    if (text.empty()) return true;  // there is nothing to send or to keep
-    if (!CheckRecipients(line)) return false;
+    if (text.empty()) return true;             // an empty line needn't stay in the input
+    if (!CheckRecipients(line)) return false;  // nobody would receive the line
 
     const ChattingType type = TypeToSend(line.type);
-    if (!SendToChatServer(target, type, text, recipient)) {
+    if (!SendToChatServer(screen, type, text, recipient)) {
         ShowSystemLine(UILabelEx::GetString(text_id::kConnectionLost));
         return false;
     }
@@ -225,8 +226,8 @@ bool ChattingManager::SendChatting(const std::string& userName, const std::strin
     return true;
 }
 
-// Shows a line that the player has sent, because the server only sends it to the others. A whisper shows the
-// recipient in place of the player's own name.
+// Shows a line that the player has sent, because the server only sends the line to the other players. A
+// whisper shows the recipient in place of the player's own name.
 void ChattingManager::ShowOwnLine(const std::string& userName, ChattingType type,
                                   const Chatting_Struct& line) {
     const bool isWhisper = line.type == ChattingType::WhisperMessage;
@@ -235,7 +236,8 @@ void ChattingManager::ShowOwnLine(const std::string& userName, ChattingType type
     OnGetChatting(sender, type, line.Message);
 }
 
-// Counts a sent line, and whether it repeats the last one, for the flood protection in SilenceIfFlooding().
+// Counts a sent line, and how often the player has repeated the same line, for the flood protection in
+// SilenceIfFlooding().
 void ChattingManager::CountSentLine(const std::string& message, double now) {
     std::string& lastLine = priveChatting;
     int &repeatCount = SameMessagecCount, &linesInPeriod = ChattingCount;
@@ -260,15 +262,16 @@ std::string ChattingManager::MakeString(const std::string& userName, const std::
     const std::string sender =
         type == ChattingType::SystemMessage ? UILabelEx::GetString(kSystemSender) : userName;
     std::string text = TextFilter::SlangFilter::Instance().ChatFiltering(message);
-    // Line breaks are removed, because a player could fake a line of another player with them.
+    // Line breaks are removed, because a player could use them to fake a line of another player.
     const auto isControlCharacter = [](unsigned char character) { return character < ' '; };
     std::ranges::replace_if(text, isControlCharacter, ' ');
     return std::string("[") + ColourOf(type) + "]" + engine::EscapeMarkup(sender) +
            (sender.empty() ? "" : " : ") + engine::EscapeMarkup(text);
 }
 
-// Shows a line that the player has sent or received. As long as he is in a match or on its result screen,
-// lines to the room or team are shown only there, not in the lobby chat. All others are shown in both.
+// Shows a line that the player has sent or received. While the player is in a match or on its result screen,
+// lines to the room or team aren't shown in the lobby chat. All other lines are shown in the match and in the
+// lobby chat.
 void ChattingManager::OnGetChatting(const std::string& userName, ChattingType type,
                                     const std::string& message) {
     const auto client = Define::QivClient();
@@ -290,20 +293,24 @@ void ChattingManager::OnGetChatting_Lobby(const std::string& userName, ChattingT
 void ChattingManager::ShowLine(const std::string& line, ChattingType type) {
     MatchEvents::Instance().chatMessageAdded(line, type);
     _newestLine = line;
-    if (type == ChattingType::WhisperMessage) {
-        whisper = line;
-        whisperSecondsLeft = kWhisperSeconds;
-    }
-    auto& onNewestLine = _OnTextcallBackList;               // updates the lobby's button
-    const auto& showInChatWindow = _LobbyChattingCallBack;  // only set while the window is open
-    onNewestLine(line, type);
-    if (showInChatWindow.IsValid())
+    if (type == ChattingType::WhisperMessage) KeepWhisperVisible(line);
+    _OnTextcallBackList(line, type);  // updates the lobby's button
+    const auto& showInChatWindow = _LobbyChattingCallBack;
+    const bool isWindowOpen = showInChatWindow.IsValid();
+    if (isWindowOpen)
         showInChatWindow(line, type);
     else
         KeepForChatWindow(line, type);
 }
 
-// Keeps a line until the chat window opens. The window itself keeps the lines that it has shown.
+// Lets the lobby's button show a whisper for some seconds, even if other lines arrive, so that the player
+// doesn't miss it.
+void ChattingManager::KeepWhisperVisible(const std::string& line) {
+    whisper = line;
+    whisperSecondsLeft = kWhisperSeconds;
+}
+
+// Keeps a line until the chat window opens. Lines that the window has shown are kept by the window itself.
 void ChattingManager::KeepForChatWindow(const std::string& line, ChattingType type) {
     messageHistory.push_back({line, type});
     if (messageHistory.size() > MAX_HISTORY) messageHistory.pop_front();
@@ -331,7 +338,7 @@ void ChattingManager::SetLobbyCallback(OnGetMessageLobby onLine) {
 // ---- the connection ----
 
 // Connects to the lobby chat when the player comes to the lobby. He finds his draft and the lines that he has
-// received, unless he has signed in with another account.
+// received before, unless he has signed in with another account.
 void ChattingManager::ConnectChat_Lobby() {
     const std::string& userKey = MyInfo::Instance().UKey;
     const bool isOtherAccount = _userKey != userKey;
@@ -340,7 +347,7 @@ void ChattingManager::ConnectChat_Lobby() {
     LobbyChatHub::Connect();
 }
 
-// Clears everything that belongs to the last account: its texts, and the room whose chat it took part in.
+// Clears what belongs to the last account: its texts, and the room whose chat the player was in.
 void ChattingManager::ForgetLastAccount() {
     messageHistory.clear();
     _newestLine.clear();
@@ -362,9 +369,10 @@ void ChattingManager::OnLogin() {
 void ChattingManager::SyncChatRoom(int roomNumber, int teamIndex) {
     const int room = std::max(roomNumber, 0);
     const int team = room > 0 ? teamIndex : 0;
-    const bool hasChanged = room != _room || team != _team;
-    if (_state != eState::eEnable || !hasChanged) return;
-    if (room != _room) ChangeChattingType_Command(ChattingType::NormalMessage);
+    const bool isConnected = _state == eState::eEnable;
+    const bool isNewRoom = room != _room, isNewTeam = team != _team;
+    if (!isConnected || (!isNewRoom && !isNewTeam)) return;
+    if (isNewRoom) ChangeChattingType_Command(ChattingType::NormalMessage);
     _room = room;
     _team = team;
     if (room > 0)

@@ -8,8 +8,8 @@
 #include "client/core/singleton.h"
 #include "engine/core/signal.h"
 
-// The type of a chat line says who receives it. Messages to the chat servers contain its number. Each type
-// has its own colour.
+// The type of a chat line says who receives the line, and in which colour it is shown. Messages to the chat
+// servers contain the type's number.
 enum class ChattingType : int {
     LobbyMessage,    // all players who are in no room
     NormalMessage,   // the player's room
@@ -30,30 +30,30 @@ public:
     enum eTarget : int { Lobby, Match };  // the screen on which the player writes
     enum class ChattingException : int { CantFindID, UserBlocked, TargetBlocked, NoGuild, Max };
 
-    static constexpr std::size_t MAX_HISTORY = 50;  // lines that the chat window keeps
+    static constexpr std::size_t MAX_HISTORY = 50;  // most lines that the chat window keeps
 
     // ---- events and shared state of the chat screens ----
 
     engine::Signal<const std::string&, ChattingType> _OnTextcallBackList;  // a line of the lobby chat arrived
     engine::Handler<ChattingType> _TypeChangeCall;  // the type of the player's next line has changed
     std::string draft;              // text that the chat window puts into its input when it opens
-    std::string whisper;            // the last whisper, which stays visible for a while
-    double whisperSecondsLeft = 0;  // how much longer `whisper` stays visible
+    std::string whisper;            // the last whisper, which the lobby's chat button shows for a while
+    double whisperSecondsLeft = 0;  // seconds that `whisper` still stays visible
 
-    // Connects the chat window. It immediately receives the lines that arrived while there was no window.
+    // Connects the chat window, which immediately receives the lines that arrived while no window was open.
     void SetLobbyCallback(OnGetMessageLobby onLine);
 
     // ---- writing ----
 
     // Sends a line with the current type. "/w Kim Hello" is a whisper to Kim, whatever the type is. Returns
-    // false if the line couldn't be sent and should stay in the input. The player has been told why, unless
-    // he was only too quick.
-    bool SendChatting(const std::string& userName, const std::string& message, eTarget target);
+    // false if the line couldn't be sent and should stay in the input. The chat then shows the player why,
+    // unless he has only written too quickly.
+    bool SendChatting(const std::string& userName, const std::string& message, eTarget screen);
 
     ChattingType CurrentChattingType() const { return _currentChattingType; }
     void ChangeChattingType_Command(ChattingType type);
-    void ChangeChattingType_Scroll(bool up);  // to the next or previous type that a player can choose
-    void ResumeChattingType();                // keeps the type, unless nobody would receive it any more
+    void ChangeChattingType_Scroll(bool up);  // selects the next or previous type with recipients
+    void ResumeChattingType();                // keeps the type if it still has recipients
     const std::string& GetWhisperTarget() const { return whisperTargetUser; }
     static bool HasRecipients(ChattingType type);            // whether the player is in a team, a clan …
     static bool HasMessageText(const std::string& message);  // whether there is text besides "/w Kim"
@@ -86,8 +86,8 @@ public:
     // matches.
     void ConnectChat_Lobby();
     void OnLogin();
-    void SyncChatRoom(int roomNumber, int teamIndex);  // tells the server; a number of 0 or less is the lobby
-    void OnChangeRoom(int roomNumber);                 // the server has confirmed the change
+    void SyncChatRoom(int roomNumber, int teamIndex);  // room 0 or less is the lobby
+    void OnChangeRoom(int roomNumber);                 // the server has changed the player's room
     eState State() const { return _state; }
     void LobbyChatting_ChangeState(eState state) { _state = state; }
 
@@ -115,13 +115,14 @@ private:
     void ShowPenalty(double now);
     void ShowOwnLine(const std::string& userName, ChattingType type, const Chatting_Struct& line);
     void ShowLine(const std::string& line, ChattingType type);
+    void KeepWhisperVisible(const std::string& line);
     void KeepForChatWindow(const std::string& line, ChattingType type);
     void ForgetLastAccount();
     std::string MakeString(const std::string& userName, const std::string& message, ChattingType type) const;
 
     ChattingType _currentChattingType = ChattingType::NormalMessage;
     std::string whisperTargetUser;
-    std::string _userKey;  // the account that `messageHistory` and the other texts belong to
+    std::string _userKey;  // the account to which `messageHistory`, `draft` and the last lines belong
     eState _state = eState::eNone;
     int _room = 0, _team = 0;  // as last sent to the chat server; room 0 is the lobby
     int _announcedRoom = 0;    // the room that the player was last told about
@@ -131,7 +132,7 @@ private:
 
     // Flood protection. Times are on the real-time clock.
     double SendChattingTime = -CHATTING_DELAY;  // when the last line was sent
-    double GotpaneltyTime = 0;                  // until when the player is silenced
+    double GotpaneltyTime = 0;                  // when the player's silence ends
     double FirstChatTime = 0;   // when the period began in which `ChattingCount` lines were sent
     int SameMessagecCount = 0;  // how often the last line was repeated
     int ChattingCount = 0;

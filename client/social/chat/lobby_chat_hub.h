@@ -1,4 +1,4 @@
-// Requests to the chat servers: the lobby's, and the one that matches can have.
+// Requests to the chat servers: one for the lobby, and one that a match can have for itself.
 #pragma once
 
 #include <string>
@@ -17,7 +17,7 @@ struct LobbyChatHub {
     static void FUNC_SYNC_SERVER_BROADCAST(engine::HubProxy& hub, const engine::HubMessage& push);
 };
 
-// Matches can have a chat server of their own. If there is none, their lines go over the lobby's.
+// The chat server of a match. Without one, the lines of a match are sent to the lobby's chat server.
 struct GameChatHub {
     static bool Connect();  // also logs in; returns false if no such server is known
     static bool SendChat(ChattingType type, const std::string& msg, const std::string& target);

@@ -75,8 +75,8 @@ bool LobbyChattingUI::Show() {
     return isShown;
 }
 
-// The first button hides and shows the lines to everybody, in the lobby or in the player's room. The others
-// only show which lines there are besides; they can't be clicked.
+// The first button hides and shows the lines to everybody, in the lobby or in the player's room. The other
+// two only tell that there are also whispers and clan lines, and can't be clicked.
 void LobbyChattingUI::ShowFilterButtons() {
     const auto& buttons = TagButton;
     const int roomNumber = GameRoom::currentRoomInfo().RN;
@@ -183,8 +183,8 @@ void MiniChattingUI::OnChattingRecived(const std::string& line, ChattingType) {
     OneLineChatting->text = line;
 }
 
-// Shows the last whisper for some seconds, then the newest line again. The time only runs while the button is
-// visible, so that the player doesn't miss a whisper on another page.
+// Shows the last whisper for some seconds, and the newest line afterwards. The seconds only count while the
+// button is visible, so that the player doesn't miss a whisper on another page.
 void MiniChattingUI::OnFrame() {
     auto& chat = ChattingManager::Instance();
     if (chat.whisperSecondsLeft <= 0) return;

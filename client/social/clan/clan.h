@@ -1,5 +1,6 @@
-// Callbacks that connect the clan page with its windows and the clan hub, so that these don't depend on each
-// other. The page binds them while it is open; unbound callbacks do nothing.
+// Callbacks that connect the clan page with its windows and the clan hub, so that the windows and the hub
+// don't depend on the page. The page sets the callbacks while it is open. A callback that isn't set does
+// nothing.
 #pragma once
 
 #include <string>

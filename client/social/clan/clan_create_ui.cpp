@@ -59,8 +59,8 @@ void ClanCreateUI::Confirm() {
     ClanData()._clanHub.req_create_clan(info, {this, onCreated});
 }
 
-// Text id of what is wrong with the new clan, or 0. The client checks it first, so that the player needn't
-// wait for the server's refusal.
+// Returns the text that says what is wrong with the new clan, or 0. The client checks the clan before it asks
+// the server, so that the player needn't wait for a refusal.
 int ClanCreateUI::ValidationErrorTextID(const ClanInfo& info) const {
     const std::size_t nameLength = Utf16Length(info.CN);
     const int symbol = info.MI.M, frame = info.MI.F, background = info.MI.BG;  // parts of the clan's mark

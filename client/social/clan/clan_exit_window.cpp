@@ -17,8 +17,25 @@ METHODS(ClanExitWindow, OnBreakUpClan, OnWithDrawClan)
 REGISTER_COMPONENT(ClanExitWindow)
 
 namespace {
+
 constexpr int kLeaveQuestion = 100071;    // "Leave {0}?"
 constexpr int kDisbandQuestion = 100084;  // "Break up {0} for good?"
+
+// Leaves the clan, and closes the clan page when the server has agreed.
+void SendLeaveRequest() {
+    const auto onLeft = [] { Clan::Instance().OnReceiveLeaveClan(); };
+    ClanHub& hub = ClanData()._clanHub;
+    const std::string& playerKey = MyInfo::Instance().UKey;
+    hub.req_clan_leave(playerKey, {&hub, onLeft});
+}
+
+// Disbands the clan, and updates the clan page when the server has agreed.
+void SendDisbandRequest() {
+    const auto onDisbanded = [] { Clan::Instance().OnReceiveBreakUpClan(); };
+    ClanHub& hub = ClanData()._clanHub;
+    hub.req_break_up_clan({&hub, onDisbanded});
+}
+
 }  // namespace
 
 // Shows what the player would leave: the clan with its mark, leader, members and record.
@@ -57,22 +74,11 @@ void ClanExitWindow::ConfirmLeaving() {
     if (isLeader && hasOtherMembers)
         return ClanUI::ShowAlert(UILabelEx::GetString(text_id::kClanLeaderCannotLeave));
     if (isLeader) return ConfirmDisbanding();
-
-    const auto leave = [] {
-        const auto onLeft = [] { Clan::Instance().OnReceiveLeaveClan(); };
-        auto& hub = ClanData()._clanHub;
-        const std::string& playerKey = MyInfo::Instance().UKey;
-        hub.req_clan_leave(playerKey, {&hub, onLeft});
-    };
-    ClanUI::AskConfirmation(kLeaveQuestion, clan.ClanName, {this, leave});
+    ClanUI::AskConfirmation(kLeaveQuestion, clan.ClanName, {this, &SendLeaveRequest});
 }
 
 // Disbands the clan if the player confirms it.
 void ClanExitWindow::ConfirmDisbanding() {
-    const auto disband = [] {
-        const auto onDisbanded = [] { Clan::Instance().OnReceiveBreakUpClan(); };
-        auto& hub = ClanData()._clanHub;
-        hub.req_break_up_clan({&hub, onDisbanded});
-    };
-    ClanUI::AskConfirmation(kDisbandQuestion, MyClanInfo::Instance().ClanName, {this, disband});
+    const std::string& clanName = MyClanInfo::Instance().ClanName;
+    ClanUI::AskConfirmation(kDisbandQuestion, clanName, {this, &SendDisbandRequest});
 }

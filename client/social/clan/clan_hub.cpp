@@ -16,27 +16,27 @@ using QivSignalR::Manager;
 namespace {
 
 // Sends a request and blocks input until the answer arrives. `storeAnswer` runs before the caller's callback.
-// `acceptedError` is a result code that is handled like success, for example when a search finds nothing.
+// `expectedError` is a result code that is handled like success, for example when a search finds nothing.
 template <class Answer, class Message, class StoreAnswer>
 void SendRequest(ClanHub& hub, const Message& request, StoreAnswer storeAnswer,
-                 const ClanHub::OnRequestResult& callback, int acceptedError = eRtn_Success) {
-    const auto onAnswer = [&hub, storeAnswer, callback, acceptedError](const Answer& answer) {
+                 const ClanHub::OnRequestResult& callback, int expectedError = eRtn_Success) {
+    const auto onAnswer = [&hub, storeAnswer, callback, expectedError](const Answer& answer) {
         const int resultCode = answer.RS;
-        const bool isAccepted = resultCode == eRtn_Success || resultCode == acceptedError;
+        const bool isAccepted = resultCode == eRtn_Success || resultCode == expectedError;
         if (!isAccepted) return Clan::Instance().OnErrorMessage(resultCode);
         storeAnswer(answer);
-        hub._LobbyClanUiUpdate();  // the lobby shows the clan, too, even if the clan page is closed
+        hub._LobbyClanUiUpdate();  // the lobby also shows the clan
         callback();
     };
     Manager::Request<Answer>(eHubType::clan, request, {&hub, onAnswer}, Manager::kBlockInput);
 }
 
-// Like SendRequest(), but the clan page also shows that it is waiting.
+// Like SendRequest(), but the clan page also shows a waiting sign.
 template <class Answer, class Message, class StoreAnswer>
 void SendRequestAndShowWaiting(ClanHub& hub, const Message& request, StoreAnswer storeAnswer,
-                               const ClanHub::OnRequestResult& callback, int acceptedError = eRtn_Success) {
+                               const ClanHub::OnRequestResult& callback, int expectedError = eRtn_Success) {
     Clan::Instance().SetWaitPage(true);
-    SendRequest<Answer>(hub, request, storeAnswer, callback, acceptedError);
+    SendRequest<Answer>(hub, request, storeAnswer, callback, expectedError);
 }
 
 constexpr auto kStoreNothing = [](const auto&) {};
@@ -50,8 +50,7 @@ enum MemberListType : int {
 };
 
 // Returns whether the answer tells something new about the player's clan. A new number of members only counts
-// while the page shows the members. Otherwise the update would close the window that the player has open, for
-// nothing.
+// while the clan page shows the members, because an update closes the window that the player has open.
 bool HasClanChanged(const ANS_CLAN_INFO& answer) {
     const int joinStatus = answer.S, grade = answer.cm.G, memberCount = answer.ci.MC;
     const bool isMember = OwnClan().IsMember();
@@ -75,7 +74,8 @@ bool ClanHub::Connect() {
 
 bool ClanHub::IsLoggingIn() const { return !_isLoggedIn && Manager::IsAlive(eConnectAddressType::clan); }
 
-// Reports a connection that is lost before the login. Later, each pending request reports it by itself.
+// Reports that the connection was lost before the login. After the login, each pending request reports the
+// lost connection itself.
 void ClanHub::OnClosed(bool, QivSignalR::SignalR::Reason) {
     if (!_isLoggedIn) Clan::Instance().OnErrorMessage(QivSignalR::kNoAnswer);
 }
@@ -110,7 +110,7 @@ void ClanHub::req_clan_info(OnRequestResult callback) {
     SendRequestAndShowWaiting<ANS_CLAN_INFO>(*this, request, storeAnswer, callback);
 }
 
-// Asks for the player's clan without blocking input, and only updates the clan page if something has changed.
+// Requests the player's clan without blocking input, and only updates the clan page if the clan has changed.
 void ClanHub::CheckForChanges() {
     if (!_isLoggedIn || !Manager::IsAlive(eConnectAddressType::clan)) return;
     const auto onAnswer = [this](const ANS_CLAN_INFO& answer) {
@@ -121,15 +121,15 @@ void ClanHub::CheckForChanges() {
     Manager::Request<ANS_CLAN_INFO>(eHubType::clan, request, {this, onAnswer});
 }
 
-// Stores the changed clan and updates the clan page. That closes the window that the player has open, so the
-// page takes no input until it has happened.
+// Stores the changed clan and updates the clan page. The update closes the window that the player has open,
+// so the page takes no input until then.
 void ClanHub::ShowChangedClan(const ANS_CLAN_INFO& answer) {
     ans_clan_state(answer);
     ClanData().ClearMembers();  // the members' grades may have changed, too
     _LobbyClanUiUpdate();
     Clan& clanPage = Clan::Instance();
     clanPage.SetWaitPage(true);
-    clanPage.OnReceiveClanState();  // ends the waiting when the page is updated
+    clanPage.OnReceiveClanState();  // updates the page, and ends the waiting
 }
 
 void ClanHub::ans_clan_state(const ANS_CLAN_INFO& answer) {
@@ -138,8 +138,9 @@ void ClanHub::ans_clan_state(const ANS_CLAN_INFO& answer) {
     StoreClan(answer.ci, joinStatus, grade);
 }
 
-// Stores the clan that the player belongs to, has asked to join, or has left. MyClanInfo::Ukey is only set
-// for members, so that the lobby doesn't show the other clans as the player's own.
+// Stores the clan that the player belongs to, has asked to join, or has left. Without a clan, only that state
+// is stored. MyClanInfo::Ukey is only set for members, so that the lobby doesn't show the other clans as the
+// player's own.
 void ClanHub::StoreClan(const ClanInfo& clan, eClanJoinStatus joinStatus, eClanMemberGrade grade) {
     const std::string& clanKey = clan.CU;
     const bool isMember = joinStatus == eClanJoinStatus::eJoinClan;
@@ -171,7 +172,7 @@ void ClanHub::req_clan_list(OnRequestResult callback) {
 // which is empty if there is no such clan.
 void ClanHub::req_clan_search(eClanSearchType type, const std::string& name, OnRequestResult callback) {
     REQ_CLAN_SEARCH request;
-    request.ST = static_cast<std::uint8_t>(type);  // whether `name` is a clan's or a leader's name
+    request.ST = static_cast<std::uint8_t>(type);  // whether `name` is of a clan or of a leader
     request.SS = name;
     const auto storeResult = [](const ANS_CLAN_SEARCH& answer) {
         std::optional<ClanInfo>& result = ClanData().sSearchClanInfo;
@@ -184,7 +185,8 @@ void ClanHub::req_clan_search(eClanSearchType type, const std::string& name, OnR
 
 // ---- joining and leaving ----
 
-// Creates a clan with the player as its leader, and stores it as the player's clan.
+// Creates a clan with the player as its leader, and stores it as the player's clan. The player's grade and
+// state aren't stored here: the clan page requests the clan again when the player has seen the success.
 void ClanHub::req_create_clan(const ClanInfo& info, OnRequestResult callback) {
     REQ_CLAN_CREATE request;
     request.CN = info.CN;    // name
@@ -194,8 +196,8 @@ void ClanHub::req_create_clan(const ClanInfo& info, OnRequestResult callback) {
     const auto storeClan = [info](const ANS_CLAN_CREATE& answer) {
         const std::string& clanKey = answer.CU;
         OwnClan().SetInfo(info);
-        OwnClan().clanKeyForRequests = clanKey;
-        OwnClan().SetClanUkey(clanKey);  // marks the player as a member
+        OwnClan().clanKeyForRequests = clanKey;  // stays if the player leaves the clan
+        OwnClan().SetClanUkey(clanKey);          // marks the player as a member until he leaves
     };
     SendRequestAndShowWaiting<ANS_CLAN_CREATE>(*this, request, storeClan, callback);
 }
@@ -235,7 +237,7 @@ void ClanHub::req_clan_leave(const std::string& targetUKey, OnRequestResult call
     SendRequestAndShowWaiting<ANS_CLAN_LEAVE>(*this, request, storeState, callback);
 }
 
-// Disbands the player's clan. The server refuses while the clan has other members than the player.
+// Disbands the player's clan. The server refuses if the clan has other members.
 void ClanHub::req_break_up_clan(OnRequestResult callback) {
     REQ_BREAK_CLAN request;
     request.CU = OwnClan().clanKeyForRequests;
@@ -258,7 +260,7 @@ void ClanHub::req_memeber_list(std::int64_t index, OnRequestResult callback) {
 }
 
 // Searches a member of the player's clan by nickname. The result is stored in Clan_Interwork::sMemberInfo,
-// which is empty if there is no such member.
+// which is empty if no member has that name.
 void ClanHub::req_clan_member_search(const std::string& name, OnRequestResult callback) {
     ClanData().sMemberInfo.reset();
     REQ_CLAN_FIND_MEMBER request;
@@ -271,22 +273,27 @@ void ClanHub::req_clan_member_search(const std::string& name, OnRequestResult ca
     SendRequestAndShowWaiting<ANS_CLAN_FIND_MEMBER>(*this, request, storeResult, callback);
 }
 
-// Carries out what a leader has chosen for a member: another grade, or to leave the clan.
 void ClanHub::req_appoint_member(const std::string& uKey, eClanCommandType cmd, OnRequestResult callback) {
-    const std::string& memberKey = uKey;
-    switch (cmd) {
+    ApplyMemberCommand(uKey, cmd, callback);
+}
+
+// Carries out what a leader has chosen for a member: another grade, or to be expelled from the clan.
+void ClanHub::ApplyMemberCommand(const std::string& memberKey, eClanCommandType command,
+                                 const OnRequestResult& callback) {
+    switch (command) {
         case eClanCommandType::ToExile:
             return ExpelMember(memberKey, callback);
-        case eClanCommandType::ToClanMaster:
+        case eClanCommandType::ToClanMaster:  // the server makes the old leader a normal member
             return ChangeGrade(memberKey, eClanMemberGrade::Leader, callback);
         case eClanCommandType::ToClanSubMaster:
             return ChangeGrade(memberKey, eClanMemberGrade::SubLeader, callback);
-        default:
+        case eClanCommandType::ToNormalMember:
+        default:  // there is no other command
             return ChangeGrade(memberKey, eClanMemberGrade::NormalMember, callback);
     }
 }
 
-// For the server, an expelled member leaves the clan like any other.
+// Expels a member. That is the same request as for leaving the clan, but with the key of another member.
 void ClanHub::ExpelMember(const std::string& memberKey, const OnRequestResult& callback) {
     REQ_CLAN_LEAVE request;
     request.CU = OwnClan().clanKeyForRequests;
@@ -315,23 +322,29 @@ void ClanHub::req_wait_sign_user(OnRequestResult callback) {
     SendRequestAndShowWaiting<ANS_CLAN_MEMBER_LIST>(*this, request, storePlayers, callback);
 }
 
-// Accepts or rejects a player who asks to join the clan. `onWithdrawn` runs if the player has withdrawn the
-// request meanwhile.
 void ClanHub::req_allow_sign_user(const std::string& playerKey, bool isAccepted, OnRequestResult onDone,
                                   OnRequestResult onWithdrawn) {
+    AnswerJoinRequest(playerKey, isAccepted, onDone, onWithdrawn);
+}
+
+// Accepts or rejects a player who asks to join the clan. If the player has withdrawn the request meanwhile,
+// `onWithdrawn` runs instead of `onDone`.
+void ClanHub::AnswerJoinRequest(const std::string& applicantKey, bool isAccepted,
+                                const OnRequestResult& onDone, const OnRequestResult& onWithdrawn) {
     constexpr int kNoSuchApplicant = eRtn_DB_Clan_User_Dont_Exist;
     REQ_CLAN_JOIN_ACCEPT request;
     request.CU = OwnClan().clanKeyForRequests;
-    request.MU = playerKey;
+    request.MU = applicantKey;
     request.T = isAccepted;  // 1 accepts, 0 rejects
-    const auto onAnswer = [onDone, onWithdrawn](const ANS_CLAN_JOIN_ACCEPT& answer) {
-        const bool isWithdrawn = answer.RS == kNoSuchApplicant;  // result code
+    const auto callOneOfBoth = [onDone, onWithdrawn](const ANS_CLAN_JOIN_ACCEPT& answer) {
+        const int resultCode = answer.RS;
+        const bool isWithdrawn = resultCode == kNoSuchApplicant;
         if (isWithdrawn)
             onWithdrawn();
         else
             onDone();
     };
-    // A withdrawn request isn't reported as an error, because the caller handles it.
-    SendRequest<ANS_CLAN_JOIN_ACCEPT>(*this, request, onAnswer, /*callback=*/{},
-                                      /*acceptedError=*/kNoSuchApplicant);
+    const OnRequestResult noFurtherCallback;
+    SendRequest<ANS_CLAN_JOIN_ACCEPT>(*this, request, callOneOfBoth, noFurtherCallback,
+                                      /*expectedError=*/kNoSuchApplicant);
 }

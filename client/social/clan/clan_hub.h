@@ -56,6 +56,10 @@ private:
     void ans_clan_state(const QivServerCommon::ClanProtocol::ANS_CLAN_INFO& answer);
     void StoreClan(const ClanInfo& clan, eClanJoinStatus joinStatus, eClanMemberGrade grade);
     void ShowChangedClan(const QivServerCommon::ClanProtocol::ANS_CLAN_INFO& answer);
+    void AnswerJoinRequest(const std::string& applicantKey, bool isAccepted, const OnRequestResult& onDone,
+                           const OnRequestResult& onWithdrawn);
+    void ApplyMemberCommand(const std::string& memberKey, eClanCommandType command,
+                            const OnRequestResult& callback);
     void ExpelMember(const std::string& memberKey, const OnRequestResult& callback);
     void ChangeGrade(const std::string& memberKey, eClanMemberGrade grade, const OnRequestResult& callback);
 

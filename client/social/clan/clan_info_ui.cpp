@@ -25,7 +25,7 @@ namespace {
 constexpr int kLeader = 200024, kSubLeader = 200025, kMember = 200026;
 constexpr int kManageButton = 100063, kLeaveButton = 100064;
 
-// The grade as the list of members shows it. "" for a grade that this version of the game doesn't know.
+// The name of a grade in the list of members. Empty for a grade that this version of the game doesn't know.
 std::string GradeName(eClanMemberGrade grade) {
     switch (grade) {
         case eClanMemberGrade::NormalMember:
@@ -43,7 +43,7 @@ std::string GradeName(eClanMemberGrade grade) {
 
 // ---- members ----
 
-// Shows a member in this row, or hides the row if there is none.
+// Shows a member in this row. Null hides the row.
 void ClanMemeberSimpleElement::SetInfo(const ClanMember* info) {
     Owner().SetActive(info != nullptr);
     if (!info) return;
@@ -86,14 +86,14 @@ void ClanMemberListSimpleViewUI::UpdatePageView(int page) {
         _list.UpdatePageView<ClanMemeberSimpleElement>(page, knownMembers, memberCount);
 }
 
-// Whether the members after the last known one were requested already. Another request would get the same
+// Whether the members after the last known member were requested already. The same request would get the same
 // answer.
 bool ClanMemberListSimpleViewUI::HasRequestedNextMembers() const {
     const std::int64_t lastMemberIndex = ClanData().sLastIndex;
     return _lastRequestedIndex == lastMemberIndex;
 }
 
-// Fetches the members after the last known one, and then shows the current page again.
+// Fetches the members after the last known member, and shows the current page again when they have arrived.
 void ClanMemberListSimpleViewUI::RequestNextMembers() {
     Clan_Interwork& clanData = ClanData();
     const std::int64_t lastMemberIndex = clanData.sLastIndex;
@@ -111,7 +111,7 @@ void ClanInfoUI::ShowSubMenu() {
     const auto &infoTab = _clanSettingBtn, &manageTab = _clanManageBtn;
     ShowDetails(clan);
     ShowRecord(clan);
-    clanMemberList->Init();  // shows the first members
+    clanMemberList->Init();  // shows the first page of members
     infoTab->SetSelect(true);
     const bool canManage = clan.IsLeaderOrDeputy();
     manageTab->SetText(canManage ? kManageButton : kLeaveButton);

@@ -19,7 +19,7 @@ public:
     static std::string RankName(int experience);   // the player's rank, like "Captain"
 };
 
-// The list of members. It fetches further members when the player opens a page that needs them.
+// The list of members. Further members are fetched when the player opens a page that needs them.
 class ClanMemberListSimpleViewUI : public engine::Component {
 public:
     PagedList _list;

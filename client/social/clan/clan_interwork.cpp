@@ -6,8 +6,7 @@
 
 // ---- members ----
 
-// Adds a member to the fetched members. If the member is in the list already, the new record replaces the old
-// one at the same position.
+// Adds a member to the fetched members, or replaces the old record of the same member.
 void Clan_Interwork::AddClanMember(const ClanMember& member) {
     const auto known = std::ranges::find(sMemberData, member.UKey, &ClanMember::UKey);
     if (known == sMemberData.end())

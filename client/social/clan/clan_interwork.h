@@ -17,7 +17,7 @@ public:
     static void ConnectClanHub(int serverUrlIdex);  // the number is ignored, because there is one clan server
 
     std::vector<ClanMember> sMemberData;       // the members of the player's clan that were fetched so far
-    std::int64_t sLastIndex = -1;              // the highest Idx among them
+    std::int64_t sLastIndex = -1;              // the highest Idx in `sMemberData`
     std::vector<ClanMember> sWaitingUserData;  // players who ask to join the clan
     std::vector<ClanInfo> sRecommandClanData;  // clans that the player could join
     ClanInfo sSignClanInfo;                    // the clan that the player has asked to join
@@ -25,7 +25,7 @@ public:
     std::optional<ClanMember> sMemberInfo;     // the result of the last search for a member
     ClanHub _clanHub;
 
-    void AddClanMember(const ClanMember& member);  // or updates one
+    void AddClanMember(const ClanMember& member);  // or replaces the member's old record
     void ClearMembers();
     void AddSignUser(const ClanMember& user);
     void removeSingUser(const std::string& Ukey);

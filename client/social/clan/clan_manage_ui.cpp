@@ -31,7 +31,8 @@ namespace {
 
 constexpr double kSearchResultDelay = 0.5;  // seconds until the result of a search is shown
 
-// Whether the player has opened the window only to look at the members. It then offers nothing to manage.
+// Whether the player has opened the window only to look at the members. The window then offers nothing to
+// manage.
 bool IsOnlyViewing() { return ClanUI::MenuState() == ClanUI::MemberListView; }
 
 }  // namespace
@@ -46,8 +47,8 @@ void MemberManagePopup::Open(const std::string& Ukey, const std::string& Name) {
     Owner().SetActive(true);
 }
 
-// Selects the command of a toggle that was switched on, and switches the others off. Switching the selected
-// one off leaves no command selected.
+// Called when a toggle was switched on or off. Only one command can be selected, so that the other toggles
+// are switched off. Switching off the toggle of the selected command leaves no command selected.
 void MemberManagePopup::UpdateCommand(eClanCommandType cmd) {
     const auto changedToggle = UiEvent::Sender<Toggle>();
     if (!changedToggle->isOn) {
@@ -105,7 +106,7 @@ void ClanMemberListUI::SearchMember() {
     ClanData()._clanHub.req_clan_member_search(Trim(_input->text), {this, onAnswer});
 }
 
-// Shows the member that was found, or that there is none.
+// Shows the member that was found, or a message that no member was found.
 void ClanMemberListUI::SearchResult() {
     if (!Owner().IsActive()) return;
     Clan::Instance().SetWaitPage(false);
@@ -118,8 +119,9 @@ void ClanMemberListUI::SearchResult() {
 
 // ---- the window ----
 
-// Shows the tabs that the player may use, and opens the first of them. Leaders and deputies manage the clan
-// here, and normal members leave it. A player who has come to look at the members sees nothing else.
+// Shows the tabs that the player may use, and opens the first of them. Leaders and deputies get all tabs, and
+// a player who only looks at the members gets theirs. Normal members can only leave the clan here, so they
+// see the page for leaving without any tabs.
 void ClanManageUI::ShowSubMenu() {
     ClanUISubWindow::ShowSubMenu();
     Clan::Instance().CloseEvent = {this, &ClanManageUI::Back};  // runs when the player goes back

@@ -80,5 +80,5 @@ public:
 
 private:
     void OpenLeaveTab() { Open(ClanExit, ClanManage); }
-    void Open(eManageSubWin window, eTabBtn tab);  // and closes the other tabs
+    void Open(eManageSubWin window, eTabBtn tab);  // opens a tab, and closes the others
 };

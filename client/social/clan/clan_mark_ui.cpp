@@ -60,7 +60,7 @@ void ClanMarkSettingUI::InitMarkTable() {
          ++tableIndex) {
         const int layer = texture->ValueType;
         const bool isKnownLayer = layer >= ClanMarkUI::Symbol && layer <= ClanMarkUI::BackGround;
-        if (isKnownLayer) _textures[layer].push_back(tableIndex);
+        if (isKnownLayer) _tableIndicesOfLayer[layer].push_back(tableIndex);
     }
 }
 
@@ -84,26 +84,32 @@ void ClanMarkSettingUI::ResetMark() {
 
 void ClanMarkSettingUI::SetGrid(ClanMarkUI::eMarkType type) { OpenLayerTab(type); }
 
-// Shows a toggle for each texture that a layer of the mark can have. The layers are symbol, frame and
-// background.
+// Opens the tab of a layer of the mark: symbol, frame or background.
 void ClanMarkSettingUI::OpenLayerTab(int layer) {
-    for (std::size_t i = 0; i < _tabs.size(); ++i) {
-        const int layerOfTab = static_cast<int>(i) + ClanMarkUI::Symbol;  // the first tab is for the symbol
-        _tabs[i]->SetSelect(layerOfTab == layer);
-    }
-    const std::vector<int>& layerTextures = _textures[layer];
-    const int selectedTexture = TableIndexOf(SelectedId(layer));
+    SelectTabOf(layer);
+    ShowTexturesOf(layer);
+}
+
+void ClanMarkSettingUI::SelectTabOf(int layer) {
+    const int selectedTab = layer - ClanMarkUI::Symbol;  // the first tab is for the symbol
+    for (std::size_t i = 0; i < _tabs.size(); ++i) _tabs[i]->SetSelect(static_cast<int>(i) == selectedTab);
+}
+
+// Shows a toggle for each texture that the layer can have. Toggles that aren't needed are hidden.
+void ClanMarkSettingUI::ShowTexturesOf(int layer) {
+    const std::vector<int>& tableIndices = _tableIndicesOfLayer[layer];
+    const int selectedIndex = TableIndexOf(SelectedId(layer));
     std::size_t next = 0;
     for (const auto& toggle : _clanMarkGrid->FindAllInDescendants<ClanMarkTextureToggle>()) {
-        const bool hasTexture = next < layerTextures.size();
+        const bool hasTexture = next < tableIndices.size();
         toggle->Owner().SetActive(hasTexture);
-        if (hasTexture) toggle->Init(layerTextures[next], layerTextures[next] == selectedTexture);
+        if (hasTexture) toggle->Init(tableIndices[next], tableIndices[next] == selectedIndex);
         ++next;
     }
 }
 
-// The player has selected a texture: puts it into the mark. `TextureID` is its index in the table; the
-// mark stores it as a byte, without the offset that all indices have in common.
+// Puts the texture that the player has selected into the mark. `TextureID` is the texture's index in the
+// table. The mark stores the index as a byte, without the offset that all indices have in common.
 void ClanMarkSettingUI::TextureId() {
     const auto toggle = UiEvent::Sender<Toggle>();
     if (!toggle->isOn) return;

@@ -27,7 +27,7 @@ public:
 // A toggle that selects one texture for a layer.
 class ClanMarkTextureToggle : public engine::Component {
 public:
-    int TextureID = 0;  // its index in the table of clan marks
+    int TextureID = 0;  // the texture's index in the table of clan marks
     engine::Ref<UITextureLoader> uiTextureLoader;
     HAS_FIELDS(ClanMarkTextureToggle)
 
@@ -53,7 +53,11 @@ private:
     void OnCreated() override { InitMarkTable(); }
     void InitMarkTable();
     void OpenLayerTab(int layer);
+    void SelectTabOf(int layer);
+    void ShowTexturesOf(int layer);
     std::uint8_t& SelectedId(int layer);
 
-    std::array<std::vector<int>, 4> _textures;  // indices in the table, by eMarkType; 0 is unused
+    // The textures that each layer can have, as indices in the table of clan marks. By eMarkType, so that the
+    // first element is unused.
+    std::array<std::vector<int>, 4> _tableIndicesOfLayer;
 };

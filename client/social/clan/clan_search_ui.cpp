@@ -80,7 +80,8 @@ void ClanSearchElementUI::SetInfo(const ClanInfo* info) {
     ShowJoinButtons(*info);
 }
 
-// Players without a clan can join this one, or withdraw the request if they have asked to join it already.
+// Shows the button for joining this clan to players without a clan, and the button for withdrawing the
+// request to players who have asked this clan.
 void ClanSearchElementUI::ShowJoinButtons(const ClanInfo& clan) {
     const bool isMember = MyClanInfo::Instance().IsMember();
     const bool hasAskedToJoin = MyClanInfo::Instance().HasAskedToJoin();
@@ -92,7 +93,7 @@ void ClanSearchElementUI::ShowJoinButtons(const ClanInfo& clan) {
 
 // Joins the clan after a question, or asks to join if the clan has to accept new members.
 void ClanSearchElementUI::SingUpClan() {
-    const auto touched = _clan.TouchedItem();  // the clan that was aimed at, even if the row has changed
+    const auto touched = _clan.TouchedItem();  // the touched clan, even if the row shows another one by now
     if (!touched) return;
     const auto joinType = static_cast<eClanJoinType>(touched->JT);  // how players join
     const std::string& clanName = touched->CN;
@@ -140,7 +141,7 @@ void ClanSearchUI::ShowSearchResult(eClanSearchType type, const std::string& val
     ShowSingleClan(kSearchResults, foundClan ? &*foundClan : nullptr);
 }
 
-// Shows a clan in place of the list, or for null that none was found.
+// Shows a single clan in place of the list. Null shows the notice that no clan was found.
 void ClanSearchUI::ShowSingleClan(int headingText, const ClanSearchElementUI::ClanInfo* info) {
     _heading->SetStringID(headingText);
     _list._grid->SetActive(false);

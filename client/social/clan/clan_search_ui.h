@@ -1,5 +1,5 @@
-// The window in which players without a clan find one. It shows the clans that the player could join, the
-// result of a search, or the clan that the player has asked to join.
+// The window in which players without a clan find a clan to join. It shows the clans that the player could
+// join, the result of a search, or the clan that the player has asked to join.
 #pragma once
 
 #include "client/social/clan/clan_mark_ui.h"
@@ -35,7 +35,7 @@ public:
     engine::Ref<engine::SceneObject> _SingUpBtn, _CancelBtn;
     HAS_FIELDS(ClanSearchElementUI)
 
-    void SetInfo(const ClanInfo* info);  // null hides it
+    void SetInfo(const ClanInfo* info);  // null hides the clan and its buttons
     void SingUpClan();
     void CancelSignUp();
 
@@ -51,7 +51,7 @@ public:
     engine::Ref<UILabelEx> _heading;  // says which clans are shown
     PagedList _list;
     engine::Ref<ClanSearchElementUI> _one;  // a single clan, shown in place of the list
-    engine::Ref<UILabelEx> _notice1;        // says that there is no such clan
+    engine::Ref<UILabelEx> _notice1;        // says that no clan was found, or that none can be joined
     HAS_FIELDS(ClanSearchUI)
 
     void ShowSubMenu() override;

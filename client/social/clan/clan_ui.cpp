@@ -41,7 +41,7 @@ constexpr int kNameTaken = 111935;           // "Another clan has this name. …
 constexpr int kTooManyRequests = 111937;     // "You have asked to join too often. Try again later."
 
 constexpr int kMinLevel = 1;          // the level that a player needs to create a clan
-constexpr float kPollSeconds = 5;     // between two checks for changes by others
+constexpr float kPollSeconds = 5;     // seconds between two checks whether the clan has changed
 constexpr float kResultDelay = 0.5f;  // seconds until the page shows the result of a request
 constexpr int kFromStart = 0;         // index for req_memeber_list(), which then fetches the first members
 
@@ -49,7 +49,7 @@ struct OpenWindow {
     ClanUI::eClanSubMenu menu = ClanUI::Choice;
 };
 
-// The texts of the server's result codes. The player sees other codes as a number.
+// The texts for the server's result codes. For codes without a text, the player sees only the number.
 constexpr std::pair<int, int> kErrorTexts[] = {{eRtn_DB_Clan_Dont_Break, text_id::kClanStillHasMembers},
                                                {eRtn_DB_Clan_Dont_Have_Auth, kLeadersOnly},
                                                {eRtn_DB_Clan_User_Dont_Exist, text_id::kNoSuchClanMember},
@@ -75,8 +75,8 @@ int SubLeaderLimit(int clanLevel) {
     return clanLevel < 7 ? 3 : 4;
 }
 
-// Says why the server has refused a request. The code is shown, too, so that players can report it. An error
-// without a text of its own only shows the code.
+// Returns the text for an error of the clan server, together with the error's number, so that players can
+// report it. For an error without a text, that is only the number.
 std::string ErrorText(int code) {
     if (code == eRtn_DB_Clan_SubReader_Count_Over) {
         const int clanLevel = MyClanInfo::Instance().ClanLevel;
@@ -128,22 +128,22 @@ bool ClanUI::Show() {
 // Sets what happens when the clan hub or one of the page's windows calls back.
 void ClanUI::ConnectWindows() {
     Clan& callbacks = Clan::Instance();
-    callbacks.SetWaitPage = {this, &ClanUI::SetWaitingPage};
-    callbacks.OpenSubMenu = {this, &ClanUI::OpenSubMenu};
+    callbacks.SetWaitPage = {this, &ClanUI::SetWaitingPage};  // shows or hides the waiting sign
+    callbacks.OpenSubMenu = {this, &ClanUI::OpenSubMenu};     // opens another window
 
     // The server has answered.
-    callbacks.OnErrorMessage = {this, &ClanUI::OnErrorMessage};
-    callbacks.OnReceiveClanState = {this, &ClanUI::OnReceiveClanState};
-    callbacks.OnReceiveCreateClan = {this, &ClanUI::OnReceiveCreateClan};
-    callbacks.OnReceiveBreakUpClan = {this, &ClanUI::OnReceiveBreakUpClan};
-    callbacks.OnReceiveLeaveClan = {this, &ClanUI::OnReceiveLeaveClan};
+    callbacks.OnErrorMessage = {this, &ClanUI::OnErrorMessage};              // a request has failed
+    callbacks.OnReceiveClanState = {this, &ClanUI::OnReceiveClanState};      // the clan was updated
+    callbacks.OnReceiveCreateClan = {this, &ClanUI::OnReceiveCreateClan};    // the clan was created
+    callbacks.OnReceiveBreakUpClan = {this, &ClanUI::OnReceiveBreakUpClan};  // the clan was disbanded
+    callbacks.OnReceiveLeaveClan = {this, &ClanUI::OnReceiveLeaveClan};      // the player has left the clan
 
-    // The player has clicked something. To "sign" a clan means to ask to join it.
-    callbacks.OnClickSignClan = {this, &ClanUI::OnClickSignClan};
-    callbacks.OnClickCancelSignClan = {this, &ClanUI::OnClickCancelSignClan};
-    callbacks.OnClickWaitUserList = {this, &ClanUI::OnClickWaitUserList};
-    callbacks.OnClickMemberAppint = {this, &ClanUI::OnClickMemberAppint};
-    callbacks.OnClickSearchClan = {this, &ClanUI::OnClickSearchClan};
+    // The player has clicked something.
+    callbacks.OnClickSignClan = {this, &ClanUI::OnClickSignClan};              // asks to join a clan
+    callbacks.OnClickCancelSignClan = {this, &ClanUI::OnClickCancelSignClan};  // withdraws that request
+    callbacks.OnClickWaitUserList = {this, &ClanUI::OnClickWaitUserList};      // shows who asks to join
+    callbacks.OnClickMemberAppint = {this, &ClanUI::OnClickMemberAppint};      // promotes or expels a member
+    callbacks.OnClickSearchClan = {this, &ClanUI::OnClickSearchClan};          // searches a clan by name
 }
 
 // Checks for changes every few seconds while the player's clan is shown, because the server doesn't announce
@@ -189,9 +189,9 @@ void ClanUI::HideSubMenu() {
     for (const auto& window : _subMenu) window->HideSubMenu();
 }
 
-// Opens a window and closes the others. The back key then goes back from the window instead of closing the
-// page. A player who has asked to join a clan can't go back, because only the search window is available
-// until the clan answers.
+// Opens a window of the page, and closes the other windows. The back key then leaves this window instead of
+// the whole page. A player who has asked to join a clan can't go back, because only the search window is
+// available until the clan answers.
 void ClanUI::OpenSubMenu(eClanSubMenu menu) {
     HideSubMenu();
     MenuState() = menu;
@@ -218,8 +218,9 @@ Coroutine ClanUI::WaitAndCall(Handler<> callback) {
 
 void ClanUI::OnReceiveClanState() { ShowClanOnceLoaded(); }
 
-// Shows the player's clan. If its members aren't known yet, they are requested first, but only once, because
-// the answer can be empty.
+// Shows the player's clan. If its members aren't known yet, they are requested first, and this function runs
+// again when they have arrived. They are only requested once, because the answer can be empty. Both steps
+// come after a moment, so that the player can follow what happens.
 void ClanUI::ShowClanOnceLoaded() {
     const bool isMember = MyClanInfo::Instance().IsMember();
     const bool needsMembers = isMember && ClanData().sMemberData.empty();
@@ -235,14 +236,14 @@ void ClanUI::RequestMembers() { Hub().req_memeber_list(kFromStart, {this, &ClanU
 
 // Opens the window that fits the player's state.
 void ClanUI::ShowClanState() {
-    _hasRequestedMembers = false;  // the next time, they are requested again
+    _hasRequestedMembers = false;  // the members are requested again the next time
     switch (MyClanInfo::Instance().State) {
         case eClanJoinStatus::eJoinClan:
             return OpenSubMenu(ClanInfo);
-        case eClanJoinStatus::eJoinWating:
-            return OpenSubMenu(FindClan);
+        case eClanJoinStatus::eJoinWating:  // the player has asked to join a clan
+            return OpenSubMenu(FindClan);   // shows that clan, and can withdraw the request
         default:
-            return OpenSubMenu(Choice);
+            return OpenSubMenu(Choice);  // to search for a clan or create one
     }
 }
 
@@ -269,7 +270,7 @@ void ClanUI::ShowNeededRank() {
     ShowAlert(Format(UILabelEx::GetString(kRankNeededForClans), rankName, stepName));
 }
 
-// The server has created the clan: tells the player, and then shows the clan.
+// Tells the player that the server has created the clan, and shows the clan afterwards.
 void ClanUI::OnReceiveCreateClan() {
     const auto showSuccess = [this] {
         SetWaitingPage(false);
@@ -364,8 +365,7 @@ void ClanUI::ShowApplicants() {
 }
 
 // Tells the player why a request has failed. Afterwards the page is updated if the error means that its data
-// is outdated. It closes if the error came before any window was opened, because there would be nothing to
-// do.
+// is outdated. The page closes if the error came before any window was opened, because it would be empty.
 void ClanUI::OnErrorMessage(int code) {
     const auto onAlertClosed = [this, code] {
         SetWaitingPage(false);

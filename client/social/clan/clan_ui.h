@@ -79,7 +79,7 @@ private:
     void ShowApplicants();
     void OnErrorMessage(int code);
 
-    bool _hasRequestedMembers = false;  // since the clan was last shown
+    bool _hasRequestedMembers = false;  // the members were requested since the clan was last shown
     // Held while the back key belongs to the open window, not to the lobby.
     PopupManager::Token _backKeyToken;
 };

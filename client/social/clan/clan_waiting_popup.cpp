@@ -32,8 +32,8 @@ void ClanWaitingPopup::UpdatePageView(int page) {
     _list.UpdatePageView<ClanWaitingUserElement>(page, players);
 }
 
-// Shows a player who asks to join the clan in this row, or hides the row if there is none. `_player`
-// remembers him for the row's buttons.
+// Shows a player who asks to join the clan in this row. Null hides the row. `_player` remembers the player
+// for the row's buttons.
 void ClanWaitingUserElement::SetInfo(const ClanMember* info) {
     Owner().SetActive(info != nullptr);
     _player.Set(info);
@@ -48,7 +48,7 @@ void ClanWaitingUserElement::SetInfo(const ClanMember* info) {
 // Accepts or rejects the player who asks to join the clan. The player may have withdrawn the request
 // meanwhile.
 void ClanWaitingUserElement::SendDecision(bool accept) {
-    const auto clickedPlayer = _player.TouchedItem();  // even if the row has changed since the player aimed
+    const auto clickedPlayer = _player.TouchedItem();  // even if the row shows another one by now
     if (!clickedPlayer) return;
     const std::string &userKey = clickedPlayer->UKey, &nickname = clickedPlayer->NN;
     const auto onDecided = [this, accept, player = *clickedPlayer] { RemoveApplicant(player, accept); };
@@ -68,7 +68,8 @@ void ClanWaitingUserElement::RemoveApplicant(const ClanMember& player, bool isAc
     ShowFirstPage();
 }
 
-// A player has withdrawn the request to join: fetches the list again, because others may have done so, too.
+// Fetches the list of players who ask to join again, because one of them has withdrawn the request, and
+// others may have done so, too.
 void ClanWaitingUserElement::ReloadApplicants(const std::string& withdrawnName) {
     const auto onListReceived = [this, withdrawnName] { ShowRequestWithdrawn(withdrawnName); };
     ClanData()._clanHub.req_wait_sign_user({this, onListReceived});

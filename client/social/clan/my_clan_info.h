@@ -13,8 +13,8 @@ public:
 
     eClanJoinStatus State = eClanJoinStatus::eJoinWating;
     std::string Ukey;  // the clan's key; empty without a clan
-    // Key of the clan that the player is in, was in last, or has asked to join. It stays when he leaves the
-    // clan, and names the clan in requests to the clan server.
+    // The key that names the clan in requests to the clan server: of the clan that the player is in, was in
+    // last, or has asked to join. The key stays when the player leaves the clan.
     std::string clanKeyForRequests;
     eClanMemberGrade Grade = eClanMemberGrade::NormalMember;
 

@@ -1,5 +1,5 @@
-// A list of clans or players that is shown in pages: the rows of the current page, and the buttons to the
-// others.
+// A list of clans or players that is shown in pages: the rows of the current page, and the buttons that open
+// the other pages.
 #pragma once
 
 #include <algorithm>

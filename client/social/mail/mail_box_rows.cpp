@@ -62,9 +62,10 @@ std::vector<int> LoadReadNotes() {
     return DataUtil::SplitValueBy(Settings::Instance().GetString(ReadNotesKey()));
 }
 
-// Adds a note to those that were read. Only the newest are stored, so that the list doesn't grow forever.
+// Stores that the player has read a note. Only the newest notes are stored, so that the list doesn't grow
+// forever.
 void MarkAsRead(int uid) {
-    constexpr std::size_t kMaxStored = 200;  // more than the list of notes can contain
+    constexpr std::size_t kMaxStored = 200;  // more notes than the list can contain
     std::vector<int> readNotes = LoadReadNotes();
     if (std::ranges::count(readNotes, uid) > 0) return;
     readNotes.push_back(uid);
@@ -80,7 +81,7 @@ void MarkAsRead(int uid) {
 
 // ---- the item ----
 
-// Shows the item that is attached to a mail, or nothing if there is none.
+// Shows the item that is attached to a mail. Mails without an item hide this view.
 void MailBoxUiItem::Show(const ShownMail& mail) {
     const int itemId = mail.ID, count = mail.C, hours = mail.IEH;
     const bool hasItem = itemId != 0;
@@ -92,8 +93,8 @@ void MailBoxUiItem::Show(const ShownMail& mail) {
     if (takenCover) takenCover->SetActive(IsTaken(mail));
 }
 
-// Shows an item with its remaining time, in `hours`. Currencies have none, so that the same label shows how
-// much the player gets.
+// Shows an item with its remaining time, in `hours`. Currencies have no remaining time, so that the same
+// label shows how much of the currency the player gets.
 void MailBoxUiItem::ShowItem(int itemId, int count, int hours) {
     const int seconds = Etc::HourToSecond(hours);
     constexpr bool kIsInUse = false;  // an item's time doesn't run in the mail
@@ -107,7 +108,8 @@ void MailBoxUiItem::ShowItem(int itemId, int count, int hours) {
     if (isCurrency && isPermanent && _remainText) _remainText->SetText(Format("{0:N0}", count));
 }
 
-// The player has touched the item. If he has taken it already, he is asked whether to delete the mail.
+// Called when the player touches the item: takes the item. If the item was taken already, asks the player
+// whether to delete the mail.
 void MailBoxUiItem::TakeItemOrDeleteMail() {
     const auto touched = _mail.TouchedItem();
     if (!touched) return;
@@ -119,8 +121,8 @@ void MailBoxUiItem::TakeItemOrDeleteMail() {
 
 // ---- rows ----
 
-// Shows a mail in this row and stores what its buttons do. Null shows the row as empty, because a page always
-// has the same number of rows.
+// Shows a mail in this row, and stores what the row's buttons do. Null shows the row as empty, because a page
+// always has the same number of rows.
 void MailBoxUIElement::UpdateInfo(const MailMessage* mail, MailActions actions) {
     const auto &mailView = _enable, &emptyView = _disable;
     if (mailView) mailView->SetActive(mail != nullptr);
@@ -201,7 +203,8 @@ void MailBoxUIMailDetail::ShowText(const MailMessage& mail) {
     ShowPlainText(sendDayLabel, ServiceManager::Instance().localizing.FormatDate(sendDay));
 }
 
-// Shows the item of the open mail. A touch on it also closes the mail, like the buttons do.
+// Shows the item of the open mail. A touch on the item does what the mail's buttons do: takes the item, or
+// deletes the mail, and closes the view.
 void MailBoxUIMailDetail::ShowAttachedItem(const MailMessage& mail) {
     const MailActions itemActions{.open = {},  // the mail is open already
                                   .removeItem = {this, &MailBoxUIMailDetail::CloseAndDeleteMail},
@@ -237,7 +240,7 @@ void MailBoxLetterUI::Init(SendMail sendMail, Handler<int> removeLetter, Handler
 // `mail` is the note that the player replies to.
 void MailBoxLetterUI::Show(Type type, const MailMessage* mail) {
     _currentMailData = mail ? std::optional(*mail) : std::nullopt;
-    const auto& tabs = _letterTaps;  // for the received notes, and for writing one
+    const auto& tabs = _letterTaps;  // one for the received notes, one for writing a note
     for (std::size_t i = 0; i < tabs.size(); ++i) tabs[i]->SetSelect(i == static_cast<std::size_t>(type));
     const bool showsForm = type == SendLetter;
     const bool showsNote = type == ReceiveLetter && mail;
@@ -266,15 +269,16 @@ void MailBoxLetterUI::FillNoteView(const MailMessage& note) {
     ShowPlainText(sendDayLabel, ServiceManager::Instance().localizing.FormatDate(sendDay));
 }
 
-// Opens the form for a new note to this player. That is the same as a reply to a note from him.
+// Opens the form for a new note to this player. The form is filled in as if the player had sent a note and
+// got a reply.
 void MailBoxLetterUI::OpenFormFor(const std::string& recipient) {
     MailMessage noteFromRecipient;
     noteFromRecipient.SN = recipient;  // nickname of the sender
     Show(SendLetter, &noteFromRecipient);
 }
 
-// Changes between the received notes and the form for a new one. If a note is open, the new one is a reply to
-// it.
+// Changes between the received notes and the form for writing a note. If a note is open, the form is for a
+// reply to that note.
 void MailBoxLetterUI::OnClickTap(Type type) {
     if (type == ReceiveLetter) {
         ReturnToList();

@@ -134,8 +134,8 @@ public:
     void OnClickSendLetter();
 
 private:
-    // ReceiveLetter opens this note, or returns to the list if there is none. SendLetter opens the form for a
-    // new note, or for a reply to this one.
+    // ReceiveLetter opens the note `mail`; null returns to the list. SendLetter opens the form for a reply to
+    // that note; null opens the form for a new note.
     void Show(Type type, const MailMessage* mail);
     void FillForm(const MailMessage* repliedNote);
     void FillNoteView(const MailMessage& note);

@@ -81,8 +81,8 @@ void MailBoxUI::OnClick_RemoveAll() {
 
 // ---- boxes and pages ----
 
-// Opens a box of mails, or the notes, and requests what is in it. The buttons that take or delete everything
-// only exist for mails.
+// Opens one of the boxes, and requests its mails or notes. The buttons that take or delete everything only
+// exist for mails.
 void MailBoxUI::OnClickMailBoxType(eMailBoxType box) {
     if (box == _currentType) return;
     const bool isNoteBox = box == eMailBoxType::eNoteBox;
@@ -100,8 +100,8 @@ void MailBoxUI::OnClickMailBoxType(eMailBoxType box) {
     req_mailbox_list();
 }
 
-// Marks the other boxes with new mail, and opens the first of them if the page was just opened and its
-// general box has nothing new. `boxes` are all boxes that had new mail before the list was requested.
+// Marks the other boxes with new mail. If the page was just opened and its general box has nothing new, the
+// first of the other boxes opens. `boxes` are all boxes that had new mail before the list was requested.
 void MailBoxUI::UpdateUnreadBoxes(std::vector<int> boxes) {
     const bool hasNewMailHere = std::erase(boxes, static_cast<int>(_currentType)) > 0;
     const bool hasNewMailElsewhere = !boxes.empty();
@@ -115,7 +115,7 @@ void MailBoxUI::UpdateUnreadBoxes(std::vector<int> boxes) {
 }
 
 // Marks the lobby's mail button while there are unread boxes. The mark stays until the player has seen the
-// general box, because that may have items to take.
+// general box, because that box may have items to take.
 void MailBoxUI::UpdateLobbyIndicator(bool hasUnreadBoxes) {
     const bool hasSeenGeneralBox = _boxHoldsItems[kGeneralBox].has_value();
     if (hasUnreadBoxes)
@@ -143,7 +143,8 @@ void MailBoxUI::UpdatePageView(int page) {
     UpdateView();
 }
 
-// Shows the mails of the current box, and enables the buttons that are of use for them.
+// Shows the mails of the current box. The buttons for deleting and taking everything are only enabled if
+// there is something to delete or to take.
 void MailBoxUI::UpdateView() {
     const auto box = static_cast<std::size_t>(_currentType);
     const auto& boxRoots = _pageRoot;
@@ -156,10 +157,16 @@ void MailBoxUI::UpdateView() {
     _emptyPage->SetActive(isEmpty);
     _removeAllBtn->SetEnabled(!isEmpty);
     _getAllBtn->SetEnabled(holdsItems);
-    const bool isLoading = _waitingPage->IsLocallyActive();  // the list is empty until the mails arrive
-    const bool isNoteBox = _currentType == eMailBoxType::eNoteBox;  // notes have no items
-    if (!isNoteBox && !isLoading) _boxHoldsItems[box] = holdsItems;
-    UpdateNewIndicators();  // a box with items is marked, too
+    UpdateItemMark(holdsItems);
+}
+
+// Marks the tab of the current box if the box has items to take. While the mails are loading, the list is
+// empty, so that the mark stays as it was. Notes have no items.
+void MailBoxUI::UpdateItemMark(bool holdsItems) {
+    const bool isLoading = _waitingPage->IsLocallyActive();
+    const bool isNoteBox = _currentType == eMailBoxType::eNoteBox;
+    if (!isNoteBox && !isLoading) _boxHoldsItems[static_cast<std::size_t>(_currentType)] = holdsItems;
+    UpdateNewIndicators();
 }
 
 // Shows the mails of the current page in the rows of the box. The layout decides how many rows there are, and

@@ -29,7 +29,7 @@ public:
     // Indexed by eMailBoxType.
     std::vector<engine::Ref<UIButtonContainer>> _taps;
     std::vector<engine::Ref<engine::SceneObject>> _tapNews;   // marks boxes with new mail or items to take
-    std::vector<engine::Ref<engine::SceneObject>> _pageRoot;  // the lists; each contains the rows of one page
+    std::vector<engine::Ref<engine::SceneObject>> _pageRoot;  // the list of each box
 
     engine::Ref<PageButtons> _pages;
     engine::Ref<engine::SceneObject> _waitingPage;  // covers the page while the server is working
@@ -58,6 +58,7 @@ private:
     void UpdatePageView(int page);
     void UpdateView();  // shows `sData`
     void UpdateRows();
+    void UpdateItemMark(bool holdsItems);
     int ClampCurrentPage(int pageCount);
     void OnNoteListShown();
     void UpdateMailElement(MailBoxUIElement& element, const MailMessage* mail);
@@ -94,15 +95,16 @@ private:
     void ReceiveItem(const MailMessage& mail, const QivServerCommon::LobbyProtocol::InventoryItem& item);
     void ReceiveCurrency(MailMessage& mail, int currencyIndex, int newTotal);
     static void ShowCurrencyInMail(MailMessage& mail, int currencyIndex, int newTotal);
-    void AddToReceivedItems(const MailMessage& mail, std::int64_t itemUid);
+    void AddToReceivedItems(const MailMessage& mail, std::int64_t inventoryUid);
     void ShowReceivedItems(int lastResultCode);
     std::uint8_t MailType() const { return static_cast<std::uint8_t>(_currentType); }
 
-    std::string _noteRecipient;  // to whom the page opens a new note; empty: it opens the general mail
+    std::string _noteRecipient;  // player to whom the page opens a new note; empty opens the general mail
     eMailBoxType _currentType = eMailBoxType::eMax;
-    std::vector<MailMessage> sData;  // the mails of this box; ERT is the real time at which they expire
-    std::array<int, 3> _pageSave{};  // the page that each box was left on
-    std::vector<int> _unreadBoxes;   // the other boxes with new mail
+    // The mails of the open box. ERT is the real time at which a mail expires.
+    std::vector<MailMessage> sData;
+    std::array<int, 3> _pageSave{};  // the page that was last open in each box
+    std::vector<int> _unreadBoxes;   // boxes with new mail, without the open one
     // Whether each box has items to take. Null if the player hasn't seen the box yet.
     std::array<std::optional<bool>, 3> _boxHoldsItems;
     // Whether the page may open another box with new mail if the general box has nothing new. False once the
@@ -117,9 +119,9 @@ private:
     int _pendingRequests = 0;          // requests without an answer yet
     struct ReceivedItem {
         int itemID, count;
-        std::int64_t uid;  // the item's number in the inventory, or kCurrencyUid
+        std::int64_t inventoryUid;  // the item's number in the inventory, or kCurrencyUid
     };
-    static constexpr std::int64_t kCurrencyUid = 0;  // currencies are only counted, not numbered
+    static constexpr std::int64_t kCurrencyUid = 0;  // currencies have no number in the inventory
     // The items taken so far, for the summary that the player sees when all requests are answered.
     std::vector<ReceivedItem> _receivedItems;
     static std::string FormatItemList(const std::vector<ReceivedItem>& items);

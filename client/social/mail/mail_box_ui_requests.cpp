@@ -48,8 +48,8 @@ void MailBoxUI::FUNC_SYNC_NEW_MAIL(HubProxy&, const HubMessage&) {
 // Empties the page and requests the mails or notes of the current box.
 void MailBoxUI::req_mailbox_list() {
     ShowLoadingPage();
-    // Behind the form for a new note, the player can't see the notes, but the server would mark them as seen.
-    // They are requested when the form is closed.
+    // The notes aren't requested behind the form for a new note, because the server would mark them as seen
+    // although the player can't see them. They are requested when the form is closed.
     const bool opensNewNote = !_noteRecipient.empty();
     if (opensNewNote) return StopWaiting();
     RequestList(Manager::kBlockInput);
@@ -59,12 +59,12 @@ void MailBoxUI::ShowLoadingPage() {
     StartWaiting();
     sData.clear();
     UpdateView();
-    _emptyPage->SetActive(false);  // the list isn't known to be empty yet
+    _emptyPage->SetActive(false);  // the box may contain mails that haven't arrived yet
 }
 
-// Updates the list because new mail has arrived. Input isn't blocked, so that the player isn't interrupted.
-// The list is updated later if an open note covers it, because the server marks the notes that it sends as
-// seen.
+// Requests the list again, because new mail has arrived. Input isn't blocked, so that the player isn't
+// interrupted. If an open note covers the list, the request waits until the note is closed, because the
+// server marks the notes that it sends as seen.
 void MailBoxUI::RefreshList() {
     _isOutdated = _letterSystem->HidesList();
     if (!_isOutdated) RequestList(!Manager::kBlockInput);
@@ -116,7 +116,7 @@ void MailBoxUI::ans_notebox_list(const ANS_NOTEBOX_LIST& answer) {
 
 // ---- taking items ----
 
-// Asks the server for the item of one mail. The request is counted, because many can be sent at once.
+// Asks the server for the item of one mail. Pending requests are counted, because many can be sent at once.
 void MailBoxUI::req_take_mailbox(int uid) {
     StartWaiting();
     REQ_TAKE_MAILBOX request;
@@ -127,21 +127,21 @@ void MailBoxUI::req_take_mailbox(int uid) {
                                        Manager::kBlockInput);
 }
 
-// Takes the items of all mails in the box. Input stays blocked until the last one has arrived.
+// Takes the items of all mails in the box. Input stays blocked until the last item has arrived.
 void MailBoxUI::StartRecevieAll() {
     _itemsToRequest.clear();
     for (const MailMessage& mail : sData) {
         const bool isTaken = mail.IT != 0;  // 1 if the item was taken
         if (!isTaken) _itemsToRequest.push_back(mail.UID);
     }
-    std::ranges::reverse(_itemsToRequest);  // because RequestNextItems() starts at the end
+    std::ranges::reverse(_itemsToRequest);  // RequestNextItems() starts at the end
     if (_itemsToRequest.empty()) return;
     // Blocks input until ans_take_mailbox() releases it.
     _waitForUiContentsShow = IgnoreUiEventManager::BlockInput("OnClick_RecevieAll");
     RequestNextItems();
 }
 
-// Sends several requests at once, because one after the other would take too long for a full box.
+// Requests several items at once, because a full box would take too long otherwise.
 void MailBoxUI::RequestNextItems() {
     constexpr int kMaxPendingRequests = 10;
     while (!_itemsToRequest.empty() && _pendingRequests < kMaxPendingRequests) {
@@ -158,7 +158,7 @@ void MailBoxUI::ans_take_mailbox(const ANS_TAKE_MAILBOX& answer) {
     --_pendingRequests;
     if (resultCode == 0) ApplyTakenItem(answer);
     if (resultCode == QivSignalR::kNoAnswer)
-        _itemsToRequest.clear();  // the others wouldn't get an answer either
+        _itemsToRequest.clear();  // further requests wouldn't get an answer either
     RequestNextItems();           // counts the new requests in _pendingRequests
     if (_pendingRequests == 0) ShowReceivedItems(resultCode);
 }
@@ -188,7 +188,8 @@ std::string MailBoxUI::FormatItemList(const std::vector<ReceivedItem>& items) {
     return Format(UILabelEx::GetString(text), names, otherCount);
 }
 
-// Marks the item of a mail as taken, and gives it to the player.
+// Marks the item of a mail as taken, and adds it to the player's items. The mail can be missing if the list
+// was loaded again meanwhile; then only the server knows that the player has the item.
 void MailBoxUI::ApplyTakenItem(const ANS_TAKE_MAILBOX& answer) {
     const InventoryItem& receivedItem = answer.II;
     const int currencyIndex = answer.GI, newTotal = answer.C;
@@ -218,8 +219,8 @@ void MailBoxUI::ReceiveCurrency(MailMessage& mail, int currencyIndex, int newTot
     MyInfo::Instance().SetFixedItemByIdx(currencyIndex, newTotal);
 }
 
-// Replaces the item in a mail by the currency that the player has got for it. The amount is what the player's
-// total has grown by.
+// Shows a currency in place of a mail's item, because the player has got the currency instead. Its amount is
+// the difference between the player's new and old total.
 void MailBoxUI::ShowCurrencyInMail(MailMessage& mail, int currencyIndex, int newTotal) {
     const int oldTotal = ItemManager::Instance().GetFixedItemCountByIdx(currencyIndex);
     mail.ID = ItemManager::GetFixedItemID(eFixedItem{currencyIndex});
@@ -228,19 +229,20 @@ void MailBoxUI::ShowCurrencyInMail(MailMessage& mail, int currencyIndex, int new
 }
 
 // Adds an item to the summary of what the player has received. Currencies come first, and equal items are
-// added up. If the player gets the same item for a limited time twice, the second one only extends the time
-// of the first, so the summary lists one.
-void MailBoxUI::AddToReceivedItems(const MailMessage& mail, std::int64_t itemUid) {
+// added up. If the player gets an item for a limited time twice, the second one only extends the time of the
+// first, so that the summary counts one.
+void MailBoxUI::AddToReceivedItems(const MailMessage& mail, std::int64_t inventoryUid) {
     const int itemID = mail.ID, count = mail.C, hours = mail.IEH;
-    const bool isCurrency = itemUid == kCurrencyUid;
+    const bool isCurrency = inventoryUid == kCurrencyUid;
     const auto known = std::ranges::find(_receivedItems, itemID, &ReceivedItem::itemID);
     if (known == _receivedItems.end()) {
         const auto position = isCurrency ? _receivedItems.begin() : _receivedItems.end();
-        _receivedItems.insert(position, {itemID, count, itemUid});
+        _receivedItems.insert(position, {itemID, count, inventoryUid});
         return;
     }
     const bool isTemporary = hours > 0;
-    const bool isSameInInventory = !isCurrency && itemUid == known->uid;
+    // An item whose time is extended keeps its number in the inventory.
+    const bool isSameInInventory = !isCurrency && inventoryUid == known->inventoryUid;
     const bool onlyExtendsTime = isTemporary && isSameInInventory;
     if (!onlyExtendsTime) known->count += count;
 }

@@ -44,8 +44,8 @@ constexpr std::size_t kTotalExperience = 0;  // index in USER_PROFILE::userbasel
 
 // ---- the page ----
 
-// Opens the page, and reads from its argument whose profile to show. Without a user key it is the local
-// player's.
+// Opens the page, and reads from its argument whose profile to show. Without a user key, the page shows the
+// local player's profile.
 void ProfileUI::Enter(ContentsInfo* contentsInfo, Handler<> showStartFunc) {
     const std::string& argument = contentsInfo->argm;  // "popup" or "popup,USERKEY"
     const std::size_t comma = argument.find(',');
@@ -53,8 +53,8 @@ void ProfileUI::Enter(ContentsInfo* contentsInfo, Handler<> showStartFunc) {
     UiContents::Enter(contentsInfo, std::move(showStartFunc));
 }
 
-// Shows the profile of another player at once, because it was fetched before the page was opened. The local
-// player's own profile is requested from the server first.
+// Shows another player's profile at once, because that profile was fetched before the page was opened. The
+// local player's own profile is requested from the server first.
 bool ProfileUI::Show() {
     const bool isShown = UiContents::Show();
     TabBtn[kRecordTabIndex]->SetText(kRecordTab);
@@ -74,7 +74,7 @@ void ProfileUI::RequestOwnProfile() {
                                                    QivSignalR::Manager::kBlockInput);
 }
 
-// The server has sent the local player's profile: shows it.
+// Shows the local player's profile, which the server has sent.
 void ProfileUI::OnProfile(const ANS_USER_PROFILE& answer) {
     const auto& profile = answer.userlog;
     if (profile.UKey.empty()) {
@@ -100,8 +100,8 @@ void ProfileUI::SetTabBtn(std::size_t num) {
 
 namespace {
 
-// Returns the views below `root`. If the layout contains only one, it is a template: copies are added until
-// there are `count` views.
+// Returns the views below `root`. If the layout contains only one view, that view is a template, and is
+// copied until there are `count` views.
 template <class View>
 std::vector<Ref<View>> FindOrCopyViews(SceneObject& root, std::size_t count) {
     const auto views = root.FindAllInDescendants<View>();
@@ -135,8 +135,8 @@ void ProfileUIRecord::FillRecord(const std::vector<ProfileSubInfo>& groups) {
     for (std::size_t i = 0; i < std::min(groups.size(), views.size()); ++i) views[i]->Set(groups[i]);
 }
 
-// Shows the level, and how far the player is on the way to the next one. The highest level has no next one,
-// so its bar is full.
+// Shows the level, and how far the player has come towards the next level. At the highest level, the bar is
+// full.
 void ProfileUIRecord::ShowLevel(int totalExperience) {
     int level, experience, neededExperience;
     float percentage;
@@ -178,7 +178,7 @@ void ProfileRecordSub::Set(const ProfileSubInfo& group) {
         labels[i]->SetLabel(records[i]._recordTitle, records[i]._recordValue);
 }
 
-// Titles can contain a comma and a remark behind it, which isn't shown.
+// Shows a title and a value. Titles can contain a comma and a remark behind it; the remark isn't shown.
 void ProfileRecordLabel::SetLabel(const std::string& subject, const std::string& record) {
     Subject->text = subject.substr(0, subject.find(','));
     Record->text = record;

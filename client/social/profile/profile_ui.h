@@ -1,5 +1,5 @@
-// The profile page with a player's level and match record. Its argument names the player by user key; without
-// one, the page shows the local player.
+// The profile page with a player's level and match record. The page's argument contains the player's user
+// key; without a key, the page shows the local player.
 #pragma once
 
 #include <string>
@@ -24,8 +24,8 @@ public:
     void SetLabel(const std::string& subject, const std::string& record);
 };
 
-// A titled group of lines. The layout contains either a view for each line, or a single one that serves as a
-// template and is copied.
+// A titled group of lines. The layout contains a view for each line, or one view that is copied for each
+// line.
 class ProfileRecordSub : public engine::Component {
 public:
     engine::Ref<engine::Label> SubTitle;
@@ -35,7 +35,7 @@ public:
     void Set(const ProfileSubInfo& group);     // fills in the texts
 };
 
-// The whole record under a title. A click on the arrow beside the title folds it up.
+// The whole record under a title. A click on the arrow beside the title hides or shows the record.
 class ProfileRecordElement : public engine::Component {
 public:
     engine::Ref<UILabelEx> TitleName;

@@ -5,8 +5,8 @@
 
 using namespace engine;
 
-// Finds the places where a hit can leave marks: on the first wall from `pos` in the direction `dir`, and, if
-// there is one close by, on the wall that the reflected line meets next.
+// Finds the walls on which a hit can leave marks: the first wall from `pos` in the direction `dir`, and the
+// wall that is hit after a reflection by the first one, if that second wall is close enough.
 std::vector<EffectPosDir> Decal::GetArrEffectPosDir(const glm::vec3& pos, const glm::vec3& dir,
                                                     float distance) {
     constexpr float kReflectedDistance = 1;

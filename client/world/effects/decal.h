@@ -11,8 +11,8 @@ struct EffectPosDir {
 };
 
 struct Decal {
-    // Returns no surface, one or two: the wall in this direction, and another one close to it, which the line
-    // meets after it was reflected by the first.
+    // Returns the position and normal of up to two surfaces: the wall in this direction, and a wall close to
+    // it that is hit after a reflection by the first wall.
     static std::vector<EffectPosDir> GetArrEffectPosDir(const glm::vec3& pos, const glm::vec3& dir,
                                                         float distance);
 };

@@ -39,7 +39,7 @@ struct EffectData {
 struct Effect {
     Ref<SceneObject> object;
     int id = 0;                   // identifies the current use of the object
-    double endTime = kNoEndTime;  // in real time; with kNoEndTime it plays until it is despawned
+    double endTime = kNoEndTime;  // in real time; kNoEndTime: plays until Despawn() is called
     bool isFadingOut = false;
 };
 
@@ -47,7 +47,7 @@ struct Pool {
     // The name of the object to which the effect is attached; empty if it isn't attached.
     std::string attachTarget;
     std::deque<Effect> unused;
-    std::deque<Effect> playing;  // the oldest first
+    std::deque<Effect> playing;  // in the order in which the effects have started
 };
 
 bool HasParticles(const Ref<SceneObject>& object) {
@@ -60,8 +60,8 @@ void StopParticles(const Ref<SceneObject>& object, Particles::StopMode mode) {
     for (const auto& particles : object->FindAllInDescendants<Particles>()) particles->Stop(mode);
 }
 
-// Restarts the particles, lights and decals of an effect. With a negative duration, it plays until it is
-// stopped.
+// Restarts the particles, lights and decals of an effect. With a negative duration, the particles play until
+// the effect is stopped.
 void PlayFromStart(SceneObject& object, EffectName name, float duration) {
     const bool isEndless = duration < 0;
     for (const auto& particles : object.FindAllInDescendants<Particles>()) {
@@ -75,7 +75,7 @@ void PlayFromStart(SceneObject& object, EffectName name, float duration) {
         if (duration > 0) decal->life = duration;
 }
 
-// Lets an effect fade out once its time is over. Returns whether there is still something to see of it.
+// Lets an effect fade out once its time is over. Returns whether any part of the effect is still visible.
 bool UpdateEffect(Effect& effect) {
     const bool isVisible = effect.object && effect.object->IsActive();
     if (!isVisible) return false;
@@ -93,7 +93,7 @@ struct EffectManager::Pools {
     std::map<EffectName, Pool> byName;
     Ref<SceneObject> unusedRoot;  // parent of all unused objects
     int spawnCount = 0;
-    std::set<EffectName> reportedEffects;  // missing ones that were logged
+    std::set<EffectName> reportedEffects;  // missing effects that were logged
 
     void CreateFromTable();
     void CreatePool(const QivData::EffectDataTable::Info& row);
@@ -133,13 +133,13 @@ void EffectManager::Pools::CreateFromTable() {
 }
 
 // Creates the objects of one row of the effect table before the match, so that an effect only has to be
-// switched on when it is needed. An effect either is attached to an object and moves with it, or stays where
-// it starts. Rows of unknown types are skipped.
+// switched on when it is needed. An effect is attached to an object and moves with that object, or stays
+// where it starts. Rows of other types are skipped.
 void EffectManager::Pools::CreatePool(const QivData::EffectDataTable::Info& row) {
     const bool isAttached = row.effectType == "TargetEffect";
-    const bool hasFixedPosition = row.effectType == "NonTargetEffect";
+    const bool hasFixedPosition = row.effectType == "NonTargetEffect";  // isn't attached to a target
     if (!isAttached && !hasFixedPosition) return;
-    const auto name = ParseEnum<EffectName>(row.eventName);
+    const auto name = ParseEnum<EffectName>(row.eventName);  // the effect's name
     if (!name) return QivLog::LogError("eventName Parse Error : " + row.eventName);
     const auto asset = Define::QivDataLoader()->GetAsset<Template>(ToLower(row.prefabPath));
     const bool lacksTarget = isAttached && row.attachTarget.empty();
@@ -173,8 +173,8 @@ void EffectManager::ReleasePool() {
     *_pools = {};
 }
 
-// Makes the effect's object available again. If it was destroyed together with the object to which it was
-// attached, the pool gets no replacement.
+// Makes the effect's object available again. If the object was destroyed together with its parent, the pool
+// gets no replacement.
 void EffectManager::Pools::ReturnToPool(Pool& pool, Effect effect) {
     if (!effect.object) return;
     StopParticles(effect.object, Particles::StopMode::StopAndClear);
@@ -203,8 +203,8 @@ Pool* EffectManager::Pools::FindPool(EffectName name, bool wantsAttached) {
     return nullptr;
 }
 
-// Takes an unused object out of the pool. If all of them are playing, the oldest effect ends and gives its
-// object away. Returns an effect without an object if the pool has none.
+// Takes an unused object out of the pool. If all objects are playing, the oldest effect ends and its object
+// is reused. Returns an effect without an object if the pool is empty.
 Effect EffectManager::Pools::TakeUnused(Pool& pool) {
     while (!pool.unused.empty() && !pool.unused.front().object) pool.unused.pop_front();
     if (pool.unused.empty() && !pool.playing.empty()) {
@@ -218,8 +218,9 @@ Effect EffectManager::Pools::TakeUnused(Pool& pool) {
     return effect;
 }
 
-// Plays an effect of this pool. `pose` is relative to the parent, or global if that is null. With a negative
-// duration, the effect plays until it is despawned. Returns its id, or kNoEffect if the pool has no object.
+// Plays an effect of this pool. `pose` is relative to the parent; without a parent it is global. With a
+// negative duration, the effect plays until Despawn() is called. Returns the effect's id, or kNoEffect if the
+// pool is empty.
 int EffectManager::Pools::Start(Pool& pool, EffectName name, const Ref<SceneObject>& parent, const Pose& pose,
                                 float duration) {
     Effect effect = TakeUnused(pool);
@@ -234,7 +235,7 @@ int EffectManager::Pools::Start(Pool& pool, EffectName name, const Ref<SceneObje
     return effect.id;
 }
 
-// Plays an effect at a position. At the low effect level it ends after a third of `duration`.
+// Plays an effect at a position. At the low effect level, the effect ends after a third of `duration`.
 int EffectManager::Spawn(EffectName effectName, const glm::vec3& pos, const glm::quat& rot, float duration,
                          const glm::vec3& scale) {
     const eEffectLevel level = GameOption::EffectLevelOf(effectName);
@@ -256,12 +257,12 @@ int EffectManager::Spawn(EffectName effectName, const Ref<SceneObject>& parent, 
     return _pools->Start(*pool, effectName, part, {{0, 0, 0}, {1, 0, 0, 0}, scale}, duration);
 }
 
-// Ends an effect. Unless that is immediate, the next Update lets it fade out.
+// Ends an effect: at once with `isImmediate`, otherwise the next Update() lets the effect fade out.
 void EffectManager::Despawn(int effectId, bool isImmediate) {
     for (auto& [name, pool] : _pools->byName) {
         const auto found = std::ranges::find(pool.playing, effectId, &Effect::id);
         if (found == pool.playing.end()) continue;
-        found->endTime = 0;  // long past
+        found->endTime = 0;  // a time in the past
         if (!isImmediate) return;
         const Effect effect = *found;
         pool.playing.erase(found);

@@ -65,9 +65,9 @@ public:
     void OnExitWorld();  // stops all effects
     void ReleasePool();  // destroys the pools
 
-    // The first function plays an effect at a position, the second one attaches it to an object, for example
-    // a weapon. `duration` is in seconds; if it is negative, the effect plays until Despawn is called.
-    // Returns the effect's id for Despawn, or -1 if no effect was started.
+    // The first function plays an effect at a position, the second one attaches an effect to an object, for
+    // example a weapon. `duration` is in seconds; an effect with a negative duration plays until Despawn() is
+    // called. Returns the effect's id for Despawn(), or -1 if no effect was started.
     int Spawn(eEventName effectName, const glm::vec3& pos, const glm::quat& rot, float duration,
               const glm::vec3& scale = glm::vec3(1));
     int Spawn(eEventName effectName, const engine::Ref<engine::SceneObject>& parent, float duration,

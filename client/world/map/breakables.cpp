@@ -67,8 +67,8 @@ void QivWorldObject::AddForce(const glm::vec3& vel) {
 
 // ---- crates ----
 
-// The health that a breakable object loses with each hit by this class of weapon. It doesn't depend on the
-// damage that the weapon does to players.
+// The health that a breakable object loses with each hit by this class of weapon. The damage that the weapon
+// does to players doesn't matter.
 float QivBreakableObject::GetDamage(int weaponClass) {
     switch (weaponClass) {
         case WEAPON_CLASS_PISTOL:
@@ -87,7 +87,7 @@ float QivBreakableObject::GetDamage(int weaponClass) {
 // breakable.
 bool QivBreakableObject::ApplyHit(const WEAPONINFO& weapon, const glm::vec3& directionOrExplosion) {
     const bool isGrenade = weapon.nWeaponClass == WEAPON_CLASS_THROWN;
-    const float force = weapon.fAmmoDamage;  // the more a weapon hurts players, the harder it pushes
+    const float force = weapon.fAmmoDamage;  // stronger weapons push harder
     if (isGrenade)
         PushAwayFrom(directionOrExplosion, force);
     else if (isBreakable)
@@ -127,7 +127,7 @@ void QivBreakableObject::Breake() {
     RemoveForEveryone();
 }
 
-// Finds an object of the map by the number that messages use. Returns null if it is broken.
+// Finds an object of the map by its number in messages. Returns null if the object is broken.
 Ref<QivBreakableObject> QivBreakableObject::FindIntact(int number) {
     const auto breakables = BreakablesOfMap();
     if (number < 0 || number >= std::ssize(breakables)) return nullptr;
@@ -153,18 +153,19 @@ void QivBreakableObject::ApplyExplosion(const WEAPONINFO& weapon, const glm::vec
     }
 }
 
-// Hides the object on this client, and tells the other clients its number, so that they hide it, too.
+// Hides the object on this client, and sends its number to the other clients, which then break the same
+// object.
 void QivBreakableObject::RemoveForEveryone() {
     Owner().SetActive(false);
     const auto breakables = BreakablesOfMap();
     const auto self = std::ranges::find(breakables, this, [](const auto& object) { return object.Get(); });
-    if (self == breakables.end()) return;  // not part of the map, so that other clients don't know the object
+    if (self == breakables.end()) return;  // other clients only know objects of the map
     if (auto* const mode = Define::QivClient()->GetGameMode())
         mode->SendBreakObject(static_cast<int>(self - breakables.begin()));
 }
 
-// Plays a random sound of the play list at the object's position. It isn't played by the object's own audio
-// source, because that disappears with the object.
+// Plays a random sound of the play list at the object's position. The object's own audio source can't play
+// the sound, because the source disappears with the object.
 void QivBreakableObject::PlaySound() {
     if (PlayList.empty()) return;
     const int index = Random::Instance().NextInt(0, static_cast<int>(PlayList.size()));
@@ -174,7 +175,7 @@ void QivBreakableObject::PlaySound() {
 
 // ---- barrels ----
 
-// A hit either blows the barrel up or, if it has a fuse, lights it.
+// Hits the barrel. The hit blows the barrel up or, if the barrel has a fuse, lights the fuse.
 void QivExplosionObject::GetHit(const WEAPONINFO& info, const glm::vec3& AttackDir) {
     const bool hasExploded = ApplyHit(info, AttackDir);
     const bool hasFuse = UseTimeer;
@@ -195,8 +196,8 @@ Coroutine QivExplosionObject::BurnFuse() {
     Breake();
 }
 
-// Blows the barrel up here, and tells the other clients to do the same. A barrel that has a fire burns for a
-// moment instead of showing an explosion.
+// Blows the barrel up here and on the other clients. A barrel with a fire burns for a moment instead of
+// showing an explosion.
 void QivExplosionObject::Breake() {
     StopCoroutines();  // the fuse doesn't burn any more
     if (FireParticle)
@@ -224,8 +225,8 @@ void QivExplosionObject::PlaySound() {
 
 namespace {
 
-// Whether an explosion damages a character at this position. Solid cover protects him, and at the edge of the
-// weapon's range the damage is less than one point.
+// Whether an explosion damages a character at this position. A wall in between protects the character. At the
+// edge of the weapon's range, the damage is less than one point and doesn't count.
 bool IsHitByBlast(const WEAPONINFO& weapon, const glm::vec3& explosion, const glm::vec3& character) {
     const glm::vec3 direction = character - explosion;
     const float distance = glm::length(direction);
@@ -243,7 +244,8 @@ std::vector<std::int16_t> QivExplosionObject::CheckBoom(const WEAPONINFO& weapon
     const auto* mode = Define::QivClient()->GetGameMode();
     if (!mode) return victims;
     for (const auto& [characterIndex, player] : mode->Get3rdPlayerDictionary()) {
-        const bool isAlive = !player->IsDead && player->isParticipate;  // false before the first spawn, too
+        const bool hasSpawned = player->isParticipate;
+        const bool isAlive = !player->IsDead && hasSpawned;
         if (isAlive && IsHitByBlast(weaponinfo, explosion, player->GetPos()))
             victims.push_back(static_cast<std::int16_t>(characterIndex));
     }

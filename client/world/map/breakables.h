@@ -35,12 +35,13 @@ public:
     std::vector<engine::Ref<engine::AudioSource>> PlayList;
     HAS_FIELDS(QivBreakableObject)
 
-    // `AttackDir` is the direction of the attack. For grenades it is the position of the explosion instead.
+    // `AttackDir` is the direction of the attack, but for grenades the position of the explosion.
     virtual void GetHit(const WEAPONINFO& info, const glm::vec3& AttackDir);
     virtual void Breake();
     static float GetDamage(int weaponClass);
     // Hits all breakable objects of the map that an explosion reaches. Only the client that reports the
-    // explosion's victims calls this; the others receive a message for each object that broke.
+    // explosion's victims calls this function; the other clients receive a message for each object that
+    // broke.
     static void ApplyExplosion(const WEAPONINFO& weapon, const glm::vec3& explosion);
 
     // The breakable objects of a map are numbered in the same order on all clients.
@@ -49,9 +50,9 @@ public:
 
 protected:
     virtual void PlaySound();
-    // The vector is the position of the explosion for grenades, and the direction of any other attack.
+    // `directionOrExplosion` is the direction of the attack, but for grenades the position of the explosion.
     bool ApplyHit(const WEAPONINFO& weapon, const glm::vec3& directionOrExplosion);
-    void RemoveForEveryone();  // hides the object here and tells the other clients that it broke
+    void RemoveForEveryone();  // hides the object, and lets the other clients break it
 
 private:
     void PushAwayFrom(const glm::vec3& explosion, float force);
@@ -70,16 +71,16 @@ public:
     void GetHit(const WEAPONINFO& info, const glm::vec3& AttackDir) override;
     void Breake() override;
 
-    // Character indices of the players whom an explosion damages. Walls protect them.
+    // Returns the character indices of the players whom an explosion damages. Players behind a wall are safe.
     static std::vector<std::int16_t> CheckBoom(const WEAPONINFO& weaponinfo, const glm::vec3& vPos);
-    static void Explosion(const glm::vec3& explosionPos);  // only the sound and the visual effect
+    static void Explosion(const glm::vec3& explosionPos);  // shows and plays an explosion without damage
 
 private:
     void PlaySound() override;
     void ShowFire();
     engine::Coroutine BurnFuse();
 
-    bool isStartCount = false;  // the fuse burns
+    bool isStartCount = false;  // whether the fuse burns
 };
 
 // Gives each breakable object of a map a name of its own, by appending its index.

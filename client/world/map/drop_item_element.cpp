@@ -34,8 +34,8 @@ int Layer(const char* name) { return World::current->layers.IndexOf(name); }
 
 DropItemElement::~DropItemElement() = default;
 
-// Puts a weapon or a consumable on the ground. Items of any other kind are ignored. _goKey is the name of a
-// consumable's model, and empty for a weapon, whose model the weapon table has.
+// Puts a weapon or a consumable on the ground. Items of any other kind are ignored. `_goKey` is only set for
+// consumables: a weapon's model is named by the weapon table.
 void DropItemElement::Create(const DropItem& dropItem) {
     constexpr const char* kDefaultModel = "gv_supplies";  // for consumables without a model of their own
     const WEAPONINFO* weapon = WeaponButeManager::GetWeaponInfo(dropItem.ID);
@@ -47,7 +47,8 @@ void DropItemElement::Create(const DropItem& dropItem) {
     element->Init(dropItem);
 }
 
-// Shows the item's model. If the model's assets aren't loaded yet, this is called again when they are.
+// Shows the item's model. If the model's assets aren't loaded yet, this function is called again when they
+// are.
 void DropItemElement::CreateModel() {
     if (_object) return;
     _object = TakeModelFromPool();
@@ -74,7 +75,7 @@ void DropItemElement::Init(const DropItem& dropItem) {
     Throw(glm::vec3(start.vP), start.rot, glm::vec3(start.vVel));
 }
 
-// Throws the item from where it was dropped. Players can pick it up once it has come to rest.
+// Throws the item from where it was dropped. Players can pick the item up once it lies still.
 void DropItemElement::Throw(const glm::vec3& from, const glm::quat& rotation, const glm::vec3& velocity) {
     Owner().layer = Layer("DropWeapon");
     Owner().SetPosition(from);
@@ -88,8 +89,8 @@ void DropItemElement::Throw(const glm::vec3& from, const glm::quat& rotation, co
     StartFalling(velocity);
 }
 
-// Lets physics move the item. Its collider is as small as a weapon until OfferUntilExpired() turns it into
-// the area from which players can pick the item up.
+// Lets physics move the item. Its collider is as small as a weapon until OfferUntilExpired() enlarges it to
+// the area from which players can pick up the item.
 void DropItemElement::StartFalling(const glm::vec3& throwVelocity) {
     constexpr float kThrowForce = 20, kDownwardForce = 5;
     constexpr float kRadius = 0.1f;
@@ -101,7 +102,7 @@ void DropItemElement::StartFalling(const glm::vec3& throwVelocity) {
     body->AddForce(throwVelocity * kThrowForce + glm::vec3(0, -kDownwardForce, 0));
 }
 
-// The item has landed, or bounced: the time until players can pick it up starts again.
+// The item has landed or bounced. The time until players can pick up the item starts again.
 void DropItemElement::OnCollisionEnter(Collider&) {
     const auto fallingBody = Owner().Get<RigidBody>();
     if (!fallingBody) return;
@@ -112,9 +113,9 @@ void DropItemElement::OnCollisionEnter(Collider&) {
 // Turns the item that has come to rest into a trigger for players nearby, and removes the item when its time
 // is over.
 Coroutine DropItemElement::OfferUntilExpired() {
-    constexpr double kRestSeconds = 1;
+    constexpr double kSettleSeconds = 1;  // seconds since the item last touched the ground
     constexpr float kPickupRadius = 3;
-    co_await Seconds(kRestSeconds);
+    co_await Seconds(kSettleSeconds);
     if (const auto body = Owner().Get<RigidBody>()) Destroy(body);
     const auto collider = Owner().Get<SphereCollider>();
     Owner().layer = Layer("Character_Trigger");
@@ -147,10 +148,11 @@ void DropItemElement::Offer(OnPick requestItem) {
     MatchEvents::Instance().pickupOffered(onAccepted, _dropItem->ID);
 }
 
+// The player has accepted the offer on the screen.
 bool DropItemElement::OnClickChangeWeapon() { return RequestOfferedItem(); }
 
-// Requests the item that the player has accepted from the server. Returns whether the request was sent. After
-// that the item isn't offered again, unless the server refuses it.
+// Asks the server for the item that the player has accepted. Returns whether the request was sent. The item
+// then ignores players, until AllowPickupAgain() is called because the server has refused the request.
 bool DropItemElement::RequestOfferedItem() {
     // A copy, because the player drops his old weapon during the call, which may reset the member.
     const OnPick requestItem = _onClickChangeWeapon;
@@ -161,7 +163,7 @@ bool DropItemElement::RequestOfferedItem() {
     }
     const int itemID = _dropItem->ID, numberInMatch = _dropItem->GUID;
     const bool isRequested = requestItem(itemID, numberInMatch);
-    if (isRequested) _collider->SetEnabled(false);  // the item doesn't notice players any more
+    if (isRequested) _collider->SetEnabled(false);
     return isRequested;
 }
 

@@ -51,7 +51,7 @@ bool EventObjectManager::IsActiveEvent(eEventType eventType) {
 }
 
 void EventObjectManager::SetEventObjectActive(eEventType eventType, bool active) {
-    // This is a copy, because showing an object can add others.
+    // A copy, because showing an object can add other objects to the list.
     const auto objects = EventState::Instance()._eventObjects[eventType];
     for (const auto& object : objects)
         if (object) object->ShowEventObject(active);

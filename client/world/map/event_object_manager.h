@@ -21,7 +21,7 @@ public:
     static bool IsActiveEvent(eEventType eventType);
 
     static void SetEventObjectActive(eEventType eventType, bool active);
-    // If active, shows the objects of the types that this player sees, and hides all others.
+    // With `active`, shows the objects of the types that this player sees, and hides all other event objects.
     static void SetEventObjectActive(bool active);
 };
 

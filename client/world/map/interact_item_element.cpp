@@ -36,7 +36,7 @@ int SpawnEffectAt(eEventName effect, const Ref<QivModelObject>& box) {
     return Define::EffectManager().Spawn(effect, pose.position, pose.rotation, kUntilDespawned);
 }
 
-// Returns the part of a box's model that notices players nearby. Models without such a part get one.
+// Returns the part of a box's model that notices players nearby. Adds one if the model has none.
 Ref<InteractColliderObject> FindOrAddArea(SceneObject& model) {
     if (const auto area = model.FindInDescendants<InteractColliderObject>()) return area;
     const auto object = engine::Create("InteractCol");
@@ -44,8 +44,8 @@ Ref<InteractColliderObject> FindOrAddArea(SceneObject& model) {
     return object->Add<InteractColliderObject>();
 }
 
-// Returns the component that makes a model a box. A model from the pool can still have the one of an earlier
-// match.
+// Returns the component that makes a model a box. A model from the pool may still have this component from an
+// earlier match.
 Ref<InteractItemElement> FindOrAddBox(SceneObject& area) {
     const auto existing = area.Get<InteractItemElement>();
     return existing ? existing : area.Add<InteractItemElement>();
@@ -70,15 +70,15 @@ Ref<InteractItemElement> InteractItemElement::FindBox(int stageID, int spawnInde
     return found == AllBoxes().end() ? nullptr : *found;
 }
 
-// Places a closed box, whose content players can buy once Activate has filled it. A box that already stands
-// there, because the match starts again, is only closed.
+// Places a closed box. Players can buy its content once Activate() has filled it. If the match starts again,
+// the box is already in its place, and is only emptied and closed.
 void InteractItemElement::Create(int stageID, int spawnIndex, const glm::vec3& pos, const glm::quat& rot,
                                  const std::string& modelName) {
     constexpr float kAreaScale = 1.8f;
     if (const auto existingBox = FindBox(stageID, spawnIndex)) return existingBox->DeactivateInteraction();
     const auto model = Define::QivGVModelFactory().GetModel(modelName);
     if (!model) return QivLog::LogError("no model for boxes: " + modelName);
-    const auto area = FindOrAddArea(model->Owner());
+    const auto area = FindOrAddArea(model->Owner());  // notices players
     area->Owner().SetLocalScale(glm::vec3(kAreaScale));
     const auto box = FindOrAddBox(area->Owner());
     box->_stageID = stageID;
@@ -108,8 +108,8 @@ void InteractItemElement::AddCollider() {
     _collider = sphere;
 }
 
-// Sets whether the box reacts to players who come near. If it has an AreaPosName, that area outlines the box
-// while the local player stands in it.
+// Sets whether the box reacts to players who come near. If the box has an AreaPosName, the box is outlined
+// while the local player stands in that area.
 void InteractItemElement::SetInteractable(bool isInteractable) {
     _collider->isTrigger = true;
     _collider->SetEnabled(isInteractable);
@@ -124,7 +124,7 @@ void InteractItemElement::PlayAnimation(const std::string& key) const {
 
 // ---- content ----
 
-// Fills a box. Returns false if there is no such box.
+// Fills the box of a stage with this index. Returns false if the stage has no such box.
 bool InteractItemElement::Activate(int stageID, int spawnIndex, const DropItem& dropItem, int price) {
     const auto box = FindBox(stageID, spawnIndex);
     if (!box) return false;
@@ -132,7 +132,7 @@ bool InteractItemElement::Activate(int stageID, int spawnIndex, const DropItem& 
     return true;
 }
 
-// Puts an item into the box, which glows from then on, so that players find it.
+// Puts an item into the box. The box glows from then on, so that players find it.
 void InteractItemElement::Fill(const DropItem& content, int price) {
     _dropItem = std::make_unique<DropItem>(content);
     _getCost = price;
@@ -221,8 +221,8 @@ void InteractItemElement::OpenLid() {
     PlayAnimation("open");
 }
 
-// Opens the boxes next to a teammate. The client doesn't know how much the teammate can pay, so that the box
-// also opens when it would stay closed on the teammate's own screen.
+// Opens the boxes next to a teammate. The client doesn't know whether the teammate can pay, so that a box can
+// open here and stay closed on the teammate's own screen.
 void InteractItemElement::OpenBoxesNear(const glm::vec3& teammate) {
     constexpr float kDistance = 6;
     for (const auto& box : AllBoxes()) {
@@ -231,10 +231,12 @@ void InteractItemElement::OpenBoxesNear(const glm::vec3& teammate) {
     }
 }
 
+// The player has accepted the offer on the screen.
 bool InteractItemElement::OnClickChangeWeapon() { return BuyOfferedContent(); }
 
-// Requests the content that the player has accepted from the server. Returns whether the request was sent.
-// After that the content isn't offered again, unless the server refuses it.
+// Asks the server for the content that the player has agreed to buy. Returns whether the request was sent.
+// The box then ignores players, until AllowPickupAgain() is called because the server has refused the
+// request.
 bool InteractItemElement::BuyOfferedContent() {
     const OnPick& requestContent = _onClickChangeWeapon;
     if (!requestContent || !_dropItem) {
@@ -243,9 +245,10 @@ bool InteractItemElement::BuyOfferedContent() {
         return false;
     }
     const int itemID = _dropItem->ID, numberInMatch = _dropItem->GUID;
-    const int price = _getCost;  // passed, because the player may have spent his points since the box opened
+    // `requestContent` checks again that the player can pay, because he may have spent his points meanwhile.
+    const int price = _getCost;
     const bool isRequested = requestContent(itemID, numberInMatch, price);
-    if (isRequested && _collider) _collider->SetEnabled(false);  // the box doesn't notice players any more
+    if (isRequested && _collider) _collider->SetEnabled(false);
     return isRequested;
 }
 

@@ -1,5 +1,5 @@
-// A box at a fixed position in a stage of a raid. A box that contains something glows. When a player comes
-// near who can pay for the content, the box opens and offers it to the player.
+// A box at a fixed position in a stage of a raid. A filled box glows. When a player comes near who can pay
+// for the content, the box opens and offers its content to the player.
 #pragma once
 
 #include <functional>
@@ -20,7 +20,7 @@ public:
     engine::Ref<engine::Collider> _collider;
     HAS_FIELDS(InteractColliderObject)
 
-    engine::Ref<engine::Collider> Collider();  // `_collider`, by default the one on the same object
+    engine::Ref<engine::Collider> Collider();  // `_collider`, by default the collider on the same object
 };
 
 class InteractItemElement : public TriggerVolume {
@@ -45,7 +45,7 @@ public:
     static void DeactivateStageItem(int stageID);
     static void RemoveAll();  // at the end of the match
     static std::vector<glm::vec3> FilledBoxPositions();
-    // Opens boxes for a teammate. Everyone sees them open.
+    // Opens the boxes next to a teammate, because everybody sees an open box.
     static void OpenBoxesNear(const glm::vec3& teammate);
 
 private:

@@ -51,9 +51,9 @@ void ShowPrompt(int textId) {
 
 }  // namespace
 
-// Lets the player use an object, like a button, and tells him how: `prompt` is the number of a text, or -1
-// for none. Nothing happens if that is already offered, because this is called in each frame. A player who
-// has died next to the object can't use it any more.
+// Lets the player use an object, such as a button, and shows how: `prompt` is the id of the text, or -1 for
+// none. Called in each frame, so that nothing happens if the object is offered already. Dead players can't
+// use objects.
 void Interaction::Offer(const Component& object, int prompt) {
     if (IsLocalPlayerDead()) return Withdraw(object);
     auto& objects = InteractionState::Instance().objects;

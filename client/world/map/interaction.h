@@ -1,13 +1,13 @@
-// Objects that the player can use from where he stands, such as buttons and machines. He uses them with the E
-// key, or with a touch button that is visible as long as something can be used.
+// Objects that the player can use when he stands next to them, such as buttons and machines. The player
+// presses the E key, or a touch button that is only visible while an object can be used.
 #pragma once
 
 #include "engine/scene/component.h"
 
 class Interaction {
 public:
-    // Called in each frame in which the player can use the object. `prompt` is the text that tells the player
-    // how to use it, or -1 for none. Dead players aren't offered anything.
+    // Has to be called in each frame in which the player can use the object. `prompt` is the text that says
+    // how to use the object, or -1 for none. Dead players aren't offered anything.
     static void Offer(const engine::Component& object, int prompt);
     static void Withdraw(const engine::Component& object);
     static bool IsAvailable();  // whether the player can use anything
@@ -16,8 +16,8 @@ public:
     static bool ConsumeUse();
 };
 
-// The button on touch screens with which the player uses an object of the map. It is shown only while there
-// is one that he can use.
+// The touch button with which the player uses an object of the map. The button is only visible while the
+// player can use an object.
 class UseButton : public engine::Component {
 public:
     engine::Ref<engine::SceneObject> button;

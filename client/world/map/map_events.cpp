@@ -29,10 +29,10 @@ REGISTER_COMPONENT(ExplosionWallEvent)
 REGISTER_COMPONENT(CrainEvent)
 REGISTER_COMPONENT(QivButtonTrigger)
 
-// Hits each barrel of the switch as a shot would, so that it blows up or its fuse burns.
+// Hits each barrel that belongs to the switch, as a shot would. The barrel blows up, or its fuse burns.
 bool ExplosionEvent::DoEvent() {
     constexpr int kSwitchWeapon = 1;    // the item whose damage the barrels take
-    static const WEAPONINFO kNoDamage;  // still lights a fuse
+    static const WEAPONINFO kNoDamage;  // a hit without damage also lights a fuse
     const WEAPONINFO* weapon = WeaponButeManager::GetWeaponInfo(kSwitchWeapon);
     for (const auto& barrel : Bombs)
         if (barrel && barrel->Owner().IsActive())
@@ -71,7 +71,7 @@ void CrainEvent::ApplyState(int newState) {
 
 // ---- buttons ----
 
-// Triggers the event and tells the other clients its new state, if they need to know.
+// Triggers the button's event, and sends the event's new state to the other clients if they need it.
 void QivButtonTrigger::DoAction() {
     isDoAction = false;
     const bool hasChangedForEveryone = Event && Event->DoEvent();
@@ -112,12 +112,12 @@ bool QivButtonTrigger::ConsumePress() {
     return !wasHeldDown;
 }
 
-// Runs while the local player stands next to the button, and lets him press it while he looks at it. After a
-// press he has to leave and come back before he can press it again. Buttons without isImmediateEvent would
-// have to be held down for a while. That isn't implemented, so they only show their prompt.
+// Runs while the local player stands next to the button, and lets him press the button while he looks at it.
+// After a press he has to leave and come back before he can press the button again. Buttons without
+// isImmediateEvent would have to be held down. That isn't implemented, so they ignore the press.
 Coroutine QivButtonTrigger::OfferWhileNear() {
     const int& promptTextId = Message;
-    const bool& reactsAtOnce = isImmediateEvent;
+    const bool& reactsToPress = isImmediateEvent;
     for (; isOnTrigger; co_await NextFrame()) {
         const bool canBeUsed = IsLookedAt() && (!Event || Event->IsPossible());
         if (!canBeUsed) {
@@ -126,9 +126,10 @@ Coroutine QivButtonTrigger::OfferWhileNear() {
         }
         Interaction::Offer(*this, promptTextId);
         const bool isPressed = ConsumePress();
-        if (!isPressed || !reactsAtOnce) continue;
-        DoAction();
-        break;
+        if (isPressed && reactsToPress) {
+            DoAction();
+            break;
+        }
     }
     Interaction::Withdraw(*this);
 }

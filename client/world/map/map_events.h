@@ -1,5 +1,5 @@
-// Events of a map that the player triggers with a button, or a script of the match. Each has its number, by
-// which messages refer to it.
+// Events of a map, such as a moving crane. The player triggers an event with a button, or a script of the
+// match does. Messages refer to an event by its number.
 #pragma once
 
 #include <memory>
@@ -15,7 +15,7 @@ class Sound;
 class QivTriggeredEvent : public engine::Component {
 public:
     int ObjectNumber = 0;
-    int state = 0;  // 0 at the start of a match; what other values mean depends on the event
+    int state = 0;  // 0 at the start of a match; each event has its own meaning for other values
     bool CanUseOnlyOne = false;
     HAS_FIELDS(QivTriggeredEvent)
 
@@ -64,7 +64,7 @@ private:
     engine::CoroutineHandle doAnimation;  // runs while the crane moves
 };
 
-// A button on the map. The player uses it by standing in its trigger, looking at it and pressing E.
+// A button on the map. To use the button, the player stands in its trigger, looks at it and presses E.
 class QivButtonTrigger : public engine::Component {
 public:
     engine::Ref<engine::SceneObject> SeeObject;  // the object that the player has to look at

@@ -59,7 +59,7 @@ void ServiceDoor::OnTriggerStay(Collider& other) {
 }
 
 void ServiceDoor::OnFrame() {
-    constexpr double kCloseDelay = 0.6;  // seconds after the last visitor
+    constexpr double kCloseDelay = 0.6;  // seconds since the last visitor
     const bool isUnused = World::current->clock.gameTime - _lastVisitTime > kCloseDelay;
     if (doorStatus && isUnused) SetDoor(false, doorClosedAngle);
 }
@@ -73,7 +73,7 @@ void ServiceDoor::SetDoor(bool open, float angle) {
     _movement = RunCoroutine(MoveDoor(AxisAngle(kUp, angle)));
 }
 
-// Rotates the door, slower and slower, until it has almost reached its target.
+// Rotates the door until it has almost reached its target. The rotation slows down towards the end.
 Coroutine ServiceDoor::MoveDoor(glm::quat targetRotation) {
     constexpr float kTolerance = 0.5f;  // degrees
     while (AngleBetween(Owner().Local().rotation, targetRotation) > kTolerance) {
@@ -84,8 +84,8 @@ Coroutine ServiceDoor::MoveDoor(glm::quat targetRotation) {
     SetSolid(!doorStatus);
 }
 
-// Switches the door's colliders on or off. They are off while the door isn't closed, because static colliders
-// can't move with it. Movable ones would be tested against everything nearby in each physics step.
+// Switches the door's colliders on or off. Only a closed door has colliders, because they are static and
+// can't move with the door. Movable colliders would be tested against everything nearby in each physics step.
 void ServiceDoor::SetSolid(bool isSolid) {
     for (const auto& collider : Owner().FindAllInDescendants<BoxCollider>())
         if (!collider->isTrigger) collider->SetEnabled(isSolid);
@@ -104,7 +104,7 @@ void Gate::OnStart() {
     Destroy(this);
 }
 
-// Opens the gate for a character in it. The gate's own arms don't count.
+// Opens the gate for a character who stands in it. The gate's own arms are ignored.
 void Gate::OnTriggerStay(Collider& other) {
     if (World::current->clock.gameTime < _startTime || !IsVisitor(other)) return;
     const Ref<BoxCollider> box = dynamic_cast<BoxCollider*>(&other);
@@ -116,13 +116,13 @@ void Gate::OnTriggerStay(Collider& other) {
     RunCoroutine(Open());
 }
 
-// Rotates the turnstile from one of its three arms to the next, and closes it after some seconds, when nobody
-// stands in it. The gate's trigger notices visitors all the time; only the arms' colliders are switched off.
+// Lets a character through: switches off the collider that blocks the way, rotates the turnstile from one of
+// its three arms to the next, and blocks the way again after some seconds, when nobody stands there.
 Coroutine Gate::Open() {
     constexpr float kAngleBetweenArms = 120;  // degrees
     constexpr float kSpeed = 300;             // degrees per second
     constexpr float kRotationSeconds = kAngleBetweenArms / kSpeed;
-    constexpr float kOpenSeconds = 3;  // at least, rotation included
+    constexpr float kOpenSeconds = 3;  // least time that the gate is open, with the rotation
     constexpr double kSecondsAfterLastVisitor = 0.2;
     SoundMgr::PlayClip(gateSound, Owner().Global().position);
     SetCollidersEnabled(false);
@@ -132,8 +132,8 @@ Coroutine Gate::Open() {
         rotated += angle;
         RotateArms(angle);
     }
-    // Turns the arms back by a third of a circle. They look the same then, but the collider, which only one
-    // of them has, is in its old place again.
+    // Turns all arms back at once. The player doesn't see that, because the three arms look the same, but the
+    // collider, which belongs to one of them, is back where it blocks the way.
     RotateArms(-kAngleBetweenArms);
     co_await Seconds(kOpenSeconds - kRotationSeconds);
     while (World::current->clock.gameTime - _lastVisitTime < kSecondsAfterLastVisitor) co_await NextFrame();
@@ -184,7 +184,7 @@ void VendingMachine::OnStart() {
 
 int VendingMachine::Prompt() const { return kDrinkPrompt; }
 
-// Drops a new can into the tray, in place of the last one.
+// Drops a new can into the tray. The can of the last use disappears.
 void VendingMachine::Use() {
     constexpr glm::vec3 kTray{0.2f, 0.55f, 0.3f};
     if (!sodaPrefab || !vendingMachine) return;
@@ -197,7 +197,7 @@ void VendingMachine::Use() {
 
 // ---- trains ----
 
-// Attaches everyone who gets on to the train's object as a child, so that the train moves them along.
+// Makes everyone who gets on a child of the train's object, so that the train carries them along.
 void Train_PA::OnTriggerEnter(Collider& other) {
     constexpr float kQuietVolume = 0.1f;
     const bool isPartOfMap = other.isStatic;

@@ -19,13 +19,13 @@ public:
 class ServiceDoor : public engine::Component {
 public:
     float doorOpenAngle = 90, doorClosedAngle = 0;  // degrees
-    // How fast the door turns. It gets slower towards the end: in each frame it turns by the remaining angle,
-    // times `speed`, times the frame's seconds.
+    // How fast the door rotates. In each frame, the door rotates by the remaining angle times `speed` times
+    // the frame's seconds, so that it slows down towards the end.
     float speed = 10;
     std::shared_ptr<engine::Sound> openSound, closeSound;
     HAS_FIELDS(ServiceDoor)
 
-    bool doorStatus = false;  // the door is open, or opens
+    bool doorStatus = false;  // whether the door is open or opening
 
 private:
     void OnTriggerEnter(engine::Collider& other) override { OnTriggerStay(other); }
@@ -43,7 +43,7 @@ private:
 class Gate : public engine::Component {
 public:
     std::shared_ptr<engine::Sound> gateSound;
-    // The rotating parts. The first collider in each of them blocks the way.
+    // The rotating arms. The first collider below each arm blocks the way.
     std::vector<engine::Ref<engine::SceneObject>> gates;
     HAS_FIELDS(Gate)
 
@@ -57,7 +57,7 @@ private:
 
     std::vector<engine::Ref<engine::BoxCollider>> boxColliders;  // colliders of the arms
     bool _isOpen = false;
-    double _startTime = 0;      // game time from which on the gate reacts to characters
+    double _startTime = 0;      // game time at which the gate starts to react to characters
     double _lastVisitTime = 0;  // game time at which a character was in the gate
 };
 
@@ -106,7 +106,7 @@ private:
     int Prompt() const override;
     void Use() override;
 
-    engine::Ref<engine::SceneObject> _can;  // from the last use
+    engine::Ref<engine::SceneObject> _can;  // the can of the last use
 };
 
 // A train that carries everyone who gets on, and plays an announcement for them.

@@ -36,7 +36,7 @@ void AppendMesh(Mesh& merged, const Mesh& mesh, const Pose& pose) {
             merged.indices.push_back(firstVertex + mesh.indices[index]);
 }
 
-// Returns the merged mesh of a material, which is created when it is needed for the first time.
+// Returns the merged mesh of a material. Creates the mesh if the material has none yet.
 Mesh& FindOrAddMesh(std::vector<MergedMesh>& mergedMeshes, const std::shared_ptr<Material>& material) {
     const auto known = std::ranges::find(mergedMeshes, material, &MergedMesh::material);
     if (known != mergedMeshes.end()) return *known->mesh;

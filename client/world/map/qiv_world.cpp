@@ -33,7 +33,8 @@ void QivWorld::OnCreated() {
     if (const auto deadZone = World::current->Find("DeadZone")) deadZone->Add<DeadZone>();
 }
 
-// The game mode ends only now, because objects of the map can use it until they are destroyed.
+// The game mode is only destroyed together with the map, because objects of the map can use the mode until
+// they are destroyed.
 void QivWorld::OnDestroyed() { GameModeAdapter::Instance().Clear(); }
 
 void QivWorld::DoInteractionEvent(int ObjectNumber, int state) const {
@@ -56,7 +57,7 @@ void QivWorld::FinishMapAnimation(const std::vector<std::string>& playName) cons
         for (const std::string& name : playName) animations->SkipToEnd(name);
 }
 
-// Switches all lights but the sun, because the map would be dark without it.
+// Switches the map's lights on or off. The sun stays on, because the map would be dark without it.
 void QivWorld::ActiveWorldLights(bool active) {
     for (const auto& light : WorldLights)
         if (light && light->kind != Light::Kind::Sun) light->SetEnabled(active);

@@ -24,7 +24,7 @@ public:
     std::vector<Point> StartPointTeamA, StartPointTeamB;
     std::vector<Point> DMStartPos;                       // spawn points of matches without teams
     std::vector<Point> AttackStartPos, DefenceStartPos;  // spawn points of matches with a bomb
-    std::vector<Point> BombSiteCamera;                   // bomb site A first
+    std::vector<Point> BombSiteCamera;                   // one for each bomb site, A first
     std::vector<Point> ObserverCameraList;
     std::vector<engine::Ref<QivTriggeredEvent>> InteractionObjects;
     AIBotField aiBot;
@@ -40,5 +40,5 @@ public:
     void SetMapObjectVisible(bool isMapVisible);
     void DoInteractionEvent(int ObjectNumber, int state) const;  // the event was triggered on another client
     QivAnimationObject::PlayingClips PlayMapAnimation(const std::vector<std::string>& playName) const;
-    void FinishMapAnimation(const std::vector<std::string>& playName) const;  // shows only their last frame
+    void FinishMapAnimation(const std::vector<std::string>& playName) const;  // shows the last frames
 };

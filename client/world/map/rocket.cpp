@@ -22,17 +22,27 @@ REGISTER_COMPONENT(QivRoketObject)
 REGISTER_COMPONENT(QivBulletObject)
 REGISTER_COMPONENT(QivTarget)
 
-// Creates a rocket from the weapon's projectile asset, and fires it along an arc or, without gravity, a
-// straight line. Only the client of the player who fires it decides whom the explosion damages. On all others
-// the rocket disappears when it hits something, and the server announces the explosion.
+namespace {
+
+// Creates the rocket of a weapon. Returns null if the rocket's asset isn't loaded.
+Ref<QivRoketObject> CreateRocket(const WEAPONINFO& weapon) {
+    auto* const loader = Define::QivDataLoader();
+    const auto asset = loader ? loader->GetAsset<Template>(weapon.Projectile) : nullptr;
+    if (!asset) return nullptr;
+    return Copy(asset->root.get())->Get<QivRoketObject>();
+}
+
+}  // namespace
+
+// Fires a rocket along an arc or, if the weapon has no gravity, a straight line. Only the client of the
+// player who fires decides whom the explosion damages. On all other clients the rocket disappears when it
+// hits something, and the server announces the explosion.
 void QivRoketObject::Launch(int weaponID, int shooterIndex, const glm::vec3& from, const glm::vec3& to) {
     const WEAPONINFO* weapon = WeaponButeManager::GetWeaponInfo(weaponID);
     const auto client = Define::QivClient();
     const auto* mode = client ? client->GetGameMode() : nullptr;
-    auto* const loader = Define::QivDataLoader();
-    const auto model = weapon && loader ? loader->GetAsset<Template>(weapon->Projectile) : nullptr;
-    if (!mode || !model) return;
-    const auto rocket = Copy(model->root.get())->Get<QivRoketObject>();
+    if (!weapon || !mode) return;
+    const auto rocket = CreateRocket(*weapon);
     if (!rocket) return;
     const auto localPlayer = mode->GetGamePlayer();
     const bool isFiredHere = localPlayer && localPlayer->IsPlayer(shooterIndex);
@@ -49,7 +59,7 @@ void QivRoketObject::Launch(int weaponID, int shooterIndex, const glm::vec3& fro
 
 // Explodes the rocket of this player that is close to the position.
 void QivRoketObject::ExplodeRocketOf(int shooterIndex, const glm::vec3& position) {
-    constexpr float kMaxDistance = 20;  // rockets farther away are newer ones of the same player
+    constexpr float kMaxDistance = 20;  // a rocket farther away was fired later
     for (const auto& rocket : World::current->FindAll<QivRoketObject>()) {
         const bool isOfPlayer = rocket->shooter && rocket->shooter->playerIndex == shooterIndex;
         if (isOfPlayer && glm::distance(rocket->Owner().Global().position, position) < kMaxDistance)
@@ -62,20 +72,20 @@ CastFilter QivRoketObject::Obstacles(int enemyHitBoxes) {
             Triggers::Hit};
 }
 
-// Prepares a rocket for its flight. `shooterIndex` is the character index of the player who fires it.
-// `isFiredHere` is true if that is the local player, whose client reports the explosion.
-void QivRoketObject::Init(int weaponID, Handler<QivRoketObject&> onExploded, int shooterIndex,
+// Prepares a new rocket for its flight. `shooterIndex` is the character index of the player who fires.
+// `isFiredHere` is true for the local player's rockets, whose explosions this client reports.
+void QivRoketObject::Init(int weaponID, Handler<QivRoketObject&> removeRocket, int shooterIndex,
                           bool isFiredHere) {
     constexpr glm::quat kNoRotation{1, 0, 0, 0};
     ResetTrail();
     const auto client = Define::QivClient();
     const auto* mode = client ? client->GetGameMode() : nullptr;
-    shooter = mode ? mode->Get3rdPlayer(shooterIndex) : nullptr;
-    Owner().SetLocalRotation(kNoRotation);
-    Owner().SetLocalScale(glm::vec3(1));
+    shooter = mode ? mode->Get3rdPlayer(shooterIndex) : nullptr;  // the character of that player
+    Owner().SetLocalRotation(kNoRotation);                        // whatever rotation the asset has
+    Owner().SetLocalScale(glm::vec3(1));                          // whatever scale the asset has
     weaponItemID = weaponID;
-    _destroyThis = std::move(onExploded);
-    _doExplosion = isFiredHere;  // whether this client reports the explosion
+    _destroyThis = std::move(removeRocket);  // called after the explosion
+    _doExplosion = isFiredHere;              // whether this client reports the explosion
 }
 
 // Empties the trail, so that it starts where the rocket is fired.
@@ -127,8 +137,8 @@ Coroutine QivRoketObject::Fly(QivData::Trajectory trajectory) {
     DoExplosion();
 }
 
-// Explodes the rocket on the first obstacle between two times of its flight, and returns whether there is
-// one. The trajectory can be an arc, so it is tested in short straight pieces.
+// Explodes the rocket if there is an obstacle on its path between two times of the flight, and returns
+// whether there is one. The path can be an arc, so that it is tested in short straight pieces.
 bool QivRoketObject::ExplodeOnTrajectory(const QivData::Trajectory& trajectory, float startTime,
                                          float endTime) {
     for (float time = startTime; time < endTime;) {
@@ -158,8 +168,8 @@ void QivRoketObject::CompulsionExplosion(const glm::vec3& pos) {
     DoExplosion();
 }
 
-// Ends the flight. The explosion is shown and reported only by the client of the player who fired the rocket;
-// the server's message shows it to everyone else.
+// Ends the flight. Only the client of the player who fired the rocket shows and reports the explosion here.
+// All other clients show the explosion when the server announces it.
 void QivRoketObject::DoExplosion() {
     StopCoroutines();
     const glm::vec3 position = Owner().Global().position;
@@ -167,13 +177,13 @@ void QivRoketObject::DoExplosion() {
     const bool isReportedHere = _doExplosion && weapon;
     _doExplosion = false;  // an explosion is only reported once
     if (isReportedHere) DamageAndReport(*weapon, position);
-    const Handler<QivRoketObject&> destroyThis = std::exchange(_destroyThis, {});
-    destroyThis(*this);
+    const Handler<QivRoketObject&> removeRocket = std::exchange(_destroyThis, {});
+    removeRocket(*this);
 }
 
 // Tells the server which players or monsters the explosion has hit.
 void QivRoketObject::DamageAndReport(const WEAPONINFO& weapon, const glm::vec3& position) const {
-    Explosion(position);  // only the visible effect and the sound
+    Explosion(position);  // shows and plays the explosion
     GameMode& mode = *Define::QivClient()->GetGameMode();
     QivBreakableObject::ApplyExplosion(weapon, position);
     const int shooterIndex = shooter ? shooter->playerIndex : -1;

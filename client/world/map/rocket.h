@@ -14,8 +14,8 @@ public:
     float _TrailTime = 0.4f;  // seconds until a point of the trail has faded
     HAS_FIELDS(QivRoketObject)
 
-    // Fires a rocket of the player with this character index. Every client shows it, but only the client of
-    // that player decides whom the explosion damages.
+    // Fires a rocket of the player with this character index. All clients show the rocket, but only the
+    // client of that player decides whom the explosion damages.
     static void Launch(int weaponID, int shooterIndex, const glm::vec3& from, const glm::vec3& to);
     // Explodes the player's rocket at this position, because the client of the player who fired it has
     // reported the explosion. On this client, the rocket may have missed its target and still be flying.
@@ -23,9 +23,10 @@ public:
     // Selects the colliders on which rockets explode: those of the map and of enemies, but not of teammates.
     static engine::CastFilter Obstacles(int enemyHitBoxes);
 
-    // `onExploded` is called once, after the explosion, and has to remove the rocket. `isFiredHere` is true
-    // on the client that decides whom the explosion damages.
-    void Init(int weaponID, engine::Handler<QivRoketObject&> onExploded, int shooterIndex, bool isFiredHere);
+    // `removeRocket` is called once, after the explosion. `isFiredHere` is true on the client that decides
+    // whom the explosion damages.
+    void Init(int weaponID, engine::Handler<QivRoketObject&> removeRocket, int shooterIndex,
+              bool isFiredHere);
     void Move(const glm::vec3& firePos, float moveSpeed, const glm::vec3& dir);  // along an arc
     void MoveStraight(const glm::vec3& firePos, float moveSpeed, const glm::vec3& dir);
     void CompulsionExplosion(const glm::vec3& pos);

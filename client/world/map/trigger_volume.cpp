@@ -31,7 +31,7 @@ struct Ladders {
 };
 std::vector<Ref<LadderTrigger>>& AllLadders() { return ProcessState::Get<Ladders>().list; }
 
-// The first component of the object that wants to be notified of trigger volumes; null if there is none.
+// Returns the first component of the object that wants to be notified of trigger volumes, or null.
 Ref<Component> FindListener(const SceneObject& object) {
     for (const auto& component : object.Components())
         if (dynamic_cast<ITriggerVoulmeEvent*>(component.get())) return component.get();
@@ -74,8 +74,8 @@ bool IsInBox(const SceneObject& zone, const glm::vec3& position) {
     return glm::all(glm::lessThanEqual(distanceFromCentre, box->size / 2.0f));
 }
 
-// Called in each physics step, not only on entering. An object can change whether it counts as inside without
-// moving: a player who dies leaves the volume, and enters it again when he respawns there.
+// Called in each physics step, not only on entering, because an object can count as outside without moving: a
+// player who dies leaves the volume, and enters it again when he respawns there.
 void TriggerVolume::OnTriggerEnter(Collider& other) {
     const Ref<Component> listener = FindListener(other.Owner());
     if (!listener) return;
@@ -133,7 +133,7 @@ void DeadZone::OnTriggerEnter(Collider& other) {
 void LadderTrigger::OnActivated() { AllLadders().push_back(this); }
 void LadderTrigger::OnDeactivated() { std::erase(AllLadders(), this); }
 
-// The ladder that a character at this position can climb; null if there is none.
+// Returns the ladder that a character at this position can climb, or null.
 const LadderTrigger* LadderTrigger::FindAt(const glm::vec3& position) {
     const auto found = std::ranges::find_if(AllLadders(), [&](const Ref<LadderTrigger>& ladder) {
         return ladder && IsInBox(ladder->Owner(), position);
@@ -148,7 +148,7 @@ void LadderTrigger::OnTriggerEnter(Collider& other) {
     if (LocalPlayerOf(other)) bIsPlayerOn = true;
 }
 
-// The local player can climb the ladder once he looks at it, and lets go by looking away.
+// Lets the local player climb the ladder once he looks at it. He lets go by looking away.
 void LadderTrigger::OnTriggerStay(Collider& other) {
     constexpr PLAYER_LADDER_STATE kReadyToClimb = PLAYER_LADDER_IN_TRIGGER_STATE;
     constexpr PLAYER_LADDER_STATE kOffLadder = PLAYER_LADDER_NONE_STATE;
@@ -200,9 +200,8 @@ void CollisionDetector::SetFoundObject(SceneObject& object) {
     FindDone = true;
 }
 
-// The melee attack has touched an object. If the object has one of the tags, it is only stored in FindObject.
-// If it is on one of the layers, it is also passed to _Detector, and nothing else is hit until the next
-// attack.
+// The melee attack has touched an object. An object with one of the tags is only stored in FindObject. An
+// object on one of the layers is also passed to `_Detector`, and ends the search until the next attack.
 void CollisionDetector::OnTriggerEnter(Collider& other) {
     SceneObject& object = other.Owner();
     const bool isAttacking = StartCheck && CheckMode == DetectMode::Trigger;

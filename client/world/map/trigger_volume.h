@@ -1,4 +1,4 @@
-// Zones of a map that detect who enters them.
+// Zones of a map that detect which objects enter them.
 #pragma once
 
 #include <glm/vec3.hpp>
@@ -10,7 +10,7 @@
 class GamePlayer;
 class TriggerVolume;
 
-// Whether the position is inside the box collider of the zone; false if the zone has none.
+// Whether the position is inside the zone's box collider. False if the zone has no box collider.
 bool IsInBox(const engine::SceneObject& zone, const glm::vec3& position);
 
 // Implemented by components that are notified when their object enters or leaves a TriggerVolume, such as the
@@ -23,7 +23,8 @@ public:
     virtual void _OnTriggerExit(TriggerVolume& trigger) = 0;
 };
 
-// A zone that remembers who is inside, so that they are notified, too, when the zone itself disappears.
+// A zone that notifies objects when they enter or leave it. The zone remembers which objects are inside, so
+// that they are also notified when the zone itself disappears.
 class TriggerVolume : public engine::Component {
 public:
     engine::Ref<engine::Collider> _collider;
@@ -109,5 +110,5 @@ private:
     bool HasDetectedLayer(const engine::SceneObject& object) const;
     void SetFoundObject(engine::SceneObject& object);
 
-    bool StartCheck = false;  // an attack is going on
+    bool StartCheck = false;  // whether an attack is going on
 };

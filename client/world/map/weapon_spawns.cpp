@@ -28,8 +28,8 @@ DropItem FallingWeapon(int weaponItemID, int numberInMatch, const Pose& spawnPoi
     DropItem weapon;
     weapon.GUID = numberInMatch;
     weapon.ID = weaponItemID;
-    weapon.RM = kSecondsToLive;           // seconds until it disappears
-    weapon.pos.vP = spawnPoint.position;  // where it starts to fall
+    weapon.RM = kSecondsToLive;           // seconds until the weapon disappears
+    weapon.pos.vP = spawnPoint.position;  // where the weapon starts to fall
     weapon.pos.vVel = kStraightDown;      // the weapon's velocity at the start
     weapon.pos.rot = spawnPoint.rotation;
     return weapon;

@@ -1,4 +1,4 @@
-// Puts weapons on the ground at the start of a round. Each object below the one with this component marks the
+// Puts weapons on the ground at the start of a round. Each child of this component's object marks the
 // position of a weapon.
 #pragma once
 

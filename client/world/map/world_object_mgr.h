@@ -11,8 +11,8 @@ class WorldObjectMgr : public engine::Component {
 public:
     void EnterWorld();
     void ExitWorld();
-    void AddWorldObj(int id, const engine::Ref<QivWorldObject>& obj);  // ignored if the number is taken
-    engine::Ref<QivWorldObject> GetWorldObj(int id) const;             // null if there is none
+    void AddWorldObj(int id, const engine::Ref<QivWorldObject>& obj);  // ignored if the id is in use
+    engine::Ref<QivWorldObject> GetWorldObj(int id) const;             // null for unknown ids
 
 private:
     std::map<int, engine::Ref<QivWorldObject>> _worldObjDictionary;

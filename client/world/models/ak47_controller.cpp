@@ -5,47 +5,60 @@
 
 using namespace engine;
 
-// The name of the animator's state that shows this state of the first-person arms, with any weapon; null if
-// the arms have no animation for it.
-const char* AK47Controller::AnimatorStateName(PV_ANIM_STATE state) {
+// Returns the name of the animator's state that shows what the first-person arms are doing, or null if there
+// is no animation for that. The names are the same for all weapons.
+const char* AK47Controller::AnimatorStateName(PV_ANIM_STATE armsState) {
+    using enum PV_ANIM_STATE;
     static constexpr struct {
-        PV_ANIM_STATE state;
-        const char* name;
+        PV_ANIM_STATE armsState;
+        const char* animatorState;
     } kNames[] = {
-        {PV_ANIM_STATE::Idle, "Idle"},
-        {PV_ANIM_STATE::Attack_Semi, "Fire"},
-        {PV_ANIM_STATE::Attack_Burst, "Fire"},
-        {PV_ANIM_STATE::Reload, "Reload"},
-        {PV_ANIM_STATE::Jump, "Jump"},
-        {PV_ANIM_STATE::JumpEnd, "JumpEnd"},
-        {PV_ANIM_STATE::AttackA, "Attack_A"},
-        {PV_ANIM_STATE::AttackB, "Attack_B"},
-        {PV_ANIM_STATE::GrenadeReadyBegin, "Grenade_Begin"},
-        {PV_ANIM_STATE::GrenadeReadyPause, "Grenade_Pause"},
-        {PV_ANIM_STATE::GrenadeReadyEnd, "Grenade_End"},
-        {PV_ANIM_STATE::Zoom, "Zoom"},
-        {PV_ANIM_STATE::BigShot, "Charge"},
-        {PV_ANIM_STATE::Dual_leftAttack_Zoom, "ZoomFire"},
-        {PV_ANIM_STATE::Dual_rightAttack_Zoom, "ZoomDualFire"},
-        {PV_ANIM_STATE::Dual_leftAttack_Semi, "Fire"},
-        {PV_ANIM_STATE::Dual_rightAttack_Semi, "DualFire"},
-        {PV_ANIM_STATE::Select, "Equip"},
-        {PV_ANIM_STATE::Dash, "Dash"},
-        {PV_ANIM_STATE::DashToIdle, "DashToIdle"},
-        {PV_ANIM_STATE::IdleToDash, "IdleToDash"},
-        {PV_ANIM_STATE::ZoomToIdle, "ZoomToIdle"},
-        {PV_ANIM_STATE::IdleToZoom, "IdleToZoom"},
-        {PV_ANIM_STATE::PutDown, "PutDown"},
-        {PV_ANIM_STATE::Zoom_Fire, "ZoomFire"},
-        {PV_ANIM_STATE::IdleToCharge, "IdleToCharge"},
-        {PV_ANIM_STATE::ChargeReady, "ChargeReady"},
-        {PV_ANIM_STATE::ChargeCancel, "ChargeCancel"},
-        {PV_ANIM_STATE::ReloadToIdle, "ReloadToIdle"},
-        {PV_ANIM_STATE::IdleToReload, "IdleToReload"},
-        {PV_ANIM_STATE::Custom_A, "Custom_A"},
+        {Idle, "Idle"},
+        {Select, "Equip"},       // takes a weapon
+        {PutDown, "PutDown"},    // puts the weapon away
+        {Custom_A, "Custom_A"},  // plants the bomb
+
+        // Shots. Each gun of a pair has its own animation.
+        {Attack_Semi, "Fire"},
+        {Attack_Burst, "Fire"},
+        {Dual_leftAttack_Semi, "Fire"},
+        {Dual_rightAttack_Semi, "DualFire"},
+        {Zoom_Fire, "ZoomFire"},
+        {Dual_leftAttack_Zoom, "ZoomFire"},
+        {Dual_rightAttack_Zoom, "ZoomDualFire"},
+
+        // Aiming through the scope.
+        {IdleToZoom, "IdleToZoom"},
+        {Zoom, "Zoom"},
+        {ZoomToIdle, "ZoomToIdle"},
+
+        // Reloading.
+        {IdleToReload, "IdleToReload"},
+        {Reload, "Reload"},
+        {ReloadToIdle, "ReloadToIdle"},
+
+        // Melee attacks.
+        {AttackA, "Attack_A"},  // the first slash
+        {AttackB, "Attack_B"},  // the second slash
+        {IdleToCharge, "IdleToCharge"},
+        {ChargeReady, "ChargeReady"},
+        {ChargeCancel, "ChargeCancel"},
+        {BigShot, "Charge"},  // the heavy attack, after charging
+
+        // Grenades.
+        {GrenadeReadyBegin, "Grenade_Begin"},
+        {GrenadeReadyPause, "Grenade_Pause"},
+        {GrenadeReadyEnd, "Grenade_End"},
+
+        // Movement.
+        {Jump, "Jump"},
+        {JumpEnd, "JumpEnd"},
+        {IdleToDash, "IdleToDash"},
+        {Dash, "Dash"},
+        {DashToIdle, "DashToIdle"},
     };
     for (const auto& row : kNames)
-        if (row.state == state) return row.name;
+        if (row.armsState == armsState) return row.animatorState;
     return nullptr;
 }
 

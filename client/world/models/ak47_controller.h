@@ -14,7 +14,8 @@ class AK47Controller {
 public:
     void SetModelObj(const engine::Ref<QivModelObject>& model) { _modelObj = model; }
 
-    // Not every value of PV_ANIM_STATE has an animation. The others are remembered, but play nothing.
+    // Not every value of PV_ANIM_STATE has an animation. A state without one is remembered, but plays
+    // nothing.
     void SetPVAnimState(PV_ANIM_STATE state, float speed);
     void SetPVAnimState(PV_ANIM_STATE state, int layer, double startTime);
     void PlayAnimState(const char* name, int layer = 0, double startTime = 0);
@@ -28,7 +29,7 @@ public:
 
 private:
     void SetParameter(const char* name, bool value);
-    static const char* AnimatorStateName(PV_ANIM_STATE state);
+    static const char* AnimatorStateName(PV_ANIM_STATE armsState);
 
     engine::Ref<QivModelObject> _modelObj;
     PV_ANIM_STATE _animState = PV_ANIM_STATE::Idle, _preAnimState = PV_ANIM_STATE::Idle;

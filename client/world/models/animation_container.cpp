@@ -8,8 +8,8 @@ using namespace engine;
 FIELDS(AnimationContainer, void, Clips, Moves)
 REGISTER_COMPONENT(AnimationContainer)
 
-// Creates a controller with the states of `base`, in which the clips of this container replace those with the
-// same name. If both lists have a clip for a name, the one in `Clips` is used.
+// Creates a controller with the states of `base`. Clips of this container replace the clips of the same name.
+// If both lists of the container have a clip for a name, the clip in `Clips` is used.
 std::shared_ptr<OverrideController> AnimationContainer::CreateOverrideController(
     const std::shared_ptr<AnimationController>& base) const {
     const ClipList sharedClips = Moves ? Moves->clips : ClipList();

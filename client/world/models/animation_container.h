@@ -1,4 +1,4 @@
-// The animation clips with which a weapon replaces those of the character who holds it.
+// The animation clips of a weapon. They replace clips of the character who holds the weapon.
 #pragma once
 
 #include "engine/animation/animation_controller.h"
@@ -10,7 +10,8 @@ public:
     std::shared_ptr<engine::ClipSet> Moves;  // more clips, which several weapons share
     HAS_FIELDS(AnimationContainer)
 
-    // Returns a controller with the states of the base, in which these clips replace those of the same name.
+    // Returns a controller with the states of `base`, in which the clips of this container replace the clips
+    // of the same name.
     std::shared_ptr<engine::OverrideController> CreateOverrideController(
         const std::shared_ptr<engine::AnimationController>& base) const;
 };

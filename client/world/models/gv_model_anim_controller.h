@@ -52,6 +52,6 @@ enum class GVAnimType : int {
 };
 
 struct GVModelAnimController {
-    // Not every type has an animation. The others only set the speed.
+    // Not every type has an animation. A type without one only sets the animator's speed.
     static void PlayAnim(QivGVModelObject& model, GVAnimType type, float speed);
 };

@@ -55,7 +55,7 @@ void QivGVGrenadeObject::StartFlight() {
     _boundCount = 0;  // bounces on the ground
     _isFlying = true;
     if (_SphereCollider) _SphereCollider->SetEnabled(true);
-    if (_TrailRenderer) _TrailRenderer->SetEnabled(false);  // StartThow() shows it a moment later
+    if (_TrailRenderer) _TrailRenderer->SetEnabled(false);  // StartThow() shows the trail a moment later
     Owner().SetActive(true);
     RunCoroutine(StartThow());
 }
@@ -71,7 +71,7 @@ void QivGVGrenadeObject::EndFlight() {
     _rigidBody = nullptr;
 }
 
-// Shows the trail after a moment, so that it doesn't start in the hand.
+// Shows the trail after a moment, so that the trail doesn't start in the hand.
 Coroutine QivGVGrenadeObject::StartThow() {
     constexpr double kTrailDelay = 0.1;
     _TrailRenderer->Clear();
@@ -103,19 +103,22 @@ bool QivGVGrenadeObject::IsOnGround() const {
                         World::current->layers.Mask({"WorldModel", "Character_Collider"})));
 }
 
-// The grenade has touched something, and loses speed. On the ground it bounces, until it is slow enough or
-// has bounced often enough to come to rest.
+// The grenade has touched something, and loses speed.
 void QivGVGrenadeObject::OnCollisionEnter(Collider&) {
-    constexpr int kMostBounces = 2;
     if (!_isFlying || !_rigidBody) return;
     PlayBounceSound();
     SlowDown();
-    if (!IsOnGround()) return;
-    int& bounceCount = _boundCount;
+    if (IsOnGround()) BounceOrComeToRest();
+}
+
+// The grenade has hit the ground, and physics has already thrown it up again. The first bounce always reaches
+// a certain height. The grenade comes to rest once it is slow enough, or has bounced often enough.
+void QivGVGrenadeObject::BounceOrComeToRest() {
+    constexpr int kMostBounces = 2;
     const float minFirstBounceSpeed = _firstMinVelY, minBounceSpeed = GrenadeaSkipSpeed;
+    int& bounceCount = _boundCount;
     ++bounceCount;
     float& verticalVelocity = _rigidBody->velocity.y;
-    // The first bounce always reaches a certain height, however slowly the grenade has fallen.
     const bool isFirstBounce = bounceCount == 1;
     if (isFirstBounce && std::abs(verticalVelocity) < minFirstBounceSpeed)
         verticalVelocity = minFirstBounceSpeed;

@@ -1,4 +1,4 @@
-// A thrown grenade. Each contact slows it down. It bounces when it lands for the first time, and comes to
+// A thrown grenade. Each contact slows the grenade down. It bounces after its first landing, and comes to
 // rest at the third landing at the latest.
 #pragma once
 
@@ -38,13 +38,14 @@ private:
     void StartFlight();
     void EndFlight();
     void SlowDown();
+    void BounceOrComeToRest();
     void ComeToRest();
 
     engine::Ref<engine::RigidBody> _rigidBody;
     engine::Ref<engine::SphereCollider> _SphereCollider;
     engine::Ref<engine::Trail> _TrailRenderer;
-    // The velocity before this physics step, for the loudness of a bounce. Null once a contact has used it,
-    // so that each step has one sound at most.
+    // The velocity before this physics step. Its difference to the velocity after a contact decides whether
+    // the bounce is heard. Null once a contact has used the value, so that each step has one sound at most.
     std::optional<glm::vec3> _velocityBeforeStep;
     int _boundCount = 0;  // landings since the throw
     bool _isFlying = false;

@@ -84,7 +84,7 @@ void QivGVModelFactory::DownloadCharacterAsset(int characterItemID, Handler<> fi
         DownloadModelAsset(character->GVModel, characterItemID, std::move(finishedFunc));
 }
 
-// Loads the models and animations of a weapon, as other players see it. `finishedFunc` is called after each
+// Loads the models and animations with which other players see a weapon. `finishedFunc` is called after each
 // asset that was missing, so that the caller can try again to show the weapon.
 void QivGVModelFactory::DownloadWeaponAssets(int weaponID, Handler<> finishedFunc) {
     const WEAPONINFO* weapon = WeaponButeManager::GetWeaponInfo(weaponID);
@@ -96,7 +96,7 @@ void QivGVModelFactory::DownloadWeaponAssets(int weaponID, Handler<> finishedFun
     if (weapon->bPairWeapon) DownloadWeaponModel(weapon->_GVDualWeaponModel, onAssetLoaded);
 }
 
-// Loads the model of a weapon for one hand. Does nothing if it is loaded already.
+// Loads the model of a weapon for one hand, unless the model is loaded already.
 void QivGVModelFactory::DownloadWeaponModel(const std::string& modelName, const Handler<>& onLoaded) {
     const auto& weaponPools = pvWeaponPool;
     if (modelName.empty() || weaponPools.contains(modelName)) return;
@@ -122,8 +122,8 @@ void QivGVModelFactory::CreateWeaponPool(const std::string& assetName, const Obj
     pool->Create(weapon, kFirstCopies, WeaponPoolRoot);
 }
 
-// Returns the weapon in its asset: a child whose name differs from asset to asset, or the asset itself if it
-// has no children.
+// Finds the weapon's object in an asset. It is a child whose name differs from asset to asset, or the asset's
+// root if the root has no children.
 QivModelFactoryBase::ObjectRef QivGVModelFactory::FindWeaponRoot(const ObjectRef& asset) {
     constexpr const char* kRootNames[] = {"b_weapon_root", "weapon_root", "Dummy01", "dummy01"};
     for (const char* name : kRootNames)
@@ -195,7 +195,7 @@ QivModelFactoryBase::ObjectRef QivGVModelFactory::CreateAndGetZombie(const std::
     return TakeFromPool(ZombiePool, bundleName, ModelPoolRoot);
 }
 
-// The character's animations while he holds this weapon; null if they aren't loaded.
+// Returns the animations of a character who holds this weapon, or null if they aren't loaded.
 QivModelFactoryBase::Controller QivGVModelFactory::GetWeaponController(const QivGVModelObject& model,
                                                                        int weaponID,
                                                                        const WEAPONINFO& weapon) {
@@ -217,22 +217,27 @@ Ref<QivModelObject> QivGVModelFactory::PutWeaponIntoHand(const std::string& weap
     return weapon;
 }
 
+int QivGVModelFactory::ChangeWeapondDummy(const Ref<QivGVModelObject>& model, int weaponID) {
+    return ReplaceWeapon(model, weaponID);
+}
+
 // Replaces the weapon in a character's hands, together with his animations. Returns 1 if that worked, and 0
 // if a model of the weapon is missing. A negative number means that nothing has changed, because the weapon
 // is unknown or its animations aren't loaded.
-int QivGVModelFactory::ChangeWeapondDummy(const Ref<QivGVModelObject>& model, int weaponID) {
+int QivGVModelFactory::ReplaceWeapon(const Ref<QivGVModelObject>& character, int weaponID) {
     constexpr int kEquipped = 1, kNoModel = 0, kUnknownWeapon = -1, kNotLoaded = -2;
     const WEAPONINFO* weapon = WeaponButeManager::GetWeaponInfo(weaponID);
     if (!weapon) return kUnknownWeapon;
-    const Controller animations = GetWeaponController(*model, weaponID, *weapon);
-    if (!animations || !model->GetAnimator()) return kNotLoaded;
-    PrepareAnimations(*model, *weapon, animations);
-    RemoveWeapon(model);
-    GVModelAnimController::PlayAnim(*model, GVAnimType::Select, model->GetAnimator()->speed);
-    return EquipWeapon(model, *weapon) ? kEquipped : kNoModel;
+    const Controller animations = GetWeaponController(*character, weaponID, *weapon);
+    if (!animations || !character->GetAnimator()) return kNotLoaded;
+    PrepareAnimations(*character, *weapon, animations);
+    RemoveWeapon(character);
+    const float currentSpeed = character->GetAnimator()->speed;
+    GVModelAnimController::PlayAnim(*character, GVAnimType::Select, currentSpeed);  // takes the new weapon
+    return EquipWeapon(character, *weapon) ? kEquipped : kNoModel;
 }
 
-// Gives the character the animations for a weapon, and the height of the eyes that fits them.
+// Gives the character the animations for a weapon, and the height of the eyes in these animations.
 void QivGVModelFactory::PrepareAnimations(QivGVModelObject& model, const WEAPONINFO& weapon,
                                           const Controller& animations) {
     constexpr glm::vec3 kPistolEyes{0, 5.2f, 0.5f}, kDefaultEyes{0, 4.1f, 0};
@@ -241,20 +246,21 @@ void QivGVModelFactory::PrepareAnimations(QivGVModelObject& model, const WEAPONI
     SetControllerKeepingParameters(model, animations);
 }
 
-// Puts a weapon into the right hand, and the second one of a pair into the left. Returns false if a model is
-// missing.
-bool QivGVModelFactory::EquipWeapon(const Ref<QivGVModelObject>& model, const WEAPONINFO& weapon) {
-    const auto &rightHand = model->_RightWeaponPoint, &leftHand = model->_LeftWeaponPoint;
-    const std::string &rightModel = weapon._GVWeaponModel, &leftModel = weapon._GVDualWeaponModel;
-    model->_weaponName = rightModel;
-    model->weaponObj = PutWeaponIntoHand(rightModel, rightHand, weapon._GVModelScale);
-    if (!model->weaponObj) return false;
+// Puts a weapon into the right hand. If the weapon is a pair, the second one goes into the left hand. Returns
+// false if a model is missing.
+bool QivGVModelFactory::EquipWeapon(const Ref<QivGVModelObject>& character, const WEAPONINFO& weapon) {
+    const auto &rightHand = character->_RightWeaponPoint, &leftHand = character->_LeftWeaponPoint;
+    const std::string& rightModelName = weapon._GVWeaponModel;
+    const std::string& leftModelName = weapon._GVDualWeaponModel;
+    character->_weaponName = rightModelName;
+    character->weaponObj = PutWeaponIntoHand(rightModelName, rightHand, weapon._GVModelScale);
+    if (!character->weaponObj) return false;
     const bool isPair = weapon.bPairWeapon;
     if (!isPair) return true;
-    constexpr float kLeftScale = 1;  // the weapon table only has a scale for the right one
-    model->_DualWeaponName = leftModel;
-    model->_DualWeaponObj = PutWeaponIntoHand(leftModel, leftHand, kLeftScale);
-    return bool(model->_DualWeaponObj);
+    constexpr float kLeftScale = 1;  // the weapon table only has a scale for the right weapon
+    character->_DualWeaponName = leftModelName;
+    character->_DualWeaponObj = PutWeaponIntoHand(leftModelName, leftHand, kLeftScale);
+    return bool(character->_DualWeaponObj);
 }
 
 // Returns a weapon to its pool.
@@ -280,7 +286,7 @@ void QivGVModelFactory::Remove3rdPlayer(const Ref<QivGVModelObject>& model) {
     ReleaseGVModel(model->AssetBundleFileName, model);
 }
 
-// Returns a model to its pool. Returns false if there is no such pool.
+// Puts a model back into its pool. Returns false if the model has no pool.
 bool QivGVModelFactory::ReleaseGVModel(const std::string& key, const Ref<QivModelObject>& model) {
     const auto pool = GvModelPool.find(key);
     if (pool == GvModelPool.end() || !model) return false;

@@ -60,13 +60,14 @@ private:
     static ObjectRef FindWeaponRoot(const ObjectRef& asset);
     static void PrepareAnimations(QivGVModelObject& model, const WEAPONINFO& weapon,
                                   const Controller& animations);
-    bool EquipWeapon(const Ref<QivGVModelObject>& model, const WEAPONINFO& weapon);
+    int ReplaceWeapon(const Ref<QivGVModelObject>& character, int weaponID);
+    bool EquipWeapon(const Ref<QivGVModelObject>& character, const WEAPONINFO& weapon);
     ObjectRef TakeFromPool(Pools& pools, const std::string& key, const ObjectRef& parent);
     Ref<QivModelObject> TakeWeapon(const std::string& key);
     Controller GetWeaponController(const QivGVModelObject& model, int weaponID, const WEAPONINFO& weapon);
     Ref<QivModelObject> PutWeaponIntoHand(const std::string& weaponModel, const ObjectRef& hand, float scale);
 
-    // By asset name. All of them contain third-person models, in spite of the name pvWeaponPool.
+    // Pools by asset name. All of them contain third-person models, also pvWeaponPool in spite of its name.
     Pools pvWeaponPool, GvModelPool, ZombiePool;
     std::array<Controller, MAX> GV_BaseController_Simple;  // by GVBaseType
 };

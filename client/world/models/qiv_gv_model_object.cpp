@@ -55,7 +55,7 @@ void QivGVModelObject::OnCreated() {
     collider->size = {1.3f, 3.8f, 1.3f};
 }
 
-// Turns the direction in which the character looks smoothly to the new one, and lets the lower body follow.
+// Turns the character's look smoothly to the new direction, and lets the lower body follow.
 void QivGVModelObject::OnFrame() {
     constexpr float kLookSpeed = 5;  // a change of the look direction takes a fifth of a second
     const auto frameTime = static_cast<float>(World::current->clock.deltaTime);
@@ -66,8 +66,8 @@ void QivGVModelObject::OnFrame() {
     if (EnableLookIK && _AimIK) _AimIK->target = GetLookPos();
 }
 
-// Changes the direction in which the character looks. The lower body follows while he moves. While he stands,
-// it follows only when he looks too far aside, with an animation of his steps.
+// Changes the direction in which the character looks. The lower body of a moving character always follows. A
+// standing character follows only after looking too far aside, with an animation of the steps.
 void QivGVModelObject::SetLookRot(const glm::quat& rotation, bool isMove) {
     constexpr float kMaxAngle = 45;  // degrees between the look and the lower body of a standing character
     _startLookRot = _lookRot;
@@ -85,8 +85,7 @@ glm::vec3 QivGVModelObject::GetLookPos() const {
     return Owner().Global().position + _lookAtOffset + _lookRot * kAhead;
 }
 
-// Sets whether the character's body turns to where the player looks. That is switched off while the character
-// dies.
+// Sets whether the character's body turns to where the player looks. Dying characters don't turn.
 void QivGVModelObject::SetLookIKActive(bool on) {
     EnableLookIK = on;
     if (!on) _isLowerBodyTurning = false;
@@ -124,7 +123,8 @@ void QivGVModelObject::ForceClampLowerBody() {
     AnimateTurn(0);
 }
 
-// Plays the steps of a character who turns on the spot. 0 ends them, positive angles turn to the right.
+// Plays the steps of a character who turns on the spot: to the right for positive angles, to the left for
+// negative ones. 0 ends the steps.
 void QivGVModelObject::AnimateTurn(float degrees) {
     if (!GetAnimator()) return;
     GetAnimator()->SetBool("RightTurn", degrees > 0);

@@ -49,7 +49,7 @@ private:
     void AnimateTurn(float degrees);
 
     bool EnableLookIK = true;
-    glm::quat _lookRot{1, 0, 0, 0};  // the current look direction, between the following two
+    glm::quat _lookRot{1, 0, 0, 0};  // the current look direction, between start and goal
     glm::quat _startLookRot{1, 0, 0, 0}, _goalLookRot{1, 0, 0, 0};
     float _goalLookRotDelta = 1;  // how far the look has turned from start to goal; from 1 on, it has arrived
     bool _isLowerBodyTurning = false;

@@ -19,7 +19,8 @@ QivModelFactoryBase::ObjectRef QivModelFactoryBase::GetTemplate(const std::strin
     return asset ? asset->root.get() : nullptr;
 }
 
-// Loads a set of animation clips, unless it is loaded already. In that case `completion` isn't called.
+// Loads a set of animation clips. If the set is loaded already, nothing happens, and `completion` isn't
+// called.
 void QivModelFactoryBase::DownloadAnimations(const std::string& name, Handler<> completion) {
     if (name.empty() || FindAnimations(name)) return;
     const auto onLoaded = [this, name, completion] {
@@ -34,8 +35,8 @@ const AnimationContainer* QivModelFactoryBase::FindAnimations(const std::string&
     return found == animContainer.end() ? nullptr : found->second.Get();
 }
 
-// Replaces the clips of a base controller by those of a set, for example of a weapon. The result is cached by
-// key.
+// Replaces the clips of a base controller by the clips of a set, for example a weapon's. The result is cached
+// under `key`.
 QivModelFactoryBase::Controller QivModelFactoryBase::GetOverrideController(const std::string& key,
                                                                            const std::string& clipSet,
                                                                            const Controller& base) {

@@ -1,5 +1,5 @@
-// A model from a pool: a character, first-person arms or a weapon. It forwards the events of its animation
-// clips to whoever uses it.
+// A model from a pool: a character, first-person arms or a weapon. The model forwards the events of its
+// animation clips to the code that uses it.
 #pragma once
 
 #include <functional>
@@ -45,7 +45,7 @@ public:
     int _itemID = 0;                  // the item that the model shows
     std::string AssetBundleFileName;  // the asset from which the model was copied
 
-    // Handlers for the events of the clips. The code that uses the model sets them.
+    // Handlers for the events of the animation clips. The code that uses the model sets them.
     engine::Handler<QivModelObject&, KeyType> _OnModelKeyFunc;
     engine::Handler<QivModelObject&, eAnimationSoundEvent> _onAnimationSoundEvent;
 
@@ -62,7 +62,7 @@ public:
     void SetShadowCastingMode(engine::Renderer::Shadows mode);
     bool IsVisible() const;  // whether any camera sees the model
     const std::vector<Ref<engine::Renderer>>& Renderers() const { return _renderers; }
-    Ref<engine::SceneObject> GetSocket(const std::string& name) const;  // null if there is none of that name
+    Ref<engine::SceneObject> GetSocket(const std::string& name) const;  // null if no socket has that name
 
     void SetSuperMode(float time);                // highlights the model of an invulnerable player
     virtual void ModelClear() { SetOpacity(1); }  // resets the model before it is used again

@@ -11,8 +11,8 @@ using namespace engine;
 FIELDS(QivOutLineObject, void, _areaPosName, _meshRenderer, _outLineMaterial)
 REGISTER_COMPONENT(QivOutLineObject)
 
-// Subscribes to the areas around the object, so that it is outlined while the local player stands in one of
-// them. Death matches have no outlines.
+// Subscribes to the areas around the object, because the object is outlined while the local player stands in
+// one of these areas. Death matches have no outlines.
 void QivOutLineObject::OnStart() {
     if (!_meshRenderer) _meshRenderer = Owner().Get<Renderer>();
     const auto client = Define::QivClient();

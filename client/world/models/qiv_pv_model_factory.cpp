@@ -17,7 +17,7 @@ namespace {
 constexpr const char* kFirstPersonLayer = "PV";
 constexpr const char* kControllerName = "pv_basecontroller";
 
-// Weapons for both hands have an object for each in their asset. The suffix tells them apart in the pool.
+// Suffixes of names in the pool. The asset of a pair of weapons contains an object for each hand.
 constexpr const char* kLeftHandSuffix = "_l";
 constexpr const char* kRightHandSuffix = "_r";
 
@@ -90,8 +90,8 @@ void QivPVModelFactory::DownloadWeaponAssets(int weaponID) {
     }
 }
 
-// Creates the weapon's objects, one for each hand that holds a part of it. Parts that the weapon doesn't have
-// are stored as null.
+// Creates the objects of a weapon: one, or one for each hand if the weapon is a pair. Objects that the asset
+// doesn't contain are stored as null.
 void QivPVModelFactory::OnFinishedWeaponDownLoad(const std::string& assetName, int itemID) {
     const std::string key = ToLower(assetName);
     const ObjectRef asset = GetTemplate(key);
@@ -122,27 +122,33 @@ QivModelFactoryBase::ObjectRef QivPVModelFactory::GetPVModel(const std::string& 
     return nullptr;
 }
 
-// Shows a weapon and returns it. Weapons that are a pair have an object for each hand. Returns null if the
-// weapon isn't loaded.
+// Shows a weapon's object and returns it. If the weapon is a pair, `hand` selects the object. Returns null if
+// the weapon isn't loaded.
 Ref<QivModelObject> QivPVModelFactory::GetWeaponObject(const std::string& model, WeaponHandType hand) {
-    static constexpr const char* kSuffixes[] = {"", kLeftHandSuffix,
-                                                kRightHandSuffix};  // indexed by WeaponHandType
+    // Indexed by WeaponHandType.
+    static constexpr const char* kSuffixes[] = {"", kLeftHandSuffix, kRightHandSuffix};
     const auto found = pvWeaponPool.find(ToLower(model) + kSuffixes[hand]);
     if (found == pvWeaponPool.end() || !found->second) return nullptr;
     found->second->Owner().SetActive(true);
     return found->second;
 }
 
+bool QivPVModelFactory::ChangeWeapondDummy(const Ref<QivPVModelObject>& model, int weaponID) {
+    return ReplaceWeapon(model, weaponID);
+}
+
 // Puts a weapon into the first-person arms, in place of the last one, and plays the weapon's animations from
 // then on. Returns false if the weapon isn't loaded.
-bool QivPVModelFactory::ChangeWeapondDummy(const Ref<QivPVModelObject>& model, int weaponID) {
-    const Ref<QivPVModelObject>& arms = model;
+bool QivPVModelFactory::ReplaceWeapon(const Ref<QivPVModelObject>& arms, int weaponID) {
     const WEAPONINFO* weapon = WeaponButeManager::GetWeaponInfo(weaponID);
     if (!weapon || !arms) return false;
-    const std::string& clipSet = weapon->_PVManAnimController;  // for women's arms, too
-    const Controller animations = GetOverrideController(/*cacheKey=*/clipSet, clipSet, BaseController);
+    const Controller& animationsOfAllWeapons = BaseController;
+    const std::string& weaponClips = weapon->_PVManAnimController;  // for women's arms, too
+    const Controller animations =
+        GetOverrideController(/*cacheKey=*/weaponClips, weaponClips, animationsOfAllWeapons);
     if (!animations) return false;
     arms->SetAnimatorController(animations);
+    // The arms also move while no camera shows them.
     if (arms->GetAnimator()) arms->GetAnimator()->animateWhenInvisible = true;
     RemoveWeapon(arms);
     EquipWeapon(*arms, weapon->_PVWeaponModel, weapon->bPairWeapon);
@@ -150,7 +156,7 @@ bool QivPVModelFactory::ChangeWeapondDummy(const Ref<QivPVModelObject>& model, i
     return true;
 }
 
-// Puts a weapon into the right hand, and the second one of a pair into the left.
+// Puts a weapon into the right hand. If the weapon is a pair, the second one goes into the left hand.
 void QivPVModelFactory::EquipWeapon(QivPVModelObject& arms, const std::string& weaponModel, bool isPair) {
     if (isPair) {
         arms._WeaponObj = AttachWeapon(arms, weaponModel, WeaponHandType_Dual_Right);

@@ -33,6 +33,7 @@ private:
     void OnFinishedWeaponDownLoad(const std::string& assetName, int itemID);
     Ref<QivModelObject> CreateWeapon(const ObjectRef& weaponTemplate, const std::string& assetName,
                                      int itemID);
+    bool ReplaceWeapon(const Ref<QivPVModelObject>& arms, int weaponID);
     void EquipWeapon(QivPVModelObject& arms, const std::string& weaponModel, bool isPair);
 
     // The keys are asset names in lower case, with a suffix for weapons that have an object for each hand.

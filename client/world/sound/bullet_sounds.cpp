@@ -21,8 +21,8 @@ void PlayHitSound(const std::string& sound, const glm::vec3& shooter) {
         Define::SoundMgr().PlaySound(sound, nullptr, /*is3rdPlayer=*/false);
 }
 
-// Plays the sound of a bullet at the point of its path that is nearest to the listener, if that is close
-// enough.
+// Plays the sound of a passing bullet at the point of its path that is nearest to the listener, unless that
+// point is too far away to be heard.
 void PlayBulletFlyby(const glm::vec3& from, const glm::vec3& to) {
     constexpr float kHearingDistance = 5;
     constexpr float kMuzzleDistance = 6;  // a listener who is this close to the muzzle hears only the shot

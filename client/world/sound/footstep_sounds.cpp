@@ -8,7 +8,7 @@
 using namespace engine;
 
 // Chooses the sound of a step by the tag of the map object below the position. Returns an empty name if there
-// is no ground, or none that makes a sound.
+// is no ground, or if the ground makes no sound.
 std::string FootstepSoundAt(const glm::vec3& position, bool isLeft) {
     constexpr std::pair<const char*, const char*> kGroundsByTag[] = {
         {"Stone", "concrete"}, {"Metal", "metal"}, {"Wood", "wood"}};
@@ -22,7 +22,7 @@ std::string FootstepSoundAt(const glm::vec3& position, bool isLeft) {
     return "";
 }
 
-// Chooses a random one of the two sounds that exist for each foot and ground.
+// Chooses a random sound for this foot and ground. There are two sounds for each.
 std::string FootstepSoundOn(const char* ground, bool isLeft) {
     const int variant = Random::Instance().NextInt(1, 3);
     return Format("sound_footstep_{0}_run_{1}0{2}", ground, isLeft ? "left" : "right", variant);

@@ -55,13 +55,14 @@ void QivAudioMixer::DoSmoothTransition(const std::string& snapName, float perTim
     _blend = RunCoroutine(BlendTo(*snapshot, perTime));
 }
 
-// Blends to the settings of another place, like a room: one volume or pitch after the other.
+// Blends to the settings of another snapshot, for example that of a room. Each setting is the volume or the
+// pitch of a channel; they change one after the other.
 Coroutine QivAudioMixer::BlendTo(SnapShot target, float secondsPerSetting) {
     constexpr float kStepsPerSecond = 10;
     const int steps = static_cast<int>(secondsPerSetting * kStepsPerSecond);
-    const std::vector<SnapShotColum>& currentSettings = _currentSettings.Colums;
-    const std::vector<SnapShotColum>& targetSettings = target.Colums;
-    // Init can replace the current settings during the transition.
+    const auto& currentSettings = _currentSettings.Colums;
+    const auto& targetSettings = target.Colums;
+    // The number of settings is checked each time, because Init() can replace them during the transition.
     for (std::size_t i = 0; i < std::min(currentSettings.size(), targetSettings.size()); ++i) {
         const float difference = targetSettings[i].Value - currentSettings[i].Value;
         const float changePerStep = difference / static_cast<float>(std::max(steps, 1));
@@ -72,8 +73,8 @@ Coroutine QivAudioMixer::BlendTo(SnapShot target, float secondsPerSetting) {
     }
 }
 
-// Changes the volume or pitch of all sources in a channel by the same amount, instead of setting it. The
-// louder ones stay louder, even if the player turns around in a door and interrupts the transition.
+// Adds `change` to the volume or pitch of all sources in a channel. The sources keep their differences that
+// way: louder ones stay louder, even if the player turns around in a door and interrupts the transition.
 void QivAudioMixer::ChangeSetting(std::size_t index, const SnapShotColum& setting, float change) {
     _currentSettings.Colums[index].Value += change;
     const MixerValue property = setting.Target;
@@ -113,7 +114,7 @@ bool SoundEffectTrigger::IsBlocked() const {
     return IsCoolDown || std::ranges::any_of(relativeEffect, isCoolingDown);
 }
 
-// The local player has come to a place with a sound, which plays unless the trigger is blocked.
+// Plays the sound when the local player enters the zone, unless a cooldown blocks the trigger.
 void SoundEffectTrigger::OnTriggerEnter(Collider& other) {
     TriggerVolume::OnTriggerEnter(other);
     const auto localPlayer = other.Owner().Get<GamePlayer>();
@@ -123,7 +124,7 @@ void SoundEffectTrigger::OnTriggerEnter(Collider& other) {
     PlaySound();
 }
 
-// Plays the trigger's own sound, or a random one of its list.
+// Plays the trigger's own sound, or a random sound of its list.
 void SoundEffectTrigger::PlaySound() {
     const auto& speaker = Audio;  // plays the sounds of the list, too
     auto sound = Audio;

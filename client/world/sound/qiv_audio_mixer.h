@@ -25,7 +25,7 @@ struct SnapShotColum {
 
 struct SnapShot {
     std::string SnapshotName;
-    std::vector<SnapShotColum> Colums;  // the same channels and targets in all snapshots
+    std::vector<SnapShotColum> Colums;  // all snapshots list the same channels and targets
     HAS_FIELDS(SnapShot)
 };
 
@@ -39,7 +39,8 @@ public:
     void Init();  // removes all sources from the channels, and starts with the settings of the first snapshot
     void SetAudioChannel(MixerChannel chan, const Source& source);
     std::vector<Source>& getChannel(MixerChannel chan);
-    // Changes to the settings of another snapshot, one after the other. Each takes `perTime` seconds.
+    // Changes to the settings of another snapshot, one setting after the other. Each setting takes `perTime`
+    // seconds.
     void DoSmoothTransition(const std::string& snapName, float perTime);
 
 private:
@@ -82,7 +83,7 @@ public:
     engine::Ref<engine::AudioSource> Audio;
     bool UseCoolDown = false;  // if false, the sound plays only once in a match
     float CoolDown = 0;        // seconds
-    // Triggers whose cooldown also blocks this one.
+    // While one of these triggers cools down, this trigger plays nothing.
     std::vector<engine::Ref<SoundEffectTrigger>> relativeEffect;
     bool UseRandomSound = false;
     std::vector<engine::Ref<engine::AudioSource>> SoundList;  // with UseRandomSound, one of these plays

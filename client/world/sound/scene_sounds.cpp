@@ -34,13 +34,13 @@ struct MusicFade : Object {
 
 // Sets how far new music has faded in, from 0 to 1. That changes the volume of the music's channel and not of
 // its source, because the scene can change the volume of the source in each frame.
-void SetFadeInProgress(float progress) {
+void SetFadeIn(float progress) {
     ProcessState::Get<MusicFade>().fadeIn = progress;
     BGMPlayer::SetFadeVolume(BGMPlayer::FadeVolume());  // applies both volumes to the channel
 }
 
-// Starts to decode the music, and returns whether it can be heard yet. Of long music, the beginning is
-// enough.
+// Starts to decode the music, and returns whether it can be played yet. For long music, the decoded beginning
+// is enough.
 bool IsPlayable(const Sound& music) { return music.TryDecode() || music.Beginning() != nullptr; }
 
 }  // namespace
@@ -56,13 +56,14 @@ void BGMPlayer::OnCreated() {
     PlayBgm();
 }
 
-// Restores the volume, because the scene may have been left while its music was quieter.
+// Restores the volume of the music's channel, because the next scene uses the same channel. The player may
+// have left this scene while its music was quieter.
 void BGMPlayer::OnDestroyed() { SetFadeVolume(1); }
 
-// Cross-fades from the ambient sound of the scenes before to the music. Without that, a scene that is open
-// only for a second would interrupt the ambient sound and play a scrap of music.
+// Cross-fades from the ambient sound of the previous scenes to the music. Otherwise a scene that is open only
+// for a second would interrupt the ambient sound and play a scrap of music.
 Coroutine BGMPlayer::FadeIn() {
-    SetFadeInProgress(0);
+    SetFadeIn(0);
     const auto music = bgmSource ? bgmSource->clip : nullptr;
     while (music && !IsPlayable(*music)) co_await NextFrame();
     const auto ambientSound = World::current->Find<StayingSound>();
@@ -70,11 +71,11 @@ Coroutine BGMPlayer::FadeIn() {
     const float ambientVolume = ambientSource ? ambientSource->volume : 0;
     for (float progress = 0; progress < 1;
          progress += static_cast<float>(World::current->clock.deltaTime) / kMusicFadeSeconds) {
-        SetFadeInProgress(progress);
+        SetFadeIn(progress);
         if (ambientSource) ambientSource->volume = ambientVolume * (1 - progress);
         co_await NextFrame();
     }
-    SetFadeInProgress(1);
+    SetFadeIn(1);
     if (ambientSound) Destroy(&ambientSound->Owner());
 }
 
@@ -93,8 +94,9 @@ void BGMPlayer::SetFadeVolume(float volume) {
     AudioChannel::Get(kChannel).volume = volume * music.fadeIn * SoundMgr::MusicVolume();
 }
 
-// Each scene contains its own copy of this sound. If the one of an earlier scene is still playing, the new
-// copy is removed, and only the volume is restored, which the music of a scene in between may have lowered.
+// Each scene contains its own copy of this sound. If the copy of an earlier scene is still playing, the new
+// one is removed. Only the volume of the playing copy is restored, because the music of a scene in between
+// may have lowered it.
 void StayingSound::OnStart() {
     const auto existing = World::current->PersistentRoot().Child(Owner().name);
     if (!existing) return KeepAcrossScenes(&Owner());
@@ -107,10 +109,11 @@ void StayingSound::OnStart() {
 
 namespace {
 
-Ref<AudioSource> RandomSource(const std::vector<Ref<AudioSource>>& sources) {
-    if (sources.empty()) return nullptr;
-    const int index = Random::Instance().NextInt(0, static_cast<int>(sources.size()));
-    return sources[static_cast<std::size_t>(index)];
+// Chooses a random sound. Returns null if the list is empty.
+Ref<AudioSource> RandomSound(const std::vector<Ref<AudioSource>>& sounds) {
+    if (sounds.empty()) return nullptr;
+    const int index = Random::Instance().NextInt(0, static_cast<int>(sounds.size()));
+    return sounds[static_cast<std::size_t>(index)];
 }
 
 }  // namespace
@@ -127,7 +130,7 @@ Coroutine SoundRandomPlayer::PlayForever() {
     // The first pause is random, too, so that the sounds of a map don't all start together with the match.
     co_await Seconds(Random::Instance().NextFloat(0, longestPause));
     for (;;) {
-        const auto sound = RandomSource(sounds);
+        const auto sound = RandomSound(sounds);
         if (sound && sound->clip) {
             speaker->clip = sound->clip;
             speaker->Play();
@@ -143,8 +146,8 @@ void QivLoopSound::OnStart() { RunCoroutine(PlayForever()); }
 Coroutine QivLoopSound::PlayForever() {
     for (;;) {
         co_await Seconds(loopTime);
-        const auto source = RandomSource(audioList);
-        if (source) source->PlayOnce(source->clip);
+        const auto sound = RandomSound(audioList);
+        if (sound) sound->PlayOnce(sound->clip);
     }
 }
 

@@ -25,12 +25,14 @@ using QivData::GameData;
 
 namespace {
 
-// Sounds that make all others quieter: hits on the local player, and the bomb, which the cries of its victims
-// would drown otherwise.
+// Sounds that make all other sounds quieter: hits on the local player, and the explosion of the bomb, which
+// the cries of its victims would drown otherwise.
 constexpr const char* kPrioritySounds[] = {"sound_hit_e", "sound_karambit_hit_body", "player_hit",
                                            "sound_c4_explosion"};
 // Sounds without a position whose pitch and volume vary nevertheless.
 constexpr const char* kVariedSounds[] = {"hit_mark", "headshot_e", "sound_hit_e", "select_gun"};
+
+constexpr float kVolumeUnderOwnShot = 0.7f;  // factor for sounds of the match while the local player shoots
 
 constexpr int AUDIOSOURCE_BUFFER_SIZE = 120, BGMSOURCE_BUFFER_SIZE = 10;
 
@@ -38,12 +40,12 @@ bool Contains(std::span<const char* const> names, const std::string& name) {
     return std::ranges::any_of(names, [&](const char* other) { return name == other; });
 }
 
-// A clip that is part of the program, because buttons have sounds before anything is downloaded. Null if
-// there is none of that name.
+// Returns a clip that is part of the program, or null if there is no clip of that name. Buttons use such
+// clips, because they have sounds before anything is downloaded.
 std::shared_ptr<Sound> BuiltInClip(const std::string& name) { return Bundle::BuiltIn().Find<Sound>(name); }
 
-// The row of a sound in the sound table. Sounds of the user interface can be missing there, because they are
-// part of the program; they get default values. Null for unknown names.
+// Returns a sound's row in the sound table, or null for unknown names. Sounds that are part of the program
+// can be missing in the table, and get default values.
 const QivData::SoundTableInfo::Info* FindSoundRow(const std::string& soundName) {
     static const auto kBuiltInRow = [] {
         QivData::SoundTableInfo::Info row;
@@ -75,7 +77,7 @@ Ref<SceneObject> SourcesRoot() {
     return root;
 }
 
-// Returns the source that has been free for the longest time, or a new one if all are playing.
+// Returns the audio source that has been free for the longest time, or a new source if all are playing.
 SoundObject& TakeFreeSource(std::vector<Ref<SoundObject>>& pool) {
     std::erase(pool, nullptr);
     const auto free =
@@ -147,44 +149,42 @@ SoundMgr::PlayingSound SoundMgr::SetUpSource(SoundKind kind, const std::string& 
     const auto clip = FindClip(*row);
     source.clip = clip ? clip : BuiltInClip(soundName);
     ApplyTableRow(sound, *row, isMusic);
-    // While a sound with priority plays, all others are quieter, see SoundObject::SetDucking.
+    // All other sounds are quieter while a sound with priority plays, see SoundObject::SetDucking().
     sound.hasPriority = row->BundleName == "sound_voice" || Contains(kPrioritySounds, soundName);
     const bool is3D = ToLower(row->Sound3D) == "y";
-    AdjustBaseVolume(sound, soundName, is3D);
+    if (is3D || Contains(kVariedSounds, soundName)) VaryPitchAndVolume(sound);
+    if (is3D && !sound.hasPriority && IsLocalPlayerShooting()) sound.baseVolume *= kVolumeUnderOwnShot;
     source.volume = sound.baseVolume * volumeSetting;
     return &sound;
 }
 
-// Varies the sound a little, and makes sounds of the match quieter while the local player shoots, because a
-// shot drowns them.
-void SoundMgr::AdjustBaseVolume(SoundObject& sound, const std::string& soundName, bool is3D) const {
-    constexpr double kOwnShotSeconds = 0.25;
-    constexpr float kVolumeUnderOwnShot = 0.7f;
-    if (is3D || Contains(kVariedSounds, soundName)) VaryPitchAndVolume(sound);
-    const bool isDuringOwnShot = World::current->clock.realTime - _ownShotTime < kOwnShotSeconds;
-    if (is3D && !sound.hasPriority && isDuringOwnShot) sound.baseVolume *= kVolumeUnderOwnShot;
+// Whether the local player has fired a shot just now, which drowns quieter sounds.
+bool SoundMgr::IsLocalPlayerShooting() const {
+    constexpr double kShotSeconds = 0.25;
+    return World::current->clock.realTime - _ownShotTime < kShotSeconds;
 }
 
-// Like SetUpSource(), for an effect at a position. Returns null if the same sound has started at too many
-// nearer positions in this frame.
+// Like SetUpSource(), for an effect at a position. If the same sound starts several times in one frame, only
+// the nearest ones play, because they would drown all other sounds. Returns null if the new sound is too far
+// away for that.
 SoundMgr::PlayingSound SoundMgr::SetUpSourceAt(const glm::vec3& position, const std::string& soundName) {
     if (!IsSoundOn()) return {};
-    const long frame = World::current->clock.frameNumber;
-    if (_frame != frame) _startedThisFrame.clear();
-    _frame = frame;
+    const long currentFrame = World::current->clock.frameNumber;
+    if (_frame != currentFrame) _startedThisFrame.clear();
+    _frame = currentFrame;
     const auto listener = AudioListener::Current();
     const float distance = listener ? glm::distance(listener->Owner().Global().position, position) : 0;
     SoundsByDistance& sameSounds = _startedThisFrame[soundName];
-    if (!MakeRoomAt(distance, sameSounds)) return {};
+    const bool isNearEnough = StopFartherSound(distance, sameSounds);
+    if (!isNearEnough) return {};
     const PlayingSound sound = SetUpSource(SoundKind::Effect, soundName);
     if (sound) sameSounds.emplace(distance, sound);
     return sound;
 }
 
-// Lets only the nearest of the same sounds play: stops the farthest one, or returns false if the new sound
-// would be farther away. The listener couldn't tell more of them apart, and they would drown all other
-// sounds.
-bool SoundMgr::MakeRoomAt(float distance, SoundsByDistance& sameSounds) {
+// Limits how many of the same sounds play. If the limit is reached, stops the farthest sound so that a new
+// one at this distance can play, or returns false if the new sound would be the farthest.
+bool SoundMgr::StopFartherSound(float distance, SoundsByDistance& sameSounds) {
     constexpr std::size_t kMostAtOnce = 3;
     if (sameSounds.size() < kMostAtOnce) return true;
     const auto farthest = std::prev(sameSounds.end());
@@ -197,7 +197,7 @@ bool SoundMgr::MakeRoomAt(float distance, SoundsByDistance& sameSounds) {
 
 // ---- playing ----
 
-// While the player tries volumes in the options, he hears them even if sounds are off.
+// Sounds are also on while the player tries volumes in the options.
 bool SoundMgr::IsSoundOn() { return GameOption::Current().PlaySound || Define::SoundMgr()._previewVolumes; }
 
 float SoundMgr::MusicVolume() {
@@ -218,7 +218,8 @@ SoundMgr::PlayingSound SoundMgr::PlaySound(const std::string& fileName, const gl
     return sound;
 }
 
-// Sounds of other players follow them. Without a parent, the sound has no position.
+// Plays a sound at the position of the parent. Sounds of other players also move with the parent. Without a
+// parent, the sound has no position.
 SoundMgr::PlayingSound SoundMgr::PlaySound(const std::string& fileName, const Ref<SceneObject>& parent,
                                            bool is3rdPlayer) {
     PlayingSound sound;
@@ -235,7 +236,7 @@ void SoundMgr::PlayClip(const std::shared_ptr<Sound>& clip, const glm::vec3& pos
 }
 
 void SoundMgr::PlayLocalPlayerShot(const std::string& fileName) {
-    _ownShotTime = -1;  // otherwise the shot before would make this one quieter
+    _ownShotTime = -1;  // otherwise the last shot would make this one quieter
     PlaySound(fileName, nullptr, false);
     _ownShotTime = World::current->clock.realTime;
 }
@@ -274,7 +275,8 @@ void SoundMgr::DisposePool() {
 
 // ---- loading clips ----
 
-// The name of the clip in the player's language if the resources have one, otherwise of the common clip.
+// Returns the name of the clip in the player's language, or of the common clip if there is none in that
+// language.
 std::string SoundMgr::LocalisedClipName(const QivData::SoundTableInfo::Info& row) {
     const std::string language = ServiceManager::Instance().localizing.GetStringTableSuffix();
     const auto* resources = GameData::getResourcesTable();
@@ -302,9 +304,9 @@ void SoundMgr::Download(const std::string& key, bool preload) {
     if (resource && !IsExist(key)) DownloadBundle(resource->QivABData, resource->Name, preload);
 }
 
-// Loads a clip, so that it can be played later without a pause. With `preload` it stays loaded after a match.
-// `bundleKey` names the bundle, a file with several assets. If it is empty, the bundle is looked up in the
-// table of resources.
+// Loads a clip, so that the clip can be played later without a pause. With `preload`, the clip stays loaded
+// after a match. `bundleKey` names the bundle, a file with several assets; if it is empty, the table of
+// resources names the bundle.
 void SoundMgr::DownloadBundle(const std::string& bundleKey, const std::string& clipName, bool preload) {
     if (clipName.empty() || IsExist(clipName)) return;
     if (!bundleKey.empty()) return LoadClip(clipName, bundleKey, preload);
@@ -337,8 +339,8 @@ void SoundMgr::StoreClips(const std::string& clipName, const std::string& bundle
 }
 
 // Returns a clip and its variants, whose names end with a number: "shot", "shot_2", "shot_3" and so on, as
-// far as the table of resources lists them. If one is missing in the bundle, that is logged and the result
-// empty.
+// far as the table of resources lists them. If the bundle lacks a variant, logs an error and returns an empty
+// list.
 SoundMgr::ClipVariants SoundMgr::LoadVariants(const std::string& clipName, const std::string& bundle) {
     const auto* resources = GameData::getResourcesTable();
     ClipVariants variants;

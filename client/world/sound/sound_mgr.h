@@ -27,12 +27,12 @@ public:
 
     void Initialize();  // creates the audio sources
 
-    // Load a clip before it is needed. Those with `preload` stay loaded after a match. The second function
-    // looks up the clip's bundle.
+    // Both functions load a clip before it is needed. With `preload`, the clip stays loaded after a match.
+    // The second function looks up the clip's bundle.
     void DownloadBundle(const std::string& bundleKey, const std::string& clipName, bool preload);
     void Download(const std::string& key, bool preload);
     void PreloadUiSound();
-    // The name of the sound's clip. If there is one in the player's language, its name ends with the
+    // Returns the name of the sound's clip. A clip in the player's language has a name that ends with the
     // language, as in "enemy_down_ptbr".
     static std::string LocalisedClipName(const QivData::SoundTableInfo::Info& row);
     bool IsExist(const std::string& _fileName) const;
@@ -67,11 +67,11 @@ private:
     void LoadClip(const std::string& clipName, const std::string& bundle, bool staysLoaded);
     void StoreClips(const std::string& clipName, const std::string& bundle, bool staysLoaded);
     static ClipVariants LoadVariants(const std::string& clipName, const std::string& bundle);
-    // Sets up a free source for a sound, but doesn't play it. Returns null if there is no such sound.
+    // Sets up a free audio source for a sound, but doesn't play it. Returns null for unknown names.
     PlayingSound SetUpSource(SoundKind kind, const std::string& soundName);
     PlayingSound SetUpSourceAt(const glm::vec3& position, const std::string& soundName);
-    static bool MakeRoomAt(float distance, SoundsByDistance& sameSounds);
-    void AdjustBaseVolume(SoundObject& sound, const std::string& soundName, bool is3D) const;
+    static bool StopFartherSound(float distance, SoundsByDistance& sameSounds);
+    bool IsLocalPlayerShooting() const;
 
     struct Volumes {
         float music, effects;
@@ -80,8 +80,8 @@ private:
 
     std::optional<Volumes> _previewVolumes;
     double _ownShotTime = -1;  // real time of the local player's last shot
-    long _frame = 0;           // the frame to which the following list belongs
-    // The sounds of this frame by name, and by distance from the listener.
+    long _frame = 0;           // the frame in which the sounds of `_startedThisFrame` have started
+    // By the sounds' names, and by their distance from the listener.
     std::unordered_map<std::string, SoundsByDistance> _startedThisFrame;
     std::vector<PlayingSound> _sourcePool, _bmgPool;  // the most recently used source is the last one
     Clips AudioClips, preLoadSounds;

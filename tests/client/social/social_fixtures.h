@@ -12,7 +12,7 @@
 struct SocialTest : PopupTest {
     using Strings = std::vector<std::string>;
 
-    ContentsInfo info;  // what pages are opened with
+    ContentsInfo info;  // the argument with which a page is opened
 
     SocialTest() {
         using QivSignalR::eConnectAddressType;
@@ -54,7 +54,8 @@ struct SocialTest : PopupTest {
         return texts;
     }
 
-    // Creates a lobby whose only menu button opens this page. Returns the button's mark for something new.
+    // Creates a lobby whose only menu button opens this page. Returns the mark that the button shows when the
+    // page has news.
     engine::Ref<engine::SceneObject> CreateMenuMark(const std::string& page) {
         for (const char* request : {"INVENTORY_NEW_ITEM", "DELETE_EXPIRE_ITEM"})
             servers.answers[std::string("FUNC_ANS_") + request] = R"({"RS":0})";

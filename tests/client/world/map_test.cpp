@@ -23,7 +23,7 @@ using namespace engine;
 
 namespace {
 
-// Counts in how many trigger volumes its object is.
+// Counts the trigger volumes in which its object is.
 struct Visitor : Component, ITriggerVoulmeEvent {
     int volumeCount = 0;
     bool CheckTriggerCondition(TriggerVolume&) override { return true; }

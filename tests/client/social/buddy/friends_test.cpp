@@ -48,7 +48,8 @@ TEST_F(FriendsPage, AFailedRequestKeepsThePlayerInTheList) {
     stage.TakeLog();
 }
 
-// The list is sorted by name. Another player's request moves the row away from under the finger.
+// The list is sorted by name, so that the new request of another player moves the row away from under the
+// finger.
 TEST_F(FriendsPage, ATouchMeansThePlayerWhoWasShownWhenItBegan) {
     ConnectFriendsServer();
     const auto receiveRequestFrom = [this](const std::string& name) {
@@ -90,7 +91,7 @@ TEST_F(FriendsPage, TheMenuMarkStaysUntilRequestsAreAnswered) {
     stage.TakeLog();
 }
 
-// Input isn't blocked for long while the friends server doesn't answer, and a match destroys the page.
+// The player can leave the page before the friends server answers, and a match destroys the page.
 TEST_F(FriendsPage, AnswersThatArriveAfterThePageHasClosedAreApplied) {
     for (const char* request : {"LOGIN", "BUDDY_LIST", "REGISTER_BLOCKLIST", "REQUEST_BUDDY"})
         servers.answers[std::string("FUNC_ANS_") + request] = R"({"RS":0})";

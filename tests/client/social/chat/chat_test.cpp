@@ -40,7 +40,7 @@ TEST_F(Chat, LinesAreSentToTheirRecipients) {
     const struct {
         int roomNumber;
         ChattingType type;
-        const char *text, *sentMessage;  // null: nothing is sent, because nobody would receive it
+        const char *text, *sentMessage;  // `sentMessage` is null if nobody would receive the line
     } cases[] = {
         {-1, ChattingType::NormalMessage, "hi", R"({"UKey":"me","CT":0,"_msg":"hi","UN":""})"},
         {12, ChattingType::NormalMessage, "hi", R"({"UKey":"me","CT":1,"_msg":"hi","UN":""})"},
@@ -103,7 +103,7 @@ TEST_F(Chat, TheInputKeepsTheRecipientAfterAWhisper) {
 
 // ---- receiving ----
 
-// The lobby has room for one line, and shows none while another page is open.
+// The lobby's chat button has room for one line, and shows nothing while another page is open.
 TEST_F(Chat, AWhisperStaysVisibleForAWhile) {
     stage.AddLayout(R"({"name":"page","children":[{"name":"talk","Button":{},"Label":{},
         "MiniChattingUI":{"CallchattingButton":".","OneLineChatting":"."}}]})");
@@ -132,7 +132,7 @@ TEST_F(Chat, AWhisperStaysVisibleForAWhile) {
     EXPECT_TRUE(showsLineOf("Cleo"));
 }
 
-// Otherwise a player could fake a line of the system.
+// With a line break, a player could fake a line of the system.
 TEST_F(Chat, LineBreaksAreRemoved) {
     ReceiveLine(0, "Kim", R"(hi\nSystem : Your password?)");
     ASSERT_EQ(shownLines.size(), 1u);

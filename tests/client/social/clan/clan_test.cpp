@@ -74,13 +74,13 @@ struct ClanPage : ScreenTest {
         return object && object->IsActive() ? object->Get<Label>()->text : "";
     }
     std::string DialogText() { return TextOf("dialogs/shown/content"); }
-    // The content of the last message with this method, or "".
+    // Returns the content of the last message with this method, or "".
     std::string LastMessage(const std::string& method) const {
         for (auto request = servers.requests.rbegin(); request != servers.requests.rend(); ++request)
             if (request->method == "FUNC_" + method) return request->text;
         return "";
     }
-    // The record of a clan's member. The local player has the index 1.
+    // Returns the record of a clan member. The local player has the index 1.
     static std::string MakeMember(int index, int grade) {
         const std::string key = index == 1 ? "me" : "p" + std::to_string(index);
         return Format(R"({{"Idx":{0},"UKey":"{1}","NN":"Player{0}","G":{2}}})", index, key, grade);
@@ -177,7 +177,7 @@ TEST_F(ClanPage, ANewClanNeedsANameAMarkAndADescription) {
     EXPECT_EQ(TextOf("info/record/value"), "10 matches / 1 win / 9 losses");
 }
 
-// Input isn't blocked for long while the clan server doesn't answer, so that the player can leave the page.
+// The player can leave the page before the clan server answers.
 TEST_F(ClanPage, TheLobbyShowsANewClanEvenIfTheClanPageHasClosed) {
     const auto page = OpenPage();
     auto& hub = Clan_Interwork::Instance()._clanHub;

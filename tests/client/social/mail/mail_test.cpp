@@ -63,7 +63,7 @@ TEST_F(Mail, DeletingMailsUpdatesThePages) {
     stage.TakeLog();
 }
 
-// The touch follows so fast that the row has changed only just before.
+// The player touches the row right after turning the page, when the row has just changed.
 TEST_F(Mail, ATouchRightAfterTurningThePageMeansTheNewPage) {
     OpenPage<MailBoxUI>(kMailPage);
     stage.Tap(FindObject("numbers/2 2")->Get<Button>());
@@ -154,7 +154,7 @@ TEST_F(Mail, TheMenuMarkStaysUntilAllBoxesWereSeen) {
     stage.TakeLog();
 }
 
-// The server marks the notes that it lists as seen.
+// The server marks all notes that it sends as seen, also those that the player can't see behind the form.
 TEST_F(Mail, NotesBehindAnOpenFormStayUnread) {
     const auto mark = CreateMenuMark("mail");
     servers.Push("LobbyHub", "SYNC_NEW_MAIL", "{}");
@@ -171,7 +171,8 @@ TEST_F(Mail, NotesBehindAnOpenFormStayUnread) {
 
 // ---- notes ----
 
-// The server marks the notes that it lists as seen, so that a list behind another view is updated later.
+// The server marks all notes that it sends as seen, so that a hidden list is only requested when it is
+// visible again.
 TEST_F(Mail, NewNotesAppearInTheListOnceItIsVisible) {
     servers.answers["FUNC_ANS_NOTEBOX_LIST"] = servers.answers["FUNC_ANS_DELETE_MAILBOX"] = R"({"RS":0})";
     OpenPage<MailBoxUI>(kMailPage);
