@@ -131,7 +131,7 @@ private:
         if (presentingPlayer_ != player) {
             presentingPlayer_ = player;
             stageRotation_ = FromEuler({0, ToEuler(player->cameraLookRotation).y, 0});
-            stagePosition_ = player->GetPlayerObject()->Owner().Global().position;
+            stagePosition_ = player->GetPlayerObject()->Owner().WorldPose().position;
         }
         player->GetPlayerObject()->Owner().SetPosition(stagePosition_);
         // Discards waiting mouse events, which would turn the player towards an earlier target.
@@ -229,7 +229,7 @@ private:
     // is a player's body as other players see it, and PVE is a raid, in which players fight monsters.
     static std::optional<Vector> FindNearestEnemy(const GameMode& mode, const GamePlayer& player) {
         constexpr Vector kChest{0, 2.6f, 0};  // above a player's feet
-        const Vector feet = player.Owner().Global().position;
+        const Vector feet = player.Owner().WorldPose().position;
         std::optional<Vector> nearest;
         const auto consider = [&](const Vector& body) {
             if (!nearest || glm::distance(feet, body) < glm::distance(feet, *nearest)) nearest = body;
@@ -242,7 +242,7 @@ private:
         for (const auto& monster : PVE::Manager::Instance().GetLiveNpcList()) {
             const auto model = monster && !monster->_isDead ? monster->_modelObj : nullptr;
             const auto body = model ? model->GetHitBox(eHitBoxType::Body) : nullptr;
-            if (body) consider(body->Owner().Global().position);
+            if (body) consider(body->Owner().WorldPose().position);
         }
         return nearest;
     }
@@ -252,7 +252,7 @@ private:
     void Fight(GameMode& mode, GamePlayer& player, Keys& keys) {
         const std::optional<Vector> enemy = FindNearestEnemy(mode, player);
         if (!enemy) return;
-        const Vector feet = player.Owner().Global().position;
+        const Vector feet = player.Owner().WorldPose().position;
         const Vector eyes = feet + kEyes, toEnemy = *enemy - eyes;
         constexpr float kGunRange = 45, kKnifeRange = 5;
         const float distance = glm::length(toEnemy), range = HasAmmo(player) ? kGunRange : kKnifeRange;
@@ -323,11 +323,11 @@ private:
 
     // Walks to the nearest box or weapon, and takes it. Returns false if the map has neither.
     bool Collect(GamePlayer& player, Keys& keys) {
-        const Vector feet = player.Owner().Global().position;
+        const Vector feet = player.Owner().WorldPose().position;
         std::vector<Vector> itemPositions = InteractItemElement::FilledBoxPositions();
         if (const auto weapons = WeaponSpawns::instance())
             for (const auto& weapon : weapons->Owner().Children())
-                itemPositions.push_back(weapon->Global().position);
+                itemPositions.push_back(weapon->WorldPose().position);
         const auto distance = [&](const Vector& itemPosition) { return glm::distance(feet, itemPosition); };
         const auto nearest = std::ranges::min_element(itemPositions, {}, distance);
         if (nearest == itemPositions.end()) return false;
@@ -343,7 +343,7 @@ private:
     engine::Ref<engine::SceneObject> FindNearestObject(const Vector& feet) const {
         engine::Ref<engine::SceneObject> nearest;
         const auto distance = [&](const engine::SceneObject& object) {
-            return glm::distance(feet, object.Global().position);
+            return glm::distance(feet, object.WorldPose().position);
         };
         engine::World::current->Scene().VisitTree([&](engine::SceneObject& object) {
             const bool isWanted = object.name == objectName_ && object.IsActive();
@@ -355,31 +355,31 @@ private:
 
     // Turns to the object that the activity was started with, so that screenshots show it.
     void Watch(GamePlayer& player) {
-        const Vector feet = player.Owner().Global().position;
+        const Vector feet = player.Owner().WorldPose().position;
         if (const auto object = FindNearestObject(feet))
-            Turn(player, object->Global().position - feet - kEyes);
+            Turn(player, object->WorldPose().position - feet - kEyes);
     }
 
     // Walks to the object's child "foot", turns to the object, and presses `useKey_`. For ladders and doors
     // that key is 'w', so that the player walks into them. The child "top" marks the end of a ladder.
     void Use(GamePlayer& player, Keys& keys) {
-        const Vector feet = player.Owner().Global().position;
+        const Vector feet = player.Owner().WorldPose().position;
         const auto object = FindNearestObject(feet);
         const auto foot = object ? object->FindDescendant("foot") : nullptr;
         if (!foot) return;
-        const Vector footPosition = foot->Global().position;
+        const Vector footPosition = foot->WorldPose().position;
         constexpr float kNear = 1.6f;
         // Once the player has reached the foot, walking into the object may lead away from it.
         isAtObject_ = isAtObject_ || glm::distance(feet, footPosition) < kNear;
         if (!isAtObject_) return Walk(player, footPosition, keys);
 
         const bool walksIntoObject = useKey_ == 'w';
-        Vector direction = object->Global().position - footPosition;
+        Vector direction = object->WorldPose().position - footPosition;
         if (!walksIntoObject) direction.y = std::max(direction.y, 1.0f) - kEyes.y;
         constexpr float kAimedAngle = 0.1f;  // radians
         if (Turn(player, direction) > kAimedAngle) return;
         const auto top = object->FindDescendant("top");
-        if (top && feet.y > top->Global().position.y - 1) return;
+        if (top && feet.y > top->WorldPose().position.y - 1) return;
         if (walksIntoObject || IsPulseOn(1, 0.5)) keys.insert(useKey_);
     }
 
@@ -390,7 +390,7 @@ private:
     // it has been planted.
     void PlantOrDefuse(GamePlayer& player, Keys& keys) {
         const BombGameMode* const mode = BombGameMode::Current();
-        const auto bombPlayer = mode ? mode->GetBombPlayer() : nullptr;
+        const auto bombPlayer = mode ? mode->LocalBombPlayer() : nullptr;
         if (!bombPlayer) return;
         const bool hasBegun = bombPlayer->playerBombState != BombGamePlayer::PLAYER_BOMB_NONE;
         if (hasBegun) {  // the player only has to hold the key
@@ -403,7 +403,7 @@ private:
                                                    : mode->GetDroppedC4Transform();
         if (!goal) return;
 
-        const Vector feet = player.Owner().Global().position, position = goal->Global().position;
+        const Vector feet = player.Owner().WorldPose().position, position = goal->WorldPose().position;
         const float distance = glm::length(Vector(position.x - feet.x, 0, position.z - feet.z));
         constexpr float kGuardDistance = 16, kReach = 3;  // guards leave room for whoever plants the bomb
         if (isGuarding && distance < kGuardDistance) return;
@@ -417,7 +417,7 @@ private:
 
     // Turns to the next corner of the path to `goal`, and walks there.
     void Walk(GamePlayer& player, const Vector& goal, Keys& keys) {
-        const Vector feet = player.Owner().Global().position;
+        const Vector feet = player.Owner().WorldPose().position;
         for (const Vector& corner : engine::FindPath(feet, goal).corners) {
             const Vector toCorner(corner.x - feet.x, 0, corner.z - feet.z);
             constexpr float kReached = 1.2f;

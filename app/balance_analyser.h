@@ -101,7 +101,7 @@ public:
         const Income match =
             MatchPay(host::MatchExperience(kMatch.seconds, kWinRate, kExperiencePerKill * kKillsPerMatch));
         Income raid =
-            MatchPay(host::MatchExperience(kRaid.seconds, 1, kRaidScore / host::kRaidScorePerExperience));
+            MatchPay(host::MatchExperience(kRaid.seconds, 1, kRaidScore / host::kRaidScorePerExperiencePoint));
         raid += RaidRewards();
         Income hour = training * (3600 / kTraining.Interval());
         hour += match * (3600 / kMatch.Interval());

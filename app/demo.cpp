@@ -95,7 +95,7 @@ public:
         constexpr double kSpeed = 5;
         const glm::vec3 direction = FromEuler({0, yaw, 0}) * glm::vec3(axis('d', 'a'), 0, axis('w', 's'));
         const float distance = static_cast<float>(World::current->clock.deltaTime * kSpeed);
-        Owner().SetPosition(Owner().Global().position + direction * distance);
+        Owner().SetPosition(Owner().WorldPose().position + direction * distance);
     }
 };
 
@@ -128,7 +128,7 @@ private:
     Ref<SceneObject> AddShape(const std::string& shape, const glm::vec3& position, float yaw = 0,
                               const char* colour = kGrey, float size = 1) {
         const auto object = Create(shape);
-        object->SetLocal({position, FromEuler({0, yaw, 0}), glm::vec3(size)});
+        object->SetLocalPose({position, FromEuler({0, yaw, 0}), glm::vec3(size)});
         auto& mesh = meshes_[shape + colour];
         if (!mesh) mesh = BuildMesh("{\"shape\": \"" + shape + "\", \"colour\": \"#" + colour + "\"}");
         object->Add<MeshRenderer>()->mesh = mesh;
@@ -243,7 +243,7 @@ private:
     // value between them. `disc` is the texture of the particles.
     void AddSmoke(const std::shared_ptr<Texture>& disc) {
         const auto smokeObject = Create("smoke");
-        smokeObject->SetLocal({{-7.5f, 0.2f, 12.5f}, FromEuler({-90, 0, 0}), {1, 1, 1}});
+        smokeObject->SetLocalPose({{-7.5f, 0.2f, 12.5f}, FromEuler({-90, 0, 0}), {1, 1, 1}});
         const auto smoke = smokeObject->Add<Particles>();
         smoke->materials = {CreateMaterial("lit", disc)};
         smoke->emissionRate = 14;
@@ -261,7 +261,7 @@ private:
     // Adds sparks, which fly fast and fall. `disc` is the texture of the particles.
     void AddSparks(const std::shared_ptr<Texture>& disc) {
         const auto sparksObject = Create("sparks");
-        sparksObject->SetLocal({{6, 1.5f, 6.2f}, FromEuler({-70, -120, 0}), {1, 1, 1}});
+        sparksObject->SetLocalPose({{6, 1.5f, 6.2f}, FromEuler({-70, -120, 0}), {1, 1, 1}});
         const auto sparks = sparksObject->Add<Particles>();
         sparks->materials = {CreateMaterial(kAdditiveShader, disc)};
         sparks->emissionRate = 90;
@@ -309,7 +309,7 @@ private:
     // sticks in a wall.
     static void AddWeaponCamera(const Ref<SceneObject>& head) {
         const auto weaponCameraObject = Create("weapon camera", head);
-        weaponCameraObject->SetLocal({});
+        weaponCameraObject->SetLocalPose({});
         const auto weaponCamera = weaponCameraObject->Add<Camera>();
         weaponCamera->layers = {kWeaponLayerName};
         weaponCamera->clear = Camera::Clear::Depth;
@@ -323,7 +323,7 @@ private:
     void AddWeapon(const Ref<SceneObject>& head) {
         const auto weapon = AddShape("rifle", {0, 0, 0});
         weapon->SetParent(head, /*keepGlobalPose=*/false);
-        weapon->SetLocal({{0.2f, -0.2f, 0.42f}, FromEuler({-2, -4, 0}), glm::vec3(1)});
+        weapon->SetLocalPose({{0.2f, -0.2f, 0.42f}, FromEuler({-2, -4, 0}), glm::vec3(1)});
         weapon->layer = kWeaponLayer;
     }
 
@@ -363,7 +363,7 @@ void SaveScreenshots(Program& program, DemoScene& scene, const std::filesystem::
     Save(folder / "above.png", *program.Screenshot());
     scene.camera->Owner().SetPosition({0.2f, 1.5f, 2.6f});
     scene.camera->LookAt({1.7f, 1.15f, 5.2f});
-    Save(folder / "captured.png", *scene.camera->Capture());
+    Save(folder / "captured.png", *scene.camera->RenderToTexture());
 }
 
 void Run(const std::filesystem::path& content, const std::filesystem::path& folder) {

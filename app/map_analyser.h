@@ -74,7 +74,7 @@ public:
         for (const auto& link : world_.FindAll<engine::NavLink>())
             if (link->end)
                 ladders.push_back(
-                    {link->Owner().Global().position, link->end->Global().position, link->area});
+                    {link->Owner().WorldPose().position, link->end->WorldPose().position, link->area});
         navMesh_->SetLinks(ladders);
     }
 
@@ -206,8 +206,8 @@ private:
                           const std::vector<QivWorld::Point>& otherTeam) {
         for (const auto& spawn : team)
             for (const auto& otherSpawn : otherTeam) {
-                const glm::vec3 position = spawn->Global().position,
-                                otherPosition = otherSpawn->Global().position;
+                const glm::vec3 position = spawn->WorldPose().position,
+                                otherPosition = otherSpawn->WorldPose().position;
                 if (AreInSight(position, otherPosition))
                     report_.visibleSpawnPairs.push_back(
                         {spawn->name, otherSpawn->name, glm::distance(position, otherPosition)});
@@ -216,7 +216,7 @@ private:
 
     // The nearest position to the object on the navigation mesh.
     std::optional<glm::vec3> FindGround(const engine::SceneObject& object) const {
-        const glm::vec3 position = object.Global().position;
+        const glm::vec3 position = object.WorldPose().position;
         const engine::Hit floor =
             engine::CastRay(position + glm::vec3(0, 0.5f, 0), {0, -1, 0}, 12, floorLayers_);
         return navMesh_->NearestPoint(floor ? floor.point : position, 1);
@@ -271,7 +271,7 @@ private:
         MapReport::SiteRoute route{
             .site = siteName, .isForDefenders = isDefender, .shortestTime = kNever, .longestTime = 0};
         for (const auto& spawn : bombSpawns.empty() ? teamSpawns : bombSpawns) {
-            const float time = navMesh_->FindPath(spawn->Global().position, site).Length() / kRunSpeed;
+            const float time = navMesh_->FindPath(spawn->WorldPose().position, site).Length() / kRunSpeed;
             route.shortestTime = std::min(route.shortestTime, time);
             route.longestTime = std::max(route.longestTime, time);
         }

@@ -51,7 +51,7 @@ inline MapPicture::MapPicture(const std::filesystem::path& packedContent, const 
     const engine::Texture& minimap = *plane->texture;
     texture_ = std::make_shared<engine::Texture>(minimap.Size());
     texture_->WritePixels({0, 0}, minimap.Size(), minimap.Pixels());
-    const glm::vec3 centre = plane->Owner().Global().position;
+    const glm::vec3 centre = plane->Owner().WorldPose().position;
     mapCentre_ = {centre.x, centre.z};
     pixelsPerUnit_ = glm::vec2(minimap.Size()) / plane->size;
 }

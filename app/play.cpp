@@ -152,7 +152,7 @@ public:
     bool End() {
         bool isGood = true;
         for (const auto& [name, player] : players_) {
-            if (player->End()) continue;
+            if (player->Stop()) continue;
             isGood = false;
             tour_.print("The game of player " + name + " has failed.");
         }
@@ -165,14 +165,14 @@ private:
         if (!player) {
             std::vector<std::string> command = command_;
             command.insert(command.end(), {"--profile", name});
-            player = std::make_unique<tools::OtherPlayer>(std::move(command));
+            player = std::make_unique<tools::OtherPlayerProcess>(std::move(command));
         }
-        return player->PlayStep(step, [this] { tour_.Frame(); }, tour_.print);
+        return player->PlayStep(step, [this] { tour_.RunFrame(); }, tour_.print);
     }
 
     tools::Tour& tour_;
     const std::vector<std::string> command_;
-    std::map<std::string, std::unique_ptr<tools::OtherPlayer>> players_;
+    std::map<std::string, std::unique_ptr<tools::OtherPlayerProcess>> players_;
 };
 
 // Adds the actions with which a tour's steps stop, freeze or close the servers, to test what players see
@@ -185,11 +185,11 @@ void AddServerActions(tools::Tour& tour, std::unique_ptr<host::Host>& server,
     tour.actions["freeze the servers"] = [&server] { server->SetFrozen(true); };
     tour.actions["thaw the servers"] = [&server] { server->SetFrozen(false); };
     constexpr int kNoticeSeconds = 60;
-    tour.actions["close the servers"] = [&server] { server->CloseForMaintenance(/*isClosed=*/true); };
+    tour.actions["close the servers"] = [&server] { server->SetMaintenance(/*isClosed=*/true); };
     tour.actions["say that the servers close"] = [&server] {
-        server->CloseForMaintenance(/*isClosed=*/true, kNoticeSeconds);
+        server->SetMaintenance(/*isClosed=*/true, kNoticeSeconds);
     };
-    tour.actions["open the servers"] = [&server] { server->CloseForMaintenance(/*isClosed=*/false); };
+    tour.actions["open the servers"] = [&server] { server->SetMaintenance(/*isClosed=*/false); };
 }
 
 // Returns the file with the tour's steps, or a folder with several such files.
@@ -265,9 +265,9 @@ int RunOtherPlayer(const CommandLine& options, const fs::path& packedContent) {
     const auto playStep = [&](const std::string& step) { return tour.Play(FromJson<tools::TourStep>(step)); };
     const auto runFrame = [&] {
         freeze.FreezeIfRequested();
-        tour.Frame();
+        tour.RunFrame();
     };
-    tools::OtherPlayer::PlayStepsFromInput(playStep, runFrame);
+    tools::OtherPlayerProcess::PlayStepsFromInput(playStep, runFrame);
     return 0;
 }
 
@@ -301,7 +301,7 @@ void CloseWithNotice(host::Host& host, sigset_t endSignals) {
     constexpr timespec kNotice{.tv_sec = 20, .tv_nsec = 0};
     std::printf("Players are online. The servers close in 20 seconds, or at once with another Ctrl+C.\n");
     std::fflush(stdout);
-    host.CloseForMaintenance(/*isClosed=*/true, static_cast<int>(kNotice.tv_sec));
+    host.SetMaintenance(/*isClosed=*/true, static_cast<int>(kNotice.tv_sec));
     sigdelset(&endSignals, SIGHUP);  // a terminal that closes sends it several times
     sigtimedwait(&endSignals, nullptr, &kNotice);
 }

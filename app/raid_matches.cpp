@@ -203,7 +203,7 @@ public:
         Result result;
         for (raidTime_ = kFrameTime; raidTime_ < kLongestRaid && !isOver_; raidTime_ += kFrameTime) {
             world_.RunFrame(raidTime_);
-            servers_.timers.Advance(raidTime_);
+            servers_.timers.AdvanceTo(raidTime_);
             HandleMessages();
             Monsters().Update(kFrameTime);
             if (cutSceneEnd_ && raidTime_ >= *cutSceneEnd_) EndCutScene();

@@ -66,7 +66,7 @@ public:
         GameMode* const mode = GameModeAdapter::Instance().GameMode();
         if (!camera || !mode) return false;
         const auto player = mode->GetGamePlayer();
-        const engine::Pose& view = camera->Owner().Global();
+        const engine::Pose& view = camera->Owner().WorldPose();
         for (const auto& [index, other] : mode->Get3rdPlayerDictionary()) {
             if (!other || other->IsDead || (player && player->IsPlayer(index))) continue;
             constexpr glm::vec3 kForward(0, 0, 1), kHorizontal(1, 0, 1);
@@ -84,14 +84,14 @@ public:
         GameMode* const mode = GameModeAdapter::Instance().GameMode();
         const auto player = mode ? mode->GetGamePlayer() : nullptr;
         if (!player) return false;
-        const glm::vec3 feet = player->Owner().Global().position;
+        const glm::vec3 feet = player->Owner().WorldPose().position;
         bool isAtTop = false;
         engine::World::current->Scene().VisitTree([&](engine::SceneObject& object) {
             const bool isLadder = object.name == "ladder" && object.IsActive();
             const auto top = isLadder ? object.FindDescendant("top") : nullptr;
             if (!top) return false;
             constexpr float kNear = 4;
-            const glm::vec3 end = top->Global().position;
+            const glm::vec3 end = top->WorldPose().position;
             const float distance = glm::distance(glm::vec2(feet.x, feet.z), glm::vec2(end.x, end.z));
             isAtTop = feet.y > end.y - 1 && distance < kNear;
             return isAtTop;  // ends the search
@@ -103,7 +103,7 @@ public:
     bool IsLoadLowered() {
         const auto load = engine::World::current->Find("load");
         if (!load) return false;
-        const float height = load->Global().position.y;
+        const float height = load->WorldPose().position.y;
         if (!firstLoadHeight_) firstLoadHeight_ = height;
         return height < *firstLoadHeight_ - 1;
     }

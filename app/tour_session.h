@@ -107,7 +107,7 @@ private:
     const std::string serverUrl_;
     std::optional<GameSession> game_;
     TourConditions conditions_{[this] {
-        tour_.Frame();
+        tour_.RunFrame();
         return game_->Program().Screenshot();
     }};
 };

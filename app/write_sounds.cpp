@@ -16,19 +16,19 @@ bool WriteSounds(const std::filesystem::path& folder, const std::string& prefix)
     tools::ContentBuilder builder("content", folder);
     builder.ReadWeapons();  // has to come first, because weapons also define sounds
     bool hasMatch = false;
-    for (const auto& recipe : tools::ReadSoundRecipes(builder)) {
+    for (const auto& recipe : tools::ReadSoundDefinitions(builder)) {
         const std::string& name = recipe.name.text;
         if (!name.starts_with(prefix)) continue;
         hasMatch = true;
         const auto writeSound = [&] {
-            const auto original = tools::MakeSounds(recipe.description).at(0);  // a recipe makes one sound
+            const auto original = tools::MakeSounds(recipe.synthesiserInput).at(0);  // a recipe makes one sound
             // The file gets the compressed sound, so that it sounds as in the game.
             const std::string compressed = original->Write();
             const auto sound = engine::Sound::Read(compressed);
             std::ofstream(folder / (sound->name + ".wav"), std::ios::binary) << sound->ToWav();
             std::printf("%-44s %6.2f s\n", sound->name.c_str(), sound->Seconds());
         };
-        builder.CollectErrors(recipe.file, writeSound);  // if it throws, goes on with the next sound
+        builder.RunAndCollectErrors(recipe.file, writeSound);  // if it throws, goes on with the next sound
     }
     for (const auto& line : builder.report.errors) std::fprintf(stderr, "%s\n", line.c_str());
     if (!hasMatch) std::fprintf(stderr, "no sound in ./content starts with \"%s\"\n", prefix.c_str());

@@ -93,7 +93,7 @@ private:
 
     // Adds the triangles of an object, with normals that point to their visible side.
     void AddTriangles(const engine::Mesh& mesh, const engine::SceneObject& object) {
-        const engine::Pose& pose = object.Global();
+        const engine::Pose& pose = object.WorldPose();
         for (std::size_t i = 0; i + 2 < mesh.indices.size(); i += 3) {
             const auto vertex = [&](std::size_t corner) -> const engine::Mesh::Vertex& {
                 return mesh.vertices[mesh.indices[i + corner]];

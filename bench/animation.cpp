@@ -48,7 +48,7 @@ struct AnimatedObjects {
     }
     void Step() {
         constexpr double kFrameSeconds = 1 / 60.0;
-        for (const auto& animator : animators) animator->Step(kFrameSeconds);
+        for (const auto& animator : animators) animator->Update(kFrameSeconds);
     }
 };
 

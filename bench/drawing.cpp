@@ -1,4 +1,4 @@
-// Measures drawing 500 boxes and 16 characters of 25 moving parts, with light and shadows. "Painter only"
+// Measures drawing 500 boxes and 16 characters of 25 moving parts, with light and shadows. "SceneRenderer only"
 // draws the same meshes from plain arrays, without scene objects, layers and culling.
 #include <benchmark/benchmark.h>
 #include <epoxy/gl.h>
@@ -6,7 +6,7 @@
 #include <cmath>
 
 #include "engine/core/maths.h"
-#include "engine/render/painter.h"
+#include "engine/render/scene_renderer.h"
 #include "engine/render/screen.h"
 #include "engine/render/window.h"
 #include "engine/scene/world.h"
@@ -134,7 +134,7 @@ void PlaceInstances(const glm::quat& partRotation, std::vector<DrawList::Instanc
 void DrawWithoutSceneObjects(benchmark::State& state) {
     TestScene scene;
     GpuResources resources;
-    Painter renderer(resources);
+    SceneRenderer renderer(resources);
     constexpr GLuint kWindowFramebuffer = 0;
     const RenderTarget target(scene.window.Size(), kWindowFramebuffer);
     DrawList drawList;
@@ -157,7 +157,7 @@ void DrawWithoutSceneObjects(benchmark::State& state) {
     }
 }
 BENCHMARK(DrawWithoutSceneObjects)
-    ->Name("500 boxes, 16 characters, Painter only")
+    ->Name("500 boxes, 16 characters, SceneRenderer only")
     ->Unit(benchmark::kMicrosecond);
 
 }  // namespace

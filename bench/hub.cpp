@@ -12,7 +12,7 @@
 
 #include "engine/net/hub_client.h"
 #include "engine/scene/world.h"
-#include "host/listener.h"
+#include "host/http_server.h"
 
 using namespace engine;
 
@@ -70,7 +70,7 @@ private:
     EchoHandler echoHandler_;
     host::Timers timers_;
     const host::Files noFiles_;
-    host::Listener server_{0};  // chooses a free port
+    host::HttpServer server_{0};  // chooses a free port
     HubProxy hub_{"LobbyHub"};
     std::unique_ptr<HubConnection> connection_;
     bool hasAnswer_ = false;

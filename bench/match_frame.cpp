@@ -121,7 +121,7 @@ private:
         const auto addViewpoint = [&](const char* objectName, float height) {
             const auto point = world.Find(objectName);
             if (!point) return;
-            const Pose& pose = point->Global();
+            const Pose& pose = point->WorldPose();
             viewpoints_.push_back({pose.position + glm::vec3(0, height, 0), ToEuler(pose.rotation).y});
         };
         for (const char* startPoint : {"d0", "d2", "d4", "d6", "d9", "d11", "a0", "a3"})
@@ -176,8 +176,8 @@ private:
         arms->SetParent(&viewModelCamera_->Owner());
         rifle->SetParent(arms->FindDescendant("weapon"));
         constexpr Pose kAtParent{};
-        arms->SetLocal(kAtParent);
-        rifle->SetLocal(kAtParent);
+        arms->SetLocalPose(kAtParent);
+        rifle->SetLocalPose(kAtParent);
     }
 
     Ref<Camera> worldCamera_, viewModelCamera_;
@@ -350,8 +350,8 @@ private:
         glBindVertexArray(mergedMeshes_.array);
         glBindBuffer(GL_ARRAY_BUFFER, mergedMeshes_.vertexBuffer);
         UploadBuffer(GL_ARRAY_BUFFER, batch.vertices, GL_STREAM_DRAW);
-        UploadBuffer(GL_ELEMENT_ARRAY_BUFFER, batch.triangles, GL_STREAM_DRAW);
-        DrawTriangles(batch.triangles);
+        UploadBuffer(GL_ELEMENT_ARRAY_BUFFER, batch.indices, GL_STREAM_DRAW);
+        DrawTriangles(batch.indices);
     }
 
     // Draws the larger moving meshes, one by one.

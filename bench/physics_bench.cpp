@@ -68,7 +68,7 @@ struct TestMap {
         for (const auto& [position, size, rotation] : MakeMap()) {
             const auto object = Create("box");
             object->layer = kLayer;
-            object->SetLocal({position, rotation});
+            object->SetLocalPose({position, rotation});
             const auto collider = object->Add<BoxCollider>();
             collider->size = size;
             collider->isStatic = true;

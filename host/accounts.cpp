@@ -585,7 +585,7 @@ std::vector<Item> Accounts::RestoreItems(std::int64_t account, std::int64_t now)
 
 // Returns the uids of the equipped items, by loadout and slot. An empty slot has 0. Players have several
 // loadouts, and take the one that they chose last into matches.
-Loadouts Accounts::LoadBags(std::int64_t account) {
+Loadouts Accounts::FindLoadouts(std::int64_t account) {
     Loadouts loadouts(kLoadoutCount);
     for (int index = 0; index < kLoadoutCount; ++index) loadouts[index].Idx = index;
     database_.Run("SELECT bag, slot, item FROM slot WHERE account = ?", {account},

@@ -166,7 +166,7 @@ public:
     void ArchiveExpiredItem(std::int64_t account, std::int64_t uid);
     std::vector<Item> RestoreItems(std::int64_t account, std::int64_t now);
 
-    Loadouts LoadBags(std::int64_t account);
+    Loadouts FindLoadouts(std::int64_t account);
     // Puts an item into a slot of a loadout, in place of the old one. An item can only be in one slot, so
     // that it leaves its earlier slot.
     void Equip(std::int64_t account, int loadout, int slot, std::int64_t uid);

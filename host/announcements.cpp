@@ -13,7 +13,7 @@ constexpr int kPauseBetweenPasses = 10;  // seconds until a text scrolls over th
 enum NoticeType : int { kNews = 0, kClosing = 1, kClosingCancelled = 3 };
 
 void Send(Player& player, const SYNC_NOTICE& notice) {
-    player.Send(player.isInLobby ? Hub::Lobby : Hub::Auth, notice);
+    player.Send(player.hasEnteredLobby ? Hub::Lobby : Hub::Auth, notice);
 }
 
 }  // namespace
@@ -85,7 +85,7 @@ void Announcements::SendNextNews() {
     const std::string text = text_id::IdOf(news[nextNews_ % news.size()].TextID);
     ++nextNews_;
     for (const PlayerPtr& player : realm_.players.All())
-        if (player->isInLobby) SendNotice(*player, text);
+        if (player->hasEnteredLobby) SendNotice(*player, text);
 }
 
 }  // namespace host

@@ -18,15 +18,15 @@ constexpr int kTokenLifetime = 24 * 3600;               // seconds
 // Limits for wrong passwords, per account, per machine, and per device that has signed in to the account
 // before. Several people may play on one machine, so that its limit is higher than that of an account. Known
 // devices have a limit of their own, so that others who guess the password can't lock the owner out.
-constexpr RateLimit kAccountGuesses{.burst = 10, .interval = 60};
-constexpr RateLimit kMachineGuesses{.burst = 100, .interval = 2};
-constexpr RateLimit kKnownDeviceGuesses{.burst = 100, .interval = 10};
+constexpr RateLimit kAccountGuesses{.burst = 10, .secondsPerUse = 60};
+constexpr RateLimit kMachineGuesses{.burst = 100, .secondsPerUse = 2};
+constexpr RateLimit kKnownDeviceGuesses{.burst = 100, .secondsPerUse = 10};
 constexpr std::size_t kMaxKnownDevices = 5;
 
 // Limits for each machine.
-constexpr RateLimit kPasswordWorkLimit{.burst = 30, .interval = 1};  // checking a password takes long
-constexpr RateLimit kNewAccountLimit{.burst = 30, .interval = 10};
-constexpr RateLimit kNewGuestLimit{.burst = 1000, .interval = 5};  // guests only need space on the disk
+constexpr RateLimit kPasswordWorkLimit{.burst = 30, .secondsPerUse = 1};  // checking a password takes long
+constexpr RateLimit kNewAccountLimit{.burst = 30, .secondsPerUse = 10};
+constexpr RateLimit kNewGuestLimit{.burst = 1000, .secondsPerUse = 5};  // guests only need space on the disk
 
 // Result codes of signing in by email. The first makes clients look at the second one, in XjCode.
 constexpr auto kReasonIsInXjCode = eRtn_Velmarsh_Error;
@@ -360,7 +360,7 @@ ANS_XJ_SET_NICKNAME AuthService::Rename(Player& player, const REQ_XJ_SET_NICKNAM
     realm_.players.onRenamed(player);
     if (Room* const room = player.room) {
         room->BroadcastUserInfo(player);
-        if (room->master == &player) room->SetMaster(player);  // the room has its owner's name
+        if (room->owner == &player) room->SetOwner(player);  // the room has its owner's name
         room->Broadcast(room->RulesMessage());
     }
     realm_.missions.AddProgress(player, {{eMissionConditionType::eChangNickName}});

@@ -12,7 +12,7 @@ namespace host {
 int MatchExperience(double duration, double victory, int score);
 int TrainingExperience(double duration, int kills);  // for a match against bots
 // The score that is worth one point of experience. Raids need more of it, because they have many monsters.
-constexpr int kScorePerExperience = 30, kRaidScorePerExperience = 600;
+constexpr int kScorePerExperiencePoint = 30, kRaidScorePerExperiencePoint = 600;
 constexpr int LevelUpGold(int level) { return 500 * level; }  // the reward for reaching that level
 
 struct Bonus {

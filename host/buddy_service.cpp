@@ -14,7 +14,7 @@ namespace {
 constexpr int kMaxFriends = 100;
 constexpr std::size_t kMaxRecommendations = 10, kMaxRequests = 50;
 // Limits spam, because every friend request is shown to a player who may not know the sender.
-constexpr RateLimit kRequestLimit{.burst = 20, .interval = 10};
+constexpr RateLimit kRequestLimit{.burst = 20, .secondsPerUse = 10};
 constexpr auto kOtherFriendListFull = eRtn_DB_Max_Request_Buddy;  // result code
 constexpr double kUpdateInterval = 1;                             // seconds
 
@@ -113,7 +113,7 @@ std::vector<std::int64_t> BuddyService::ChooseRecommendations(std::int64_t accou
     std::ranges::rotate(online, online.begin() + random_.NextInt(0, static_cast<int>(online.size())));
     for (const PlayerPtr& other : online) {
         if (chosen.size() >= kMaxRecommendations) break;
-        const bool hasFinishedSignIn = other->isInLobby;  // stays true while he is in a room or match
+        const bool hasFinishedSignIn = other->hasEnteredLobby;  // stays true while he is in a room or match
         if (hasFinishedSignIn && realm_.friends.CanRecommend(account, other->account.id))
             chosen.push_back(other->account.id);
     }
@@ -311,7 +311,7 @@ void BuddyService::SendInfoToOthers(std::int64_t account) {
 
 eUserState BuddyService::StateOf(std::int64_t account) const {
     const PlayerPtr player = realm_.players.FindById(account);
-    if (!player || !player->isInLobby) return eUserState::LogOut;
+    if (!player || !player->hasEnteredLobby) return eUserState::LogOut;
     const Room* room = player->room;
     if (!room) return eUserState::Lobby;
     return room->match && room->match->Find(*player) ? eUserState::Playing : eUserState::Waiting;

@@ -20,7 +20,7 @@ constexpr std::size_t kMaxMessageLength = 50;  // UTF-16 units
 // Clients limit themselves to the same rate. The server allows a few messages more at once, because a slow
 // connection can deliver several of them together.
 constexpr RateLimit kMessageLimit{.burst = ChatLimit::kMaxMessages + 10,
-                                  .interval = ChatLimit::kPeriod / ChatLimit::kMaxMessages};
+                                  .secondsPerUse = ChatLimit::kPeriod / ChatLimit::kMaxMessages};
 
 // Ids of the texts that tell a player why his message wasn't sent.
 constexpr int kTooManyMessagesText = 200172, kUnknownPlayerText = 1759, kPlayerIsOfflineText = 1760;
@@ -63,7 +63,7 @@ ANS_JOIN_WATING_ROOM ChatService::JoinRoom(Player& player, const REQ_JOIN_WATING
 PlayerPtr ChatService::FindForWhisper(const std::string& name) {
     const auto account = realm_.accounts.FindIdByName(name);
     const PlayerPtr player = account ? realm_.players.FindById(*account) : nullptr;
-    const bool canReceive = player && player->isInLobby && player->connections[int(Hub::Chat)];
+    const bool canReceive = player && player->hasEnteredLobby && player->connections[int(Hub::Chat)];
     return canReceive ? player : nullptr;
 }
 

@@ -17,7 +17,7 @@ constexpr std::size_t kMinNameLength = 2, kMaxNameLength = 12;
 constexpr std::size_t kMinDescriptionLength = 10, kMaxDescriptionLength = 200;
 
 constexpr std::size_t kMembersPerPage = 50, kMaxApplicants = 50;
-constexpr RateLimit kApplicationLimit{.burst = 20, .interval = 30};  // each one causes several mails
+constexpr RateLimit kApplicationLimit{.burst = 20, .secondsPerUse = 30};  // each one causes several mails
 
 // The values of some fields in messages.
 enum ClanState : int { kApplied = 0, kJoined = 1, kNoClan = 100 };  // ANS_CLAN_INFO::S

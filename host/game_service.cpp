@@ -42,11 +42,11 @@ constexpr double kMaxLoadingTime = GameDefine::WaitOtherUserTime / 1000.0;
 
 // A single computer can create any number of new players. After several of them have left during countdowns,
 // all new players from it are locked out, too.
-constexpr RateLimit kLeftCountdowns{.burst = 2, .interval = kLockoutTime};
+constexpr RateLimit kLeftCountdowns{.burst = 2, .secondsPerUse = kLockoutTime};
 
 // For wrong passwords.
-constexpr RateLimit kPasswordsByPlayer{.burst = 10, .interval = 10};
-constexpr RateLimit kPasswordsForRoom{.burst = 50, .interval = 5};
+constexpr RateLimit kPasswordsByPlayer{.burst = 10, .secondsPerUse = 10};
+constexpr RateLimit kPasswordsForRoom{.burst = 50, .secondsPerUse = 5};
 
 // What the owner of a room can allow. The protocol calls it an intrusion if a player joins the running match.
 constexpr std::uint8_t kObserverPermission = Observer, kLateJoinPermission = Intrusion;
@@ -81,7 +81,7 @@ void BroadcastDeparture(const Room& room, const Player& leaver) {
         SYNC_LEAVE_WAITING_ROOM push;
         push.RN = room.Number();                     // room number
         push.UKey = leaver.KeyShownTo(viewer);       // the leaver's key
-        push.RMU = room.master->KeyShownTo(viewer);  // the owner's key
+        push.RMU = room.owner->KeyShownTo(viewer);  // the owner's key
         return push;
     });
 }
@@ -171,7 +171,7 @@ void GameService::ExtendWaitDuringTraining(Player& player) {
 // disconnected from the room's match.
 RoomSimpleInfo GameService::DescribeListedRoom(const Player& player, Room& room, bool canReturn) const {
     RoomSimpleInfo listed;
-    listed.Set(room.UpdateInfo());
+    listed.Set(room.UpdateAndGetInfo());
     std::uint8_t& canJoinRunningMatch = listed.AI;
     std::uint8_t& needsPassword = listed.HasPW;
     int& joinOption = listed.GST;  // by default, the player can only choose the room from the list
@@ -289,7 +289,7 @@ Room* GameService::RoomToReturnTo(const Player& player) {
 // was disconnected from, and they don't keep a place for him. `except` is the room that he joins.
 void GameService::GiveUpReturningToMatches(Player& player, const Room* except) {
     for (auto& [number, room] : rooms_)
-        if (room.match && &room != except) room.match->GiveUpReturning(player);
+        if (room.match && &room != except) room.match->DeclineReturn(player);
 }
 
 // Lets the player enter the room that he has chosen. If he returns to the match that he was disconnected
@@ -313,7 +313,7 @@ ANS_JOIN_ROOM GameService::JoinRoom(Player& player, const REQ_JOIN_ROOM& request
     }
     EnterRoom(player, room);
     ANS_JOIN_ROOM answer;
-    answer.RI = room.UpdateInfo();          // the room
+    answer.RI = room.UpdateAndGetInfo();          // the room
     answer.UL = room.UserInfosFor(player);  // the players in it
     return answer;
 }
@@ -347,7 +347,7 @@ bool GameService::IsLockedOutForLeaving(const Player& player, const Room& room) 
 void GameService::CheckRoomPassword(const Player& player, const Room& room, const std::string& password) {
     RateLimiter& rateLimiter = realm_.rateLimiter;
     const std::string playerKey = "wrong room passwords of " + player.account.key;
-    const std::string roomKey = "wrong passwords for the room of " + room.master->account.key;
+    const std::string roomKey = "wrong passwords for the room of " + room.owner->account.key;
     if (!rateLimiter.IsAllowed(kPasswordsByPlayer, playerKey) ||
         !rateLimiter.IsAllowed(kPasswordsForRoom, roomKey))
         throw Refusal{eRtn_DB_Too_Many_Request};
@@ -364,19 +364,19 @@ void GameService::CheckRoomPassword(const Player& player, const Room& room, cons
 void GameService::RememberParty(Player& player, const Room& room) const {
     constexpr double kPartyDuration = 120;  // seconds
     player.lastMatchId = room.matchId;
-    player.groupExpiresAt = realm_.timers.Now() + kPartyDuration;
+    player.partyExpiresAt = realm_.timers.Now() + kPartyDuration;
 }
 
 bool GameService::AreInSameParty(const Player& player, const Player& other) const {
     return &player != &other && player.lastMatchId > 0 && player.lastMatchId == other.lastMatchId &&
-           realm_.timers.Now() < player.groupExpiresAt;
+           realm_.timers.Now() < player.partyExpiresAt;
 }
 
 // Whether somebody of the player's party is in the lobby now, and can join him.
 bool GameService::IsPartyInLobby(const Player& player) const {
     const auto players = realm_.players.All();
     return std::ranges::any_of(players, [&](const PlayerPtr& other) {
-        return other->isInLobby && !other->room && AreInSameParty(player, *other);
+        return other->hasEnteredLobby && !other->room && AreInSameParty(player, *other);
     });
 }
 
@@ -387,12 +387,12 @@ bool GameService::IsOpenForQuickJoin(const Player& player, const Room& room) con
     const bool isFull = room.PlayerCount() >= room.MaxPlayers();
     const bool isOpen = room.phase == Room::Phase::Waiting && !room.HasPassword() && !isFull;
     if (!isOpen || &room == player.room || IsLockedOutForLeaving(player, room)) return false;
-    const auto waits = room.vainVisits.find(player.account.id);
-    if (waits == room.vainVisits.end() || waits->second < kMaxUnsuccessfulWaits) return true;
+    const auto waits = room.unsuccessfulWaits.find(player.account.id);
+    if (waits == room.unsuccessfulWaits.end() || waits->second < kMaxUnsuccessfulWaits) return true;
     const int playersOutside = realm_.players.CountInLobby() - static_cast<int>(room.seats.size());
     const bool isNobodyElseOutside = playersOutside <= 1;  // only this player
     return isNobodyElseOutside ||
-           realm_.friends.StateOf(player.account.id, room.master->account.id) == Friends::State::Friend;
+           realm_.friends.StateOf(player.account.id, room.owner->account.id) == Friends::State::Friend;
 }
 
 // Returns the room of the match that the player was disconnected from, or the best open room, or null. What
@@ -409,8 +409,8 @@ Room* GameService::FindRoomForQuickJoin(const Player& player) {
 
     using Rating = std::tuple<bool, bool, bool, int>;  // the most important part first
     const auto rate = [&](const Room& room) {
-        const bool hasNeverLeft = !room.vainVisits.contains(player.account.id);
-        const bool isOwnerOnline = !room.master->IsDisconnected(realm_.timers.Now());
+        const bool hasNeverLeft = !room.unsuccessfulWaits.contains(player.account.id);
+        const bool isOwnerOnline = !room.owner->IsDisconnected(realm_.timers.Now());
         const bool hasFriendOrParty = std::ranges::any_of(room.seats, isFriendOrInParty);
         return Rating{hasNeverLeft, isOwnerOnline, hasFriendOrParty, room.PlayerCount()};
     };
@@ -445,7 +445,7 @@ ANS_QUICK_JOIN GameService::QuickJoin(Player& player, const REQ_QUICK_JOIN&) {
     }
     // The player is in a room now: otherwise, HandleNoRoomFound() has thrown.
     ANS_QUICK_JOIN answer;
-    answer.RI = player.room->UpdateInfo();          // the room
+    answer.RI = player.room->UpdateAndGetInfo();          // the room
     answer.UL = player.room->UserInfosFor(player);  // the players in it
     return answer;
 }
@@ -503,7 +503,7 @@ void GameService::RemoveFromRoom(Player& player, bool canReturn) {
         room.match->Leave(player, canReturn);
     }
     const double timeInRoom = realm_.timers.Now() - room.SeatOf(player)->joinedAt;
-    const bool wasOwner = room.master == &player;
+    const bool wasOwner = room.owner == &player;
     room.Remove(player);  // if he was the owner, chooses another one
     // The visit is counted, so that quick joins don't lead the player again and again to a room where no
     // match starts.
@@ -523,7 +523,7 @@ void GameService::RemoveFromRoom(Player& player, bool canReturn) {
 // stays 0, because FindRoomForQuickJoin() prefers rooms that the player has never left.
 void GameService::CountUnsuccessfulWait(const Player& player, Room& room, double timeInRoom) {
     constexpr double kMinWaitingTime = 8;  // seconds
-    int& unsuccessfulWaits = room.vainVisits[player.account.id];
+    int& unsuccessfulWaits = room.unsuccessfulWaits[player.account.id];
     if (timeInRoom > kMinWaitingTime) ++unsuccessfulWaits;
 }
 
@@ -557,7 +557,7 @@ Room& GameService::RoomOf(const Player& player, int number) const {
 // mustn't have begun.
 Room& GameService::RequireRoomAsOwner(const Player& player, int number) const {
     Room& room = RoomOf(player, number);
-    if (room.master != &player) throw Refusal{eRtn_User_is_Not_RoomMaster};
+    if (room.owner != &player) throw Refusal{eRtn_User_is_Not_RoomMaster};
     if (room.phase == Room::Phase::Playing) throw Refusal{eRtn_Room_is_Playing};
     if (room.phase == Room::Phase::Countdown) throw Refusal{eRtn_Room_Preparing_Start};
     return room;
@@ -716,7 +716,7 @@ void GameService::StartCountdown(Player& player, const UPDATE_GAME_START_COUNT& 
     Room& room = RoomOf(player, report.RN);  // room number
     if (room.phase == Room::Phase::Countdown) return;
     const bool hasEnoughPlayers = HasEnoughPlayers(room.Mode(), room.TeamSize(0), room.TeamSize(1));
-    const bool canStart = room.master == &player && room.phase == Room::Phase::Waiting && hasEnoughPlayers;
+    const bool canStart = room.owner == &player && room.phase == Room::Phase::Waiting && hasEnoughPlayers;
     if (!canStart) {
         // Clients let only the owner start the countdown, so that this is nearly always the reason.
         SYNC_GAME_START_CANCEL cancel;
@@ -733,7 +733,7 @@ void GameService::StartCountdown(Player& player, const UPDATE_GAME_START_COUNT& 
 
 void GameService::CancelCountdown(Player& player, const UPDATE_GAME_START_CANCEL& report) {
     Room& room = RoomOf(player, report.RN);  // room number
-    if (room.master == &player && room.phase == Room::Phase::Countdown)
+    if (room.owner == &player && room.phase == Room::Phase::Countdown)
         StopCountdown(room, kCancelledByOwner);
 }
 
@@ -919,7 +919,7 @@ void GameService::LeaveMatch(Player& player, const game::UPDATE_EXIT_WORLD&) {
         if (player.room->match) RemoveFromRoom(player);
         return;
     }
-    if (Room* const room = RoomToReturnTo(player)) room->match->GiveUpReturning(player);
+    if (Room* const room = RoomToReturnTo(player)) room->match->DeclineReturn(player);
 }
 
 // Removes a room after its match. The clients of those who have played return to the lobby by themselves.
@@ -980,7 +980,7 @@ game::ANS_TRAINING_GAME_END GameService::EndTraining(Player& player,
     constexpr std::int64_t kMinMatchTime = 30;  // seconds; shorter ones don't count for missions
     const std::int64_t duration = PlausibleTrainingTime(player, request.PlayTime);
     // The client reports the match to the missions with its next message: see Missions::OnTrainingReported().
-    player.hasNewTraining = duration >= kMinMatchTime;
+    player.hasUncountedTraining = duration >= kMinMatchTime;
     game::ANS_TRAINING_GAME_END answer;
     answer.Kill = std::clamp(request.Kill, 0, MaxTrainingKills(duration));
     answer.Death = std::max(request.Death, 0);

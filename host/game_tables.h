@@ -35,7 +35,7 @@ inline constexpr int kCounterCount = static_cast<int>(eFixedItem::Max);
 // A player has several loadouts (the protocol calls them bags), which are sets of equipment for matches. Each
 // has a slot for every kind of item: weapons first, then armour.
 inline constexpr int kLoadoutCount = 4;
-inline constexpr int kSlotsPerBag = static_cast<int>(eEquipSlot::MAX);
+inline constexpr int kSlotsPerLoadout = static_cast<int>(eEquipSlot::MAX);
 inline constexpr int kWeaponSlotCount = static_cast<int>(eEquipSlot::WEAPONSLOT_MAX);
 
 // What a spawn point is for: its column Team.

@@ -7,7 +7,7 @@
 #include "engine/core/log.h"
 #include "engine/core/text.h"
 #include "host/hubs.h"
-#include "host/listener.h"
+#include "host/http_server.h"
 #include "host/rate_limiter.h"
 
 namespace fs = std::filesystem;
@@ -47,8 +47,8 @@ struct Host::Impl {
     // the servers' address, creates the hubs, which handle the clients' calls, and starts to listen.
     explicit Impl(HostSettings settings)
         : files(ReadFiles(settings.packedContent / "files")),
-          listener(settings.port),
-          address("http://" + listener.Address() + "/") {
+          httpServer(settings.port),
+          address("http://" + httpServer.Address() + "/") {
         if (!settings.log)
             settings.log = [](const std::string& line) { engine::LogToStderr("host: " + line); };
         files["config.json"] = Configuration(files, address);
@@ -56,26 +56,26 @@ struct Host::Impl {
         // disk.
         const Log log = [this, writeLine = std::move(settings.log)](const std::string& line) {
             // Each line may be written ten times at once, and then once a minute.
-            constexpr RateLimit kRepeatedLineLimit{.burst = 10, .interval = 60};
+            constexpr RateLimit kRepeatedLineLimit{.burst = 10, .secondsPerUse = 60};
             const bool isWithinLimit = logLimiter.TryConsume(kRepeatedLineLimit, line);
             if (isWithinLimit) writeLine(line);
         };
         hubs.emplace(settings.packedContent, settings.dataFolder, address + "hub", timers, log);
-        listener.Start(files, *hubs, timers, settings.limits, log);
+        httpServer.Start(files, *hubs, timers, settings.limits, log);
     }
 
     Files files;
     Timers timers;
     RateLimiter logLimiter{timers};
     std::optional<Hubs> hubs;
-    Listener listener;  // after the members that its thread uses, so that it ends first
+    HttpServer httpServer;  // after the members that its thread uses, so that it ends first
     const std::string address;
 };
 
 Host::Host(HostSettings settings) : impl_(std::make_unique<Impl>(std::move(settings))) {}
 Host::~Host() { SetFrozen(false); }
 
-void Host::CloseForMaintenance(bool isClosed, int inSeconds) {
+void Host::SetMaintenance(bool isClosed, int inSeconds) {
     impl_->hubs->GetAnnouncements().CloseIn(isClosed ? inSeconds : 0);
     impl_->hubs->isClosed = isClosed && inSeconds <= 0;
 }
@@ -84,7 +84,7 @@ void Host::SetFrozen(bool isFrozen) {
     impl_->hubs->isFrozen = isFrozen;
     impl_->hubs->isFrozen.notify_all();
 }
-void Host::SetDateOffset(double ahead) { impl_->listener.testDateOffset = ahead; }
+void Host::SetDateOffset(double ahead) { impl_->httpServer.testDateOffset = ahead; }
 const std::string& Host::Address() const { return impl_->address; }
 
 }  // namespace host

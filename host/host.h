@@ -29,7 +29,7 @@ public:
     const std::string& Address() const;
     // Closes the servers after a countdown that players see, or at once. Players who call a closed server are
     // told that it is closed for maintenance.
-    void CloseForMaintenance(bool isClosed, int inSeconds = 0);
+    void SetMaintenance(bool isClosed, int inSeconds = 0);
     int PlayerCount() const;           // how many are in the lobby or in matches
     void SetFrozen(bool isFrozen);     // stops answering, as if the servers' machine had crashed
     void SetDateOffset(double ahead);  // moves the servers' date by so many seconds, to test other days

@@ -146,14 +146,14 @@ public:
             json += ",\"R\":";
             WriteJsonString(*result, json);
         }
-        Send({.json = std::move(json), .isAnswer = true, .answeredCall = ReadNumber(id)});
+        Send({.json = std::move(json), .isAnswer = true, .answeredCallNumber = ReadNumber(id)});
         EndHandler();
     }
 
     // Registers a call, and returns whether it is new. A client repeats a call if its socket broke before the
     // answer came. Such a call isn't run again, because its answer is in the buffer, or will be.
     bool RegisterCall(std::string_view callId) {
-        const ResendBuffer::CallState state = buffer_.OnCall(ReadNumber(callId));
+        const ResendBuffer::CallState state = buffer_.RegisterCall(ReadNumber(callId));
         if (state == ResendBuffer::CallState::AnswerLost) Close("an answer is lost");
         return state == ResendBuffer::CallState::New;
     }
@@ -235,14 +235,14 @@ private:
         if (!firstFrame_.empty()) return std::exchange(firstFrame_, {});
         if (isClosed) return std::exchange(lastFrame_, {});
         const bool needsKeepAlive = std::exchange(needsKeepAlive_, false);
-        std::string frame = buffer_.NextFrame();
+        std::string frame = buffer_.NextPacket();
         return frame.empty() && needsKeepAlive ? "{}" : frame;
     }
 
     // A connection that was closed sends one last frame, which tells the client the reason.
     void OnFrameSent() {
         isSending_ = false;
-        buffer_.OnFrameSent();
+        buffer_.OnPacketSent();
         const bool wasLastFrame = isClosed && lastFrame_.empty();
         if (wasLastFrame)
             socket->Close();
@@ -521,7 +521,7 @@ HubServer::CallResult HubServer::TryCall(ClientConnection& client, const HubCall
 // reconnects.
 Task<bool> HubServer::RunInBackground(ClientPtr client, std::function<std::string()> work) {
     while (!backgroundLock_.IsFree()) co_await Pause(kPollInterval);
-    if (client->socket && client->socket->HasPeerClosed()) {
+    if (client->socket && client->socket->IsDisconnected()) {
         client->DropSocket();  // otherwise later calls, which have already arrived, would run before this one
         co_return false;
     }

@@ -28,7 +28,7 @@ constexpr int kOpenDailyRewards = 1 << 0, kOpenLevelRewards = 1 << 1, kOpenDaily
 
 constexpr std::size_t kMaxLoadoutChanges = 100;  // in one request
 constexpr std::size_t kMaxNoteLength = 200;      // UTF-16 units
-constexpr RateLimit kNoteLimit{.burst = 20, .interval = 10};
+constexpr RateLimit kNoteLimit{.burst = 20, .secondsPerUse = 10};
 
 bool Contains(const QivServerCommon::BaseProtocol::BagPackItem& loadout, std::int64_t itemUid) {
     const std::vector<std::int64_t>& uidsBySlot = loadout.UID;
@@ -99,7 +99,7 @@ ANS_XJ_LOBBY_ENTER LobbyService::Enter(Connection& connection, const REQ_XJ_LOBB
     const PlayerPtr signedIn = FindSignedIn(request);
     Player& player = *signedIn;
     realm_.players.SetConnection(connection, Hub::Lobby, signedIn);
-    player.isInLobby = true;
+    player.hasEnteredLobby = true;
     realm_.TryChangeAccount(player, "can't remove a player's expired items",
                             [&] { UpdateExpiredItemsAndMails(player); });
 
@@ -127,7 +127,7 @@ ANS_XJ_LOBBY_ENTER LobbyService::DescribePlayer(const Player& player) {
     answer.OD = account.options;               // game options
     answer.GD = account.counts;                // gold, experience and the like
     answer.IL = DescribeItems(realm_.accounts.LoadItems(account.id));  // items
-    answer.BPL = realm_.accounts.LoadBags(account.id);                 // loadouts
+    answer.BPL = realm_.accounts.FindLoadouts(account.id);                 // loadouts
     answer.ES = Bonus(realm_.LocalTime()).events;                      // events of today and tomorrow
     return answer;
 }
@@ -278,7 +278,7 @@ std::vector<std::int64_t> LobbyService::RemoveExpiredItems(Player& player) {
     std::vector<std::int64_t> removed;
     Account& account = player.account;
     const std::int64_t now = realm_.UnixTime();
-    const Loadouts loadoutsBefore = realm_.accounts.LoadBags(account.id);
+    const Loadouts loadoutsBefore = realm_.accounts.FindLoadouts(account.id);
     for (Item& item : realm_.accounts.LoadItems(account.id)) {
         RestartExpiryAfterClockError(account, item, now);
         if (!item.HasExpired(now)) continue;
@@ -315,7 +315,7 @@ std::optional<Item> LobbyService::TakeFittingItem(std::vector<Item>& spareItems,
 // expired. Otherwise the player could be without a weapon in the next match. Slots that he has emptied
 // himself stay empty, except those for knives: every player has a knife.
 void LobbyService::ReplaceExpiredWeapons(std::int64_t account, const Loadouts& before) {
-    const Loadouts loadouts = realm_.accounts.LoadBags(account);
+    const Loadouts loadouts = realm_.accounts.FindLoadouts(account);
     std::vector<Item> spareItems = SpareStarterItems(account, loadouts);
     for (int loadout = 0; loadout < kLoadoutCount; ++loadout) {
         const std::vector<std::int64_t>& itemsBySlot = loadouts[loadout].UID;
@@ -337,7 +337,7 @@ ANS_DELETE_EXPIRE_ITEM LobbyService::DeleteExpiredItems(Player& player, const RE
     ANS_DELETE_EXPIRE_ITEM answer;
     realm_.ChangeAccount(player, [&] { answer.ItemUID = RemoveExpiredItems(player); });
     const bool hasRemovedItems = !answer.ItemUID.empty();
-    if (hasRemovedItems) answer.BPL = realm_.accounts.LoadBags(player.account.id);  // loadouts
+    if (hasRemovedItems) answer.BPL = realm_.accounts.FindLoadouts(player.account.id);  // loadouts
     const std::int64_t character = player.account.character;
     if (character != characterBefore) answer.defaultCharcterUID = character;
     return answer;
@@ -405,7 +405,7 @@ ANS_BAGPACK_EVENT LobbyService::ChangeLoadouts(Player& player, const REQ_BAGPACK
 // the item is used for the first time.
 bool LobbyService::EquipAndStartExpiry(std::int64_t account, const BagPackEvent& change, Item& item) {
     const int slot = change.slotIndex;
-    if (slot < 0 || slot >= kSlotsPerBag || !realm_.tables.FitsSlot(item.id, slot))
+    if (slot < 0 || slot >= kSlotsPerLoadout || !realm_.tables.FitsSlot(item.id, slot))
         throw Refusal{eRtn_Fail_BagpackEventInvalid};
     realm_.accounts.Equip(account, change.bagpackIndex, slot, item.uid);
     if (item.IsActive()) return false;
@@ -417,7 +417,7 @@ bool LobbyService::EquipAndStartExpiry(std::int64_t account, const BagPackEvent&
 // a VIP, and other players see that.
 bool LobbyService::WearsPremiumItem(const Player& player) {
     const Account& account = player.account;
-    const auto activeLoadout = realm_.accounts.LoadBags(account.id).at(account.bag);
+    const auto activeLoadout = realm_.accounts.FindLoadouts(account.id).at(account.bag);
     return std::ranges::any_of(realm_.accounts.LoadItems(account.id), [&](const Item& item) {
         const auto* row = realm_.tables.items.GetItem(item.id);
         const bool isWorn = item.uid == account.character || Contains(activeLoadout, item.uid);
@@ -453,7 +453,7 @@ void LobbyService::AddLoadoutMissionProgress(Player& player, const std::vector<B
     std::vector<MissionEvent> missionEvents;
     if (std::ranges::any_of(changes, equipsArmour))
         missionEvents.push_back({eMissionConditionType::eArmorEquip});
-    if (std::ranges::all_of(realm_.accounts.LoadBags(player.account.id), hasMainWeapon))
+    if (std::ranges::all_of(realm_.accounts.FindLoadouts(player.account.id), hasMainWeapon))
         missionEvents.push_back({eMissionConditionType::eBagpack});  // a main weapon in each loadout
     realm_.missions.AddProgress(player, missionEvents);
 }

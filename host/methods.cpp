@@ -55,7 +55,7 @@ Player& JoinHub(Players& players, Connection& connection, Hub hub, const std::st
     const PlayerPtr player = players.FindByKey(key);
     if (!player || player->account.name != name) throw Refusal{eRtn_Req_UKey_OutUKey_Not_Same};
     // The player may have left the lobby while this request was on its way.
-    if (!player->isInLobby) throw Refusal{eRtn_User_Invalid_Session};
+    if (!player->hasEnteredLobby) throw Refusal{eRtn_User_Invalid_Session};
     players.SetConnection(connection, hub, player);
     return *player;
 }

@@ -209,10 +209,10 @@ void Missions::AddProgress(Player& player, const std::vector<MissionEvent>& even
 }
 
 // A client reports how many matches against bots it has counted. The server ignores that number, and counts
-// one match each time after such a match has ended: see Player::hasNewTraining.
+// one match each time after such a match has ended: see Player::hasUncountedTraining.
 void Missions::OnTrainingReported(Player& player, const UPDATE_MISSION_DATA&) {
-    if (!player.hasNewTraining) return;
-    player.hasNewTraining = false;
+    if (!player.hasUncountedTraining) return;
+    player.hasUncountedTraining = false;
     AddProgress(player, {{eMissionConditionType::eMatchGame, eMissionConditionDetailType::eTraining}});
 }
 

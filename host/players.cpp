@@ -60,7 +60,7 @@ PlayerPtr Players::FindByKey(const std::string& key) const {
 
 PlayerPtr Players::FindInLobby(const std::string& key, const std::string& name) const {
     const PlayerPtr player = FindByKey(key);
-    return player && player->isInLobby && player->account.name == name ? player : nullptr;
+    return player && player->hasEnteredLobby && player->account.name == name ? player : nullptr;
 }
 
 PlayerPtr Players::FindById(std::int64_t account) const {
@@ -104,7 +104,7 @@ void Players::OnDisconnected(Connection& connection) {
 
 void Players::LeaveLobby(Player& player) {
     onLeft(player);
-    player.isInLobby = false;
+    player.hasEnteredLobby = false;
 }
 
 // Ends the session of a player who has no connection, unless he reconnects within kSessionTimeout. Mobile

@@ -15,7 +15,7 @@ namespace host {
 
 struct RateLimit {
     double burst;     // how often the action may be done at once
-    double interval;  // seconds until the action may be done once more
+    double secondsPerUse;  // seconds until the action may be done once more
 };
 
 // Counts actions. `key` names the action and who does it, and each key has a count of its own.
@@ -27,14 +27,14 @@ public:
         constexpr double kRounding = 0.001;  // seconds
         const auto entry = fullBurstAt_.find(key);
         if (entry == fullBurstAt_.end()) return true;
-        return entry->second - timers_.Now() <= (limit.burst - 1) * limit.interval + kRounding;
+        return entry->second - timers_.Now() <= (limit.burst - 1) * limit.secondsPerUse + kRounding;
     }
     void Consume(const RateLimit& limit, const std::string& key) {
         constexpr std::size_t kMaxEntries = 10'000;
         if (fullBurstAt_.size() > kMaxEntries)
             std::erase_if(fullBurstAt_, [&](const auto& entry) { return entry.second <= timers_.Now(); });
         double& fullBurstAt = fullBurstAt_[key];
-        fullBurstAt = std::max(fullBurstAt, timers_.Now()) + limit.interval;
+        fullBurstAt = std::max(fullBurstAt, timers_.Now()) + limit.secondsPerUse;
     }
     // Returns false, and consumes nothing, if the limit is reached.
     bool TryConsume(const RateLimit& limit, const std::string& key) {

@@ -172,7 +172,7 @@ bool Realm::TryConsumeNewPlayerLimits(const std::string& address, const RateLimi
     const bool canSendToRecipient = rateLimiter.TryConsume(limit, senders + " to " + recipient);
     if (!canSendToRecipient) return false;
     const RateLimit limitForAllRecipients{.burst = limit.burst * kLimitFactor,
-                                          .interval = limit.interval / kLimitFactor};
+                                          .secondsPerUse = limit.secondsPerUse / kLimitFactor};
     return rateLimiter.TryConsume(limitForAllRecipients, senders);
 }
 

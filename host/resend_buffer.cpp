@@ -21,8 +21,8 @@ void ResendBuffer::Add(Message message) {
 
 // Returns the next packet to send, which becomes a WebSocket frame. An answer gets a packet of its own,
 // because the protocol allows only one, without other messages. All other messages are in the list "M". Only
-// to be called when the last packet was sent: see OnFrameSent().
-std::string ResendBuffer::NextFrame() {
+// to be called when the last packet was sent: see OnPacketSent().
+std::string ResendBuffer::NextPacket() {
     if (queuedMessages_.empty()) return "";
     const bool isAnswer = queuedMessages_.front().isAnswer;
     if (isAnswer) return CreatePacket(MoveToPacket().json);
@@ -51,7 +51,7 @@ std::string ResendBuffer::CreatePacket(const std::string& contents) const {
 // Keeps the messages of the packet for a reconnect, and drops the oldest messages if there are too many.
 // Remembers which messages were dropped last, because a client that hasn't received them can't continue its
 // connection.
-void ResendBuffer::OnFrameSent() {
+void ResendBuffer::OnPacketSent() {
     for (auto& message : messagesInPacket_) {
         if (message.isUnreliable) continue;
         sentBytes_ += message.Size();
@@ -62,7 +62,7 @@ void ResendBuffer::OnFrameSent() {
         const Message& oldest = sentMessages_.front();
         sentBytes_ -= oldest.Size();
         if (oldest.isAnswer)
-            lastDroppedAnswer_ = oldest.answeredCall;
+            lastDroppedAnswer_ = oldest.answeredCallNumber;
         else
             lastDroppedPushNumber_ = oldest.number;
         sentMessages_.pop_front();
@@ -82,7 +82,7 @@ std::deque<ResendBuffer::Message> ResendBuffer::TakeAllMessages() {
 
 // Called when the client has reconnected. Queues all messages again that the client hasn't received. Returns
 // false if one of them was dropped already, so that the connection can't go on. A dropped answer doesn't
-// matter here, because the client may have received it. If not, the client repeats its call: see OnCall().
+// matter here, because the client may have received it. If not, the client repeats its call: see RegisterCall().
 bool ResendBuffer::Resume(std::uint64_t lastReceived) {
     if (lastReceived < lastDroppedPushNumber_) return false;
     lastCallAtReconnect_ = lastCall_;
@@ -100,7 +100,7 @@ bool ResendBuffer::Resume(std::uint64_t lastReceived) {
 // Registers a call by its number, and returns whether the call is new. After a reconnect, the client repeats
 // all calls without an answer. Those that have arrived before mustn't run twice. AnswerLost: the call has
 // run, but its answer was dropped.
-ResendBuffer::CallState ResendBuffer::OnCall(std::uint64_t callNumber) {
+ResendBuffer::CallState ResendBuffer::RegisterCall(std::uint64_t callNumber) {
     lastCall_ = std::max(lastCall_, callNumber);
     const bool hasNumber = callNumber != 0;
     if (!hasNumber || callNumber > lastCallAtReconnect_) return CallState::New;

@@ -23,7 +23,7 @@ public:
         std::string json;
         bool isUnreliable = false;
         bool isAnswer = false;
-        std::uint64_t answeredCall = 0;  // the number of the call that this message answers
+        std::uint64_t answeredCallNumber = 0;  // the number of the call that this message answers
         std::uint64_t number = 0;        // set by Add()
 
         std::size_t Size() const { return json.size() + sizeof(Message); }
@@ -35,15 +35,15 @@ public:
     std::size_t QueuedBytes() const { return queuedBytes_; }
     // Returns the next packet to send: one answer, or all messages up to the next answer. Empty if nothing is
     // queued.
-    std::string NextFrame();
-    void OnFrameSent();
+    std::string NextPacket();
+    void OnPacketSent();
     // Queues all messages after `lastReceived` again. Returns false if one of them is no longer kept.
     bool Resume(std::uint64_t lastReceived);
 
     // ---- calls of the client ----
 
     enum class CallState { New, Known, AnswerLost };
-    CallState OnCall(std::uint64_t callNumber);
+    CallState RegisterCall(std::uint64_t callNumber);
     void ForgetCall(std::uint64_t call);  // for a call that was not run: the client will repeat it
 
 private:

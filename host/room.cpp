@@ -66,7 +66,7 @@ Seat& Room::Add(Player& player, int team, double now) {
         seats.insert(seats.begin() + number,
                      {.player = player.shared_from_this(), .number = number, .team = team, .joinedAt = now});
     player.room = this;
-    if (!master) SetMaster(player);
+    if (!owner) SetOwner(player);
     UpdatePlayerCounts();
     return *inserted;
 }
@@ -75,16 +75,16 @@ Seat& Room::Add(Player& player, int team, double now) {
 void Room::Remove(Player& player) {
     player.room = nullptr;
     std::erase_if(seats, [&](const Seat& seat) { return seat.player.get() == &player; });
-    if (master == &player) {
-        master = nullptr;
-        vainVisits.clear();  // the players were tired of waiting for the old master
-        if (!seats.empty()) SetMaster(*seats.front().player);
+    if (owner == &player) {
+        owner = nullptr;
+        unsuccessfulWaits.clear();  // the players were tired of waiting for the old master
+        if (!seats.empty()) SetOwner(*seats.front().player);
     }
     UpdatePlayerCounts();
 }
 
-void Room::SetMaster(Player& player) {
-    master = &player;
+void Room::SetOwner(Player& player) {
+    owner = &player;
     info.RT = engine::TruncateUtf16(player.account.name, GameDefine::MAX_ROOMNAME_LENGTH);  // title
 }
 
@@ -95,7 +95,7 @@ void Room::UpdatePlayerCounts() {
     info.MC = TeamSize(0) + TeamSize(1);  // number of players
 }
 
-const QivRoomInfo& Room::UpdateInfo() {
+const QivRoomInfo& Room::UpdateAndGetInfo() {
     UpdatePlayerCounts();
     info.PV = match ? match->Progress() : 0;  // the round, or the seconds played
     return info;
@@ -134,7 +134,7 @@ RoomUserInfo Room::UserInfoFor(const Player& viewer, const Seat& seat) const {
     user.UKey = player.KeyShownTo(viewer);                // the player's key
     user.SI = seat.number;                                // seat number
     user.ST = isPlaying ? eRoom_Playing : eRoom_Waiting;  // state
-    user.RM = &player == master;                          // whether he is the master
+    user.RM = &player == owner;                          // whether he is the master
     user.NN = player.account.name;                        // nickname
     user.TE = player.Experience();                        // total experience
     user.VIP = player.isVip;                              // wears a premium item

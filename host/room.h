@@ -41,13 +41,13 @@ public:
     QivServerCommon::LobbyProtocol::QivRoomInfo info;
     bool wantsObservers = false;  // observers can come if the game mode allows it, too
     Phase phase = Phase::Waiting;
-    Player* master = nullptr;
+    Player* owner = nullptr;
     std::vector<Seat> seats;  // sorted by number
     std::optional<Timers::Id> countdownTimer;
     std::unique_ptr<Match> match;  // null before the match starts
     int matchId = 0;               // players remember it to find each other again: see Player::lastMatchId
     // By account: how often the player has left after waiting in vain for the master to start the match.
-    std::map<std::int64_t, int> vainVisits;
+    std::map<std::int64_t, int> unsuccessfulWaits;
     // Players who have left during a countdown can't come back for a while. The keys are those of accounts,
     // or Player::RateLimitKey().
     std::map<std::string, double> lockedOutUntil;
@@ -78,9 +78,9 @@ public:
     // one.
     std::optional<int> TeamWithSpace(int preferredTeam = 0) const;
     // Updates the numbers of players and the progress of the match in `info`, and returns it.
-    const QivServerCommon::LobbyProtocol::QivRoomInfo& UpdateInfo();
+    const QivServerCommon::LobbyProtocol::QivRoomInfo& UpdateAndGetInfo();
     QivServerCommon::LobbyProtocol::SYNC_CHANGE_WAITING_ROOM_INFO RulesMessage() const;
-    void SetMaster(Player& player);  // the room gets his name as its title
+    void SetOwner(Player& player);  // the room gets his name as its title
 
     Seat& Add(Player& player, int team, double now);
     void Remove(Player& player);

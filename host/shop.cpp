@@ -20,7 +20,7 @@ constexpr int kCalendarEvent = 1;  // EventDataTable::Info::EventType: see Shop:
 // The value of REQ_CHECK_ATTENDANCE_EVENT::ReqType that asks for today's reward. Any other value asks to buy
 // the reward of a missed day.
 constexpr int kAttendToday = 1;
-constexpr RateLimit kCouponLimit{.burst = 10, .interval = 30};  // keeps players from guessing codes
+constexpr RateLimit kCouponLimit{.burst = 10, .secondsPerUse = 30};  // keeps players from guessing codes
 
 // Messages contain dates as ticks: see engine::Date.
 std::int64_t UnixTimeToTicks(std::int64_t unixTime) { return Date::FromUnixTime(unixTime).ticks; }

@@ -24,7 +24,7 @@ public:
     void Cancel(const Id& id) { pending_.erase(id); }
 
     // Sets the clock, and runs everything that is due by then.
-    void Advance(double now) {
+    void AdvanceTo(double now) {
         while (!pending_.empty() && pending_.begin()->first.first <= now) {
             auto next = pending_.extract(pending_.begin());
             now_ = std::max(now_, next.key().first);

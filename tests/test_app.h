@@ -84,9 +84,9 @@ public:
             widget->MeasureSize();
             centre = widget->Area().PointAt({0.5f, 0.5f});
         }
-        return Screen::Instance().ToPixels(glm::vec2(object.Global().FromLocal({centre, 0})));
+        return Screen::Instance().ToPixels(glm::vec2(object.WorldPose().FromLocal({centre, 0})));
     }
-    void SendTouch(int fingerId, engine::Touch::Phase phase, const glm::vec2& pixels) {
+    void SendTouch(int fingerId, engine::TouchEvent::Phase phase, const glm::vec2& pixels) {
         ui.HandleTouch({fingerId, phase, pixels, 0});
         Controls::Instance().QueueTouch({fingerId, phase, pixels, 0});
     }
@@ -95,13 +95,13 @@ public:
 
     // Puts a finger onto the centre of the component's widget.
     void Press(const Ref<Component>& component, int fingerId = 0) {
-        SendTouch(fingerId, engine::Touch::Phase::Down, CentreInPixels(component->Owner()));
+        SendTouch(fingerId, engine::TouchEvent::Phase::Down, CentreInPixels(component->Owner()));
     }
     void Move(const glm::vec2& pixels, int fingerId = 0) {
-        SendTouch(fingerId, engine::Touch::Phase::Moved, pixels);
+        SendTouch(fingerId, engine::TouchEvent::Phase::Moved, pixels);
     }
     void Release(const glm::vec2& pixels, int fingerId = 0) {
-        SendTouch(fingerId, engine::Touch::Phase::Up, pixels);
+        SendTouch(fingerId, engine::TouchEvent::Phase::Up, pixels);
     }
     void Tap(const Ref<Component>& component) {
         Press(component);

@@ -43,7 +43,7 @@ void WriteIfChanged(const fs::path& file, const std::string& bytes) {
 // Returns the row of the asset table by which clients find an asset: its name, and the name and hash of its
 // bundle. Clients expect the bundle's name under the key QivABData. LocalData has the asset's name again for
 // a scene, and is empty for other assets.
-std::string AssetRow(const Bundle::PackedAsset& asset, const std::string& bundle, const std::string& hash) {
+std::string AssetRow(const Bundle::AssetToPack& asset, const std::string& bundle, const std::string& hash) {
     const bool isScene = asset.kind == "scene";
     std::string row = "{\"Name\":";
     WriteJsonString(asset.name, row);
@@ -84,7 +84,7 @@ std::vector<ContentBuilder::SourceFile> FindSourceFiles(const fs::path& content,
 
 // Returns the generated sources that belong to a folder. The packer generates them from the weapons' files,
 // and they exist only in memory. The result points to the JSON in `sources`, which has to live longer.
-std::vector<ContentBuilder::SourceFile> SelectGeneratedSources(const std::vector<GeneratedSource>& sources,
+std::vector<ContentBuilder::SourceFile> SelectGeneratedSources(const std::vector<GeneratedFile>& sources,
                                                                const std::string& folder,
                                                                const std::string& extension) {
     std::vector<ContentBuilder::SourceFile> selected;
@@ -124,10 +124,10 @@ void ContentBuilder::ReadWeapons() {
     const auto onMissing = [this](const std::string& file, int line, const std::string& text) {
         ReportMissing(file, line, text);
     };
-    weaponSources_ = tools::GenerateWeaponSources(content, {onError, onMissing});
+    weaponSources_ = tools::GenerateWeaponFiles(content, {onError, onMissing});
 }
 
-void ContentBuilder::CollectErrors(const std::string& file, const std::function<void()>& function) {
+void ContentBuilder::RunAndCollectErrors(const std::string& file, const std::function<void()>& function) {
     try {
         function();
     } catch (const SourceError& error) {
@@ -253,7 +253,7 @@ std::vector<std::string> ContentBuilder::RequiredBundles(const std::string& bund
 void ContentBuilder::PackBundles() {
     AddBuiltInDependencies();
     for (const auto& [bundle, assets] : bundles_) {
-        const std::vector<Bundle::PackedAsset> storedAssets(assets.begin(), assets.end());
+        const std::vector<Bundle::AssetToPack> storedAssets(assets.begin(), assets.end());
         std::string bytes = Bundle::Write(storedAssets, Bundle::Compression::Deflate);
         if (bundle == kBuiltInBundle)  // comes with the program, so clients don't download it
             AddLocalFile(kBuiltInFile, std::move(bytes));

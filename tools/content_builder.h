@@ -47,7 +47,7 @@ public:
 
     // Calls the function. If the function throws, adds the error to the report, so that the packer goes on
     // and checks the other files, too.
-    void CollectErrors(const std::string& file, const std::function<void()>& function);
+    void RunAndCollectErrors(const std::string& file, const std::function<void()>& function);
 
     // Reports something that a source refers to, but that doesn't exist. Reports the same text only once.
     void ReportMissing(const std::string& file, int line, const std::string& text);
@@ -63,7 +63,7 @@ public:
 
     // An asset with its name, kind and bytes, which a bundle stores, and with what only the packer needs to
     // know.
-    struct Asset : engine::Bundle::PackedAsset {
+    struct Asset : engine::Bundle::AssetToPack {
         std::string file;  // the source, for error messages
         // Names of the assets that have to be loaded with this one. Any text in the source may be such a
         // name, so there are also texts to which no asset belongs.
@@ -115,7 +115,7 @@ private:
     std::map<std::string, std::string> bundleOfAsset_;           // by the asset's name in lower case
     std::map<std::string, std::string> downloads_, localFiles_;  // bytes by name
     std::set<std::string> usedCacheFiles_, reportedMissing_;
-    std::vector<GeneratedSource> weaponSources_;
+    std::vector<GeneratedFile> weaponSources_;
     std::mutex cacheMutex_;  // protects usedCacheFiles_
 };
 
@@ -137,13 +137,13 @@ std::string EncryptTable(const std::string& json);
 
 // Everything from which the synthesiser makes a single sound. Each sound has a definition of its own, so that
 // the packer only makes those sounds again whose definition has changed.
-struct SoundRecipe {
+struct SoundDefinition {
     std::string file;    // the source, for error messages
     std::string bundle;  // the bundle that gets the sound
     JsonNode name;
-    std::string description;  // JSON for the synthesiser, and the key by which the sound is cached
+    std::string synthesiserInput;  // JSON for the synthesiser, and the key by which the sound is cached
 };
-std::vector<SoundRecipe> ReadSoundRecipes(ContentBuilder& builder);
+std::vector<SoundDefinition> ReadSoundDefinitions(ContentBuilder& builder);
 
 void PackTables(ContentBuilder& builder);
 void PackLayouts(ContentBuilder& builder);

@@ -32,7 +32,7 @@ glm::vec3 CornerPosition(const BoxCollider& box, int corner, float bottom, float
     // From -1 to 1 on each axis, for a box of any size.
     const glm::vec3 cornerInUnitBox(isAtUpperX ? 1 : -1, 2 * height - 1, isAtUpperZ ? 1 : -1);
     const glm::vec3 localPosition = box.centre + box.size / 2.0f * cornerInUnitBox;
-    return box.Owner().Global().FromLocal(localPosition);
+    return box.Owner().WorldPose().FromLocal(localPosition);
 }
 
 // Adds the six faces of a horizontal slice of a box. `bottom` and `top` of the slice are fractions of the
@@ -54,7 +54,7 @@ void AddSlice(const BoxCollider& box, float bottom, float top, Triangles& triang
 // Adds a box in slices that are too low for a player to stand in. The navigation mesh has a floor wherever a
 // player has room to stand, so a high box in one piece would get a floor inside.
 void AddBox(const BoxCollider& box, Triangles& triangles) {
-    const float height = std::abs(box.size.y * box.Owner().Global().scale.y);
+    const float height = std::abs(box.size.y * box.Owner().WorldPose().scale.y);
     const float maxSliceHeight = 0.8f * kPlayer.height;  // too low for a player
     const int slices = 1 + static_cast<int>(height / maxSliceHeight);
     for (int i = 0; i < slices; ++i) {
@@ -100,7 +100,7 @@ std::vector<Wall> FindWalls(std::string_view scene) {
     std::vector<Wall> walls;
     ForEachFixedBox(scene, "WorldModel", [&](const BoxCollider& box) {
         if (!IsStatic(box.Owner())) return;
-        const Pose& pose = box.Owner().Global();
+        const Pose& pose = box.Owner().WorldPose();
         const glm::vec3 halfSize = glm::abs(box.size * pose.scale) / 2.0f;
         walls.push_back({pose.FromLocal(box.centre), halfSize, pose.rotation});
     });

@@ -23,7 +23,7 @@ std::vector<glm::vec3> FindVisibleVertices(SceneObject& scene) {
     std::vector<glm::vec3> vertices;
     const auto addMesh = [&](const std::shared_ptr<Mesh>& mesh, const SceneObject& object) {
         if (!mesh) return;
-        const Pose& objectPose = object.Global();
+        const Pose& objectPose = object.WorldPose();
         for (const auto& vertex : mesh->vertices) vertices.push_back(objectPose.FromLocal(vertex.position));
     };
     const auto addMeshesOf = [&](const SceneObject& object) {
@@ -87,7 +87,7 @@ glm::vec3 FindFramingOffset(const Pose& camera, const std::vector<glm::vec3>& ve
 // Returns a pose for the camera from which the models with these vertices fill the image, so that screenshots
 // of large and small models look alike. The camera starts far away and comes closer in several steps, because
 // each movement changes the perspective, and with it the size of the models in the image.
-Pose FrameModels(const PhotoSettings& settings, const glm::quat& rotation,
+Pose FrameModels(const ScreenshotSettings& settings, const glm::quat& rotation,
                  const std::vector<glm::vec3>& vertices) {
     // Half the width and height that the models should have, one unit in front of the camera.
     const float targetHalfHeight = std::tan(glm::radians(settings.fieldOfView) / 2) * settings.filledFraction;
@@ -122,7 +122,7 @@ glm::vec4 AveragePixels(const Texture& image, const glm::ivec2& pixel, int squar
 
 // Returns the opacity of a row of pixels. Near the image's lower edge, the opacity is below 1 if the settings
 // let that edge fade out.
-float RowOpacity(const PhotoSettings& settings, int row) {
+float RowOpacity(const ScreenshotSettings& settings, int row) {
     if (settings.fadeHeight <= 0) return 1;
     const float height = static_cast<float>(settings.size.y - row) / static_cast<float>(settings.size.y);
     return glm::smoothstep(0.0f, settings.fadeHeight, height);
@@ -131,7 +131,7 @@ float RowOpacity(const PhotoSettings& settings, int row) {
 // Makes the screenshot from the rendered image, which is `supersampling` times as wide and high. Averaging
 // the pixels of the large image smooths the edges. If the settings ask for it, fills the models' silhouette
 // with a single colour, and fades out the lower edge.
-std::shared_ptr<Texture> PostProcessScreenshot(const Texture& image, const PhotoSettings& settings,
+std::shared_ptr<Texture> PostProcessScreenshot(const Texture& image, const ScreenshotSettings& settings,
                                                int supersampling) {
     const glm::ivec2 size = settings.size;
     std::vector<std::uint8_t> pixels;
@@ -187,15 +187,15 @@ double RunAnimations(World& world, double seconds) {
 }
 
 // Returns the camera's pose that the settings ask for, or else a pose from which the whole scene is visible.
-Pose ChooseCameraPose(const PhotoSettings& settings, SceneObject& scene) {
+Pose ChooseCameraPose(const ScreenshotSettings& settings, SceneObject& scene) {
     const glm::quat rotation = FromEuler({settings.cameraAngles, 0});
     if (settings.cameraPosition) return Pose{*settings.cameraPosition, rotation, glm::vec3(1)};
     return FrameModels(settings, rotation, FindVisibleVertices(scene));
 }
 
-Ref<Camera> AddScreenshotCamera(const PhotoSettings& settings, const Pose& pose) {
+Ref<Camera> AddScreenshotCamera(const ScreenshotSettings& settings, const Pose& pose) {
     const auto camera = Create("camera")->Add<Camera>();
-    camera->Owner().SetLocal(pose);
+    camera->Owner().SetLocalPose(pose);
     camera->fieldOfView = settings.fieldOfView;
     camera->background = {0, 0, 0, 0};  // transparent
     camera->farPlane = 2000;            // units, so that whole maps can be shown
@@ -230,12 +230,12 @@ void CheckScreenshotSize(const std::string& file, const JsonNode& source, const 
 
 // Reads the settings that a source has, and uses defaults for the others. Clamps numbers to their sensible
 // range.
-PhotoSettings PhotoSettings::Read(const std::string& file, const JsonNode& source) {
+ScreenshotSettings ScreenshotSettings::Read(const std::string& file, const JsonNode& source) {
     // The keys in sources.
     constexpr const char *kSize = "size", *kCameraAngles = "turn", *kCameraPosition = "eye",
                          *kFieldOfView = "lens", *kFilledFraction = "fill", *kFadeHeight = "fades",
                          *kAnimationSeconds = "seconds";
-    PhotoSettings settings;
+    ScreenshotSettings settings;
     // Returns no numbers if the key is missing.
     const auto readNumbers = [&](const char* key, std::size_t count) {
         const JsonNode* value = source.Find(key);
@@ -279,7 +279,7 @@ bool IsExpectedInPacker(const std::string& error) {
 
 // Renders a world from a camera pose, after adding a camera, and a sun if the scene has no light. `time` is
 // the time on the world's clock.
-std::shared_ptr<Texture> CaptureImage(World& world, Window& window, const PhotoSettings& settings,
+std::shared_ptr<Texture> CaptureImage(World& world, Window& window, const ScreenshotSettings& settings,
                                       const Pose& cameraPose, const glm::ivec2& imageSize, double time) {
     const RenderSettingsScope settingsScope(imageSize);
     const auto camera = AddScreenshotCamera(settings, cameraPose);
@@ -291,7 +291,7 @@ std::shared_ptr<Texture> CaptureImage(World& world, Window& window, const PhotoS
 }  // namespace
 
 // Loads a scene, runs its animations as long as the settings say, and returns a screenshot of the scene.
-std::shared_ptr<Texture> OffscreenRenderer::Render(const PhotoSettings& settings,
+std::shared_ptr<Texture> OffscreenRenderer::Render(const ScreenshotSettings& settings,
                                                    const std::string& sceneBytes) {
     std::string errors;
     // While this world exists, it is World::current, and all new objects are added to it.

@@ -12,7 +12,7 @@
 namespace tools {
 
 // How the camera shows a scene. The names of the JSON keys are behind the members.
-struct PhotoSettings {
+struct ScreenshotSettings {
     glm::ivec2 size{280, 168};                // "size": pixels
     glm::vec2 cameraAngles{12, 220};          // "turn": degrees down, and around the vertical axis
     float fieldOfView = 20;                   // "lens": degrees from top to bottom
@@ -23,14 +23,14 @@ struct PhotoSettings {
     double animationSeconds = 0;  // "seconds" that the models move before the screenshot is taken
 
     // Throws a SourceError for values that make no sense.
-    static PhotoSettings Read(const std::string& file, const JsonNode& source);
+    static ScreenshotSettings Read(const std::string& file, const JsonNode& source);
 };
 
 class OffscreenRenderer {
 public:
     // Returns a screenshot of a scene, which is given in the format of bundles. Where the scene shows
     // nothing, the texture is transparent. A scene without a light gets a sun.
-    std::shared_ptr<engine::Texture> Render(const PhotoSettings& settings, const std::string& sceneBytes);
+    std::shared_ptr<engine::Texture> Render(const ScreenshotSettings& settings, const std::string& sceneBytes);
 
 private:
     engine::Window& OpenWindow(const glm::ivec2& size);

@@ -53,7 +53,7 @@ std::optional<std::string> ReadLineIfAvailable(int input, std::string& buffer, b
 }  // namespace
 
 // Starts the game of the other player in a new process. A pair of sockets connects the two processes.
-OtherPlayer::OtherPlayer(std::vector<std::string> command) {
+OtherPlayerProcess::OtherPlayerProcess(std::vector<std::string> command) {
     int sockets[2];
     if (socketpair(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0, sockets) != 0)
         throw std::runtime_error("can't connect to another player's process");
@@ -67,11 +67,11 @@ OtherPlayer::OtherPlayer(std::vector<std::string> command) {
     if (process_ < 0) throw std::runtime_error("can't start a process for another player");
 }
 
-OtherPlayer::~OtherPlayer() { End(); }
+OtherPlayerProcess::~OtherPlayerProcess() { Stop(); }
 
 // Asks the process to end, and kills the process if it still runs after half a minute. Returns whether the
 // process has ended by itself and without an error.
-bool OtherPlayer::End() {
+bool OtherPlayerProcess::Stop() {
     if (socket_ < 0) return true;
     close(socket_);  // the process ends when its standard input is closed
     socket_ = -1;
@@ -89,7 +89,7 @@ bool OtherPlayer::End() {
 // Lets the other player's process play a step of the tour, which is an automatic playthrough of the game.
 // Returns whether the step has succeeded. Until the process answers, `onWait` runs this player's game frame
 // by frame, and `print` gets everything else that the process prints.
-bool OtherPlayer::PlayStep(const std::string& step, const std::function<void()>& onWait,
+bool OtherPlayerProcess::PlayStep(const std::string& step, const std::function<void()>& onWait,
                            const std::function<void(const std::string& line)>& print) {
     const std::string line = step + "\n";
     if (send(socket_, line.data(), line.size(), MSG_NOSIGNAL) != static_cast<ssize_t>(line.size()))
@@ -109,7 +109,7 @@ bool OtherPlayer::PlayStep(const std::string& step, const std::function<void()>&
 
 // Runs in the other player's process, and plays the steps of the tour that are for this player. Answers each
 // step with its result, because PlayStep() waits for that.
-void OtherPlayer::PlayStepsFromInput(const std::function<bool(const std::string& step)>& play,
+void OtherPlayerProcess::PlayStepsFromInput(const std::function<bool(const std::string& step)>& play,
                                      const std::function<void()>& onWait) {
     std::string buffer;
     bool isClosed = false;

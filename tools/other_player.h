@@ -8,11 +8,11 @@
 
 namespace tools {
 
-class OtherPlayer {
+class OtherPlayerProcess {
 public:
-    explicit OtherPlayer(std::vector<std::string> command);  // the program and its arguments
-    ~OtherPlayer();
-    OtherPlayer(const OtherPlayer&) = delete;
+    explicit OtherPlayerProcess(std::vector<std::string> command);  // the program and its arguments
+    ~OtherPlayerProcess();
+    OtherPlayerProcess(const OtherPlayerProcess&) = delete;
 
     // Sends a step of the tour to the other player's process, and prints what the process prints until the
     // step is finished. Returns whether the step has succeeded. Meanwhile, this function calls `onWait` again
@@ -21,7 +21,7 @@ public:
                   const std::function<void(const std::string& line)>& print);
 
     // Ends the other player's process. Returns false if the process has failed or had to be killed.
-    bool End();
+    bool Stop();
 
     // For the program in the second process: plays the steps from its standard input until that is closed.
     static void PlayStepsFromInput(const std::function<bool(const std::string& step)>& play,

@@ -59,11 +59,11 @@ public:
     explicit LayoutPacker(ContentBuilder& builder) : builder_(builder) {
         const JsonNode tokens = ParseSource("tokens.json", ReadFile(builder.content / "tokens.json"));
         for (const auto& file : builder.FindSources("shapes", ".json"))
-            builder.CollectErrors(file.name, [&] { shapeGroups_.Add(file.name, file.Read()); });
+            builder.RunAndCollectErrors(file.name, [&] { shapeGroups_.Add(file.name, file.Read()); });
         for (const auto& file : builder.FindSources("photos", ".json"))
-            builder.CollectErrors(file.name, [&] { ReadScreenshots(file); });
+            builder.RunAndCollectErrors(file.name, [&] { ReadScreenshots(file); });
         for (const auto& file : builder.FindSources("layouts", ".json"))
-            builder.CollectErrors(file.name, [&] { ReadLayout(file, tokens); });
+            builder.RunAndCollectErrors(file.name, [&] { ReadLayout(file, tokens); });
     }
 
     // Packs a layout as a scene, which the game opens as a whole, or as a prefab ("template"), of which the
@@ -87,7 +87,7 @@ public:
 
     void PackScreenshots() {
         for (const Screenshot& screenshot : screenshots_)
-            builder_.CollectErrors(screenshot.file, [&] {
+            builder_.RunAndCollectErrors(screenshot.file, [&] {
                 builder_.Add("textures",
                              {{screenshot.name, "texture", RenderScreenshot(screenshot)}, screenshot.file});
             });
@@ -295,7 +295,7 @@ private:
     void SetMinimapSize(JsonNode& plane) const {
         const auto screenshot = std::ranges::find(screenshots_, plane.Text("texture"), &Screenshot::name);
         if (screenshot == screenshots_.end()) return;
-        const PhotoSettings settings = PhotoSettings::Read(screenshot->file, screenshot->source);
+        const ScreenshotSettings settings = ScreenshotSettings::Read(screenshot->file, screenshot->source);
         if (!settings.cameraPosition)
             throw SourceError(screenshot->file, screenshot->source.line,
                               "the photo of a minimap needs an \"eye\"");
@@ -380,7 +380,7 @@ private:
     // key contains everything that the screenshot shows, so that a change of a model renders its screenshots
     // again.
     std::string RenderScreenshot(const Screenshot& screenshot) {
-        const PhotoSettings settings = PhotoSettings::Read(screenshot.file, screenshot.source);
+        const ScreenshotSettings settings = ScreenshotSettings::Read(screenshot.file, screenshot.source);
         const Layout layout = MakeScreenshotLayout(screenshot);
         const std::string bundleBytes = BundleDependencies(layout);
         const std::string sceneBytes = SerialiseLayout("photo", layout);
@@ -410,7 +410,7 @@ private:
 void PackLayouts(ContentBuilder& builder) {
     LayoutPacker packer(builder);
     for (const auto& file : builder.FindSources("layouts", ".json"))
-        builder.CollectErrors(file.name, [&] { packer.Pack(file); });
+        builder.RunAndCollectErrors(file.name, [&] { packer.Pack(file); });
     packer.PackScreenshots();
 }
 
@@ -421,14 +421,14 @@ void PackTextures(ContentBuilder& builder) {
     constexpr const char* kTextureBundle = "textures";  // for textures without a subfolder
     constexpr const char* kCachePrefix = "picture ";    // tells these images apart from other cached files
     for (const auto& file : builder.FindSources("pictures", ".png"))
-        builder.CollectErrors(file.name, [&] {
+        builder.RunAndCollectErrors(file.name, [&] {
             std::string png = ReadFile(file.path);
             if (!Texture::FromPng(png)) throw std::runtime_error("this is no valid PNG file");
             const std::string bundle = BundleNameFor(file, kTextureBundle);
             builder.Add(bundle, {{file.stem, "texture", std::move(png)}, file.name});
         });
     for (const auto& file : builder.FindSources("pictures", ".json"))
-        builder.CollectErrors(file.name, [&] {
+        builder.RunAndCollectErrors(file.name, [&] {
             const JsonNode source = file.Read();
             const std::string bundle = BundleNameFor(file, kTextureBundle);
             for (const auto& [name, description] : source.members) {
@@ -493,7 +493,7 @@ void PackAtlases(ContentBuilder& builder) {
     const fs::path folder = builder.content / "atlas";
     if (!fs::exists(folder)) return;
     for (const auto& atlas : fs::directory_iterator(folder))
-        builder.CollectErrors("atlas", [&] { PackAtlas(builder, atlas); });
+        builder.RunAndCollectErrors("atlas", [&] { PackAtlas(builder, atlas); });
 }
 
 // ---- materials, animations and fonts ----
@@ -519,7 +519,7 @@ void CheckMaterial(const std::string& file, const std::string& name, const JsonN
 // file's name.
 void PackMaterials(ContentBuilder& builder) {
     for (const auto& file : builder.FindSources("materials", ".json"))
-        builder.CollectErrors(file.name, [&] {
+        builder.RunAndCollectErrors(file.name, [&] {
             const JsonNode source = file.Read();
             for (const auto& [name, material] : source.members) {
                 CheckMaterial(file.name, name, material);
@@ -583,7 +583,7 @@ void CheckAnimation(const std::string& file, const std::string& kind, const std:
 // Packs animations, after checking that the game can read them.
 void PackAnimations(ContentBuilder& builder) {
     for (const auto& file : builder.FindSources("animation", ".json"))
-        builder.CollectErrors(file.name, [&] {
+        builder.RunAndCollectErrors(file.name, [&] {
             JsonNode source = file.Read();
             InheritClips(builder, file, source);
             const std::string kind = AnimationKind(source);
@@ -611,7 +611,7 @@ void PackFonts(ContentBuilder& builder) {
     const fs::path fontFolder = "/usr/share";  // where Debian's packages install fonts
     const auto file = builder.content / "fonts.json";
     if (!fs::exists(file)) return;
-    builder.CollectErrors("fonts.json", [&] {
+    builder.RunAndCollectErrors("fonts.json", [&] {
         const JsonNode source = ParseSource("fonts.json", ReadFile(file));
         for (const auto& [name, font] : source.members) {
             const auto readFont = [&](const char* style) {

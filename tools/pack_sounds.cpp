@@ -76,7 +76,7 @@ std::string SynthesiserInput(JsonNode sound, const JsonNode& name, const JsonNod
 // sound with several names, like footsteps, is made once for each name, because its random details then
 // differ.
 void AddSoundDefinitions(const ContentBuilder::SourceFile& file, const JsonNode& source,
-                         const JsonNode& instrumentsOfAllFiles, std::vector<SoundRecipe>& definitions) {
+                         const JsonNode& instrumentsOfAllFiles, std::vector<SoundDefinition>& definitions) {
     const JsonNode* fileSounds = source.Find("sounds");
     std::vector<JsonNode> sounds = fileSounds ? fileSounds->items : std::vector<JsonNode>();
     AddSpokenLines(source, sounds);  // texts under the key "lines", which speakers read aloud
@@ -88,7 +88,7 @@ void AddSoundDefinitions(const ContentBuilder::SourceFile& file, const JsonNode&
             definitions.push_back({.file = file.name,
                                    .bundle = file.stem,
                                    .name = name,
-                                   .description = SynthesiserInput(sound, name, usedInstruments)});
+                                   .synthesiserInput = SynthesiserInput(sound, name, usedInstruments)});
     }
 }
 
@@ -99,15 +99,15 @@ struct SoundResult {
 
 // Returns the bytes of the sound that a definition describes, from the cache if the sound has been made
 // before.
-std::string MakeSingleSound(ContentBuilder& builder, const SoundRecipe& definition) {
-    return builder.BuildCached(definition.description,
-                               [&] { return MakeSounds(definition.description).at(0)->Write(); });
+std::string MakeSingleSound(ContentBuilder& builder, const SoundDefinition& definition) {
+    return builder.BuildCached(definition.synthesiserInput,
+                               [&] { return MakeSounds(definition.synthesiserInput).at(0)->Write(); });
 }
 
 // Synthesises a sound from each definition, on several threads because that takes long. The results have the
 // order of the definitions. BuildCached() allows several threads, because each sound has a cache key of its
 // own.
-std::vector<SoundResult> MakeAllSounds(ContentBuilder& builder, const std::vector<SoundRecipe>& definitions) {
+std::vector<SoundResult> MakeAllSounds(ContentBuilder& builder, const std::vector<SoundDefinition>& definitions) {
     std::vector<SoundResult> sounds(definitions.size());
     std::atomic<std::size_t> nextSound = 0;
     const auto runWorker = [&] {  // each thread makes the next sound, until none is left
@@ -131,17 +131,17 @@ std::vector<SoundResult> MakeAllSounds(ContentBuilder& builder, const std::vecto
 // Returns the definitions of all sounds. A sound with several names, like footsteps, has a definition for
 // each name, because it is made in as many variants. Sounds can use the instruments of all files, so this
 // function collects the instruments first.
-std::vector<SoundRecipe> ReadSoundRecipes(ContentBuilder& builder) {
+std::vector<SoundDefinition> ReadSoundDefinitions(ContentBuilder& builder) {
     const auto files = builder.FindSources("sounds", ".json");
     std::vector<JsonNode> sources(files.size());
     JsonNode instrumentsOfAllFiles = JsonNode::MakeList({});
     for (std::size_t i = 0; i < files.size(); ++i) {
-        builder.CollectErrors(files[i].name, [&] { sources[i] = files[i].Read(); });
+        builder.RunAndCollectErrors(files[i].name, [&] { sources[i] = files[i].Read(); });
         if (const JsonNode* instruments = sources[i].Find("instruments"))
             std::ranges::copy(instruments->items, std::back_inserter(instrumentsOfAllFiles.items));
     }
 
-    std::vector<SoundRecipe> definitions;
+    std::vector<SoundDefinition> definitions;
     for (std::size_t i = 0; i < files.size(); ++i)
         AddSoundDefinitions(files[i], sources[i], instrumentsOfAllFiles, definitions);
     return definitions;
@@ -149,10 +149,10 @@ std::vector<SoundRecipe> ReadSoundRecipes(ContentBuilder& builder) {
 
 // Makes all sounds, and adds each of them to the bundle that is called like its source.
 void PackSounds(ContentBuilder& builder) {
-    const auto definitions = ReadSoundRecipes(builder);
+    const auto definitions = ReadSoundDefinitions(builder);
     std::vector<SoundResult> sounds = MakeAllSounds(builder, definitions);
     for (std::size_t i = 0; i < definitions.size(); ++i)
-        builder.CollectErrors(definitions[i].file, [&] {
+        builder.RunAndCollectErrors(definitions[i].file, [&] {
             const auto& [file, bundle, name, description] = definitions[i];
             if (!sounds[i].error.empty()) throw SourceError(file, name.line, sounds[i].error);
             builder.Add(bundle, {{name.text, "sound", std::move(sounds[i].bytes)}, file});

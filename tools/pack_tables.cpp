@@ -144,9 +144,9 @@ void CheckDatesAndNumberLists(const std::string& column, const std::string& text
 // Reads a row as clients do, and throws a JsonError if clients couldn't read the row. Unknown columns, which
 // clients ignore, are errors here, because they are probably misspelt.
 void ReadRowStrictly(const Table& table, const JsonNode& row) {
-    ReferenceResolver readOptions;  // also decides what happens to unknown columns
+    FieldContext readOptions;  // also decides what happens to unknown columns
     readOptions.onUnknownKey = [](std::string_view) { throw JsonError("the table has no such column"); };
-    const ReferenceResolver::Scope useReadOptions(readOptions);  // until the end of this function
+    const FieldContext::Scope useReadOptions(readOptions);  // until the end of this function
     table.rowType.read(row.ToJson());
 }
 
@@ -248,7 +248,7 @@ void AppendRows(ContentBuilder& builder, const std::string& file, const Table& t
 RowsByTable ReadTables(ContentBuilder& builder) {
     RowsByTable rows;
     for (const auto& file : builder.FindSources("tables", ".json"))
-        builder.CollectErrors(file.name, [&] {
+        builder.RunAndCollectErrors(file.name, [&] {
             for (auto& [name, source] : file.Read().members) {
                 const Table* table = std::ranges::find(kTables, name, &Table::name);
                 if (table == std::end(kTables))
@@ -385,7 +385,7 @@ public:
     // Reads all files, and reports texts whose id another text has.
     void ReadFiles() {
         for (const auto& file : builder_.FindSources("texts", ".json"))
-            builder_.CollectErrors(file.name, [&] { ReadTexts(file); });
+            builder_.RunAndCollectErrors(file.name, [&] { ReadTexts(file); });
         ReportDuplicates();
     }
 
@@ -417,8 +417,8 @@ private:
                                    ? *file.generated
                                    : ParseSource(file.name, ReadFile(file.path), DuplicateKeys::Keep);
         for (const auto& [id, text] : texts.members) {
-            builder_.CollectErrors(file.name, [&] { AddText(file.name, id, text); });
-            // For weapons, tools::GenerateWeaponSources() has reported missing translations already.
+            builder_.RunAndCollectErrors(file.name, [&] { AddText(file.name, id, text); });
+            // For weapons, tools::GenerateWeaponFiles() has reported missing translations already.
             if (!file.generated) ReportMissingTranslations(file.name, id, text);
         }
     }
@@ -798,7 +798,7 @@ std::string MakeServerMapTables(ContentBuilder& builder, const std::vector<Row>&
         const int mapId = static_cast<int>(row.value.Number("ID"));
         const auto file = FindMapFile(builder, sceneName);
         if (!file) continue;  // CheckReferences() reports it
-        builder.CollectErrors(file->name, [&] {
+        builder.RunAndCollectErrors(file->name, [&] {
             const JsonNode scene = file->Read();
             CheckBombSites(modes, mapId, sceneName, scene);
             ReportMissingObjects(builder, modes, mapId, *file, scene);

@@ -707,7 +707,7 @@ void AddShapes(MeshBuilder& builder, const std::vector<Shape>& shapes,
 // indices, the decorations come last, so that the renderer can leave them out from afar:
 //
 //     indices:            body | decorations (decorationIndexCount)
-//     lowDetailIndices:   body (distantIndexCount) | decorations
+//     lowDetailIndices:   body (lowDetailBodyIndexCount) | decorations
 Mesh MakeMesh(const std::vector<Shape>& shapes) {
     std::vector<Shape> body, decorations;
     for (const Shape& shape : shapes) (IsDecoration(shape, shapes) ? decorations : body).push_back(shape);
@@ -725,7 +725,7 @@ Mesh MakeMesh(const std::vector<Shape>& shapes) {
     mesh.decorationIndexCount = static_cast<std::uint32_t>(mesh.indices.size() - bodyIndexCount);
 
     AddShapes(builder, body, bodyBoxes, LevelOfDetail::Low);
-    mesh.distantIndexCount = static_cast<std::uint32_t>(mesh.lowDetailIndices.size());
+    mesh.lowDetailBodyIndexCount = static_cast<std::uint32_t>(mesh.lowDetailIndices.size());
     AddShapes(builder, decorations, allBoxes, LevelOfDetail::Low);
     return std::move(mesh);
 }

@@ -11,9 +11,9 @@ namespace tools {
 // Parses JSON like engine::FromJson(), but calls `onUnknownKey` for each key that T has no field for.
 template <class T>
 T FromJsonStrictly(std::string_view json, std::function<void(std::string_view key)> onUnknownKey) {
-    engine::ReferenceResolver resolver;
+    engine::FieldContext resolver;
     resolver.onUnknownKey = std::move(onUnknownKey);
-    const engine::ReferenceResolver::Scope scope(resolver);  // FromJson() uses the resolver until this ends
+    const engine::FieldContext::Scope scope(resolver);  // FromJson() uses the resolver until this ends
     return engine::FromJson<T>(json);
 }
 

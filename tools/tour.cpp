@@ -116,7 +116,7 @@ void PushTextEvent(const std::string& character) {
 glm::vec2 CameraDirection() {
     for (const Camera* camera : Camera::AllInDrawOrder()) {
         if (camera->isUiCamera) continue;
-        const glm::vec3 angles = ToEuler(camera->Owner().Global().rotation);
+        const glm::vec3 angles = ToEuler(camera->Owner().WorldPose().rotation);
         return {angles.y, -angles.x};
     }
     return {0, 0};
@@ -164,7 +164,7 @@ std::vector<TourStep> ReadSteps(const std::filesystem::path& file) {
 
 // Runs a frame of the game, and records the game's sounds. Measures how long the main thread works, because
 // the log reports slow frames.
-void Tour::Frame() {
+void Tour::RunFrame() {
     Program& current = program();
     const double begin = ReadClock(CLOCK_MONOTONIC), busyBefore = ReadClock(CLOCK_THREAD_CPUTIME_ID);
     current.RunFrame();
@@ -183,8 +183,8 @@ void Tour::RecordSounds(Program& current) {
     const double elapsed = std::clamp(time - recordedUntil_, 0.0, kMaxSeconds);
     recordedUntil_ = time;
     std::ranges::copy(current.sound.Record(elapsed), std::back_inserter(recordedSound_));
-    std::ranges::move(current.sound.startedSounds, std::back_inserter(startedSounds_));
-    current.sound.startedSounds.clear();
+    std::ranges::move(current.sound.heardSounds, std::back_inserter(startedSounds_));
+    current.sound.heardSounds.clear();
 }
 
 // Adds a line to the list from which tools/slow_frames.py finds out what the program did in a slow frame.
@@ -199,7 +199,7 @@ void Tour::LogSlowFrame(double begin, double end, double busySeconds) const {
 // Lets the game go on for so many seconds, without any input.
 void Tour::RunFrames(double seconds) {
     const double end = World::current->clock.realTime + seconds;
-    do Frame();
+    do RunFrame();
     while (World::current->clock.realTime < end);
 }
 
@@ -237,7 +237,7 @@ bool Tour::Wait(double timeout, const std::string& description, const std::funct
     const double end = World::current->clock.realTime + timeout;
     while (!isFinished()) {
         if (World::current->clock.realTime >= end) return Fail("waited in vain for " + description);
-        Frame();
+        RunFrame();
     }
     return true;
 }
@@ -392,13 +392,13 @@ bool Tour::ClickOrDrag(const std::string& name, const glm::vec2& drag, double ti
     const std::optional<glm::vec2> start = WaitForTouchPoint(name, timeout);
     if (!start) return false;
     PushMouseEvent(program(), SDL_MOUSEMOTION, *start);
-    Frame();
+    RunFrame();
     PushMouseEvent(program(), SDL_MOUSEBUTTONDOWN, *start);
     RunFrames(kTapSeconds);
     const glm::vec2 dragInPixels = drag * Screen::Instance().PixelsPerUnit();
     DragPointer(*start, dragInPixels);
     PushMouseEvent(program(), SDL_MOUSEBUTTONUP, *start + dragInPixels);
-    Frame();
+    RunFrame();
     return true;
 }
 
@@ -409,7 +409,7 @@ void Tour::DragPointer(const glm::vec2& from, const glm::vec2& distance) {
     for (int i = 1; i <= moveCount; ++i) {
         const glm::vec2 offset = distance * static_cast<float>(i) / static_cast<float>(moveCount);
         PushMouseEvent(program(), SDL_MOUSEMOTION, from + offset);
-        Frame();
+        RunFrame();
     }
 }
 
@@ -427,7 +427,7 @@ bool Tour::PutFingersDown(const TourStep& step) {
         if (!Wait(step.timeout, "a chance to touch " + Quote(finger.object), findPoint)) return false;
         PushFingerEvent(program(), SDL_FINGERDOWN, fingers_.size(), *point);
         fingers_.push_back(*point);
-        for (int frame = 0; frame < kFramesToReact; ++frame) Frame();
+        for (int frame = 0; frame < kFramesToReact; ++frame) RunFrame();
     }
     return true;
 }
@@ -441,7 +441,7 @@ void Tour::DragFingers(const TourStep& step) {
             fingers_[i] += step.fingers[i].drag * pixelsPerUnit / static_cast<float>(kMoveCount);
             PushFingerEvent(program(), SDL_FINGERMOTION, i, fingers_[i]);
         }
-        Frame();
+        RunFrame();
     }
 }
 
@@ -469,7 +469,7 @@ void Tour::MoveMouse(const glm::vec2& distance) {
         event.motion.yrel = -movement.y;  // SDL's y points down
         SDL_PushEvent(&event);
         sentDistance = distanceSoFar;
-        Frame();
+        RunFrame();
     }
 }
 
@@ -498,7 +498,7 @@ void Tour::TypeText(const TourStep& step) {
         AppendCodePoint(character, codePoint);
         PushTextEvent(character);
     }
-    Frame();
+    RunFrame();
 }
 
 // ---- the log ----

@@ -92,7 +92,7 @@ public:
     bool PlayAll(const std::filesystem::path& folder);  // all files, in the order of their names
 
     // Runs a frame of the program, and records its sounds.
-    void Frame();
+    void RunFrame();
 
     // Receives all log lines of the program and the servers. Can be called by any thread.
     void Log(const std::string& line);

@@ -59,7 +59,7 @@ std::vector<Ref<SceneObject>> FindActiveObjects(const std::string& name) {
 Rect BoundsInPixels(const VisibleWidget& visible) {
     if (visible.touchArea) return visible.TouchRect();
     const auto toPixels = [&](const glm::vec2& corner) {
-        const glm::vec3 position = visible.widget->Owner().Global().FromLocal({corner, 0});
+        const glm::vec3 position = visible.widget->Owner().WorldPose().FromLocal({corner, 0});
         return Screen::Instance().ToPixels(glm::vec2(position));
     };
     const Rect area = visible.widget->Area();
@@ -69,7 +69,7 @@ Rect BoundsInPixels(const VisibleWidget& visible) {
 glm::vec2 CentreInPixels(Widget& widget) {
     widget.MeasureSize();  // Area() depends on the widget's anchors and content
     const glm::vec2 centre = widget.Area().PointAt({0.5f, 0.5f});
-    return Screen::Instance().ToPixels(glm::vec2(widget.Owner().Global().FromLocal({centre, 0})));
+    return Screen::Instance().ToPixels(glm::vec2(widget.Owner().WorldPose().FromLocal({centre, 0})));
 }
 
 // Returns the label of a visible text that isn't part of a button, or null.

@@ -33,7 +33,7 @@ public:
                         const Weapon* parent)
         : content_(content), weapon_(weapon), defaults_(defaults), parent_(parent), line_(weapon.json.line) {}
 
-    std::vector<GeneratedSource> GenerateFiles() {
+    std::vector<GeneratedFile> GenerateFiles() {
         AddTexts();
         AddTables();
         AddModels();
@@ -451,11 +451,11 @@ private:
     const JsonNode& defaults_;
     const Weapon* parent_;
     const int line_;
-    std::vector<GeneratedSource> generatedFiles_;
+    std::vector<GeneratedFile> generatedFiles_;
 };
 
 // Reports the languages in which a weapon's name or description is missing.
-void ReportMissingLanguages(const Weapon& weapon, const std::string& key, const WeaponReport& callbacks) {
+void ReportMissingLanguages(const Weapon& weapon, const std::string& key, const WeaponErrorCallbacks& callbacks) {
     const JsonNode* text = weapon.json.Find(key);
     const bool isSameInAllLanguages = text && text->kind != JsonNode::Kind::Object;
     if (!text || isSameInAllLanguages) return;
@@ -467,7 +467,7 @@ void ReportMissingLanguages(const Weapon& weapon, const std::string& key, const 
 
 // Reports what a weapon lacks of the things that every weapon should have: a name and a description in all
 // languages, and a model. A weapon with a parent can use the parent's model.
-void ReportMissingKeys(const Weapon& weapon, const WeaponReport& callbacks) {
+void ReportMissingKeys(const Weapon& weapon, const WeaponErrorCallbacks& callbacks) {
     if (!callbacks.onMissing) return;
     const auto reportIfMissing = [&](const std::string& key) {
         if (!weapon.json.Find(key))
@@ -483,7 +483,7 @@ void ReportMissingKeys(const Weapon& weapon, const WeaponReport& callbacks) {
 
 // Runs the function. If the function throws an exception, passes the message to the callback for errors.
 template <class Function>
-void RunAndReportErrors(const WeaponReport& callbacks, const std::string& file, Function&& function) {
+void RunAndReportErrors(const WeaponErrorCallbacks& callbacks, const std::string& file, Function&& function) {
     std::string message;
     try {
         function();
@@ -502,7 +502,7 @@ struct WeaponFiles {
 };
 
 // Reads the files of all weapons, and the file with their defaults.
-WeaponFiles ReadWeaponFiles(const fs::path& content, const WeaponReport& callbacks) {
+WeaponFiles ReadWeaponFiles(const fs::path& content, const WeaponErrorCallbacks& callbacks) {
     WeaponFiles files;
     std::error_code ignored;  // the folder may be missing
     for (const auto& entry : fs::directory_iterator(content / "weapons", ignored)) {
@@ -560,7 +560,7 @@ void RejectUnknownWeaponKeys(const Weapon& weapon) {
 }
 
 // Reports the weapons that are "like" a weapon that doesn't exist.
-void ReportOrphans(const std::vector<Weapon>& orphans, const WeaponReport& callbacks) {
+void ReportOrphans(const std::vector<Weapon>& orphans, const WeaponErrorCallbacks& callbacks) {
     for (const Weapon& orphan : orphans)
         RunAndReportErrors(callbacks, orphan.file, [&] {
             const JsonNode& parent = *orphan.json.Find(kParentKey);
@@ -573,10 +573,10 @@ void ReportOrphans(const std::vector<Weapon>& orphans, const WeaponReport& callb
 
 // Generates the tables, texts, models, icons and sounds of all weapons from their files. Parents come before
 // the weapons that are "like" them. Reports weapons with errors, and leaves them out.
-std::vector<GeneratedSource> GenerateWeaponSources(const fs::path& content, const WeaponReport& callbacks) {
+std::vector<GeneratedFile> GenerateWeaponFiles(const fs::path& content, const WeaponErrorCallbacks& callbacks) {
     WeaponFiles files = ReadWeaponFiles(content, callbacks);
     const auto [weapons, orphans] = SortByParents(std::move(files.weapons));
-    std::vector<GeneratedSource> generatedFiles;
+    std::vector<GeneratedFile> generatedFiles;
     for (const Weapon& weapon : weapons)
         RunAndReportErrors(callbacks, weapon.file, [&] {
             RejectUnknownWeaponKeys(weapon);

@@ -36,21 +36,21 @@
 namespace tools {
 
 // A file that exists only in memory, and that the packer treats like one in content/.
-struct GeneratedSource {
-    std::string file;         // the weapon's file, for error messages
-    std::string virtualPath;  // where the file would be in content/, like "layouts/models/pv_rifle.json"
-    JsonNode root;
+struct GeneratedFile {
+    std::string weaponFile;         // the weapon's file, for error messages
+    std::string contentPath;  // where the file would be in content/, like "layouts/models/pv_rifle.json"
+    JsonNode json;
 };
 
 // Callbacks for what is wrong with the weapons' files.
-struct WeaponReport {
+struct WeaponErrorCallbacks {
     std::function<void(const std::string& message)> onError;
     std::function<void(const std::string& file, int line, const std::string& message)> onMissing;
 };
 
 // Generates the tables, texts, models, icons and sounds of all weapons from their files. What belongs to a
 // weapon comes after what belongs to its parent, the weapon that it is "like".
-std::vector<GeneratedSource> GenerateWeaponSources(const std::filesystem::path& content,
-                                                   const WeaponReport& callbacks = {});
+std::vector<GeneratedFile> GenerateWeaponFiles(const std::filesystem::path& content,
+                                                   const WeaponErrorCallbacks& callbacks = {});
 
 }  // namespace tools

@@ -60,7 +60,7 @@ glm::vec3 WorldToScreen(const glm::vec3& position) {
 bool AreOverlapping(Widget& first, Widget& second) {
     const auto areaOnScreen = [](Widget& widget) {
         widget.MeasureSize();
-        const Pose& pose = widget.Owner().Global();
+        const Pose& pose = widget.Owner().WorldPose();
         const Rect area = widget.Area();
         return Rect{pose.FromLocal({area.min, 0}), pose.FromLocal({area.max, 0})};
     };

@@ -171,7 +171,7 @@ NHUDFirstSteps::PlayerState NHUDFirstSteps::CurrentState(const GamePlayer& me,
     return {.slot = slots.curSlot,
             .ammo = weapon ? weapon->CurAmmo : 0,
             .grenades = grenade ? grenade->CurAmmo : 0,
-            .position = me.Owner().Global().position,
+            .position = me.Owner().WorldPose().position,
             .viewRotation = me.cameraLookRotation};
 }
 

@@ -48,7 +48,7 @@ void NHUDGameMenu::Show() {
     const bool hasKeyboard = Keys && !Controls::Instance().usesTouch;
     hud::SetActive(Keys, hasKeyboard);
     // The buttons move aside to make room for the list of keys.
-    if (Buttons) Buttons->SetLocalPosition({hasKeyboard ? -Keys->Local().position.x : 0, 0, 0});
+    if (Buttons) Buttons->SetLocalPosition({hasKeyboard ? -Keys->LocalPose().position.x : 0, 0, 0});
     NHUDWindow::Show();
 }
 

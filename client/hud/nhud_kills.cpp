@@ -94,7 +94,7 @@ void NHUDKillMarkShower::OnKill(int victimIndex, int killerIndex, int weaponItem
     const auto victim = hud::FindPlayer(victimIndex), killer = hud::FindPlayer(killerIndex);
     const bool isByBomb = weaponItemID == ItemManager::GetFixedItemID(eFixedItem::C4);
     if (isByBomb || !victim || !killer) return;
-    if (hud::IsLocalPlayer(victimIndex)) victim->killCombo = 0;
+    if (hud::IsLocalPlayer(victimIndex)) victim->killStreak = 0;
     const bool isEnemy = !hud::Mode()->IsSameTeam(*killer, *victim);
     if (!isEnemy) return;
     const bool isHeadShot = hitBoxType == static_cast<int>(eHitBoxType::Head);
@@ -106,9 +106,9 @@ void NHUDKillMarkShower::OnKill(int victimIndex, int killerIndex, int weaponItem
 
 // Shows the medals and the icon for a kill by the local player.
 void NHUDKillMarkShower::ShowOwnKill(Game3rdPlayer& killer, const Game3rdPlayer& victim, bool isHeadShot) {
-    ++killer.killCombo;
+    ++killer.killStreak;
     ClearOwnMedals();
-    Add(std::min(killer.killCombo, static_cast<int>(KillMark_kill_7)));
+    Add(std::min(killer.killStreak, static_cast<int>(KillMark_kill_7)));
     if (isHeadShot) Add(HeadShot);
     if (const auto killIcons = NHUDManager::Find<NHUDKillMarkSaver>())
         killIcons->AddKillMark(isHeadShot ? "icon_aim" : "icon_skull");

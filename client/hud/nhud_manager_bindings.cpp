@@ -66,11 +66,11 @@ void BindHudVisibility(NHUDManager& hud, MatchEvents& match) {
     match.matchInitialised.Add({&hud, &NHUDManager::InitIalize});
     match.worldEntered.Add({&hud, &NHUDManager::EnterWorld});
     match.worldLeft.Add({&hud, &NHUDManager::ExitWorld});
-    match.startCameraToggled.Add({&hud, &NHUDManager::SetStartCameraHudActive});
+    match.startElementsHidden.Add({&hud, &NHUDManager::SetStartCameraHudActive});
     // An inactive HUD ignores the server's messages. An invisible HUD goes on working behind the loading
     // screen.
-    match.hudActiveChanged.Add({&hud, [&hud](bool shown) { hud.Owner().SetActive(shown); }});
-    match.hudVisibilityChanged.Add({&hud, [&hud](bool visible) { visible ? hud.Show() : hud.Hide(); }});
+    match.hudActivationRequested.Add({&hud, [&hud](bool shown) { hud.Owner().SetActive(shown); }});
+    match.hudVisibilityRequested.Add({&hud, [&hud](bool visible) { visible ? hud.Show() : hud.Hide(); }});
 }
 
 // Shows the countdown before a round and the result after it.
@@ -127,7 +127,7 @@ void BindDeath(NHUDManager& hud, MatchEvents& match) {
 // When the camera moves on to another player, shows that player's name, and removes the effects of hits and
 // flash-bangs on the previous one.
 void BindWatchedPlayer(NHUDManager& hud, MatchEvents& match) {
-    auto& watchedPlayerChanged = match.viewedPlayerChanged;
+    auto& watchedPlayerChanged = match.watchedPlayerChanged;
     BindSignal<NHUDObservInfo>(hud, watchedPlayerChanged, &NHUDObservInfo::OnUpdate);
     BindSignal<NHUDHitEffect>(hud, watchedPlayerChanged, &NHUDHitEffect::ClearEffects);
     HideOn<NHUDFlashBang>(hud, watchedPlayerChanged);

@@ -117,7 +117,7 @@ void NHUDMap::OnInit() {
     MapTexture->texture = plane->texture;
     MapTexture->size = glm::vec2(plane->texture->Size());
     _pixelsPerUnit = MapTexture->size / plane->size;
-    _miniMapScale = RotationObject->Local().scale.x;
+    _miniMapScale = RotationObject->LocalPose().scale.x;
     _isActive = true;
 }
 
@@ -168,16 +168,16 @@ void NHUDMap::AddPlayerIcons() {
 // Shows the bomb sites, and the bomb while nobody carries it.
 void NHUDMap::AddBombIcons() {
     const BombGameMode* bombMode = BombGameMode::Current();
-    const auto localPlayer = bombMode ? bombMode->GetBombPlayer() : nullptr;
+    const auto localPlayer = bombMode ? bombMode->LocalBombPlayer() : nullptr;
     if (!localPlayer) return;
     if (IsSiteVisible(*bombMode, *localPlayer, BOBMSITE_A)) AddSiteIcon(BoomSiteA, "BombSite1");
     if (IsSiteVisible(*bombMode, *localPlayer, BOBMSITE_B)) AddSiteIcon(BoomSiteB, "BombSite2");
     if (const auto bomb = FindVisibleBomb(*bombMode, *localPlayer))
-        AddUprightIcon(DropedC4, bomb->Global().position);
+        AddUprightIcon(DropedC4, bomb->WorldPose().position);
 }
 
 void NHUDMap::AddSiteIcon(MinimapPropType icon, const std::string& siteObjectName) {
-    if (const auto site = World::current->Find(siteObjectName)) AddUprightIcon(icon, site->Global().position);
+    if (const auto site = World::current->Find(siteObjectName)) AddUprightIcon(icon, site->WorldPose().position);
 }
 
 // In a raid, shows living monsters and the boxes that still contain something.
@@ -212,7 +212,7 @@ void NHUDMap::AddIcon(MinimapPropType type, const glm::vec3& position, float rot
     const auto& icon = TakeIcon();
     if (!icon || !icon->Icon) return;
     ShowIconType(*icon, type);
-    const glm::vec2 mapCentre(MapTexture->Owner().Local().position);
+    const glm::vec2 mapCentre(MapTexture->Owner().LocalPose().position);
     const glm::vec2 offsetFromMapCentre = GetRaderTargetPos(position);
     const glm::vec2 positionOnMap = ClampToMapEdge(offsetFromMapCentre + mapCentre, icon->Icon->size);
     icon->Owner().SetLocalPosition({positionOnMap, 0});

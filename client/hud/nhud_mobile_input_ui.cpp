@@ -71,7 +71,7 @@ class FireButtonHandler {
 public:
     explicit FireButtonHandler(const Ref<TouchArea>& button) : _button(button) {
         SetEnlarged(button, false);
-        if (button) _home = button->Owner().Local().position;
+        if (button) _home = button->Owner().LocalPose().position;
     }
     virtual ~FireButtonHandler() = default;
     virtual bool IsMeant() const { return false; }  // whether a touch beside the button should fire
@@ -130,7 +130,7 @@ private:
 
     glm::vec2 Home() const {
         const auto parent = _button ? _button->Owner().Parent() : nullptr;
-        return parent ? parent->Global().FromLocal(_home) : _home;
+        return parent ? parent->WorldPose().FromLocal(_home) : _home;
     }
     glm::vec2 OffsetFromHome() const { return FingerPosition() - Home(); }
 };
@@ -165,7 +165,7 @@ void NHUDMobileInputUI::PrepareStick() {
     const auto& stickCircle = StickArea;
     if (!stickCircle) return;
     stickAreaSize = stickCircle->size.x / 2;  // the radius
-    _stickHome = stickCircle->Owner().Local().position;
+    _stickHome = stickCircle->Owner().LocalPose().position;
 }
 
 // The options decide whether the fire button stays at its place or follows the finger everywhere.

@@ -156,7 +156,7 @@ void NHUDObjectMarkeManager::OnUpdate() {
 void NHUDObjectMarkeManager::UpdateMarkerOnScreen(NHUDObjectMark& marker) const {
     const auto& target = marker.traceObject;
     const glm::vec3 position =
-        target->Global().position + glm::vec3(0, AppearanceOf(marker.markType).heightAboveObject, 0);
+        target->WorldPose().position + glm::vec3(0, AppearanceOf(marker.markType).heightAboveObject, 0);
     marker.distance = glm::distance(position, GameCameraManager::ViewPosition());
     const glm::vec3 screenPosition = hud::WorldToScreen(position);
     const bool isBehindCamera = screenPosition.z < 0;

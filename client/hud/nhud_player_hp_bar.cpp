@@ -42,7 +42,7 @@ bool AreNear(const Game3rdPlayer& player, const Game3rdPlayer& other) {
     constexpr float kMaxDistance = 29;  // in world units
     const Ref<SceneObject> head = player.Gv_InfoPos(), otherHead = other.Gv_InfoPos();
     return head && otherHead &&
-           glm::distance(head->Global().position, otherHead->Global().position) < kMaxDistance;
+           glm::distance(head->WorldPose().position, otherHead->WorldPose().position) < kMaxDistance;
 }
 
 // Names outside the view are dimmed, and names behind a wall even more, because an enemy may stand in front
@@ -112,7 +112,7 @@ private:
         const float maxX = std::max(halfScreen_.x - width / 2 - kMargin, 0.0f);
         position.x = std::clamp(position.x, -maxX, maxX);
         while (const NHUDHpBarProp* other = FindOverlappingName(position, width))
-            position.y = other->Owner().Global().position.y + kNameHeight;
+            position.y = other->Owner().WorldPose().position.y + kNameHeight;
         plate.Owner().SetPosition({position, 0});
         if (plate.PlayerName) HideIfCovering(*plate.PlayerName, position, width);
         placed_.push_back(&plate);
@@ -129,7 +129,7 @@ private:
     const NHUDHpBarProp* FindOverlappingName(const glm::vec2& position, float width) const {
         constexpr float kTolerance = 0.5f;  // names that stand exactly above each other don't overlap
         const auto overlaps = [&](const NHUDHpBarProp* other) {
-            const glm::vec2 distance = glm::abs(glm::vec2(other->Owner().Global().position) - position);
+            const glm::vec2 distance = glm::abs(glm::vec2(other->Owner().WorldPose().position) - position);
             return distance.x < (width + NameWidth(*other)) / 2 && distance.y < kNameHeight - kTolerance;
         };
         const auto found = std::ranges::find_if(placed_, overlaps);
@@ -201,13 +201,13 @@ void NHUDPlayerHpBar::UpdateNamePlate(NHUDHpBarProp& plate, const Game3rdPlayer&
     const Ref<SceneObject> head = player.Gv_InfoPos();
     const bool hasName = head && &player != &viewer && !player.IsDead;
     if (!hasName) return plate.Owner().SetActive(false);
-    const glm::vec3 screenPosition = hud::WorldToScreen(head->Global().position);
+    const glm::vec3 screenPosition = hud::WorldToScreen(head->WorldPose().position);
     const bool isInView = layout.IsInView(screenPosition);
     const bool isVisible = IsNameVisible(player, viewer, isInView);
     plate.Owner().SetActive(isVisible);
     if (!isVisible) return;
     SetNameText(plate, player, IsInEnemyTeam(player));
-    if (plate.PlayerName) plate.PlayerName->alpha = NameAlpha(isInView, head->Global().position);
+    if (plate.PlayerName) plate.PlayerName->alpha = NameAlpha(isInView, head->WorldPose().position);
     layout.PlaceName(plate, screenPosition);
 }
 

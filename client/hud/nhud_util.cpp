@@ -147,7 +147,7 @@ void NHUDUtil::SetAssistTarget(const Ref<HitBox>& hitBox, const glm::vec3& aimPo
         _assistTarget.hitBox && _assistTarget.hitBox->ParentCharacterIndex != hitBox->ParentCharacterIndex;
     const bool keepsOtherTarget =
         hasOtherTarget && CastForAssistCollider(Cameras::ViewDirection(), kMaxDistance);
-    if (!keepsOtherTarget) _assistTarget = {hitBox, hitBox->Owner().Global().ToLocal(aimPoint)};
+    if (!keepsOtherTarget) _assistTarget = {hitBox, hitBox->Owner().WorldPose().ToLocal(aimPoint)};
 }
 
 // Answers whether the target is alive, and no wall hides the point that the player last aimed at. The hit
@@ -155,7 +155,7 @@ void NHUDUtil::SetAssistTarget(const Ref<HitBox>& hitBox, const glm::vec3& aimPo
 bool NHUDUtil::IsTargetVisible() const {
     const auto body = _assistTarget.hitBox ? _assistTarget.hitBox->Owner().Get<Collider>() : nullptr;
     if (!body || !body->IsEnabled() || !body->Owner().IsActive()) return false;
-    const glm::vec3 aimPoint = body->Owner().Global().FromLocal(_assistTarget.localAimPoint);
+    const glm::vec3 aimPoint = body->Owner().WorldPose().FromLocal(_assistTarget.localAimPoint);
     return !IsHiddenByWall(aimPoint - Cameras::ViewPosition());
 }
 
@@ -199,7 +199,7 @@ NHUDUtil::NearbyEnemy NHUDUtil::FindEnemyNearCrossHair() const {
 
     // The colliders are larger than the body, so their centre can be behind a wall or another enemy. That
     // other enemy then becomes the target.
-    const glm::vec3 offset = hitInView.Object().Global().position - Cameras::ViewPosition();
+    const glm::vec3 offset = hitInView.Object().WorldPose().position - Cameras::ViewPosition();
     const Hit hitAtCentre = CastForAssistCollider(offset, glm::length(offset));
     if (!hitAtCentre || IsHiddenByWall(offset)) return {};
     return {hitAtCentre.Object().FindInAncestors<AssistCollider>(), offset};
@@ -241,7 +241,7 @@ bool NHUDUtil::AimAtPlayer(GamePlayer& me, const AssistCollider& collider, bool 
 }
 
 bool NHUDUtil::IsDragAwayFromTarget(const glm::vec2& drag) const {
-    const glm::vec3 targetOnScreen = hud::WorldToScreen(_assistTarget.hitBox->Owner().Global().position);
+    const glm::vec3 targetOnScreen = hud::WorldToScreen(_assistTarget.hitBox->Owner().WorldPose().position);
     const bool isTargetLeft = targetOnScreen.x < 0;  // 0 is the centre of the screen
     return isTargetLeft ? drag.x > 0 : drag.x < 0;
 }

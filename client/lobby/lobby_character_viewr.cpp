@@ -55,7 +55,7 @@ void LobbyCharacterViewr::ReleaseModel() {
 
 // Turns the character around the vertical axis while the player drags over him.
 void LobbyCharacterViewr::Rotate(float velocity) {
-    if (characterObj) ModelPos->SetRotation(AxisAngle({0, 1, 0}, -velocity) * ModelPos->Global().rotation);
+    if (characterObj) ModelPos->SetRotation(AxisAngle({0, 1, 0}, -velocity) * ModelPos->WorldPose().rotation);
 }
 
 // Shows the player's own character with the equipment that he wears and his first weapon.
@@ -131,7 +131,7 @@ void LobbyCharacterViewr::PlaceModel(SceneObject& model) {
     const auto& modelParent = ModelPos;
     modelParent->SetLocalRotation(kNoRotation);  // the player may have rotated the last model
     model.SetParent(modelParent, /*keepGlobalPose=*/false);
-    model.SetLocal({.rotation = FromEuler({0, kFacingAngle, 0})});
+    model.SetLocalPose({.rotation = FromEuler({0, kFacingAngle, 0})});
 }
 
 // Attaches the model of `characterID`, unless it is attached already. Returns false if the model hasn't been

@@ -455,7 +455,7 @@ void LobbyScene::SelectContents(const std::string& name) {
     SceneObject& frame = uiSelectedSprite->Owner();
     const bool hasButton = button != contentsBtns.end();
     frame.SetActive(hasButton);
-    if (hasButton) frame.SetPosition((*button)->Owner().Global().position);
+    if (hasButton) frame.SetPosition((*button)->Owner().WorldPose().position);
 }
 
 // Marks the menu buttons whose pages the servers have closed.
@@ -523,8 +523,8 @@ void LobbyScene::Show3DCharacter_lobbymain() {
     const auto* page = uiContentsLoader->GetMainContents();
     const auto pageOffset =
         page ? lobbycharacterViewerPivot->FindDescendant(page->contentsInfo.contentsKey) : nullptr;
-    glm::vec3 position = lobbycharacterViewerPivot->Local().position;
-    if (pageOffset) position += pageOffset->Local().position;
+    glm::vec3 position = lobbycharacterViewerPivot->LocalPose().position;
+    if (pageOffset) position += pageOffset->LocalPose().position;
     lobbyCharacterViewer->SetLobbymain(position);
 }
 

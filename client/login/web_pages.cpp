@@ -19,6 +19,6 @@ void WebPages::CloseOnTouch() {
     if (!IsRunning()) return;
     const auto& controls = Controls::Instance();
     const auto& touches = controls.Fingers();
-    const bool wasTapped = !touches.empty() && touches[0].phase == Touch::Phase::Up;
+    const bool wasTapped = !touches.empty() && touches[0].phase == TouchEvent::Phase::Up;
     if (wasTapped || controls.WasReleased(keys::Escape)) Elements::webView()->CloseWebView();
 }

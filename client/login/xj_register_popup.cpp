@@ -139,8 +139,8 @@ void XJRegisterPopupImpl::InitBirthdayLists() {
 void XJRegisterPopupImpl::ArrangeBirthdayLists() {
     SceneObject& year = _yearDropDown->Owner();
     SceneObject& day = _dayDropDown->Owner();
-    const auto yearPosition = year.Local().position;
-    const auto dayPosition = day.Local().position;
+    const auto yearPosition = year.LocalPose().position;
+    const auto dayPosition = day.LocalPose().position;
     const bool isDayFirst = dayPosition.x < yearPosition.x;
     const bool shouldDayBeFirst = ServiceManager::Instance().localizingType() == eLocalizing::br;
     if (isDayFirst == shouldDayBeFirst) return;

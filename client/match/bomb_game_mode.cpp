@@ -54,7 +54,7 @@ Owned<Game3rdPlayer> BombGameMode::Create3rdPlayer() {
     return Owned<Game3rdPlayer>(new BombGame3rdPlayer(*this));
 }
 
-Ref<BombGamePlayer> BombGameMode::GetBombPlayer() const {
+Ref<BombGamePlayer> BombGameMode::LocalBombPlayer() const {
     return dynamic_cast<BombGamePlayer*>(_gamePlayer.Get());
 }
 
@@ -95,7 +95,7 @@ void BombGameMode::Update() {
     const bool isBombInView = bomb && bomb->IsPlanted() && bomb->IsVisible();
     if (!isBombInView) return;
     SetBombDiscovered(true);  // now, so that only one message is sent
-    const Pose& pose = bomb->Owner().Global();
+    const Pose& pose = bomb->Owner().WorldPose();
     Game_Interwork::update_FIND_OUT_C4(_curBombSite, pose.position, ToEuler(pose.rotation));
 }
 
@@ -214,7 +214,7 @@ void BombGameMode::SetCarrier(int playerIndex) {
 
 // The local player can select the bomb's slot only while carrying the bomb.
 void BombGameMode::UpdateC4Slot() {
-    const auto player = GetBombPlayer();
+    const auto player = LocalBombPlayer();
     if (player && player->GetMy3rdPlayer())
         player->weaponSlotMgr()->SetEnable(IsLocalPlayer(c4HavePlayerIndex), kC4Slot);
 }
@@ -226,7 +226,7 @@ void BombGameMode::GiveBombTo(int playerIndex) {
     if (!carrier) return;
     if (!IsLocalPlayer(playerIndex)) return carrier->ChangeWeapon(C4Item());
 
-    GetBombPlayer()->SendChangeWeaponSlot(kC4Slot);
+    LocalBombPlayer()->SendChangeWeaponSlot(kC4Slot);
     SetPlayerModelVisible(carrier, false);  // the local player's own body would be in front of the camera
 }
 
@@ -251,7 +251,7 @@ void BombGameMode::OnC4Dropped(const glm::vec3& position, const glm::vec3& veloc
 
 // Whether the local player belongs to the team that plants.
 bool BombGameMode::IsAttacker() const {
-    const auto player = GetBombPlayer();
+    const auto player = LocalBombPlayer();
     return player && player->PlayerRule == BombGamePlayer::BombRule::Attack;
 }
 
@@ -288,7 +288,7 @@ void BombGameMode::ShowPlantedBomb(const glm::vec3& position, float secondsLeft,
     TakeBombFromCarrier();
     StartBombTimer(secondsLeft);
     if (Bomb()) Bomb()->Setup(position);
-    const auto localPlayer = GetBombPlayer();
+    const auto localPlayer = LocalBombPlayer();
     if (localPlayer) localPlayer->PutAwayC4();  // if the local player still holds the bomb
     if (IsAttacker()) MarkPlantedBomb(bombSite);
     _c4PlacedBGM = Define::SoundMgr().PlayBgm(kPlantedBombMusic);
@@ -376,7 +376,7 @@ void BombGameMode::SwitchSides(int nextAttackTeam) {
 void BombGameMode::ShowExplosion() const {
     constexpr glm::quat kNoRotation{1, 0, 0, 0};
     constexpr float kEffectDuration = 1;  // seconds
-    Define::EffectManager().Spawn(eEventName::C4Explosion, Bomb()->Owner().Global().position, kNoRotation,
+    Define::EffectManager().Spawn(eEventName::C4Explosion, Bomb()->Owner().WorldPose().position, kNoRotation,
                                   kEffectDuration);
     Define::SoundMgr().PlaySound("sound_c4_explosion", {}, false);
 }
@@ -384,7 +384,7 @@ void BombGameMode::ShowExplosion() const {
 // Stops the local player's planting or defusing, because its progress bar must not finish it in the next
 // round.
 void BombGameMode::StopBombActions() {
-    const auto player = GetBombPlayer();
+    const auto player = LocalBombPlayer();
     if (!player) return;
     const bool wasPlanting = player->playerBombState == BombGamePlayer::PLAYER_BOMB_SETUP;
     player->SetToCancleState();
@@ -394,7 +394,7 @@ void BombGameMode::StopBombActions() {
 // Sets whether the local player plants or defuses the bomb.
 void BombGameMode::UpdateRole() {
     using enum BombGamePlayer::BombRule;
-    const auto player = GetBombPlayer();
+    const auto player = LocalBombPlayer();
     if (!player) return;
     auto& role = player->PlayerRule;
     if (player->team == Game3rdPlayer::OBSERVER_TEAM)
@@ -429,7 +429,7 @@ void BombGameMode::OnRecevieSetDie(int charIndex, int killerIndex, int killWeapo
     GameMode::OnRecevieSetDie(charIndex, killerIndex, killWeaponItemID, hitBoxType);
     if (!IsLocalPlayer(charIndex)) return;
     MatchEvents::Instance().observingStarted();
-    const auto player = GetBombPlayer();
+    const auto player = LocalBombPlayer();
     const bool wasPlantingOrDefusing = player && player->playerBombState != BombGamePlayer::PLAYER_BOMB_NONE;
     if (wasPlantingOrDefusing) MatchEvents::Instance().progressEnded();
 }

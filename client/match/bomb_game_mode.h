@@ -52,7 +52,7 @@ public:
 
     // ---- the bomb ----
 
-    engine::Ref<BombGamePlayer> GetBombPlayer() const;
+    engine::Ref<BombGamePlayer> LocalBombPlayer() const;
     int CurrentBombSite() const override { return _curBombSite; }
     void GetC4();  // asks the server for the bomb on the ground, which the player stands on
     bool DroppedC4ActiveSelf() const { return dropedC4 && dropedC4->IsOn(); }

@@ -45,7 +45,7 @@ Ref<QivModelObject> CreateBombModel(SceneObject& parent) {
     if (!model) return {};
     SceneObject& modelObject = model->Owner();
     modelObject.SetParent(&parent);
-    modelObject.SetLocal({{0, 0, 0}, {1, 0, 0, 0}, glm::vec3(kModelScale)});
+    modelObject.SetLocalPose({{0, 0, 0}, {1, 0, 0, 0}, glm::vec3(kModelScale)});
     SetObjectLayer(modelObject, "Default");
     model->Show();
     return model;
@@ -158,9 +158,9 @@ Coroutine C4Script::EnablePickupAfterThrow() {
 bool C4Script::IsThrowerNearby() const {
     constexpr float kMinDistance = 5;
     const auto* mode = BombGameMode::Current();
-    const auto thrower = _isMine && mode ? mode->GetBombPlayer() : nullptr;
+    const auto thrower = _isMine && mode ? mode->LocalBombPlayer() : nullptr;
     if (!thrower || thrower->GetDeadState()) return false;
-    return glm::distance(thrower->Owner().Global().position, Owner().Global().position) < kMinDistance;
+    return glm::distance(thrower->Owner().WorldPose().position, Owner().WorldPose().position) < kMinDistance;
 }
 
 // A living attacker who touches the bomb asks the server for it. The server's answer says who gets it.
@@ -168,7 +168,7 @@ void C4Script::OnTriggerEnter(Collider& other) {
     const bool canBePickedUp = IsPickupAllowed() && !IsPlanted();
     if (!canBePickedUp || other.Owner().tag != "Player") return;
     auto* mode = BombGameMode::Current();
-    const auto player = mode ? mode->GetBombPlayer() : nullptr;
+    const auto player = mode ? mode->LocalBombPlayer() : nullptr;
     if (player && !player->GetDeadState() && player->PlayerRule == BombGamePlayer::BombRule::Attack)
         mode->GetC4();
 }
@@ -183,7 +183,7 @@ bool C4Script::IsVisible() const {
 void C4Script::PlayDiffuseSound() {
     ++_diffuserCount;
     if (_diffuseSound) return;
-    _diffuseSound = Define::SoundMgr().PlaySound("c4_diffusion", Owner().Global().position);
+    _diffuseSound = Define::SoundMgr().PlaySound("c4_diffusion", Owner().WorldPose().position);
     if (!_diffuseSound) return QivLog::LogError("c4_diffusion is Null");
     AudioSource& source = *_diffuseSound->_audioSource;
     source.loop = true;
@@ -211,7 +211,7 @@ Ref<BombGamePlayer> FindLocalPlayer(const Collider& collider) {
     auto* mode = BombGameMode::Current();
     const SceneObject& object = collider.Owner();
     const bool isLocalPlayer = object.tag == "Player" && object.Get<GamePlayerObject>();
-    return mode && isLocalPlayer ? mode->GetBombPlayer() : nullptr;
+    return mode && isLocalPlayer ? mode->LocalBombPlayer() : nullptr;
 }
 
 }  // namespace

@@ -257,11 +257,11 @@ Ref<NHUDManager> GameMode::GetGameHud() const { return _gameHud; }
 PvPlayerViewer& GameMode::GetPvPlayerViewer() const { return *_pvPlayerViewer; }
 
 void GameMode::SetShowGameHudRoot(bool show) {
-    if (_gameHud) MatchEvents::Instance().hudActiveChanged(show);
+    if (_gameHud) MatchEvents::Instance().hudActivationRequested(show);
 }
 
 void GameMode::SetGameHudRootAlpha(bool isShow, float /*duration*/) {
-    if (_gameHud) MatchEvents::Instance().hudVisibilityChanged(isShow);
+    if (_gameHud) MatchEvents::Instance().hudVisibilityRequested(isShow);
 }
 
 // ---- lifetime of the match, and its frames ----
@@ -333,7 +333,7 @@ void GameMode::ResetHud() {
     constexpr bool kIsLoadingScreenGone = false;
     if (!_gameHud) return;
     MatchEvents::Instance().worldEntered();
-    MatchEvents::Instance().startCameraToggled(kIsLoadingScreenGone);  // hides the elements
+    MatchEvents::Instance().startElementsHidden(kIsLoadingScreenGone);  // hides the elements
 }
 
 // Activates the HUD, because an inactive one ignores the server's messages. It stays invisible until the

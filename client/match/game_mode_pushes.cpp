@@ -592,7 +592,7 @@ glm::vec3 GameMode::GetLookPosOnSpawn(int team, int /*index*/) const {
     const auto& world = Define::QivClient()->QivSceneManager().qivWorld;
     if (!world) return {0, 0, 0};
     const auto& lookTarget = team == 0 ? world->SpawnLookTeamA : world->SpawnLookTeamB;
-    return lookTarget ? lookTarget->Global().position : glm::vec3(0);
+    return lookTarget ? lookTarget->WorldPose().position : glm::vec3(0);
 }
 
 namespace {
@@ -887,7 +887,7 @@ namespace {
 // Whether a position is in front of the local player, and at most about two metres away.
 bool IsRightInFront(const GamePlayer& localPlayer, const glm::vec3& position) {
     constexpr float kMaxSquaredDistance = 5;
-    const glm::vec3 offset = position - localPlayer.Owner().Global().position;
+    const glm::vec3 offset = position - localPlayer.Owner().WorldPose().position;
     const glm::vec3 positionInView =
         Cameras::Instance().GetInverseTransformPoint(Cameras::CameraType::GameCamera, position);
     const bool isNear = glm::dot(offset, offset) <= kMaxSquaredDistance;

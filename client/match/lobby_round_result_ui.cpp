@@ -290,7 +290,7 @@ void DMResultViewer::HideUnusedColumn(std::size_t playerCount) {
         firstColumn && secondColumn &&
         playerCount <= firstColumn->FindAllInDescendants<LobbyRoundResultProp>().size();
     ::Show(secondColumn, !isOneColumnEnough);
-    if (isOneColumnEnough) firstColumn->SetLocalPosition({0, firstColumn->Local().position.y, 0});
+    if (isOneColumnEnough) firstColumn->SetLocalPosition({0, firstColumn->LocalPose().position.y, 0});
 }
 
 // ---- a raid ----

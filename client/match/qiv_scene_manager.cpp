@@ -110,7 +110,7 @@ void QivSceneManager::StartMatch() {
         QivLog::LogError("the map has no " + missingPart + " : " + curMapName);
         return LeaveMatchWithError();
     }
-    MatchEvents::Instance().hudActiveChanged(false);  // hides the HUD until GameMode::EnterWorld()
+    MatchEvents::Instance().hudActivationRequested(false);  // hides the HUD until GameMode::EnterWorld()
     Define::QivDataLoader()->StopLoadCoroutine();     // no new downloads start
     // If the match can't be entered, the player must not be left behind the loading screen.
     try {

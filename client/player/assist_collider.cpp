@@ -43,7 +43,7 @@ void AssistCollider::CreateSphere(float radius, const glm::vec3& centre) {
     sphere->tag = "Rubber";
     sphere->layer = World::current->layers.IndexOf("AssistCollider");
     // The radius is the same for models of any scale.
-    sphere->SetLocal({.scale = 1.0f / Owner().Global().scale});
+    sphere->SetLocalPose({.scale = 1.0f / Owner().WorldPose().scale});
     _collider = sphere->Add<SphereCollider>();
     _collider->centre = centre;
     _collider->radius = radius;

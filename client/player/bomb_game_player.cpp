@@ -58,7 +58,7 @@ bool BombGamePlayer::IsNearPlantedBomb() const {
     const bool isPlanted =
         mode && mode->dropedC4 && mode->dropedC4->IsPlanted() && mode->DroppedC4ActiveSelf();
     if (!isPlanted) return false;
-    const glm::vec3 bombPosition = mode->GetDroppedC4Transform()->Global().position;
+    const glm::vec3 bombPosition = mode->GetDroppedC4Transform()->WorldPose().position;
     return glm::distance(bombPosition, _PlayerObj->Position()) < kMaxDistance;
 }
 

@@ -185,7 +185,7 @@ void GamePlayer::ConnectArmsEvents() {
 // Shows the map, because the player has spawned in it for the first time.
 void GamePlayer::HideLoadingScreen() {
     QivSceneManager::UnLoadInGameLoadingScene(
-        {this, [] { MatchEvents::Instance().startCameraToggled(true); }});
+        {this, [] { MatchEvents::Instance().startElementsHidden(true); }});
     Mode().SetShowGameHudRoot(true);
     isStartEnGagement = false;
 }

@@ -67,7 +67,7 @@ bool GamePlayer::DropItem(eEquipSlot targetSlot) {
 void GamePlayer::SendDrop(const PlayerWeapon& weapon, eEquipSlot slot, eEquipSlot nextSlot,
                           const glm::vec3& position) {
     const auto body = _my3rdPlayer->GetTrans();
-    const glm::quat bodyRotation = body ? body->Global().rotation : glm::quat(1, 0, 0, 0);
+    const glm::quat bodyRotation = body ? body->WorldPose().rotation : glm::quat(1, 0, 0, 0);
     const glm::vec3 velocity = bodyRotation * glm::vec3(0, 0, 1);  // one world unit per second
     const glm::quat itemRotation = _my3rdPlayer->Gv_LookRot();     // where the player looks
     const int reserveAmmo = weapon.CurMaxAmmo, roundsInMagazine = weapon.CurAmmo;

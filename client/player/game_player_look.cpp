@@ -212,14 +212,14 @@ void GamePlayer::SetTargetTm(const Ref<Game3rdPlayer>& enemy, const AssistCollid
     if (!enemy || !isHeadOrBody) return;
     const auto body = enemy->GetGvHitBox(hit.type) ? enemy->GetGvHitBox(eHitBoxType::Body) : nullptr;
     const Ref<SceneObject> target = body ? Ref<SceneObject>(&body->Owner()) : enemy->GetTrans();
-    if (target) SetTargetTm(target->Global().position);
+    if (target) SetTargetTm(target->WorldPose().position);
 }
 
 void GamePlayer::SetTargetTm(const DisplayAttribute& monster, const AssistCollider& hit) {
     const bool isHeadOrBody = hit.type == eHitBoxType::Head || hit.type == eHitBoxType::Body;
     if (!isHeadOrBody) return;
     const auto body = monster.GetHitBox(hit.type) ? monster.GetHitBox(eHitBoxType::Body) : nullptr;
-    SetTargetTm((body ? body->Owner() : monster.Owner()).Global().position);
+    SetTargetTm((body ? body->Owner() : monster.Owner()).WorldPose().position);
 }
 
 // Remembers how far the target is from the centre of the screen. The distance is in units of the HUD's

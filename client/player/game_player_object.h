@@ -30,7 +30,7 @@ public:
 
     void Move(const glm::vec3& newPos);  // slides along walls, and stops in front of other characters
     void UpdateGroundState();            // finds out whether the body stands on the ground
-    glm::vec3 Position() const { return Owner().Global().position; }
+    glm::vec3 Position() const { return Owner().WorldPose().position; }
 
     // Both functions change the velocity, and return how far the body moves in `dt` seconds: on the ground
     // with friction, in the air with gravity, and on a ladder with friction in all directions.

@@ -122,7 +122,7 @@ void GamePlayer::PlayPVGunFireSound() {
     if (!weapon || weapon->_soundCount < 0) return;
     const std::string& shotSound = weapon->_PVGunSoundName[0];
     if (shotSound.empty()) return;
-    Define::SoundMgr().PlayLocalPlayerShot(shotSound);
+    Define::SoundMgr().PlayFirstPersonShot(shotSound);
     if (IsMagazineNearlyEmpty(*_curWeapon)) PlayOwnSound("last_bullets");
     const bool isSemiAutomatic = weapon->CheckGunAttribute(eGunTypeLeftClick, GUN_LEFTCLICK::eSingleFire);
     if (isSemiAutomatic) SetFireState(false);

@@ -118,7 +118,7 @@ void PlayerMovement::ApplyMoveInput(const WEAPONINFO& weapon, glm::vec3& velocit
     const glm::vec3 dir = Normalised({_moveDir.x, 0, _moveDir.z}) * _movePower;
     velocity += VelocityChange(dir, velocity, heading, dt, speedFactor);
     HandleJumpAndLadder(heading, velocity);
-    constexpr float kMaxRunSpeed = MovementConstants::kJumpSpeed;  // the same on the ground and in a jump
+    constexpr float kMaxRunSpeed = MovementConstants::kMaxRunSpeed;  // the same on the ground and in a jump
     LimitRunningSpeed(velocity, std::max(speedFactor * kMaxRunSpeed, 0.0f));
 }
 
@@ -366,7 +366,7 @@ bool PlayerMovement::HasHitCeiling(float height, float dt) const {
 void PlayerMovement::SlowJumpStart(glm::vec3& velocity, float dt) const {
     constexpr float kDeceleration = 10;
     const Hit obstacle =
-        CastBox(Body().Position() + glm::vec3(0, 1, 0), {1, 0.05f, 1}, _player.Owner().Global().rotation,
+        CastBox(Body().Position() + glm::vec3(0, 1, 0), {1, 0.05f, 1}, _player.Owner().WorldPose().rotation,
                 {0, 1, 0}, 0.5f, World::current->layers.Mask({"Character_Collider", "GVModel"}));
     if (obstacle || !Body()._IsOnGround) return;
     velocity.y -= kDeceleration * dt;
@@ -470,7 +470,7 @@ void PlayerMovement::OnCommandDuck() {
 bool PlayerMovement::UpdateDuckStandUp() const {
     const CharacterController& capsule = *Body()._controller;
     return !CastBox(Body().Position(), {capsule.radius, 0.01f, capsule.radius},
-                    _player.Owner().Global().rotation, {0, 1, 0}, capsule.height + 0.01f,
+                    _player.Owner().WorldPose().rotation, {0, 1, 0}, capsule.height + 0.01f,
                     World::current->layers.Mask({"Character_Collider", "GVModel"}));
 }
 

@@ -151,7 +151,7 @@ void PvPlayerViewer::SetCharacter(int characterID) {
     armsModel->_onAnimationSoundEvent = {this, &PvPlayerViewer::OnAnimationSoundEvent};
     armsModel->_onPlayWeaponAnimation = {this, &PvPlayerViewer::PlayWeaponAnimation};
     Cameras::Instance().AttachPVModel(*armsObject);
-    armsObject->SetLocal({});
+    armsObject->SetLocalPose({});
 }
 
 // Passes on events in the animation clips of the arms. A grenade leaves the hand when it is thrown.
@@ -234,7 +234,7 @@ float PvPlayerViewer::StateSpeed(PV_ANIM_STATE state, float animationSpeed) cons
 // for this frame. They are posed again, so that the weapon isn't seen in the old pose.
 void PvPlayerViewer::ApplyPoseNow() {
     const auto animator = _state->armsModel ? _state->armsModel->GetAnimator() : nullptr;
-    if (animator && animator->IsRunning()) animator->Advance(0);
+    if (animator && animator->IsRunning()) animator->UpdateNow(0);
 }
 
 void PvPlayerViewer::SetAnimatorSpeed(float speed) {
@@ -321,7 +321,7 @@ glm::vec3 PvPlayerViewer::MuzzlePosition(const WEAPONINFO& weapon, bool isDualLe
     if (!muzzle) return glm::vec3(0);
     auto& cameras = Cameras::Instance();
     const glm::vec3 screenPoint =
-        cameras.GetWorldToScreenPoint(CameraType::PvCamera, muzzle->Global().position);
+        cameras.GetWorldToScreenPoint(CameraType::PvCamera, muzzle->WorldPose().position);
     return cameras.GetScreenToWorldPoint(CameraType::GameCamera, screenPoint);
 }
 
@@ -351,7 +351,7 @@ void PvPlayerViewer::MoveFiredWeapon(bool isLeftWeapon) {
 void PvPlayerViewer::SpawnMuzzleFlash(const WEAPONINFO& weapon, const Ref<SceneObject>& muzzle) {
     constexpr float kDuration = 2;  // seconds
     const float size = weapon.nWeaponClass == WEAPON_CLASS_PISTOL ? 0.7f : 1;
-    const glm::vec3 modelScale = glm::max(muzzle->Global().scale, glm::vec3(1e-4f));
+    const glm::vec3 modelScale = glm::max(muzzle->WorldPose().scale, glm::vec3(1e-4f));
     Define::EffectManager().Spawn(eEventName::PVMuzzle_Target, muzzle, kDuration,
                                   glm::vec3(size) / modelScale);
 }

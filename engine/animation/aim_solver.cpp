@@ -8,7 +8,7 @@ FIELDS(AimSolver, void, bones, aim, target, weight, maxAngle)
 REGISTER_COMPONENT(AimSolver)
 
 // Bends the bones so that the object that they carry, such as a gun's muzzle, points at the target.
-void AimSolver::Step(double) {
+void AimSolver::Update(double) {
     if (!animator_) animator_ = FindAnimator();
     // If the animator hasn't posed the bones in this frame, they are still bent from the last one. Bending
     // them again would bend them too far.
@@ -16,14 +16,14 @@ void AimSolver::Step(double) {
     if (!aim || !(weight > 0) || !areBonesPosed) return;
 
     for (std::size_t i = 0; i < bones.size(); ++i)
-        if (bones[i]) bones[i]->SetRotation(RotationForBone(i) * bones[i]->Global().rotation);
+        if (bones[i]) bones[i]->SetRotation(RotationForBone(i) * bones[i]->WorldPose().rotation);
 }
 
 // Returns by how much a bone has to turn. All bones turn by about the same angle: if the target is 30 degrees
 // away, the first of three bones turns by 30 / 3 degrees, the second by 20 / 2, and the last by the
 // remaining 10.
 glm::quat AimSolver::RotationForBone(std::size_t index) const {
-    const Pose& aimedObject = aim->Global();  // has already moved with the bones before this one
+    const Pose& aimedObject = aim->WorldPose();  // has already moved with the bones before this one
     const auto remainingBones = static_cast<float>(bones.size() - index);
     // maxAngle limits all bones together. This bone and those after it may use their fraction of it.
     const float maxDegrees = maxAngle * remainingBones / static_cast<float>(bones.size());

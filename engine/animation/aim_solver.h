@@ -19,7 +19,7 @@ public:
     HAS_FIELDS(AimSolver)
 
     AimSolver() : AnimationComponent(Phase::SolveIk) {}
-    void Step(double seconds) override;
+    void Update(double seconds) override;
 
 private:
     glm::quat RotationForBone(std::size_t index) const;

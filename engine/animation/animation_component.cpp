@@ -24,7 +24,7 @@ struct ActiveComponents : Object {
                 if (!components[i]) continue;
                 const Ref<AnimationComponent> component = components[i];
                 try {
-                    component->Step(World::current->clock.deltaTime);
+                    component->Update(World::current->clock.deltaTime);
                 } catch (...) {
                     ReportError(component.Get());
                 }

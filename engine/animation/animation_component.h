@@ -16,7 +16,7 @@ public:
     bool PlaysClips() const { return phase_ == Phase::PlayClips; }
 
     // Called in each frame. `seconds` is the game time since the last frame.
-    virtual void Step(double seconds) = 0;
+    virtual void Update(double seconds) = 0;
 
 protected:
     explicit AnimationComponent(Phase phase) : phase_(phase) {}

@@ -298,10 +298,10 @@ double Animator::StateDuration(const Layer& layer, std::size_t state) const {
 
 // Updates the animator in each frame. `seconds` is the time since the last frame. A state that Play() has
 // started in this frame wasn't playing during that time, so it begins with its first pose.
-void Animator::Step(double seconds) { UpdateStatesAndBones(seconds, /*advancesNewStates=*/false); }
+void Animator::Update(double seconds) { UpdateStatesAndBones(seconds, /*advancesNewStates=*/false); }
 
 // An additional update that the game requests. All states advance, also those that have just begun.
-void Animator::Advance(double seconds) { UpdateStatesAndBones(seconds, /*advancesNewStates=*/true); }
+void Animator::UpdateNow(double seconds) { UpdateStatesAndBones(seconds, /*advancesNewStates=*/true); }
 
 // Advances the states of all layers, poses the bones, and then calls the clips' events. `advancesNewStates`:
 // also states that Play() has started in this frame.
@@ -634,11 +634,11 @@ void Animator::AddClipToPose(std::size_t clipIndex, double normalisedTime, float
 void Animator::ApplyLookAt() {
     if (!onBeforeLookAt.IsEmpty()) onBeforeLookAt();
     if (!(lookAt.weight > 0)) return;
-    glm::vec3 forward = Owner().Global().Forward();
+    glm::vec3 forward = Owner().WorldPose().Forward();
     for (const auto& [bone, weight] :
          {std::pair(body_, lookAt.bodyWeight), std::pair(head_, lookAt.headWeight)}) {
         if (!bone || !(weight > 0)) continue;
-        const Pose pose = bone->Global();
+        const Pose pose = bone->WorldPose();
         const glm::quat toPoint = RotationTowards(forward, lookAt.position - pose.position, lookAt.maxAngle);
         const glm::quat noRotation(1, 0, 0, 0);
         const glm::quat rotation = glm::slerp(noRotation, toPoint, std::min(lookAt.weight * weight, 1.0f));

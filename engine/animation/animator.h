@@ -50,7 +50,7 @@ public:
     void Rebind();
     // Animates immediately instead of in the next frame. With 0 seconds, no clip advances, but requested
     // states and possible transitions begin, and the bones are posed.
-    void Advance(double seconds);
+    void UpdateNow(double seconds);
 
     // Starts a state in the next update. Names can contain the layer: "Upper.GV_Hit.Hit_Body_Back".
     // `normalisedStart` is a fraction of the clip's length.
@@ -85,7 +85,7 @@ public:
 
     void OnCreated() override;
     void OnDeactivated() override;
-    void Step(double seconds) override;
+    void Update(double seconds) override;
 
     // Whether the last update has posed the bones. While no camera sees the object, the bones keep their
     // pose.

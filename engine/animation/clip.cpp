@@ -327,11 +327,11 @@ void ReadAnimationFile(const RecordType& record, void* target, std::string_view 
     simdjson::dom::parser parser;
     const JsonValue json = ParseAnimationJson(parser, text);
 
-    ReferenceResolver readOptions;  // for ReadRecord(), as long as optionsScope exists
+    FieldContext readOptions;  // for ReadRecord(), as long as optionsScope exists
     readOptions.onUnknownKey = [](std::string_view key) {
         throw JsonError("unknown field: " + std::string(key));
     };
-    const ReferenceResolver::Scope optionsScope(readOptions);
+    const FieldContext::Scope optionsScope(readOptions);
 
     // Keys refer to poses by name, but the file may list the poses after the clips.
     JsonValue posesJson;

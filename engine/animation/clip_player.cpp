@@ -36,7 +36,7 @@ void ClipPlayer::Stop() { currentClip_ = nullptr; }
 // Advances the clip, moves the objects to their poses at the new time, and then calls the events that have
 // become due. In a loop, time_ grows on, and EventsBetween() and TimeInClip() find the time in the
 // repetition.
-void ClipPlayer::Step(double seconds) {
+void ClipPlayer::Update(double seconds) {
     if (!currentClip_) return;
     const auto clip = currentClip_;  // keeps the clip alive, because its events may start another one
     const double previousTime = time_;

@@ -20,7 +20,7 @@ public:
     void Stop();
 
     void OnStart() override;
-    void Step(double seconds) override;
+    void Update(double seconds) override;
 
 private:
     void PoseBones(const AnimationClip& clip) const;

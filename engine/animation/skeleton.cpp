@@ -47,14 +47,14 @@ void Skeleton::Bind(SceneObject& root, const ClipList& clips) {
 std::size_t Skeleton::FindOrAddBone(SceneObject& object) {
     const auto found = std::ranges::find_if(bones_, [&](const Bone& bone) { return bone.object == &object; });
     if (found != bones_.end()) return static_cast<std::size_t>(found - bones_.begin());
-    bones_.push_back({&object, object.Local()});
+    bones_.push_back({&object, object.LocalPose()});
     return bones_.size() - 1;
 }
 
 void Skeleton::SetBonePose(std::size_t bone, const AnimationClip::BonePose& pose) const {
     const auto& [object, restPose] = bones_[bone];
     if (!object) return;
-    object->SetLocal(
+    object->SetLocalPose(
         {restPose.position + pose.translation, restPose.rotation * pose.rotation, restPose.scale});
 }
 

@@ -222,7 +222,7 @@ void KeyboardInput::PlaceImeCandidates(const TextInput& textField) const {
     const auto widget = textField.Owner().Get<Widget>();
     if (!widget) return;
     const Rect area = widget->Area();
-    const Pose& pose = textField.Owner().Global();
+    const Pose& pose = textField.Owner().WorldPose();
     glm::ivec2 windowSize;  // in the desktop's coordinates, which aren't always pixels
     SDL_GetWindowSize(window_.Handle(), &windowSize.x, &windowSize.y);
     const glm::ivec2 lowerLeft = WorldToWindow(pose.FromLocal({area.min, 0}), windowSize);

@@ -26,10 +26,10 @@ Uint32 MouseId(const SDL_Event& event) {
     }
 }
 
-Touch::Phase PhaseOf(const SDL_TouchFingerEvent& event) {
-    if (event.type == SDL_FINGERDOWN) return Touch::Phase::Down;
-    if (event.type == SDL_FINGERUP) return Touch::Phase::Up;
-    return Touch::Phase::Moved;
+TouchEvent::Phase PhaseOf(const SDL_TouchFingerEvent& event) {
+    if (event.type == SDL_FINGERDOWN) return TouchEvent::Phase::Down;
+    if (event.type == SDL_FINGERUP) return TouchEvent::Phase::Up;
+    return TouchEvent::Phase::Moved;
 }
 
 int MouseButtonKey(Uint8 button) {
@@ -46,14 +46,14 @@ void PointerInput::BeginFrame() {
 }
 
 void PointerInput::SendDeferredTouches() {
-    const std::vector<Touch> touches = std::exchange(deferredTouches_, {});
-    for (const Touch& touch : touches) SendOrDeferTouch(touch);
+    const std::vector<TouchEvent> touches = std::exchange(deferredTouches_, {});
+    for (const TouchEvent& touch : touches) SendOrDeferTouch(touch);
 }
 
 // The mouse moves many times in a frame, but only its last position counts.
 void PointerInput::SendMouseMovement() {
     if (!hasMouseMoved_) return;
-    const auto phase = isMouseTouchDown_ ? Touch::Phase::Moved : Touch::Phase::Hovering;
+    const auto phase = isMouseTouchDown_ ? TouchEvent::Phase::Moved : TouchEvent::Phase::Hovering;
     const float wheel = std::exchange(wheel_, 0);
     SendOrDeferTouch({kMouseTouch, phase, mousePosition_, wheel});
     hasMouseMoved_ = false;
@@ -62,10 +62,10 @@ void PointerInput::SendMouseMovement() {
 // Passes a change of a touch on to the game's controls and widgets, or keeps it for the next frame. A touch
 // begins or ends at most once in a frame. A tap that is shorter than a frame ends in the next one, so
 // that code which looks once a frame doesn't miss it. The next tap waits until the first has had its effect.
-void PointerInput::SendOrDeferTouch(const Touch& touchEvent) {
-    const bool beginsOrEnds = touchEvent.phase == Touch::Phase::Down || touchEvent.Ends();
+void PointerInput::SendOrDeferTouch(const TouchEvent& touchEvent) {
+    const bool beginsOrEnds = touchEvent.phase == TouchEvent::Phase::Down || touchEvent.Ends();
     const bool hasBegunOrEndedThisFrame = std::ranges::count(idsBegunOrEndedThisFrame_, touchEvent.id) > 0;
-    const bool hasDeferredEvent = std::ranges::count(deferredTouches_, touchEvent.id, &Touch::id) > 0;
+    const bool hasDeferredEvent = std::ranges::count(deferredTouches_, touchEvent.id, &TouchEvent::id) > 0;
     // If an earlier event of this touch waits for the next frame, all later ones have to wait, too.
     if ((beginsOrEnds && hasBegunOrEndedThisFrame) || hasDeferredEvent) {
         deferredTouches_.push_back(touchEvent);
@@ -73,7 +73,7 @@ void PointerInput::SendOrDeferTouch(const Touch& touchEvent) {
     }
     if (beginsOrEnds) idsBegunOrEndedThisFrame_.push_back(touchEvent.id);
     // Only a touch that ends by itself can click something. A cancelled one clicks nothing.
-    if (touchEvent.phase == Touch::Phase::Up) hasTapped_ = true;
+    if (touchEvent.phase == TouchEvent::Phase::Up) hasTapped_ = true;
     Controls::Instance().QueueTouch(touchEvent);
     ui_.HandleTouch(touchEvent);
 }
@@ -83,12 +83,12 @@ void PointerInput::SendOrDeferTouch(const Touch& touchEvent) {
 void PointerInput::CancelTouches() {
     if (isMouseTouchDown_) {
         isMouseTouchDown_ = false;
-        SendOrDeferTouch({kMouseTouch, Touch::Phase::Cancelled, mousePosition_});
+        SendOrDeferTouch({kMouseTouch, TouchEvent::Phase::Cancelled, mousePosition_});
     }
     for (std::size_t i = 0; i < fingers_.size(); ++i) {
         const Finger finger = std::exchange(fingers_[i], {});
         if (finger.id != kNoFinger)
-            SendOrDeferTouch({static_cast<int>(i) + 1, Touch::Phase::Cancelled, finger.position});
+            SendOrDeferTouch({static_cast<int>(i) + 1, TouchEvent::Phase::Cancelled, finger.position});
     }
 }
 
@@ -168,7 +168,7 @@ void PointerInput::HandleButtonTouch(const SDL_MouseButtonEvent& event) {
     mousePosition_ = ToPixels(static_cast<float>(event.x), static_cast<float>(event.y));
     isMouseTouchDown_ = isDown;
     hasMouseMoved_ = false;
-    SendOrDeferTouch({kMouseTouch, isDown ? Touch::Phase::Down : Touch::Phase::Up, mousePosition_});
+    SendOrDeferTouch({kMouseTouch, isDown ? TouchEvent::Phase::Down : TouchEvent::Phase::Up, mousePosition_});
 }
 
 // Locks the mouse cursor, which hides it and keeps it in the window, or frees it. If the left button is
@@ -181,7 +181,7 @@ void PointerInput::LockCursor(bool isLocked) {
     SDL_SetRelativeMouseMode(isLocked ? SDL_TRUE : SDL_FALSE);
     if (!isMouseTouchDown_) return;
     isMouseTouchDown_ = false;
-    SendOrDeferTouch({kMouseTouch, Touch::Phase::Up, mousePosition_});
+    SendOrDeferTouch({kMouseTouch, TouchEvent::Phase::Up, mousePosition_});
 }
 
 // Whether a click that comes now is probably the one with which the player has returned to the window. The
@@ -214,10 +214,10 @@ void PointerInput::HandleFinger(const SDL_TouchFingerEvent& event) {
     // FindSlot() may return the slot of another finger. The system then hasn't reported that this finger has
     // left the screen, so its touch ends now.
     const bool replacesLostFinger = event.type == SDL_FINGERDOWN && slot->id != kNoFinger;
-    if (replacesLostFinger) SendOrDeferTouch({touchId, Touch::Phase::Cancelled, slot->position});
+    if (replacesLostFinger) SendOrDeferTouch({touchId, TouchEvent::Phase::Cancelled, slot->position});
     const glm::vec2 position = glm::vec2(event.x, 1 - event.y) * glm::vec2(window_.Size());
-    const Touch::Phase phase = PhaseOf(event);
-    if (phase == Touch::Phase::Up)
+    const TouchEvent::Phase phase = PhaseOf(event);
+    if (phase == TouchEvent::Phase::Up)
         *slot = {};
     else
         *slot = {.id = event.fingerId, .position = position, .lastEventNumber = ++fingerEventCount_};

@@ -49,7 +49,7 @@ private:
     void HandleButton(const SDL_MouseButtonEvent& event);
     void HandleButtonTouch(const SDL_MouseButtonEvent& event);
     Finger* FindSlot(const SDL_TouchFingerEvent& event);
-    void SendOrDeferTouch(const Touch& touchEvent);
+    void SendOrDeferTouch(const TouchEvent& touchEvent);
     bool IsDeliberateMouseInput(const SDL_Event& event) const;
     bool IsCausedByFinger(const SDL_Event& event) const;
     bool IsRightAfterFinger(const SDL_Event& event) const;
@@ -77,7 +77,7 @@ private:
     std::optional<SDL_TouchFingerEvent> lastFingerEvent_;  // tells which mouse events a finger has caused
 
     std::vector<int> idsBegunOrEndedThisFrame_;  // the ids of touches
-    std::vector<Touch> deferredTouches_;         // wait for the next frame
+    std::vector<TouchEvent> deferredTouches_;         // wait for the next frame
     bool hasTapped_ = false;
 };
 

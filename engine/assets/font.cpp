@@ -17,8 +17,8 @@ std::shared_ptr<Font> Font::Read(std::string_view bytes) {
     auto font = std::make_shared<Font>();
     ByteReader in(bytes);
     font->fallback = in.ReadString();
-    font->regular = in.ReadString();
-    font->bold = in.ReadString();
+    font->regularData = in.ReadString();
+    font->boldData = in.ReadString();
     in.ExpectEnd();
     return font;
 }

@@ -22,7 +22,7 @@ std::string Mesh::Write() const {
     out.WriteList(indices);
     out.Write(decorationIndexCount);  // how many of the last `indices` belong to decorations
     out.WriteList(lowDetailIndices);
-    out.Write(distantIndexCount);  // how many of the first low-detail indices are enough from afar
+    out.Write(lowDetailBodyIndexCount);  // how many of the first low-detail indices are enough from afar
     out.WriteList(occluders);
     return out.bytes;
 }
@@ -50,13 +50,13 @@ std::shared_ptr<Mesh> Mesh::Read(std::string_view bytes) {
     mesh->indices = in.ReadList<std::uint32_t>();
     mesh->decorationIndexCount = in.Read<std::uint32_t>();
     mesh->lowDetailIndices = in.ReadList<std::uint32_t>();
-    mesh->distantIndexCount = in.Read<std::uint32_t>();
+    mesh->lowDetailBodyIndexCount = in.Read<std::uint32_t>();
     mesh->occluders = in.ReadList<Occluder>();
     in.ExpectEnd();
     CheckTriangleIndices(mesh->indices, mesh->vertices.size());
     CheckTriangleIndices(mesh->lowDetailIndices, mesh->vertices.size());
     CheckIndexCount(mesh->decorationIndexCount, mesh->indices.size());
-    CheckIndexCount(mesh->distantIndexCount, mesh->lowDetailIndices.size());
+    CheckIndexCount(mesh->lowDetailBodyIndexCount, mesh->lowDetailIndices.size());
     return mesh;
 }
 

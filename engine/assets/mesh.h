@@ -39,7 +39,7 @@ public:
     // used there, too.
     std::vector<std::uint32_t> lowDetailIndices;
     // How many of the first low-detail indices are enough for objects that are even farther away.
-    std::uint32_t distantIndexCount = 0;
+    std::uint32_t lowDetailBodyIndexCount = 0;
     std::vector<Occluder> occluders;
 
     // Call this after changing the vertices or triangles, so that the renderer and Bounds() notice it.

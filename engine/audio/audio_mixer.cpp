@@ -62,7 +62,7 @@ float Directionality(const AudioSource& source, float distance, float spatialBle
 void ApplyDirection(const AudioSource& source, const Pose& listener, float distance, float spatialBlend,
                     AudioOutput::VoiceSettings& settings) {
     constexpr float kBehindVolume = 0.85f, kBehindHighFrequencyGain = 0.5f;
-    const glm::vec3 direction = listener.ToLocal(source.Owner().Global().position) / distance;
+    const glm::vec3 direction = listener.ToLocal(source.Owner().WorldPose().position) / distance;
     const float directionality = Directionality(source, distance, spatialBlend);
     const float behind = std::max(-direction.z, 0.0f) * directionality;
     settings.volume *= std::lerp(1.0f, kBehindVolume, behind);
@@ -80,7 +80,7 @@ AudioOutput::VoiceSettings SpatialSettings(const AudioSource& source, const Pose
     if (spatialBlend == 0) return settings;
     constexpr float kInaudibleDistance = 1e9f;
     const float distance =
-        listener ? glm::distance(listener->position, source.Owner().Global().position) : kInaudibleDistance;
+        listener ? glm::distance(listener->position, source.Owner().WorldPose().position) : kInaudibleDistance;
     ApplyDistance(source, distance, spatialBlend, settings);
     const bool hasDirection = listener && distance >= 0.001f;
     if (hasDirection) ApplyDirection(source, *listener, distance, spatialBlend, settings);
@@ -133,7 +133,7 @@ void AudioMixer::UpdateFade(Fade& fade) {
 void AudioMixer::Update() {
     UpdateFades();
     const auto listener = AudioListener::Current();
-    const Pose* const pose = listener ? &listener->Owner().Global() : nullptr;
+    const Pose* const pose = listener ? &listener->Owner().WorldPose() : nullptr;
     std::erase_if(playing_, [&](auto& source) { return !source || !UpdateSource(*source, pose); });
 }
 

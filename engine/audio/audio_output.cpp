@@ -319,7 +319,7 @@ void AudioOutput::RecordSoundOnceAudible(unsigned voice, float volume) {
     constexpr float kMinAudibleVolume = 0.01f;
     const auto inaudibleSound = impl_->inaudibleSoundNames.find(voice);
     if (inaudibleSound == impl_->inaudibleSoundNames.end() || !(volume > kMinAudibleVolume)) return;
-    startedSounds.push_back(inaudibleSound->second);
+    heardSounds.push_back(inaudibleSound->second);
     impl_->inaudibleSoundNames.erase(inaudibleSound);
 }
 

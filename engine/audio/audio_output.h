@@ -30,7 +30,7 @@ public:
     std::vector<std::int16_t> Record(double seconds);
     // The names of the sounds that became audible, if the output is Memory. The code that reads the list also
     // clears it.
-    std::vector<std::string> startedSounds;
+    std::vector<std::string> heardSounds;
 
     // ---- for AudioMixer ----
 

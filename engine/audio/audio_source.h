@@ -3,7 +3,7 @@
 //
 //     source->clip = FindAsset<Sound>("reload_gun");
 //     source->Play();
-//     PlaySoundAt(explosion, grenade->Global().position);
+//     PlaySoundAt(explosion, grenade->WorldPose().position);
 #pragma once
 
 #include <glm/vec3.hpp>

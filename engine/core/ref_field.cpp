@@ -2,13 +2,13 @@
 
 namespace engine {
 
-Object* ReferenceResolver::FindByPath(const JsonValue& path, bool (*fits)(Object*)) {
+Object* FieldContext::FindByPath(const JsonValue& path, bool (*fits)(Object*)) {
     std::string text;
     ReadJsonString(path, text);
     return text.empty() ? nullptr : current->find(text, fits);
 }
 
-Object* ReferenceResolver::FindCopy(const Object* original) {
+Object* FieldContext::FindCopy(const Object* original) {
     const auto copy = current->copies.find(original);
     return copy == current->copies.end() ? nullptr : copy->second;
 }

@@ -32,7 +32,7 @@ float Controls::Axis(std::string_view name) const {
 }
 
 void Controls::QueueKey(int key, bool isDown) { queuedKeyChanges_.push_back({key, isDown}); }
-void Controls::QueueTouch(const Touch& event) { queuedTouchEvents_.push_back(event); }
+void Controls::QueueTouch(const TouchEvent& event) { queuedTouchEvents_.push_back(event); }
 void Controls::QueueMouse(const glm::vec2& movement, float wheel) {
     nextMouseMovement_ += movement;
     nextWheel_ += wheel;
@@ -47,8 +47,8 @@ void Controls::ReleaseAll() {
     for (const KeyChange& change : std::vector(queuedKeyChanges_))
         if (change.isDown) QueueKey(change.key, false);
     for (const Finger& finger : fingers_)
-        if (finger.phase != Touch::Phase::Up)
-            QueueTouch({finger.id, Touch::Phase::Cancelled, finger.position});
+        if (finger.phase != TouchEvent::Phase::Up)
+            QueueTouch({finger.id, TouchEvent::Phase::Cancelled, finger.position});
 }
 
 // Applies the input that was queued since the last frame. While the cursor isn't locked, a finger on the
@@ -59,7 +59,7 @@ void Controls::BeginFrame() {
     wheel_ = std::exchange(nextWheel_, 0);
     UpdateKeys();
     UpdateFingers();
-    const auto isDown = [](const Finger& finger) { return finger.phase != Touch::Phase::Up; };
+    const auto isDown = [](const Finger& finger) { return finger.phase != TouchEvent::Phase::Up; };
     const bool isFingerDown = !isCursorLocked && std::ranges::any_of(fingers_, isDown);
     SetHeld(keys::Mouse0, isMouseButtonHeld_ || isFingerDown);
 }
@@ -131,45 +131,45 @@ void Controls::SetHeld(int key, bool isHeld) {
 // Applies the queued touch events. A finger comes down or is lifted at most once in a frame, so that even the
 // shortest tap is noticed. Further events of that finger wait for the next frame.
 void Controls::UpdateFingers() {
-    std::erase_if(fingers_, [](const Finger& finger) { return finger.phase == Touch::Phase::Up; });
+    std::erase_if(fingers_, [](const Finger& finger) { return finger.phase == TouchEvent::Phase::Up; });
     for (Finger& finger : fingers_) {
         finger.movement = {0, 0};
-        finger.phase = Touch::Phase::Moved;  // a finger that rests has this phase, too
+        finger.phase = TouchEvent::Phase::Moved;  // a finger that rests has this phase, too
     }
     std::vector<int> changedFingers;  // the fingers that came down or were lifted in this frame
-    const std::vector<Touch> touchEvents = std::exchange(queuedTouchEvents_, {});
-    for (const Touch& event : touchEvents) {
+    const std::vector<TouchEvent> touchEvents = std::exchange(queuedTouchEvents_, {});
+    for (const TouchEvent& event : touchEvents) {
         pointerPosition_ = event.position;  // at once, so that the pointer never lags behind
-        if (event.phase == Touch::Phase::Hovering) continue;
+        if (event.phase == TouchEvent::Phase::Hovering) continue;
         if (MustWait(event, changedFingers)) {
             queuedTouchEvents_.push_back(event);  // for the next frame
             continue;
         }
-        if (event.phase != Touch::Phase::Moved) changedFingers.push_back(event.id);
+        if (event.phase != TouchEvent::Phase::Moved) changedFingers.push_back(event.id);
         ApplyTouchEvent(event);
     }
 }
 
 // Whether this event has to wait for the next frame, because its finger has already come down or been lifted
 // in this one, or because an earlier event of that finger waits, too.
-bool Controls::MustWait(const Touch& event, const std::vector<int>& changedFingers) const {
+bool Controls::MustWait(const TouchEvent& event, const std::vector<int>& changedFingers) const {
     const bool isEarlierEventWaiting =
-        std::ranges::find(queuedTouchEvents_, event.id, &Touch::id) != queuedTouchEvents_.end();
-    const bool beginsOrEnds = event.phase != Touch::Phase::Moved;
+        std::ranges::find(queuedTouchEvents_, event.id, &TouchEvent::id) != queuedTouchEvents_.end();
+    const bool beginsOrEnds = event.phase != TouchEvent::Phase::Moved;
     const bool hasBegunOrEnded = std::ranges::find(changedFingers, event.id) != changedFingers.end();
     return isEarlierEventWaiting || (beginsOrEnds && hasBegunOrEnded);
 }
 
 // Adds a finger that came down, or updates the one that has moved or was lifted.
-void Controls::ApplyTouchEvent(const Touch& event) {
+void Controls::ApplyTouchEvent(const TouchEvent& event) {
     const auto finger = std::ranges::find(fingers_, event.id, &Finger::id);
     if (finger == fingers_.end()) {
-        if (event.phase == Touch::Phase::Down) fingers_.push_back({event, {0, 0}});
+        if (event.phase == TouchEvent::Phase::Down) fingers_.push_back({event, {0, 0}});
         return;
     }
     finger->movement += event.position - finger->position;
     finger->position = event.position;
-    if (event.Ends()) finger->phase = Touch::Phase::Up;
+    if (event.Ends()) finger->phase = TouchEvent::Phase::Up;
 }
 
 }  // namespace engine

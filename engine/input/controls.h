@@ -32,7 +32,7 @@ public:
     float Axis(std::string_view name) const;
 
     // The fingers on the screen, including those that were lifted in this frame.
-    struct Finger : Touch {
+    struct Finger : TouchEvent {
         glm::vec2 movement{0, 0};  // in pixels, since the last frame
     };
     const std::vector<Finger>& Fingers() const { return fingers_; }
@@ -54,7 +54,7 @@ public:
     // ---- input from the window's events, or from tests ----
 
     void QueueKey(int key, bool isDown);
-    void QueueTouch(const Touch& event);
+    void QueueTouch(const TouchEvent& event);
     void QueueMouse(const glm::vec2& movement, float wheel);
     void ReleaseAll();  // releases all keys and fingers, because the window has lost the focus
 
@@ -78,12 +78,12 @@ private:
     bool ApplyKeyChange(const KeyChange& change);
     void SetHeld(int key, bool isHeld);
     void UpdateFingers();
-    bool MustWait(const Touch& event, const std::vector<int>& changedFingers) const;
-    void ApplyTouchEvent(const Touch& event);
+    bool MustWait(const TouchEvent& event, const std::vector<int>& changedFingers) const;
+    void ApplyTouchEvent(const TouchEvent& event);
 
     std::map<int, KeyState> keys_;
     std::vector<KeyChange> queuedKeyChanges_;  // to be applied in the next frames
-    std::vector<Touch> queuedTouchEvents_;     // to be applied in the next frames
+    std::vector<TouchEvent> queuedTouchEvents_;     // to be applied in the next frames
     std::vector<Finger> fingers_;
     bool isMouseButtonHeld_ = false;  // the left mouse button itself; fingers don't count
     glm::vec2 pointerPosition_{0, 0};

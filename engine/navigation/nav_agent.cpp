@@ -91,7 +91,7 @@ float BrakingSpeed(float acceleration, float distance) {
 
 void NavAgent::OnActivated() {
     NavWorld::Add(&NavWorld::agents, this);
-    position_ = goal_ = lastObjectPosition_ = Owner().Global().position;
+    position_ = goal_ = lastObjectPosition_ = Owner().WorldPose().position;
     path_ = {};
 }
 
@@ -204,18 +204,18 @@ bool NavAgent::Warp(const glm::vec3& position) {
 
 void NavAgent::MoveObject() {
     Owner().SetPosition(position_);
-    lastObjectPosition_ = Owner().Global().position;
+    lastObjectPosition_ = Owner().WorldPose().position;
 }
 
 // If other code has moved the object, the agent continues from there.
 void NavAgent::SyncPositionFromObject() {
-    const glm::vec3& position = Owner().Global().position;
+    const glm::vec3& position = Owner().WorldPose().position;
     if (updatesPosition && position != lastObjectPosition_) position_ = lastObjectPosition_ = position;
 }
 
 // Turns the object towards a horizontal direction, as far as turnSpeed allows in this many seconds.
 void NavAgent::TurnObject(const glm::vec3& direction, float seconds) {
-    const float angle = ToEuler(Owner().Global().rotation).y;
+    const float angle = ToEuler(Owner().WorldPose().rotation).y;
     const float difference = AngleDifference(angle, glm::degrees(std::atan2(direction.x, direction.z)));
     const float maxTurn = turnSpeed * seconds;
     Owner().SetRotation(FromEuler({0, angle + std::clamp(difference, -maxTurn, maxTurn), 0}));

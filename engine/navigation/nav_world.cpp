@@ -32,7 +32,7 @@ void NavWorld::UpdateLinks(NavMesh& mesh) {
     for (const auto& link : links) {
         NavMesh::Link& added = meshLinks.emplace_back();
         if (link && link->end)
-            added = {link->Owner().Global().position, link->end->Global().position, link->area};
+            added = {link->Owner().WorldPose().position, link->end->WorldPose().position, link->area};
         else
             added.area = 0;
     }
@@ -43,7 +43,7 @@ namespace {
 
 // Returns the upright box around an obstacle, whose object may be rotated.
 Aabb BoundsOf(const NavObstacle& obstacle) {
-    const Pose& pose = obstacle.Owner().Global();
+    const Pose& pose = obstacle.Owner().WorldPose();
     Aabb bounds;
     bounds.min = bounds.max = pose.FromLocal(obstacle.centre);
     const glm::vec3 halfSize = obstacle.size / 2.0f;

@@ -354,7 +354,7 @@ public:
         socket_.set_option(stream_base::timeout{options_.handshakeTimeout, idleTimeout, options_.sendsPings});
     }
     void Close() override { socket_.next_layer().Close(); }
-    bool HasPeerClosed() const override { return socket_.next_layer().IsDisconnected(); }
+    bool IsDisconnected() const override { return socket_.next_layer().IsDisconnected(); }
 
 private:
     void SetOptions(const Options& options) {

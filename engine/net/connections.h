@@ -112,7 +112,7 @@ public:
     virtual void Write(std::shared_ptr<const std::string> text, std::function<void(bool)> onSent) = 0;
     virtual void SetIdleTimeout(Milliseconds timeout) = 0;
     virtual void Close() = 0;                // at once, without WebSocket's closing message
-    virtual bool HasPeerClosed() const = 0;  // also works while no Read() is running
+    virtual bool IsDisconnected() const = 0;  // also works while no Read() is running
 };
 
 // ---- servers ----

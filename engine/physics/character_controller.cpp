@@ -29,13 +29,13 @@ class CapsuleMover {
 public:
     explicit CapsuleMover(const CharacterController& controller)
         : controller_(controller),
-          scale_(controller.Owner().Global().scale),
+          scale_(controller.Owner().WorldPose().scale),
           radius_(controller.radius * std::max(std::abs(scale_.x), std::abs(scale_.z))),
           capsule_(radius_, std::max(controller.height * std::abs(scale_.y) - 2 * radius_, 0.0f)),
           minFloorNormalY_(std::cos(glm::radians(controller.slopeLimit)) - kNormalTolerance),
           obstacleFilter_([this](const ColliderState& collider) { return IsObstacle(collider.component); }) {
         PhysicsWorld::Instance().SyncTransforms(kAllLayers);
-        centre_ = controller.Owner().Global().position + scale_ * controller.centre;
+        centre_ = controller.Owner().WorldPose().position + scale_ * controller.centre;
     }
 
     glm::vec3 ObjectPosition() const { return centre_ - scale_ * controller_.centre; }

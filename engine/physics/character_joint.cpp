@@ -47,7 +47,7 @@ namespace {
 // Moves the constraint's other end to a kinematic body. Bullet doesn't move it,
 // because kinematic bodies aren't in Bullet's world.
 void FollowKinematicBody(JointState& state, const RigidBody& kinematicBody) {
-    const Pose anchor = kinematicBody.Owner().Global().FromLocal(state.connectedAnchor);
+    const Pose anchor = kinematicBody.Owner().WorldPose().FromLocal(state.connectedAnchor);
     state.constraint->setFrames(state.constraint->getFrameOffsetA(), ToBullet(anchor));
 }
 
@@ -84,11 +84,11 @@ btTransform AnchorRelativeTo(const RigidBodyState* body, const Pose& anchor) {
 void PhysicsWorld::CreateConstraint(CharacterJoint& joint, RigidBodyState& body, RigidBodyState* otherBody) {
     JointState& state = *joint.state_;
     RemoveConstraint(state);
-    const Pose& pose = joint.Owner().Global();
+    const Pose& pose = joint.Owner().WorldPose();
     // Bullet's constraint twists around the x axis.
     const Pose anchor{pose.FromLocal(joint.anchor), pose.rotation * RotationBetween({1, 0, 0}, joint.axis)};
     // If the other body is kinematic, FollowKinematicBody() needs to know where the joint is on that body.
-    if (joint.connectedBody) state.connectedAnchor = joint.connectedBody->Owner().Global().ToLocal(anchor);
+    if (joint.connectedBody) state.connectedAnchor = joint.connectedBody->Owner().WorldPose().ToLocal(anchor);
     state.body = &body;
     state.otherBody = otherBody;
 

@@ -236,7 +236,7 @@ void RigidBody::OnActivated() { PhysicsWorld::Instance().Add(*this); }
 void RigidBody::OnDeactivated() { PhysicsWorld::Instance().Remove(*this); }
 
 void RigidBody::AddExplosionForce(float force, const glm::vec3& point, float radius) {
-    const glm::vec3 offset = Owner().Global().position - point;
+    const glm::vec3 offset = Owner().WorldPose().position - point;
     const float distance = glm::length(offset);
     if (!(distance < radius)) return;
     const glm::vec3 direction = distance > 0 ? offset / distance : glm::vec3(0, 1, 0);
@@ -420,7 +420,7 @@ void PhysicsWorld::UpdateCollider(ColliderState& collider) {
     const bool hasNewShape = shape != collider.shape;
     const unsigned moveCount = object.MoveCount();
     if (moveCount == collider.lastMoveCount && !hasNewShape) return;
-    const Pose& pose = object.Global();
+    const Pose& pose = object.WorldPose();
     if (!IsFinite(pose) || !IsFinite(shape.centre) || !IsFinite(shape.size)) return;
 
     collider.lastMoveCount = moveCount;
@@ -458,8 +458,8 @@ void FollowObject(RigidBodyState& body) {
     const SceneObject& object = body.component.Owner();
     if (object.MoveCount() == body.lastMoveCount) return;
     body.lastMoveCount = object.MoveCount();
-    body.previousPose = body.latestPose = object.Global();
-    Pose pose = object.Global();
+    body.previousPose = body.latestPose = object.WorldPose();
+    Pose pose = object.WorldPose();
     pose.position += pose.rotation * body.centreOfMass;
     body.bulletBody.setCenterOfMassTransform(ToBullet(pose));
 }
@@ -515,7 +515,7 @@ void PhysicsWorld::PrepareBody(RigidBodyState& body) {
     UpdateBodyColliders(body);
     SetSimulated(body, !component.isKinematic);
     const glm::vec3 force = std::exchange(component.force_, glm::vec3(0));
-    if (!body.isSimulated || !IsFinite(component.Owner().Global())) return;
+    if (!body.isSimulated || !IsFinite(component.Owner().WorldPose())) return;
     FollowObject(body);
     CopyFieldsToBullet(body);
     if (IsFinite(force)) body.bulletBody.applyCentralForce(ToBullet(force));
@@ -553,7 +553,7 @@ namespace {
 Pose PoseRelativeTo(const SceneObject& ancestor, SceneObject& descendant) {
     Pose pose;
     for (Ref<SceneObject> object = &descendant; object != &ancestor; object = object->Parent())
-        pose = object->Local().FromLocal(pose);
+        pose = object->LocalPose().FromLocal(pose);
     return pose;
 }
 
@@ -597,7 +597,7 @@ struct PlacedShape {
 // Returns the shapes of the body's colliders, in the same order. Convex hulls replace meshes, which can't
 // move.
 std::vector<PlacedShape> PlaceShapes(RigidBodyState& body) {
-    const glm::vec3 scale = body.component.Owner().Global().scale;
+    const glm::vec3 scale = body.component.Owner().WorldPose().scale;
     std::vector<PlacedShape> shapes;
     for (const auto& [collider, shapeVersion, localPose] : body.colliders) {
         const glm::vec3 centre = scale * localPose.FromLocal(collider->shape.centre);

@@ -73,7 +73,7 @@ void DecalRenderer::OnActivated() {
 }
 
 Aabb DecalRenderer::Bounds() const {
-    const Pose& pose = Owner().Global();
+    const Pose& pose = Owner().WorldPose();
     const glm::vec3 halfSize(std::max(width, depth) * std::abs(pose.scale.x));
     return {pose.position - halfSize, pose.position + halfSize};
 }
@@ -84,7 +84,7 @@ Aabb DecalRenderer::Bounds() const {
 void DecalRenderer::ProjectOnto(const MeshRenderer& renderer, const Pose& decalPose,
                                 const glm::vec3& halfSize) const {
     constexpr float kMinFacing = 0.3f;  // the cosine of the largest angle between decal and surface
-    const Pose& meshPose = renderer.Owner().Global();
+    const Pose& meshPose = renderer.Owner().WorldPose();
     const Mesh& mesh = *renderer.mesh;
     std::vector<glm::vec3> polygon;  // a triangle in the decal's space, cut off at the decal's edges
     for (std::size_t i = 0; i + 2 < mesh.indices.size(); i += 3) {
@@ -106,7 +106,7 @@ void DecalRenderer::ProjectOnto(const MeshRenderer& renderer, const Pose& decalP
 void DecalRenderer::Project() const {
     isProjected_ = true;
     vertices_.clear();
-    const Pose& ownerPose = Owner().Global();
+    const Pose& ownerPose = Owner().WorldPose();
     const Pose decalPose{ownerPose.position, ownerPose.rotation * AxisAngle({0, 0, 1}, rotation_), {1, 1, 1}};
     // The decal reaches `depth` metres to both sides of the surface, so half its size along z is the full
     // depth.
@@ -133,7 +133,7 @@ void DecalRenderer::AddDrawCalls(DrawList& drawList) const {
     if (vertices_.empty() || fadedColour.a <= 0) return;
     const std::uint32_t packedColour = PackColour(fadedColour);
     for (Mesh::Vertex& vertex : vertices_) vertex.colour = packedColour;
-    drawList.AddQuads(*this, vertices_, Owner().Global().position);
+    drawList.AddQuads(*this, vertices_, Owner().WorldPose().position);
 }
 
 }  // namespace engine

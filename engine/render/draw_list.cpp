@@ -140,10 +140,10 @@ std::uint32_t PackColour(const Colour& colour) {
     return toByte(colour.r) | toByte(colour.g) << 8 | toByte(colour.b) << 16 | toByte(colour.a) << 24;
 }
 
-std::span<const std::uint32_t> DrawList::Drawable::Triangles() const {
+std::span<const std::uint32_t> DrawList::Drawable::Indices() const {
     if (lod == 0 || mesh->lowDetailIndices.empty()) return mesh->indices;
     return std::span(mesh->lowDetailIndices)
-        .first(lod == 1 ? mesh->lowDetailIndices.size() : mesh->distantIndexCount);
+        .first(lod == 1 ? mesh->lowDetailIndices.size() : mesh->lowDetailBodyIndexCount);
 }
 
 // ---- opaque objects and shadow casters ----
@@ -178,7 +178,7 @@ void DrawList::DynamicBatch::Add(const Drawable& drawable, const Instance& insta
     pendingInstances_.emplace_back(lastDrawIndex_, instance);
 }
 
-// Merges small meshes into a single one, which Painter::DrawMergedMesh() draws, because a draw call for each
+// Merges small meshes into a single one, which SceneRenderer::DrawMergedMesh() draws, because a draw call for each
 // of them would take longer than transforming their few vertices here. The other meshes keep their draw
 // calls.
 void DrawList::DynamicBatch::Build() {
@@ -223,7 +223,7 @@ void DrawList::DynamicBatch::DistributeInstances(std::vector<DrawPlan>& plans) {
 DrawList::DynamicBatch::VertexRange DrawList::DynamicBatch::FindMergeableVertices(const DrawCall& draw) {
     constexpr std::size_t kMaxMerged = 1500;  // vertices, and also triangles, of all copies together
     if (!draw.isMergeable) return {};
-    const auto triangles = draw.drawable.Triangles();
+    const auto triangles = draw.drawable.Indices();
     if (triangles.empty() || triangles.size() / 3 * draw.instanceCount > kMaxMerged) return {};
     const auto [first, last] = std::ranges::minmax(triangles);
     const std::uint32_t vertexCount = last - first + 1;
@@ -247,19 +247,19 @@ void DrawList::DynamicBatch::Merge(const Drawable& drawable, const VertexRange& 
         merged.colour =
             instance.colour == kWhite ? source.colour : MultiplyColours(source.colour, instance.colour);
     }
-    const auto indices = drawable.Triangles();
+    const auto indices = drawable.Indices();
     // A mirrored triangle would face backwards, so its second and third corner change places.
     const std::size_t second = drawable.isMirrored ? 2 : 1, third = drawable.isMirrored ? 1 : 2;
     for (std::size_t i = 0; i < indices.size(); i += 3)
         for (const std::size_t corner : {i, i + second, i + third})
-            triangles.push_back(indices[corner] - range.first + firstMerged);
+            indices.push_back(indices[corner] - range.first + firstMerged);
 }
 
 void DrawList::DynamicBatch::Clear() {
     draws.clear();
     instances.clear();
     vertices.clear();
-    triangles.clear();
+    indices.clear();
     drawIndices_.clear();
     pendingInstances_.clear();
 }
@@ -308,7 +308,7 @@ void DrawList::BeginWorldPass(LayerMask visibleLayers, long frame) {
     const glm::vec2 screenSize = Screen::Instance().size;
     const float imageHeight = screenSize.y * Quality::Instance().ResolutionScale(screenSize);
     staticBatch.FindVisible(view, eye, visibleLayers, imageHeight, staticTriangles);
-    viewerPose = {eye, camera->Owner().Global().rotation, {1, 1, 1}};
+    viewerPose = {eye, camera->Owner().WorldPose().rotation, {1, 1, 1}};
     FitShadowFrustum();
     FindFlashes(visibleLayers);
 }
@@ -332,7 +332,7 @@ void DrawList::SetCamera(const Camera& newCamera) {
     constexpr float kDefaultFieldOfView = 60;  // degrees
     camera = &newCamera;
     view = newCamera.ViewFrustum();
-    const Pose& pose = newCamera.Owner().Global();
+    const Pose& pose = newCamera.Owner().WorldPose();
     eye = pose.position;
     right = pose.rotation * glm::vec3(1, 0, 0);
     up = pose.rotation * glm::vec3(0, 1, 0);
@@ -364,7 +364,7 @@ void DrawList::FitShadowFrustumToView(const Light& sun) {
     const float distance = std::min(sun.shadowDistance, camera->farPlane);
     const float size = distance * kSizeFactor, halfSize = size / 2;
     shadowAreaSize = glm::vec2(size);
-    const glm::quat sunRotation = sun.Owner().Global().rotation;
+    const glm::quat sunRotation = sun.Owner().WorldPose().rotation;
     const glm::vec3 worldCentre = eye + forward * distance * kCentreDistanceFactor;
     const float texelSize = size / static_cast<float>(Quality::Instance().shadowMapSize);
     // The centre moves in steps of whole texels, because shadow edges would flicker if it followed the camera
@@ -377,7 +377,7 @@ void DrawList::FitShadowFrustumToView(const Light& sun) {
     shadowFrustum = Frustum(projection * glm::inverse(sunToWorld));
 }
 
-// Finds the flashes, such as muzzle flashes and explosions, that light something in view. Painter brightens
+// Finds the flashes, such as muzzle flashes and explosions, that light something in view. SceneRenderer brightens
 // the surfaces around them.
 void DrawList::FindFlashes(LayerMask visibleLayers) {
     constexpr float kOwnFlashDistance = 2;  // metres from the camera to the flash of the player's own weapon
@@ -389,7 +389,7 @@ void DrawList::FindFlashes(LayerMask visibleLayers) {
         // Flashes on hidden layers belong to the player's own weapon, which is in front of the camera.
         const bool isLayerVisible = visibleLayers >> light->Owner().layer & 1;
         const glm::vec3 position =
-            isLayerVisible ? light->Owner().Global().position : eye + forward * kOwnFlashDistance;
+            isLayerVisible ? light->Owner().WorldPose().position : eye + forward * kOwnFlashDistance;
         if (!view.Intersects({position - light->range, position + light->range})) continue;
         const glm::vec3 colour(light->colour.r, light->colour.g, light->colour.b);
         flashes.push_back({position, colour * strength, light->range});
@@ -535,7 +535,7 @@ void DrawList::AddShadowCaster(const Renderer& renderer, const std::shared_ptr<M
     AddShadowArea(renderer, {transform.worldBounds.min - offset, transform.worldBounds.max - offset});
 }
 
-// Remembers the area of the shadow map in which a moving object is drawn. In the next frame, Painter removes
+// Remembers the area of the shadow map in which a moving object is drawn. In the next frame, SceneRenderer removes
 // the object's shadow from this area. All meshes of one renderer share an area.
 void DrawList::AddShadowArea(const Renderer& renderer, const Aabb& box) {
     const Rect meshArea = shadowFrustum.ProjectedRect(box);

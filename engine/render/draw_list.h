@@ -18,7 +18,7 @@ namespace engine {
 
 std::uint32_t PackColour(const Colour& colour);  // 0xaabbggrr
 
-// The corners of a quad (a rectangle) around 0, 0, in the order in which Painter expects its vertices.
+// The corners of a quad (a rectangle) around 0, 0, in the order in which SceneRenderer expects its vertices.
 inline constexpr std::array<glm::vec2, 4> kQuadCorners{{{-1, -1}, {1, -1}, {1, 1}, {-1, 1}}};
 
 class DrawList {
@@ -31,9 +31,9 @@ public:
         int lod = 0;              // the level of detail: 0 has the most, 2 the least
         bool operator==(const Drawable&) const = default;
 
-        std::span<const std::uint32_t> Triangles() const;  // the mesh's triangles at this level of detail
+        std::span<const std::uint32_t> Indices() const;  // the mesh's triangles at this level of detail
     };
-    // What is different for each copy in a draw call. Painter passes these values to the shaders.
+    // What is different for each copy in a draw call. SceneRenderer passes these values to the shaders.
     struct Instance {
         static constexpr float kUnlit = 0, kLit = 1, kShadowsOnly = 2;
 
@@ -69,7 +69,7 @@ public:
         std::vector<DrawCall> draws;
         std::vector<Instance> instances;
         std::vector<Mesh::Vertex> vertices;  // the merged mesh, in world space
-        std::vector<std::uint32_t> triangles;
+        std::vector<std::uint32_t> indices;
 
     private:
         struct Key {

@@ -29,13 +29,13 @@ Lighting Lighting::Current() {
                 sun && sun->shadows == Light::Shadows::None && light->shadows != Light::Shadows::None;
             if (!sun || addsShadows) lighting.sunLight = light;
         } else if (light->kind == Light::Kind::Point) {
-            lighting.pointLights.push_back({.position = light->Owner().Global().position,
+            lighting.pointLights.push_back({.position = light->Owner().WorldPose().position,
                                             .range = std::max(light->range, 1e-3f),
                                             .colour = EmittedColour(*light)});
         }
     }
     if (lighting.sunLight) {
-        lighting.directionToSun = -lighting.sunLight->Owner().Global().Forward();
+        lighting.directionToSun = -lighting.sunLight->Owner().WorldPose().Forward();
         lighting.sunColour = EmittedColour(*lighting.sunLight);
     }
     return lighting;

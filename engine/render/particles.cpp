@@ -115,7 +115,7 @@ void Particles::Emit(int count) {
         const float reducedCount = static_cast<float>(count) * Quality::Instance().particleDensity;
         count = std::max(kAlwaysEmitted, static_cast<int>(reducedCount));
     }
-    const Pose& pose = Owner().Global();
+    const Pose& pose = Owner().WorldPose();
     const auto limit = static_cast<std::size_t>(std::max(maxParticles, 0));
     for (; count > 0 && particles_.size() < limit; --count) {
         // The cube root makes all points of the sphere equally likely, and not those near its centre.
@@ -197,7 +197,7 @@ glm::vec3 Particles::WorldPosition(const Particle& particle, const Pose& pose) c
 // Returns a box around all particles, with room for the greatest width that they get during their life. The
 // object's scale and the length of streaks aren't counted.
 Aabb Particles::Bounds() const {
-    const Pose& pose = Owner().Global();
+    const Pose& pose = Owner().WorldPose();
     Aabb box{pose.position, pose.position};
     for (const Particle& particle : particles_) {
         const glm::vec3 position = WorldPosition(particle, pose);
@@ -250,7 +250,7 @@ Particles::Billboard Particles::MakeBillboard(const Particle& particle, const Po
 // Draws each particle as a rectangle that faces the camera, from far to near because they are transparent.
 void Particles::AddDrawCalls(DrawList& drawList) const {
     if (particles_.empty() || !drawList.view.Intersects(Bounds())) return;
-    const Pose& pose = Owner().Global();
+    const Pose& pose = Owner().WorldPose();
     std::vector<std::pair<float, const Particle*>> farthestFirst;  // sorted by the negative distance
     farthestFirst.reserve(particles_.size());
     for (const Particle& particle : particles_) {

@@ -52,7 +52,7 @@ void CachedTransform::Update(const SceneObject& object, const Mesh& mesh) {
     object_ = &object, objectMoves_ = objectMoves;
     mesh_ = &mesh, meshChanges_ = meshChanges;
 
-    const Pose& pose = object.Global();
+    const Pose& pose = object.WorldPose();
     const glm::mat4 matrix = pose.Matrix();
     const Aabb& meshBounds = mesh.Bounds();
     const glm::vec3 centre = meshBounds.Centre(), halfSize = meshBounds.Size() / 2.0f;
@@ -70,7 +70,7 @@ void CachedTransform::Update(const SceneObject& object, const Mesh& mesh) {
 }
 
 Aabb MeshRenderer::Bounds() const {
-    if (!mesh) return {Owner().Global().position, Owner().Global().position};
+    if (!mesh) return {Owner().WorldPose().position, Owner().WorldPose().position};
     transform_.Update(Owner(), *mesh);
     return transform_.worldBounds;
 }
@@ -105,7 +105,7 @@ void SkinnedRenderer::UpdateTransforms() const {
 // Returns a box around all parts of the character and the position of its object.
 Aabb SkinnedRenderer::Bounds() const {
     UpdateTransforms();
-    Aabb box{Owner().Global().position, Owner().Global().position};
+    Aabb box{Owner().WorldPose().position, Owner().WorldPose().position};
     for (std::size_t i = 0; i < parts.size(); ++i) {
         if (!parts[i].mesh) continue;
         box.Include(transforms_[i].worldBounds.min);
@@ -125,7 +125,7 @@ void SkinnedRenderer::AddDrawCalls(DrawList& drawList) const {
 glm::vec2 SpriteRenderer::HalfSize() const { return glm::vec2(texture->Size()) / pixelsPerUnit / 2.0f; }
 
 Aabb SpriteRenderer::Bounds() const {
-    const Pose& pose = Owner().Global();
+    const Pose& pose = Owner().WorldPose();
     if (!texture) return {pose.position, pose.position};
     const glm::vec2 halfSize = HalfSize();
     const glm::vec3 halfExtent = glm::abs(pose.FromLocal({halfSize, 0}) - pose.position) +
@@ -136,7 +136,7 @@ Aabb SpriteRenderer::Bounds() const {
 // Draws a rectangle around the object's position, in the size of the texture.
 void SpriteRenderer::AddDrawCalls(DrawList& drawList) const {
     if (!texture) return;
-    const Pose& pose = Owner().Global();
+    const Pose& pose = Owner().WorldPose();
     const glm::vec2 halfSize = HalfSize();
     const std::uint32_t packedColour = PackColour(colour);
     std::array<Mesh::Vertex, 4> vertices;

@@ -191,7 +191,7 @@ void StaticBatch::StartBaking() {
     for (const auto& renderer : bakingRenderers_) {
         StaticObject& object = objects.emplace_back();
         object.mesh = renderer->mesh;
-        object.pose = renderer->Owner().Global();
+        object.pose = renderer->Owner().WorldPose();
         object.material = renderer->materials[0].get();  // for HasChanged(), on the main thread
         object.colour = object.material->colour;
         object.moveCount = renderer->Owner().MoveCount();

@@ -173,7 +173,7 @@ std::vector<StaticGeometry::MeshPiece> StaticGeometry::ListMeshPieces(const Stat
     const auto& indices = isLowLod ? mesh.lowDetailIndices : mesh.indices;
     // In the mesh, the triangles of decorations, such as ribs and handles, come last.
     const std::size_t firstDecorationIndex =
-        isLowLod ? mesh.distantIndexCount : indices.size() - mesh.decorationIndexCount;
+        isLowLod ? mesh.lowDetailBodyIndexCount : indices.size() - mesh.decorationIndexCount;
     std::vector<MeshPiece> pieces;
     std::size_t first = 0;
     while (first < indices.size()) {

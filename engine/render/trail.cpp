@@ -23,7 +23,7 @@ void Trail::OnDeactivated() {
 void Trail::OnLateFrame() {
     constexpr float kPointDistance = 0.05f;  // metres
     const double now = World::current->clock.gameTime;
-    const glm::vec3& position = Owner().Global().position;
+    const glm::vec3& position = Owner().WorldPose().position;
     // The newest point moves with the object until it is far enough from the second newest one.
     if (points_.size() > 1 && glm::distance(points_[points_.size() - 2].position, position) < kPointDistance)
         points_.back() = {position, now};
@@ -33,7 +33,7 @@ void Trail::OnLateFrame() {
 }
 
 Aabb Trail::Bounds() const {
-    Aabb box{Owner().Global().position, Owner().Global().position};
+    Aabb box{Owner().WorldPose().position, Owner().WorldPose().position};
     for (const Point& point : points_) box.Include(point.position);
     const glm::vec3 halfWidth(std::max(startWidth, endWidth) / 2);
     return {box.min - halfWidth, box.max + halfWidth};

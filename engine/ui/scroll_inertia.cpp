@@ -12,7 +12,7 @@ namespace engine {
 namespace {
 
 bool IsAnyFingerDown() {
-    const auto isDown = [](const auto& finger) { return finger.phase != Touch::Phase::Up; };
+    const auto isDown = [](const auto& finger) { return finger.phase != TouchEvent::Phase::Up; };
     return std::ranges::any_of(Controls::Instance().Fingers(), isDown);
 }
 

@@ -26,7 +26,7 @@ void Slider::OnStart() {
 
 void Slider::FollowFinger() {
     const glm::vec2 position = Screen::Instance().ToUnits(UiEvent::Current().position);
-    Set(ValueAt(Owner().Global().ToLocal({position, 0})));
+    Set(ValueAt(Owner().WorldPose().ToLocal({position, 0})));
 }
 
 float Slider::ValueAt(const glm::vec2& position) const { return (position.x - Area().min.x) / size.x; }

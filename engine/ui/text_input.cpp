@@ -100,7 +100,7 @@ std::optional<glm::vec2> TextInput::VisibleCentre() const {
     const auto widget = IsRunning() ? Owner().Get<Widget>() : nullptr;
     if (!widget) return std::nullopt;
     widget->MeasureSize();
-    const glm::vec2 centre(Owner().Global().FromLocal({widget->Area().PointAt({0.5f, 0.5f}), 0}));
+    const glm::vec2 centre(Owner().WorldPose().FromLocal({widget->Area().PointAt({0.5f, 0.5f}), 0}));
     const auto area = Ui::current->TouchAreaAt(Screen::Instance().ToPixels(centre));
     const bool isTouchable = Ui::current->AcceptsTouches(area) && &area->Owner() == &Owner();
     return isTouchable ? std::optional(centre) : std::nullopt;
@@ -407,7 +407,7 @@ std::size_t TextInput::PositionAt(const glm::vec2& screenPosition) {
     const auto positions =
         label ? label->LetterPositions(ToText(letters.substr(firstVisible))) : std::vector<glm::vec2>();
     if (positions.empty()) return ToTextPosition(letters.size());
-    const glm::vec2 point(label->Owner().Global().ToLocal({Screen::Instance().ToUnits(screenPosition), 0}));
+    const glm::vec2 point(label->Owner().WorldPose().ToLocal({Screen::Instance().ToUnits(screenPosition), 0}));
     const float letterCentre = static_cast<float>(label->fontSize) * 0.35f;  // above the base line
     return ToTextPosition(firstVisible + FindNearest(positions, point - glm::vec2(0, letterCentre)));
 }
@@ -544,7 +544,7 @@ float TextInput::AvailableWidth() const {
     const auto field = Owner().Get<Widget>();
     if (!field || label->fit != Label::Fit::Free || label->pivot.x != 0) return 0;
     label->MeasureSize();  // also moves the label to its anchors
-    const float start = Owner().Global().ToLocal(label->Owner().Global().position).x;
+    const float start = Owner().WorldPose().ToLocal(label->Owner().WorldPose().position).x;
     return std::max(field->Area().max.x - start - kMargin, 0.0f);
 }
 

@@ -16,7 +16,7 @@ namespace {
 // Treats a finger as lifted, although the system hasn't reported it, until it moves again.
 void PresumeLifted(Ui::Finger& finger) {
     finger.isPresumedLifted = true;
-    Controls::Instance().QueueTouch({finger.id, Touch::Phase::Cancelled, finger.position});
+    Controls::Instance().QueueTouch({finger.id, TouchEvent::Phase::Cancelled, finger.position});
 }
 
 // Whether the finger that holds the control was probably lifted without a report: it had sent no events for a

@@ -54,7 +54,7 @@ public:
     // is no space left in it.
     std::optional<int> TeamToReturnTo(const Player& player) const;
     void ExtendReturnTime(const Player& player);   // the player is about to return
-    virtual void GiveUpReturning(Player& player);  // a disconnected player doesn't want to return
+    virtual void DeclineReturn(Player& player);  // a disconnected player doesn't want to return
     int ReservedSeats(int team) const;  // for disconnected players who have no seat in the room now
     bool IsWaitingForDisconnected() const;
     // Returns what a late joiner's client has to load: the character and items of each player.
@@ -142,7 +142,7 @@ protected:
 
     // ---- rewards, by game mode ----
     // The score that is worth one point of experience.
-    virtual int ScorePerExperiencePoint() const { return kScorePerExperience; }
+    virtual int ScorePerExperiencePoint() const { return kScorePerExperiencePoint; }
     virtual double LoserRewardFraction() const { return 0; }  // 1: as much as the winners
     // The indices into Account::baseLog that count victories in this game mode. Index + 1 counts the defeats.
     // Empty for matches that aren't against other players.

@@ -153,7 +153,7 @@ void Match::Leave(Player& player, bool hasLostConnection) {
     Fighter* const fighter = Find(player);
     const bool wasRemovedBefore = !fighter;  // when the player lost his connection
     if (wasRemovedBefore) {
-        if (!hasLostConnection) GiveUpReturning(player);  // now he has left on purpose
+        if (!hasLostConnection) DeclineReturn(player);  // now he has left on purpose
         return;
     }
 
@@ -263,7 +263,7 @@ void Match::AwaitReturn(Fighter& disconnected) {
 // A disconnected player has joined another room, or has declined to return. If the match was still open for
 // him, he has lost. If it was decided already, or his place was taken, he is rewarded at the end like
 // everybody else.
-void Match::GiveUpReturning(Player& player) {
+void Match::DeclineReturn(Player& player) {
     const auto entry = disconnected_.find(player.account.id);
     if (phase_ == Phase::Over || entry == disconnected_.end()) return;
     const bool couldReturn = TeamToReturnTo(player).has_value();

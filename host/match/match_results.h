@@ -24,7 +24,7 @@ public:
         // waiting together.
         bool hasAnybodyScored = false;
         double loserRewardFraction = 0;                     // 1: as much as for a victory
-        int scorePerExperiencePoint = kScorePerExperience;  // the score that earns one point of experience
+        int scorePerExperiencePoint = kScorePerExperiencePoint;  // the score that earns one point of experience
         std::vector<int> victoryStatistics;                 // see Match::VictoryStatistics()
         std::function<std::vector<Gift>(const Fighter&, bool hasWon)> prizesFor;
         // Accounts whose records contain this match. MatchResults adds each account whose record it saves.

@@ -56,7 +56,7 @@ SYNC_DIE KillMessage(const Fighter& victim, const Fighter& attacker, const Fight
 UserEquipData Match::LoadoutOf(const Player& player) const {
     const Account& account = player.account;
     const auto ownedItems = realm_.accounts.LoadItems(account.id);
-    const std::vector<std::int64_t> uidsBySlot = realm_.accounts.LoadBags(account.id).at(account.bag).UID;
+    const std::vector<std::int64_t> uidsBySlot = realm_.accounts.FindLoadouts(account.id).at(account.bag).UID;
     UserEquipData loadout;
     int& character = loadout.CID;
     std::vector<int>& itemsBySlot = loadout.BID;
@@ -64,7 +64,7 @@ UserEquipData Match::LoadoutOf(const Player& player) const {
     const auto isCharacter = [&](int item) { return realm_.tables.ItemType(item) == eItemCode::character; };
     for (const Item& item : ownedItems) {
         if (item.uid == account.character) character = ReplaceIfExpired(item, ownedItems, isCharacter);
-        for (int slot = 0; slot < kSlotsPerBag; ++slot)
+        for (int slot = 0; slot < kSlotsPerLoadout; ++slot)
             if (uidsBySlot[slot] == item.uid)
                 itemsBySlot[slot] = ItemForSlot(slot, item, ownedItems, itemsBySlot);
     }
@@ -650,7 +650,7 @@ void Match::BreakObject(Fighter& fighter, const UPDATE_BREAK_OBJECT& report) {
 // object gets the message, too. Otherwise an older message about another player's switch could arrive later,
 // and leave his client in the wrong state.
 void Match::SwitchObject(Fighter& fighter, const UPDATE_USE_OBJECT& report) {
-    constexpr RateLimit kLimit{.burst = 3, .interval = 2};  // clients that weren't manipulated stay below it
+    constexpr RateLimit kLimit{.burst = 3, .secondsPerUse = 2};  // clients that weren't manipulated stay below it
     const int object = report.ON;
     const bool isOn = report.S != 0;
     if (object < 0 || object >= kMaxMapObjects) return;

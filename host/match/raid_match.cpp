@@ -772,10 +772,10 @@ void RaidMatch::BroadcastDisconnect(const Fighter& fighter) {
     if (fighter.isAlive) Broadcast(DeathMessage(fighter), fighter.player);
 }
 
-void RaidMatch::GiveUpReturning(Player& player) {
+void RaidMatch::DeclineReturn(Player& player) {
     const auto entry = disconnected_.find(player.account.id);
     if (entry != disconnected_.end()) BroadcastPlayerLeft(*entry->second);
-    Match::GiveUpReturning(player);
+    Match::DeclineReturn(player);
 }
 
 // A player who returns keeps the weapons and ammunition that he had.

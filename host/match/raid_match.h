@@ -15,7 +15,7 @@ public:
     RaidMatch(Realm& realm, Room& room);
     void SendPreloadInfo() override;
     int Progress() const override;
-    void GiveUpReturning(Player& player) override;
+    void DeclineReturn(Player& player) override;
     std::vector<game::PlayerLoadingInfo> LoadingInfoFor(Player& joiner) override;
     game::ANS_INTRUSION_LOADING_END Join(Player& player, int team) override;
 
@@ -77,7 +77,7 @@ private:
     bool EndsSoon() const override { return true; }
     std::optional<Winner> WinnerWithoutOpponents() const override;
     std::vector<int> VictoryStatistics() const override { return {}; }
-    int ScorePerExperiencePoint() const override { return kRaidScorePerExperience; }
+    int ScorePerExperiencePoint() const override { return kRaidScorePerExperiencePoint; }
     double LoserRewardFraction() const override;
     std::vector<Gift> PrizesFor(const Fighter& fighter, bool hasWon) const override;
     int RankOf(const Fighter& fighter) const;

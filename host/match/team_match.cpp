@@ -67,7 +67,7 @@ void TeamMatch::CountSelfKill(Fighter& fighter) const {
 // Whether the opponents get a point after a player has killed himself or a team mate. They get only a few
 // such points a minute, because otherwise the player could end the match for everybody.
 bool TeamMatch::GivesPointForSelfKill(const Fighter& fighter) {
-    constexpr RateLimit kLimit{.burst = 2, .interval = 60};
+    constexpr RateLimit kLimit{.burst = 2, .secondsPerUse = 60};
     return realm_.rateLimiter.TryConsume(kLimit, "own deaths of " + fighter.player->RateLimitKey());
 }
 

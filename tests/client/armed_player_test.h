@@ -37,14 +37,14 @@ private:
     // Fills the tables of items and weapons from the files in content/weapons.
     void LoadWeaponTables() {
         std::map<std::string, std::string> tables;  // rows as JSON, by the name of the table
-        for (const auto& part : tools::GenerateWeaponSources("content"))
+        for (const auto& part : tools::GenerateWeaponFiles("content"))
             for (const char* table : {"ItemInfoTable", "WeaponProperties"})
-                if (const auto* rows = part.root.Find(table)) {
+                if (const auto* rows = part.json.Find(table)) {
                     const auto& row = rows->items.at(0);
                     tables[table] += (tables[table].empty() ? "" : ",") + row.ToJson();
                     const bool isItem = row.Find("LinkID") != nullptr;
                     if (!isItem) continue;
-                    items[std::filesystem::path(part.file).stem().string()] =
+                    items[std::filesystem::path(part.weaponFile).stem().string()] =
                         static_cast<int>(row.Number("ID"));
                     tables[table] +=
                         engine::Format(R"(,{"ID":{0},"LinkID":{0}})", static_cast<int>(row.Number("LinkID")));

@@ -58,7 +58,7 @@ struct ScreenTest : testing::Test, engine::Object {
 struct PopupTest : ScreenTest {
     PopupTest() {
         const auto packLayout = [](const std::string& name) {
-            return engine::Bundle::PackedAsset{name, "template",
+            return engine::Bundle::AssetToPack{name, "template",
                                                tools::WriteSourceLayout("content", "ui_core/" + name)};
         };
         engine::Application::Instance().programFolder = testing::TempDir() + "popups";

@@ -208,7 +208,7 @@ TEST_F(HostLobby, CouponsGivePiecesThatBecomeAnItem) {
 TEST_F(HostLobby, PlayersAreToldThatTheServersClose) {
     Start({.timeScale = 10});
     GameClient anna(port, "Anna");
-    host->CloseForMaintenance(true, 30);
+    host->SetMaintenance(true, 30);
     EXPECT_EQ(FindJsonValue(anna.lobby->ReadPush(), "ClosingRemain"), "30");
     LobbyClient late(port, "Late");
     EXPECT_EQ(FindJsonValue(late.lobby->ReadPush(), "NT"), "1");
@@ -216,14 +216,14 @@ TEST_F(HostLobby, PlayersAreToldThatTheServersClose) {
         std::this_thread::sleep_for(std::chrono::milliseconds(10));
     EXPECT_EQ(FindJsonValue(anna.lobby->ReadPush(), "ClosingRemain"), "0")
         << "a client with a late countdown isn't told that the servers are closed";
-    host->CloseForMaintenance(false);
+    host->SetMaintenance(false);
     EXPECT_EQ(FindJsonValue(anna.CallLobby("ANS_SERVER_TIME"), "RS"), "0");
 
-    host->CloseForMaintenance(true, 30);
+    host->SetMaintenance(true, 30);
     EXPECT_EQ(FindJsonValue(anna.lobby->ReadPush(), "NT"), "1");
-    host->CloseForMaintenance(false);
+    host->SetMaintenance(false);
     EXPECT_EQ(FindJsonValue(anna.lobby->ReadPush(), "NT"), "3") << "she isn't told that they stay open";
-    host->CloseForMaintenance(true);
+    host->SetMaintenance(true);
     EXPECT_EQ(anna.CallLobby("ANS_SERVER_TIME"), R"({"RS":1006})") << "they didn't close at once";
 }
 

@@ -99,7 +99,7 @@ struct OfflineHost : testing::Test {
         hubs = std::make_unique<host::Hubs>(folder, folder / "data", "", *timers,
                                             [this](const std::string& line) { log(line); });
     }
-    void Advance(double seconds) { timers->Advance(now_ += seconds); }
+    void Advance(double seconds) { timers->AdvanceTo(now_ += seconds); }
 
     // Leads players from the lobby into a running match, until they can be hurt. They join the teams 0 and 1
     // in turn, and get the indices 0, 8, 1, 9 and so on.

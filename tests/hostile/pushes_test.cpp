@@ -60,7 +60,7 @@ struct RandomMessages : HudTest {
         for (const auto& [index, player] : mode->Get3rdPlayerDictionary()) {
             const auto model = player ? player->GetTrans() : nullptr;
             if (!model) continue;
-            const engine::Pose& pose = model->Global();
+            const engine::Pose& pose = model->WorldPose();
             ++checkedModels;
             EXPECT_FALSE(std::isnan(glm::dot(pose.position, pose.position)) || std::isnan(pose.rotation.w))
                 << "player " << index << " has no valid position";

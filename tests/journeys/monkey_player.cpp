@@ -195,7 +195,7 @@ void MonkeyPlayer::Touch(glm::vec2 position, bool drags) {
     const std::string path = area ? area->Owner().Path() : "nothing";
     ++touchCounts_[path];
     Log(drags ? "drags" : "taps", path);
-    stage_->SendTouch(0, engine::Touch::Phase::Down, position);
+    stage_->SendTouch(0, engine::TouchEvent::Phase::Down, position);
     for (int move = 0; drags && move < 5; ++move) {
         position += glm::vec2(static_cast<int>(random_() % 80) - 40, static_cast<int>(random_() % 80) - 40);
         stage_->Move(position);
@@ -209,7 +209,7 @@ void MonkeyPlayer::Touch(glm::vec2 position, bool drags) {
 // Switches between weapons faster than the game can change them, and holds the trigger meanwhile. Uses either
 // the buttons for fingers or the keys.
 void MonkeyPlayer::SwitchWeaponsWhileFiring() {
-    using enum engine::Touch::Phase;
+    using enum engine::TouchEvent::Phase;
     constexpr int kFireFinger = 1, kWeaponFinger = 2;
     const struct {
         const char* button;
@@ -337,7 +337,7 @@ bool MonkeyPlayer::TapFirstAvailable(const std::vector<UiStep>& steps) {
         const auto nickname = confirmsNickname ? tools::FindVisible("dialog/create/name") : nullptr;
         if (nickname) nickname->Get<TextInput>()->text = name_;
         Log("taps", step.tap);
-        stage_->SendTouch(0, engine::Touch::Phase::Down, *point);
+        stage_->SendTouch(0, engine::TouchEvent::Phase::Down, *point);
         RunFrames(0.06);
         stage_->Release(*point);
         return true;

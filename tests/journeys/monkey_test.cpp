@@ -178,19 +178,19 @@ private:
 
     // From time to time, closes the servers, starts a new day or stops answering for a second.
     void CauseServerEvent() {
-        if (IsComparing()) return host_.CloseForMaintenance(false);
+        if (IsComparing()) return host_.SetMaintenance(false);
         const double now = GameSeconds() - startTime_;
         if (now < nextEvent_) return;
         nextEvent_ = now + 10 + random_() % 20;
         if (isClosed_) {
             isClosed_ = false;
-            return host_.CloseForMaintenance(false);
+            return host_.SetMaintenance(false);
         }
         switch (random_() % 6) {
             case 0: {
                 const int warningSeconds = random_() % 2 * 8;
                 isClosed_ = true;
-                return host_.CloseForMaintenance(true, warningSeconds);
+                return host_.SetMaintenance(true, warningSeconds);
             }
             case 1: {
                 constexpr int kSecondsPerDay = 86'400;

@@ -102,7 +102,7 @@ TEST_F(PackedContent, FeetDoNotSlideWhileCharactersWalk) {
             float farthestBack = 9, farthestForward = -9;  // positions of the foot on the way
             for (int frame = 0; frame < 40; ++frame) {
                 stage.RunFrames(1);
-                const float position = glm::dot(foot->Global().position, direction);
+                const float position = glm::dot(foot->WorldPose().position, direction);
                 farthestBack = std::min(farthestBack, position);
                 farthestForward = std::max(farthestForward, position);
             }

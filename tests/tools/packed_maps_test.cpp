@@ -106,7 +106,7 @@ std::vector<glm::vec3> FindWaypoints(engine::World& world) {
     const engine::LayerMask floors = world.layers.Mask({"Character_Collider"});
     std::vector<glm::vec3> positions;
     for (const auto& waypoint : world.FindAll<StrategicPoint>()) {
-        const glm::vec3 start = waypoint->Owner().Global().position + glm::vec3(0, 0.5f, 0);
+        const glm::vec3 start = waypoint->Owner().WorldPose().position + glm::vec3(0, 0.5f, 0);
         if (const engine::Hit floor = engine::CastRay(start, {0, -1, 0}, 12, floors))
             positions.push_back(floor.point);
     }

@@ -55,9 +55,9 @@ TEST(Shapes, LowDetailMeshesHaveNoHoles) {
     frame.pose.position.x = 2.95f;
     shapes.push_back(frame);
     const engine::Mesh mesh = MakeMesh(shapes);
-    ASSERT_LT(mesh.distantIndexCount, mesh.lowDetailIndices.size()) << "the frames aren't left out from afar";
+    ASSERT_LT(mesh.lowDetailBodyIndexCount, mesh.lowDetailIndices.size()) << "the frames aren't left out from afar";
     glm::vec3 areaSum(0);  // is 0 for a closed surface, because opposite sides cancel each other
-    for (std::size_t i = 0; i < mesh.distantIndexCount; i += 3) {
+    for (std::size_t i = 0; i < mesh.lowDetailBodyIndexCount; i += 3) {
         const auto position = [&](std::size_t corner) {
             return mesh.vertices[mesh.lowDetailIndices[i + corner]].position;
         };
@@ -137,7 +137,7 @@ TEST(Shapes, HitBoxesCoverTheModelsOfMonsters) {
             for (const Shape& shape : groups.Expand(name, shapes, renderer.Find("colours"))) {
                 const glm::vec3 half = shape.HalfExtents(), centre = shape.pose.position;
                 if (std::min({half.x, half.y, half.z}) * 2 < kMinThickness) continue;
-                EXPECT_TRUE(canBeHit(model->FindDescendant(bone)->Global().FromLocal(centre)))
+                EXPECT_TRUE(canBeHit(model->FindDescendant(bone)->WorldPose().FromLocal(centre)))
                     << name << ", " << bone << " at " << centre.x << " " << centre.y << " " << centre.z;
             }
     }

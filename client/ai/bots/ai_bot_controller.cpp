@@ -306,8 +306,8 @@ bool AIBotController::IsClimbing() const { return _navAgent->crossesLinks && _na
 AIBotController::Ladder AIBotController::NextLadder() const {
     const auto link = _navAgent->NextLink();
     if (!link || !link->end) return {_navAgent->NextPosition(), _navAgent->NextPosition()};
-    const glm::vec3& start = link->Owner().Global().position;
-    const glm::vec3& end = link->end->Global().position;
+    const glm::vec3& start = link->Owner().WorldPose().position;
+    const glm::vec3& end = link->end->WorldPose().position;
     return start.y < end.y ? Ladder{start, end} : Ladder{end, start};
 }
 

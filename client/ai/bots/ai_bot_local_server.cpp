@@ -45,7 +45,7 @@ void AIBotLocalServer::Initialize(GameMode& mode) {
     if (const auto world = Define::QivClient()->QivSceneManager().qivWorld)
         for (const int team : {0, 1})
             for (const auto& point : team == 0 ? world->StartPointTeamA : world->StartPointTeamB)
-                if (point) _spawnPositions[team].push_back(point->Global().position);
+                if (point) _spawnPositions[team].push_back(point->WorldPose().position);
     const auto& roomOptions = GameRoom::currentRoomInfo().RO;
     GoalKill = roomOptions.GK;  // kills that win the match
 }

@@ -20,4 +20,4 @@ Ref<StrategicPoint> StrategicPoint::GetNextPoint() const {
     return NodeList[static_cast<std::size_t>(index)].point;
 }
 
-glm::vec3 StrategicPoint::Pos() const { return Owner().Global().position; }
+glm::vec3 StrategicPoint::Pos() const { return Owner().WorldPose().position; }

@@ -311,14 +311,14 @@ void CamController::MoveWithKeys(float deltaTime) {
     const float speedFactor = controls.IsHeld(keys::LeftShift) ? 3.0f : 1.0f;  // Shift moves it faster.
     const float distance = moveSpeed * deltaTime * speedFactor;
     SceneObject& camera = _camera->Owner();
-    const glm::quat rotation = camera.Global().rotation;
+    const glm::quat rotation = camera.WorldPose().rotation;
     const std::pair<int, glm::vec3> directionByKey[] = {{'w', rotation * glm::vec3(0, 0, 1)},
                                                         {'s', rotation * glm::vec3(0, 0, -1)},
                                                         {'d', rotation * glm::vec3(1, 0, 0)},
                                                         {'a', rotation * glm::vec3(-1, 0, 0)},
                                                         {'e', {0, 1, 0}},
                                                         {'q', {0, -1, 0}}};
-    glm::vec3 position = camera.Global().position;
+    glm::vec3 position = camera.WorldPose().position;
     for (const auto& [key, direction] : directionByKey)
         if (controls.IsHeld(key)) position += direction * distance;
     camera.SetPosition(position);

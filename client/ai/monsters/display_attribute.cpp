@@ -51,7 +51,7 @@ void DisplayAttribute::InitHitBox(int id) {
 void DisplayAttribute::SetBlocksPlayers(bool blocks) {
     const auto existingCollider = Owner().Get<BoxCollider>();
     const auto collider = existingCollider ? existingCollider : Owner().Add<BoxCollider>();
-    const float scale = _Animator->Owner().Local().scale.x;
+    const float scale = _Animator->Owner().LocalPose().scale.x;
     collider->centre = scale * glm::vec3(0, 0.89f, 0);
     collider->size = scale * glm::vec3(0.58f, 1.69f, 0.58f);
     collider->SetEnabled(blocks);

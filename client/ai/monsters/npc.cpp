@@ -113,7 +113,7 @@ void NPC::SetUpAgent() {
 // Moves the agent to the monster's start position, and turns it on.
 void NPC::PlaceAgent() {
     SceneObject& agentObject = _navMeshAgent->Owner();
-    agentObject.SetGlobal({_pos, FromEuler(_rot)});
+    agentObject.SetWorldPose({_pos, FromEuler(_rot)});
     agentObject.SetActive(true);
     _navMeshAgent->SetEnabled(true);
     _navMeshAgent->Warp(_pos);
@@ -129,7 +129,7 @@ void NPC::EndLeapAndHop() {
 void NPC::ShowModel() {
     SceneObject& model = _modelObj->Owner();
     model.SetParent(&_navMeshAgent->Owner(), false);
-    model.SetLocal({});
+    model.SetLocalPose({});
     model.SetActive(true);
     _modelObj->PlayAirAnimation("");
     _modelObj->SetOpacity(1);
@@ -160,16 +160,16 @@ void NPC::UnLinkModelToAgent() {
     if (!_modelObj) return;
     SceneObject& model = _modelObj->Owner();
     model.SetParent(nullptr);
-    model.SetLocal({kUnusedModelPosition});
+    model.SetLocalPose({kUnusedModelPosition});
     model.SetActive(false);
 }
 
 // Moves the agent at once, but leaves the model where it is. MoveModelToAgent() lets it catch up.
 void NPC::WarpAgent(const glm::vec3& position) {
     const SceneObject& agentObject = _navMeshAgent->Owner();
-    const glm::vec3 modelPosition = agentObject.Global().position + _modelOffset;
+    const glm::vec3 modelPosition = agentObject.WorldPose().position + _modelOffset;
     _navMeshAgent->Warp(position);
-    _modelOffset = modelPosition - agentObject.Global().position;
+    _modelOffset = modelPosition - agentObject.WorldPose().position;
 }
 
 // Starts a leap to a position on another level. The navigation agent is there at once, and the visible model
@@ -204,7 +204,7 @@ void NPC::MoveModelToAgent(float deltaTime) {
         ReduceModelOffset(deltaTime);
     LiftModel(height, deltaTime);
     UpdateAirAnimation();
-    const glm::vec3 agentPosition = _navMeshAgent->Owner().Global().position;
+    const glm::vec3 agentPosition = _navMeshAgent->Owner().WorldPose().position;
     _modelObj->Owner().SetPosition(agentPosition + _modelOffset + glm::vec3(0, _modelHeight, 0));
 }
 
@@ -254,7 +254,7 @@ void NPC::SetEnalbeNaveMeshAgent(bool isEnable) {
 
 float NPC::ModelScale() const {
     const auto animator = _modelObj ? _modelObj->_Animator : nullptr;
-    return animator ? animator->Owner().Local().scale.x : 1;
+    return animator ? animator->Owner().LocalPose().scale.x : 1;
 }
 
 float NPC::BodyRadius() const {
@@ -415,7 +415,7 @@ void NormalZombieSyncObject::SpawnBloodEffect(const glm::vec3& shotFrom, eHitBox
     if (!_modelObj) return;
     const auto hitBoxComponent = _modelObj->GetHitBox(hitBox);
     const SceneObject& hitObject = hitBoxComponent ? hitBoxComponent->Owner() : _modelObj->Owner();
-    const glm::vec3 hitPos = hitObject.Global().position;
+    const glm::vec3 hitPos = hitObject.WorldPose().position;
     SpawnBlood(hitPos, hitPos - shotFrom, hitBox == eHitBoxType::Body);
 }
 

@@ -37,7 +37,7 @@ double Now() { return World::current->clock.gameTime; }
 glm::vec3 PositionOf(const Game3rdPlayer& player) {
     const auto localPlayer = PVEMode::Current()->GetGamePlayer();
     const bool isLocal = localPlayer->GetPlayerIndex() == player.playerIndex;
-    return isLocal ? localPlayer->Owner().Global().position : player.GetPos();
+    return isLocal ? localPlayer->Owner().WorldPose().position : player.GetPos();
 }
 
 }  // namespace
@@ -442,7 +442,7 @@ void AttackZomebieState::TurnTo(const Game3rdPlayer& player) {
     toPlayer.y = 0;
     if (glm::length(toPlayer) <= 0.01f) return;
     const float fraction = static_cast<float>(World::current->clock.deltaTime) * kTurnRate;
-    object.SetRotation(Slerp(object.Global().rotation, RotationFacing(toPlayer), Clamp01(fraction)));
+    object.SetRotation(Slerp(object.WorldPose().rotation, RotationFacing(toPlayer), Clamp01(fraction)));
 }
 
 // The host's client sends the destination of a lunge as a short move: the monster lunges there. Returns false
@@ -465,7 +465,7 @@ void DeadZomebieState::Enter(NPC& npc, const Sync& sync) {
     const LayerMask groundLayer = World::current->layers.Mask({"Character_Collider"});
     const engine::Hit ground = CastRay(Monster().GetPos() + kUp, -kUp, kRayLength, groundLayer);
     const glm::vec3 groundNormal = ground ? ground.normal : kUp;
-    _corpseRotation = RotationBetween(kUp, groundNormal) * Agent().Owner().Global().rotation;
+    _corpseRotation = RotationBetween(kUp, groundNormal) * Agent().Owner().WorldPose().rotation;
 }
 
 // Tilts the falling corpse to the slope of the ground, fades it out after a while, and removes it.
@@ -475,7 +475,7 @@ void DeadZomebieState::Update(const PlayerList& /*playerList*/) {
     constexpr double kFadeTime = 0.8;
     if (const auto model = Monster()._modelObj) {
         const auto fallProgress = static_cast<float>(TimeInState() / kFallTime);
-        const glm::quat standingRotation = Agent().Owner().Global().rotation;
+        const glm::quat standingRotation = Agent().Owner().WorldPose().rotation;
         model->Owner().SetRotation(Slerp(standingRotation, _corpseRotation, Clamp01(fallProgress)));
         model->SetOpacity(Clamp01(static_cast<float>((kCorpseTime - TimeInState()) / kFadeTime)));
     }

@@ -66,8 +66,8 @@ void LetBossRoar() {
 Coroutine CutSceneSequencer::PlayStep(CutSceneSequenceData step) {
     if (step._from) {
         SceneObject& camera = _cutSceneCamera->Owner();
-        camera.SetPosition(step._from->Global().position);
-        camera.SetRotation(step._from->Global().rotation);
+        camera.SetPosition(step._from->WorldPose().position);
+        camera.SetRotation(step._from->WorldPose().rotation);
     }
     const bool isBossRoaring = step._cutSceneType == kBossRoar;
     if (isBossRoaring) LetBossRoar();
@@ -81,7 +81,7 @@ Coroutine CutSceneSequencer::PlayStep(CutSceneSequenceData step) {
 // Moves or rotates the camera from the step's start to its end.
 Coroutine CutSceneSequencer::MoveCamera(CutSceneSequenceData step) {
     SceneObject& camera = _cutSceneCamera->Owner();
-    const Pose from = step._from->Global(), to = step._to->Global();
+    const Pose from = step._from->WorldPose(), to = step._to->WorldPose();
     for (float time = 0; time <= step._playTime;) {
         time += static_cast<float>(World::current->clock.deltaTime);
         const float progress = step._playTime > 0 ? std::min(time / step._playTime, 1.0f) : 1;

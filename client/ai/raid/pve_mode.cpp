@@ -567,8 +567,8 @@ void PVEMode::RestoreGates(int startStageID) {
     for (const StageInfo& stage : Stages()) {
         const StageData* data = MapTool::DataV2::MapDataManager::FindStage(mapID, stage.ID);
         if (!data) continue;
-        world->FinishMapAnimation(GateOpenings(*data));
-        if (data->_stageType == kBossStage) world->FinishMapAnimation({kCloseGateAnimation});
+        world->ShowEndOfMapAnimation(GateOpenings(*data));
+        if (data->_stageType == kBossStage) world->ShowEndOfMapAnimation({kCloseGateAnimation});
         if (stage.ID == startStageID) return;
     }
 }

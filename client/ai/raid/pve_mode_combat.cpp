@@ -355,7 +355,7 @@ float SquaredBlastDistance(const NPC& monster, const glm::vec3& explosion) {
     for (const auto type : {eHitBoxType::Body, eHitBoxType::Head}) {
         const auto hitBox = monster._modelObj->GetHitBox(type);
         if (!hitBox) continue;
-        const glm::vec3 toHitBox = hitBox->Owner().Global().position - explosion;
+        const glm::vec3 toHitBox = hitBox->Owner().WorldPose().position - explosion;
         nearest = std::min(nearest, glm::dot(toHitBox, toHitBox));
     }
     return nearest;

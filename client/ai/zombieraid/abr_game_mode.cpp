@@ -344,7 +344,7 @@ void ABRGameMode::SendKnifeAttack(Game3rdPlayer& attacker, int /*attackType*/, i
     const auto hitBox = zombie ? zombie->GetHitBox(static_cast<eHitBoxType>(hitBoxType)) : nullptr;
     if (!localPlayer || !hitBox) return;
     AttackRayResult hit;
-    hit.point = hitBox->Owner().Global().position;
+    hit.point = hitBox->Owner().WorldPose().position;
     hit.hitLayer = hitBox->Owner().layer;
     hit.hitCharIndex = static_cast<std::int16_t>(zombieUid);
     hit.hitNodeType = hitBox->type;  // part of the body
@@ -365,7 +365,7 @@ namespace {
 // Returns whether a zombie is in the range of an explosion, and no wall protects it.
 bool IsHurtByExplosion(const AIZombieBase& zombie, const glm::vec3& explosion, const WEAPONINFO& weapon) {
     constexpr glm::vec3 kChestHeight{0, 2.5f, 0};
-    const glm::vec3 toChest = zombie.Owner().Global().position + kChestHeight - explosion;
+    const glm::vec3 toChest = zombie.Owner().WorldPose().position + kChestHeight - explosion;
     const float distance = glm::length(toChest);
     if (distance > weapon.fRange) return false;
     const LayerMask walls = World::current->layers.Mask({"WorldModel"});

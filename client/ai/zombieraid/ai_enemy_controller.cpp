@@ -50,7 +50,7 @@ void AIEnemyController::SetUpBodyCollider() {
 
 void AIEnemyController::PlaceOnGround() {
     constexpr float kSearchRadius = 500;
-    if (const auto ground = NearestGround(Owner().Global().position, kSearchRadius))
+    if (const auto ground = NearestGround(Owner().WorldPose().position, kSearchRadius))
         Owner().SetPosition(*ground);
     SnapToFloor();
 }
@@ -59,7 +59,7 @@ void AIEnemyController::PlaceOnGround() {
 // a little above the enemy, which may be slightly below the floor.
 void AIEnemyController::SnapToFloor() {
     constexpr glm::vec3 kDown{0, -1, 0};
-    const glm::vec3 above = Owner().Global().position + glm::vec3(0, 1, 0);
+    const glm::vec3 above = Owner().WorldPose().position + glm::vec3(0, 1, 0);
     const LayerMask floors = World::current->layers.Mask({"WorldModel"});
     if (const Hit floor = CastRay(above, kDown, kUnlimited, floors)) Owner().SetPosition(floor.point);
 }

@@ -201,7 +201,7 @@ bool AIZombieBase::IsLocalPlayer(const Game3rdPlayer& player) {
 }
 
 float AIZombieBase::DistanceTo(const Game3rdPlayer& player) const {
-    return glm::distance(Owner().Global().position, player.GetPos());
+    return glm::distance(Owner().WorldPose().position, player.GetPos());
 }
 
 // ---- choosing what to do, twenty times a second ----
@@ -284,17 +284,17 @@ void AIZombieBase::OnUpdate() {
 
 // Whether the zombie has arrived at its destination, but can't reach its target from there.
 bool AIZombieBase::IsStuck() const {
-    const bool hasArrived = glm::distance(Owner().Global().position, _Agent->Destination()) < 1;
+    const bool hasArrived = glm::distance(Owner().WorldPose().position, _Agent->Destination()) < 1;
     return hasArrived && _Agent->FindPathTo(TargetPos).status != NavPath::Complete;
 }
 
 void AIZombieBase::GoToNearestWayPoint() {
     if (const auto manager = AIManager::Instance())
-        SetTarget(manager->FindNearestWayPoint(Owner().Global().position));
+        SetTarget(manager->FindNearestWayPoint(Owner().WorldPose().position));
 }
 
 // Returns the position from which the zombie throws, and from which it looks for its target.
-glm::vec3 AIZombieBase::GetShootPos() const { return Owner().Global().position + 3.0f * kUp; }
+glm::vec3 AIZombieBase::GetShootPos() const { return Owner().WorldPose().position + 3.0f * kUp; }
 
 // Returns whether no wall is between the zombie and a player whose eyes are at `eyePosition`.
 bool AIZombieBase::CanSee(const glm::vec3& eyePosition) const {
@@ -303,14 +303,14 @@ bool AIZombieBase::CanSee(const glm::vec3& eyePosition) const {
     const glm::vec3 from = GetShootPos();
     const glm::vec3 toChest = eyePosition - kChestBelowEyes * kUp - from;
     const LayerMask walls = World::current->layers.Mask({"WorldModel"});
-    return !CastBox(from, kHalfSize, Owner().Global().rotation, toChest, glm::length(toChest), walls);
+    return !CastBox(from, kHalfSize, Owner().WorldPose().rotation, toChest, glm::length(toChest), walls);
 }
 
 void AIZombieBase::LookTarget() { LookAt(_Agent->Destination()); }
 
 // Turns the zombie horizontally towards a position.
 void AIZombieBase::LookAt(const glm::vec3& position) {
-    const glm::vec3 offset = position - Owner().Global().position;
+    const glm::vec3 offset = position - Owner().WorldPose().position;
     const float horizontalDistance = glm::length(glm::vec2(offset.x, offset.z));
     if (horizontalDistance > 0.01f) Owner().SetRotation(RotationFacing({offset.x, 0, offset.z}));
 }
@@ -368,11 +368,11 @@ Coroutine AIZombieBase::Move_test() {
         const NavPath path = _Agent->FindPathTo(TargetPos);
         if (path.status != NavPath::Complete || path.corners.size() <= kNextCorner) continue;
         const glm::vec3 corner = path.corners[kNextCorner];
-        const glm::vec3 position = Owner().Global().position;
+        const glm::vec3 position = Owner().WorldPose().position;
         LookAt(corner);
         const float maxStep = static_cast<float>(World::current->clock.deltaTime) * _Agent->speed;
         const float step = std::min(maxStep, glm::distance(position, corner));
-        Owner().SetPosition(position + Owner().Global().Forward() * step);
+        Owner().SetPosition(position + Owner().WorldPose().Forward() * step);
     }
 }
 
@@ -494,8 +494,8 @@ Coroutine AIZombieBase::Jump() {
 std::vector<glm::vec3> AIZombieBase::JumpCurveOver(const glm::vec3& linkEnd) const {
     constexpr float kCurveHeight = 8, kCurveDepth = -5;  // relative to the start
     constexpr float kDistanceBehindLink = 8, kSearchRadius = 2;
-    const glm::vec3 start = Owner().Global().position;
-    const glm::vec3 behindLink = linkEnd + Owner().Global().Forward() * kDistanceBehindLink;
+    const glm::vec3 start = Owner().WorldPose().position;
+    const glm::vec3 behindLink = linkEnd + Owner().WorldPose().Forward() * kDistanceBehindLink;
     const glm::vec3 landing = NearestGround(behindLink, kSearchRadius).value_or(linkEnd);
     return {start, start + kCurveHeight * kUp, {landing.x, start.y + kCurveDepth, landing.z}, landing};
 }
@@ -630,5 +630,5 @@ void AIZombieAnimkey::SpecialAttackOn() {
 }
 
 void AIZombieAnimkey::PlaySound(const std::string& fileName) {
-    if (MyBase) Define::SoundMgr().PlaySound(fileName, MyBase->Owner().Global().position);
+    if (MyBase) Define::SoundMgr().PlaySound(fileName, MyBase->Owner().WorldPose().position);
 }

@@ -239,7 +239,7 @@ std::vector<AIZombieBase::Player> ABRHostZombie::ChooseTargets(const Player& mai
     const int extraTargets = std::clamp(LostHealthTenths(_MyInfo), 0, kMaxExtraTargets);
     const auto maxTargets = static_cast<std::size_t>(1 + extraTargets);
     std::vector<Player> targets{mainTarget};
-    for (const Player& player : PlayersByDistance(Owner().Global().position)) {
+    for (const Player& player : PlayersByDistance(Owner().WorldPose().position)) {
         const bool isInRange = DistanceTo(*player) < _MyInfo.AttackRange;
         if (targets.size() < maxTargets && player != mainTarget && isInRange) targets.push_back(player);
     }
@@ -406,7 +406,7 @@ Coroutine ABREliteZombie::AimAndFireVolley() {
     StopChoosingActions();
     StopMoving();
     const std::vector<glm::vec3> targets =
-        PositionsOfNearestPlayers(Owner().Global().position, kMissileCount);
+        PositionsOfNearestPlayers(Owner().WorldPose().position, kMissileCount);
     SetAnimation("ReadyRocket", 1);
     co_await Seconds(kAimingTime);
     SetAnimation("FireRocket", 1);
@@ -426,7 +426,7 @@ void ABREliteZombie::FireMissile(const glm::vec3& pos) {
     const auto missile = object->Get<EliteMissileScript>();
     if (!missile) return Destroy(object);
     const auto explode = [object, zombie = Ref<ABREliteZombie>(this)] {
-        if (zombie) zombie->DamageLocalPlayerNear(object->Global().position);
+        if (zombie) zombie->DamageLocalPlayerNear(object->WorldPose().position);
         Destroy(object);
     };
     missile->DestroyCallback = {missile.Get(), explode};  // called when the missile explodes
@@ -492,7 +492,7 @@ void ABRRedZacoZombie::RunToExplosion() {
     constexpr float kArrivalDistance = 0.2f;
     _Agent->speed = 3 * _MyInfo.MoveSpeed;
     SetTarget(*ExplosionPos);
-    const float distance = glm::distance(Owner().Global().position, *ExplosionPos);
+    const float distance = glm::distance(Owner().WorldPose().position, *ExplosionPos);
     const bool isAtPathEnd = _Agent->HasPath() && _Agent->RemainingDistance() < kArrivalDistance;
     const bool hasArrived = distance < kArrivalDistance || isAtPathEnd;
     if (!hasArrived) return QueueState("Move");
@@ -512,7 +512,7 @@ Coroutine ABRRedZacoZombie::Attack() {
 }
 
 Coroutine ABRRedZacoZombie::Die() {
-    const glm::vec3 position = Owner().Global().position;
+    const glm::vec3 position = Owner().WorldPose().position;
     Define::EffectManager().Spawn(eEventName::C4Explosion, position, {1, 0, 0, 0}, 1);
     PlaySound(ZSoundType::Die);
     DamageLocalPlayerNear(position);
@@ -604,7 +604,7 @@ void ABRSamZacoZombie::OnInit() {
     IsRageMode = false;
 }
 
-glm::vec3 ABRSamZacoZombie::GetShootPos() const { return Owner().Global().position + 2.0f * kUp; }
+glm::vec3 ABRSamZacoZombie::GetShootPos() const { return Owner().WorldPose().position + 2.0f * kUp; }
 
 Ref<AIZombieBase> ABRSamZacoZombie::Leader() const {
     const auto manager = IsLeader ? nullptr : AIManager::Instance();
@@ -624,7 +624,7 @@ void ABRSamZacoZombie::FollowLeader() {
     constexpr float kDistance = 3;  // metres between the leader and a follower
     const auto leader = Leader();
     if (!leader) return;
-    const glm::vec3 leaderPosition = leader->Owner().Global().position;
+    const glm::vec3 leaderPosition = leader->Owner().WorldPose().position;
     const float sideOffset = LeftRight == kLeft ? -kDistance : kDistance;
     const glm::vec3 side = leaderPosition + glm::vec3(0, 0, sideOffset);
     _Agent->SetEnabled(true);

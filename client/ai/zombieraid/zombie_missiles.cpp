@@ -74,11 +74,11 @@ Coroutine ABRZombieProjectile::Fly() {
 // projectile could skip thin ones.
 void ABRZombieProjectile::MoveOneStep(const glm::vec3& direction) {
     constexpr glm::vec3 kHalfSize{0.5f, 0.5f, 0.5f};
-    const glm::vec3 start = Owner().Global().position;
+    const glm::vec3 start = Owner().WorldPose().position;
     before = start;  // the position before this step
     const float distance = _Speed * static_cast<float>(World::current->clock.deltaTime);
     Owner().SetPosition(start + direction * distance);
-    const glm::quat rotation = Owner().Global().rotation;
+    const glm::quat rotation = Owner().WorldPose().rotation;
     if (const Hit hit = CastBox(start, kHalfSize, rotation, direction, distance, Obstacles()))
         OnHit(hit.Object());
 }
@@ -159,7 +159,7 @@ Coroutine EliteMissileScript::Fly(std::vector<glm::vec3> fromEndToStart, float f
         Owner().SetRotation(RotationFacing(pointAhead - position));
         co_await NextFrame();
     }
-    Define::EffectManager().Spawn(eEventName::C4Explosion, Owner().Global().position, {1, 0, 0, 0}, 1);
+    Define::EffectManager().Spawn(eEventName::C4Explosion, Owner().WorldPose().position, {1, 0, 0, 0}, 1);
     End();  // tells the zombie that the missile has exploded
 }
 

@@ -67,7 +67,7 @@ void CommonPopup::ShowTexts(const std::string& title, const std::string& content
     _titleLabel->text = title;
     _contentLabel->text = content;
     SceneObject& contentObject = _contentLabel->Owner();
-    if (!_contentPosition) _contentPosition = contentObject.Local().position;
+    if (!_contentPosition) _contentPosition = contentObject.LocalPose().position;
     const float offset = title.empty() ? kOffsetWithoutTitle : 0;
     contentObject.SetLocalPosition(*_contentPosition + glm::vec3(0, offset, 0));
 }

@@ -88,26 +88,26 @@ CoroutineHandle QivItween::Start(const Target& target, glm::vec3 from, glm::vec3
 }
 
 CoroutineHandle QivItween::ITweenScaleTo(Target target, glm::vec3 scale, float duration, QivEaseType easing) {
-    return Start(target, target->Local().scale, scale, duration, easing,
+    return Start(target, target->LocalPose().scale, scale, duration, easing,
                  [target](const glm::vec3& value) { target->SetLocalScale(value); });
 }
 
 CoroutineHandle QivItween::ITweenMoveTo(Target target, glm::vec3 position, float duration,
                                         QivEaseType easing) {
-    return Start(target, target->Global().position, position, duration, easing,
+    return Start(target, target->WorldPose().position, position, duration, easing,
                  [target](const glm::vec3& value) { target->SetPosition(value); });
 }
 
 CoroutineHandle QivItween::ITweenPositionTo(Target target, glm::vec3 position, float duration,
                                             QivEaseType easing) {
-    return Start(target, target->Local().position, position, duration, easing,
+    return Start(target, target->LocalPose().position, position, duration, easing,
                  [target](const glm::vec3& value) { target->SetLocalPosition(value); });
 }
 
 CoroutineHandle QivItween::ITweenMoveTo_AnchoredPos(Ref<Widget> target, glm::vec2 position, float duration,
                                                     QivEaseType easing) {
     const Target object = &target->Owner();
-    return ITweenPositionTo(object, {position, object->Local().position.z}, duration, easing);
+    return ITweenPositionTo(object, {position, object->LocalPose().position.z}, duration, easing);
 }
 
 void QivItween::Stop(const Target& target) {

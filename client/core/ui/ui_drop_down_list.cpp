@@ -44,7 +44,7 @@ void UIDropDownList::ToggleList(int headerIndex) {
     if (wasOpen || !IsValidIndex(headerIndex)) return;
     CurrentSelect = headerIndex;  // the header whose list is open
     const auto& header = elements[headerIndex];
-    lineGrid->Owner().SetPosition(header.TargetElement->Owner().Global().position);
+    lineGrid->Owner().SetPosition(header.TargetElement->Owner().WorldPose().position);
     lineGrid->Owner().SetActive(true);
     ShowLines(header.Values);
     lineGrid->LayOut();

@@ -104,7 +104,7 @@ void UiDrag::OnPress(bool pressed) {
 
 void UiDrag::OnFrame() {
     const auto& fingers = Controls::Instance().Fingers();
-    const auto finger = std::ranges::find(fingers, _finger, &Touch::id);
+    const auto finger = std::ranges::find(fingers, _finger, &TouchEvent::id);
     if (!isDrag || finger == fingers.end()) return;
     Dele(finger->movement.x);
     onDragPosition(finger->movement);

@@ -13,8 +13,8 @@ struct MovementConstants {
     static constexpr float kAcceleration = 50, kAccelerationBonus = 0.52f, kFriction = 10;
     static constexpr float kRunSpeed = kAcceleration * (1 + kAccelerationBonus) / kFriction;
 
-    static constexpr float kJumpSpeed = 10.8f;  // largest horizontal speed in a jump
-    static constexpr float kMaxSpeed = std::max(kRunSpeed, kJumpSpeed);
+    static constexpr float kMaxRunSpeed = 10.8f;  // largest horizontal speed in a jump
+    static constexpr float kMaxSpeed = std::max(kRunSpeed, kMaxRunSpeed);
     static constexpr float kClimbSpeed = 6;     // speed on a ladder
     static constexpr float kJumpHeight = 3.3f;  // how far the feet leave the ground
 };

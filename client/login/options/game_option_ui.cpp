@@ -330,8 +330,8 @@ void GameOptionUi::ShowTipBox(Ref<SceneObject> button) {
 
     SceneObject& box = ToolTipBox->Owner();
     box.SetActive(true);
-    glm::vec3 position = box.Global().position;
-    position.y = button->Global().position.y;
+    glm::vec3 position = box.WorldPose().position;
+    position.y = button->WorldPose().position.y;
     box.SetPosition(position);
 }
 

@@ -26,7 +26,7 @@ float Noise::Update() {
 }
 
 void CameraShake::OnStart() {
-    initPos = Owner().Global().position;
+    initPos = Owner().WorldPose().position;
     noiseBigX = Noise(bigSpeed);
     noiseBigY = Noise(bigSpeed);
     noiseSmallX = Noise(smallSpeed);
@@ -50,7 +50,7 @@ void LookCamera::OnFrame() {
     constexpr glm::vec3 kPositionAboveMap{0, 3500, 0};
     const auto& controls = Controls::Instance();
     if (controls.IsHeld(keys::Mouse1)) {
-        const float yaw = ToEuler(Owner().Local().rotation).y + controls.Axis("Mouse X") * mouseSensitivityX;
+        const float yaw = ToEuler(Owner().LocalPose().rotation).y + controls.Axis("Mouse X") * mouseSensitivityX;
         rotY = std::clamp(rotY + controls.Axis("Mouse Y") * mouseSensitivityY, -kMaxPitch, kMaxPitch);
         Owner().SetLocalRotation(FromEuler({-rotY, yaw, 0}));
     }

@@ -150,9 +150,9 @@ void DeadCameraMode::Update(const Camera&, const Camera& worldCamera) {
     const auto body = bodyHitBox ? Ref<SceneObject>(&bodyHitBox->Owner()) : deadPlayer->GetTrans();
     const glm::vec3 eyePosition = deadPlayer->GetEyePos();
     worldCamera->Owner().SetPosition(eyePosition);
-    const glm::vec3 toBody = body ? body->Global().position - eyePosition : glm::vec3(0);
+    const glm::vec3 toBody = body ? body->WorldPose().position - eyePosition : glm::vec3(0);
     worldCamera->Owner().SetRotation(RotationToFallingBody(toBody, deadPlayer->deathFallDirection));
-    UpdateBodyVisibility(worldCamera->Owner().Global().position);
+    UpdateBodyVisibility(worldCamera->Owner().WorldPose().position);
 }
 
 // Hides the body as long as its head is around the camera. Its animation goes on meanwhile, because otherwise
@@ -171,7 +171,7 @@ bool DeadCameraMode::IsHeadAwayFromCamera(const glm::vec3& cameraPosition) const
     constexpr double kFallSeconds = 0.8;
     const auto head = _diePlayer->GetGvHitBox(eHitBoxType::Head);
     if (!head || World::current->clock.gameTime - _enterTime > kFallSeconds) return true;
-    return glm::distance(head->Owner().Global().position, cameraPosition) > kMinDistance;
+    return glm::distance(head->Owner().WorldPose().position, cameraPosition) > kMinDistance;
 }
 
 // ---- fixed cameras ----
@@ -198,8 +198,8 @@ void BombCameraMode::EnterMode(const Camera& armsCamera, const Camera& worldCame
     worldCamera->Owner().SetParent({});
     const Ref<SceneObject> viewpoint = FindBombSiteViewpoint();
     if (!viewpoint) return;
-    worldCamera->Owner().SetPosition(viewpoint->Global().position);
-    worldCamera->Owner().SetRotation(viewpoint->Global().rotation);
+    worldCamera->Owner().SetPosition(viewpoint->WorldPose().position);
+    worldCamera->Owner().SetRotation(viewpoint->WorldPose().rotation);
 }
 
 void WorldCameraMode::EnterMode(const Camera& armsCamera, const Camera& worldCamera, const Parent&) {

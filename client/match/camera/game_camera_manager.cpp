@@ -123,7 +123,7 @@ void GameCameraManager::FollowObservedPlayer() {
     const auto player = FindPlayer(currentPlayer);
     if (!player) return;
     const auto& viewpoint = pvObserveObject;  // the camera is attached to it
-    const glm::vec3 movement = player->GetPos() - viewpoint->Global().position;
+    const glm::vec3 movement = player->GetPos() - viewpoint->WorldPose().position;
     const glm::vec3 horizontalMovement = movement * glm::vec3(1, 0, 1);
     const bool isMoving = glm::length(horizontalMovement) > 0;
     CurrentMode()->GetPvPlayerViewer().getAnimStateController().SetMoveState(isMoving);
@@ -160,7 +160,7 @@ void GameCameraManager::FollowPlayer(const Ref<Game3rdPlayer>& player, CameraSta
     // The HUD also has to know when the death camera ends, because the same player may have respawned. The
     // camera mode is compared here, before SetCameraMode() changes it.
     const bool endsDeathCamera = currentState == CameraState::DeadCam;
-    if (isOtherPlayer || endsDeathCamera) MatchEvents::Instance().viewedPlayerChanged();
+    if (isOtherPlayer || endsDeathCamera) MatchEvents::Instance().watchedPlayerChanged();
     ResetCameraFov();
     UpdateModelVisibility(mode, previousPlayer, player, cameraState);
     const bool followsLocalPlayer = cameraState == CameraState::PlayCam;  // the local player's own view
@@ -249,22 +249,22 @@ glm::vec3 GameCameraManager::GetWorldToViewPortPoint(CameraType type, const glm:
 }
 glm::vec3 GameCameraManager::GetTransformDirection(CameraType type, const glm::vec3& dir) const {
     const auto& camera = CameraOf(type);
-    return camera ? camera->Owner().Global().rotation * dir : glm::vec3(0);
+    return camera ? camera->Owner().WorldPose().rotation * dir : glm::vec3(0);
 }
 glm::vec3 GameCameraManager::GetInverseTransformPoint(CameraType type, const glm::vec3& pos) const {
     const auto& camera = CameraOf(type);
-    return camera ? camera->Owner().Global().ToLocal(pos) : glm::vec3(0);
+    return camera ? camera->Owner().WorldPose().ToLocal(pos) : glm::vec3(0);
 }
 glm::vec3 GameCameraManager::GetCameraPosition(CameraType type, bool isLocal) const {
     const auto& camera = CameraOf(type);
     if (!camera) return glm::vec3(0);
     const SceneObject& object = camera->Owner();
-    return isLocal && type == CameraType::GameCamera ? object.Local().position : object.Global().position;
+    return isLocal && type == CameraType::GameCamera ? object.LocalPose().position : object.WorldPose().position;
 }
 glm::quat GameCameraManager::GetCameraRotation(CameraType type, bool isLocal) const {
     const auto& camera = CameraOf(type);
     if (!camera) return {1, 0, 0, 0};
-    return isLocal ? camera->Owner().Local().rotation : camera->Owner().Global().rotation;
+    return isLocal ? camera->Owner().LocalPose().rotation : camera->Owner().WorldPose().rotation;
 }
 
 void GameCameraManager::AttachPVModel(SceneObject& pvModel) {
@@ -272,7 +272,7 @@ void GameCameraManager::AttachPVModel(SceneObject& pvModel) {
 }
 
 std::shared_ptr<Texture> GameCameraManager::GetScreenCapture() const {
-    return _gameCamera ? _gameCamera->Capture() : nullptr;
+    return _gameCamera ? _gameCamera->RenderToTexture() : nullptr;
 }
 
 // ---- shaking ----

@@ -205,7 +205,7 @@ void GameCameraManager::OnFire(int charIndex, const std::vector<glm::vec3>& dire
     if (!weapon) return;
     const std::string& shotSound = weapon->_PVGunSoundName[0];
     FirstPersonView().PlayPVAnimation(FireAnimation(*shooter, *weapon), 1);
-    Define::SoundMgr().PlayLocalPlayerShot(shotSound);  // as loud as the local player's shots
+    Define::SoundMgr().PlayFirstPersonShot(shotSound);  // as loud as the local player's shots
     FirstPersonView().PlayFireEffect(*weapon, FiresLeftWeapon(*shooter, *weapon));
     ShowBullets(*shooter, *weapon, directions);
 }

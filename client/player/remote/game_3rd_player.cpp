@@ -290,7 +290,7 @@ void Game3rdPlayer::ShowShot(const WEAPONINFO& weapon, bool isLeftOfPair,
     const auto muzzle = weaponModel ? weaponModel->GetSocket("gunfire") : nullptr;
     if (!muzzle) return;
     for (const glm::vec3& direction : directions) {  // of each pellet
-        ShowPellet(weapon, muzzle->Global().position, direction);
+        ShowPellet(weapon, muzzle->WorldPose().position, direction);
         PlayAnimation(isZoom ? GVAnimType::ZoomFire : GVAnimType::Fire, 1);
         SpawnMuzzleFlash(muzzle);
     }
@@ -350,7 +350,7 @@ void Game3rdPlayer::OnKnifeAttack(int /*attackerIndex*/, int weaponItemID, int a
     const WEAPONINFO* weapon = WeaponButeManager::GetWeaponInfo(weaponItemID);
     if (!weapon || !gv_Viewer || IsLocalPlayer()) return;
     const auto weaponModel = gv_Viewer->gv_WeaponModel();
-    const glm::vec3 start = weaponModel ? weaponModel->Owner().Global().position : GetPos();
+    const glm::vec3 start = weaponModel ? weaponModel->Owner().WorldPose().position : GetPos();
     const glm::vec3 forward = Gv_Rotation() * glm::vec3(0, 0, 1);
     _gameMode.ProcKnifeAttack(*weapon, attackType, start, forward, GetEnemyHitBoxLayer(), 0);
 }

@@ -145,7 +145,7 @@ public:
     float respawnTime = 2000;  // milliseconds
     int lastKillerIndex = -1;
     int ShootedPlayer = -1;  // index of the player who hit this one last
-    int killCombo = 0;
+    int killStreak = 0;
     int curWeaponItemID = 1;
     const WEAPONINFO* curWeaponInfo = nullptr;
     int roundsInMagazine = 0;  // rounds left in the magazine

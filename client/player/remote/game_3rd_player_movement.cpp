@@ -405,7 +405,7 @@ void Game3rdPlayer::OnHit(const glm::vec3& attackPos, int bodyPart) {
 // The centre of the part of the body that was hit. While there is no model, that is the player's position.
 glm::vec3 Game3rdPlayer::WoundPosition(eHitBoxType bodyPart) const {
     const auto hitBox = GetGvHitBox(bodyPart);
-    return hitBox ? hitBox->Owner().Global().position : GetPos();
+    return hitBox ? hitBox->Owner().WorldPose().position : GetPos();
 }
 
 namespace {

@@ -37,7 +37,7 @@ bool GvPlayerViewer::AcquireModel(int characterID, int team, int index, const On
     if (!gv_CharacterModel) return false;
     gv_CharacterModel->_OnModelKeyFunc = onAnimationEvent;
     gv_CharacterModel->_onAnimationSoundEvent = onSoundEvent;
-    gv_CharacterModel->Owner().SetPosition(Owner().Global().position);
+    gv_CharacterModel->Owner().SetPosition(Owner().WorldPose().position);
     gv_HitboxMgr.Init(&gv_CharacterModel->Owner(), index, team, characterID);
     gv_AssistColMgr.Init(index, gv_HitboxMgr);  // for aim assist
     ApplyWaitingCalls();
@@ -197,7 +197,7 @@ SceneObject& GvPlayerViewer::Model_Transform() const {
     return gv_CharacterModel ? gv_CharacterModel->Owner() : Owner();
 }
 const glm::quat& GvPlayerViewer::UpperRotation() const {
-    return gv_CharacterModel ? gv_CharacterModel->GetLookRot() : Owner().Global().rotation;
+    return gv_CharacterModel ? gv_CharacterModel->GetLookRot() : Owner().WorldPose().rotation;
 }
 Ref<SceneObject> GvPlayerViewer::Model_InfoPos() const {
     return gv_CharacterModel && gv_CharacterModel->InfoPos ? gv_CharacterModel->InfoPos : &Owner();

@@ -55,8 +55,8 @@ public:
     // ---- position and rotation; those of this object while there is no model ----
 
     engine::SceneObject& Model_Transform() const;
-    const glm::vec3& Model_Position() const { return Model_Transform().Global().position; }
-    const glm::quat& LowerRotation() const { return Model_Transform().Global().rotation; }
+    const glm::vec3& Model_Position() const { return Model_Transform().WorldPose().position; }
+    const glm::quat& LowerRotation() const { return Model_Transform().WorldPose().rotation; }
     const glm::quat& UpperRotation() const;
     Ref<engine::SceneObject> Model_InfoPos() const;  // where the HUD shows name and health
     glm::vec3 Model_LookAtOffset() const;

@@ -134,7 +134,7 @@ void Game3rdPlayerRagdollController::SetDead(bool isDying) {
 
 void Game3rdPlayerRagdollController::ThrowBodyAwayFrom(const glm::vec3& attackPosition) {
     constexpr float kBodyForce = 300, kHeadForce = 150, kLimbForce = 100;
-    glm::vec3 direction = Normalised(Owner().Global().position - attackPosition);
+    glm::vec3 direction = Normalised(Owner().WorldPose().position - attackPosition);
     direction.y = 0;
     for (const auto& [name, limb] : HitinfoDictonary) {
         float force = kLimbForce;
@@ -185,8 +185,8 @@ void Game3rdPlayerRagdollController::ReturnToAnimation() {
 void Game3rdPlayerRagdollController::StorePoseForBlending() {
     for (BodyPart& part : Parts) {
         if (!part.transform) continue;
-        part.storedPosition = part.transform->Global().position;
-        part.storedRotation = part.transform->Global().rotation;
+        part.storedPosition = part.transform->WorldPose().position;
+        part.storedRotation = part.transform->WorldPose().rotation;
     }
 }
 
@@ -199,7 +199,7 @@ void Game3rdPlayerRagdollController::OnLateFrame() {
     if (physicsFraction == 0) CurrentState = RagdollState::animated;
     for (const BodyPart& part : Parts) {
         if (!part.transform) continue;
-        const Pose animated = part.transform->Global();
+        const Pose animated = part.transform->WorldPose();
         part.transform->SetPosition(Lerp(animated.position, part.storedPosition, physicsFraction));
         part.transform->SetRotation(Slerp(animated.rotation, part.storedRotation, physicsFraction));
     }

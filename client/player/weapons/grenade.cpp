@@ -92,7 +92,7 @@ void Grenade::StartEffect(float fuseSeconds) {
     }
 }
 
-glm::vec3 Grenade::GetPosition() const { return _ModelObj->Owner().Global().position; }
+glm::vec3 Grenade::GetPosition() const { return _ModelObj->Owner().WorldPose().position; }
 
 void Grenade::End() { Destroy(&Owner()); }
 

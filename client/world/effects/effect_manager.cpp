@@ -228,7 +228,7 @@ int EffectManager::Pools::Start(Pool& pool, EffectName name, const Ref<SceneObje
     effect.id = ++spawnCount;
     effect.endTime = duration < 0 ? kNoEndTime : World::current->clock.realTime + duration;
     effect.object->SetParent(parent);
-    effect.object->SetLocal(pose);
+    effect.object->SetLocalPose(pose);
     effect.object->SetActive(true);
     PlayFromStart(*effect.object, name, duration);
     pool.playing.push_back(effect);

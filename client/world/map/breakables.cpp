@@ -44,7 +44,7 @@ std::vector<Ref<QivBreakableObject>> BreakablesOfMap() {
 
 // Whether something solid between an explosion and a breakable object protects the object.
 bool IsBehindCover(const Ref<QivBreakableObject>& object, const glm::vec3& explosion) {
-    const glm::vec3 path = object->Owner().Global().position + kTargetOffset - explosion;
+    const glm::vec3 path = object->Owner().WorldPose().position + kTargetOffset - explosion;
     const Hit hit = CastRay(explosion, path, glm::length(path), ExplosionObstacles());
     return BlocksBlast(hit) && hit.Object().FindInAncestors<QivBreakableObject>() != object;
 }
@@ -121,7 +121,7 @@ void QivBreakableObject::GetHit(const WEAPONINFO& info, const glm::vec3& AttackD
 
 // Breaks the object into splinters, on all clients.
 void QivBreakableObject::Breake() {
-    const glm::vec3 position = Owner().Global().position;
+    const glm::vec3 position = Owner().WorldPose().position;
     Define::EffectManager().Spawn(eEventName::WoodImpact, position, FromEuler({-90, 0, 0}), 1, glm::vec3(3));
     PlaySound();
     RemoveForEveryone();
@@ -145,7 +145,7 @@ void QivBreakableObject::ApplyExplosion(const WEAPONINFO& weapon, const glm::vec
     const bool isGrenade = weapon.nWeaponClass == WEAPON_CLASS_THROWN;
     for (const auto& object : BreakablesOfMap()) {
         if (!object || !object->Owner().IsActive()) continue;
-        const glm::vec3 direction = object->Owner().Global().position + kTargetOffset - explosion;
+        const glm::vec3 direction = object->Owner().WorldPose().position + kTargetOffset - explosion;
         const bool isInRange = DealsBlastDamage(weapon, glm::length(direction));
         if (!isInRange || IsBehindCover(object, explosion)) continue;
         // Grenades push an object away from their position, all other weapons in the direction of the attack.
@@ -170,7 +170,7 @@ void QivBreakableObject::PlaySound() {
     if (PlayList.empty()) return;
     const int index = Random::Instance().NextInt(0, static_cast<int>(PlayList.size()));
     const auto& source = PlayList[static_cast<std::size_t>(index)];
-    if (source) SoundMgr::PlayClip(source->clip, Owner().Global().position);
+    if (source) SoundMgr::PlayClip(source->clip, Owner().WorldPose().position);
 }
 
 // ---- barrels ----
@@ -203,7 +203,7 @@ void QivExplosionObject::Breake() {
     if (FireParticle)
         ShowFire();
     else
-        ShowExplosion(Owner().Global().position);
+        ShowExplosion(Owner().WorldPose().position);
     PlaySound();
     RemoveForEveryone();
 }
@@ -213,14 +213,14 @@ void QivExplosionObject::ShowFire() {
     constexpr double kFireSeconds = 1.5;
     constexpr glm::vec3 kFireOffset{0, -2.5f, 0};
     FireParticle = Copy(FireParticle);
-    FireParticle->SetPosition(Owner().Global().position + kFireOffset);
+    FireParticle->SetPosition(Owner().WorldPose().position + kFireOffset);
     FireParticle->SetActive(true);
     CallLater(kFireSeconds, {this, [this] { FireParticle->SetActive(false); }});
 }
 
 void QivExplosionObject::PlaySound() {
     if (MyAudioSource && !PlayList.empty()) return QivBreakableObject::PlaySound();
-    Define::SoundMgr().PlaySound("sound_exp_drum", Owner().Global().position);
+    Define::SoundMgr().PlaySound("sound_exp_drum", Owner().WorldPose().position);
 }
 
 namespace {

@@ -55,7 +55,7 @@ void DropItemElement::CreateModel() {
     if (!_object) return;
     SceneObject& model = _object->Owner();
     model.SetParent(&Owner());
-    model.SetLocal({});
+    model.SetLocalPose({});
     model.SetActive(true);
     _object->Show();
 }

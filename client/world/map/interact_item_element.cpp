@@ -32,7 +32,7 @@ std::vector<Ref<InteractItemElement>>& AllBoxes() { return ProcessState::Get<Box
 
 int SpawnEffectAt(eEventName effect, const Ref<QivModelObject>& box) {
     constexpr float kUntilDespawned = -1;
-    const Pose& pose = box->Owner().Global();
+    const Pose& pose = box->Owner().WorldPose();
     return Define::EffectManager().Spawn(effect, pose.position, pose.rotation, kUntilDespawned);
 }
 
@@ -176,7 +176,7 @@ void InteractItemElement::RemoveAll() {
 std::vector<glm::vec3> InteractItemElement::FilledBoxPositions() {
     std::vector<glm::vec3> positions;
     for (const auto& box : AllBoxes())
-        if (box && box->_dropItem) positions.push_back(box->Owner().Global().position);
+        if (box && box->_dropItem) positions.push_back(box->Owner().WorldPose().position);
     return positions;
 }
 
@@ -227,7 +227,7 @@ void InteractItemElement::OpenBoxesNear(const glm::vec3& teammate) {
     constexpr float kDistance = 6;
     for (const auto& box : AllBoxes()) {
         const bool isFilled = box && box->_dropItem;
-        if (isFilled && glm::distance(box->Owner().Global().position, teammate) < kDistance) box->OpenLid();
+        if (isFilled && glm::distance(box->Owner().WorldPose().position, teammate) < kDistance) box->OpenLid();
     }
 }
 

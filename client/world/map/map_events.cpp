@@ -36,7 +36,7 @@ bool ExplosionEvent::DoEvent() {
     const WEAPONINFO* weapon = WeaponButeManager::GetWeaponInfo(kSwitchWeapon);
     for (const auto& barrel : Bombs)
         if (barrel && barrel->Owner().IsActive())
-            barrel->GetHit(weapon ? *weapon : kNoDamage, Owner().Global().position);
+            barrel->GetHit(weapon ? *weapon : kNoDamage, Owner().WorldPose().position);
     return false;
 }
 
@@ -63,7 +63,7 @@ void CrainEvent::ApplyState(int newState) {
     if (state == newState) return;
     state = newState;
     isDown = !isDown;
-    SoundMgr::PlayClip(sound, (TargetAnimator ? TargetAnimator->Owner() : Owner()).Global().position);
+    SoundMgr::PlayClip(sound, (TargetAnimator ? TargetAnimator->Owner() : Owner()).WorldPose().position);
     if (TargetAnimator) TargetAnimator->SetBool("IsDown", isDown);
     doAnimation.Stop();
     doAnimation = CallLater(kMoveSeconds, {this, [] {}});

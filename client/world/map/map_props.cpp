@@ -51,10 +51,10 @@ void ServiceDoor::OnTriggerStay(Collider& other) {
     if (isPartOfDoor) return;
     _lastVisitTime = World::current->clock.gameTime;
     if (doorStatus) return;  // open already
-    const glm::vec3 visitor = other.Owner().Global().position;
+    const glm::vec3 visitor = other.Owner().WorldPose().position;
     const auto doorFrame = Owner().Parent();
-    const glm::vec3 visitorInFrame = doorFrame ? doorFrame->Global().ToLocal(visitor) : visitor;
-    const bool isBehindDoor = visitorInFrame.z - Owner().Local().position.z < 0;
+    const glm::vec3 visitorInFrame = doorFrame ? doorFrame->WorldPose().ToLocal(visitor) : visitor;
+    const bool isBehindDoor = visitorInFrame.z - Owner().LocalPose().position.z < 0;
     SetDoor(true, isBehindDoor ? -doorOpenAngle : doorOpenAngle);
 }
 
@@ -68,7 +68,7 @@ void ServiceDoor::OnFrame() {
 void ServiceDoor::SetDoor(bool open, float angle) {
     doorStatus = open;
     if (open) SetSolid(false);
-    SoundMgr::PlayClip(open ? openSound : closeSound, Owner().Global().position);
+    SoundMgr::PlayClip(open ? openSound : closeSound, Owner().WorldPose().position);
     _movement.Stop();
     _movement = RunCoroutine(MoveDoor(AxisAngle(kUp, angle)));
 }
@@ -76,9 +76,9 @@ void ServiceDoor::SetDoor(bool open, float angle) {
 // Rotates the door until it has almost reached its target. The rotation slows down towards the end.
 Coroutine ServiceDoor::MoveDoor(glm::quat targetRotation) {
     constexpr float kTolerance = 0.5f;  // degrees
-    while (AngleBetween(Owner().Local().rotation, targetRotation) > kTolerance) {
+    while (AngleBetween(Owner().LocalPose().rotation, targetRotation) > kTolerance) {
         const float fraction = std::min(static_cast<float>(World::current->clock.deltaTime) * speed, 1.0f);
-        Owner().SetLocalRotation(Slerp(Owner().Local().rotation, targetRotation, fraction));
+        Owner().SetLocalRotation(Slerp(Owner().LocalPose().rotation, targetRotation, fraction));
         co_await NextFrame();
     }
     SetSolid(!doorStatus);
@@ -124,7 +124,7 @@ Coroutine Gate::Open() {
     constexpr float kRotationSeconds = kAngleBetweenArms / kSpeed;
     constexpr float kOpenSeconds = 3;  // least time that the gate is open, with the rotation
     constexpr double kSecondsAfterLastVisitor = 0.2;
-    SoundMgr::PlayClip(gateSound, Owner().Global().position);
+    SoundMgr::PlayClip(gateSound, Owner().WorldPose().position);
     SetCollidersEnabled(false);
     for (float rotated = 0; rotated < kAngleBetweenArms; co_await NextFrame()) {
         const float angleInFrame = kSpeed * static_cast<float>(World::current->clock.deltaTime);
@@ -143,7 +143,7 @@ Coroutine Gate::Open() {
 
 void Gate::RotateArms(float angle) {
     for (const auto& arm : gates)
-        if (arm) arm->SetLocalRotation(arm->Local().rotation * AxisAngle(kUp, angle));
+        if (arm) arm->SetLocalRotation(arm->LocalPose().rotation * AxisAngle(kUp, angle));
 }
 
 void Gate::SetCollidersEnabled(bool isClosed) {
@@ -173,7 +173,7 @@ void TicketMachine::OnFrame() {
     if (Interaction::ConsumeUse()) Use();
 }
 
-void TicketMachine::Use() { SoundMgr::PlayClip(ticketing, Owner().Global().position); }
+void TicketMachine::Use() { SoundMgr::PlayClip(ticketing, Owner().WorldPose().position); }
 
 void VendingMachine::OnStart() {
     if (!sodaPrefab || !vendingMachine)
@@ -188,7 +188,7 @@ int VendingMachine::Prompt() const { return kDrinkPrompt; }
 void VendingMachine::Use() {
     constexpr glm::vec3 kTray{0.2f, 0.55f, 0.3f};
     if (!sodaPrefab || !vendingMachine) return;
-    SoundMgr::PlayClip(vendingMachine, Owner().Global().position);
+    SoundMgr::PlayClip(vendingMachine, Owner().WorldPose().position);
     if (_can) Destroy(_can);
     _can = Copy(sodaPrefab, &Owner());
     _can->SetLocalPosition(kTray);
@@ -203,7 +203,7 @@ void Train_PA::OnTriggerEnter(Collider& other) {
     const bool isPartOfMap = other.isStatic;
     if (isPartOfMap) return;
     if (ambient) ambient->volume = kQuietVolume;
-    SoundMgr::PlayClip(announcement, other.Owner().Global().position);
+    SoundMgr::PlayClip(announcement, other.Owner().WorldPose().position);
     _passengers.push_back(&other.Owner());
     other.Owner().SetParent(&Owner());
 }
@@ -225,5 +225,5 @@ void Train_PA::OnDeactivated() {
 void Script_ObjectRotate_001::OnFrame() {
     constexpr float kSpeed = -500;  // degrees per second
     Owner().SetRotation(AxisAngle(kUp, kSpeed * static_cast<float>(World::current->clock.deltaTime)) *
-                        Owner().Global().rotation);
+                        Owner().WorldPose().rotation);
 }

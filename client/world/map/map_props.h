@@ -64,14 +64,14 @@ private:
 class LeftDoor : public engine::Component {
 public:
     HAS_FIELDS(LeftDoor)
-    void SetDoorVector(float amt) { targetValue = Owner().Global().position - glm::vec3(0, 0, amt); }
+    void SetDoorVector(float amt) { targetValue = Owner().WorldPose().position - glm::vec3(0, 0, amt); }
     glm::vec3 targetValue{0};
 };
 
 class RightDoor : public engine::Component {
 public:
     HAS_FIELDS(RightDoor)
-    void SetDoorVector(float amt) { targetValue = Owner().Global().position + glm::vec3(0, 0, amt); }
+    void SetDoorVector(float amt) { targetValue = Owner().WorldPose().position + glm::vec3(0, 0, amt); }
     glm::vec3 targetValue{0};
 };
 

@@ -52,7 +52,7 @@ std::vector<MergedMesh> MergeMeshesBelow(SceneObject& root, const Ref<MeshRender
         const bool castsShadow = renderer->shadows == Renderer::Shadows::On;
         if (renderer == excluded || !isVisible || !castsShadow) continue;
         Mesh& merged = FindOrAddMesh(mergedMeshes, renderer->materials.front());
-        AppendMesh(merged, *renderer->mesh, root.Global().ToLocal(renderer->Owner().Global()));
+        AppendMesh(merged, *renderer->mesh, root.WorldPose().ToLocal(renderer->Owner().WorldPose()));
         renderer->SetEnabled(false);
     }
     return mergedMeshes;

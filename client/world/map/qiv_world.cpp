@@ -52,7 +52,7 @@ QivAnimationObject::PlayingClips QivWorld::PlayMapAnimation(const std::vector<st
     return startedClips;
 }
 
-void QivWorld::FinishMapAnimation(const std::vector<std::string>& playName) const {
+void QivWorld::ShowEndOfMapAnimation(const std::vector<std::string>& playName) const {
     if (const auto animations = Owner().FindInDescendants<QivAnimationObject>())
         for (const std::string& name : playName) animations->SkipToEnd(name);
 }

@@ -40,5 +40,5 @@ public:
     void SetMapObjectVisible(bool isMapVisible);
     void DoInteractionEvent(int ObjectNumber, int state) const;  // the event was triggered on another client
     QivAnimationObject::PlayingClips PlayMapAnimation(const std::vector<std::string>& playName) const;
-    void FinishMapAnimation(const std::vector<std::string>& playName) const;  // shows the last frames
+    void ShowEndOfMapAnimation(const std::vector<std::string>& playName) const;  // shows the last frames
 };

@@ -62,7 +62,7 @@ void QivRoketObject::ExplodeRocketOf(int shooterIndex, const glm::vec3& position
     constexpr float kMaxDistance = 20;  // a rocket farther away was fired later
     for (const auto& rocket : World::current->FindAll<QivRoketObject>()) {
         const bool isOfPlayer = rocket->shooter && rocket->shooter->playerIndex == shooterIndex;
-        if (isOfPlayer && glm::distance(rocket->Owner().Global().position, position) < kMaxDistance)
+        if (isOfPlayer && glm::distance(rocket->Owner().WorldPose().position, position) < kMaxDistance)
             return rocket->CompulsionExplosion(position);
     }
 }
@@ -172,7 +172,7 @@ void QivRoketObject::CompulsionExplosion(const glm::vec3& pos) {
 // All other clients show the explosion when the server announces it.
 void QivRoketObject::DoExplosion() {
     StopCoroutines();
-    const glm::vec3 position = Owner().Global().position;
+    const glm::vec3 position = Owner().WorldPose().position;
     const WEAPONINFO* weapon = WeaponButeManager::GetWeaponInfo(weaponItemID);
     const bool isReportedHere = _doExplosion && weapon;
     _doExplosion = false;  // an explosion is only reported once
@@ -204,4 +204,4 @@ void QivBulletObject::OnCreated() {
 
 void QivBulletObject::AddForce(const glm::vec3& force) { _rigidBody->AddForce(force * _speed); }
 
-void QivTarget::OnCreated() { OriginPos = Owner().Global().position; }
+void QivTarget::OnCreated() { OriginPos = Owner().WorldPose().position; }

@@ -58,7 +58,7 @@ Ref<GamePlayer> LocalPlayerOf(const Collider& other) {
 float AngleFromViewToLadder(const SceneObject& ladder) {
     const glm::vec3 view = GameCameraManager::Instance().GetTransformDirection(
         GameCameraManager::CameraType::GameCamera, {0, 0, 1});
-    const glm::vec3 fromLadderToPlayer = ladder.Global().rotation * glm::vec3(0, 0, 1);
+    const glm::vec3 fromLadderToPlayer = ladder.WorldPose().rotation * glm::vec3(0, 0, 1);
     const glm::vec3 oppositeOfView = Normalised({-view.x, 0, -view.z});
     return AngleBetween(oppositeOfView, fromLadderToPlayer);
 }
@@ -70,7 +70,7 @@ float AngleFromViewToLadder(const SceneObject& ladder) {
 bool IsInBox(const SceneObject& zone, const glm::vec3& position) {
     const auto box = zone.Get<BoxCollider>();
     if (!box) return false;
-    const glm::vec3 distanceFromCentre = glm::abs(zone.Global().ToLocal(position) - box->centre);
+    const glm::vec3 distanceFromCentre = glm::abs(zone.WorldPose().ToLocal(position) - box->centre);
     return glm::all(glm::lessThanEqual(distanceFromCentre, box->size / 2.0f));
 }
 
@@ -141,7 +141,7 @@ const LadderTrigger* LadderTrigger::FindAt(const glm::vec3& position) {
     return found == AllLadders().end() ? nullptr : found->Get();
 }
 glm::quat LadderTrigger::ClimbRotation() const {
-    return RotationFacing(Owner().Global().rotation * glm::vec3(0, 0, -1));
+    return RotationFacing(Owner().WorldPose().rotation * glm::vec3(0, 0, -1));
 }
 
 void LadderTrigger::OnTriggerEnter(Collider& other) {
@@ -196,7 +196,7 @@ bool CollisionDetector::HasDetectedLayer(const SceneObject& object) const {
 
 void CollisionDetector::SetFoundObject(SceneObject& object) {
     FindObject = &object;
-    targetPos = object.Global().position;
+    targetPos = object.WorldPose().position;
     FindDone = true;
 }
 

@@ -64,7 +64,7 @@ void WeaponSpawns::SpawnWeapons() {
         const int weaponID = weapons->GetInfo(weaponSet, spawnNumber);
         if (weaponID <= 0) continue;
         // The spawn number also identifies the item in this match.
-        DropItemElement::Create(FallingWeapon(weaponID, spawnNumber, _spawnPoints[i]->Global()));
+        DropItemElement::Create(FallingWeapon(weaponID, spawnNumber, _spawnPoints[i]->WorldPose()));
     }
 }
 

@@ -28,5 +28,5 @@ void QivAnimationObject::SkipToEnd(const std::string& key) const {
     constexpr double kLongestClip = 60;  // seconds
     for (const AnimationInfo& info : _list)
         if (info._key == key && info._animation && info._animation->Play(info._playName))
-            info._animation->Step(kLongestClip);
+            info._animation->Update(kLongestClip);
 }

@@ -94,12 +94,12 @@ void QivGVGrenadeObject::PlayBounceSound() {
     const float velocityChange = glm::distance(_rigidBody->velocity, *_velocityBeforeStep);
     _velocityBeforeStep.reset();
     if (velocityChange > kLeastVelocityChange)
-        Define::SoundMgr().PlaySound("grenade_bounces", Owner().Global().position);
+        Define::SoundMgr().PlaySound("grenade_bounces", Owner().WorldPose().position);
 }
 
 bool QivGVGrenadeObject::IsOnGround() const {
     constexpr float kTolerance = 0.1f;
-    return bool(CastRay(Owner().Global().position, {0, -1, 0}, _SphereCollider->radius + kTolerance,
+    return bool(CastRay(Owner().WorldPose().position, {0, -1, 0}, _SphereCollider->radius + kTolerance,
                         World::current->layers.Mask({"WorldModel", "Character_Collider"})));
 }
 

@@ -73,7 +73,7 @@ void QivGVModelObject::SetLookRot(const glm::quat& rotation, bool isMove) {
     _startLookRot = _lookRot;
     _goalLookRot = rotation;
     _goalLookRotDelta = 0;  // OnFrame() turns the character from here on
-    const float angle = AngleDifference(YawOf(Owner().Global().rotation), YawOf(rotation));
+    const float angle = AngleDifference(YawOf(Owner().WorldPose().rotation), YawOf(rotation));
     const bool hasToFollow = isMove || std::abs(angle) >= kMaxAngle;
     if (!EnableLookIK || !hasToFollow) return;
     _isLowerBodyTurning = true;
@@ -82,7 +82,7 @@ void QivGVModelObject::SetLookRot(const glm::quat& rotation, bool isMove) {
 
 glm::vec3 QivGVModelObject::GetLookPos() const {
     constexpr glm::vec3 kAhead{0, 0, 10};
-    return Owner().Global().position + _lookAtOffset + _lookRot * kAhead;
+    return Owner().WorldPose().position + _lookAtOffset + _lookRot * kAhead;
 }
 
 // Sets whether the character's body turns to where the player looks. Dying characters don't turn.
@@ -97,7 +97,7 @@ void QivGVModelObject::SetLookIKActive(bool on) {
 void QivGVModelObject::TurnBodyTowards(const glm::quat& targetRotation) {
     constexpr float kSpeed = 14;
     const auto frameTime = static_cast<float>(World::current->clock.deltaTime);
-    const float yaw = YawOf(Owner().Global().rotation);
+    const float yaw = YawOf(Owner().WorldPose().rotation);
     const float remainingAngle = AngleDifference(yaw, YawOf(targetRotation));
     const float fraction = 1 - std::exp(-kSpeed * frameTime);
     Owner().SetRotation(FromEuler({0, yaw + remainingAngle * fraction, 0}));
@@ -108,7 +108,7 @@ void QivGVModelObject::TurnBodyTowards(const glm::quat& targetRotation) {
 // because players who aim never hold quite still.
 void QivGVModelObject::TurnLowerBody() {
     constexpr float kTolerance = 3;  // degrees
-    const float yawBefore = YawOf(Owner().Global().rotation);
+    const float yawBefore = YawOf(Owner().WorldPose().rotation);
     TurnBodyTowards(_lookRot);
     const bool hasArrived = std::abs(AngleDifference(yawBefore, YawOf(_goalLookRot))) <= kTolerance;
     if (!hasArrived) return;

@@ -68,5 +68,5 @@ Ref<QivModelObject> QivModelFactoryBase::GetOrAddModel(const ObjectRef& object) 
 
 void QivModelFactoryBase::AttachTo(const ObjectRef& object, const ObjectRef& parent, float scale) {
     object->SetParent(parent, false);
-    object->SetLocal({{0, 0, 0}, {1, 0, 0, 0}, glm::vec3(scale)});
+    object->SetLocalPose({{0, 0, 0}, {1, 0, 0, 0}, glm::vec3(scale)});
 }

@@ -35,7 +35,7 @@ void QivModelObject::OnCreated() {
 void QivModelObject::SetAnimatorController(const std::shared_ptr<AnimationController>& controller) {
     if (!_Animator) return;
     _Animator->SetController(controller);
-    if (_Animator->IsRunning()) _Animator->Advance(0);  // updates the pose in this frame already
+    if (_Animator->IsRunning()) _Animator->UpdateNow(0);  // updates the pose in this frame already
 }
 
 void QivModelObject::PlayAnimState(NameHash state, int layer, double start) {
@@ -48,7 +48,7 @@ void QivModelObject::RebindAnimator() {
     if (!_Animator) return;
     _Animator->Owner().SetActive(true);
     _Animator->Rebind();
-    if (_Animator->IsRunning()) _Animator->Advance(0);  // updates the pose in this frame already
+    if (_Animator->IsRunning()) _Animator->UpdateNow(0);  // updates the pose in this frame already
 }
 
 void QivModelObject::SetVisible(bool visible) {

@@ -12,7 +12,7 @@ void PlayHitSound(const std::string& sound, const glm::vec3& shooter) {
     constexpr float kSoundDistance = 3;
     constexpr float kLeastDistance = 0.5f;  // closer shooters have no direction
     const auto listener = engine::AudioListener::Current();
-    const glm::vec3 ear = listener ? listener->Owner().Global().position : shooter;
+    const glm::vec3 ear = listener ? listener->Owner().WorldPose().position : shooter;
     // Only the horizontal direction counts, because the position of a shooter is at his feet.
     const glm::vec3 direction = (shooter - ear) * glm::vec3(1, 0, 1);
     if (glm::length(direction) > kLeastDistance)
@@ -29,7 +29,7 @@ void PlayBulletFlyby(const glm::vec3& from, const glm::vec3& to) {
     const auto listener = engine::AudioListener::Current();
     const float pathLength = glm::distance(from, to);
     if (!listener || pathLength < kMuzzleDistance) return;
-    const glm::vec3 ear = listener->Owner().Global().position;
+    const glm::vec3 ear = listener->Owner().WorldPose().position;
     const glm::vec3 direction = (to - from) / pathLength;
     const float distanceFromMuzzle = glm::dot(ear - from, direction);
     const glm::vec3 nearestPoint = from + direction * distanceFromMuzzle;

@@ -173,7 +173,7 @@ SoundMgr::PlayingSound SoundMgr::SetUpSourceAt(const glm::vec3& position, const 
     if (_frame != currentFrame) _startedThisFrame.clear();
     _frame = currentFrame;
     const auto listener = AudioListener::Current();
-    const float distance = listener ? glm::distance(listener->Owner().Global().position, position) : 0;
+    const float distance = listener ? glm::distance(listener->Owner().WorldPose().position, position) : 0;
     SoundsByDistance& sameSounds = _startedThisFrame[soundName];
     const bool isNearEnough = StopFartherSound(distance, sameSounds);
     if (!isNearEnough) return {};
@@ -224,7 +224,7 @@ SoundMgr::PlayingSound SoundMgr::PlaySound(const std::string& fileName, const Re
                                            bool is3rdPlayer) {
     PlayingSound sound;
     if (parent)
-        sound = SetUpSourceAt(parent->Global().position, fileName);
+        sound = SetUpSourceAt(parent->WorldPose().position, fileName);
     else if (IsSoundOn())
         sound = SetUpSource(SoundKind::Effect, fileName);
     if (sound) sound->PlaySound(parent, is3rdPlayer);
@@ -235,7 +235,7 @@ void SoundMgr::PlayClip(const std::shared_ptr<Sound>& clip, const glm::vec3& pos
     PlaySoundAt(clip, pos, EffectVolume());
 }
 
-void SoundMgr::PlayLocalPlayerShot(const std::string& fileName) {
+void SoundMgr::PlayFirstPersonShot(const std::string& fileName) {
     _ownShotTime = -1;  // otherwise the last shot would make this one quieter
     PlaySound(fileName, nullptr, false);
     _ownShotTime = World::current->clock.realTime;

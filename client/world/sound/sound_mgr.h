@@ -42,7 +42,7 @@ public:
                            bool is3rdPlayer);
     // Plays a clip that doesn't have to be in the sound table.
     static void PlayClip(const std::shared_ptr<engine::Sound>& clip, const glm::vec3& pos);
-    void PlayLocalPlayerShot(const std::string& fileName);  // other players' sounds are quieter for a moment
+    void PlayFirstPersonShot(const std::string& fileName);  // other players' sounds are quieter for a moment
     PlayingSound PlayBgm(const std::string& _fileName);     // if sounds are off, the music plays silently
     void StopBGM();
     void StopSoundEffects();

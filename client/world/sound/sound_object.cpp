@@ -17,7 +17,7 @@ bool IsBehindWall(const glm::vec3& position) {
     constexpr float kWallTolerance = 0.5f;  // a bullet's impact on a wall isn't behind that wall
     const auto listener = AudioListener::Current();
     if (!listener) return false;
-    const glm::vec3 ear = listener->Owner().Global().position;
+    const glm::vec3 ear = listener->Owner().WorldPose().position;
     const glm::vec3 direction = position + kChestHeight - ear;
     const float distance = glm::length(direction) - kWallTolerance;
     const LayerMask walls = World::current->layers.Mask({"WorldModel"});
@@ -28,13 +28,13 @@ bool IsBehindWall(const glm::vec3& position) {
 
 void SoundObject::PlaySound(const glm::vec3& pos) {
     _parent = {};
-    Owner().SetGlobal({pos});
+    Owner().SetWorldPose({pos});
     Play(1);
 }
 
 void SoundObject::PlaySound(const Ref<SceneObject>& parent, bool followParent) {
     _parent = followParent ? parent : nullptr;
-    if (parent) Owner().SetGlobal({parent->Global().position, parent->Global().rotation});
+    if (parent) Owner().SetWorldPose({parent->WorldPose().position, parent->WorldPose().rotation});
     Play(parent ? 1 : 0);
 }
 
@@ -61,7 +61,7 @@ void SoundObject::Play(float spatialBlend) {
     SetDucking(hasPriority);
     ActiveAudioSource(true);
     _audioSource->spatialBlend = spatialBlend;
-    const bool isMuffled = spatialBlend > 0 && !hasPriority && IsBehindWall(Owner().Global().position);
+    const bool isMuffled = spatialBlend > 0 && !hasPriority && IsBehindWall(Owner().WorldPose().position);
     _audioSource->occlusion = isMuffled ? 1.0f : 0.0f;
     _audioSource->Play();
     _coUpdateSound.Stop();
@@ -75,7 +75,7 @@ Coroutine SoundObject::UpdateWhilePlaying() {
         if (shouldContinue && !shouldContinue()) _audioSource->Stop();
         // Another sound with priority may have ended and restored the volume.
         if (_isDucking) SetDucking(true);
-        if (_parent) Owner().SetGlobal({_parent->Global().position, _parent->Global().rotation});
+        if (_parent) Owner().SetWorldPose({_parent->WorldPose().position, _parent->WorldPose().rotation});
     } while (_audioSource->IsPlaying());
     OnPlayEnd();
 }

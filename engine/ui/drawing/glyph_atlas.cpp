@@ -103,7 +103,7 @@ Face& GlyphAtlas::FindOrOpenFace(const std::shared_ptr<const Font>& font, bool b
 // Opens a font for regular or bold letters. If the font has no data for bold letters, the regular ones are
 // thickened.
 std::unique_ptr<Face> GlyphAtlas::OpenFace(const std::shared_ptr<const Font>& font, bool bold) const {
-    const std::string &regularData = font->regular, &boldData = font->bold;
+    const std::string &regularData = font->regularData, &boldData = font->boldData;
     const bool hasBoldData = !boldData.empty();
     const std::string& fontData = bold && hasBoldData ? boldData : regularData;
     std::unique_ptr<Face> face(new Face{font});  // keeps the font, because FreeType goes on reading its data

@@ -38,7 +38,7 @@ struct VisibleWidget::Inherited {
         alpha *= widget.alpha;
         const auto* panel = dynamic_cast<const Panel*>(&widget);
         if (panel && panel->clipsChildren)
-            clip = clip.Intersection(ToPixels(widget.Area(), widget.Owner().Global(), offset));
+            clip = clip.Intersection(ToPixels(widget.Area(), widget.Owner().WorldPose(), offset));
     }
 
     // Returns the entry for a widget. `index` is its index in the list of entries: of two widgets with the
@@ -93,7 +93,7 @@ std::vector<VisibleWidget> VisibleWidget::Find(std::uint32_t layers) {
 void VisibleWidget::CollectVisible(SceneObject& object, std::uint32_t layers, Inherited inherited,
                                    std::vector<VisibleWidget>& visible) {
     // Skipping objects without screen space saves time, because the map consists of thousands of them.
-    if (!object.IsActive() || !object.MayContainScreenSpace()) return;
+    if (!object.IsActive() || !object.MayContainUi()) return;
     TouchArea* const area = object.Get<TouchArea>().Get();
     const auto* button = dynamic_cast<Button*>(area);
     if (button && button->VisibleState() == Button::State::Pressed)
@@ -157,7 +157,7 @@ void VisibleWidget::Draw(Canvas& canvas) const {
 
 // Returns all that the widget's drawing depends on.
 CachedDrawing::Inputs VisibleWidget::DrawingInputs() const {
-    const Pose& pose = widget->Owner().Global();
+    const Pose& pose = widget->Owner().WorldPose();
     return {.position = pose.position,
             .scale = pose.scale,
             .rotation = pose.rotation,
@@ -172,7 +172,7 @@ CachedDrawing::Inputs VisibleWidget::DrawingInputs() const {
 }
 
 CachedDrawing VisibleWidget::Redraw(Canvas& canvas, const CachedDrawing::Inputs& inputs) const {
-    canvas.BeginWidget(widget->Owner().Global(), offset, tint, clip);
+    canvas.BeginWidget(widget->Owner().WorldPose(), offset, tint, clip);
     try {
         widget->Draw(canvas);
     } catch (...) {
@@ -202,13 +202,13 @@ bool VisibleWidget::IsTouchedAt(const glm::vec2& screenPosition) const {
     if (!touchArea || !clip.Contains(screenPosition)) return false;
     const auto rect = LocalTouchRect(*this);
     const glm::vec2 position = Screen::Instance().ToUnits(screenPosition) - offset;
-    return rect && rect->Contains(glm::vec2(touchArea->Owner().Global().ToLocal({position, 0})));
+    return rect && rect->Contains(glm::vec2(touchArea->Owner().WorldPose().ToLocal({position, 0})));
 }
 
 Rect VisibleWidget::TouchRect() const {
     const auto rect = touchArea ? LocalTouchRect(*this) : std::nullopt;
     if (!rect) return {{0, 0}, {0, 0}};
-    return ToPixels(*rect, touchArea->Owner().Global(), offset).Intersection(clip);
+    return ToPixels(*rect, touchArea->Owner().WorldPose(), offset).Intersection(clip);
 }
 
 }  // namespace engine

@@ -74,7 +74,7 @@ TEST_F(DropDownLists, OnlyOneIsOpenAtATime) {
     EXPECT_FALSE(FindObject("languages/lines/line2")->IsActive());
 
     Tap("regions/header");
-    stage.SendTouch(0, Touch::Phase::Down, {1, 1});
+    stage.SendTouch(0, TouchEvent::Phase::Down, {1, 1});
     stage.Advance(0.5);
     EXPECT_FALSE(FindObject("regions/lines/line2")->IsActive()) << "a touch outside the list didn't close it";
 

@@ -27,7 +27,7 @@ struct BundleLoader : testing::Test, Object {
         std::filesystem::temp_directory_path() / ("loader_test" + std::to_string(getpid()));
     TestApp stage;
     std::map<std::string, std::string> bundlesOnServer;  // by name; a test can remove or damage them
-    std::map<std::string, Bundle::PackedAsset> assets;   // by bundle; those that a test doesn't set are texts
+    std::map<std::string, Bundle::AssetToPack> assets;   // by bundle; those that a test doesn't set are texts
     Lines requestedBundles, calledHandlers;
 
     // Creates the loader, and the bundles with their direct dependencies.
@@ -36,7 +36,7 @@ struct BundleLoader : testing::Test, Object {
         std::string assetRows;
         for (const auto& [bundle, dependenciesOfBundle] : dependencies) {
             const auto& asset =
-                assets.emplace(bundle, Bundle::PackedAsset{"in " + bundle, "text", bundle}).first->second;
+                assets.emplace(bundle, Bundle::AssetToPack{"in " + bundle, "text", bundle}).first->second;
             bundlesOnServer[bundle] = Bundle::Write({asset});
             assetRows += (assetRows.empty() ? "[" : ",") + (R"({"Name":")" + asset.name) +
                          R"(","QivABData":")" + bundle + R"(","Manifest":")" +
@@ -180,7 +180,7 @@ TEST_F(BundleLoader, ALanguageChangesTextsFontAndRankBadgesTogether) {
         }
         EXPECT_TRUE(localizing.UpdateLocalizing(language).empty());
         EXPECT_EQ(label->text, text);
-        EXPECT_EQ(SharedFont::defaultFont->font->regular, font);
+        EXPECT_EQ(SharedFont::defaultFont->font->regularData, font);
         const auto ranks = Loader().GetAsset<Template>("atlas_rank_ko_obj");
         EXPECT_EQ(ranks->root->Get<Atlas>()->material->renderQueue, badgeQueue);
     }

@@ -119,7 +119,7 @@ TEST_F(HudChat, EnterOpensTheChatSendsLinesAndClosesItAfterAnEmptyOne) {
 }
 
 TEST_F(HudChat, ScrollingAndChoosingRecipientsLeaveTheChatOpen) {
-    using enum Touch::Phase;
+    using enum TouchEvent::Phase;
     StartMatch(ModeIndex_TeamDeath);
     JoinRoomWithTeams();
     const auto chat = HudElement<NHUDMobileChatting>();

@@ -147,7 +147,7 @@ TEST_F(DeadPlayers, LookDownFromTheirEyesInTheDirectionOfTheirFall) {
     auto& cameras = GameCameraManager::Instance();
     cameras.SetCameraMode(GameCameraManager::CameraState::DeadCam);
     cameras.Update();
-    const Pose& eye = World::current->Find("eye")->Global();
+    const Pose& eye = World::current->Find("eye")->WorldPose();
     EXPECT_EQ(eye.position, PlayerAt(Me)->GetEyePos());
     EXPECT_NEAR(ToEuler(eye.rotation).y, 90, 0.01f) << "the camera doesn't look where the body falls";
     EXPECT_NEAR(ToEuler(eye.rotation).x, 80, 1);
@@ -162,7 +162,7 @@ TEST_F(DeadPlayers, SeeDamageArrowsThatKeepTheirDirection) {
     const auto arrowAngleForView = [&](float yaw) {
         World::current->Find("eye")->SetRotation(FromEuler({0, yaw, 0}));
         stage.Advance(0.04);
-        return std::remainder(ToEuler(FindObject("arrows")->Children().back()->Global().rotation).z, 360.0f);
+        return std::remainder(ToEuler(FindObject("arrows")->Children().back()->WorldPose().rotation).z, 360.0f);
     };
     EXPECT_NEAR(arrowAngleForView(0), -90, 0.1f);
     EXPECT_NEAR(arrowAngleForView(90), 0, 0.1f);

@@ -116,10 +116,10 @@ TEST_F(HudMap, MarksOnTheScreenFollowItemsUntilTheyAreRemoved) {
     EXPECT_TRUE(FindObject("marks/HUD_C4")->IsActive());
     EXPECT_FALSE(FindObject("marks/HUD_B")->IsActive()) << "an item behind the camera is marked";
 
-    const float previousX = FindObject("marks/HUD_C4")->Global().position.x;
+    const float previousX = FindObject("marks/HUD_C4")->WorldPose().position.x;
     itemAhead->SetPosition({1, 0, 10});
     stage.Advance(0.04);
-    EXPECT_GT(FindObject("marks/HUD_C4")->Global().position.x, previousX) << "the mark lags behind its item";
+    EXPECT_GT(FindObject("marks/HUD_C4")->WorldPose().position.x, previousX) << "the mark lags behind its item";
     marks->RemoveMark(markAhead);
     stage.Advance(0.3);
     EXPECT_FALSE(FindObject("marks/HUD_C4"));

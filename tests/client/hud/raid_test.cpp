@@ -110,11 +110,11 @@ TEST_F(RaidHud, KeysReviveOnlyOnceThePlayerHasSeenTheQuestion) {
     stage.Advance(2);
     EXPECT_TRUE(chat->_TextInput->IsFocused());
     chat->SendChatting();
-    MatchEvents::Instance().hudVisibilityChanged(false);  // as during a cut scene
+    MatchEvents::Instance().hudVisibilityRequested(false);  // as during a cut scene
     chat->HideChatting();
     pressEnter();
     EXPECT_EQ(CountRequests("ANS_PLAYER_REVIVAL"), 0) << "a key answered the invisible question";
-    MatchEvents::Instance().hudVisibilityChanged(true);
+    MatchEvents::Instance().hudVisibilityRequested(true);
     pressEnter();
     EXPECT_FALSE(chat->isChattingShow);
     EXPECT_EQ(CountRequests("ANS_PLAYER_REVIVAL"), 1);

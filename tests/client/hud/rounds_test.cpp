@@ -129,7 +129,7 @@ TEST_F(HudRounds, ADrawIsNoDefeat) {
 
 TEST_F(HudRounds, PushesAfterLeavingTheMatchAreIgnored) {
     StartMatch(ModeIndex_TeamDeath);
-    MatchEvents::Instance().hudActiveChanged(false);
+    MatchEvents::Instance().hudActivationRequested(false);
     for (const auto& [push, json] : {std::pair("SYNC_DIE", R"({"charIndex":2,"killerIndex":3})"),
                                      {"SYNC_GAME_END", R"({"winTeam":1})"}}) {
         ReceivePush(push, json);

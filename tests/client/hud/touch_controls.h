@@ -29,13 +29,13 @@ struct TouchControls : HudTest {
     }
 
     void Press(int finger, const glm::vec2& position) {
-        stage.SendTouch(finger, engine::Touch::Phase::Down, position);
+        stage.SendTouch(finger, engine::TouchEvent::Phase::Down, position);
     }
     void Move(int finger, const glm::vec2& position) {
-        stage.SendTouch(finger, engine::Touch::Phase::Moved, position);
+        stage.SendTouch(finger, engine::TouchEvent::Phase::Moved, position);
     }
     void Lift(int finger, const glm::vec2& position) {
-        stage.SendTouch(finger, engine::Touch::Phase::Up, position);
+        stage.SendTouch(finger, engine::TouchEvent::Phase::Up, position);
     }
 
     // The player reads and resets these values in each frame.

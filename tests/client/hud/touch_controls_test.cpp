@@ -96,8 +96,8 @@ TEST_F(TouchControls, MoveTurnFireAndReloadAtTheSameTime) {
     EXPECT_TRUE(controls->IsFire);
     EXPECT_NEAR(controls->_stickPower, 80 / kStickRadius, 0.01f);
 
-    stage.SendTouch(1, Touch::Phase::Cancelled, stick);  // as when a phone call comes in
-    stage.SendTouch(2, Touch::Phase::Cancelled, fire);
+    stage.SendTouch(1, TouchEvent::Phase::Cancelled, stick);  // as when a phone call comes in
+    stage.SendTouch(2, TouchEvent::Phase::Cancelled, fire);
     EXPECT_FALSE(controls->IsFire);
     EXPECT_EQ(controls->_stickPower, 0);
     Press(4, stick);
@@ -360,7 +360,7 @@ TEST_F(TouchControls, ToggleTheScoresByATapAndShowThemWhileTheButtonIsHeld) {
 TEST_F(HudTest, OnlyTheFirstFingerOnTheStickMovesThePlayer) {
     StartMatch(ModeIndex_TeamDeath);
     const auto controls = HudElement<NHUDMobileInputUI>();
-    using enum Touch::Phase;
+    using enum TouchEvent::Phase;
     stage.SendTouch(1, Down, {200, 200});
     stage.SendTouch(1, Moved, {220, 200});
     stage.SendTouch(1, Moved, {220, 200});

@@ -59,10 +59,10 @@ TEST_F(HudWindows, EscapeAndTabCloseTheHelpOfObservers) {
     StartMatch(ModeIndex_TeamDeath, Game3rdPlayer::OBSERVER_TEAM);
     const auto help = FindObject("watching/all/help");
     for (const int key : {keys::Escape, keys::Tab}) {
-        MatchEvents::Instance().hudVisibilityChanged(false);  // the loading screen covers the match
+        MatchEvents::Instance().hudVisibilityRequested(false);  // the loading screen covers the match
         PressKey(key);
         EXPECT_TRUE(help->IsActive());
-        MatchEvents::Instance().hudVisibilityChanged(true);
+        MatchEvents::Instance().hudVisibilityRequested(true);
         PressKey(key);
         EXPECT_FALSE(help->IsActive());
         PressKey('h');

@@ -89,7 +89,7 @@ TEST_F(ItemPages, NewItemsAreListedFirstThenTheLatest) {
     Tap("stock/characters");
     EXPECT_EQ(VisibleItems().size(), 8u);
     const glm::vec2 touchStart = stage.CentreInPixels(*FindObject("stock/plate"));
-    using enum engine::Touch::Phase;
+    using enum engine::TouchEvent::Phase;
     stage.SendTouch(1, Down, touchStart);
     for (const float distance : {30, 100, 200})
         stage.SendTouch(1, Moved, touchStart - glm::vec2(distance, 0));

@@ -20,7 +20,7 @@ struct BombMatch : MatchTest {
         floor->Add<BoxCollider>()->size = {100, 1, 100};
         stage.RunFrames(1);
     }
-    glm::vec3 BombPosition() const { return mode->GetDroppedC4Transform()->Global().position; }
+    glm::vec3 BombPosition() const { return mode->GetDroppedC4Transform()->WorldPose().position; }
 
     // Players pick the bomb up by touching its trigger, which is larger than the bomb itself.
     bool CanBePickedUp() const {
@@ -33,7 +33,7 @@ struct BombMatch : MatchTest {
 
 TEST_F(BombMatch, TheBombIsPlantedAndDefusedAndTheTeamsChangeSides) {
     using enum BombGamePlayer::BombRule;
-    EXPECT_EQ(mode->GetBombPlayer()->PlayerRule, Attack);
+    EXPECT_EQ(mode->LocalBombPlayer()->PlayerRule, Attack);
     ReceivePush("SYNC_FINISH_SETUP_C4", R"({"CI":3,"SI":2,"bombTime":40,"Pos":{"x":5,"y":1,"z":7}})");
     EXPECT_EQ(mode->CurrentBombSite(), BOBMSITE_B);
     EXPECT_TRUE(mode->DroppedC4ActiveSelf());
@@ -46,10 +46,10 @@ TEST_F(BombMatch, TheBombIsPlantedAndDefusedAndTheTeamsChangeSides) {
 
     // ATS is the team that attacks in the next round.
     ReceivePush("SYNC_ROUND_END", R"({"winTeam":1,"EndType":0,"teamAScore":0,"teamBScore":1,"ATS":0})");
-    EXPECT_EQ(mode->GetBombPlayer()->PlayerRule, Attack);
+    EXPECT_EQ(mode->LocalBombPlayer()->PlayerRule, Attack);
     EXPECT_EQ(mode->BlueTeamScore, 1);
     ReceivePush("SYNC_ROUND_END", R"({"winTeam":1,"EndType":0,"teamAScore":0,"teamBScore":2,"ATS":1})");
-    EXPECT_EQ(mode->GetBombPlayer()->PlayerRule, Defense);
+    EXPECT_EQ(mode->LocalBombPlayer()->PlayerRule, Defense);
 }
 
 TEST_F(BombMatch, ADroppedBombCanBePickedUpAfterAMoment) {
@@ -74,11 +74,11 @@ TEST_F(BombMatch, ADroppedBombCanBePickedUpAfterAMoment) {
 
     // The local player throws the bomb so gently that it lands nearby, as if a wall had stopped it.
     const std::string nearbyThrow = R"("Pos":{"vP":{"x":0,"y":5,"z":0},"vVel":{"x":0.1,"y":0,"z":0}}})";
-    mode->GetBombPlayer()->SetDeadState(false);
+    mode->LocalBombPlayer()->SetDeadState(false);
     ReceivePush("SYNC_DROP_C4_POS", R"({"CI":0,)" + nearbyThrow);
     stage.Advance(10);
     EXPECT_FALSE(CanBePickedUp()) << "the thrower would pick the bomb up again at once";
-    mode->GetBombPlayer()->Owner().SetPosition({9, 0, 0});
+    mode->LocalBombPlayer()->Owner().SetPosition({9, 0, 0});
     stage.Advance(0.1);
     EXPECT_TRUE(CanBePickedUp());
 

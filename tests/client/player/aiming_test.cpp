@@ -7,7 +7,7 @@
 #include "tests/client/player/player_input_fixture.h"
 
 using namespace engine;
-using enum engine::Touch::Phase;
+using enum engine::TouchEvent::Phase;
 using Cameras = GameCameraManager;
 
 namespace {
@@ -34,7 +34,7 @@ struct Aiming : PlayerInputTest {
         const auto model = Create("enemy");
         model->SetPosition(Cameras::ViewPosition() + offset);
         PlayerAt(characterIndex)->CreateGvViewer();
-        PlayerAt(characterIndex)->GetTrans()->SetPosition(model->Global().position);
+        PlayerAt(characterIndex)->GetTrans()->SetPosition(model->WorldPose().position);
         for (const auto& [type, height] : {std::pair(eHitBoxType::Body, 0), {eHitBoxType::Head, 1}}) {
             const auto hitBox = Create("hit box", model);
             hitBox->SetLocalPosition({0, height, 0});
@@ -88,7 +88,7 @@ TEST_F(Aiming, AssistStaysWithTheFirstTarget) {
         << "after the burst the view doesn't return to where the player aims";
 
     const auto crate = AddBox("WorldModel", Cameras::ViewPosition() + glm::vec3(0, -1.06f, 29), {9, 2, 0.5f});
-    const glm::vec3 targetPosition = target->Global().position;
+    const glm::vec3 targetPosition = target->WorldPose().position;
     TouchButton("fire", Down), PlayAndGetView(0.02);
     target->SetPosition(targetPosition - glm::vec3(1, 0, 0));
     EXPECT_NEAR(yawAfterASecond(), 0, 3) << "the view doesn't follow a target whose head shows above a crate";

@@ -5,7 +5,7 @@
 #include "tests/client/player/player_input_fixture.h"
 
 using namespace engine;
-using enum engine::Touch::Phase;
+using enum engine::TouchEvent::Phase;
 using Cameras = GameCameraManager;
 
 namespace {
@@ -168,7 +168,7 @@ TEST_F(Attacks, RocketsAimAtTheFirstObstacle) {
         const auto message =
             FromJson<QivServerCommon::GameProtocol::UPDATE_FIRE_LAUNCHER>(servers.requests.back().text);
         const glm::vec3 target(message.DP);
-        EXPECT_EQ(glm::distance(target, body->Global().position) > kFarAway, isIgnored) << layer;
+        EXPECT_EQ(glm::distance(target, body->WorldPose().position) > kFarAway, isIgnored) << layer;
         DestroyNow(body);
     }
 }

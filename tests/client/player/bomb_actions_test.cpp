@@ -4,7 +4,7 @@
 #include "tests/client/player/player_input_fixture.h"
 
 using namespace engine;
-using enum engine::Touch::Phase;
+using enum engine::TouchEvent::Phase;
 
 namespace {
 
@@ -16,7 +16,7 @@ struct BombActions : PlayerInputTest {
         match->dropedC4 = Create("C4")->Add<C4Script>();
         match->dropedC4->Init();
         ReceivePush("SYNC_FINISH_SETUP_C4", R"({"bombTime":40,"SI":1})");
-        const auto player = match->GetBombPlayer();
+        const auto player = match->LocalBombPlayer();
         player->PlayerRule = BombGamePlayer::BombRule::Defense;
         return player;
     }
@@ -26,7 +26,7 @@ struct BombActions : PlayerInputTest {
 TEST_F(BombActions, ThePlayerPlantsTheBombWhileTheButtonIsHeld) {
     StartMatch(ModeIndex_BombMatch);
     AddBox("WorldModel", {0, -0.5f, 0}, {100, 1, 100});
-    const auto player = BombGameMode::Current()->GetBombPlayer();
+    const auto player = BombGameMode::Current()->LocalBombPlayer();
     player->SetPlayerInBombsite(true, 0), player->SetCanInterectC4(true);
     Equip("c4");
     GiveBombToPlayer();  // while he stands at the bomb site

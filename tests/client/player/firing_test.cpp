@@ -4,7 +4,7 @@
 #include "tests/client/player/player_input_fixture.h"
 
 using namespace engine;
-using enum engine::Touch::Phase;
+using enum engine::TouchEvent::Phase;
 
 namespace {
 

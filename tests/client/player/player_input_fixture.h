@@ -36,7 +36,7 @@ struct PlayerInputTest : ArmedPlayerTest {
         }
     }
 
-    void TouchButton(const std::string& button, engine::Touch::Phase phase, int finger = 1) {
+    void TouchButton(const std::string& button, engine::TouchEvent::Phase phase, int finger = 1) {
         stage.SendTouch(finger, phase, engine::TestApp::CentreInPixels(*FindObject(button)));
     }
     void HoldKey(int key, double seconds) {

@@ -47,7 +47,7 @@ struct RagdollTest : testing::Test {
         joint->anchor = {0, -0.5f, 0};
         return limb;
     }
-    glm::vec3 HeadPosition() const { return ragdoll->Head->Owner().Global().position; }
+    glm::vec3 HeadPosition() const { return ragdoll->Head->Owner().WorldPose().position; }
 };
 
 TEST_F(RagdollTest, FallsAwayFromTheAttackerAtDeath) {
@@ -59,7 +59,7 @@ TEST_F(RagdollTest, FallsAwayFromTheAttackerAtDeath) {
     EXPECT_LT(HeadPosition().y, 1.5f) << "the dead body stands";
     EXPECT_GT(HeadPosition().y, 0) << "the dead body has fallen through the floor";
     EXPECT_LT(HeadPosition().z, -0.5f) << "the body hasn't fallen away from the attacker";
-    EXPECT_LT(glm::distance(HeadPosition(), ragdoll->Hip->Owner().Global().position), kMaxHeadDistance)
+    EXPECT_LT(glm::distance(HeadPosition(), ragdoll->Hip->Owner().WorldPose().position), kMaxHeadDistance)
         << "the body has come apart";
     ragdoll->SetDead(false);
     const glm::vec3 position = HeadPosition();

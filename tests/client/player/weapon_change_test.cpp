@@ -6,7 +6,7 @@
 #include "tests/seeds.h"
 
 using namespace engine;
-using enum engine::Touch::Phase;
+using enum engine::TouchEvent::Phase;
 
 namespace {
 

@@ -105,16 +105,16 @@ TEST(Grenades, BounceAndComeToRest) {
     bool hasLanded = false;
     for (int frame = 0; frame < 600; ++frame) {
         stage.RunFrames(1);
-        const float height = grenade->Owner().Global().position.y;
+        const float height = grenade->Owner().WorldPose().position.y;
         hasLanded = hasLanded || height < 0.8f;
         if (hasLanded) bounceHeight = std::max(bounceHeight, height);
         ASSERT_GT(height, 0.4f) << "the grenade fell through the floor in frame " << frame;
     }
     EXPECT_GT(bounceHeight, 1) << "the grenade didn't bounce";
-    const glm::vec3 position = grenade->Owner().Global().position;
+    const glm::vec3 position = grenade->Owner().WorldPose().position;
     EXPECT_GT(position.z, 3);
     stage.RunFrames(30);
-    EXPECT_LT(glm::distance(grenade->Owner().Global().position, position), 0.05f)
+    EXPECT_LT(glm::distance(grenade->Owner().WorldPose().position, position), 0.05f)
         << "the grenade still moves";
 }
 

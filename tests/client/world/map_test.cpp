@@ -123,7 +123,7 @@ TEST_F(MapTest, RocketsExplodeAtAWallOrAfterFiveSeconds) {
     const auto rocket = Create("rocket")->Add<QivRoketObject>();
     std::vector<float> distances;  // from the start to each explosion
     const auto onExploded = [&](QivRoketObject& exploded) {
-        distances.push_back(exploded.Owner().Global().position.z);
+        distances.push_back(exploded.Owner().WorldPose().position.z);
     };
     const auto fire = [&](double seconds) {
         rocket->Init(0, {rocket.Get(), onExploded}, 0, false);
@@ -194,7 +194,7 @@ TEST_F(MapTest, TrainsCarryPassengersAndLeaveThemBehindWhenTheyDisappear) {
     stage.Advance(0.1);
     train->Owner().SetPosition({0, 0, 50});
     stage.Advance(0.1);
-    EXPECT_EQ(passenger->Global().position, glm::vec3(0, 0, 50));
+    EXPECT_EQ(passenger->WorldPose().position, glm::vec3(0, 0, 50));
     Destroy(&train->Owner());
     stage.Advance(0.1);
     EXPECT_TRUE(passenger->IsActive()) << "the passenger disappeared with the train";
@@ -220,7 +220,7 @@ TEST_F(MapTest, AGateOpensForCharactersButNotForItsOwnArms) {
     character->SetPosition({0, 0, 50});
     stage.Advance(0.5);
     EXPECT_TRUE(arm->IsEnabled());
-    EXPECT_NEAR(arm->Owner().Global().position.z, 1, 0.01f) << "the arm isn't back in its place";
+    EXPECT_NEAR(arm->Owner().WorldPose().position.z, 1, 0.01f) << "the arm isn't back in its place";
 }
 
 TEST_F(MapTest, ADoorOpensAwayFromACharacterAndClosesBehindHim) {
@@ -232,10 +232,10 @@ TEST_F(MapTest, ADoorOpensAwayFromACharacterAndClosesBehindHim) {
     const auto character = CreateCharacter();
     for (const float side : {1.0f, -1.0f}) {
         character->SetPosition({0, 0, 50}), stage.Advance(2);
-        EXPECT_NEAR(panel->Global().position.z, 0, 0.05)
+        EXPECT_NEAR(panel->WorldPose().position.z, 0, 0.05)
             << "the door is open without a character, perhaps because of its own panel";
         character->SetPosition({0.5f, 0, 2 * side}), stage.Advance(1);
-        EXPECT_LT(panel->Global().position.z * side, -0.4f) << "the door didn't open away from the character";
+        EXPECT_LT(panel->WorldPose().position.z * side, -0.4f) << "the door didn't open away from the character";
     }
 }
 
@@ -276,7 +276,7 @@ TEST_F(MapTest, MeshesWithTheSameMaterialAreMerged) {
     for (const auto& material : {stone, stone, wood}) {
         const auto piece = Create("piece", floor);
         const glm::vec3 position(static_cast<float>(pieces.size()) * -2, 0, 0), mirrored(-1, 1, 1);
-        piece->SetLocal({position, {1, 0, 0, 0}, mirrored});
+        piece->SetLocalPose({position, {1, 0, 0, 0}, mirrored});
         pieces.push_back(piece->Add<MeshRenderer>());
         pieces.back()->mesh = triangle;
         pieces.back()->materials = {material};

@@ -105,7 +105,7 @@ TEST_F(Models, AnimationsContinueWhenTheWeaponChanges) {
     EXPECT_EQ(factory.ChangeWeapondDummy(model, kRifle), 1);
     const auto rifle = model->weaponObj;
     EXPECT_EQ(rifle->Owner().Parent()->name, "right");
-    EXPECT_EQ(rifle->Owner().Local().scale.x, 2);
+    EXPECT_EQ(rifle->Owner().LocalPose().scale.x, 2);
 
     Animator& animator = *model->GetAnimator();
     animator.SetFloat("Move_X", 0.7f);
@@ -119,7 +119,7 @@ TEST_F(Models, AnimationsContinueWhenTheWeaponChanges) {
     EXPECT_TRUE(animator.CurrentState(1).Is("swap"));
     EXPECT_EQ(model->weaponObj, rifle) << "the model in the pool isn't reused";
     EXPECT_EQ(model->_DualWeaponObj->Owner().Parent()->name, "left");
-    EXPECT_EQ(model->_DualWeaponObj->Owner().Local().scale.x, 1);
+    EXPECT_EQ(model->_DualWeaponObj->Owner().LocalPose().scale.x, 1);
     EXPECT_EQ(model->_lookAtOffset.y, 5.2f);
 
     factory.Remove3rdPlayer(model);
@@ -141,7 +141,7 @@ TEST_F(Models, CostumesReplaceEachOtherAndTheHair) {
         std::string names;
         for (const char* name : {"cap", "helmet", "boots"})
             if (viewer->ModelPos->FindDescendant(name)->IsLocallyActive()) names += std::string(name) + " ";
-        const bool isHairHidden = viewer->ModelPos->FindDescendant("hair")->Local().scale.x == 0;
+        const bool isHairHidden = viewer->ModelPos->FindDescendant("hair")->LocalPose().scale.x == 0;
         return names + (isHairHidden ? "" : "hair");
     };
     viewer->Show(kRanger, kRifle);
@@ -176,7 +176,7 @@ TEST_F(Models, TheLowerBodyFollowsWhenThePlayerLooksTooFarAside) {
     for (const auto& [lookAngle, isMoving, bodyAngle, fault] : cases) {
         model->SetLookRot(FromEuler({0, lookAngle, 0}), isMoving);
         stage.Advance(0.6);
-        const float actualAngle = ToEuler(model->Owner().Global().rotation).y;
+        const float actualAngle = ToEuler(model->Owner().WorldPose().rotation).y;
         EXPECT_NEAR(AngleDifference(bodyAngle, actualAngle), 0, 3) << fault;
     }
 }
@@ -188,7 +188,7 @@ TEST_F(Models, TheLowerBodyComesToRestWhileThePlayerAims) {
             model->SetLookRot(FromEuler({0, lookAngle, 0}), false);
             stage.Advance(0.1);
         }
-        return ToEuler(model->Owner().Global().rotation).y;
+        return ToEuler(model->Owner().WorldPose().rotation).y;
     };
     aimForAMoment();
     const float bodyAngle = aimForAMoment();

@@ -104,10 +104,10 @@ TEST_F(Sounds, OfOtherPlayersMoveWithThem) {
     const auto otherPlayer = Create("other player");
     otherPlayer->SetPosition({10, 2, 5});
     const auto shot = sounds.PlaySound("shot", otherPlayer, true);
-    EXPECT_EQ(shot->Owner().Global().position, glm::vec3(10, 2, 5));
+    EXPECT_EQ(shot->Owner().WorldPose().position, glm::vec3(10, 2, 5));
     otherPlayer->SetPosition({12, 2, 5});
     stage.RunFrames(2);
-    EXPECT_EQ(shot->Owner().Global().position, glm::vec3(12, 2, 5));
+    EXPECT_EQ(shot->Owner().WorldPose().position, glm::vec3(12, 2, 5));
     EXPECT_EQ(SourceOf(shot).spatialBlend, 1);
 
     const auto song = sounds.PlayBgm("song");
@@ -123,7 +123,7 @@ TEST_F(Sounds, HitsTellTheDirectionOfADistantShooter) {
     AddListener({0, 4, 0});
     PlayHitSound("shot", {40, 0, 0});
     ASSERT_TRUE(FindPlayingSource());
-    EXPECT_EQ(FindPlayingSource()->Owner().Global().position, glm::vec3(3, 4, 0));
+    EXPECT_EQ(FindPlayingSource()->Owner().WorldPose().position, glm::vec3(3, 4, 0));
 }
 
 TEST_F(Sounds, OfManySimultaneousOnesTheNearestPlay) {
@@ -135,7 +135,7 @@ TEST_F(Sounds, OfManySimultaneousOnesTheNearestPlay) {
     const auto playingDistances = [&] {
         std::set<float> distances;
         for (const auto& shot : shots)
-            if (shot && SourceOf(shot).IsPlaying()) distances.insert(shot->Owner().Global().position.x);
+            if (shot && SourceOf(shot).IsPlaying()) distances.insert(shot->Owner().WorldPose().position.x);
         return distances;
     };
     EXPECT_EQ(playingDistances(), std::set<float>({1, 5, 10}));
@@ -192,7 +192,7 @@ TEST_F(Sounds, GrenadesAreAudibleWhenTheyHitAPlayer) {
     grenade->Throw({0, 4, 0}, {0, 0, 9000});
     for (int frame = 0; frame < 30 && !FindPlayingSource(); ++frame) stage.RunFrames(1);
     EXPECT_TRUE(FindPlayingSource());
-    EXPECT_NEAR(grenade->Owner().Global().position.z, 5.3f, 1) << "the sound came before or after the hit";
+    EXPECT_NEAR(grenade->Owner().WorldPose().position.z, 5.3f, 1) << "the sound came before or after the hit";
 }
 
 // ---- music and ambient sounds ----

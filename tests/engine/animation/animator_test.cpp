@@ -124,7 +124,7 @@ TEST(Animator, APlayedStateIsCurrentAfterTheNextStep) {
     AnimatedGun gun;
     gun.animator->Play("Reload", 0, 0.5);
     EXPECT_EQ(gun.StateName(), "Idle");
-    gun.animator->Advance(0);
+    gun.animator->UpdateNow(0);
     EXPECT_TRUE(gun.animator->CurrentState().Is("Reload"));
     EXPECT_TRUE(gun.animator->CurrentState().Is("Body.Reload"));
     EXPECT_EQ(gun.animator->CurrentState().duration, 2);
@@ -228,7 +228,7 @@ TEST(Animator, ClipsCanBeReplacedWhileTheyPlay) {
     replaceWalk(
         R"({"clips": [{"name": "walk", "seconds": 1, "loop": true, "keys": [{"at": 0, "arm": [0, 40, 0]}]}]})");
     gun.Advance(1, 0.1);
-    EXPECT_NEAR(ToEuler(gun.arm->Local().rotation).y, 40, 0.1);
+    EXPECT_NEAR(ToEuler(gun.arm->LocalPose().rotation).y, 40, 0.1);
 }
 
 TEST(Animator, LayersAreBlendedByTheirWeight) {
@@ -237,11 +237,11 @@ TEST(Animator, LayersAreBlendedByTheirWeight) {
     gun.animator->SetBool("Move", true);
     gun.animator->Play("Hit_Body_Back");
     gun.Advance(0.15, 0.05);
-    EXPECT_NEAR(ToEuler(gun.leg->Local().rotation).x, 330, 0.5);
-    EXPECT_NEAR(ToEuler(gun.arm->Local().rotation).y, 45, 0.5) << "not half of the clip's 90 degrees";
-    EXPECT_NEAR(gun.arm->Local().position.y, 0.5, 0.01);
+    EXPECT_NEAR(ToEuler(gun.leg->LocalPose().rotation).x, 330, 0.5);
+    EXPECT_NEAR(ToEuler(gun.arm->LocalPose().rotation).y, 45, 0.5) << "not half of the clip's 90 degrees";
+    EXPECT_NEAR(gun.arm->LocalPose().position.y, 0.5, 0.01);
     gun.Advance(0.6, 0.05);
-    EXPECT_NEAR(gun.arm->Local().position.y, 0, 0.001);
+    EXPECT_NEAR(gun.arm->LocalPose().position.y, 0, 0.001);
 }
 
 TEST(Animator, PausesWhenDisabledAndRestartsWhenItsObjectIsDeactivated) {
@@ -266,7 +266,7 @@ TEST(Animator, LookAtAndAimSolverTurnBonesToTheirTarget) {
     gun.animator->Rebind();
     gun.animator->lookAt = {.weight = 1, .maxAngle = 90, .position = {10, 0, 0}};
     gun.app.RunFrames(1);
-    EXPECT_NEAR(head->Global().Forward().x, 1, 0.01);
+    EXPECT_NEAR(head->WorldPose().Forward().x, 1, 0.01);
 
     gun.animator->lookAt.weight = 0;
     const auto solver = gun.object->Add<AimSolver>();
@@ -275,8 +275,8 @@ TEST(Animator, LookAtAndAimSolverTurnBonesToTheirTarget) {
     solver->target = {10, 10, 10};
     gun.app.RunFrames(20);
     const glm::vec3 toTarget = glm::normalize(glm::vec3(1));
-    EXPECT_NEAR(glm::dot(chest->Global().Forward(), toTarget), 1, 0.01);
-    EXPECT_LT(glm::dot(spine->Global().Forward(), toTarget), 0.95) << "the lower bone turns all the way";
+    EXPECT_NEAR(glm::dot(chest->WorldPose().Forward(), toTarget), 1, 0.01);
+    EXPECT_LT(glm::dot(spine->WorldPose().Forward(), toTarget), 0.95) << "the lower bone turns all the way";
 }
 
 TEST(ClipPlayer, PlaysAClipByNameUntilItsEnd) {
@@ -289,9 +289,9 @@ TEST(ClipPlayer, PlaysAClipByNameUntilItsEnd) {
     EXPECT_FALSE(player->Play("close"));
     EXPECT_TRUE(player->Play("open"));
     app.Advance(0.5);
-    EXPECT_NEAR(ToEuler(door->Local().rotation).y, 45, 3);
+    EXPECT_NEAR(ToEuler(door->LocalPose().rotation).y, 45, 3);
     app.Advance(0.6);
-    EXPECT_NEAR(ToEuler(door->Local().rotation).y, 90, 0.1);
+    EXPECT_NEAR(ToEuler(door->LocalPose().rotation).y, 90, 0.1);
 }
 
 TEST(AnimationFiles, TruncatedFilesAreRefused) {

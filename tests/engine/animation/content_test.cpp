@@ -114,7 +114,7 @@ TEST(AnimationContent, WeaponStatesKeepTheirDurationsAndEvents) {
         SCOPED_TRACE(state);
         const double startTime = arms.app.world.clock.gameTime;
         arms.animator->Play(state);
-        arms.animator->Advance(0);
+        arms.animator->UpdateNow(0);
         EXPECT_NEAR(arms.animator->CurrentState().duration, duration, 1e-6);
         arms.app.Advance(duration - 0.04);
         EXPECT_EQ(arms.animator->CurrentState().state->name, state);
@@ -140,10 +140,10 @@ TEST(AnimationContent, FirstPersonArmsMoveWithoutJumps) {
         const auto bones = arms.AddBones("parts/arms_bones");
         arms.app.RunFrames(1);
         const auto weapon = bones->FindDescendant("weapon"), leftArm = bones->FindDescendant("arm_l");
-        const Pose weaponAtRest = weapon->Global();
-        const float leftArmHeight = leftArm->Local().position.y;
+        const Pose weaponAtRest = weapon->WorldPose();
+        const float leftArmHeight = leftArm->LocalPose().position.y;
         const auto distanceFromRest = [&] {
-            return glm::distance(weapon->Global().position, weaponAtRest.position);
+            return glm::distance(weapon->WorldPose().position, weaponAtRest.position);
         };
 
         arms.animator->Play("Equip");
@@ -156,14 +156,14 @@ TEST(AnimationContent, FirstPersonArmsMoveWithoutJumps) {
             arms.log->events.clear();
             while (arms.log->events.empty()) arms.app.RunFrames(1);  // until the weapon is loaded
             EXPECT_LT(distanceFromRest(), 0.1f);
-            EXPECT_GT(glm::dot(weapon->Global().Forward(), weaponAtRest.Forward()), 0.98f);
+            EXPECT_GT(glm::dot(weapon->WorldPose().Forward(), weaponAtRest.Forward()), 0.98f);
             continue;
         }
         for (const char* attack : {"Attack_A", "Attack_B", "Charge"}) {
             arms.animator->Play(attack);
             for (int i = 0; i < 60; ++i) {
                 arms.app.RunFrames(1);
-                ASSERT_LT(leftArm->Local().position.y, leftArmHeight + 0.1f)
+                ASSERT_LT(leftArm->LocalPose().position.y, leftArmHeight + 0.1f)
                     << attack << " raises the left arm";
             }
         }
@@ -213,19 +213,19 @@ TEST(AnimationContent, CharactersAimForwardWithBothHands) {
     const auto expectAimsForward = [&] {
         const glm::vec3 kSupportingHand(0, 0, 0.26);  // in the weapon's space
         character.app.Advance(1);
-        const Pose weapon = bones->FindDescendant("weapon_r")->Global();
-        const glm::vec3 leftHand = bones->FindDescendant("hand_l")->Global().position;
+        const Pose weapon = bones->FindDescendant("weapon_r")->WorldPose();
+        const glm::vec3 leftHand = bones->FindDescendant("hand_l")->WorldPose().position;
         EXPECT_GT(weapon.Forward().z, 0.98);
         EXPECT_LT(glm::length(weapon.ToLocal(leftHand) - kSupportingHand), 0.1);
     };
     expectAimsForward();
     for (const char* foot : {"foot_r", "foot_l"})
-        EXPECT_NEAR(bones->FindDescendant(foot)->Global().position.y, 0.12, 0.03);
+        EXPECT_NEAR(bones->FindDescendant(foot)->WorldPose().position.y, 0.12, 0.03);
     character.animator->SetFloat("Move_X", 1);
     expectAimsForward();
     character.animator->SetBool("sit", true);
     expectAimsForward();
-    EXPECT_LT(bones->FindDescendant("head")->Global().position.y, 1.4f) << "the character doesn't crouch";
+    EXPECT_LT(bones->FindDescendant("head")->WorldPose().position.y, 1.4f) << "the character doesn't crouch";
 }
 
 // In the lobby, characters hold each weapon in its own way. The left hand must not be around a blade or in
@@ -245,8 +245,8 @@ TEST(AnimationContent, LobbyPosesKeepTheLeftHandAwayFromBladesAndMuzzles) {
         character.animator->Play("lobby_idle_1");
         character.app.Advance(1);
 
-        const Pose weapon = bones->FindDescendant("weapon_r")->Global();
-        const glm::vec3 leftHand = weapon.ToLocal(bones->FindDescendant("hand_l")->Global().position);
+        const Pose weapon = bones->FindDescendant("weapon_r")->WorldPose();
+        const glm::vec3 leftHand = weapon.ToLocal(bones->FindDescendant("hand_l")->WorldPose().position);
         const bool isInTheWay = glm::length(glm::vec2(leftHand)) < 0.12f && leftHand.z > muzzle[2] - 0.12;
         EXPECT_FALSE(isInTheWay) << weaponName;
         ++weaponCount;

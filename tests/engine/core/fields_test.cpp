@@ -166,8 +166,8 @@ TEST(Fields, CopiedReferencesReferToCopies) {
     Chest chest, chestCopy;
     chest.lid = &lid;
     chest.items = {&notCopied, nullptr};
-    ReferenceResolver resolver{{{&lid, &lidCopy}, {&chest, &chestCopy}}, {}, {}};
-    const ReferenceResolver::Scope use(resolver);
+    FieldContext resolver{{{&lid, &lidCopy}, {&chest, &chestCopy}}, {}, {}};
+    const FieldContext::Scope use(resolver);
     CopyRecord(Chest::Fields(), &chestCopy, &chest);
     EXPECT_EQ(chestCopy.lid, &lidCopy);
     ASSERT_EQ(chestCopy.items.size(), 2u);

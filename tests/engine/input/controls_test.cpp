@@ -27,15 +27,15 @@ TEST(ControlsTest, KeysAndFingersArePressedHeldAndReleased) {
     EXPECT_EQ(nextState('w'), "");
 
     constexpr int kFinger = 4;
-    app.SendTouch(kFinger, Touch::Phase::Down, {10, 20});
+    app.SendTouch(kFinger, TouchEvent::Phase::Down, {10, 20});
     EXPECT_EQ(nextState(keys::Mouse0), "ph") << "a finger doesn't count as the left mouse button";
-    app.SendTouch(kFinger, Touch::Phase::Moved, {15, 20});
-    app.SendTouch(kFinger, Touch::Phase::Moved, {18, 20});
+    app.SendTouch(kFinger, TouchEvent::Phase::Moved, {15, 20});
+    app.SendTouch(kFinger, TouchEvent::Phase::Moved, {18, 20});
     app.RunFrames(1);
     ASSERT_EQ(controls.Fingers().size(), 1u);
     EXPECT_EQ(controls.Fingers()[0].movement, glm::vec2(8, 0));
-    app.SendTouch(kFinger, Touch::Phase::Up, {18, 20});
-    app.SendTouch(kFinger, Touch::Phase::Down, {5, 5});
+    app.SendTouch(kFinger, TouchEvent::Phase::Up, {18, 20});
+    app.SendTouch(kFinger, TouchEvent::Phase::Down, {5, 5});
     EXPECT_EQ(nextState(keys::Mouse0), "r");
     EXPECT_EQ(nextState(keys::Mouse0), "ph");
     Controls::Instance().ReleaseAll();

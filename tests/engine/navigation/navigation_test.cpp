@@ -67,7 +67,7 @@ struct NavAgentTest : testing::Test {
         agent->speed = 10;
         agent->acceleration = 100;
     }
-    glm::vec3 AgentPosition() const { return agent->Owner().Global().position; }
+    glm::vec3 AgentPosition() const { return agent->Owner().WorldPose().position; }
 };
 
 }  // namespace
@@ -160,7 +160,7 @@ TEST_F(NavAgentTest, FindsItsPathImmediatelyAndFollowsIt) {
     app.Advance(1);
     EXPECT_NEAR(agent->RemainingDistance(), pathLength - 10, 1);
     EXPECT_NEAR(glm::length(agent->velocity), 10, 0.5f);
-    EXPECT_LT(glm::distance(agent->Owner().Global().Forward(), Normalised(agent->velocity)), 0.1f)
+    EXPECT_LT(glm::distance(agent->Owner().WorldPose().Forward(), Normalised(agent->velocity)), 0.1f)
         << "the agent doesn't look where it goes";
 
     agent->isStopped = true;
@@ -274,8 +274,8 @@ TEST_F(NavAgentTest, CrossesLinksBetweenSeparateGrounds) {
     agent->SetDestination(inHall);
     app.Advance(3);
     ASSERT_TRUE(agent->IsOnLink());
-    EXPECT_TRUE(AreNear(AgentPosition(), top->Global().position, 0.2f));
-    EXPECT_TRUE(AreNear(agent->LinkEnd(), foot->Global().position, 0.2f));
+    EXPECT_TRUE(AreNear(AgentPosition(), top->WorldPose().position, 0.2f));
+    EXPECT_TRUE(AreNear(agent->LinkEnd(), foot->WorldPose().position, 0.2f));
     agent->CompleteLink(agent->LinkEnd());
     EXPECT_FALSE(agent->IsOnLink());
     app.Advance(4);

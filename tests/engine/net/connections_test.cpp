@@ -11,7 +11,7 @@
 #include "engine/net/hub_client.h"
 #include "engine/net/net_settings.h"
 #include "engine/scene/world.h"
-#include "host/listener.h"
+#include "host/http_server.h"
 #include "tests/engine/net/certificate.h"
 #include "tests/engine/net/relay.h"
 
@@ -62,7 +62,7 @@ struct Connections : testing::Test, Object {
     host::Timers timers;
     const host::Files files{{"json/a b.json", "[1]"}, {"big", std::string(3'000'000, 'x')}};
     host::Limits limits{.maxUnsentBytes = 300'000};
-    std::unique_ptr<host::Listener> server;
+    std::unique_ptr<host::HttpServer> server;
     std::unique_ptr<Relay> relay;
     std::atomic<int> serverLogLines = 0;
     HubProxy lobby{"LobbyHub"};
@@ -73,7 +73,7 @@ struct Connections : testing::Test, Object {
         ProcessState::ResetAll();
     }
     void StartServer(const std::string& certificate = "") {
-        server = std::make_unique<host::Listener>(0, certificate);
+        server = std::make_unique<host::HttpServer>(0, certificate);
         server->Start(files, hubHandler, timers, limits, [this](const std::string&) { ++serverLogLines; });
         relay = std::make_unique<Relay>(server->Port());
     }

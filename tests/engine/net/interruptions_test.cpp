@@ -10,7 +10,7 @@
 #include "engine/net/hub_client.h"
 #include "engine/net/net_settings.h"
 #include "engine/scene/world.h"
-#include "host/listener.h"
+#include "host/http_server.h"
 #include "tests/engine/net/relay.h"
 
 using namespace engine;
@@ -74,7 +74,7 @@ struct Interruptions : testing::TestWithParam<int>, Object {
     RecordingHandler hubHandler{GetParam()};
     host::Timers timers;
     const host::Files files;
-    host::Listener server{0};
+    host::HttpServer server{0};
     std::optional<Relay> relay;
     HubProxy hub{"LobbyHub"};
     // Numbers of calls: those with a result, those that failed, and those that the server has reported by

@@ -51,7 +51,7 @@ struct PhysicsTest : testing::Test {
         object->Add<SphereCollider>()->radius = radius;
         return object->Add<RigidBody>();
     }
-    static glm::vec3 PositionOf(const Ref<RigidBody>& body) { return body->Owner().Global().position; }
+    static glm::vec3 PositionOf(const Ref<RigidBody>& body) { return body->Owner().WorldPose().position; }
 
     // Returns the callbacks since the last call, sorted.
     Lines TakeCallbacks() {
@@ -183,8 +183,8 @@ TEST_F(RigidBodies, ConsistOfAllCollidersBelowThem) {
     const auto body = hammer->Add<RigidBody>();
     body->isRotationLocked = true;
     app.Advance(2);
-    EXPECT_NEAR(handle->Owner().Global().position.y, 2, 0.05f) << "the hammer doesn't stand on its handle";
-    EXPECT_NEAR(head->Owner().Global().position.y, 4, 0.05f);
+    EXPECT_NEAR(handle->Owner().WorldPose().position.y, 2, 0.05f) << "the hammer doesn't stand on its handle";
+    EXPECT_NEAR(head->Owner().WorldPose().position.y, 4, 0.05f);
     EXPECT_EQ(CastRay({0, 10, 0}, {0, -1, 0}).Object().name, "head");
 }
 

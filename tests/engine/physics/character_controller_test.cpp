@@ -37,7 +37,7 @@ struct CharacterControllerTest : testing::Test {
     }
     static void AddFloor(float thickness = 1) { AddBox({-50, -thickness, -50}, {50, 0, 50}); }
 
-    glm::vec3 Position() const { return controller->Owner().Global().position; }
+    glm::vec3 Position() const { return controller->Owner().WorldPose().position; }
     void SetPosition(const glm::vec3& position) { controller->Owner().SetPosition(position); }
     // Moves the character as the game does: sideways first, and then down to the ground.
     void Walk(const glm::vec3& direction, int frames) {

@@ -149,7 +149,7 @@ TEST_F(DrawTest, ACaptureShowsWhatOneCameraSees) {
         sprite->texture->WritePixels(pixel, {1, 1}, green);
     sprite->pixelsPerUnit = 2;
     sprite->Owner().SetPosition({2, 0, 5});
-    image = camera->Capture();
+    image = camera->RenderToTexture();
     EXPECT_EQ(ColourAt({0, 0, 4.5f}), glm::ivec3(255, 0, 0));
     EXPECT_EQ(ColourAt({2, 0, 5}), glm::ivec3(0, 255, 0));
     const std::string png = image->ToPng();
@@ -158,7 +158,7 @@ TEST_F(DrawTest, ACaptureShowsWhatOneCameraSees) {
 }
 
 TEST_F(RenderTest, ACaptureWithoutAWindowIsBlack) {
-    const auto image = camera->Capture();
+    const auto image = camera->RenderToTexture();
     EXPECT_EQ(image->Size(), glm::ivec2(kWidth, kHeight));
     EXPECT_EQ(std::vector(image->Pixels().begin(), image->Pixels().begin() + 4),
               (std::vector<std::uint8_t>{0, 0, 0, 255}));

@@ -97,7 +97,7 @@ TEST(TextListTest, TheWheelAndFingersScrollTheList) {
     };
     EXPECT_EQ(shownText(), "7\n8\n9");
     const glm::vec2 centre = TestApp::CentreInPixels(*page);
-    app.ui.HandleTouch({0, Touch::Phase::Hovering, centre, 1});
+    app.ui.HandleTouch({0, TouchEvent::Phase::Hovering, centre, 1});
     EXPECT_EQ(shownText(), "4\n5\n6");
     app.Press(list);
     const glm::vec2 twoLinesAbove = centre + glm::vec2(0, 50 * Screen::Instance().PixelsPerUnit());

@@ -28,7 +28,7 @@ TEST_F(MonsterAttacks, AllKindsChaseAPlayerAndAttack) {
         MovePlayer(0, ModelPosition(monster) + glm::vec3(0, 0, -4));
         ASSERT_TRUE(RunUntil([&] { return reportedAttacks.size() > 1; }, 6))
             << "the monster stopped after its first attack";
-        EXPECT_LT(monster._modelObj->Owner().Global().Forward().z, -0.9f);
+        EXPECT_LT(monster._modelObj->Owner().WorldPose().Forward().z, -0.9f);
 
         mode->Get3rdPlayer(0)->IsDead = true;
         Run(3);

@@ -103,7 +103,7 @@ struct MonsterTest : MatchTest {
     }
     // The position of the visible model, which can be behind that of the monster itself.
     static glm::vec3 ModelPosition(const PVE::NPC& monster) {
-        return monster._modelObj->Owner().Global().position;
+        return monster._modelObj->Owner().WorldPose().position;
     }
     engine::Ref<engine::SceneObject> CreateWall(const std::string& name) {
         const auto wall = engine::Create(name);

@@ -147,7 +147,7 @@ TEST_F(MonsterMovement, MonstersBlockPlayersButDoNotTrapThem) {
     const bool hasGotOut = RunUntil(
         [&] {
             controller->Move({0, 0, -kRunSpeed * kFrameTime});
-            playerPosition = runner->Global().position;
+            playerPosition = runner->WorldPose().position;
             MovePlayer(0, playerPosition);
             smallestDistance =
                 std::min(smallestDistance, glm::distance(playerPosition, ModelPosition(monster)));
@@ -181,12 +181,12 @@ TEST_F(MonsterMovement, CorpsesLieOnStairsNotInsideThem) {
     auto& monster = StartStage(kNormal, {{0, 0, 38}});
     const auto stairs = Create("stairs");
     stairs->layer = stage.world.layers.IndexOf("Character_Collider");
-    stairs->SetGlobal({monster.GetPos(), FromEuler({30, 0, 10}), glm::vec3(1)});
+    stairs->SetWorldPose({monster.GetPos(), FromEuler({30, 0, 10}), glm::vec3(1)});
     stairs->Add<BoxCollider>()->size = {10, 0.2f, 10};
     const glm::vec3 up(0, 1, 0);
     monster.UpdateDead();
     Run(1);
-    EXPECT_LT(AngleBetween(monster._modelObj->Owner().Global().rotation * up, stairs->Global().rotation * up),
+    EXPECT_LT(AngleBetween(monster._modelObj->Owner().WorldPose().rotation * up, stairs->WorldPose().rotation * up),
               1);
 }
 

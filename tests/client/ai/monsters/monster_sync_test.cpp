@@ -19,7 +19,7 @@ TEST_F(MonsterSync, OtherClientsExecuteTheHostsOrders) {
     const std::size_t requestCount = servers.requests.size();
     EXPECT_LT(ModelPosition(monster).y, -1) << "the monster didn't start below the ground";
     Run(1);
-    EXPECT_EQ(monster._modelObj->Owner().Local().position.y, 0);
+    EXPECT_EQ(monster._modelObj->Owner().LocalPose().position.y, 0);
     EXPECT_EQ(ModelPosition(monster), glm::vec3(0, ModelPosition(monster).y, 0));
     manager.AddSyncInfo(std::make_shared<SyncMove>(kMonsterUid, manager._gameFrame + 0.3f, glm::vec3(0),
                                                    glm::vec3(0, 0, 10)));
@@ -47,7 +47,7 @@ TEST_F(MonsterSync, OtherClientsExecuteTheHostsOrders) {
     EXPECT_TRUE(manager.GetLiveNpc(kMonsterUid));
     Run(0.3);
     EXPECT_FALSE(manager.GetLiveNpc(kMonsterUid));
-    EXPECT_LT(model->Owner().Global().position.y, -900) << "the unused model is still in sight";
+    EXPECT_LT(model->Owner().WorldPose().position.y, -900) << "the unused model is still in sight";
 }
 
 TEST_F(MonsterSync, MonstersStopAtTheSamePositionWhenTheirTargetDies) {

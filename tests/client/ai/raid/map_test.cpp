@@ -123,9 +123,9 @@ TEST_F(RaidMap, CutScenesMoveTheCameraAndReturnToThePreviousOne) {
     sequencer->Play(3, RecordingHandler("end"));
     EXPECT_EQ(cameras.currentState, GameCameraManager::CameraState::WorldCamera);
     stage.Advance(0.5);
-    EXPECT_NEAR(cutSceneCamera->Global().position.x, 5, 0.5);
+    EXPECT_NEAR(cutSceneCamera->WorldPose().position.x, 5, 0.5);
     stage.Advance(1.4);
-    EXPECT_NEAR(cutSceneCamera->Global().position.x, 10, 1e-3);
+    EXPECT_NEAR(cutSceneCamera->WorldPose().position.x, 10, 1e-3);
     EXPECT_TRUE(calledHandlers.empty());
     stage.Advance(0.3);
     EXPECT_EQ(calledHandlers, std::vector<std::string>{"end"});

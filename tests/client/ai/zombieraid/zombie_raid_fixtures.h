@@ -112,7 +112,7 @@ struct ZombieRaidTest : MatchTest {
         return false;
     }
     static glm::vec3 PositionOf(const engine::Component& component) {
-        return component.Owner().Global().position;
+        return component.Owner().WorldPose().position;
     }
 
 private:

@@ -90,7 +90,7 @@ TEST_F(ZombieRaid, ZombiesFollowAndAttackTheirTarget) {
     const long hitsBefore = CountRequests("UPDATE_RAID_DAMAGE");
     Run(2.4);
     EXPECT_EQ(CountRequests("UPDATE_RAID_DAMAGE"), hitsBefore);
-    EXPECT_LT(zombie.Owner().Global().Forward().z, -0.9f);
+    EXPECT_LT(zombie.Owner().WorldPose().Forward().z, -0.9f);
     EXPECT_TRUE(RunUntil([&] { return CountRequests("UPDATE_RAID_DAMAGE") > hitsBefore; }, 4));
 
     mode->Get3rdPlayer(LocalIndex)->IsDead = true;

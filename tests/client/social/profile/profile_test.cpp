@@ -66,7 +66,7 @@ TEST_F(ProfilePage, ALayoutWithASingleLineIsFilledWithCopiesOfIt) {
     ASSERT_EQ(lines.size(), 9u);
     EXPECT_EQ(lines[1]->Record->text, "1 / 3 (33.3%)");
     EXPECT_EQ(lines[1]->Subject->left.offset - lines[0]->Subject->left.offset, 20);
-    EXPECT_LT(lines[8]->Owner().Global().position.y, lines[1]->Owner().Global().position.y - 200);
+    EXPECT_LT(lines[8]->Owner().WorldPose().position.y, lines[1]->Owner().WorldPose().position.y - 200);
     stage.TakeLog();
 }
 

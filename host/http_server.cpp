@@ -1,4 +1,4 @@
-#include "host/listener.h"
+#include "host/http_server.h"
 
 #include <sys/resource.h>
 
@@ -106,7 +106,7 @@ Files ReadFiles(const std::filesystem::path& folder) {
     return files;
 }
 
-struct Listener::Impl {
+struct HttpServer::Impl {
     using Request = HttpServerConnection::Request;
     using ConnectionPtr = std::shared_ptr<HttpServerConnection>;
     using IdleList = std::list<HttpServerConnection*>;
@@ -130,7 +130,7 @@ struct Listener::Impl {
             // Realm::UnixTime() adds this to the timers' clock.
             timers->calendarOffset = dateAheadOfTimers + *testDateOffset;
             try {
-                timers->Advance(awakeTime.count() * timeScale);
+                timers->AdvanceTo(awakeTime.count() * timeScale);
             } catch (const std::exception& error) {  // the other timers run in the next tick
                 log("a timer failed: " + std::string(error.what()));
             }
@@ -264,22 +264,22 @@ struct Listener::Impl {
     Milliseconds latency{};
 };
 
-Listener::Listener(unsigned short port, const std::string& certificate) {
+HttpServer::HttpServer(unsigned short port, const std::string& certificate) {
     RaiseConnectionLimit();
     impl_ = std::make_unique<Impl>(port, certificate);
 }
 
-Listener::~Listener() {
+HttpServer::~HttpServer() {
     impl_->io.stop();
     if (impl_->thread.joinable()) impl_->thread.join();
 }
 
-unsigned short Listener::Port() const { return impl_->httpListener.Port(); }
-std::string Listener::Address() const { return impl_->httpListener.Address(); }
+unsigned short HttpServer::Port() const { return impl_->httpListener.Port(); }
+std::string HttpServer::Address() const { return impl_->httpListener.Address(); }
 
 // Starts the thread that accepts connections, answers requests and runs the timers. The thread also reads
 // testDateOffset, which tests change at any time through Host::SetDateOffset().
-void Listener::Start(const Files& files, HubHandler& handler, Timers& timers, const Limits& limits, Log log) {
+void HttpServer::Start(const Files& files, HubHandler& handler, Timers& timers, const Limits& limits, Log log) {
     impl_->files = &files;
     impl_->log = log;
     impl_->bytesPerSecond = limits.fileBytesPerSecond;

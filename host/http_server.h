@@ -16,23 +16,23 @@ namespace host {
 
 using Files = std::unordered_map<std::string, std::string>;  // content by name
 
-// Reads all files of a folder and its subfolders. Names are relative to the folder. The listener serves from
+// Reads all files of a folder and its subfolders. Names are relative to the folder. The server serves from
 // memory, so that no request can reach other files of the disk.
 Files ReadFiles(const std::filesystem::path& folder);
 
-class Listener {
+class HttpServer {
 public:
     // `port` 0 is any free port. For https, `certificate` contains a chain and its private key (PEM). Throws
     // if the port is taken.
-    explicit Listener(unsigned short port, const std::string& certificate = "");
-    ~Listener();
+    explicit HttpServer(unsigned short port, const std::string& certificate = "");
+    ~HttpServer();
     unsigned short Port() const;
     std::string Address() const;  // "127.0.0.1:8400"
     // How many seconds the servers' date is ahead of the machine's. Tests change it on their own thread, to
     // see other days.
     std::atomic<double> testDateOffset = 0;
 
-    // The first three arguments must outlive the listener.
+    // The first three arguments must outlive the server.
     void Start(const Files& files, HubHandler& handler, Timers& timers, const Limits& limits, Log log);
 
 private:

@@ -1,4 +1,4 @@
-#include "engine/render/painter.h"
+#include "engine/render/scene_renderer.h"
 
 #include <algorithm>
 #include <cstddef>
@@ -71,7 +71,7 @@ void SetSkyUniforms(GLuint program, const Sky& sky, const Lighting& lighting) {
 
 // Creates the buffers that get new content in each frame, a white texture for objects without a texture, and
 // a mesh without an area, which is drawn only to make drivers compile shaders early.
-Painter::Painter(GpuResources& resources)
+SceneRenderer::SceneRenderer(GpuResources& resources)
     : resources_(resources),
       whiteTexture_(std::make_shared<Texture>(glm::ivec2(2))),  // has a mipmap, like most other textures
       invisibleMesh_(std::make_shared<Mesh>()) {
@@ -93,7 +93,7 @@ Painter::Painter(GpuResources& resources)
 // Draws one camera's view: first the shadow map, then opaque objects, the sky and flashes, and transparent
 // objects over all of them. The view model, which is the player's own hands and weapon, has a pass of its
 // own. The world behind it is drawn already, and isn't drawn again.
-void Painter::Draw(const DrawList& drawList, const RenderTarget& target) {
+void SceneRenderer::Draw(const DrawList& drawList, const RenderTarget& target) {
     drawList_ = &drawList;
     canReadDepth_ = CanReadDepth(target);
     programsWithUniforms_.clear();
@@ -121,13 +121,13 @@ void Painter::Draw(const DrawList& drawList, const RenderTarget& target) {
 
 // Whether shaders get a copy of the target's depth buffer, for flashes and smoke. The depth buffer of the
 // window can't be copied.
-bool Painter::CanReadDepth(const RenderTarget& target) {
+bool SceneRenderer::CanReadDepth(const RenderTarget& target) {
     const bool isWindow = target.Framebuffer() == 0;
     return Quality::Instance().softShadowsAndSmoke && !isWindow;
 }
 
 // Sets the OpenGL state in which opaque objects are drawn. Drawing widgets may have left another state.
-void Painter::SetOpaqueState() {
+void SceneRenderer::SetOpaqueState() {
     glDisable(GL_SCISSOR_TEST);
     glDisable(GL_BLEND);
     glEnable(GL_DEPTH_TEST);
@@ -138,7 +138,7 @@ void Painter::SetOpaqueState() {
 
 // Uploads what changes in each frame. The static batch, a single mesh of static objects without textures, is
 // only uploaded when it has changed.
-void Painter::UploadBuffers() {
+void SceneRenderer::UploadBuffers() {
     UploadInstances({&drawList_->opaque.instances, &drawList_->shadowCasters.instances,
                      &drawList_->transparentInstances});
     if (!drawList_->transparentVertices.empty()) {
@@ -153,7 +153,7 @@ void Painter::UploadBuffers() {
 }
 
 // Limits drawing to the camera's part of the target.
-void Painter::BeginView(const RenderTarget& target) {
+void SceneRenderer::BeginView(const RenderTarget& target) {
     const Camera& camera = *drawList_->camera;
     const glm::vec2 targetSize(target.Size());
     const glm::ivec2 minPixel = glm::round(camera.viewportLow * targetSize);
@@ -168,19 +168,19 @@ void Painter::BeginView(const RenderTarget& target) {
 // Makes drivers that render with the processor finish the shadow map before the view is drawn, by drawing an
 // invisible triangle that reads the map. Such drivers finish all earlier draws before they read a new
 // texture. Otherwise they would interrupt the view for that when the first object reads the map.
-void Painter::FinishShadowMap() {
+void SceneRenderer::FinishShadowMap() {
     const unsigned shadowFlags = ShadowFlags();
     if (!(shadowFlags & Shadows)) return;
     DrawList::DynamicBatch invisibleBatch;
     invisibleBatch.vertices.resize(1);
-    invisibleBatch.triangles = {0, 0, 0};
+    invisibleBatch.indices = {0, 0, 0};
     UseSurfaceProgram(shadowFlags);
     DrawMergedMesh(invisibleBatch);
 }
 
 // Clears what `Camera::clear` asks for. With a sky, the view starts in the colour of the haze, so that the
 // lowest part of the sky needn't be drawn.
-void Painter::ClearView() {
+void SceneRenderer::ClearView() {
     const Camera& camera = *drawList_->camera;
     if (camera.clear == Camera::Clear::Nothing) return;
     const bool clearsColour = camera.clear == Camera::Clear::Everything;
@@ -190,7 +190,7 @@ void Painter::ClearView() {
 }
 
 // Resets the OpenGL state to what the code that draws widgets expects.
-void Painter::ResetState() {
+void SceneRenderer::ResetState() {
     glColorMask(GL_TRUE, GL_TRUE, GL_TRUE, GL_TRUE);
     glDepthMask(GL_TRUE);
     glDepthFunc(GL_LEQUAL);
@@ -206,7 +206,7 @@ void Painter::ResetState() {
 
 // Draws all opaque objects that aren't in the static batch, such as characters. The small objects come first,
 // merged into a single mesh.
-void Painter::DrawOpaqueObjects() {
+void SceneRenderer::DrawOpaqueObjects() {
     const unsigned shadowFlags = ShadowFlags();
     if (!drawList_->opaque.vertices.empty()) {
         UseSurfaceProgram(shadowFlags);
@@ -220,7 +220,7 @@ void Painter::DrawOpaqueObjects() {
 
 // Draws the visible part of the static batch, a single mesh of static objects without textures. Each kind of
 // surface has its own variant of the shader.
-void Painter::DrawStaticBatch() {
+void SceneRenderer::DrawStaticBatch() {
     const StaticBatch::Triangles& triangles = drawList_->staticTriangles;
     std::size_t indexCount = 0;
     for (const auto& indices : triangles) indexCount += indices.size();
@@ -242,7 +242,7 @@ void Painter::DrawStaticBatch() {
 
 // Returns the flags of the shader variant for each kind of surface in the static batch. Surfaces in the
 // shade, for example, needn't read the shadow map.
-std::array<unsigned, StaticBatch::kSurfaceKinds> Painter::StaticBatchShaderFlags() const {
+std::array<unsigned, StaticBatch::kSurfaceKinds> SceneRenderer::StaticBatchShaderFlags() const {
     const unsigned shadowFlags = ShadowFlags();
     const bool hasUniformLight = drawList_->staticBatch.GroundLightMap().isUniform;
     const unsigned groundFlags = shadowFlags | GroundShader | (hasUniformLight ? UniformLight : 0);
@@ -256,7 +256,7 @@ std::array<unsigned, StaticBatch::kSurfaceKinds> Painter::StaticBatchShaderFlags
 
 // Draws all copies of a mesh at once. `draw.firstInstance` is an index in one of the draw list's lists of
 // instances. `listStart` is where that list starts in the instance buffer.
-void Painter::DrawMesh(const DrawList::DrawCall& draw, std::size_t listStart) {
+void SceneRenderer::DrawMesh(const DrawList::DrawCall& draw, std::size_t listStart) {
     const DrawList::Drawable& drawable = draw.drawable;
     if (drawable.texture) resources_.Bind(drawable.texture);
     glBindVertexArray(surfaceVertexArray_);
@@ -267,30 +267,30 @@ void Painter::DrawMesh(const DrawList::DrawCall& draw, std::size_t listStart) {
     // In the index buffer, the triangles in low detail follow those in full detail.
     const bool isLowDetail = drawable.lod > 0 && !drawable.mesh->lowDetailIndices.empty();
     const std::size_t firstIndex = isLowDetail ? drawable.mesh->indices.size() : 0;
-    glDrawElementsInstanced(GL_TRIANGLES, static_cast<GLsizei>(drawable.Triangles().size()), GL_UNSIGNED_INT,
+    glDrawElementsInstanced(GL_TRIANGLES, static_cast<GLsizei>(drawable.Indices().size()), GL_UNSIGNED_INT,
                             IndexOffset(firstIndex), static_cast<GLsizei>(draw.instanceCount));
 }
 
 // Draws the mesh into which DrawList has merged small meshes, because a draw call for each would take longer.
-void Painter::DrawMergedMesh(const DrawList::DynamicBatch& batch) {
-    if (batch.triangles.empty()) return;
+void SceneRenderer::DrawMergedMesh(const DrawList::DynamicBatch& batch) {
+    if (batch.indices.empty()) return;
     glBindVertexArray(surfaceVertexArray_);
     glBindBuffer(GL_ARRAY_BUFFER, mergedVertexBuffer_);
     UploadToBuffer(GL_ARRAY_BUFFER, batch.vertices);
     GpuResources::SetVertexAttributes();
     glBindBuffer(GL_ELEMENT_ARRAY_BUFFER, mergedIndexBuffer_);
-    UploadToBuffer(GL_ELEMENT_ARRAY_BUFFER, batch.triangles);
+    UploadToBuffer(GL_ELEMENT_ARRAY_BUFFER, batch.indices);
     // The default instance changes nothing. But without any instance, the vertices would have another layout,
     // for which some drivers would compile the shader again.
     SetInstanceAttributes(kDefaultInstanceIndex);
     glFrontFace(GL_CW);
-    glDrawElements(GL_TRIANGLES, static_cast<GLsizei>(batch.triangles.size()), GL_UNSIGNED_INT, nullptr);
+    glDrawElements(GL_TRIANGLES, static_cast<GLsizei>(batch.indices.size()), GL_UNSIGNED_INT, nullptr);
 }
 
 // Tells the shaders where DrawList::Instance has its members in the instance buffer. The next draw call
 // starts with `firstInstance`. The indices are the locations of the vertex shader's inputs, see
 // kSurfaceVertexShader.
-void Painter::SetInstanceAttributes(std::size_t firstInstance) {
+void SceneRenderer::SetInstanceAttributes(std::size_t firstInstance) {
     using Instance = DrawList::Instance;
     glBindBuffer(GL_ARRAY_BUFFER, instanceBuffer_);
     const auto setAttribute = [&](GLuint index, GLint count, GLenum type, std::size_t offset) {
@@ -312,7 +312,7 @@ void Painter::SetInstanceAttributes(std::size_t firstInstance) {
 // Draws particles, glass and other transparent objects from far to near, which is the order of the draw list.
 // Smoke fades out in front of surfaces, so its shader needs a copy of the depth buffer. Afterwards, Draw()
 // calls ResetState(), which resets the OpenGL state that this function sets.
-void Painter::DrawTransparentObjects(const RenderTarget& target) {
+void SceneRenderer::DrawTransparentObjects(const RenderTarget& target) {
     const GLuint program = UseSurfaceProgram(ShadowFlags() | Textured);
     SetUniform(program, "isOpaque", 0);
     SetUniform(program, "hasDepthTexture", canReadDepth_);
@@ -333,7 +333,7 @@ void Painter::DrawTransparentObjects(const RenderTarget& target) {
 }
 
 // Blends colours without writing depths. With `depthOnly`, writes depths and no colours.
-void Painter::SetTransparentState(bool depthOnly) {
+void SceneRenderer::SetTransparentState(bool depthOnly) {
     const GLboolean writesColours = !depthOnly;
     glEnable(GL_BLEND);
     glBlendFunc(GL_ONE, GL_ONE_MINUS_SRC_ALPHA);
@@ -343,7 +343,7 @@ void Painter::SetTransparentState(bool depthOnly) {
 
 // Draws particles, trails, decals or sprites, which are quads of two triangles each. They are visible from
 // both sides. All quads of a draw call share one instance.
-void Painter::DrawQuads(const DrawList::DrawCall& draw) {
+void SceneRenderer::DrawQuads(const DrawList::DrawCall& draw) {
     constexpr std::size_t kVerticesPerQuad = 4, kIndicesPerQuad = 6;
     const std::size_t firstQuad = draw.firstVertex / kVerticesPerQuad;
     const std::size_t quadCount = draw.vertexCount / kVerticesPerQuad;
@@ -361,7 +361,7 @@ void Painter::DrawQuads(const DrawList::DrawCall& draw) {
 
 // Copies the depth buffer of the target into a texture, because shaders can't read the depth buffer itself.
 // From the copy, the shaders of flashes and smoke know how far away the surface behind each pixel is.
-void Painter::CopyDepthBuffer(const RenderTarget& target) {
+void SceneRenderer::CopyDepthBuffer(const RenderTarget& target) {
     const glm::ivec2 size = target.Size();
     glActiveTexture(GL_TEXTURE0 + DepthUnit);
     if (!depthFramebuffer_) {
@@ -386,14 +386,14 @@ void Painter::CopyDepthBuffer(const RenderTarget& target) {
 // ---- sky, flashes and post-processing ----
 
 // Returns half the width and half the height of the view at a distance of one metre.
-glm::vec2 Painter::HalfViewSize() const {
+glm::vec2 SceneRenderer::HalfViewSize() const {
     const float halfHeight = drawList_->camera->TanHalfFieldOfView();
     return {halfHeight * static_cast<float>(viewportSize_.x) / static_cast<float>(viewportSize_.y),
             halfHeight};
 }
 
 // Returns the direction to the sun, relative to the camera: to the right, up and ahead.
-glm::vec3 Painter::SunDirectionInView() const {
+glm::vec3 SceneRenderer::SunDirectionInView() const {
     const glm::vec3& directionToSun = drawList_->lighting.directionToSun;
     return {glm::dot(directionToSun, drawList_->right), glm::dot(directionToSun, drawList_->up),
             glm::dot(directionToSun, drawList_->forward)};
@@ -402,7 +402,7 @@ glm::vec3 Painter::SunDirectionInView() const {
 // Draws the sky as a grid of rectangles, whose colours are calculated at their corners. The grid is too
 // coarse for the sun's disc. If the sun is in view, another variant of the shader calculates the disc for
 // each pixel.
-void Painter::DrawSky() {
+void SceneRenderer::DrawSky() {
     const Lighting& lighting = drawList_->lighting;
     const glm::vec2 halfViewSize = HalfViewSize();
     const glm::vec3 halfRight = drawList_->right * halfViewSize.x, halfUp = drawList_->up * halfViewSize.y;
@@ -431,7 +431,7 @@ void Painter::DrawSky() {
 
 // Returns how many rows at the bottom of the sky's grid show nothing but haze. `halfRight` and `halfUp` reach
 // from the centre of the view to its edges.
-int Painter::CountHazeRows(const glm::vec3& halfRight, const glm::vec3& halfUp, int rows) const {
+int SceneRenderer::CountHazeRows(const glm::vec3& halfRight, const glm::vec3& halfUp, int rows) const {
     // Directions with a lower y show only haze, see kSkyVertexShader. The glow around the sun shines through
     // the haze.
     constexpr float kHazeHeight = -0.06f;
@@ -457,7 +457,7 @@ int Painter::CountHazeRows(const glm::vec3& halfRight, const glm::vec3& halfUp, 
 // Brightens the surfaces around muzzle flashes and explosions. For each flash, a box of the size of its range
 // is drawn, and the shader calculates how much light reaches the surface in each pixel. The shader finds that
 // surface in the copy of the depth buffer, so CopyDepthBuffer() has to be called before.
-void Painter::DrawFlashes() {
+void SceneRenderer::DrawFlashes() {
     constexpr int kBoxVertices = 36;  // two triangles for each of six sides
     const GLuint program = ShaderVariant(kFlashVertexShader, kFlashFragmentShader, 0);
     const Camera& camera = *drawList_->camera;
@@ -479,7 +479,7 @@ void Painter::DrawFlashes() {
 }
 
 // Sets the OpenGL state in which the boxes of flashes are drawn.
-void Painter::SetFlashState() {
+void SceneRenderer::SetFlashState() {
     // Draws only where the surface is nearer than a side of the box. All surfaces inside the box are nearer
     // than its far sides.
     glDepthFunc(GL_GEQUAL);
@@ -490,7 +490,7 @@ void Painter::SetFlashState() {
 }
 
 // Sets the OpenGL state for opaque objects again after SetFlashState().
-void Painter::ResetFlashState() {
+void SceneRenderer::ResetFlashState() {
     glDisable(GL_BLEND);
     glEnable(GL_CULL_FACE);
     glDepthMask(GL_TRUE);
@@ -498,7 +498,7 @@ void Painter::ResetFlashState() {
 }
 
 // Copies the finished world to the window, with anti-aliasing, scaling and colour grading as needed.
-void Painter::PostProcess(const RenderTarget& source, const RenderTarget& target, bool appliesAntiAliasing) {
+void SceneRenderer::PostProcess(const RenderTarget& source, const RenderTarget& target, bool appliesAntiAliasing) {
     const bool isScaled = source.Size() != target.Size();
     unsigned flags = Quality::Instance().colourGrading ? ColourGrading : 0;
     if (appliesAntiAliasing)
@@ -524,7 +524,7 @@ void Painter::PostProcess(const RenderTarget& source, const RenderTarget& target
 
 // Replaces the content of the instance buffer by the default instance, with which DrawMergedMesh() draws, and
 // all lists, one after the other. The default instance comes first, so that its index is always 0.
-void Painter::UploadInstances(std::initializer_list<const std::vector<DrawList::Instance>*> lists) {
+void SceneRenderer::UploadInstances(std::initializer_list<const std::vector<DrawList::Instance>*> lists) {
     constexpr std::size_t kInstanceBytes = sizeof(DrawList::Instance);
     std::size_t count = 1;  // the default instance
     for (const auto* list : lists) count += list->size();
@@ -542,7 +542,7 @@ void Painter::UploadInstances(std::initializer_list<const std::vector<DrawList::
 
 // Creates the vertex array for all objects that aren't in the static batch. All their meshes share this
 // vertex array, so its buffers are set before each draw, for example in DrawMesh().
-void Painter::CreateSurfaceVertexArray() {
+void SceneRenderer::CreateSurfaceVertexArray() {
     glGenVertexArrays(1, &surfaceVertexArray_);
     WarmUpSurfaceVertexArray();
 }
@@ -550,7 +550,7 @@ void Painter::CreateSurfaceVertexArray() {
 // Provokes a recompilation early, when only one small shader has to be recompiled. Some drivers compile all
 // shaders again once the buffers of a vertex array have changed often, so that a match would stutter. Each
 // draw sets these buffers, so a mesh is drawn several times, with an empty scissor rectangle that hides it.
-void Painter::WarmUpSurfaceVertexArray() {
+void SceneRenderer::WarmUpSurfaceVertexArray() {
     constexpr std::size_t kDrawsUntilRecompilation = 16;
     // The shader for depths needs a shadow map to draw into. DrawShadows() gives the map its real size later.
     // Neither size is a power of two, because some drivers would compile shaders again for such a size.
@@ -568,7 +568,7 @@ void Painter::WarmUpSurfaceVertexArray() {
 
 // Creates the vertex array and the light map of the static batch. Until there is a batch, they contain a
 // single vertex and a black image, with which shaders are warmed up.
-void Painter::CreateStaticBatchBuffers() {
+void SceneRenderer::CreateStaticBatchBuffers() {
     if (staticVertexArray_) return;
     glGenVertexArrays(1, &staticVertexArray_);
     glGenBuffers(1, &staticVertexBuffer_);
@@ -595,7 +595,7 @@ void Painter::CreateStaticBatchBuffers() {
 }
 
 // Uploads the vertices of the static batch, and the light map of its ground.
-void Painter::UploadStaticBatch(const std::vector<StaticBatch::Vertex>& vertices,
+void SceneRenderer::UploadStaticBatch(const std::vector<StaticBatch::Vertex>& vertices,
                                 const StaticBatch::LightMap& lightMap) {
     glBindBuffer(GL_ARRAY_BUFFER, staticVertexBuffer_);
     glBufferData(GL_ARRAY_BUFFER, static_cast<GLsizeiptr>(vertices.size() * sizeof(vertices[0])),

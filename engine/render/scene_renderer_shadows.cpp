@@ -1,7 +1,7 @@
 // The shadow map: the depth of all that the sun sees.
 #include <algorithm>
 
-#include "engine/render/painter.h"
+#include "engine/render/scene_renderer.h"
 #include "engine/render/quality.h"
 #include "engine/render/shaders.h"
 
@@ -21,7 +21,7 @@ glm::ivec2 ShadowMapSize(const glm::vec2& areaSize) {
 }  // namespace
 
 // Returns the flags for the variant of the surface shader that draws the current kind of shadows.
-unsigned Painter::ShadowFlags() const {
+unsigned SceneRenderer::ShadowFlags() const {
     if (drawList_->isViewModelPass) return ViewModel;
     const Light* const sun = drawList_->lighting.sunLight;
     if (!sun || sun->shadows == Light::Shadows::None) return 0;
@@ -30,7 +30,7 @@ unsigned Painter::ShadowFlags() const {
 }
 
 // Creates the map again if its size changes. Returns whether it is a new, empty map.
-bool Painter::ShadowMap::Resize(const glm::ivec2& newSize) {
+bool SceneRenderer::ShadowMap::Resize(const glm::ivec2& newSize) {
     if (size == newSize) return false;
     size = newSize;
     glDeleteFramebuffers(1, &framebuffer);
@@ -48,7 +48,7 @@ bool Painter::ShadowMap::Resize(const glm::ivec2& newSize) {
 
 // Draws the depth of all shadow casters into the shadow map. The shadows of objects in the static batch are
 // copied from the static shadow map, so that only moving objects are drawn in each frame.
-void Painter::DrawShadows() {
+void SceneRenderer::DrawShadows() {
     if (!(ShadowFlags() & Shadows)) return;
     // Some drivers compile shaders again for textures whose size is a power of two.
     shadowMap_.Resize(AvoidPowersOfTwo(ShadowMapSize(drawList_->shadowAreaSize)));
@@ -68,7 +68,7 @@ void Painter::DrawShadows() {
 }
 
 // Draws the depth of all shadow casters that aren't in the static batch into the shadow map.
-void Painter::DrawMovingShadows() {
+void SceneRenderer::DrawMovingShadows() {
     // The border of one pixel stays empty. Surfaces outside the map read their shadow from the border, so
     // they have none.
     glScissor(1, 1, shadowMap_.size.x - 2, shadowMap_.size.y - 2);
@@ -80,7 +80,7 @@ void Painter::DrawMovingShadows() {
 }
 
 // Removes all shadows from the shadow map, in worlds without a static batch.
-void Painter::ClearShadowMap() {
+void SceneRenderer::ClearShadowMap() {
     staticShadowsVersion_ = 0;  // the next batch has to be drawn into the static shadow map
     glBindFramebuffer(GL_FRAMEBUFFER, shadowMap_.framebuffer);
     glDisable(GL_SCISSOR_TEST);
@@ -89,7 +89,7 @@ void Painter::ClearShadowMap() {
 }
 
 // Gives the static shadow map the size of shadowMap_, which is copied from it in each frame.
-void Painter::ResizeStaticShadowMap() {
+void SceneRenderer::ResizeStaticShadowMap() {
     if (!staticShadowMap_.Resize(shadowMap_.size)) return;
     staticShadowsVersion_ = 0;
     // The static shadow map is only copied, so its depths are read as they are, without a comparison.
@@ -100,7 +100,7 @@ void Painter::ResizeStaticShadowMap() {
 // Draws one area of the static shadow map again, because a static object in it has appeared or disappeared.
 // The coordinates of the area are from 0 to 1. The area is enlarged by a pixel on each side, so that no rest
 // of an old shadow stays at its edge. DrawShadows() has set the viewport and enabled the scissor test.
-void Painter::RedrawStaticShadows(const Rect& area) {
+void SceneRenderer::RedrawStaticShadows(const Rect& area) {
     const glm::vec2 mapSize(staticShadowMap_.size);
     const glm::ivec2 minPixel = glm::clamp(glm::floor(area.min * mapSize) - 1.0f, glm::vec2(0), mapSize);
     const glm::ivec2 maxPixel = glm::clamp(glm::ceil(area.max * mapSize) + 1.0f, glm::vec2(0), mapSize);
@@ -118,7 +118,7 @@ void Painter::RedrawStaticShadows(const Rect& area) {
 
 // Draws the depth of all static objects that touch an area of the shadow map, whose coordinates are from 0 to
 // 1. The indices replace those of the visible triangles, which DrawStaticBatch() uploads in each frame.
-void Painter::DrawStaticShadowCasters(const Rect& area) {
+void SceneRenderer::DrawStaticShadowCasters(const Rect& area) {
     const std::vector<std::uint32_t> indices = drawList_->staticBatch.ShadowCasterIndices(area);
     const GLuint program = ShaderVariant(kDepthVertexShader, kDepthFragmentShader, InStaticBatch);
     glUseProgram(program);
@@ -133,7 +133,7 @@ void Painter::DrawStaticShadowCasters(const Rect& area) {
 // Brings the static shadow map up to date. Returns the areas that have to be copied from it into the shadow
 // map again: where the shadows of moving objects were in the last frame, and where static shadows have
 // changed.
-std::vector<Rect> Painter::UpdateStaticShadows() {
+std::vector<Rect> SceneRenderer::UpdateStaticShadows() {
     constexpr std::size_t kManyChanges = 16;  // with more, it is faster to draw the whole map again
     const StaticBatch& staticBatch = drawList_->staticBatch;
     ResizeStaticShadowMap();
@@ -156,7 +156,7 @@ std::vector<Rect> Painter::UpdateStaticShadows() {
 
 // Draws the static shadow map again where static objects have appeared or disappeared since the last frame.
 // Returns these areas.
-std::vector<Rect> Painter::RedrawChangedStaticShadows() {
+std::vector<Rect> SceneRenderer::RedrawChangedStaticShadows() {
     const StaticBatch& staticBatch = drawList_->staticBatch;
     const std::vector<Aabb>& changes = staticBatch.ShadowChanges();
     std::vector<Rect> changedAreas;
@@ -169,7 +169,7 @@ std::vector<Rect> Painter::RedrawChangedStaticShadows() {
 
 // Copies areas of the static shadow map into the shadow map, which removes the shadows that moving objects
 // had in the last frame. The coordinates of the areas are from 0 to 1.
-void Painter::RestoreStaticShadows(const std::vector<Rect>& areas) {
+void SceneRenderer::RestoreStaticShadows(const std::vector<Rect>& areas) {
     glBindFramebuffer(GL_FRAMEBUFFER, shadowMap_.framebuffer);
     glDisable(GL_SCISSOR_TEST);
     glDisable(GL_POLYGON_OFFSET_FILL);
@@ -185,7 +185,7 @@ void Painter::RestoreStaticShadows(const std::vector<Rect>& areas) {
 
 // Copies areas from the static shadow map into the bound framebuffer, which is that of the shadow map. For
 // each area, a rectangle is drawn whose shader copies the depths. One draw call copies many areas.
-void Painter::CopyStaticShadows(const std::vector<Rect>& areas) {
+void SceneRenderer::CopyStaticShadows(const std::vector<Rect>& areas) {
     constexpr std::size_t kMaxAreas = 32;  // in one draw call, see kRestoreShadowsVertexShader
     constexpr GLsizei kAreaVertices = 6;   // two triangles
     const GLuint program = ShaderVariant(kRestoreShadowsVertexShader, kRestoreShadowsFragmentShader, 0);
@@ -201,7 +201,7 @@ void Painter::CopyStaticShadows(const std::vector<Rect>& areas) {
     }
 }
 
-void Painter::BindStaticShadowMap() {
+void SceneRenderer::BindStaticShadowMap() {
     glActiveTexture(GL_TEXTURE0 + ShadowMapUnit);
     glBindTexture(GL_TEXTURE_2D, staticShadowMap_.texture);
     glActiveTexture(GL_TEXTURE0);

@@ -2,7 +2,7 @@
 #include <algorithm>
 #include <string>
 
-#include "engine/render/painter.h"
+#include "engine/render/scene_renderer.h"
 #include "engine/render/quality.h"
 #include "engine/render/shaders.h"
 #include "engine/scene/scene_object.h"
@@ -43,7 +43,7 @@ std::vector<LightDistance> SortPointLights(const Lighting& lighting, const glm::
 // Returns a variant of a shader, which is compiled when it is first needed. Each flag becomes a #define, so
 // that a variant contains only what its objects need. A vertex shader always has the same fragment shader, so
 // the vertex shader and the flags are enough to find a compiled variant.
-GLuint Painter::ShaderVariant(const char* vertexShader, const char* fragmentShader, unsigned flags) {
+GLuint SceneRenderer::ShaderVariant(const char* vertexShader, const char* fragmentShader, unsigned flags) {
     GLuint& program = programs_[{vertexShader, flags}];
     if (program) return program;
     constexpr std::pair<unsigned, const char*> kFlagNames[] = {{InStaticBatch, "STATIC_BATCH"},
@@ -67,7 +67,7 @@ GLuint Painter::ShaderVariant(const char* vertexShader, const char* fragmentShad
 }
 
 // Tells a shader from which texture unit it reads each of its textures.
-void Painter::SetTextureUnits(GLuint program) {
+void SceneRenderer::SetTextureUnits(GLuint program) {
     constexpr std::pair<const char*, TextureUnit> kUnits[] = {
         {"surfaceTexture", SurfaceUnit},    {"worldImage", SurfaceUnit}, {"shadowMap", ShadowMapUnit},
         {"staticShadowMap", ShadowMapUnit}, {"depthTexture", DepthUnit}, {"groundLightMap", LightMapUnit}};
@@ -79,7 +79,7 @@ void Painter::SetTextureUnits(GLuint program) {
 // ---- uniforms of the surface shader ----
 
 // Uses a variant of the surface shader. Its uniforms are set once for each draw list.
-GLuint Painter::UseSurfaceProgram(unsigned flags) {
+GLuint SceneRenderer::UseSurfaceProgram(unsigned flags) {
     const bool isStatic = flags & InStaticBatch;
     const GLuint program = ShaderVariant(isStatic ? kStaticBatchVertexShader : kSurfaceVertexShader,
                                          kSurfaceFragmentShader, flags);
@@ -92,7 +92,7 @@ GLuint Painter::UseSurfaceProgram(unsigned flags) {
 }
 
 // Binds the textures from which surfaces get their light and shadows: the shadow map and the light map.
-void Painter::BindLightTextures() {
+void SceneRenderer::BindLightTextures() {
     glActiveTexture(GL_TEXTURE0 + ShadowMapUnit);
     glBindTexture(GL_TEXTURE_2D, shadowMap_.texture);
     glActiveTexture(GL_TEXTURE0 + LightMapUnit);
@@ -102,7 +102,7 @@ void Painter::BindLightTextures() {
 }
 
 // Sets the shader's parameters that are the same for every object in this view.
-void Painter::SetSurfaceUniforms(GLuint program) {
+void SceneRenderer::SetSurfaceUniforms(GLuint program) {
     const Camera& camera = *drawList_->camera;
     BindLightTextures();
     SetUniform(program, "worldToClip", drawList_->view.ToClip());
@@ -119,7 +119,7 @@ void Painter::SetSurfaceUniforms(GLuint program) {
 }
 
 // Sets which part of the world the shadow map covers, and where the player is in the shadow map.
-void Painter::SetShadowUniforms(GLuint program) {
+void SceneRenderer::SetShadowUniforms(GLuint program) {
     constexpr glm::vec3 kTowardsSun(0, 0, -0.001f);  // in the shadow map
     const glm::mat4& worldToShadowMap = drawList_->shadowFrustum.ToClip();
     const glm::vec2 mapSize(glm::max(shadowMap_.size, 1)), pixelSize = drawList_->shadowAreaSize / mapSize;
@@ -133,7 +133,7 @@ void Painter::SetShadowUniforms(GLuint program) {
 }
 
 // Sets the haze, in whose colour distant objects disappear. Worlds without a sky have no haze.
-void Painter::SetHazeUniforms(GLuint program) {
+void SceneRenderer::SetHazeUniforms(GLuint program) {
     glm::vec4 haze(0);
     glm::vec2 hazeRange(0, 1);  // where the haze starts, in metres, and 1 / the metres until it is thickest
     if (const Sky* const sky = drawList_->sky) {
@@ -146,7 +146,7 @@ void Painter::SetHazeUniforms(GLuint program) {
 
 // Sets the baked light of the ground: where its light map lies in the world, and the colours of the ground
 // itself. If the light is the same everywhere, the shader gets it as a single colour, which is faster.
-void Painter::SetGroundUniforms(GLuint program) {
+void SceneRenderer::SetGroundUniforms(GLuint program) {
     const auto& [area, lightMapSize, pixels, isUniform] = drawList_->staticBatch.GroundLightMap();
     SetUniform(program, "lightMapArea", glm::vec4(area.min, 1.0f / glm::max(area.Size(), 1e-3f)));
     if (isUniform && !pixels.empty()) SetUniform(program, "uniformGroundLight", UnpackGroundLight(pixels[0]));
@@ -156,7 +156,7 @@ void Painter::SetGroundUniforms(GLuint program) {
 }
 
 // Sets the strength of the rim light, which gives characters and weapons a bright edge.
-void Painter::SetRimLightUniform(GLuint program) {
+void SceneRenderer::SetRimLightUniform(GLuint program) {
     constexpr float kRimStrength = 0.35f;
     // While a world has no static batch, walls and ground use the same shader as characters. They must not
     // get bright edges. A camera that doesn't clear everything only adds characters and weapons.
@@ -167,7 +167,7 @@ void Painter::SetRimLightUniform(GLuint program) {
 
 // Sets the sunlight, and the directions by which the shader calculates the ambient light, see
 // Lighting::AmbientLight(). All directions are rotated for the view model, see WorldToShadingRotation().
-void Painter::SetLightUniforms(GLuint program) {
+void SceneRenderer::SetLightUniforms(GLuint program) {
     SetRimLightUniform(program);
     const Lighting& lighting = drawList_->lighting;
     const glm::vec3& toSun = lighting.directionToSun;
@@ -184,14 +184,14 @@ void Painter::SetLightUniforms(GLuint program) {
 // Returns the rotation from the world's directions to those with which surfaces are shaded. They only differ
 // for the view model, which is the player's own hands and weapon. Its camera has another rotation than that
 // of the world, but the light has to come from the same side of the screen.
-glm::quat Painter::WorldToShadingRotation() const {
+glm::quat SceneRenderer::WorldToShadingRotation() const {
     if (!drawList_->isViewModelPass) return {1, 0, 0, 0};
-    const glm::quat& cameraRotation = drawList_->camera->Owner().Global().rotation;
+    const glm::quat& cameraRotation = drawList_->camera->Owner().WorldPose().rotation;
     return cameraRotation * glm::inverse(drawList_->viewerPose.rotation);
 }
 
 // Returns the light that the player gets from point lights and flashes.
-glm::vec3 Painter::LightOnPlayer() const {
+glm::vec3 SceneRenderer::LightOnPlayer() const {
     constexpr float kFlashFraction = 0.5f;  // fraction of a flash's light that the player gets
     const glm::vec3& playerPosition = drawList_->viewerPose.position;
     glm::vec3 light = drawList_->lighting.PointLightsAt(playerPosition);
@@ -204,7 +204,7 @@ glm::vec3 Painter::LightOnPlayer() const {
 
 // Sets the point lights that are nearest to the camera, as many as the settings allow. When another light
 // comes nearer, the farthest one of these fades out before it is replaced.
-void Painter::SetPointLightUniforms(GLuint program) {
+void SceneRenderer::SetPointLightUniforms(GLuint program) {
     constexpr std::size_t kMaxLights = 12;  // the length of the shader's list
     constexpr float kFadeDistance = 4;      // metres
     const Lighting& lighting = drawList_->lighting;
@@ -231,7 +231,7 @@ void Painter::SetPointLightUniforms(GLuint program) {
 
 // A shader variant with the kind of vertices, the OpenGL state and the target that it is used with. Drivers
 // compile a shader again for each such combination.
-struct Painter::Pipeline {
+struct SceneRenderer::Pipeline {
     enum VertexSource {
         InstancedMesh,    // a mesh with an instance for each copy
         StaticBatchMesh,  // the single mesh of all static objects
@@ -261,10 +261,10 @@ struct Painter::Pipeline {
 };
 
 // Returns all pipelines that a match needs with the current graphics settings, for WarmUpShader(). A new
-// shader variant or OpenGL state in Painter needs a new entry, with the flags that Painter passes to
+// shader variant or OpenGL state in SceneRenderer needs a new entry, with the flags that SceneRenderer passes to
 // ShaderVariant() or UseSurfaceProgram(). Without an entry, the match stutters when the variant is first
 // used.
-std::vector<Painter::Pipeline> Painter::Pipeline::All() {
+std::vector<SceneRenderer::Pipeline> SceneRenderer::Pipeline::All() {
     constexpr Shader movingDepth{kDepthVertexShader, kDepthFragmentShader, InstancedMesh};
     constexpr Shader movingSurface{kSurfaceVertexShader, kSurfaceFragmentShader, InstancedMesh};
     constexpr Shader staticDepth{kDepthVertexShader, kDepthFragmentShader, StaticBatchMesh};
@@ -316,7 +316,7 @@ std::vector<Painter::Pipeline> Painter::Pipeline::All() {
 // with it, which takes up to a tenth of a second, and a match would stutter. So an invisible triangle is
 // drawn with the textures and the OpenGL state of a match. `pipelineIndex` is an index in Pipeline::All().
 // Returns false if it is too large.
-bool Painter::WarmUpShader(std::size_t pipelineIndex, const RenderTarget& worldTarget,
+bool SceneRenderer::WarmUpShader(std::size_t pipelineIndex, const RenderTarget& worldTarget,
                            const RenderTarget& menuTarget) {
     const std::vector<Pipeline> pipelines = Pipeline::All();
     if (pipelineIndex >= pipelines.size()) return false;
@@ -339,7 +339,7 @@ bool Painter::WarmUpShader(std::size_t pipelineIndex, const RenderTarget& worldT
 }
 
 // Binds the textures that the shader will read in a match.
-void Painter::SetWarmUpInputs(const Pipeline& pipeline, GLuint program) {
+void SceneRenderer::SetWarmUpInputs(const Pipeline& pipeline, GLuint program) {
     glUniform2i(glGetUniformLocation(program, "gridSize"), 1, 1);  // the sky's shader divides by it
     BindLightTextures();
     if (pipeline.pass == Pipeline::RestoreShadowsPass) BindStaticShadowMap();
@@ -347,7 +347,7 @@ void Painter::SetWarmUpInputs(const Pipeline& pipeline, GLuint program) {
 
 // Creates the textures that shaders read in a match and that don't exist yet: the light map of the ground,
 // both shadow maps, and the copy of the depth buffer.
-void Painter::CreateWarmUpTextures(const RenderTarget& worldTarget) {
+void SceneRenderer::CreateWarmUpTextures(const RenderTarget& worldTarget) {
     CreateStaticBatchBuffers();
     const glm::ivec2 shadowMapSize(Quality::Instance().shadowMapSize);
     // Like that of a match, this shadow map avoids sizes for which some drivers compile shaders again.
@@ -360,7 +360,7 @@ void Painter::CreateWarmUpTextures(const RenderTarget& worldTarget) {
 // Sets the same OpenGL state as the functions that draw this pass in a match, for example DrawFlashes(),
 // because drivers compile a shader again for another state. An empty scissor rectangle keeps the draw
 // invisible.
-void Painter::SetWarmUpState(const Pipeline& pipeline) {
+void SceneRenderer::SetWarmUpState(const Pipeline& pipeline) {
     glEnable(GL_SCISSOR_TEST);
     glScissor(0, 0, 0, 0);
     glEnable(GL_DEPTH_TEST);
@@ -375,7 +375,7 @@ void Painter::SetWarmUpState(const Pipeline& pipeline) {
 
 // Draws a triangle without an area, because drivers compile a shader when they first draw with it. The
 // vertices must have the same format as in a match, otherwise the driver compiles the shader again there.
-void Painter::DrawInvisibleTriangle(const Pipeline& pipeline) {
+void SceneRenderer::DrawInvisibleTriangle(const Pipeline& pipeline) {
     const Pipeline::VertexSource vertexSource = pipeline.shader.vertexSource;
     if (vertexSource == Pipeline::InstancedMesh) {
         DrawMesh({.drawable = {invisibleMesh_, whiteTexture_}, .firstInstance = 0, .instanceCount = 1},

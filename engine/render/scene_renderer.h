@@ -1,5 +1,5 @@
-// Draws what cameras see with OpenGL. The implementation has three files: painter.cpp draws a frame,
-// painter_shadows.cpp the shadow map, and painter_shaders.cpp compiles shaders and sets their uniforms.
+// Draws what cameras see with OpenGL. The implementation has three files: scene_renderer.cpp draws a frame,
+// scene_renderer_shadows.cpp the shadow map, and scene_renderer_shaders.cpp compiles shaders and sets their uniforms.
 #pragma once
 
 #include <array>
@@ -13,9 +13,9 @@ namespace engine {
 
 inline glm::vec3 ToVector(const Colour& colour) { return {colour.r, colour.g, colour.b}; }
 
-class Painter {
+class SceneRenderer {
 public:
-    explicit Painter(GpuResources& resources);
+    explicit SceneRenderer(GpuResources& resources);
     void Draw(const DrawList& drawList, const RenderTarget& target);
 
     // Compiles one of the shaders that are needed for worlds, and for characters that are shown in menus.
@@ -51,7 +51,7 @@ private:
     };
     struct Pipeline;
 
-    // ---- painter.cpp ----
+    // ---- scene_renderer.cpp ----
 
     void UploadBuffers();
     void UploadInstances(std::initializer_list<const std::vector<DrawList::Instance>*> lists);
@@ -96,7 +96,7 @@ private:
     void UploadStaticBatch(const std::vector<StaticBatch::Vertex>& vertices,
                            const StaticBatch::LightMap& lightMap);
 
-    // ---- painter_shadows.cpp ----
+    // ---- scene_renderer_shadows.cpp ----
 
     unsigned ShadowFlags() const;
     void DrawShadows();
@@ -111,7 +111,7 @@ private:
     void CopyStaticShadows(const std::vector<Rect>& areas);
     void BindStaticShadowMap();
 
-    // ---- painter_shaders.cpp ----
+    // ---- scene_renderer_shaders.cpp ----
 
     GLuint ShaderVariant(const char* vertexShader, const char* fragmentShader, unsigned flags);
     static void SetTextureUnits(GLuint program);
