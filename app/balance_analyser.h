@@ -100,8 +100,8 @@ public:
         const Income training = MatchPay(host::TrainingExperience(kTraining.seconds, kKillsPerMatch));
         const Income match =
             MatchPay(host::MatchExperience(kMatch.seconds, kWinRate, kExperiencePerKill * kKillsPerMatch));
-        Income raid =
-            MatchPay(host::MatchExperience(kRaid.seconds, 1, kRaidScore / host::kRaidScorePerExperiencePoint));
+        Income raid = MatchPay(
+            host::MatchExperience(kRaid.seconds, 1, kRaidScore / host::kRaidScorePerExperiencePoint));
         raid += RaidRewards();
         Income hour = training * (3600 / kTraining.Interval());
         hour += match * (3600 / kMatch.Interval());

@@ -21,7 +21,8 @@ bool WriteSounds(const std::filesystem::path& folder, const std::string& prefix)
         if (!name.starts_with(prefix)) continue;
         hasMatch = true;
         const auto writeSound = [&] {
-            const auto original = tools::MakeSounds(recipe.synthesiserInput).at(0);  // a recipe makes one sound
+            const auto original =
+                tools::MakeSounds(recipe.synthesiserInput).at(0);  // a recipe makes one sound
             // The file gets the compressed sound, so that it sounds as in the game.
             const std::string compressed = original->Write();
             const auto sound = engine::Sound::Read(compressed);

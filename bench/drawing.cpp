@@ -1,5 +1,5 @@
-// Measures drawing 500 boxes and 16 characters of 25 moving parts, with light and shadows. "SceneRenderer only"
-// draws the same meshes from plain arrays, without scene objects, layers and culling.
+// Measures drawing 500 boxes and 16 characters of 25 moving parts, with light and shadows. "SceneRenderer
+// only" draws the same meshes from plain arrays, without scene objects, layers and culling.
 #include <benchmark/benchmark.h>
 #include <epoxy/gl.h>
 

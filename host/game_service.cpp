@@ -79,8 +79,8 @@ Fighter* FighterOf(const Player& player) {
 void BroadcastDeparture(const Room& room, const Player& leaver) {
     room.BroadcastPerViewer([&](const Player& viewer) {
         SYNC_LEAVE_WAITING_ROOM push;
-        push.RN = room.Number();                     // room number
-        push.UKey = leaver.KeyShownTo(viewer);       // the leaver's key
+        push.RN = room.Number();                    // room number
+        push.UKey = leaver.KeyShownTo(viewer);      // the leaver's key
         push.RMU = room.owner->KeyShownTo(viewer);  // the owner's key
         return push;
     });
@@ -313,7 +313,7 @@ ANS_JOIN_ROOM GameService::JoinRoom(Player& player, const REQ_JOIN_ROOM& request
     }
     EnterRoom(player, room);
     ANS_JOIN_ROOM answer;
-    answer.RI = room.UpdateAndGetInfo();          // the room
+    answer.RI = room.UpdateAndGetInfo();    // the room
     answer.UL = room.UserInfosFor(player);  // the players in it
     return answer;
 }
@@ -445,7 +445,7 @@ ANS_QUICK_JOIN GameService::QuickJoin(Player& player, const REQ_QUICK_JOIN&) {
     }
     // The player is in a room now: otherwise, HandleNoRoomFound() has thrown.
     ANS_QUICK_JOIN answer;
-    answer.RI = player.room->UpdateAndGetInfo();          // the room
+    answer.RI = player.room->UpdateAndGetInfo();    // the room
     answer.UL = player.room->UserInfosFor(player);  // the players in it
     return answer;
 }
@@ -733,8 +733,7 @@ void GameService::StartCountdown(Player& player, const UPDATE_GAME_START_COUNT& 
 
 void GameService::CancelCountdown(Player& player, const UPDATE_GAME_START_CANCEL& report) {
     Room& room = RoomOf(player, report.RN);  // room number
-    if (room.owner == &player && room.phase == Room::Phase::Countdown)
-        StopCountdown(room, kCancelledByOwner);
+    if (room.owner == &player && room.phase == Room::Phase::Countdown) StopCountdown(room, kCancelledByOwner);
 }
 
 // Tells the players why the match doesn't start. They are in the waiting room again, and can change the

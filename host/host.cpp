@@ -6,8 +6,8 @@
 #include "engine/core/cipher.h"
 #include "engine/core/log.h"
 #include "engine/core/text.h"
-#include "host/hubs.h"
 #include "host/http_server.h"
+#include "host/hubs.h"
 #include "host/rate_limiter.h"
 
 namespace fs = std::filesystem;

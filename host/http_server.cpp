@@ -279,7 +279,8 @@ std::string HttpServer::Address() const { return impl_->httpListener.Address(); 
 
 // Starts the thread that accepts connections, answers requests and runs the timers. The thread also reads
 // testDateOffset, which tests change at any time through Host::SetDateOffset().
-void HttpServer::Start(const Files& files, HubHandler& handler, Timers& timers, const Limits& limits, Log log) {
+void HttpServer::Start(const Files& files, HubHandler& handler, Timers& timers, const Limits& limits,
+                       Log log) {
     impl_->files = &files;
     impl_->log = log;
     impl_->bytesPerSecond = limits.fileBytesPerSecond;

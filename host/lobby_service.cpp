@@ -127,7 +127,7 @@ ANS_XJ_LOBBY_ENTER LobbyService::DescribePlayer(const Player& player) {
     answer.OD = account.options;               // game options
     answer.GD = account.counts;                // gold, experience and the like
     answer.IL = DescribeItems(realm_.accounts.LoadItems(account.id));  // items
-    answer.BPL = realm_.accounts.FindLoadouts(account.id);                 // loadouts
+    answer.BPL = realm_.accounts.FindLoadouts(account.id);             // loadouts
     answer.ES = Bonus(realm_.LocalTime()).events;                      // events of today and tomorrow
     return answer;
 }

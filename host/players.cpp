@@ -75,8 +75,8 @@ std::vector<PlayerPtr> Players::All() const {
 }
 
 int Players::CountInLobby() const {
-    return static_cast<int>(
-        std::ranges::count_if(byAccountKey_, [](const auto& entry) { return entry.second->isInLobby; }));
+    return static_cast<int>(std::ranges::count_if(
+        byAccountKey_, [](const auto& entry) { return entry.second->hasEnteredLobby; }));
 }
 
 // Makes this the player's connection to the hub, and closes an older one.

@@ -64,11 +64,11 @@ public:
     double returnDeadline = 0;                 // until when returnKey is valid, on the servers' clock
     std::string address;                       // the IP address of the client that signed in
     std::string language;                      // language of the client's texts, for example "ENG"
-    bool hasEnteredLobby = false;                    // also true while the player is in a room or match
+    bool hasEnteredLobby = false;              // also true while the player is in a room or match
     bool isReplaced = false;                   // the player has signed in again, on another connection
     bool isVip = false;                        // wears a premium item
     std::map<int, std::set<int>> listedMails;  // uids of the mails that the client has got, by box
-    bool hasUncountedTraining = false;               // a match against bots has ended, which missions will count
+    bool hasUncountedTraining = false;         // a match against bots has ended, which missions will count
     std::string lastSaveError;                 // empty if the last change of the account was saved
 
     // ---- rooms ----

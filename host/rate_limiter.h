@@ -14,7 +14,7 @@
 namespace host {
 
 struct RateLimit {
-    double burst;     // how often the action may be done at once
+    double burst;          // how often the action may be done at once
     double secondsPerUse;  // seconds until the action may be done once more
 };
 

@@ -82,7 +82,8 @@ std::deque<ResendBuffer::Message> ResendBuffer::TakeAllMessages() {
 
 // Called when the client has reconnected. Queues all messages again that the client hasn't received. Returns
 // false if one of them was dropped already, so that the connection can't go on. A dropped answer doesn't
-// matter here, because the client may have received it. If not, the client repeats its call: see RegisterCall().
+// matter here, because the client may have received it. If not, the client repeats its call: see
+// RegisterCall().
 bool ResendBuffer::Resume(std::uint64_t lastReceived) {
     if (lastReceived < lastDroppedPushNumber_) return false;
     lastCallAtReconnect_ = lastCall_;

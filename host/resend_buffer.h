@@ -24,7 +24,7 @@ public:
         bool isUnreliable = false;
         bool isAnswer = false;
         std::uint64_t answeredCallNumber = 0;  // the number of the call that this message answers
-        std::uint64_t number = 0;        // set by Add()
+        std::uint64_t number = 0;              // set by Add()
 
         std::size_t Size() const { return json.size() + sizeof(Message); }
     };

@@ -134,7 +134,7 @@ RoomUserInfo Room::UserInfoFor(const Player& viewer, const Seat& seat) const {
     user.UKey = player.KeyShownTo(viewer);                // the player's key
     user.SI = seat.number;                                // seat number
     user.ST = isPlaying ? eRoom_Playing : eRoom_Waiting;  // state
-    user.RM = &player == owner;                          // whether he is the master
+    user.RM = &player == owner;                           // whether he is the master
     user.NN = player.account.name;                        // nickname
     user.TE = player.Experience();                        // total experience
     user.VIP = player.isVip;                              // wears a premium item

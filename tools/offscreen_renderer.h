@@ -30,7 +30,8 @@ class OffscreenRenderer {
 public:
     // Returns a screenshot of a scene, which is given in the format of bundles. Where the scene shows
     // nothing, the texture is transparent. A scene without a light gets a sun.
-    std::shared_ptr<engine::Texture> Render(const ScreenshotSettings& settings, const std::string& sceneBytes);
+    std::shared_ptr<engine::Texture> Render(const ScreenshotSettings& settings,
+                                            const std::string& sceneBytes);
 
 private:
     engine::Window& OpenWindow(const glm::ivec2& size);

@@ -90,7 +90,7 @@ bool OtherPlayerProcess::Stop() {
 // Returns whether the step has succeeded. Until the process answers, `onWait` runs this player's game frame
 // by frame, and `print` gets everything else that the process prints.
 bool OtherPlayerProcess::PlayStep(const std::string& step, const std::function<void()>& onWait,
-                           const std::function<void(const std::string& line)>& print) {
+                                  const std::function<void(const std::string& line)>& print) {
     const std::string line = step + "\n";
     if (send(socket_, line.data(), line.size(), MSG_NOSIGNAL) != static_cast<ssize_t>(line.size()))
         return false;
@@ -110,7 +110,7 @@ bool OtherPlayerProcess::PlayStep(const std::string& step, const std::function<v
 // Runs in the other player's process, and plays the steps of the tour that are for this player. Answers each
 // step with its result, because PlayStep() waits for that.
 void OtherPlayerProcess::PlayStepsFromInput(const std::function<bool(const std::string& step)>& play,
-                                     const std::function<void()>& onWait) {
+                                            const std::function<void()>& onWait) {
     std::string buffer;
     bool isClosed = false;
     while (!isClosed) {

@@ -107,7 +107,8 @@ std::string MakeSingleSound(ContentBuilder& builder, const SoundDefinition& defi
 // Synthesises a sound from each definition, on several threads because that takes long. The results have the
 // order of the definitions. BuildCached() allows several threads, because each sound has a cache key of its
 // own.
-std::vector<SoundResult> MakeAllSounds(ContentBuilder& builder, const std::vector<SoundDefinition>& definitions) {
+std::vector<SoundResult> MakeAllSounds(ContentBuilder& builder,
+                                       const std::vector<SoundDefinition>& definitions) {
     std::vector<SoundResult> sounds(definitions.size());
     std::atomic<std::size_t> nextSound = 0;
     const auto runWorker = [&] {  // each thread makes the next sound, until none is left

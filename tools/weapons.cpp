@@ -455,7 +455,8 @@ private:
 };
 
 // Reports the languages in which a weapon's name or description is missing.
-void ReportMissingLanguages(const Weapon& weapon, const std::string& key, const WeaponErrorCallbacks& callbacks) {
+void ReportMissingLanguages(const Weapon& weapon, const std::string& key,
+                            const WeaponErrorCallbacks& callbacks) {
     const JsonNode* text = weapon.json.Find(key);
     const bool isSameInAllLanguages = text && text->kind != JsonNode::Kind::Object;
     if (!text || isSameInAllLanguages) return;
@@ -573,7 +574,8 @@ void ReportOrphans(const std::vector<Weapon>& orphans, const WeaponErrorCallback
 
 // Generates the tables, texts, models, icons and sounds of all weapons from their files. Parents come before
 // the weapons that are "like" them. Reports weapons with errors, and leaves them out.
-std::vector<GeneratedFile> GenerateWeaponFiles(const fs::path& content, const WeaponErrorCallbacks& callbacks) {
+std::vector<GeneratedFile> GenerateWeaponFiles(const fs::path& content,
+                                               const WeaponErrorCallbacks& callbacks) {
     WeaponFiles files = ReadWeaponFiles(content, callbacks);
     const auto [weapons, orphans] = SortByParents(std::move(files.weapons));
     std::vector<GeneratedFile> generatedFiles;

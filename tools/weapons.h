@@ -37,7 +37,7 @@ namespace tools {
 
 // A file that exists only in memory, and that the packer treats like one in content/.
 struct GeneratedFile {
-    std::string weaponFile;         // the weapon's file, for error messages
+    std::string weaponFile;   // the weapon's file, for error messages
     std::string contentPath;  // where the file would be in content/, like "layouts/models/pv_rifle.json"
     JsonNode json;
 };
@@ -51,6 +51,6 @@ struct WeaponErrorCallbacks {
 // Generates the tables, texts, models, icons and sounds of all weapons from their files. What belongs to a
 // weapon comes after what belongs to its parent, the weapon that it is "like".
 std::vector<GeneratedFile> GenerateWeaponFiles(const std::filesystem::path& content,
-                                                   const WeaponErrorCallbacks& callbacks = {});
+                                               const WeaponErrorCallbacks& callbacks = {});
 
 }  // namespace tools

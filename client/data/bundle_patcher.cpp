@@ -51,8 +51,8 @@ PendingResponse StartDownload(const engine::Object* owner, const std::string& ur
     return pending;
 }
 
-// Returns the file's name if the server doesn't have the file, or has only a damaged one. The name is empty if
-// the server couldn't be reached.
+// Returns the file's name if the server doesn't have the file, or has only a damaged one. The name is empty
+// if the server couldn't be reached.
 std::string NameIfMissingOnHost(const std::string& fileName, const engine::HttpResponse& response) {
     const bool hasServerAnswered = response.IsFile() || response.IsNotFound();
     return hasServerAnswered ? fileName : "";

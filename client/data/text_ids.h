@@ -18,7 +18,7 @@ inline constexpr int kPreparing = 100428;      // "Getting ready..."
 inline constexpr int kEnteringLobby = 100438;  // "Ready. Entering..."
 
 // ---- errors that can happen anywhere ----
-inline constexpr int kNotAvailableYet = 107;               // "This is not open yet."
+inline constexpr int kNotAvailableYet = 107;          // "This is not open yet."
 inline constexpr int kConnectionFailed = 100459;      // "The connection failed. Please try again."
 inline constexpr int kConnectionLost = 100914;        // "Connection lost"
 inline constexpr int kServerUnreachable = 100951;     // "The server cannot be reached. Please try again."

@@ -177,7 +177,8 @@ void NHUDMap::AddBombIcons() {
 }
 
 void NHUDMap::AddSiteIcon(MinimapPropType icon, const std::string& siteObjectName) {
-    if (const auto site = World::current->Find(siteObjectName)) AddUprightIcon(icon, site->WorldPose().position);
+    if (const auto site = World::current->Find(siteObjectName))
+        AddUprightIcon(icon, site->WorldPose().position);
 }
 
 // In a raid, shows living monsters and the boxes that still contain something.

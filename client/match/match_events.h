@@ -43,8 +43,8 @@ public:
     // The local player enters the match (false), or the loading screen has gone (true). Both times, the HUD
     // elements that are hidden at the start of a match have to be hidden.
     Signal<bool> startElementsHidden;
-    Signal<bool> hudActivationRequested;        // whether the HUD is active at all
-    Signal<bool> hudVisibilityRequested;    // false while the loading screen covers the match
+    Signal<bool> hudActivationRequested;  // whether the HUD is active at all
+    Signal<bool> hudVisibilityRequested;  // false while the loading screen covers the match
     Signal<float> roundCountdownStarted;  // seconds until the round starts
     Signal<> roundCountdownEnded;
     Signal<int, bool> roundEnded;   // the team that has won, and whether the teams change sides
@@ -56,7 +56,7 @@ public:
     Signal<> localPlayerSpawned;
     Signal<> observingStarted;                        // the local player watches others until the next spawn
     Signal<> nobodyToObserve;                         // all others are dead
-    Signal<> watchedPlayerChanged;                     // the camera follows another player, or a respawned one
+    Signal<> watchedPlayerChanged;                    // the camera follows another player, or a respawned one
     Signal<const std::string&, int> localPlayerDied;  // the killer's name, and the weapon's item id
     Signal<int, int, int> damageTaken;                // character index, damage, attacker's character index
     Signal<float> playerBlinded;                      // by a flash grenade, for this many seconds

@@ -111,7 +111,7 @@ void QivSceneManager::StartMatch() {
         return LeaveMatchWithError();
     }
     MatchEvents::Instance().hudActivationRequested(false);  // hides the HUD until GameMode::EnterWorld()
-    Define::QivDataLoader()->StopLoadCoroutine();     // no new downloads start
+    Define::QivDataLoader()->StopLoadCoroutine();           // no new downloads start
     // If the match can't be entered, the player must not be left behind the loading screen.
     try {
         DoAfterSceneLoad();  // enters the match

@@ -292,8 +292,8 @@ void Manager::CloseAll() {
 
 const std::string& Manager::UserKey() { return MyInfo::Instance().UKey; }
 
-// Sends a request, and returns whether that was possible. While the connection is broken, the request waits in
-// the hub. `onAnswer` receives the answer, or a failure if none comes in time. `blocksInput` blocks the
+// Sends a request, and returns whether that was possible. While the connection is broken, the request waits
+// in the hub. `onAnswer` receives the answer, or a failure if none comes in time. `blocksInput` blocks the
 // player's input meanwhile.
 bool Manager::Send(eHubType hubType, std::string answerName, std::string json, std::string_view requestName,
                    AnswerHandler onAnswer, bool blocksInput) {

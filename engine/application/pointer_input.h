@@ -77,7 +77,7 @@ private:
     std::optional<SDL_TouchFingerEvent> lastFingerEvent_;  // tells which mouse events a finger has caused
 
     std::vector<int> idsBegunOrEndedThisFrame_;  // the ids of touches
-    std::vector<TouchEvent> deferredTouches_;         // wait for the next frame
+    std::vector<TouchEvent> deferredTouches_;    // wait for the next frame
     bool hasTapped_ = false;
 };
 

@@ -79,8 +79,8 @@ AudioOutput::VoiceSettings SpatialSettings(const AudioSource& source, const Pose
     const float spatialBlend = std::clamp(source.spatialBlend, 0.0f, 1.0f);
     if (spatialBlend == 0) return settings;
     constexpr float kInaudibleDistance = 1e9f;
-    const float distance =
-        listener ? glm::distance(listener->position, source.Owner().WorldPose().position) : kInaudibleDistance;
+    const float distance = listener ? glm::distance(listener->position, source.Owner().WorldPose().position)
+                                    : kInaudibleDistance;
     ApplyDistance(source, distance, spatialBlend, settings);
     const bool hasDirection = listener && distance >= 0.001f;
     if (hasDirection) ApplyDirection(source, *listener, distance, spatialBlend, settings);

@@ -82,8 +82,8 @@ private:
     void ApplyTouchEvent(const TouchEvent& event);
 
     std::map<int, KeyState> keys_;
-    std::vector<KeyChange> queuedKeyChanges_;  // to be applied in the next frames
-    std::vector<TouchEvent> queuedTouchEvents_;     // to be applied in the next frames
+    std::vector<KeyChange> queuedKeyChanges_;    // to be applied in the next frames
+    std::vector<TouchEvent> queuedTouchEvents_;  // to be applied in the next frames
     std::vector<Finger> fingers_;
     bool isMouseButtonHeld_ = false;  // the left mouse button itself; fingers don't count
     glm::vec2 pointerPosition_{0, 0};

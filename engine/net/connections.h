@@ -111,7 +111,7 @@ public:
     // written after `onSent` has been called.
     virtual void Write(std::shared_ptr<const std::string> text, std::function<void(bool)> onSent) = 0;
     virtual void SetIdleTimeout(Milliseconds timeout) = 0;
-    virtual void Close() = 0;                // at once, without WebSocket's closing message
+    virtual void Close() = 0;                 // at once, without WebSocket's closing message
     virtual bool IsDisconnected() const = 0;  // also works while no Read() is running
 };
 

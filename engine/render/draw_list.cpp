@@ -178,8 +178,8 @@ void DrawList::DynamicBatch::Add(const Drawable& drawable, const Instance& insta
     pendingInstances_.emplace_back(lastDrawIndex_, instance);
 }
 
-// Merges small meshes into a single one, which SceneRenderer::DrawMergedMesh() draws, because a draw call for each
-// of them would take longer than transforming their few vertices here. The other meshes keep their draw
+// Merges small meshes into a single one, which SceneRenderer::DrawMergedMesh() draws, because a draw call for
+// each of them would take longer than transforming their few vertices here. The other meshes keep their draw
 // calls.
 void DrawList::DynamicBatch::Build() {
     std::vector<DrawPlan> plans = PlanDraws();
@@ -247,12 +247,12 @@ void DrawList::DynamicBatch::Merge(const Drawable& drawable, const VertexRange& 
         merged.colour =
             instance.colour == kWhite ? source.colour : MultiplyColours(source.colour, instance.colour);
     }
-    const auto indices = drawable.Indices();
+    const auto sourceIndices = drawable.Indices();
     // A mirrored triangle would face backwards, so its second and third corner change places.
     const std::size_t second = drawable.isMirrored ? 2 : 1, third = drawable.isMirrored ? 1 : 2;
-    for (std::size_t i = 0; i < indices.size(); i += 3)
+    for (std::size_t i = 0; i < sourceIndices.size(); i += 3)
         for (const std::size_t corner : {i, i + second, i + third})
-            indices.push_back(indices[corner] - range.first + firstMerged);
+            indices.push_back(sourceIndices[corner] - range.first + firstMerged);
 }
 
 void DrawList::DynamicBatch::Clear() {
@@ -377,8 +377,8 @@ void DrawList::FitShadowFrustumToView(const Light& sun) {
     shadowFrustum = Frustum(projection * glm::inverse(sunToWorld));
 }
 
-// Finds the flashes, such as muzzle flashes and explosions, that light something in view. SceneRenderer brightens
-// the surfaces around them.
+// Finds the flashes, such as muzzle flashes and explosions, that light something in view. SceneRenderer
+// brightens the surfaces around them.
 void DrawList::FindFlashes(LayerMask visibleLayers) {
     constexpr float kOwnFlashDistance = 2;  // metres from the camera to the flash of the player's own weapon
     flashes.clear();
@@ -535,8 +535,8 @@ void DrawList::AddShadowCaster(const Renderer& renderer, const std::shared_ptr<M
     AddShadowArea(renderer, {transform.worldBounds.min - offset, transform.worldBounds.max - offset});
 }
 
-// Remembers the area of the shadow map in which a moving object is drawn. In the next frame, SceneRenderer removes
-// the object's shadow from this area. All meshes of one renderer share an area.
+// Remembers the area of the shadow map in which a moving object is drawn. In the next frame, SceneRenderer
+// removes the object's shadow from this area. All meshes of one renderer share an area.
 void DrawList::AddShadowArea(const Renderer& renderer, const Aabb& box) {
     const Rect meshArea = shadowFrustum.ProjectedRect(box);
     if (lastShadowCaster_ == &renderer) {

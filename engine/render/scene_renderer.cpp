@@ -498,7 +498,8 @@ void SceneRenderer::ResetFlashState() {
 }
 
 // Copies the finished world to the window, with anti-aliasing, scaling and colour grading as needed.
-void SceneRenderer::PostProcess(const RenderTarget& source, const RenderTarget& target, bool appliesAntiAliasing) {
+void SceneRenderer::PostProcess(const RenderTarget& source, const RenderTarget& target,
+                                bool appliesAntiAliasing) {
     const bool isScaled = source.Size() != target.Size();
     unsigned flags = Quality::Instance().colourGrading ? ColourGrading : 0;
     if (appliesAntiAliasing)
@@ -596,7 +597,7 @@ void SceneRenderer::CreateStaticBatchBuffers() {
 
 // Uploads the vertices of the static batch, and the light map of its ground.
 void SceneRenderer::UploadStaticBatch(const std::vector<StaticBatch::Vertex>& vertices,
-                                const StaticBatch::LightMap& lightMap) {
+                                      const StaticBatch::LightMap& lightMap) {
     glBindBuffer(GL_ARRAY_BUFFER, staticVertexBuffer_);
     glBufferData(GL_ARRAY_BUFFER, static_cast<GLsizeiptr>(vertices.size() * sizeof(vertices[0])),
                  vertices.data(), GL_STATIC_DRAW);

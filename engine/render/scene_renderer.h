@@ -1,5 +1,6 @@
 // Draws what cameras see with OpenGL. The implementation has three files: scene_renderer.cpp draws a frame,
-// scene_renderer_shadows.cpp the shadow map, and scene_renderer_shaders.cpp compiles shaders and sets their uniforms.
+// scene_renderer_shadows.cpp the shadow map, and scene_renderer_shaders.cpp compiles shaders and sets their
+// uniforms.
 #pragma once
 
 #include <array>

@@ -2,8 +2,8 @@
 #include <algorithm>
 #include <string>
 
-#include "engine/render/scene_renderer.h"
 #include "engine/render/quality.h"
+#include "engine/render/scene_renderer.h"
 #include "engine/render/shaders.h"
 #include "engine/scene/scene_object.h"
 
@@ -261,8 +261,8 @@ struct SceneRenderer::Pipeline {
 };
 
 // Returns all pipelines that a match needs with the current graphics settings, for WarmUpShader(). A new
-// shader variant or OpenGL state in SceneRenderer needs a new entry, with the flags that SceneRenderer passes to
-// ShaderVariant() or UseSurfaceProgram(). Without an entry, the match stutters when the variant is first
+// shader variant or OpenGL state in SceneRenderer needs a new entry, with the flags that SceneRenderer passes
+// to ShaderVariant() or UseSurfaceProgram(). Without an entry, the match stutters when the variant is first
 // used.
 std::vector<SceneRenderer::Pipeline> SceneRenderer::Pipeline::All() {
     constexpr Shader movingDepth{kDepthVertexShader, kDepthFragmentShader, InstancedMesh};
@@ -317,7 +317,7 @@ std::vector<SceneRenderer::Pipeline> SceneRenderer::Pipeline::All() {
 // drawn with the textures and the OpenGL state of a match. `pipelineIndex` is an index in Pipeline::All().
 // Returns false if it is too large.
 bool SceneRenderer::WarmUpShader(std::size_t pipelineIndex, const RenderTarget& worldTarget,
-                           const RenderTarget& menuTarget) {
+                                 const RenderTarget& menuTarget) {
     const std::vector<Pipeline> pipelines = Pipeline::All();
     if (pipelineIndex >= pipelines.size()) return false;
     const Pipeline& pipeline = pipelines[pipelineIndex];

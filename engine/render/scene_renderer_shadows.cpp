@@ -1,8 +1,8 @@
 // The shadow map: the depth of all that the sun sees.
 #include <algorithm>
 
-#include "engine/render/scene_renderer.h"
 #include "engine/render/quality.h"
+#include "engine/render/scene_renderer.h"
 #include "engine/render/shaders.h"
 
 namespace engine {

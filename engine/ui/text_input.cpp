@@ -407,7 +407,8 @@ std::size_t TextInput::PositionAt(const glm::vec2& screenPosition) {
     const auto positions =
         label ? label->LetterPositions(ToText(letters.substr(firstVisible))) : std::vector<glm::vec2>();
     if (positions.empty()) return ToTextPosition(letters.size());
-    const glm::vec2 point(label->Owner().WorldPose().ToLocal({Screen::Instance().ToUnits(screenPosition), 0}));
+    const glm::vec2 point(
+        label->Owner().WorldPose().ToLocal({Screen::Instance().ToUnits(screenPosition), 0}));
     const float letterCentre = static_cast<float>(label->fontSize) * 0.35f;  // above the base line
     return ToTextPosition(firstVisible + FindNearest(positions, point - glm::vec2(0, letterCentre)));
 }

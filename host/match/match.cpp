@@ -488,7 +488,8 @@ void Match::ChangeWeapon(Fighter& fighter, const UPDATE_CHANGE_WEAPON_SLOT& repo
 // Sends a prepared voice message to the speaker's team mates, but not to himself, because his own client has
 // played it already.
 void Match::SendRadioMessage(Fighter& speaker, const UPDATE_RADIO_MESSAGE& report) {
-    constexpr RateLimit kLimit{.burst = 3, .secondsPerUse = 2};  // clients that weren't manipulated stay below it
+    constexpr RateLimit kLimit{.burst = 3,
+                               .secondsPerUse = 2};  // clients that weren't manipulated stay below it
     if (!realm_.rateLimiter.TryConsume(kLimit, "radio messages of " + speaker.player->account.key)) return;
     SYNC_RADIO_MESSAGE push;
     push.charIndex = static_cast<std::int16_t>(speaker.index);

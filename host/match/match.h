@@ -53,9 +53,9 @@ public:
     // The team of a disconnected player. Null if the player wasn't disconnected from this match, or if there
     // is no space left in it.
     std::optional<int> TeamToReturnTo(const Player& player) const;
-    void ExtendReturnTime(const Player& player);   // the player is about to return
-    virtual void DeclineReturn(Player& player);  // a disconnected player doesn't want to return
-    int ReservedSeats(int team) const;  // for disconnected players who have no seat in the room now
+    void ExtendReturnTime(const Player& player);  // the player is about to return
+    virtual void DeclineReturn(Player& player);   // a disconnected player doesn't want to return
+    int ReservedSeats(int team) const;            // for disconnected players who have no seat in the room now
     bool IsWaitingForDisconnected() const;
     // Returns what a late joiner's client has to load: the character and items of each player.
     virtual std::vector<game::PlayerLoadingInfo> LoadingInfoFor(Player& joiner);

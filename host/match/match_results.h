@@ -23,9 +23,10 @@ public:
         // False: nobody has fought, and the match pays nothing. Otherwise friends could earn rewards by only
         // waiting together.
         bool hasAnybodyScored = false;
-        double loserRewardFraction = 0;                     // 1: as much as for a victory
-        int scorePerExperiencePoint = kScorePerExperiencePoint;  // the score that earns one point of experience
-        std::vector<int> victoryStatistics;                 // see Match::VictoryStatistics()
+        double loserRewardFraction = 0;  // 1: as much as for a victory
+        int scorePerExperiencePoint =
+            kScorePerExperiencePoint;        // the score that earns one point of experience
+        std::vector<int> victoryStatistics;  // see Match::VictoryStatistics()
         std::function<std::vector<Gift>(const Fighter&, bool hasWon)> prizesFor;
         // Accounts whose records contain this match. MatchResults adds each account whose record it saves.
         std::set<std::int64_t>* accountsWithSavedResult = nullptr;

@@ -650,7 +650,8 @@ void Match::BreakObject(Fighter& fighter, const UPDATE_BREAK_OBJECT& report) {
 // object gets the message, too. Otherwise an older message about another player's switch could arrive later,
 // and leave his client in the wrong state.
 void Match::SwitchObject(Fighter& fighter, const UPDATE_USE_OBJECT& report) {
-    constexpr RateLimit kLimit{.burst = 3, .secondsPerUse = 2};  // clients that weren't manipulated stay below it
+    constexpr RateLimit kLimit{.burst = 3,
+                               .secondsPerUse = 2};  // clients that weren't manipulated stay below it
     const int object = report.ON;
     const bool isOn = report.S != 0;
     if (object < 0 || object >= kMaxMapObjects) return;

@@ -14,10 +14,10 @@
 
 struct ScreenTest : testing::Test, engine::Object {
     engine::MockHubServer servers;
-    engine::TestApp stage;                                                    // the world, without a window
+    engine::TestApp stage;  // the world, without a window
     std::shared_ptr<engine::Bundle> sources = tools::MakeSourceBundle("content");  // the assets of the game
-    engine::Ref<engine::SceneObject> root = engine::Create("UI Root");        // parent of all layouts
-    std::vector<std::string> calledHandlers;                                  // see RecordingHandler()
+    engine::Ref<engine::SceneObject> root = engine::Create("UI Root");             // parent of all layouts
+    std::vector<std::string> calledHandlers;                                       // see RecordingHandler()
 
     ScreenTest() { stage.world.layers[5] = "UI"; }
 

@@ -400,7 +400,8 @@ TEST_F(HostRobustness, ReadOnlyRequestsWorkWhileTheDiskIsFull) {
 TEST_F(HostRobustness, KillingTheServersNeitherLosesNorDoublesAPurchase) {
     host.reset();
     int acknowledged = 0;
-    // On a busy machine, the servers are often killed before the first purchase, so that more rounds are needed.
+    // On a busy machine, the servers are often killed before the first purchase, so that more rounds are
+    // needed.
     const auto hasNextRound = [&acknowledged](int round) {
         return round < 6 || (acknowledged == 0 && round < 60);
     };

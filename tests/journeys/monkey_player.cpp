@@ -18,7 +18,8 @@ using namespace engine;
 namespace {
 
 bool IsInLobby() {
-    return !Ui::current->isInputBlocked && tools::FindTouchPoint("BtnQp") && tools::FindTouchPoint("BtnRooms");
+    return !Ui::current->isInputBlocked && tools::FindTouchPoint("BtnQp") &&
+           tools::FindTouchPoint("BtnRooms");
 }
 
 // AutoPlayer sends window events. There is no window here that would pass them on, so this does it.

@@ -55,7 +55,8 @@ TEST(Shapes, LowDetailMeshesHaveNoHoles) {
     frame.pose.position.x = 2.95f;
     shapes.push_back(frame);
     const engine::Mesh mesh = MakeMesh(shapes);
-    ASSERT_LT(mesh.lowDetailBodyIndexCount, mesh.lowDetailIndices.size()) << "the frames aren't left out from afar";
+    ASSERT_LT(mesh.lowDetailBodyIndexCount, mesh.lowDetailIndices.size())
+        << "the frames aren't left out from afar";
     glm::vec3 areaSum(0);  // is 0 for a closed surface, because opposite sides cancel each other
     for (std::size_t i = 0; i < mesh.lowDetailBodyIndexCount; i += 3) {
         const auto position = [&](std::size_t corner) {
@@ -129,7 +130,7 @@ TEST(Shapes, HitBoxesCoverTheModelsOfMonsters) {
             return std::ranges::any_of(hitBoxes, [&](const auto& hitBox) {
                 const auto collider = hitBox->Owner().template Get<engine::BoxCollider>();
                 const glm::vec3 offset =
-                    glm::abs(hitBox->Owner().Global().ToLocal(position) - collider->centre);
+                    glm::abs(hitBox->Owner().WorldPose().ToLocal(position) - collider->centre);
                 return glm::all(glm::lessThan(offset, collider->size / 2.0f));
             });
         };

@@ -92,7 +92,8 @@ bool UiContents::Show() {
 
 void UiContents::OnFinishedShowTween() { UnblockInput(); }
 
-// Lets the player touch the screen again. Touches are blocked from the request for the page until it is shown.
+// Lets the player touch the screen again. Touches are blocked from the request for the page until it is
+// shown.
 void UiContents::UnblockInput() {
     _inputBlock.Release();
     contentsRoot->finished.Clear();  // the handler would only unblock the input again

@@ -50,7 +50,8 @@ void LookCamera::OnFrame() {
     constexpr glm::vec3 kPositionAboveMap{0, 3500, 0};
     const auto& controls = Controls::Instance();
     if (controls.IsHeld(keys::Mouse1)) {
-        const float yaw = ToEuler(Owner().LocalPose().rotation).y + controls.Axis("Mouse X") * mouseSensitivityX;
+        const float yaw =
+            ToEuler(Owner().LocalPose().rotation).y + controls.Axis("Mouse X") * mouseSensitivityX;
         rotY = std::clamp(rotY + controls.Axis("Mouse Y") * mouseSensitivityY, -kMaxPitch, kMaxPitch);
         Owner().SetLocalRotation(FromEuler({-rotY, yaw, 0}));
     }

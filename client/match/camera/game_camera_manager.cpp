@@ -259,7 +259,8 @@ glm::vec3 GameCameraManager::GetCameraPosition(CameraType type, bool isLocal) co
     const auto& camera = CameraOf(type);
     if (!camera) return glm::vec3(0);
     const SceneObject& object = camera->Owner();
-    return isLocal && type == CameraType::GameCamera ? object.LocalPose().position : object.WorldPose().position;
+    return isLocal && type == CameraType::GameCamera ? object.LocalPose().position
+                                                     : object.WorldPose().position;
 }
 glm::quat GameCameraManager::GetCameraRotation(CameraType type, bool isLocal) const {
     const auto& camera = CameraOf(type);

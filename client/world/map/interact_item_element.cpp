@@ -227,7 +227,8 @@ void InteractItemElement::OpenBoxesNear(const glm::vec3& teammate) {
     constexpr float kDistance = 6;
     for (const auto& box : AllBoxes()) {
         const bool isFilled = box && box->_dropItem;
-        if (isFilled && glm::distance(box->Owner().WorldPose().position, teammate) < kDistance) box->OpenLid();
+        if (isFilled && glm::distance(box->Owner().WorldPose().position, teammate) < kDistance)
+            box->OpenLid();
     }
 }
 

@@ -162,7 +162,8 @@ TEST_F(DeadPlayers, SeeDamageArrowsThatKeepTheirDirection) {
     const auto arrowAngleForView = [&](float yaw) {
         World::current->Find("eye")->SetRotation(FromEuler({0, yaw, 0}));
         stage.Advance(0.04);
-        return std::remainder(ToEuler(FindObject("arrows")->Children().back()->WorldPose().rotation).z, 360.0f);
+        return std::remainder(ToEuler(FindObject("arrows")->Children().back()->WorldPose().rotation).z,
+                              360.0f);
     };
     EXPECT_NEAR(arrowAngleForView(0), -90, 0.1f);
     EXPECT_NEAR(arrowAngleForView(90), 0, 0.1f);

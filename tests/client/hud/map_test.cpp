@@ -119,7 +119,8 @@ TEST_F(HudMap, MarksOnTheScreenFollowItemsUntilTheyAreRemoved) {
     const float previousX = FindObject("marks/HUD_C4")->WorldPose().position.x;
     itemAhead->SetPosition({1, 0, 10});
     stage.Advance(0.04);
-    EXPECT_GT(FindObject("marks/HUD_C4")->WorldPose().position.x, previousX) << "the mark lags behind its item";
+    EXPECT_GT(FindObject("marks/HUD_C4")->WorldPose().position.x, previousX)
+        << "the mark lags behind its item";
     marks->RemoveMark(markAhead);
     stage.Advance(0.3);
     EXPECT_FALSE(FindObject("marks/HUD_C4"));

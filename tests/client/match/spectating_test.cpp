@@ -289,7 +289,8 @@ TEST_F(Spectating, ObserversRotateTheCameraByTouchAndByMouse) {
     const auto dragArea = FindObject("watching/all/turn");
     const glm::vec2 centre = TestApp::CentreInPixels(*dragArea);
     const glm::vec2& cameraRotation = Cameras().thirdCameraRotation;
-    for (const auto& [phase, offset] : {std::pair(TouchEvent::Phase::Down, 0), {TouchEvent::Phase::Moved, 40}}) {
+    for (const auto& [phase, offset] :
+         {std::pair(TouchEvent::Phase::Down, 0), {TouchEvent::Phase::Moved, 40}}) {
         stage.SendTouch(kFirstFinger, phase, centre + glm::vec2(offset, 0));
         stage.SendTouch(kSecondFinger, phase, centre - glm::vec2(offset, 100));  // has no effect
         stage.RunFrames(1);

@@ -235,7 +235,8 @@ TEST_F(MapTest, ADoorOpensAwayFromACharacterAndClosesBehindHim) {
         EXPECT_NEAR(panel->WorldPose().position.z, 0, 0.05)
             << "the door is open without a character, perhaps because of its own panel";
         character->SetPosition({0.5f, 0, 2 * side}), stage.Advance(1);
-        EXPECT_LT(panel->WorldPose().position.z * side, -0.4f) << "the door didn't open away from the character";
+        EXPECT_LT(panel->WorldPose().position.z * side, -0.4f)
+            << "the door didn't open away from the character";
     }
 }
 

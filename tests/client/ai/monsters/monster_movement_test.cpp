@@ -186,8 +186,9 @@ TEST_F(MonsterMovement, CorpsesLieOnStairsNotInsideThem) {
     const glm::vec3 up(0, 1, 0);
     monster.UpdateDead();
     Run(1);
-    EXPECT_LT(AngleBetween(monster._modelObj->Owner().WorldPose().rotation * up, stairs->WorldPose().rotation * up),
-              1);
+    EXPECT_LT(
+        AngleBetween(monster._modelObj->Owner().WorldPose().rotation * up, stairs->WorldPose().rotation * up),
+        1);
 }
 
 }  // namespace

@@ -29,7 +29,8 @@ TEST_F(ZombieKinds, TheHulkChargesAndTheGhostHitsBack) {
     ReceivePush("SYNC_RAID_MONSTER_DAMAGE", R"({"UID":101,"AI":1,"MD":50,"MH":10,"WID":0})");
     EXPECT_EQ(ghost._MyInfo.CurHp, healthBefore);
     ASSERT_TRUE(RunUntil([&] { return ghost._Animator->CurrentState().Is("Attack"); }, 3));
-    EXPECT_GT(ghost.Owner().WorldPose().Forward().x, 0.9f) << "the ghost doesn't face the player who has shot";
+    EXPECT_GT(ghost.Owner().WorldPose().Forward().x, 0.9f)
+        << "the ghost doesn't face the player who has shot";
     EXPECT_TRUE(RunUntil([&] { return ghost.Current_State_Name != "SpecialAttack"; }, 4));
 }
 
