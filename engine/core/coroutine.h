@@ -156,8 +156,9 @@ private:
     std::weak_ptr<State> state_;  // null once the coroutine has ended
 };
 
-// Runs all coroutines and resumes them when their waits end. A coroutine may stop itself, start others, or
-// destroy its owner: then it still runs to its next wait, and is removed there.
+// Runs all coroutines and resumes them when their waits end. A coroutine may start others, stop itself or
+// destroy its owner. In the last two cases, the coroutine still runs until its next wait, and is removed
+// there.
 class CoroutineScheduler {
 public:
     using ErrorHandler = std::function<void(std::exception_ptr error, const Object* owner)>;

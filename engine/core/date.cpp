@@ -17,8 +17,8 @@ constexpr std::int64_t kDaysUntil1970 = 719162;  // since the year 1
 constexpr double kHalfDay = 43'200;              // seconds
 
 // The time at which a test has stopped the clock. This is a global atomic, because servers in the same
-// process read it on their own threads. A ProcessState wouldn't do, as the game's end destroys it, and the
-// servers may run longer.
+// process read it on their own threads. Global state usually belongs to ProcessState, but that is destroyed
+// when the game ends, and the servers may run longer.
 constexpr std::int64_t kClockRuns = -1;
 std::atomic<std::int64_t> stoppedAt{kClockRuns};  // in ticks, see Date
 
@@ -30,25 +30,26 @@ struct ClockReset {
 // The beginning of a pattern: a number like "yyyy", or a character that stands for itself.
 struct PatternToken {
     char character;
-    std::size_t digits;  // 0 if the character stands for itself
+    std::size_t digitCount;  // 0 if the character stands for itself
 
-    bool IsNumber() const { return digits > 0; }
+    bool IsNumber() const { return digitCount > 0; }
 
-    std::size_t Length() const { return std::max<std::size_t>(digits, 1); }
+    std::size_t Length() const { return std::max<std::size_t>(digitCount, 1); }
 };
 
 PatternToken FirstToken(std::string_view pattern) {
     for (const PatternToken& number :
          {PatternToken{'y', 4}, {'M', 2}, {'d', 2}, {'H', 2}, {'m', 2}, {'s', 2}})
-        if (pattern.substr(0, number.digits) == std::string(number.digits, number.character)) return number;
+        if (pattern.substr(0, number.digitCount) == std::string(number.digitCount, number.character))
+            return number;
     return {pattern[0], 0};
 }
 
 // Reads a number with exactly this many digits from the beginning of the text. Returns null if there is none.
-std::optional<int> ParseDigits(std::string_view text, std::size_t digits) {
-    if (text.size() < digits) return std::nullopt;
+std::optional<int> ParseDigits(std::string_view text, std::size_t digitCount) {
+    if (text.size() < digitCount) return std::nullopt;
     int number = 0;
-    for (const char digit : text.substr(0, digits)) {
+    for (const char digit : text.substr(0, digitCount)) {
         if (digit < '0' || digit > '9') return std::nullopt;
         number = number * 10 + (digit - '0');
     }
@@ -121,9 +122,10 @@ std::optional<Date> Date::Parse(std::string_view text, std::string_view pattern)
     while (!pattern.empty() && !text.empty()) {
         const PatternToken token = FirstToken(pattern);
         if (token.IsNumber()) {
-            const auto number = ParseDigits(text, token.digits);
+            const auto number = ParseDigits(text, token.digitCount);
             if (!number) return std::nullopt;
-            DatePartForLetter(token.character, parts) = *number;
+            int& datePart = DatePartForLetter(token.character, parts);
+            datePart = *number;
         } else if (text[0] != token.character) {
             return std::nullopt;
         }
@@ -142,7 +144,7 @@ std::string Date::Format(std::string_view pattern) const {
         const PatternToken token = FirstToken(pattern);
         if (token.IsNumber()) {
             const std::string number = std::to_string(DatePartForLetter(token.character, parts));
-            const std::size_t leadingZeros = token.digits - std::min(token.digits, number.size());
+            const std::size_t leadingZeros = token.digitCount - std::min(token.digitCount, number.size());
             text.append(leadingZeros, '0');
             text += number;
         } else {

@@ -6,8 +6,8 @@
 
 namespace engine {
 
-// Follows the keys of `path` from object to object. Returns the string or number at the end of the path as
-// text, or null if there is none.
+// Follows the keys of `path` from object to object. Returns the string, number or bool at the end of the path
+// as text, or null if there is none. Throws JsonError if the text isn't valid JSON.
 std::optional<std::string> FindJsonValue(std::string_view json,
                                          std::initializer_list<std::string_view> path) {
     simdjson::dom::parser parser;

@@ -8,8 +8,8 @@
 
 namespace engine {
 
-// Returns the string or number at a path of keys like {"AOS", "US", "production", "Host"}, as text. Returns
-// null if there is none, and throws a JsonError if the text isn't valid JSON.
+// Returns the string, number or bool at a path of keys like {"AOS", "US", "production", "Host"}, as text.
+// Returns null if there is none, and throws a JsonError if the text isn't valid JSON.
 std::optional<std::string> FindJsonValue(std::string_view json, std::initializer_list<std::string_view> path);
 
 }  // namespace engine

@@ -11,8 +11,8 @@ public:
     using Clock = std::chrono::steady_clock;
 
     static void Wake();  // may be called by any thread
-    // Sleeps until this time, or until Wake() is called. Returns whether Wake() has ended the sleep early. A
-    // call since the last sleep counts, too.
+    // Sleeps until this time, or until Wake() is called. If Wake() was called since the last sleep, returns
+    // at once. The result is true if Wake() has ended the sleep.
     static bool SleepUntil(Clock::time_point time);
 };
 
