@@ -25,7 +25,8 @@ void AimSolver::Update(double) {
 glm::quat AimSolver::RotationForBone(std::size_t index) const {
     const Pose& aimedObject = aim->WorldPose();  // has already moved with the bones before this one
     const auto remainingBones = static_cast<float>(bones.size() - index);
-    // maxAngle limits all bones together. This bone and those after it may use their fraction of it.
+    // maxAngle is the limit for all bones together. The bones from this one to the last may turn by their
+    // share of it: 2 of 3 bones by 2/3 of maxAngle.
     const float maxDegrees = maxAngle * remainingBones / static_cast<float>(bones.size());
     const glm::quat toTarget =
         RotationTowards(aimedObject.Forward(), target - aimedObject.position, maxDegrees);
@@ -33,8 +34,8 @@ glm::quat AimSolver::RotationForBone(std::size_t index) const {
     return glm::slerp(noRotation, toTarget, std::min(weight, 1.0f) / remainingBones);
 }
 
-// Returns the animator that poses the bones. The solver may belong to one of the animated objects, or to an
-// object above the animator.
+// Returns the animator that poses the bones. The search begins above the solver's object and continues below
+// it, because the solver can be attached on either side of the animator.
 Ref<Animator> AimSolver::FindAnimator() const {
     const Ref<Animator> above = Owner().FindInAncestors<Animator>();
     return above ? above : Owner().FindInDescendants<Animator>();

@@ -15,13 +15,15 @@ namespace {
 struct ActiveComponents : Object {
     std::vector<AnimationComponent*> componentsByPhase[2];
 
-    // Updates all components in each frame. Meanwhile, a component can activate others, which are added to
-    // the list, and deactivate or destroy others, whose entries become null. So the loop uses indices, and
-    // null entries are only removed after it. An exception is logged, and the other components go on.
+    // Updates all components in each frame: first those that play clips, and then the solvers. While the loop
+    // runs, components can be added to the list, and the entries of deactivated or destroyed ones become
+    // null. So the loop uses indices, and null entries are removed when the loop has ended. An exception is
+    // logged, and the other components go on.
     void Update() {
         for (auto& components : componentsByPhase) {
             for (std::size_t i = 0; i < components.size(); ++i) {
                 if (!components[i]) continue;
+                // Becomes null if the component destroys itself in Update().
                 const Ref<AnimationComponent> component = components[i];
                 try {
                     component->Update(World::current->clock.deltaTime);

@@ -58,6 +58,17 @@ std::unordered_map<std::int32_t, std::size_t> IndexStateNames(const StateMachine
     return indices;
 }
 
+struct ComparisonOperands {
+    std::string_view parameterName, number;
+};
+
+// Returns what is to the left and to the right of the operator in a condition like "Move_X > 0.5".
+ComparisonOperands SplitComparison(std::string_view text, std::size_t operatorPosition) {
+    const auto nameEnd = text.find_last_not_of(' ', operatorPosition - 1) + 1;
+    const auto numberStart = std::min(text.find_first_not_of("<>=! ", operatorPosition), text.size());
+    return {.parameterName = text.substr(0, nameEnd), .number = text.substr(numberStart)};
+}
+
 }  // namespace
 
 FIELDS(StateMachine::Parameter, void, name, type, value)
@@ -88,18 +99,18 @@ std::shared_ptr<StateMachine> StateMachine::Read(std::string_view bytes) {
     machine->clips_ = file.ExtractClips();
     machine->parameters_ = std::move(file.parameters);
     machine->layers_ = std::move(file.layers);
-    machine->ReplaceNamesByIndices();
+    machine->ResolveNames();
     return machine;
 }
 
-// Prepares the state machine for animators, which look up parameters by their hashes, and work with indices
-// instead of names. An error message names the layer in which the mistake is.
-void StateMachine::ReplaceNamesByIndices() {
+// Replaces the names in the state machine by hashes and indices, which animators find faster. If a name is
+// wrong, the error message contains the layer's name.
+void StateMachine::ResolveNames() {
     for (const Parameter& parameter : parameters_) parameterHashes_.push_back(NameHash(parameter.name).value);
     for (const Layer& layer : layers_) {
         try {
             if (layer.states.empty()) throw JsonError("has no states");
-            indexedLayers_.push_back(ToIndexedLayer(layer));
+            resolvedLayers_.push_back(ResolveLayer(layer));
         } catch (const JsonError& error) {
             throw JsonError("layer " + layer.name + ": " + error.what());
         }
@@ -108,46 +119,46 @@ void StateMachine::ReplaceNamesByIndices() {
 
 // Replaces the names in a layer by indices, so that animators needn't search them in each frame. `entered` is
 // the name of a state behaviour, a function of the game that is called when a state begins.
-StateMachine::IndexedLayer StateMachine::ToIndexedLayer(const Layer& layer) const {
-    IndexedLayer indexed;
+StateMachine::ResolvedLayer StateMachine::ResolveLayer(const Layer& layer) const {
+    ResolvedLayer resolved;
     if (const auto found = StateBehaviours().find(layer.entered); found != StateBehaviours().end())
-        indexed.onStateEntered = found->second;
-    for (const State& state : layer.states) indexed.states.push_back(ToIndexedState(state, layer));
-    indexed.stateIndices = IndexStateNames(layer);
-    return indexed;
+        resolved.onStateEntered = found->second;
+    for (const State& state : layer.states) resolved.states.push_back(ResolveState(state, layer));
+    resolved.stateIndices = IndexStateNames(layer);
+    return resolved;
 }
 
 // Checks a state, and replaces the names of its clips, parameters and transitions by indices. An error stops
 // the reading of the file, so that mistakes in it are found at once.
-StateMachine::IndexedState StateMachine::ToIndexedState(const State& state, const Layer& layer) const {
+StateMachine::ResolvedState StateMachine::ResolveState(const State& state, const Layer& layer) const {
     if (!(state.speed >= 0)) throw JsonError(state.name + " has a negative speed");
-    IndexedState indexed;
-    FindClips(state, indexed);
+    ResolvedState resolved;
+    FillInClips(state, resolved);
 
     // The state that follows at the end of the clip is the target of a transition without conditions.
     const std::string& stateAfterClip = state.then;
     constexpr float kClipEnd = 1, kNoFade = 0;
     if (!stateAfterClip.empty())
-        indexed.transitions.push_back({.targetState = IndexOf(layer.states, stateAfterClip, "state"),
-                                       .conditions = {},
-                                       .normalisedExitTime = kClipEnd,
-                                       .fadeSeconds = kNoFade});
+        resolved.transitions.push_back({.targetState = IndexOf(layer.states, stateAfterClip, "state"),
+                                        .conditions = {},
+                                        .normalisedExitTime = kClipEnd,
+                                        .fadeSeconds = kNoFade});
     const std::vector<Transition>& transitions = state.next;
     for (const Transition& transition : transitions)
-        indexed.transitions.push_back(ToIndexedTransition(transition, layer));
-    return indexed;
+        resolved.transitions.push_back(ResolveTransition(transition, layer));
+    return resolved;
 }
 
-// Finds the clip that a state plays, or all clips that it blends and the two parameters that control the
-// blending.
-void StateMachine::FindClips(const State& state, IndexedState& indexedState) const {
+// Fills in the clip that a state plays, or all clips that the state blends and the two parameters that
+// control the blending.
+void StateMachine::FillInClips(const State& state, ResolvedState& resolvedState) const {
     const bool isBlended = !state.blend.empty();
     for (const BlendPoint& blendPoint : state.blend)
-        indexedState.clipIndices.push_back(ClipIndex(blendPoint.clip));
-    if (!isBlended) indexedState.clipIndices = {ClipIndex(state.clip.empty() ? state.name : state.clip)};
+        resolvedState.clipIndices.push_back(ClipIndex(blendPoint.clip));
+    if (!isBlended) resolvedState.clipIndices = {ClipIndex(state.clip.empty() ? state.name : state.clip)};
     const bool hasXParameter = !state.x.empty(), hasYParameter = !state.y.empty();
-    if (hasXParameter) indexedState.xParameter = ParameterIndex(state.x);
-    if (hasYParameter) indexedState.yParameter = ParameterIndex(state.y);
+    if (hasXParameter) resolvedState.xParameter = ParameterIndex(state.x);
+    if (hasYParameter) resolvedState.yParameter = ParameterIndex(state.y);
     if (state.blend.size() > kMaxBlendedClips) throw JsonError(state.name + " blends too many clips");
     if (isBlended && (!hasXParameter || !hasYParameter))
         throw JsonError(state.name + " blends clips without two parameters");
@@ -155,20 +166,20 @@ void StateMachine::FindClips(const State& state, IndexedState& indexedState) con
 
 // Checks a transition, and replaces the name of its target state by an index. A transition with neither a
 // condition nor an exit time is an error, because it would leave its state at once.
-StateMachine::IndexedTransition StateMachine::ToIndexedTransition(const Transition& transition,
-                                                                  const Layer& layer) const {
+StateMachine::ResolvedTransition StateMachine::ResolveTransition(const Transition& transition,
+                                                                 const Layer& layer) const {
     const std::string& targetStateName = transition.to;
     const std::vector<std::string>& conditions = transition.when;
     const float normalisedExitTime = transition.exit;  // a fraction of the clip's length; below 0: any time
     const std::size_t targetState = IndexOf(layer.states, targetStateName, "state");
     if (conditions.empty() && normalisedExitTime < 0)
         throw JsonError("the transition to " + targetStateName + " has no condition");
-    IndexedTransition indexed{.targetState = targetState,
-                              .conditions = {},
-                              .normalisedExitTime = normalisedExitTime,
-                              .fadeSeconds = transition.seconds};
-    for (const std::string& condition : conditions) indexed.conditions.push_back(ParseCondition(condition));
-    return indexed;
+    ResolvedTransition resolved{.targetState = targetState,
+                                .conditions = {},
+                                .normalisedExitTime = normalisedExitTime,
+                                .fadeSeconds = transition.seconds};
+    for (const std::string& condition : conditions) resolved.conditions.push_back(ParseCondition(condition));
+    return resolved;
 }
 
 // Parses the condition of a transition: "Dash", "!Dash" or a comparison like "Move_X > 0.5".
@@ -184,23 +195,18 @@ StateMachine::Condition StateMachine::ParseCondition(const std::string& text) co
     return condition;
 }
 
-// Parses a condition like "Move_X > 0.5": the name of a parameter, an operator and a number.
-// `operatorPosition` is greater than 0, because the name comes first.
-StateMachine::Condition StateMachine::ParseComparison(const std::string& text,
+// Parses a condition like "Move_X > 0.5": the name of a parameter, one of the operators <, >, = and !=, and a
+// number. `operatorPosition` is greater than 0, because the name comes first.
+StateMachine::Condition StateMachine::ParseComparison(std::string_view text,
                                                       std::size_t operatorPosition) const {
-    const std::string_view whole = text;
-    const auto nameEnd = whole.find_last_not_of(' ', operatorPosition - 1) + 1;
-    const std::string_view name = whole.substr(0, nameEnd);
-    const auto numberStart = std::min(whole.find_first_not_of("<>=! ", operatorPosition), whole.size());
-    const std::string_view number = whole.substr(numberStart);
-
+    const auto [parameterName, number] = SplitComparison(text, operatorPosition);
     Condition condition;
-    condition.parameter = ParameterIndex(name);
+    condition.parameter = ParameterIndex(parameterName);
     condition.comparison = Condition::ParseOperator(text[operatorPosition]);
     const char* const numberEnd = number.data() + number.size();
     const bool isNumber =
         !number.empty() && std::from_chars(number.data(), numberEnd, condition.value).ptr == numberEnd;
-    if (!isNumber) throw JsonError("invalid condition: " + text);
+    if (!isNumber) throw JsonError("invalid condition: " + std::string(text));
     return condition;
 }
 

@@ -41,7 +41,7 @@ class AnimationController : public Asset {
 public:
     // Returns the states and transitions. An OverrideController returns those of its base controller.
     virtual const StateMachine& Machine() const = 0;
-    // The clips of all states, in the same order for a state machine and its overrides.
+    // The clips of all states. An OverrideController returns them in the same order as its base controller.
     virtual const ClipList& Clips() const = 0;
     double TotalClipDuration() const;
 };
@@ -94,8 +94,8 @@ public:
         std::string x, y;               // the names of the parameters that control the blending
         float speed = 1;
         float ease = 0.1f;  // seconds in which the bones move from the previous state's pose to the clip
-        // A number with a meaning for the game, which the layer's state behaviour gets. With kNoKind, the
-        // behaviour isn't called.
+        // A number that is passed to the layer's state behaviour. The game defines its meaning. With kNoKind,
+        // the behaviour isn't called.
         int kind = kNoKind;
         std::string then;  // the name of the state that follows when the clip has ended
         std::vector<Transition> next;
@@ -130,30 +130,30 @@ private:
 
         static Comparison ParseOperator(char firstCharacter);
     };
-    struct IndexedTransition {
+    struct ResolvedTransition {
         std::size_t targetState = 0;
         std::vector<Condition> conditions;
         float normalisedExitTime = -1;  // see Transition::exit
         float fadeSeconds = 0;          // the length of the cross-fade
     };
-    struct IndexedState {
+    struct ResolvedState {
         std::vector<std::size_t> clipIndices;  // a single clip, or those that the state blends
         std::size_t xParameter = 0, yParameter = 0;
-        std::vector<IndexedTransition> transitions;
+        std::vector<ResolvedTransition> transitions;
     };
-    struct IndexedLayer {
-        std::vector<IndexedState> states;
+    struct ResolvedLayer {
+        std::vector<ResolvedState> states;
         std::unordered_map<std::int32_t, std::size_t> stateIndices;  // by the hashes of all their names
         StateBehaviour onStateEntered = nullptr;
     };
 
-    void ReplaceNamesByIndices();
-    IndexedLayer ToIndexedLayer(const Layer& layer) const;
-    IndexedState ToIndexedState(const State& state, const Layer& layer) const;
-    void FindClips(const State& state, IndexedState& indexedState) const;
-    IndexedTransition ToIndexedTransition(const Transition& transition, const Layer& layer) const;
+    void ResolveNames();
+    ResolvedLayer ResolveLayer(const Layer& layer) const;
+    ResolvedState ResolveState(const State& state, const Layer& layer) const;
+    void FillInClips(const State& state, ResolvedState& resolvedState) const;
+    ResolvedTransition ResolveTransition(const Transition& transition, const Layer& layer) const;
     Condition ParseCondition(const std::string& text) const;
-    Condition ParseComparison(const std::string& text, std::size_t operatorPosition) const;
+    Condition ParseComparison(std::string_view text, std::size_t operatorPosition) const;
     std::size_t ParameterIndex(std::string_view name) const;
     std::size_t ClipIndex(std::string_view name) const;
 
@@ -161,7 +161,7 @@ private:
     std::vector<Layer> layers_;
     ClipList clips_;
     std::vector<std::int32_t> parameterHashes_;
-    std::vector<IndexedLayer> indexedLayers_;
+    std::vector<ResolvedLayer> resolvedLayers_;
 };
 
 // Replaces clips of another controller, but keeps its states. This is the file format:

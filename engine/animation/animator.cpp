@@ -19,6 +19,13 @@ using BonePose = AnimationClip::BonePose;
 constexpr float kWeightFadeSeconds = 0.15f;  // for a layer's weight to change from 0 to 1
 constexpr double kRoundingError = 1e-9;      // seconds by which calculated times may be wrong
 
+// Returns how many seconds a state still plays until the exit time of a transition, or 0 if that time has
+// passed. In a loop, an exit time that was reached once also counts as passed in all later repetitions.
+double SecondsUntilExit(float normalisedExitTime, double normalisedTime, double stateDuration) {
+    const bool isExitAhead = normalisedExitTime > normalisedTime;
+    return isExitAhead ? (normalisedExitTime - normalisedTime) * stateDuration : 0;
+}
+
 }  // namespace
 
 // What a layer is playing. Normalised times are counted in lengths of the state's clip: at 1.5, the clip has
@@ -33,14 +40,14 @@ struct Animator::Layer {
         double normalisedStart = 0;
     };
 
-    const StateMachine::Layer* definition;                // as the controller's file describes the layer
-    const StateMachine::IndexedLayer* indexedDefinition;  // the same, with indices instead of names
+    const StateMachine::Layer* definition;                  // as the controller's file describes the layer
+    const StateMachine::ResolvedLayer* resolvedDefinition;  // the same, with indices instead of names
     float weight;
 
     std::size_t state = 0;
     double normalisedTime = 0;
-    // During a cross-fade, the times of both states go on. The next one already counts as the active state,
-    // which calls its events and moves the bones.
+    // During a cross-fade, both states advance. `nextState` is already the active one: its clip moves the
+    // bones, and its events are called.
     bool isFading = false;
     std::size_t nextState = 0;
     double nextNormalisedTime = 0;
@@ -55,10 +62,10 @@ struct Animator::Layer {
     float smoothedWeight = weight;  // moves towards `weight`, so that the bones don't jump
     double poseBlendDuration = 0;   // seconds that the pose blend takes
     double secondsSinceStateChange = 0;
-    // For each bone, its pose after the last update, and whether this layer moves the bone. The values of the
-    // previous state are from the beginning of the pose blend.
+    // For each bone, its pose after the last update, and the pose from which the current pose blend began.
     std::vector<BonePose> lastPose{}, previousStatePose{};
-    std::vector<char> movesBone{}, previousStateMovesBone{};
+    // For each bone, whether this layer moves the bone, and whether the previous state did.
+    std::vector<char> isBoneMoved{}, isBoneMovedByPreviousState{};
 
     std::size_t ActiveState() const { return isFading ? nextState : state; }
     double ActiveNormalisedTime() const { return isFading ? nextNormalisedTime : normalisedTime; }
@@ -66,8 +73,8 @@ struct Animator::Layer {
     void StartPoseBlend(double duration);
     float PoseBlendProgress() const;
     void SmoothWeight(double seconds);
-    void BlendInto(std::vector<BonePose>& finalPose, const LayerPose& clipPose, double seconds);
-    void BlendFromPreviousState(std::vector<BonePose>& finalPose);
+    void BlendInto(std::vector<BonePose>& poseSoFar, const LayerPose& clipPose, double seconds);
+    void BlendFromPreviousState(std::vector<BonePose>& poseSoFar);
 };
 
 // The pose of each bone as the clips of a single layer define it. Bones with weight 0 aren't moved by that
@@ -85,8 +92,9 @@ struct Animator::StateLocation {
 };
 
 struct Animator::NextTransition {
-    const StateMachine::IndexedTransition* transition = nullptr;  // null if the state goes on
-    double secondsUntilExit = 0;   // how long the state still plays: without a transition, the whole update
+    const StateMachine::ResolvedTransition* transition = nullptr;  // null if the state goes on
+    // Seconds until the transition begins. If there is none, all seconds of this update.
+    double secondsUntilExit = 0;
     double newNormalisedTime = 0;  // the state's normalised time after these seconds
 };
 
@@ -111,12 +119,12 @@ void Animator::SetController(std::shared_ptr<AnimationController> newController)
 
 void Animator::Rebind() {
     boundController_ = nullptr;
-    BindController();
+    RebindIfControllerChanged();
 }
 
 // Prepares the layers, parameters and bones for the controller, if it has changed. This is checked before
 // each use, because layout files and copied objects set `controller` without calling SetController().
-void Animator::BindController() {
+void Animator::RebindIfControllerChanged() {
     if (controller.get() == boundController_) return;
     boundController_ = controller.get();
     skeleton_.Bind(Owner(), controller ? controller->Clips() : ClipList());
@@ -136,21 +144,27 @@ void Animator::Reset() {
     for (const auto& parameter : machine.parameters_) parameterValues_.push_back(parameter.value);
     for (std::size_t i = 0; i < machine.layers_.size(); ++i) {
         const StateMachine::Layer& definition = machine.layers_[i];
-        const StateMachine::IndexedLayer& indexedDefinition = machine.indexedLayers_[i];
-        // Has the same effect as Play() with the layer's first state.
+        const StateMachine::ResolvedLayer& resolvedDefinition = machine.resolvedLayers_[i];
+        // Each layer begins as if Play() had been called with its first state, so that the next update calls
+        // the state's behaviour and first events.
         layers_.push_back({.definition = &definition,
-                           .indexedDefinition = &indexedDefinition,
+                           .resolvedDefinition = &resolvedDefinition,
                            .weight = definition.weight,
                            .pendingPlay = Layer::PendingPlay{.state = 0, .normalisedStart = 0},
                            .lastPlayFrame = World::current->clock.frameNumber});
-        // A missing behaviour is only logged, because tools also play animations without the game's code.
-        const std::string& behaviourName = definition.entered;
-        const bool isBehaviourMissing = !behaviourName.empty() && !indexedDefinition.onStateEntered;
-        if (isBehaviourMissing) World::current->Log(this, "no state behaviour called " + behaviourName);
+        LogMissingBehaviour(layers_.back());
     }
 }
 
-void Animator::OnCreated() { BindController(); }
+// Logs if the game has no state behaviour with the name that the layer's definition contains. This is no
+// error, because tools also play animations without the game's code.
+void Animator::LogMissingBehaviour(const Layer& layer) const {
+    const std::string& behaviourName = layer.definition->entered;
+    const bool isMissing = !behaviourName.empty() && !layer.resolvedDefinition->onStateEntered;
+    if (isMissing) World::current->Log(this, "no state behaviour called " + behaviourName);
+}
+
+void Animator::OnCreated() { RebindIfControllerChanged(); }
 
 // An animator that is only disabled continues later. If the animator's object is deactivated, the animator
 // starts from the beginning, because pools reuse such objects.
@@ -168,7 +182,7 @@ const Animator::Layer* Animator::FindLayer(int layer) const {
 Animator::StateLocation Animator::FindState(NameHash state, int layer) const {
     for (std::size_t i = 0; i < layers_.size(); ++i) {
         if (layer != kAnyLayer && i != static_cast<std::size_t>(layer)) continue;
-        const auto& indices = layers_[i].indexedDefinition->stateIndices;
+        const auto& indices = layers_[i].resolvedDefinition->stateIndices;
         const auto found = indices.find(state.value);
         if (found != indices.end()) return {i, found->second, true};
     }
@@ -178,7 +192,7 @@ Animator::StateLocation Animator::FindState(NameHash state, int layer) const {
 // Lets a state begin in the next update. A missing state is only logged, because it is a mistake in
 // the content, and the game can go on.
 void Animator::Play(NameHash state, int layer, double normalisedStart) {
-    BindController();
+    RebindIfControllerChanged();
     if (!controller || state == "") return;
     const StateLocation location = FindState(state, layer);
     if (!location.isFound) {
@@ -205,7 +219,7 @@ float Animator::GetValue(NameHash parameter) const {
 }
 
 void Animator::SetValue(NameHash parameter, float value) {
-    BindController();
+    RebindIfControllerChanged();
     if (parameterValues_.empty()) return;
     const auto& hashes = controller->Machine().parameterHashes_;
     const auto found = std::find(hashes.begin(), hashes.end(), parameter.value);
@@ -215,7 +229,7 @@ void Animator::SetValue(NameHash parameter, float value) {
 int Animator::LayerCount() const { return static_cast<int>(layers_.size()); }
 
 void Animator::SetLayerWeight(int layer, float weight) {
-    BindController();
+    RebindIfControllerChanged();
     if (FindLayer(layer)) layers_[static_cast<std::size_t>(layer)].weight = std::clamp(weight, 0.0f, 1.0f);
 }
 
@@ -244,14 +258,14 @@ double Animator::TransitionProgress(int layer) const {
     return found && found->isFading ? found->fadeTime / found->fadeDuration : 0;
 }
 
-// Returns the clips of a layer's current state, from which the game tells what a character is doing. Of a
-// state that blends several clips, those that can hardly be seen are left out.
+// Returns the clips that a layer's current state is playing. The game uses them to find out what a character
+// is doing. If the state blends several clips, those with a very small weight are left out.
 ClipList Animator::ClipsPlaying(int layer) const {
     constexpr float kMinWeight = 0.01f;
     const Layer* found = FindLayer(layer);
     if (!found) return {};
     ClipList playing;
-    const std::vector<std::size_t>& clipIndices = found->indexedDefinition->states[found->state].clipIndices;
+    const std::vector<std::size_t>& clipIndices = found->resolvedDefinition->states[found->state].clipIndices;
     const BlendWeights weights = ClipWeights(*found, found->state);
     for (std::size_t i = 0; i < clipIndices.size(); ++i)
         if (weights[i] > kMinWeight) playing.push_back(controller->Clips()[clipIndices[i]]);
@@ -262,13 +276,13 @@ ClipList Animator::ClipsPlaying(int layer) const {
 // whose x and y are near the current values of the state's two parameters have the greatest weights. A weight
 // falls with the fourth power of the distance, so that distant clips hardly count.
 Animator::BlendWeights Animator::ClipWeights(const Layer& layer, std::size_t state) const {
-    const StateMachine::IndexedState& indexedState = layer.indexedDefinition->states[state];
+    const StateMachine::ResolvedState& resolvedState = layer.resolvedDefinition->states[state];
     const std::vector<StateMachine::BlendPoint>& blendPoints = layer.definition->states[state].blend;
     BlendWeights weights{1};  // the result for a single clip; no state has more than kMaxBlendedClips
     float sum = 0;
     for (std::size_t i = 0; i < blendPoints.size(); ++i) {
-        const float dx = parameterValues_[indexedState.xParameter] - blendPoints[i].x;
-        const float dy = parameterValues_[indexedState.yParameter] - blendPoints[i].y;
+        const float dx = parameterValues_[resolvedState.xParameter] - blendPoints[i].x;
+        const float dy = parameterValues_[resolvedState.yParameter] - blendPoints[i].y;
         const float squaredDistance = dx * dx + dy * dy + 1e-4f;  // never 0, because it is a divisor
         weights[i] = 1 / (squaredDistance * squaredDistance);
         sum += weights[i];
@@ -280,7 +294,7 @@ Animator::BlendWeights Animator::ClipWeights(const Layer& layer, std::size_t sta
 // Returns how many seconds the clip of a state takes at the state's speed. If the state blends several clips,
 // the result is their weighted average.
 double Animator::StateDuration(const Layer& layer, std::size_t state) const {
-    const std::vector<std::size_t>& clipIndices = layer.indexedDefinition->states[state].clipIndices;
+    const std::vector<std::size_t>& clipIndices = layer.resolvedDefinition->states[state].clipIndices;
     const ClipList& clips = controller->Clips();
     double clipDuration = 0;
     if (clipIndices.size() == 1) {
@@ -300,13 +314,14 @@ double Animator::StateDuration(const Layer& layer, std::size_t state) const {
 // started in this frame wasn't playing during that time, so it begins with its first pose.
 void Animator::Update(double seconds) { UpdateStatesAndBones(seconds, /*advancesNewStates=*/false); }
 
-// An additional update that the game requests. All states advance, also those that have just begun.
+// An additional update that the game requests, for example to show a new state's pose in this frame already.
+// States that Play() has started in this frame advance as well.
 void Animator::UpdateNow(double seconds) { UpdateStatesAndBones(seconds, /*advancesNewStates=*/true); }
 
-// Advances the states of all layers, poses the bones, and then calls the clips' events. `advancesNewStates`:
-// also states that Play() has started in this frame.
+// Advances the states of all layers, poses the bones, and then calls the clips' events. If
+// `advancesNewStates` is true, states that Play() has started in this frame advance as well.
 void Animator::UpdateStatesAndBones(double seconds, bool advancesNewStates) {
-    BindController();
+    RebindIfControllerChanged();
     hasPosedBones_ = false;
     if (!controller) return;
     seconds = std::max(seconds * speed, 0.0);
@@ -317,7 +332,7 @@ void Animator::UpdateStatesAndBones(double seconds, bool advancesNewStates) {
         ApplyLookAt();
         hasPosedBones_ = true;
     }
-    RunCalls(calls);
+    RunCalls(calls);  // last, because a call may destroy the animator
 }
 
 void Animator::AdvanceLayers(double seconds, bool advancesNewStates, PendingCalls& calls) {
@@ -351,7 +366,8 @@ void Animator::AdvanceLayer(Layer& layer, double seconds, PendingCalls& calls) {
         constexpr double kNoFade = 0;
         EnterState(layer, play.state, play.normalisedStart, kNoFade, calls);
     }
-    // When a state or a cross-fade ends within this time, the next one gets the rest of it.
+    // When a state or cross-fade ends before `seconds` have passed, the state that follows advances by the
+    // remaining seconds.
     double secondsLeft = seconds;  // AdvanceFade() and AdvanceState() reduce it
     // States that end at once could follow each other forever, so the number of changes is limited.
     constexpr int kMaxStateChanges = 16;
@@ -386,16 +402,16 @@ void Animator::Layer::FinishFade() {
 
 // Returns the earliest transition that ends the current state within `maxSeconds`. A transition is possible
 // when its conditions are true and the clip has reached the transition's exit time. If the clip has already
-// passed the exit times of several, the first one in the list is used.
+// passed the exit times of several transitions, the first of them in the list is used.
 Animator::NextTransition Animator::FindNextTransition(const Layer& layer, double maxSeconds) const {
     const double stateDuration = StateDuration(layer, layer.state);
+    // Without a transition, the state goes on until the end of this update.
     NextTransition next{.transition = nullptr,
                         .secondsUntilExit = maxSeconds,
                         .newNormalisedTime = layer.normalisedTime + maxSeconds / stateDuration};
-    for (const auto& transition : layer.indexedDefinition->states[layer.state].transitions) {
-        const bool isExitAhead = transition.normalisedExitTime > layer.normalisedTime;
+    for (const auto& transition : layer.resolvedDefinition->states[layer.state].transitions) {
         const double secondsUntilExit =
-            isExitAhead ? (transition.normalisedExitTime - layer.normalisedTime) * stateDuration : 0;
+            SecondsUntilExit(transition.normalisedExitTime, layer.normalisedTime, stateDuration);
         const bool isInTime = secondsUntilExit <= maxSeconds + kRoundingError;
         const bool isEarliest = !next.transition || secondsUntilExit < next.secondsUntilExit;
         if (!isInTime || !isEarliest || !AreConditionsTrue(transition)) continue;
@@ -403,7 +419,7 @@ Animator::NextTransition Animator::FindNextTransition(const Layer& layer, double
         // could make the clip stop just before.
         next = {.transition = &transition,
                 .secondsUntilExit = std::min(secondsUntilExit, maxSeconds),
-                .newNormalisedTime = isExitAhead ? transition.normalisedExitTime : layer.normalisedTime};
+                .newNormalisedTime = std::max<double>(layer.normalisedTime, transition.normalisedExitTime)};
     }
     return next;
 }
@@ -421,16 +437,16 @@ bool Animator::AdvanceState(Layer& layer, double& secondsLeft, PendingCalls& cal
 }
 
 // Resets the triggers that have caused a transition, so that each causes only one.
-void Animator::ResetTriggers(const StateMachine::IndexedTransition& transition) {
+void Animator::ResetTriggers(const StateMachine::ResolvedTransition& transition) {
     for (const auto& condition : transition.conditions)
         if (Parameters()[condition.parameter].type == StateMachine::Parameter::Type::Trigger)
             parameterValues_[condition.parameter] = 0;
 }
 
-// Starts a cross-fade to the state, or changes to it immediately if `fadeSeconds` is 0. During the
-// cross-fade, the game still sees the previous state as the current one. But the bones already follow the new
-// state's clip, and a pose blend keeps them from jumping to its pose. `normalisedStart` is where the clip
-// begins: 0.5 is its middle.
+// Starts a cross-fade to the state, or changes to it immediately if `fadeSeconds` is 0. The cross-fade only
+// matters for the game, which sees the previous state as the current one until the fade has ended. The bones
+// follow the new state's clip at once, and a pose blend keeps them from jumping to its pose.
+// `normalisedStart` is where the clip begins: 0.5 is its middle.
 void Animator::EnterState(Layer& layer, std::size_t state, double normalisedStart, double fadeSeconds,
                           PendingCalls& calls) {
     if (layer.isFading) layer.FinishFade();  // a previous cross-fade ends at once, in its next state
@@ -454,8 +470,8 @@ void Animator::EnterState(Layer& layer, std::size_t state, double normalisedStar
 // Adds the call of the layer's state behaviour to `calls`, if the layer has one and the state has a kind.
 void Animator::AddStateBehaviourCall(const Layer& layer, std::size_t state, PendingCalls& calls) const {
     const int kind = layer.definition->states[state].kind;
-    if (layer.indexedDefinition->onStateEntered && kind != StateMachine::State::kNoKind)
-        calls.push_back({.behaviour = layer.indexedDefinition->onStateEntered, .kind = kind});
+    if (layer.resolvedDefinition->onStateEntered && kind != StateMachine::State::kNoKind)
+        calls.push_back({.behaviour = layer.resolvedDefinition->onStateEntered, .kind = kind});
 }
 
 // Lets the bones move smoothly from their current pose to that of a new state. In the layer's first update,
@@ -465,7 +481,7 @@ void Animator::Layer::StartPoseBlend(double duration) {
     poseBlendDuration = hasPose ? duration : 0;
     secondsSinceStateChange = 0;
     previousStatePose = lastPose;
-    previousStateMovesBone = movesBone;
+    isBoneMovedByPreviousState = isBoneMoved;
 }
 
 // Returns the fraction of the pose blend's time that has passed: 1 if the blend is over.
@@ -491,8 +507,9 @@ void Animator::CollectClipEvents(Layer& layer, double previousNormalisedTime, Pe
     const std::shared_ptr<AnimationClip>& clip = MainClip(layer);
     const double from = previousNormalisedTime * clip->Duration();
     const double to = layer.ActiveNormalisedTime() * clip->Duration();
-    // Except at the start of the state, the last update has already called the events at exactly `from`.
-    for (const auto* event : clip->EventsBetween(from, to, /*includesStart=*/layer.areStartEventsDue))
+    // Events at exactly `from` are only included at the start of the state. Later, the last update has
+    // already called them.
+    for (const auto* event : clip->EventsBetween(from, to, /*includesFrom=*/layer.areStartEventsDue))
         calls.push_back({.clip = clip, .event = event});
     layer.areStartEventsDue = false;
 }
@@ -500,7 +517,7 @@ void Animator::CollectClipEvents(Layer& layer, double previousNormalisedTime, Pe
 // Returns the clip with the greatest weight in the layer's active state.
 const std::shared_ptr<AnimationClip>& Animator::MainClip(const Layer& layer) const {
     const std::vector<std::size_t>& clipIndices =
-        layer.indexedDefinition->states[layer.ActiveState()].clipIndices;
+        layer.resolvedDefinition->states[layer.ActiveState()].clipIndices;
     std::size_t mainClip = 0;
     if (clipIndices.size() > 1) {
         const BlendWeights weights = ClipWeights(layer, layer.ActiveState());
@@ -511,7 +528,7 @@ const std::shared_ptr<AnimationClip>& Animator::MainClip(const Layer& layer) con
 }
 
 // Whether the parameters fulfil all conditions of a transition.
-bool Animator::AreConditionsTrue(const StateMachine::IndexedTransition& transition) const {
+bool Animator::AreConditionsTrue(const StateMachine::ResolvedTransition& transition) const {
     using Comparison = StateMachine::Condition::Comparison;
     const auto isTrue = [&](const StateMachine::Condition& condition) {
         const float value = parameterValues_[condition.parameter];
@@ -542,36 +559,36 @@ bool Animator::IsVisible() const {
                        [](const Ref<Renderer>& renderer) { return renderer && renderer->IsVisible(); });
 }
 
-// Blends the pose of this layer's clips over `finalPose`, the pose of the layers below. After a change of
-// state, the bones then still move from the previous state's pose to the new one. `seconds` is the time since
-// the last pose, by which this movement goes on.
-void Animator::Layer::BlendInto(std::vector<BonePose>& finalPose, const LayerPose& clipPose, double seconds) {
-    const std::size_t boneCount = finalPose.size();
-    movesBone.resize(boneCount);
+// Blends the pose of this layer's clips over `poseSoFar`, the pose of the layers below. For a short time
+// after a change of state, the bones move smoothly from the previous state's pose to the new one's. `seconds`
+// is the time since the last pose, and advances this movement.
+void Animator::Layer::BlendInto(std::vector<BonePose>& poseSoFar, const LayerPose& clipPose, double seconds) {
+    const std::size_t boneCount = poseSoFar.size();
+    isBoneMoved.resize(boneCount);
     for (std::size_t bone = 0; bone < boneCount; ++bone) {
-        movesBone[bone] = clipPose.weights[bone] > 0;
-        if (!movesBone[bone]) continue;
+        isBoneMoved[bone] = clipPose.weights[bone] > 0;
+        if (!isBoneMoved[bone]) continue;
         const float weight = std::min(clipPose.weights[bone], 1.0f) * smoothedWeight;
-        finalPose[bone] = BlendPoses(finalPose[bone], clipPose.bones[bone], weight);
+        poseSoFar[bone] = BlendPoses(poseSoFar[bone], clipPose.bones[bone], weight);
     }
     secondsSinceStateChange += seconds;
     const bool isPoseBlendActive = PoseBlendProgress() < 1;
-    if (isPoseBlendActive) BlendFromPreviousState(finalPose);
-    lastPose = finalPose;  // the next change of state starts from this pose
+    if (isPoseBlendActive) BlendFromPreviousState(poseSoFar);
+    lastPose = poseSoFar;  // from which the bones move after the next change of state
 }
 
-// After a change of state, moves the bones smoothly from the previous state's pose to `finalPose`. That
+// After a change of state, moves the bones smoothly from the previous state's pose to `poseSoFar`. That
 // includes bones that only the previous state has moved: they return to the pose of the layers below.
-void Animator::Layer::BlendFromPreviousState(std::vector<BonePose>& finalPose) {
-    const std::size_t boneCount = finalPose.size();
+void Animator::Layer::BlendFromPreviousState(std::vector<BonePose>& poseSoFar) {
+    const std::size_t boneCount = poseSoFar.size();
     previousStatePose.resize(boneCount);
-    previousStateMovesBone.resize(boneCount);
+    isBoneMovedByPreviousState.resize(boneCount);
     const float progress = PoseBlendProgress();
     const float smoothProgress = progress * progress * (3 - 2 * progress);  // starts and ends slowly
     for (std::size_t bone = 0; bone < boneCount; ++bone) {
-        if (!movesBone[bone] && !previousStateMovesBone[bone]) continue;
-        finalPose[bone] = BlendPoses(previousStatePose[bone], finalPose[bone], smoothProgress);
-        movesBone[bone] = true;
+        if (!isBoneMoved[bone] && !isBoneMovedByPreviousState[bone]) continue;
+        poseSoFar[bone] = BlendPoses(previousStatePose[bone], poseSoFar[bone], smoothProgress);
+        isBoneMoved[bone] = true;
     }
 }
 
@@ -587,14 +604,14 @@ void Animator::ApplyPose(double seconds) {
     // The clips of an OverrideController can be replaced at any time.
     if (!skeleton_.IsBoundTo(controller->Clips())) skeleton_.Bind(Owner(), controller->Clips());
     const std::size_t boneCount = skeleton_.Size();
-    std::vector<BonePose> finalPose(boneCount);
+    std::vector<BonePose> poseSoFar(boneCount);  // the rest pose, which bones keep if no clip moves them
     LayerPose layerPose(boneCount);
     for (Layer& layer : layers_) {
         layer.SmoothWeight(seconds);
         SampleClips(layer, layerPose);  // replaces the previous layer's pose
-        layer.BlendInto(finalPose, layerPose, seconds);
+        layer.BlendInto(poseSoFar, layerPose, seconds);
     }
-    for (std::size_t bone = 0; bone < boneCount; ++bone) skeleton_.SetBonePose(bone, finalPose[bone]);
+    for (std::size_t bone = 0; bone < boneCount; ++bone) skeleton_.SetBonePose(bone, poseSoFar[bone]);
 }
 
 // Replaces `clipPose` by the blended pose of all clips of the layer's active state.
@@ -602,7 +619,7 @@ void Animator::SampleClips(const Layer& layer, LayerPose& clipPose) const {
     constexpr float kMinWeight = 0.001f;
     std::fill(clipPose.weights.begin(), clipPose.weights.end(), 0.0f);
     const std::vector<std::size_t>& clipIndices =
-        layer.indexedDefinition->states[layer.ActiveState()].clipIndices;
+        layer.resolvedDefinition->states[layer.ActiveState()].clipIndices;
     const BlendWeights weights = ClipWeights(layer, layer.ActiveState());
     for (std::size_t i = 0; i < clipIndices.size(); ++i) {
         if (weights[i] * layer.smoothedWeight < kMinWeight) continue;
@@ -630,9 +647,10 @@ void Animator::AddClipToPose(std::size_t clipIndex, double normalisedTime, float
 }
 
 // Turns the body towards the point that the character looks at, and then the head by the rest of the angle.
-// `forward` is the direction in which the character looks after each of these rotations.
+// `forward` is the direction in which the character looks: at first that of the animator's object, and after
+// the body has turned, the new direction.
 void Animator::ApplyLookAt() {
-    if (!onBeforeLookAt.IsEmpty()) onBeforeLookAt();
+    if (!onBeforeLookAt.IsEmpty()) onBeforeLookAt();  // lets the game update lookAt
     if (!(lookAt.weight > 0)) return;
     glm::vec3 forward = Owner().WorldPose().Forward();
     for (const auto& [bone, weight] :

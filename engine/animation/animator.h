@@ -100,8 +100,9 @@ private:
     using PendingCalls = std::vector<PendingCall>;
     using BlendWeights = std::array<float, StateMachine::kMaxBlendedClips>;
 
-    void BindController();
+    void RebindIfControllerChanged();
     void Reset();
+    void LogMissingBehaviour(const Layer& layer) const;
 
     const Layer* FindLayer(int layer) const;
     StateLocation FindState(NameHash state, int layer) const;
@@ -121,8 +122,8 @@ private:
     void EnterState(Layer& layer, std::size_t state, double normalisedStart, double fadeSeconds,
                     PendingCalls& calls);
     void AddStateBehaviourCall(const Layer& layer, std::size_t state, PendingCalls& calls) const;
-    bool AreConditionsTrue(const StateMachine::IndexedTransition& transition) const;
-    void ResetTriggers(const StateMachine::IndexedTransition& transition);
+    bool AreConditionsTrue(const StateMachine::ResolvedTransition& transition) const;
+    void ResetTriggers(const StateMachine::ResolvedTransition& transition);
     BlendWeights ClipWeights(const Layer& layer, std::size_t state) const;
     double StateDuration(const Layer& layer, std::size_t state) const;
     void Call(const PendingCall& call);

@@ -26,39 +26,47 @@ using BonePose = AnimationClip::BonePose;
 
 constexpr std::size_t kKeyBeforeStart = 0, kStartKey = 1, kEndKey = 2, kKeyAfterEnd = 3, kNearbyKeyCount = 4;
 
-// Two keys before a time and two after it. The curve goes from kStartKey to kEndKey. The outer keys decide
-// how steep the curve is at these two, so that an object moves smoothly through its keys.
+// The four keys around a time, which define the curve of a bone's pose between kStartKey and kEndKey. The two
+// outer keys only decide how steep the curve is at kStartKey and kEndKey, so that the bone moves smoothly
+// through its keys.
 struct NearbyKeys {
     std::array<float, kNearbyKeyCount> times;
     std::array<const BonePose*, kNearbyKeyCount> poses;
 };
 
-// Moves an index that lies outside a loop's list of keys back into the list, as the key belongs to an earlier
-// or later repetition of the clip. Returns how many seconds that repetition is away.
-float WrapIndex(int& index, int keyCount, float clipLength) {
+struct WrappedIndex {
+    int index;
+    float timeOffset;  // seconds that have to be added to the key's time; negative for earlier repetitions
+};
+
+// Converts the index of a key in another repetition of a loop to an index in the list of keys. The key before
+// the first one, with the index -1, is the last key of the previous repetition.
+WrappedIndex WrapIndex(int index, int keyCount, float clipDuration) {
     float timeOffset = 0;
     while (index < 0) {
         index += keyCount;
-        timeOffset -= clipLength;
+        timeOffset -= clipDuration;
     }
     while (index >= keyCount) {
         index -= keyCount;
-        timeOffset += clipLength;
+        timeOffset += clipDuration;
     }
-    return timeOffset;
+    return {.index = index, .timeOffset = timeOffset};
 }
 
-// Returns the keys around a time, which define the curve there. `next` is the index of the first key after
-// the time. After the last key of a loop, its first keys follow, with times beyond the clip's end; before the
-// first key, it's the other way round. In other clips, the first or last key is repeated.
-NearbyKeys FindNearbyKeys(const std::vector<AnimationClip::Key>& keys, int next, const AnimationClip& clip) {
+// Returns the four keys around a time. `keyAfterTime` is the index of the first key after the time. In a
+// loop, the last key is followed by the first keys of the next repetition, and the first key is preceded by
+// the last keys of the previous one, with times outside the clip. Without a loop, the first or last key is
+// repeated.
+NearbyKeys FindNearbyKeys(const std::vector<AnimationClip::Key>& keys, int keyAfterTime,
+                          const AnimationClip& clip) {
     const int count = static_cast<int>(keys.size());
     NearbyKeys nearby;
     for (int i = 0; i < static_cast<int>(kNearbyKeyCount); ++i) {
-        int index = next + i - 2;  // from two keys before the time to two keys after it
-        const float timeOffset =
-            clip.loop ? WrapIndex(index, count, static_cast<float>(clip.Duration())) : 0.0f;
-        index = std::clamp(index, 0, count - 1);
+        const int unwrappedIndex = keyAfterTime + i - static_cast<int>(kEndKey);
+        const auto [index, timeOffset] =
+            clip.loop ? WrapIndex(unwrappedIndex, count, static_cast<float>(clip.Duration()))
+                      : WrappedIndex{.index = std::clamp(unwrappedIndex, 0, count - 1), .timeOffset = 0};
         nearby.times[i] = timeOffset + keys[index].time;
         nearby.poses[i] = &keys[index].pose;
     }
@@ -67,7 +75,7 @@ NearbyKeys FindNearbyKeys(const std::vector<AnimationClip::Key>& keys, int next,
 
 // Returns the slope of a curve at a key: the harmonic mean of the slopes of the straight lines to the keys
 // before and after it. At a peak the curve is flat, so that it never goes beyond a key.
-float SlopeAtKey(float slopeBefore, float slopeAfter) {
+float HarmonicMeanSlope(float slopeBefore, float slopeAfter) {
     const bool isPeak = slopeBefore * slopeAfter <= 0;
     return isPeak ? 0 : 2 * slopeBefore * slopeAfter / (slopeBefore + slopeAfter);
 }
@@ -77,15 +85,19 @@ float InterpolateCubic(const std::array<float, kNearbyKeyCount>& times,
                        const std::array<float, kNearbyKeyCount>& values, float t) {
     const float start = values[kStartKey], end = values[kEndKey];
     const float duration = times[kEndKey] - times[kStartKey];
-    const float slope = (end - start) / duration;
-    // At the start or end of a clip, the outer key is a copy of the inner one. Then the curve is flat there.
+    const float averageSlope = (end - start) / duration;
+    // Before the first key of a clip and after its last one, FindNearbyKeys() repeats that key. The duration
+    // is 0 then, and the curve is flat there.
     const float durationBefore = times[kStartKey] - times[kKeyBeforeStart];
     const float durationAfter = times[kKeyAfterEnd] - times[kEndKey];
     const float startSlope =
-        durationBefore > 0 ? SlopeAtKey((start - values[kKeyBeforeStart]) / durationBefore, slope) : 0;
+        durationBefore > 0
+            ? HarmonicMeanSlope((start - values[kKeyBeforeStart]) / durationBefore, averageSlope)
+            : 0;
     const float endSlope =
-        durationAfter > 0 ? SlopeAtKey(slope, (values[kKeyAfterEnd] - end) / durationAfter) : 0;
-    // The curve is the sum of both values and both slopes, each with a weight that depends on `t`.
+        durationAfter > 0 ? HarmonicMeanSlope(averageSlope, (values[kKeyAfterEnd] - end) / durationAfter) : 0;
+    // The curve is the sum of both values and both slopes, each multiplied by its Hermite basis function. The
+    // basis function of the end slope is negative, so that slope is subtracted.
     const float weightedStart = start * (1 + 2 * t) * (1 - t) * (1 - t);
     const float weightedEnd = end * t * t * (3 - 2 * t);
     const float weightedStartSlope = startSlope * t * (1 - t) * (1 - t);
@@ -93,7 +105,7 @@ float InterpolateCubic(const std::array<float, kNearbyKeyCount>& times,
     return weightedStart + weightedEnd + duration * (weightedStartSlope - weightedEndSlope);
 }
 
-// Interpolates one number of a pose. `valueAtKey` returns it for each of the nearby keys.
+// Interpolates one number of a pose. `valueAtKey` returns this number's value at one of the nearby keys.
 template <class ValueAtKey>
 float InterpolateNumber(const NearbyKeys& keys, float t, const ValueAtKey& valueAtKey) {
     std::array<float, kNearbyKeyCount> values;
@@ -124,26 +136,26 @@ BonePose InterpolatePose(const NearbyKeys& keys, float t) {
 
 }  // namespace
 
-// Returns the object's pose at a time within the clip, on a smooth curve through its keys. Before the first
-// key and after the last one, the object has the pose of that key. In a loop, the curve goes on from the last
-// key to the first one instead.
+// Returns the bone's pose at a time within the clip, on a smooth curve through its keys. Before the first key
+// and after the last one, the bone has the pose of that key. In a loop, the curve goes on from the last key
+// to the first one instead.
 BonePose Track::Sample(double seconds, const AnimationClip& clip) const {
     if (keys.size() == 1) return keys[0].pose;
     const int count = static_cast<int>(keys.size());
     const auto time = static_cast<float>(seconds);
-    int next = 0;  // the index of the first key after the time
-    while (next < count && keys[next].time <= time) ++next;
-    if (!clip.loop && next == 0) return keys.front().pose;
-    if (!clip.loop && next == count) return keys.back().pose;
+    int keyAfterTime = 0;
+    while (keyAfterTime < count && keys[keyAfterTime].time <= time) ++keyAfterTime;
+    if (!clip.loop && keyAfterTime == 0) return keys.front().pose;
+    if (!clip.loop && keyAfterTime == count) return keys.back().pose;
 
-    // In a loop, one of the two keys may belong to the previous or next repetition of the clip.
-    // FindNearbyKeys() has shifted the time of that key by the clip's duration.
-    const NearbyKeys nearby = FindNearbyKeys(keys, next, clip);
+    // In a loop, the key before the time or the one after it may belong to another repetition of the clip.
+    // FindNearbyKeys() has shifted that key's time by the clip's duration.
+    const NearbyKeys nearby = FindNearbyKeys(keys, keyAfterTime, clip);
     const float startTime = nearby.times[kStartKey], endTime = nearby.times[kEndKey];
-    const float duration = endTime - startTime;
+    const float secondsBetweenKeys = endTime - startTime;
     // The last key of a loop may have the same time as the first key of the next repetition.
-    if (duration <= 0) return *nearby.poses[kEndKey];
-    return InterpolatePose(nearby, (time - startTime) / duration);
+    if (secondsBetweenKeys <= 0) return *nearby.poses[kEndKey];
+    return InterpolatePose(nearby, (time - startTime) / secondsBetweenKeys);
 }
 
 // ---- clips ----
@@ -152,7 +164,7 @@ BonePose Track::Sample(double seconds, const AnimationClip& clip) const {
 // its events each time that it plays. If much time has passed between the two, only the events of its last
 // repetitions are returned, because a short loop could have repeated thousands of times.
 std::vector<const AnimationClip::Event*> AnimationClip::EventsBetween(double from, double to,
-                                                                      bool includesStart) const {
+                                                                      bool includesFrom) const {
     constexpr double kMaxRepetitions = 64;
     std::vector<const Event*> found;
     if (events.empty()) return found;
@@ -163,8 +175,8 @@ std::vector<const AnimationClip::Event*> AnimationClip::EventsBetween(double fro
     for (double repetition = firstRepetition; repetition <= lastRepetition; ++repetition) {
         for (const Event& event : events) {
             const double time = repetition * duration + event.time;
-            const bool isAfterStart = time > from || (includesStart && time == from);
-            if (isAfterStart && time <= to) found.push_back(&event);
+            const bool isAfterFrom = time > from || (includesFrom && time == from);
+            if (isAfterFrom && time <= to) found.push_back(&event);
         }
     }
     return found;
@@ -245,8 +257,8 @@ simdjson::dom::object ReadObject(const JsonValue& json) {
     return object;
 }
 
-// Reads the pose of an object from a list of numbers: the three angles of its rotation in degrees, followed
-// by the three coordinates of its translation if the object also moves.
+// Reads the pose of a bone from a list of numbers: the three angles of its rotation in degrees, followed by
+// the three coordinates of its translation if the bone also moves.
 BonePose ReadBonePose(const JsonValue& json) {
     std::vector<float> numbers;
     FieldTypeOf<std::vector<float>>::Read(&numbers, json);
@@ -261,14 +273,14 @@ const SkeletonPose& FindPose(const std::string& name) {
     throw JsonError("no pose called " + name);
 }
 
-// A key as the file contains it: the poses of all objects that move at that time.
+// A key as the file contains it: the poses of all bones that move at that time.
 struct Keyframe {
     float time = 0;
-    SkeletonPose posesByObject;
+    SkeletonPose posesByBone;
 };
 
-// Reads a keyframe: its time, named poses, and poses of single objects. A pose of a single object replaces
-// the one from a named pose, even if the file lists it first.
+// Reads a keyframe: its time, named poses, and poses of single bones. A pose of a single bone replaces the
+// one from a named pose, even if the file lists it first.
 Keyframe ReadKeyframe(const JsonValue& json) {
     Keyframe keyframe;
     for (const auto [fieldName, value] : ReadObject(json)) {
@@ -278,13 +290,13 @@ Keyframe ReadKeyframe(const JsonValue& json) {
             for (const JsonValue& item : WrapInList(value)) {
                 std::string poseName;
                 ReadJsonString(item, poseName);
-                // emplace() keeps the pose that an object already has.
-                for (const auto& [objectName, pose] : FindPose(poseName))
-                    keyframe.posesByObject.emplace(objectName, pose);
+                // emplace() keeps the pose that a bone already has.
+                for (const auto& [boneName, pose] : FindPose(poseName))
+                    keyframe.posesByBone.emplace(boneName, pose);
             }
         } else {
-            const std::string objectName(fieldName);
-            keyframe.posesByObject.insert_or_assign(objectName, ReadBonePose(value));
+            const std::string boneName(fieldName);
+            keyframe.posesByBone.insert_or_assign(boneName, ReadBonePose(value));
         }
     }
     return keyframe;
@@ -300,8 +312,8 @@ JsonValue ParseAnimationJson(simdjson::dom::parser& parser, std::string_view tex
 NamedPoses ReadNamedPoses(const JsonValue& json) {
     NamedPoses poses;
     for (const auto [poseName, pose] : ReadObject(json))
-        for (const auto [objectName, bonePose] : ReadObject(pose))
-            poses[std::string(poseName)][std::string(objectName)] = ReadBonePose(bonePose);
+        for (const auto [boneName, bonePose] : ReadObject(pose))
+            poses[std::string(poseName)][std::string(boneName)] = ReadBonePose(bonePose);
     return poses;
 }
 
@@ -321,13 +333,13 @@ ClipList ClipFile::ExtractClips() {
     return extracted;
 }
 
-// Reads the file's named poses first, and then all of its fields. ReadRecord() can't pass the poses on to the
-// code that reads keys, so that code finds them in currentPoses.
-void ReadAnimationFile(const RecordType& record, void* target, std::string_view text) {
+// Reads the named poses first and stores them in currentPoses, because the code that reads keys needs them,
+// and ReadRecord() can't pass them to that code.
+void ReadAnimationFile(const RecordType& recordType, void* target, std::string_view text) {
     simdjson::dom::parser parser;
     const JsonValue json = ParseAnimationJson(parser, text);
 
-    FieldContext readOptions;  // for ReadRecord(), as long as optionsScope exists
+    FieldContext readOptions;  // ReadRecord() uses these options until optionsScope is destroyed
     readOptions.onUnknownKey = [](std::string_view key) {
         throw JsonError("unknown field: " + std::string(key));
     };
@@ -338,7 +350,7 @@ void ReadAnimationFile(const RecordType& record, void* target, std::string_view 
     const bool hasPoses = json.is_object() && json["poses"].get(posesJson) == simdjson::SUCCESS;
     const NamedPoses poses = hasPoses ? ReadNamedPoses(posesJson) : NamedPoses();
     const ScopedCurrentPoses posesScope(poses);
-    ReadRecord(record, target, json);
+    ReadRecord(recordType, target, json);
 }
 
 void FieldTypeOf<NamedPoses>::Read(void* value, const JsonValue& json) {
@@ -365,19 +377,20 @@ void FieldTypeOf<AnimationClip::Event>::Read(void* value, const JsonValue& json)
     }
 }
 
-// The file lists keys with all objects that they move. Clips store a track with all keys of each object.
+// In the file, each key lists all bones that move at that time. A clip stores one track for each bone
+// instead, with all keys of that bone.
 void FieldTypeOf<std::vector<Track>>::Read(void* value, const JsonValue& json) {
     auto& tracks = *static_cast<std::vector<Track>*>(value);
     tracks.clear();
-    std::map<std::string, std::size_t, std::less<>> trackIndices;  // by the object's name
+    std::map<std::string, std::size_t, std::less<>> trackIndices;  // by the bone's name
     float lastTime = -1;
     for (const JsonValue& keyframeJson : WrapInList(json)) {
         const Keyframe keyframe = ReadKeyframe(keyframeJson);
         if (keyframe.time <= lastTime) throw JsonError("keys aren't in the order of their times");
         lastTime = keyframe.time;
-        for (const auto& [object, pose] : keyframe.posesByObject) {
-            const auto [index, isNew] = trackIndices.try_emplace(object, tracks.size());
-            if (isNew) tracks.push_back({object, {}});
+        for (const auto& [boneName, pose] : keyframe.posesByBone) {
+            const auto [index, isNew] = trackIndices.try_emplace(boneName, tracks.size());
+            if (isNew) tracks.push_back({boneName, {}});
             tracks[index->second].keys.push_back({keyframe.time, pose});
         }
     }

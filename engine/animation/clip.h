@@ -33,7 +33,8 @@ struct AnimationClip {
         std::string method;
         std::vector<Argument> arguments;
     };
-    // Relative to the object's rest pose: the one that it has before any clip moves it.
+    // The pose of a bone, which is an object that clips move. The pose is relative to the bone's rest pose:
+    // the one that the bone has before any clip moves it.
     struct BonePose {
         glm::quat rotation{1, 0, 0, 0};
         glm::vec3 translation{0, 0, 0};
@@ -42,29 +43,30 @@ struct AnimationClip {
         float time = 0;  // seconds
         BonePose pose;
     };
-    // The keys of one object.
+    // The keys of one bone.
     struct Track {
-        std::string object;
+        std::string object;     // the name of the bone's object
         std::vector<Key> keys;  // at least one, in the order of their times
 
         BonePose Sample(double seconds, const AnimationClip& clip) const;
     };
 
     std::string name;
-    double seconds = 1;  // the clip's duration; called like the file's field
+    double seconds = 1;  // the clip's duration; named like the field in the file
     bool loop = false;
     std::vector<Event> events;  // in the order of their times
-    std::vector<Track> keys;    // the tracks; called like the file's list of keys, from which they are made
+    std::vector<Track> keys;    // one track for each bone; named like the field in the file
     HAS_FIELDS(AnimationClip)
 
-    const std::vector<Track>& Tracks() const { return keys; }  // one for each object that the clip moves
+    const std::vector<Track>& Tracks() const { return keys; }  // one for each bone that the clip moves
     double Duration() const { return seconds; }
 
-    // Returns the events after `from` and until `to`, in seconds since the clip has started. If the clip is a
-    // loop, these times can be greater than its duration, and its events are repeated. `includesStart`: also
-    // the events exactly at `from`.
-    std::vector<const Event*> EventsBetween(double from, double to, bool includesStart) const;
-    // Converts the seconds since the start to a time within the clip.
+    // Returns the events after `from` and until `to`, in seconds since the clip was started. If the clip is a
+    // loop, these times can be greater than its duration, and its events are repeated. If `includesFrom` is
+    // true, events exactly at `from` are returned, too.
+    std::vector<const Event*> EventsBetween(double from, double to, bool includesFrom) const;
+    // Converts the seconds since the clip was started to a time from 0 to its duration: a loop begins again
+    // at 0, and other clips stay at their end.
     double TimeInClip(double seconds) const;
 };
 

@@ -7,7 +7,7 @@
 
 namespace engine {
 
-using SkeletonPose = std::map<std::string, AnimationClip::BonePose, std::less<>>;  // by the objects' names
+using SkeletonPose = std::map<std::string, AnimationClip::BonePose, std::less<>>;  // by the bones' names
 
 struct ClipFile {
     std::map<std::string, SkeletonPose> poses;  // keys can use them by name
@@ -18,9 +18,9 @@ struct ClipFile {
     ClipList ExtractClips();
 };
 
-// Reads the JSON file of a clip set or a controller into the object `target`, whose fields `record`
+// Reads the JSON file of a clip set or a controller into the object `target`, whose fields `recordType`
 // describes. Throws JsonError at unknown fields, because they are spelling mistakes.
-void ReadAnimationFile(const RecordType& record, void* target, std::string_view text);
+void ReadAnimationFile(const RecordType& recordType, void* target, std::string_view text);
 
 template <>
 struct FieldTypeOf<std::map<std::string, SkeletonPose>> {

@@ -16,8 +16,8 @@ void ClipPlayer::OnStart() {
     if (playOnStart) Play();
 }
 
-// Starts the clip with this name from its beginning. Without a name, it is the default clip, or the first one
-// if there is no default. Returns false if there is no such clip.
+// Starts the clip with this name from its beginning. If the name is empty, starts the default clip, or the
+// first clip if there is no default. Returns false if there is no such clip.
 bool ClipPlayer::Play(const std::string& name) {
     const std::string& clipName = name.empty() ? clip : name;
     const auto found = std::find_if(clips.begin(), clips.end(), [&](const auto& candidate) {
@@ -33,18 +33,20 @@ bool ClipPlayer::Play(const std::string& name) {
 
 void ClipPlayer::Stop() { currentClip_ = nullptr; }
 
-// Advances the clip, moves the objects to their poses at the new time, and then calls the events that have
-// become due. In a loop, time_ grows on, and EventsBetween() and TimeInClip() find the time in the
-// repetition.
+// Advances the clip, poses the bones for the new time, and then calls the events that have become due. In a
+// loop, time_ isn't set back to 0 at the clip's end: EventsBetween() and TimeInClip() convert it to a time
+// within the clip.
 void ClipPlayer::Update(double seconds) {
     if (!currentClip_) return;
     const auto clip = currentClip_;  // keeps the clip alive, because its events may start another one
     const double previousTime = time_;
     time_ += std::max(seconds * speed, 0.0);
-    // Except at the start of the clip, the last update has already called the events at exactly previousTime.
-    const auto events = clip->EventsBetween(previousTime, time_, /*includesStart=*/areStartEventsDue_);
+    // Events at exactly previousTime are only included at the start of the clip. Later, the last update has
+    // already called them.
+    const auto events = clip->EventsBetween(previousTime, time_, /*includesFrom=*/areStartEventsDue_);
     areStartEventsDue_ = false;
     PoseBones(*clip);
+    // This comes before the events, because one of them may start the next clip.
     if (!clip->loop && time_ >= clip->Duration()) currentClip_ = nullptr;
 
     const Ref<ClipPlayer> self = this;  // becomes null if an event destroys the player
@@ -52,7 +54,7 @@ void ClipPlayer::Update(double seconds) {
         if (self) CallMethod(Owner(), event->method, event->arguments);
 }
 
-// Moves each object to its pose at the current time of the clip.
+// Moves each bone to its pose at the current time of the clip.
 void ClipPlayer::PoseBones(const AnimationClip& clip) const {
     constexpr std::size_t kOnlyClip = 0;  // the skeleton is bound to this clip alone
     const double timeInClip = clip.TimeInClip(time_);

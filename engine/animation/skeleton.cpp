@@ -25,10 +25,11 @@ void CollectDescendants(SceneObject& object, ObjectsByName& objects) {
 
 }  // namespace
 
-// Looks up the object of each track once, so that no names are compared while clips play. A new bone stores
-// the object's present pose as its rest pose. Bones that were found earlier are kept, because clips may have
-// moved their objects since, and that pose must not become the rest pose.
+// Looks up the object of each track once, so that no names are compared while clips play. The present pose of
+// a newly found object becomes its rest pose. Bones that were found earlier keep their rest pose, because
+// clips may have moved their objects since.
 void Skeleton::Bind(SceneObject& root, const ClipList& clips) {
+    // This changes the indices of later bones, so trackBones_ is built anew.
     std::erase_if(bones_, [](const Bone& bone) { return !bone.object; });
     ObjectsByName objects;
     CollectDescendants(root, objects);

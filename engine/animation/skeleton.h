@@ -34,7 +34,7 @@ private:
     std::vector<std::vector<std::size_t>> trackBones_;
 };
 
-// The rotation that turns the first direction into the second, or towards it by `maxDegrees`.
+// The rotation that turns the first direction towards the second, by at most `maxDegrees`.
 glm::quat RotationTowards(const glm::vec3& from, const glm::vec3& to, float maxDegrees);
 
 AnimationClip::BonePose BlendPoses(const AnimationClip::BonePose& from, const AnimationClip::BonePose& to,
