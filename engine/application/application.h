@@ -21,12 +21,14 @@ public:
     bool keepsScreenOn = false;    // the screen doesn't turn off while nobody touches it
     bool runsInBackground = true;  // the program goes on while another window has the keyboard
 
-    // How much of the screen is hidden by notches and round corners, in pixels: x at the left and y at the
-    // bottom, and x at the right and y at the top. On a phone, the code that starts the program sets them.
+    // The strips at the edges of the screen that are hidden by notches and round corners, in pixels.
+    // BottomLeft: x is the width of the left strip, and y the height of the bottom one. TopRight: x is the
+    // width of the right strip, and y the height of the top one. On a phone, the code that starts the program
+    // sets them.
     glm::vec2 safeInsetBottomLeft{0, 0}, safeInsetTopRight{0, 0};
 
-    // A random id, created at the first call and kept in the settings. So each data folder on this machine
-    // has its own id.
+    // A random id, created at the first call and saved in the settings. Two data folders on one machine have
+    // different ids, because each has its own settings.
     std::string DeviceId();
     std::string Language() const;  // the system's language: "ko", "en", "pt"
 

@@ -25,16 +25,18 @@ EventHandler::EventHandler(const Window& window, Ui& ui)
 // Handles the events that have come since the last frame, and makes their effects visible in Controls.
 void EventHandler::HandleEvents() {
     pointer_.BeginFrame();
-    hasPressedReturnOrEscape_ = false;  // CanFocusChange() only asks about the events of this frame
+    hasPressedReturnOrEscape_ = false;  // CanTextFieldFocusChange() only asks about the events of this frame
     ReleaseKeysIfDesktopTookKeyboard();
     HandleDeferredInput();  // first, because this input came before the new events
     HandleQueuedEvents();
     pointer_.SendMouseMovement();       // last, because only the mouse's last position in the frame counts
     Controls::Instance().BeginFrame();  // applies what the events have queued
     UpdateCursor();
-    // A text field that opens at the end of the frame must not lose the first letters that the player types.
-    const bool canTextFieldOpen = CanFocusChange() || HasDeferredInput();
-    keyboard_.UpdateTextInputMode(canTextFieldOpen);
+    // A text field may open at the end of this frame or, because of deferred input, of the next one. Text
+    // events then have to be on already, because the first letters that the player types would be lost
+    // otherwise.
+    const bool mayTextFieldOpen = CanTextFieldFocusChange() || HasDeferredInput();
+    keyboard_.UpdateTextInputMode(mayTextFieldOpen);
 }
 
 // Handles the touches and the key that the last frame has deferred.
@@ -70,7 +72,7 @@ void EventHandler::HandleQueuedEvents() {
 // may open or close at the end of the frame. Keys that follow wait until then, so that they reach the new
 // text field, or the game if the field has closed.
 void EventHandler::HandleOrDeferKey(const SDL_Event& event) {
-    if (CanFocusChange()) {
+    if (CanTextFieldFocusChange()) {
         deferredKey_ = event;
         return;
     }
@@ -124,8 +126,8 @@ void EventHandler::HandleWindowEvent(const SDL_WindowEvent& event) {
     }
 }
 
-// Releases all held keys and ends all touches, because the window isn't notified when the player releases
-// them.
+// Releases all held keys and ends all touches when the window loses the keyboard or goes to the background.
+// From then on, the window isn't notified when the player releases keys or lifts fingers.
 void EventHandler::ReleaseKeysAndTouches() {
     pointer_.CancelTouches();
     Controls::Instance().ReleaseAll();

@@ -39,9 +39,9 @@ private:
     // stays the same.
     bool HasDeferredInput() const { return deferredKey_ || pointer_.HasDeferredTouches(); }
 
-    // Whether a text field may open or close in this frame, because the player has tapped or confirmed
-    // something.
-    bool CanFocusChange() const { return hasPressedReturnOrEscape_ || pointer_.HasTapped(); }
+    // Whether a text field may open or close at the end of this frame, because a touch has ended or the
+    // player has pressed a key like Return or Escape, which confirms or closes something.
+    bool CanTextFieldFocusChange() const { return hasPressedReturnOrEscape_ || pointer_.HasTouchEnded(); }
 
     const Window& window_;
     PointerInput pointer_;

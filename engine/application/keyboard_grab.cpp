@@ -45,7 +45,9 @@ bool IsKeyboardGrabbedByDesktop(SDL_Window* window) {
     if (!SDL_GetWindowWMInfo(window, &info) || info.subsystem != SDL_SYSWM_X11) return false;
     Display* const display = info.info.x11.display;
     if (IsAnyKeyReportedAsHeld(display)) return false;
-    // If only a mouse button is held, the Super key proves the grab, because it opens the overview.
+    // If SDL counts a key as held, the difference to X proves the grab. A held mouse button alone proves
+    // nothing, because X doesn't report it as a key. The Super key decides then, because it opens the
+    // overview.
     return holdsKey || IsSuperKeyHeld(display);
 }
 

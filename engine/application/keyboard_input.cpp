@@ -64,7 +64,7 @@ int ToKeyByPosition(const SDL_Keysym& pressed) {
 }
 
 // Whether the game gets the key, too, while the player writes in a text field. Other keys only type there.
-bool IsGameKeyWhileTyping(int key) {
+bool ReachesGameWhileTyping(int key) {
     const bool isFunctionKey = key >= keys::F1 && key <= keys::F11;
     return key == keys::Escape || key == keys::Up || key == keys::Down || isFunctionKey;
 }
@@ -91,9 +91,9 @@ KeyboardInput::KeyboardInput(const Window& window, const Ui& ui) : window_(windo
 
 KeyboardInput::~KeyboardInput() { SDL_DelEventWatch(&WatchEvent, this); }
 
-// SDL calls this as soon as an event arrives. Text events are turned on with the key or click that may open a
-// text field, not only once the field is open. Otherwise letters that the player types during a long frame
-// would be lost.
+// SDL calls this as soon as an event arrives. If the event is a key or click that may open a text field, text
+// events are turned on at once, and not only when the field has opened. Otherwise letters that the player
+// types during a long frame would be lost.
 int KeyboardInput::WatchEvent(void* self, SDL_Event* event) {
     const bool isMouseButton = event->type == SDL_MOUSEBUTTONDOWN || event->type == SDL_MOUSEBUTTONUP;
     const bool isClick = isMouseButton && !SDL_GetRelativeMouseMode();
@@ -109,7 +109,8 @@ int KeyboardInput::WatchEvent(void* self, SDL_Event* event) {
 void KeyboardInput::CommitImeText(const Ref<TextInput>& textField) {
     const bool isComposing = textField && textField->IsComposing(), isCommitQueued = IsCommitQueued();
     if (isComposing && isCommitQueued) textField->Type(composition_);
-    // Forgets the composed text. If the same text comes later, the player has typed it again.
+    // From now on, the same text is new input, which HandleText() must not mistake for text that the field
+    // has already typed.
     if (!isComposing && !isCommitQueued) composition_.clear();
 }
 
@@ -117,16 +118,16 @@ void KeyboardInput::CommitImeText(const Ref<TextInput>& textField) {
 // keys by their position on the keyboard, and text fields by what they type.
 void KeyboardInput::HandleKey(const SDL_KeyboardEvent& event) {
     const int gameKey = ToKeyByPosition(event.keysym), typedKey = ToKey(event.keysym.sym);
-    // A letter that keys.h doesn't contain, such as a Cyrillic one, counts by its position in text fields,
-    // too.
+    // If keys.h has no code for the typed letter, for example a Cyrillic one, text fields get the key at the
+    // same position on a US keyboard, like the game.
     const int textFieldKey = typedKey ? typedKey : gameKey;
-    if (!textFieldKey) return;
+    if (!textFieldKey) return;  // keys.h contains neither of the two keys
     const bool isDown = event.type == SDL_KEYDOWN;
     // Text fields only get pressed keys. Released ones always go to the game, where they may still be held.
     const auto textField = isDown ? TextInput::Current() : nullptr;
     if (isDown) CommitImeText(textField);
 
-    const bool isForGame = !textField || IsGameKeyWhileTyping(textFieldKey);
+    const bool isForGame = !textField || ReachesGameWhileTyping(textFieldKey);
     if (isForGame && !event.repeat) Controls::Instance().QueueKey(gameKey, isDown);
     if (textField) HandleTextFieldKey(textField, textFieldKey, event);
 }
@@ -139,7 +140,7 @@ void KeyboardInput::HandleTextFieldKey(const Ref<TextInput>& textField, int key,
                                                 .control = bool(event.keysym.mod & KMOD_CTRL)};
     if (key == keys::Tab) return textField->MoveFocus(heldModifiers.shift);
     if (key != keys::Return) return textField->Press(key, heldModifiers);
-    // Return has the effect of a button, so it does nothing while the buttons are blocked.
+    // Return submits the text like a click on a button, so it does nothing while buttons are blocked.
     const bool canSubmit = !event.repeat && !ui_.isInputBlocked;
     if (canSubmit) textField->Submit();
 }
@@ -169,8 +170,8 @@ bool KeyboardInput::IsCommitQueued() const {
     SDL_Event composition;
     const bool hasNextComposition =
         SDL_PeepEvents(&composition, 1, SDL_PEEKEVENT, SDL_TEXTEDITING, SDL_TEXTEDITING) > 0;
-    // If the next composition event has a text, the input method is still composing, and the key was a part
-    // of that, like Shift.
+    // If the next composition event has a text, the input method is still composing: the pressed key, for
+    // example Shift, hasn't finished the composition.
     if (!hasNextComposition || *composition.edit.text) return false;
     std::array<SDL_Event, 32> texts;
     const int count = SDL_PeepEvents(texts.data(), texts.size(), SDL_PEEKEVENT, SDL_TEXTINPUT, SDL_TEXTINPUT);
@@ -179,36 +180,41 @@ bool KeyboardInput::IsCommitQueued() const {
 }
 
 // Turns text events on while a text field has the focus, and off afterwards. On a phone, this also shows and
-// hides the keyboard on the screen. With `canTextFieldOpen`, text events stay on, because the first letters
-// that the player types into a new text field would be lost otherwise.
-void KeyboardInput::UpdateTextInputMode(bool canTextFieldOpen) {
+// hides the keyboard on the screen. If `mayTextFieldOpen` is true, text events stay on, because the first
+// letters that the player types into a new text field would be lost otherwise.
+void KeyboardInput::UpdateTextInputMode(bool mayTextFieldOpen) {
     auto textField = TextInput::Current();
-    // The program never stops text events while a text field has the focus. So if they have stopped, the
-    // player has closed the keyboard on the screen.
-    const bool hasUserClosedKeyboard = hadFocusedTextField_ && !SDL_IsTextInputActive();
-    if (textField && hasUserClosedKeyboard) {
+    if (textField && HasPlayerClosedKeyboard()) {
         textField->Focus(false);  // the next touch of the text field brings the keyboard back
         textField = nullptr;
     }
     if (textField) PlaceImeCandidates(*textField);
-    const bool needsComposition = textField && textField->IsComposing();
-    if (!needsComposition) ResetInputMethod();
-    StartOrStopTextEvents(bool(textField), canTextFieldOpen);
+    const bool isComposing = textField && textField->IsComposing();
+    if (!isComposing) ResetInputMethod();
+    StartOrStopTextEvents(bool(textField), mayTextFieldOpen);
     hadFocusedTextField_ = bool(textField);
 }
 
+// Whether the player has closed the keyboard on the screen while a text field had the focus. The program
+// doesn't stop text events during that time, so if they have stopped, the player has done it.
+bool KeyboardInput::HasPlayerClosedKeyboard() const {
+    return hadFocusedTextField_ && !SDL_IsTextInputActive();
+}
+
 // Lets the input method forget its composition, because the text field was left or has taken over the text.
+// Does nothing if the input method isn't composing.
 void KeyboardInput::ResetInputMethod() {
     if (!isInputMethodComposing_) return;
     isInputMethodComposing_ = false;
     SDL_ClearComposition();
 }
 
-// Starts text events when a text field gets the focus. When it loses the focus, they only stop once no other
-// text field can open, because SDL_StopTextInput() also drops text events that are still in the queue.
-void KeyboardInput::StartOrStopTextEvents(bool hasFocusedTextField, bool canTextFieldOpen) {
+// Starts text events when a text field gets the focus. When the text field loses the focus, text events stay
+// on as long as another field may open. SDL_StopTextInput() would drop the letters in the queue that are
+// meant for that field.
+void KeyboardInput::StartOrStopTextEvents(bool hasFocusedTextField, bool mayTextFieldOpen) {
     const bool canRecentInputOpenTextField = canInputOpenTextField_.exchange(false);  // see WatchEvent()
-    const bool needsTextEvents = canRecentInputOpenTextField || canTextFieldOpen;
+    const bool needsTextEvents = canRecentInputOpenTextField || mayTextFieldOpen;
     if (hasFocusedTextField) {
         if (!hadFocusedTextField_) SDL_StartTextInput();
     } else if (!needsTextEvents && SDL_IsTextInputActive()) {

@@ -23,17 +23,18 @@ public:
     void HandleText(const std::string& text);
     void HandleComposition(const std::string& text);  // text that an input method may still change
 
-    // Call this when the frame's events have been handled. `canTextFieldOpen`: because of these events, a
-    // text field may get the focus at the end of the frame.
-    void UpdateTextInputMode(bool canTextFieldOpen);
+    // Call this when the frame's events have been handled. `mayTextFieldOpen` is true if a text field may get
+    // the focus soon because of these events.
+    void UpdateTextInputMode(bool mayTextFieldOpen);
 
 private:
     static int SDLCALL WatchEvent(void* self, SDL_Event* event);
     void CommitImeText(const Ref<TextInput>& textField);
     void HandleTextFieldKey(const Ref<TextInput>& textField, int key, const SDL_KeyboardEvent& event) const;
     bool IsCommitQueued() const;
+    bool HasPlayerClosedKeyboard() const;
     void ResetInputMethod();
-    void StartOrStopTextEvents(bool hasFocusedTextField, bool canTextFieldOpen);
+    void StartOrStopTextEvents(bool hasFocusedTextField, bool mayTextFieldOpen);
     void PlaceImeCandidates(const TextInput& textField) const;
 
     const Window& window_;

@@ -32,6 +32,10 @@ TouchEvent::Phase PhaseOf(const SDL_TouchFingerEvent& event) {
     return TouchEvent::Phase::Moved;
 }
 
+bool BeginsOrEnds(const TouchEvent& touchEvent) {
+    return touchEvent.phase == TouchEvent::Phase::Down || touchEvent.Ends();
+}
+
 int MouseButtonKey(Uint8 button) {
     if (button == SDL_BUTTON_LEFT) return keys::Mouse0;
     if (button == SDL_BUTTON_RIGHT) return keys::Mouse1;
@@ -41,8 +45,8 @@ int MouseButtonKey(Uint8 button) {
 }  // namespace
 
 void PointerInput::BeginFrame() {
-    idsBegunOrEndedThisFrame_.clear();
-    hasTapped_ = false;
+    changedTouchIds_.clear();
+    hasTouchEnded_ = false;
 }
 
 void PointerInput::SendDeferredTouches() {
@@ -59,27 +63,31 @@ void PointerInput::SendMouseMovement() {
     hasMouseMoved_ = false;
 }
 
-// Passes a change of a touch on to the game's controls and widgets, or keeps it for the next frame. A touch
-// begins or ends at most once in a frame. A tap that is shorter than a frame ends in the next one, so
-// that code which looks once a frame doesn't miss it. The next tap waits until the first has had its effect.
+// Passes a touch event on to the game's controls and widgets, or keeps it for the next frame. A touch begins
+// or ends at most once in a frame, so that code that looks once a frame doesn't miss a short tap.
 void PointerInput::SendOrDeferTouch(const TouchEvent& touchEvent) {
-    const bool beginsOrEnds = touchEvent.phase == TouchEvent::Phase::Down || touchEvent.Ends();
-    const bool hasBegunOrEndedThisFrame = std::ranges::count(idsBegunOrEndedThisFrame_, touchEvent.id) > 0;
-    const bool hasDeferredEvent = std::ranges::count(deferredTouches_, touchEvent.id, &TouchEvent::id) > 0;
-    // If an earlier event of this touch waits for the next frame, all later ones have to wait, too.
-    if ((beginsOrEnds && hasBegunOrEndedThisFrame) || hasDeferredEvent) {
+    if (MustWaitForNextFrame(touchEvent)) {
         deferredTouches_.push_back(touchEvent);
         return;
     }
-    if (beginsOrEnds) idsBegunOrEndedThisFrame_.push_back(touchEvent.id);
-    // Only a touch that ends by itself can click something. A cancelled one clicks nothing.
-    if (touchEvent.phase == TouchEvent::Phase::Up) hasTapped_ = true;
+    if (BeginsOrEnds(touchEvent)) changedTouchIds_.push_back(touchEvent.id);
+    // Only a touch that ends because the player lifts the finger or releases the button can click something.
+    // A cancelled touch clicks nothing.
+    if (touchEvent.phase == TouchEvent::Phase::Up) hasTouchEnded_ = true;
     Controls::Instance().QueueTouch(touchEvent);
     ui_.HandleTouch(touchEvent);
 }
 
-// Ends all touches without a click, because the window isn't notified when the player releases the buttons
-// and lifts the fingers.
+// Whether this event has to wait, because its touch has already begun or ended in this frame, or because an
+// earlier event of the same touch waits, too.
+bool PointerInput::MustWaitForNextFrame(const TouchEvent& touchEvent) const {
+    const bool hasBegunOrEnded = std::ranges::count(changedTouchIds_, touchEvent.id) > 0;
+    const bool hasDeferredEvent = std::ranges::count(deferredTouches_, touchEvent.id, &TouchEvent::id) > 0;
+    return hasDeferredEvent || (BeginsOrEnds(touchEvent) && hasBegunOrEnded);
+}
+
+// Ends all touches without a click when the window loses the keyboard or goes to the background. From then
+// on, the window isn't notified when the player releases buttons or lifts fingers.
 void PointerInput::CancelTouches() {
     if (isMouseTouchDown_) {
         isMouseTouchDown_ = false;
@@ -87,7 +95,7 @@ void PointerInput::CancelTouches() {
     }
     for (std::size_t i = 0; i < fingers_.size(); ++i) {
         const Finger finger = std::exchange(fingers_[i], {});
-        if (finger.id != kNoFinger)
+        if (finger.sdlId != kNoFinger)
             SendOrDeferTouch({static_cast<int>(i) + 1, TouchEvent::Phase::Cancelled, finger.position});
     }
 }
@@ -108,7 +116,7 @@ void PointerInput::HandleMouse(const SDL_Event& event) {
     // Movements turn the view while the cursor is locked, but not while the player uses another window.
     const bool isCameraMovement = isMotion && controls.isCursorLocked;
     if (isCameraMovement && !hasFocus_) return;
-    if (IsDeliberateMouseInput(event)) controls.usesTouch = false;
+    if (HasPlayerUsedMouse(event)) controls.usesTouch = false;
 
     if (isMotion)
         HandleMotion(event.motion);
@@ -120,7 +128,7 @@ void PointerInput::HandleMouse(const SDL_Event& event) {
 
 // Whether the player has really moved or clicked the mouse. The game causes jumps of the cursor when it
 // locks or frees the cursor, and a mouse event right after a finger's event may come from that finger.
-bool PointerInput::IsDeliberateMouseInput(const SDL_Event& event) const {
+bool PointerInput::HasPlayerUsedMouse(const SDL_Event& event) const {
     const bool isCursorJump = event.type == SDL_MOUSEMOTION && SDL_GetTicks64() <= cursorJumpEndTime_;
     return !isCursorJump && !IsRightAfterFinger(event);
 }
@@ -143,8 +151,8 @@ void PointerInput::HandleWheel(const SDL_MouseWheelEvent& event) {
     hasMouseMoved_ = true;
 }
 
-// Passes a mouse button on to the game as a key, or as a touch at the cursor. The left button is a touch. But
-// while the cursor is locked, it has no position, so the left button is a key, too.
+// Passes a mouse button on to the game. The left button is a touch at the cursor, and the other buttons are
+// keys. While the cursor is locked, it has no position, so the left button is a key as well.
 void PointerInput::HandleButton(const SDL_MouseButtonEvent& event) {
     Controls& controls = Controls::Instance();
     const bool isDown = event.type == SDL_MOUSEBUTTONDOWN;
@@ -209,26 +217,34 @@ void PointerInput::HandleFinger(const SDL_TouchFingerEvent& event) {
     Finger* const slot = FindSlot(event);
     if (!slot) return;
 
-    const int touchId = static_cast<int>(slot - fingers_.data()) + 1;  // 0 is the mouse
     Controls::Instance().usesTouch = true;
-    // FindSlot() may return the slot of another finger. The system then hasn't reported that this finger has
-    // left the screen, so its touch ends now.
-    const bool replacesLostFinger = event.type == SDL_FINGERDOWN && slot->id != kNoFinger;
-    if (replacesLostFinger) SendOrDeferTouch({touchId, TouchEvent::Phase::Cancelled, slot->position});
+    if (event.type == SDL_FINGERDOWN) CancelLostFinger(*slot);
     const glm::vec2 position = glm::vec2(event.x, 1 - event.y) * glm::vec2(window_.Size());
     const TouchEvent::Phase phase = PhaseOf(event);
     if (phase == TouchEvent::Phase::Up)
         *slot = {};
     else
-        *slot = {.id = event.fingerId, .position = position, .lastEventNumber = ++fingerEventCount_};
-    SendOrDeferTouch({.id = touchId, .phase = phase, .position = position, .radius = FingerRadius()});
+        *slot = {.sdlId = event.fingerId, .position = position, .lastEventNumber = ++fingerEventCount_};
+    SendOrDeferTouch({.id = TouchId(*slot), .phase = phase, .position = position, .radius = FingerRadius()});
+}
+
+// Returns the id of the touch that the slot's finger makes.
+int PointerInput::TouchId(const Finger& slot) const {
+    return static_cast<int>(&slot - fingers_.data()) + 1;  // 0 is the mouse
+}
+
+// If a finger has the slot already, ends its touch, because a new finger takes the slot. The system hasn't
+// reported that the previous finger has left the screen.
+void PointerInput::CancelLostFinger(const Finger& slot) {
+    if (slot.sdlId != kNoFinger)
+        SendOrDeferTouch({TouchId(slot), TouchEvent::Phase::Cancelled, slot.position});
 }
 
 // Returns the slot of the event's finger. A finger that comes down takes a free slot. Some systems don't
 // report every finger that leaves the screen, so all slots may be taken: then the new finger replaces the one
 // that has had no events for the longest time. Returns null if the finger has no slot and doesn't come down.
 PointerInput::Finger* PointerInput::FindSlot(const SDL_TouchFingerEvent& event) {
-    const auto known = std::ranges::find(fingers_, event.fingerId, &Finger::id);
+    const auto known = std::ranges::find(fingers_, event.fingerId, &Finger::sdlId);
     if (known != fingers_.end()) return &*known;
     if (event.type != SDL_FINGERDOWN) return nullptr;
     return &*std::ranges::min_element(fingers_, {}, &Finger::lastEventNumber);  // 0 in a free slot
@@ -248,9 +264,9 @@ float PointerInput::FingerRadius() const {
     return kFingerWidth / 2 * pixelsPerMillimetre;
 }
 
-// Whether a finger has caused this mouse event. SDL reports a finger as a mouse, too, with an id of its own.
-// The X window system does the same with the first finger that comes while the cursor is locked, but without
-// that id: there, only the time tells that both events belong to the same finger.
+// Whether a finger has caused this mouse event. SDL repeats a finger's events as mouse events with the id
+// SDL_TOUCH_MOUSEID. The X window system repeats the first finger that comes while the cursor is locked, too,
+// but like an ordinary mouse. Such a click is recognised by coming right after the finger's event.
 bool PointerInput::IsCausedByFinger(const SDL_Event& event) const {
     if (MouseId(event) == SDL_TOUCH_MOUSEID) return true;
     const bool isButtonDown = event.type == SDL_MOUSEBUTTONDOWN;

@@ -33,15 +33,17 @@ public:
     bool HasFocus() const { return hasFocus_; }
     bool HasDeferredTouches() const { return !deferredTouches_.empty(); }
     // Whether a touch has ended in this frame, and may have clicked something. Cancelled touches don't count.
-    bool HasTapped() const { return hasTapped_; }
+    bool HasTouchEnded() const { return hasTouchEnded_; }
 
 private:
     static constexpr SDL_FingerID kNoFinger = -1;
 
+    // A slot for a finger on the screen.
     struct Finger {
-        SDL_FingerID id = kNoFinger;
+        SDL_FingerID sdlId = kNoFinger;
         glm::vec2 position{0, 0};  // in pixels
-        long lastEventNumber = 0;  // the number of the finger's last event; all events are numbered
+        // All finger events are numbered, so that FindSlot() finds the finger whose last event is the oldest.
+        long lastEventNumber = 0;
     };
 
     void HandleMotion(const SDL_MouseMotionEvent& event);
@@ -49,8 +51,11 @@ private:
     void HandleButton(const SDL_MouseButtonEvent& event);
     void HandleButtonTouch(const SDL_MouseButtonEvent& event);
     Finger* FindSlot(const SDL_TouchFingerEvent& event);
+    int TouchId(const Finger& slot) const;
+    void CancelLostFinger(const Finger& slot);
     void SendOrDeferTouch(const TouchEvent& touchEvent);
-    bool IsDeliberateMouseInput(const SDL_Event& event) const;
+    bool MustWaitForNextFrame(const TouchEvent& touchEvent) const;
+    bool HasPlayerUsedMouse(const SDL_Event& event) const;
     bool IsCausedByFinger(const SDL_Event& event) const;
     bool IsRightAfterFinger(const SDL_Event& event) const;
     bool IsWindowActivationClick() const;
@@ -76,9 +81,9 @@ private:
     long fingerEventCount_ = 0;
     std::optional<SDL_TouchFingerEvent> lastFingerEvent_;  // tells which mouse events a finger has caused
 
-    std::vector<int> idsBegunOrEndedThisFrame_;  // the ids of touches
-    std::vector<TouchEvent> deferredTouches_;    // wait for the next frame
-    bool hasTapped_ = false;
+    std::vector<int> changedTouchIds_;         // the touches that have begun or ended in this frame
+    std::vector<TouchEvent> deferredTouches_;  // wait for the next frame
+    bool hasTouchEnded_ = false;
 };
 
 }  // namespace engine

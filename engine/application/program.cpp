@@ -63,7 +63,8 @@ bool Program::RunFrame() {
     if (AudioOutput::instance) AudioOutput::instance->SetPaused(isPaused);
     if (isPaused) {
         world.clock.realTime = now;
-        // One of the events may end the pause. While there is no pause, World::RunFrame() calls this.
+        // While the program isn't paused, World::RunFrame() calls HandleEvents(). The events are also handled
+        // during a pause, because one of them may end it.
         eventHandler_->HandleEvents();
     } else {
         ApplySettings();
@@ -104,7 +105,9 @@ void Program::Draw() {
 // which saves power. After some unchanged frames, the idle graphics card prepares shaders for the next match.
 void Program::DrawUiIfChanged(const std::vector<Camera*>& cameras) {
     auto widgets = std::make_unique<DrawnWidgets>(CollectWidgetBatches(cameras));
-    const bool isPictureDamaged = eventHandler_->framesToRedraw > 0;  // by a window event
+    // After a window event, more than one frame is drawn, because a changed window size only takes effect
+    // after a frame was drawn for it.
+    const bool isPictureDamaged = eventHandler_->framesToRedraw > 0;
     if (isPictureDamaged) --eventHandler_->framesToRedraw;
     const bool isUnchanged = !isPictureDamaged && drawnWidgets_ && *drawnWidgets_ == *widgets;
     if (isUnchanged) {
@@ -119,8 +122,8 @@ void Program::DrawUiIfChanged(const std::vector<Camera*>& cameras) {
     window.Present();
 }
 
-// Returns the batches of all widgets. Cameras that show no world choose the layers whose widgets are visible,
-// and their order. Without a camera, all widgets are visible.
+// Returns the batches of all visible widgets. The cameras decide which layers are visible, and in which order
+// the layers are drawn. Without a camera, all widgets are visible.
 std::vector<UiBatch> Program::CollectWidgetBatches(const std::vector<Camera*>& cameras) const {
     if (cameras.empty()) return ui.BuildBatches();
     std::vector<UiBatch> batches;
@@ -161,8 +164,8 @@ std::chrono::steady_clock::duration Program::FrameDuration() const {
         std::chrono::duration<double>(1 / (frameRateFactor * frameRate)));
 }
 
-// Waits until the next frame has to start. Other threads end the wait early when an answer has arrived that
-// the player waits for.
+// Waits until the next frame has to start. Other threads end the wait early when something has arrived that
+// the player is waiting for, such as the answer of a server.
 void Program::WaitForNextFrame() {
     const auto frameDuration = FrameDuration();
     const auto now = SteadyClock::now();

@@ -38,8 +38,8 @@ void Controls::QueueMouse(const glm::vec2& movement, float wheel) {
     nextWheel_ += wheel;
 }
 
-// Releases all keys and fingers, because the window has lost the focus and won't be told when they are
-// lifted.
+// Releases all keys and fingers when the window has lost the keyboard. From then on, the window isn't
+// notified when the player releases them.
 void Controls::ReleaseAll() {
     for (const auto& [key, state] : keys_)
         if (state.isHeld) QueueKey(key, false);
@@ -80,8 +80,8 @@ void Controls::UpdateKeys() {
     }
 }
 
-// Whether this change has to wait for the next frame, because an earlier change also waits, and has to come
-// first: a change of the same key, or the press of an ordered key.
+// Whether this change has to wait for the next frame, because an earlier change of the same key waits, or
+// because both changes are presses of `orderedKeys`, whose order must not change.
 bool Controls::MustWait(const KeyChange& change) const {
     return std::ranges::any_of(queuedKeyChanges_, [&](const KeyChange& waiting) {
         return waiting.key == change.key || (IsOrderedPress(waiting) && IsOrderedPress(change));

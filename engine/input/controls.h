@@ -28,7 +28,8 @@ public:
     long PressNumber(int key) const;
 
     // Returns how far the mouse ("Mouse X", "Mouse Y") or its wheel ("Mouse ScrollWheel") has moved since the
-    // last frame, in the device's own steps to the right and upwards. Other names return 0.
+    // last frame, in the units that the device reports. Positive numbers mean right or up. Other names return
+    // 0.
     float Axis(std::string_view name) const;
 
     // The fingers on the screen, including those that were lifted in this frame.
