@@ -18,7 +18,8 @@ bool IsValidHash(const BundleHash& hash) {
 }
 
 // Returns the hashes of all undamaged bundles in the folder. The hash of a bundle's contents is also the name
-// of its file. Other threads may delete files at the same time.
+// of its file. Other threads may delete files at the same time. If the search ends early because of an error,
+// OpenStored() checks the missing bundles when they are opened.
 std::unordered_set<BundleHash> FindIntactBundles(const std::filesystem::path& folder) {
     std::unordered_set<BundleHash> intact;
     std::error_code error;

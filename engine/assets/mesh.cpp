@@ -48,9 +48,9 @@ std::shared_ptr<Mesh> Mesh::Read(std::string_view bytes) {
     ByteReader in(bytes);
     mesh->vertices = in.ReadList<Vertex>();
     mesh->indices = in.ReadList<std::uint32_t>();
-    mesh->decorationIndexCount = in.Read<std::uint32_t>();
+    mesh->decorationIndexCount = in.Read<std::uint32_t>();  // at the end of `indices`
     mesh->lowDetailIndices = in.ReadList<std::uint32_t>();
-    mesh->lowDetailBodyIndexCount = in.Read<std::uint32_t>();
+    mesh->lowDetailBodyIndexCount = in.Read<std::uint32_t>();  // at the start of `lowDetailIndices`
     mesh->occluders = in.ReadList<Occluder>();
     in.ExpectEnd();
     CheckTriangleIndices(mesh->indices, mesh->vertices.size());

@@ -17,9 +17,9 @@ public:
     struct Vertex {
         glm::vec3 position{0, 0, 0};
         glm::vec3 normal{0, 1, 0};
-        // The texture coordinates, from 0 to 1, beginning at the upper left corner. For lines that
-        // are painted on the ground, it is the offset to the line's centre along x and z, because
-        // distant lines are drawn wider.
+        // The texture coordinates, from 0 to 1, beginning at the upper left corner. For lines that are
+        // painted on the ground, `uv` is instead the offset from the vertex to the line's centre along x and
+        // z, which is needed to draw distant lines wider.
         glm::vec2 uv{0, 0};
         std::uint32_t colour = 0xffffffff;  // 0xaabbggrr; the material's colour is multiplied by it
     };

@@ -50,10 +50,12 @@ struct AudioDevice::Stream {
         spec.channels = 2;
         spec.samples = 2048;  // 46 ms: shorter buffers would run empty on a busy machine
         spec.userdata = this;
-        spec.callback = [](void* stream, Uint8* bytes, int byteCount) {
+        spec.callback = [](void* stream, Uint8* bytes, int byteCount) {  // runs on a thread of SDL
             auto* const samples = reinterpret_cast<std::int16_t*>(bytes);
-            static_cast<Stream*>(stream)->Fill(samples, byteCount / static_cast<int>(2 * sizeof *samples));
+            constexpr int kBytesPerFrame = 2 * sizeof *samples;  // a left and a right sample
+            static_cast<Stream*>(stream)->Fill(samples, byteCount / kBytesPerFrame);
         };
+        // If this fails, the result is 0, and KeepOpen() tries again later.
         device = SDL_OpenAudioDevice(nullptr, false, &spec, nullptr, 0);
         SDL_PauseAudioDevice(device, false);
     }

@@ -49,7 +49,7 @@ void ApplyDistance(const AudioSource& source, float distance, float spatialBlend
 }
 
 // Returns how clearly the listener hears where a sound comes from: from all sides (0), or from a single point
-// (1). `spatialBlend` is the source's own, limited to the range from 0 to 1.
+// (1). `spatialBlend` is source.spatialBlend, limited to the range from 0 to 1.
 float Directionality(const AudioSource& source, float distance, float spatialBlend) {
     constexpr float kMinDirectionalDistance = 1.5f;  // nearer sounds come from all sides
     const float focus = std::clamp(1 - source.spread / 360, 0.0f, 1.0f);
@@ -64,9 +64,9 @@ void ApplyDirection(const AudioSource& source, const Pose& listener, float dista
     constexpr float kBehindVolume = 0.85f, kBehindHighFrequencyGain = 0.5f;
     const glm::vec3 direction = listener.ToLocal(source.Owner().WorldPose().position) / distance;
     const float directionality = Directionality(source, distance, spatialBlend);
-    const float behind = std::max(-direction.z, 0.0f) * directionality;
-    settings.volume *= std::lerp(1.0f, kBehindVolume, behind);
-    settings.highFrequencyGain *= std::lerp(1.0f, kBehindHighFrequencyGain, behind);
+    const float behindAmount = std::max(-direction.z, 0.0f) * directionality;
+    settings.volume *= std::lerp(1.0f, kBehindVolume, behindAmount);
+    settings.highFrequencyGain *= std::lerp(1.0f, kBehindHighFrequencyGain, behindAmount);
     // A sound from all sides is placed in front of the listener, where both ears hear it equally. Other
     // sounds are placed between the front and their real direction.
     const glm::vec3 inFront(0, 0, 1);
@@ -159,20 +159,21 @@ bool AudioMixer::UpdateSource(AudioSource& source, const Pose* listener) {
     return true;
 }
 
-// Updates how much of a sound has been played, and passes its settings to the output. A new sound starts as
-// soon as its samples are decoded.
+// Updates how much of a sound has been played, and passes its settings to the output. With an audio device, a
+// new sound waits until its samples are decoded. Once a sound has started, its time goes on even while no
+// voice plays it, for example because all voices are in use.
 void AudioMixer::UpdateSound(AudioSource& source, AudioSource::PlayingSound& playingSound,
                              const AudioOutput::VoiceSettings& settings) {
-    const bool isNew = !playingSound.hasStarted;
-    playingSound.playbackTime = isNew ? 0 : source.CurrentPlaybackTime(playingSound);
+    const bool isWaitingForSamples = !playingSound.hasStarted;
+    playingSound.playbackTime = isWaitingForSamples ? 0 : source.CurrentPlaybackTime(playingSound);
     playingSound.playbackTimeUpdatedAt = World::current->clock.realTime;
-    if (isNew && CanStartSound(playingSound.sound)) playingSound.hasStarted = true;
+    if (isWaitingForSamples && CanStartSound(playingSound.sound)) playingSound.hasStarted = true;
 
     AudioOutput* const output = AudioOutput::instance;
     if (!output || !playingSound.hasStarted) {
         playingSound.outputVoice = 0;  // no voice is playing: the output is gone, or the sound hasn't started
     } else if (playingSound.outputVoice) {
-        // A long sound may go on with another voice. If the voice has ended, UpdateSource() notices it.
+        // When all of a long sound is decoded, ContinueVoice() starts a new voice for it.
         playingSound.outputVoice = output->ContinueVoice(playingSound.outputVoice, settings);
     } else {
         StartVoice(playingSound, settings);

@@ -77,8 +77,8 @@ struct AudioOutput::Impl {
     };
     std::map<ALuint, PartlyDecodedSound> partlyDecodedSounds;
 
-    // The names of sounds that have been too soft to be heard so far, by their voices: for example music that
-    // fades in. Only filled for tests.
+    // For each voice whose sound has been too soft to be heard so far, for example music that fades in, the
+    // sound's name. Only filled for tests.
     std::map<ALuint, std::string> inaudibleSoundNames;
 
     ALuint lowPassFilter = 0;  // each voice gets a copy of the filter's present settings
@@ -163,8 +163,8 @@ struct AudioOutput::Impl {
         });
     }
 
-    // Called when another voice continues a sound. If the sound has been inaudible so far, the new voice may
-    // make it audible.
+    // Moves the name of a sound that has been inaudible so far to the voice that continues the sound. So
+    // tests notice if the sound becomes audible there.
     void MoveSoundNameForTests(ALuint fromVoice, ALuint toVoice) {
         auto entry = inaudibleSoundNames.extract(fromVoice);
         if (!entry) return;
@@ -335,14 +335,14 @@ unsigned AudioOutput::ContinueVoice(unsigned voice, const VoiceSettings& setting
     return voice;
 }
 
-// Continues a sound, of which a voice plays only the beginning, with a new voice at the same time. OpenAL
-// fades the new voice in and the old one out, so that the change can't be heard. Returns the new voice, or
-// the old one if there is no free voice.
+// A voice is playing only the beginning of a sound. Starts a new voice with the full sound, at the position
+// that the old voice has reached. OpenAL fades the new voice in and the old one out, so that the change can't
+// be heard. Returns the new voice, or the old one if there is no free voice.
 unsigned AudioOutput::SwitchToFullSound(unsigned beginningVoice, const VoiceSettings& settings) {
     // A copy, because StopVoice() removes the entry.
     const auto [fullSound, beginning, loop] = impl_->partlyDecodedSounds.at(beginningVoice);
-    // Copying the samples into a buffer takes a while, in which the old voice goes on. So this happens before
-    // the old voice's playback time is read.
+    // Creates the buffer before the old voice's playback time is read, because copying the samples takes a
+    // while, in which the old voice goes on.
     impl_->GetOrCreateBuffer(fullSound);
     float playbackTime = static_cast<float>(beginning->Seconds());  // if the beginning is over already
     if (Impl::IsPlaying(beginningVoice)) alGetSourcef(beginningVoice, AL_SEC_OFFSET, &playbackTime);
@@ -374,8 +374,8 @@ void AudioOutput::StopVoice(unsigned voice) {
     impl_->stoppedVoices.push_back({voice, Clock::now() + kFadeTime});
 }
 
-// Removes what is only needed while the voice plays its sound. If that was the beginning of a long sound, the
-// decoded samples of the whole sound were kept for ContinueVoice().
+// Removes what is only needed while the voice plays its sound: the sound's name for tests, and the decoded
+// samples of a long sound, which were kept for ContinueVoice().
 void AudioOutput::ForgetSound(unsigned voice) {
     impl_->inaudibleSoundNames.erase(voice);
     const auto partlyDecoded = impl_->partlyDecodedSounds.find(voice);

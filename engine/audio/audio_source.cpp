@@ -49,9 +49,8 @@ bool AudioSource::IsPlaying() const {
                        [&](const PlayingSound& playingSound) { return !HasEnded(playingSound); });
 }
 
-// Returns how many seconds of the sound have been played. If there was no frame for longer than
-// kMaxFrameTime, the program was paused, and the sound didn't go on either, so the rest of that time doesn't
-// count.
+// Returns how many seconds of the sound have been played. At most kMaxFrameTime is added since the last
+// frame: if more time has passed, the program was paused, and so was the sound.
 double AudioSource::CurrentPlaybackTime(const PlayingSound& playingSound) const {
     constexpr double kMaxFrameTime = 0.5;  // seconds
     const double elapsed = World::current->clock.realTime - playingSound.playbackTimeUpdatedAt;
@@ -78,15 +77,15 @@ void AudioSource::OnDeactivated() { Stop(); }
 // Creates an object at the position that plays the sound once, and is destroyed afterwards.
 void PlaySoundAt(const std::shared_ptr<Sound>& sound, const glm::vec3& position, float volume,
                  float maxDistance) {
-    constexpr float kMaxDistancePerMinDistance = 20;  // up to a twentieth of maxDistance, the volume is full
     if (!sound) return;
+    const float fullVolumeDistance = maxDistance / 20;  // nearer than this, the volume doesn't grow any more
     const auto object = Create("sound of " + sound->name);
     object->SetPosition(position);
     const auto source = object->Add<AudioSource>();
     source->clip = sound;
     source->volume = volume;
     source->spatialBlend = 1;
-    source->minDistance = maxDistance / kMaxDistancePerMinDistance;
+    source->minDistance = fullVolumeDistance;
     source->maxDistance = maxDistance;
     source->destroysObjectAtEnd_ = true;
     source->Play();

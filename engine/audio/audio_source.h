@@ -50,7 +50,8 @@ private:
         std::shared_ptr<const Sound> sound;
         float volumeScale = 1;
         bool loop = false;
-        double playbackTime = 0;           // seconds of the sound that were played at `playbackTimeUpdatedAt`
+        // How many seconds of the sound had been played by the time `playbackTimeUpdatedAt`.
+        double playbackTime = 0;
         double playbackTimeUpdatedAt = 0;  // real time in seconds
         bool hasStarted = false;           // a new sound waits for the next frame, or until it is decoded
         unsigned outputVoice = 0;          // the voice in AudioOutput, or 0 if there is none

@@ -58,12 +58,13 @@ std::vector<std::int16_t> DecodeOpus(std::string_view encoded, int channels, std
         return op_channel_count(file.get(), kCurrentRecording) == channels;
     };
     if (!file || !hasExpectedChannels()) return samples;
-    std::int16_t packet[2 * 5760];  // the longest packet: 120 ms in stereo
+    std::int16_t decodedSamples[2 * 5760];  // enough for the longest packet: 120 ms in stereo
     while (samples.size() < maxSamples) {
-        const int samplesPerChannel = op_read(file.get(), packet, std::size(packet), nullptr);
+        const int samplesPerChannel = op_read(file.get(), decodedSamples, std::size(decodedSamples), nullptr);
         if (samplesPerChannel <= 0 || !hasExpectedChannels()) break;
         const auto count = static_cast<std::size_t>(samplesPerChannel * channels);
-        samples.insert(samples.end(), packet, packet + std::min(count, maxSamples - samples.size()));
+        samples.insert(samples.end(), decodedSamples,
+                       decodedSamples + std::min(count, maxSamples - samples.size()));
     }
     return samples;
 }

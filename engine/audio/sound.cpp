@@ -19,7 +19,8 @@ bool IsReady(const std::shared_future<Sound::Samples16>& samples) {
     return samples.wait_for(std::chrono::seconds(0)) == std::future_status::ready;
 }
 
-// Decodes the first `count` samples of a sound, which come after its lead-in, see Sound::Write().
+// Decodes the first `count` samples of a sound. The `leadIn` samples before them are skipped: they are a copy
+// of the sound's end, which only makes loops seamless.
 Sound::Samples16 Decode(const std::string& encoded, int channels, std::size_t leadIn, std::size_t count) {
     Sound::Samples16 samples = DecodeOpus(encoded, channels, leadIn + count);
     const auto start = static_cast<std::ptrdiff_t>(std::min(leadIn, samples.size()));
@@ -43,8 +44,8 @@ Sound::Samples16 AddLoopEdges(Sound::Samples16 samples, std::size_t edgeLength) 
     return samples;
 }
 
-// Decoding changes the sample rate to kOpusSampleRate. Returns how many samples of all channels `count`
-// samples become by that.
+// Decoding changes the sample rate to kOpusSampleRate. Converts the number of samples before that change,
+// `count`, to the number afterwards. Both numbers include all channels.
 std::uint32_t CountAfterDecoding(std::size_t count, int rate, int channels) {
     const auto channelCount = static_cast<std::size_t>(channels);
     const std::size_t samplesPerChannel = count / channelCount;
@@ -87,6 +88,7 @@ void Sound::StartDecoding() const {
     Worker& worker = isLong ? longSoundWorker : shortSoundWorker;
     // Returns the first `count` samples as a future, because the worker has yet to decode them.
     const auto decodeInBackground = [&](std::size_t count) {
+        // Contains copies instead of `this`, because the sound may be destroyed before the worker decodes it.
         const auto decode = [encoded = encoded_, channels = channels, leadIn = leadIn_, count] {
             return Decode(*encoded, channels, leadIn, count);
         };
@@ -132,10 +134,10 @@ std::string Sound::Write() const {
 
 // Returns the sound as a WAV file.
 std::string Sound::ToWav() const {
-    constexpr std::uint32_t kFormatSize = 16, kBytesPerSample = sizeof(std::int16_t);
+    constexpr std::uint32_t kFormatChunkSize = 16, kBytesPerSample = sizeof(std::int16_t);
     constexpr std::uint32_t kHeaderSizeAfterFileSize = 36;  // the header's bytes that the file size counts
     constexpr std::uint16_t kPcmFormat = 1;                 // uncompressed
-    const auto dataSize = static_cast<std::uint32_t>(sampleCount_ * kBytesPerSample);
+    const auto dataSize = static_cast<std::uint32_t>(sampleCount_ * kBytesPerSample);  // of all channels
     const auto sampleRate = static_cast<std::uint32_t>(rate);
     const auto bytesPerFrame = static_cast<std::uint16_t>(channels * static_cast<int>(kBytesPerSample));
     const std::uint32_t bytesPerSecond = sampleRate * bytesPerFrame;
@@ -145,7 +147,7 @@ std::string Sound::ToWav() const {
     const std::uint32_t fileSize = kHeaderSizeAfterFileSize + dataSize;
     out.Write(fileSize);
     out.bytes += "WAVEfmt ";
-    out.Write(kFormatSize);
+    out.Write(kFormatChunkSize);
     out.Write(kPcmFormat);
     out.Write(static_cast<std::uint16_t>(channels));
     out.Write(sampleRate);
@@ -159,23 +161,25 @@ std::string Sound::ToWav() const {
 }
 
 // Reads what Write() has returned. The samples stay compressed until the sound is played. Both sample counts
-// include all channels. `leadIn` is the number of samples that Write() has added before the start, so that
-// the sound can be played in a loop.
+// include all channels. The lead-in is a copy of the sound's end, which Write() has encoded before the start,
+// so that the seam of a loop can't be heard.
 std::shared_ptr<Sound> Sound::Read(std::string_view bytes) {
     ByteReader in(bytes);
     const std::string_view name = in.ReadString();
     const auto channels = in.Read<std::uint32_t>();
-    const auto leadIn = in.Read<std::uint32_t>();
+    const auto leadInSampleCount = in.Read<std::uint32_t>();
     const auto sampleCount = in.Read<std::uint32_t>();
     const std::string_view encoded = in.ReadString();
     in.ExpectEnd();
     if (channels < 1 || channels > 2) throw CorruptDataError("a sound with an invalid number of channels");
-    const bool isDivisible = sampleCount % channels == 0 && leadIn % channels == 0;
-    // The limits keep a damaged file from claiming too much memory. Write() only adds a lead-in of 40 ms.
-    const bool isTooLong = leadIn > kOpusSampleRate || sampleCount > kMaxSeconds * kOpusSampleRate * channels;
-    if (!isDivisible || isTooLong) throw CorruptDataError("a sound with an invalid length");
+    const bool hasSameLengthInAllChannels = sampleCount % channels == 0 && leadInSampleCount % channels == 0;
+    // The limits keep a damaged file from claiming too much memory. The limit for the lead-in, which takes
+    // only 40 ms, needn't be exact.
+    const bool isTooLong =
+        leadInSampleCount > kOpusSampleRate || sampleCount > kMaxSeconds * kOpusSampleRate * channels;
+    if (!hasSameLengthInAllChannels || isTooLong) throw CorruptDataError("a sound with an invalid length");
     return std::shared_ptr<Sound>(new Sound(std::string(name), kOpusSampleRate, static_cast<int>(channels),
-                                            leadIn, sampleCount, encoded));
+                                            leadInSampleCount, sampleCount, encoded));
 }
 
 }  // namespace engine
