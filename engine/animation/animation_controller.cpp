@@ -29,8 +29,8 @@ std::map<std::string_view, StateBehaviour>& StateBehaviours() {
     return behaviours;
 }
 
-// Returns the index of the item with this name. Throws if there is none; `kind` is what
-// the error message calls it.
+// Returns the index of the item with this name. Throws if there is none. `kind` says in the error message
+// what the item is, for example "state".
 template <class List>
 std::size_t IndexOf(const List& list, std::string_view name, const char* kind) {
     const auto found = std::find_if(list.begin(), list.end(), [&](auto& item) { return item.name == name; });

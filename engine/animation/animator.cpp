@@ -443,10 +443,10 @@ void Animator::ResetTriggers(const StateMachine::ResolvedTransition& transition)
             parameterValues_[condition.parameter] = 0;
 }
 
-// Starts a cross-fade to the state, or changes to it immediately if `fadeSeconds` is 0. The cross-fade only
-// matters for the game, which sees the previous state as the current one until the fade has ended. The bones
-// follow the new state's clip at once, and a pose blend keeps them from jumping to its pose.
-// `normalisedStart` is where the clip begins: 0.5 is its middle.
+// Starts a cross-fade to the state, or changes to it immediately if `fadeSeconds` is 0. During the
+// cross-fade, the game still sees the previous state as the current one. The bones follow the new state's
+// clip at once, and a pose blend keeps them from jumping to its pose. `normalisedStart` is where the clip
+// begins: 0.5 is its middle.
 void Animator::EnterState(Layer& layer, std::size_t state, double normalisedStart, double fadeSeconds,
                           PendingCalls& calls) {
     if (layer.isFading) layer.FinishFade();  // a previous cross-fade ends at once, in its next state

@@ -160,9 +160,9 @@ BonePose Track::Sample(double seconds, const AnimationClip& clip) const {
 
 // ---- clips ----
 
-// Returns the events that become due between two times, in seconds since the clip has started. A loop repeats
-// its events each time that it plays. If much time has passed between the two, only the events of its last
-// repetitions are returned, because a short loop could have repeated thousands of times.
+// Returns the events that become due between two times, in seconds since the clip was started. A loop repeats
+// its events each time that it plays. If it has played very often between the two times, only the events of
+// its last repetitions are returned, because a short loop could have repeated thousands of times.
 std::vector<const AnimationClip::Event*> AnimationClip::EventsBetween(double from, double to,
                                                                       bool includesFrom) const {
     constexpr double kMaxRepetitions = 64;

@@ -46,7 +46,7 @@ void ClipPlayer::Update(double seconds) {
     const auto events = clip->EventsBetween(previousTime, time_, /*includesFrom=*/areStartEventsDue_);
     areStartEventsDue_ = false;
     PoseBones(*clip);
-    // This comes before the events, because one of them may start the next clip.
+    // currentClip_ is cleared before the events are called, because an event may start the next clip.
     if (!clip->loop && time_ >= clip->Duration()) currentClip_ = nullptr;
 
     const Ref<ClipPlayer> self = this;  // becomes null if an event destroys the player

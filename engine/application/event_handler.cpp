@@ -133,9 +133,9 @@ void EventHandler::ReleaseKeysAndTouches() {
     Controls::Instance().ReleaseAll();
 }
 
-// Releases all keys if the desktop has grabbed the keyboard, because the window doesn't learn that they are
-// up. The keyboard only counts as grabbed if two checks in a row say so: at the first, the event of a
-// released key may still be on its way to the window.
+// Releases all keys if the desktop has grabbed the keyboard, because the window isn't notified when the
+// player releases them. The keyboard only counts as grabbed if two checks in a row say so: at the first, the
+// event of a released key may still be on its way to the window.
 void EventHandler::ReleaseKeysIfDesktopTookKeyboard() {
     constexpr Uint64 kInterval = 100;  // ms
     if (SDL_GetTicks64() < grabCheckTime_ + kInterval) return;

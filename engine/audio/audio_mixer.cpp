@@ -11,7 +11,7 @@ namespace engine {
 
 namespace {
 
-// What is left of a sound on its way to the listener: 1 is everything.
+// The fractions of a sound's volume and of its high frequencies that reach the listener.
 struct Attenuation {
     float volume, highFrequencyGain;
 };

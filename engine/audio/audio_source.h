@@ -1,5 +1,5 @@
-// Plays sounds, either from the position of its object or equally loud everywhere. Sounds take the same time
-// if there is no audio device: IsPlaying() becomes false when the sound is over.
+// Plays sounds, either from the position of its object or equally loud everywhere. Without an audio device,
+// sounds are silent, but take the same time: IsPlaying() becomes false when the sound is over.
 //
 //     source->clip = FindAsset<Sound>("reload_gun");
 //     source->Play();
@@ -53,7 +53,7 @@ private:
         // How many seconds of the sound had been played by the time `playbackTimeUpdatedAt`.
         double playbackTime = 0;
         double playbackTimeUpdatedAt = 0;  // real time in seconds
-        bool hasStarted = false;           // a new sound waits for the next frame, or until it is decoded
+        bool hasStarted = false;           // false while it waits for the next frame, or to be decoded
         unsigned outputVoice = 0;          // the voice in AudioOutput, or 0 if there is none
     };
     void AddSound(const std::shared_ptr<const Sound>& sound, float volumeScale, bool loops);

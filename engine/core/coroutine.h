@@ -225,8 +225,9 @@ private:
         bool hasEnded = false;
     };
 
-    // Returns the last coroutine in a chain of coroutines that await each other. It's the one that can be
-    // resumed. If an earlier one has lost its object, returns that one, because it has to be ended first.
+    // Returns the innermost coroutine in a chain of coroutines that await each other, because only that one
+    // can be resumed. If the object of an outer coroutine has been destroyed, returns the outer one, because
+    // it has to be ended first.
     static Coroutine::Handle Innermost(Coroutine::Handle handle) {
         while (handle.promise().inner && !handle.promise().IsObjectDestroyed())
             handle = handle.promise().inner;

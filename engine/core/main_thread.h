@@ -1,5 +1,5 @@
-// Lets the main thread sleep between two frames, and other threads wake it early, for example when an answer
-// from the network has arrived that the player waits for.
+// Lets the main thread sleep between two frames. Other threads can wake it early, for example when an answer
+// from the network has arrived that the player is waiting for.
 #pragma once
 
 #include <chrono>
