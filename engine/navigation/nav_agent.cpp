@@ -23,7 +23,7 @@ constexpr float kSlowedFraction = 0.6f;
 // An agent that is already slowed and covers less than this fraction is stuck. The agent gives up the path's
 // next corner, and continues to the following one.
 constexpr float kStuckFraction = 0.25f;
-// The speed at which an agent steps aside for another one, as a fraction of its walking speed.
+// The speed at which an agent steps aside for another agent, as a fraction of its walking speed.
 constexpr float kSidestepFraction = 0.7f;
 
 glm::vec3 Horizontal(const glm::vec3& v) { return {v.x, 0, v.z}; }

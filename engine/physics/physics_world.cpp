@@ -144,7 +144,7 @@ const ColliderState& ColliderAt(const btCollisionObject& object, int childIndex)
     return *colliders[isValid ? childIndex : 0].collider;
 }
 
-// Whether the first shape is a box that contains the centre of the other one. Returns false for meshes and
+// Whether the first shape is a box that contains the centre of the other shape. Returns false for meshes and
 // hulls, because their origin can lie outside of them.
 bool ContainsCentre(const btConvexShape& box, const btTransform& boxTransform, const btConvexShape& other,
                     const btTransform& otherTransform) {
@@ -322,7 +322,7 @@ bool PhysicsWorld::CanCollide(const Collider& a, const Collider& b) {
     return World::current->layers.CanCollide(a.Owner().layer, b.Owner().layer) && !a.IgnoresCollision(b);
 }
 
-// Bullet calls this for objects whose bounding boxes touch. Two of them collide if any of their colliders do.
+// Bullet calls this for objects whose bounding boxes touch. Two objects collide if any of their colliders do.
 bool PhysicsWorld::Dispatcher::needsCollision(const btCollisionObject* a, const btCollisionObject* b) {
     return a->checkCollideWith(b) && AnySolidCollider(*a, [&](const ColliderState& colliderA) {
                return AnySolidCollider(*b, [&](const ColliderState& colliderB) {
@@ -683,7 +683,7 @@ void PhysicsWorld::PreventTunnelling(RigidBodyState& body) {
     constexpr float kSphereScale = 0.9f;  // a bit smaller than the body, to miss the floor that it slides on
     const btSphereShape innerSphere(body.minHalfExtent * kSphereScale);
     const auto canHit = [&](const ColliderState& other) { return CanBodyHit(body, other); };
-    // Colliders that the sphere touches at its start don't count, because they would stop any movement.
+    // Colliders that the sphere touches at its start don't count. Otherwise they could hold the body there.
     if (const Hit wall = SweepShape(innerSphere, startTransform, offset, /*includesStart=*/false, canHit))
         transform.setOrigin(start + ToBullet(Normalised(offset) * wall.distance));
 }
@@ -707,7 +707,7 @@ void PhysicsWorld::MoveObject(RigidBodyState& body) {
     const glm::quat rotation = FromBullet(transform.getRotation());
     const glm::vec3 position = FromBullet(transform.getOrigin()) - rotation * body.centreOfMass;
     if (!IsFinite(position)) return;      // after a huge force, for example
-    body.previousPose = body.latestPose;  // Interpolate() shows the body between these two
+    body.previousPose = body.latestPose;  // Interpolate() shows the body between these two poses
     body.latestPose = {position, rotation};
 
     RigidBody& component = body.component;

@@ -1,8 +1,9 @@
 // The physics simulation, which Bullet calculates. Only this folder includes this file.
 //
 // Each active collider has a collision object of its own in Bullet's world, which casts, triggers and
-// character controllers find. A rigid body has another one, made of the shapes of all its solid colliders,
-// that the simulation moves. After each step the colliders follow their objects again.
+// character controllers find. A rigid body has a further collision object, which consists of the shapes of
+// the body's solid colliders. The simulation moves that object. After each step the colliders follow their
+// objects again.
 #pragma once
 
 #include <btBulletDynamicsCommon.h>
