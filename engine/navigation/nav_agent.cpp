@@ -23,13 +23,13 @@ constexpr float kSlowedFraction = 0.6f;
 // An agent that is already slowed and covers less than this fraction is stuck. The agent gives up the path's
 // next corner, and continues to the following one.
 constexpr float kStuckFraction = 0.25f;
-// The speed at which an agent steps aside for another one, as a fraction of its walking speed.
+// The speed at which an agent steps aside for another agent, as a fraction of its walking speed.
 constexpr float kSidestepFraction = 0.7f;
 
 glm::vec3 Horizontal(const glm::vec3& v) { return {v.x, 0, v.z}; }
 
-// Returns a position for a path's corner away from the wall that the path goes around: by up to
-// `maxClearance`, but not beyond the middle of a narrow passage.
+// Returns where to move a path's corner, so that the corner is up to `maxClearance` away from the wall that
+// the path goes around, but not beyond the middle of a narrow passage.
 glm::vec3 PositionOffWall(const NavMesh& mesh, const glm::vec3& previous, const glm::vec3& corner,
                           const glm::vec3& next, float maxClearance) {
     const glm::vec3 fromPrevious = Horizontal(corner - previous);
@@ -40,8 +40,8 @@ glm::vec3 PositionOffWall(const NavMesh& mesh, const glm::vec3& previous, const 
     // A path bends around a wall, so the sum of the directions from both neighbours to this corner points
     // away from the wall. If the path is straight here, the sum is 0, and the corner doesn't move.
     const glm::vec3 offset = clearance * Normalised(Normalised(fromPrevious) + Normalised(fromNext));
-    // A movement by twice the offset stops at the opposite wall of a narrow passage. Half of that movement
-    // ends in the middle of the passage.
+    // Tries twice the offset, and takes half of the result. That is the full offset if there is room, and the
+    // middle of a narrow passage if the opposite wall stops the movement.
     const glm::vec3 farthest = mesh.MoveAlongSurface(corner, corner + 2.0f * offset);
     return (corner + farthest) / 2.0f;
 }
@@ -59,7 +59,7 @@ glm::vec3 FreePositionTowards(const NavMesh& mesh, const glm::vec3& previous, co
 }
 
 // Whether two paths to the same goal go around obstacles on the same side. If they do, one path contains the
-// first turn of the other. Both are searched, because either of them may begin behind the other's first turn.
+// first turn of the other. Either path can start after the other path's first turn, so both are searched.
 bool PassOnSameSide(const NavPath& a, const NavPath& b) {
     const auto containsFirstTurnOf = [](const NavPath& path, const NavPath& other) {
         const bool hasOnlyStart = other.corners.size() < 2;
@@ -126,37 +126,42 @@ bool NavAgent::UpdatePath(const glm::vec3& goal) {
     return HasPath();
 }
 
-// Makes the agent pass obstacles on the same side as the path from `sharedStart`. If the sides differ, the
-// agent goes to the first turn of that path, and follows it from there. Otherwise clients could show the
-// agent on different sides of an obstacle, because its position differs a little between them.
+// Makes the agent pass obstacles on the same side as the path from `sharedStart`. All clients use the same
+// `sharedStart`, so that they show the agent on the same side, although the agent's position differs a little
+// between them. If the sides differ, the agent goes to the first turn of the shared path, and follows that
+// path from there.
 void NavAgent::MatchSideOfSharedPath(const glm::vec3& sharedStart, const glm::vec3& goal) {
     const NavPath sharedPath = NavWorld::Instance().Mesh()->FindPath(sharedStart, goal, areas);
     const bool hasOnlyStart = sharedPath.corners.size() < 2;
     if (hasOnlyStart || PassOnSameSide(path_, sharedPath)) return;
-    // Paths with links can't be joined, because NavPath::links refers to the corners by their index.
-    if (!sharedPath.links.empty()) return;
+    // Paths with links can't be joined, because NavPath::linksByCorner refers to the corners by their index.
+    if (!sharedPath.linksByCorner.empty()) return;
 
     const glm::vec3& firstTurn = sharedPath.corners[1];
     NavPath pathToTurn = FindPathTo(firstTurn);
-    if (pathToTurn.status != NavPath::Complete || !pathToTurn.links.empty()) return;
+    if (pathToTurn.status != NavPath::Complete || !pathToTurn.linksByCorner.empty()) return;
     path_ = JoinAtFirstTurn(std::move(pathToTurn), sharedPath);
 }
 
-// Paths touch the corners that they go around. This function moves each corner of the path away from the wall
-// by up to `cornerClearance`, but not beyond the middle of a narrow passage, and only if the path stays free.
+// A path's corners touch the walls that the path goes around. This function moves the corners away from the
+// walls by up to `cornerClearance`, but not beyond the middle of a narrow passage, and only if the path stays
+// free.
 void NavAgent::MoveCornersOffWalls() {
     if (cornerClearance <= 0) return;
-    const NavMesh* const mesh = NavWorld::Instance().Mesh();
-    // The direction away from a wall depends on where the corners were before the loop moved them.
-    const auto oldCorners = path_.corners;
-    for (std::size_t i = 1; i + 1 < oldCorners.size(); ++i) {
-        const bool isLinkEnd = path_.links.contains(i) || path_.links.contains(i - 1);
+    const NavMesh& mesh = *NavWorld::Instance().Mesh();  // not null, because UpdatePath() has found a path
+    // The directions away from the walls are calculated from the corners' original positions, so the loop
+    // reads those from a copy.
+    const auto originalCorners = path_.corners;
+    for (std::size_t i = 1; i + 1 < originalCorners.size(); ++i) {
+        const bool isLinkEnd = path_.linksByCorner.contains(i) || path_.linksByCorner.contains(i - 1);
         if (isLinkEnd) continue;
-        const glm::vec3 &oldPrevious = oldCorners[i - 1], &corner = oldCorners[i], &next = oldCorners[i + 1];
-        const glm::vec3 target = PositionOffWall(*mesh, oldPrevious, corner, next, cornerClearance);
+        const glm::vec3& previous = originalCorners[i - 1];
+        const glm::vec3& corner = originalCorners[i];
+        const glm::vec3& next = originalCorners[i + 1];
+        const glm::vec3 target = PositionOffWall(mesh, previous, corner, next, cornerClearance);
         // The loop has already moved the previous corner, and the path has to be free from its new position.
         const glm::vec3& movedPrevious = path_.corners[i - 1];
-        path_.corners[i] = FreePositionTowards(*mesh, movedPrevious, corner, next, target);
+        path_.corners[i] = FreePositionTowards(mesh, movedPrevious, corner, next, target);
     }
 }
 
@@ -179,9 +184,9 @@ NavPath NavAgent::FindPathTo(const glm::vec3& goal) const {
 }
 
 Ref<NavLink> NavAgent::NextLink() const {
-    const auto next = path_.links.lower_bound(nextCorner_ - 1);
+    const auto next = path_.linksByCorner.lower_bound(nextCorner_ - 1);
     const auto& links = NavWorld::Instance().links;
-    if (next == path_.links.end() || next->second >= static_cast<int>(links.size())) return {};
+    if (next == path_.linksByCorner.end() || next->second >= static_cast<int>(links.size())) return {};
     return links[static_cast<std::size_t>(next->second)];
 }
 
@@ -244,18 +249,18 @@ void NavAgent::Advance(float seconds) {
     if (updatesPosition && position_ != lastObjectPosition_) MoveObject();
 }
 
-// Returns how far the agent moves in this many seconds. It accelerates, and brakes in time before its
-// destination.
+// Returns how far the agent moves in this many seconds. The agent accelerates up to its speed, and brakes
+// early enough to stop at its destination.
 float NavAgent::DistanceThisFrame(float seconds) const {
     const float remaining = RemainingDistance() - stoppingDistance;
     const bool hasDistanceLeft = remaining > 1e-3f;
     const bool isWaitingAtLink = IsOnLink() && !crossesLinks;
     if (!HasPath() || isStopped || !hasDistanceLeft || isWaitingAtLink) return 0;
 
-    // Agents only move horizontally on the ground, but also up and down on links. Other code may have set a
-    // high velocity, for example to throw the agent into the air; afterwards the agent continues at its
-    // normal speed.
+    // On the ground, the vertical part of the velocity doesn't count as walking speed. Links also lead up and
+    // down.
     const glm::vec3 walkingVelocity = IsOnLink() ? velocity : Horizontal(velocity);
+    // Other code may have set a higher velocity, for example to throw the agent into the air.
     const float currentSpeed = std::min(glm::length(walkingVelocity), speed);
     const float targetSpeed = std::min(speed, BrakingSpeed(acceleration, remaining));
     const float maxChange = acceleration * seconds;
@@ -298,10 +303,12 @@ bool NavAgent::WalkToNextCorner(const NavMesh& mesh, float& distance) {
     distance -= step;
 
     constexpr float kArrivalDistance = 0.01f;
-    const bool hasArrived = remaining - step <= kArrivalDistance;
+    // The last step to a corner completes it, even if something slows the agent in that step.
+    const bool isLastStep = remaining - step <= kArrivalDistance;
     const bool wasSlowed = isSlowed_;
-    isSlowed_ = !hasArrived && coveredFraction <= kSlowedFraction;
-    if (isSlowed_ && !wasSlowed) {
+    isSlowed_ = !isLastStep && coveredFraction <= kSlowedFraction;
+    const bool hasJustBeenSlowed = isSlowed_ && !wasSlowed;
+    if (hasJustBeenSlowed) {
         // Other agents may have pushed this agent behind a corner, so it needs another path.
         Repath();
         return false;
@@ -309,7 +316,8 @@ bool NavAgent::WalkToNextCorner(const NavMesh& mesh, float& distance) {
     // An agent that is stuck on the new path, too, gives up the corner, so that it doesn't stay there for
     // ever.
     const bool isStuck = coveredFraction <= kStuckFraction;
-    if (!hasArrived && !isStuck) return false;
+    const bool isCornerDone = isLastStep || isStuck;
+    if (!isCornerDone) return false;
     ++nextCorner_;
     return true;
 }
@@ -326,12 +334,12 @@ float NavAgent::StepTowards(const glm::vec3& target, float step, const NavMesh& 
     return glm::distance(start, position_) / std::max(step, kMinStep);
 }
 
-// Pushes the agent away from other agents that it overlaps, but no farther than it can walk in this time.
+// Pushes the agent away from other agents that it overlaps, but no farther than it can walk in `seconds`.
 void NavAgent::SeparateFromAgents(float seconds) {
     const NavMesh* const mesh = NavWorld::Instance().Mesh();
     if (!mesh || IsOnLink()) return;
     const float maxStep = speed * seconds;
-    glm::vec3 push(0);  // by all agents together
+    glm::vec3 push(0);  // the sum of the pushes from all overlapping agents
     for (const auto& other : NavWorld::Instance().agents)
         if (other && other != this) AddPushFrom(*other, maxStep, push);
 
@@ -343,9 +351,8 @@ void NavAgent::SeparateFromAgents(float seconds) {
     if (updatesPosition) MoveObject();
 }
 
-// If the two agents overlap, adds an offset away from the other one to `push`. If the other one is ahead,
-// this agent also steps aside; otherwise two agents that meet head-on would block each other for ever.
-// `maxStep` is how far this agent can walk in the frame.
+// If this agent overlaps `other`, adds an offset away from `other` to `push`, and a sidestep if `other` is in
+// this agent's way. `maxStep` is how far this agent can walk in the frame.
 void NavAgent::AddPushFrom(const NavAgent& other, float maxStep, glm::vec3& push) const {
     constexpr float kMinOverlap = 0.01f, kMinDistance = 0.01f;
     const glm::vec3 offset = position_ - other.position_;
@@ -354,14 +361,21 @@ void NavAgent::AddPushFrom(const NavAgent& other, float maxStep, glm::vec3& push
     const float overlap = radius + other.radius - distance;
     const bool isFarEnough = overlap <= kMinOverlap;
     if (isFarEnough) return;
-    // Two agents at the same position have no direction away from each other, so the first one moves along
-    // the x axis. The second one is pushed after that, and so in the opposite direction.
+    // Two agents at the same position have no direction away from each other, so the agent that is handled
+    // first moves along the x axis. After that their positions differ, and the second agent is pushed away
+    // from the first as usual.
     const glm::vec3 away = distance > kMinDistance ? Horizontal(offset) / distance : glm::vec3(1, 0, 0);
     // If the other agent avoids agents, too, each of the two moves half of the distance.
     push += away * (other.avoidsAgents ? overlap / 2 : overlap);
+    AddSidestep(away, maxStep, push);
+}
 
-    const bool isOtherAhead =
-        nextCorner_ < path_.corners.size() && glm::dot(path_.corners[nextCorner_] - position_, away) < 0;
+// Adds a sidestep to `push` if this agent walks towards the agent that it overlaps. Otherwise two agents that
+// meet head-on would block each other for ever. `away` is the direction away from the other agent.
+void NavAgent::AddSidestep(const glm::vec3& away, float maxStep, glm::vec3& push) const {
+    const bool hasNextCorner = nextCorner_ < path_.corners.size();
+    if (!hasNextCorner) return;
+    const bool isOtherAhead = glm::dot(path_.corners[nextCorner_] - position_, away) < 0;
     if (!isOtherAhead) return;
     // `away` points in opposite directions for the two agents, so they also step to opposite sides.
     const glm::vec3 sideways(away.z, 0, -away.x);

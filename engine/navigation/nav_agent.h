@@ -57,11 +57,11 @@ public:
     // ---- links ----
 
     // Whether the agent is at the start of a link, or crosses one.
-    bool IsOnLink() const { return path_.links.contains(nextCorner_ - 1); }
+    bool IsOnLink() const { return path_.linksByCorner.contains(nextCorner_ - 1); }
     Ref<NavLink> NextLink() const;  // the agent's current link, or the next one on its path
     glm::vec3 LinkEnd() const { return IsOnLink() ? path_.corners[nextCorner_] : position_; }
-    // Moves the agent to the ground near `landing`, or to the link's end if there is none. From there the
-    // agent continues to its destination.
+    // Moves the agent to the ground near `landing`, or to the link's end if there is no ground near
+    // `landing`. From there the agent continues to its destination.
     void CompleteLink(const glm::vec3& landing);
 
     HAS_FIELDS(NavAgent)
@@ -82,6 +82,7 @@ private:
     float StepTowards(const glm::vec3& target, float step, const NavMesh& mesh);
     void SeparateFromAgents(float seconds);
     void AddPushFrom(const NavAgent& other, float maxStep, glm::vec3& push) const;
+    void AddSidestep(const glm::vec3& away, float maxStep, glm::vec3& push) const;
     void SyncPositionFromObject();
     void MoveObject();
     void TurnObject(const glm::vec3& direction, float seconds);

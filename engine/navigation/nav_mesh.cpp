@@ -36,7 +36,9 @@ constexpr std::size_t kBuildThreads = 4;
 constexpr int kMaxPolygonVertices = 6;
 constexpr int kMaxPathPolygons = 2048;
 constexpr int kMaxSearchNodes = 4096;  // the most nodes that a path search visits
-constexpr float kMinSnapRadius = 1;    // metres; the ends of paths and links snap to ground this near
+// The ends of paths and links snap to the nearest ground within twice an agent's radius, or within this many
+// metres if that is more.
+constexpr float kMinSnapRadius = 1;
 
 const dtQueryFilter kAnyArea;
 
@@ -65,16 +67,17 @@ bool Intersects(const Aabb& a, const Aabb& b) {
 
 // Throws if the vertices, the triangles' indices or the agent's settings would crash Recast or make it run
 // for ever.
-void Validate(const std::vector<glm::vec3>& vertices, const std::vector<std::uint32_t>& triangles,
+void Validate(const std::vector<glm::vec3>& vertices, const std::vector<std::uint32_t>& vertexIndices,
               const NavMesh::AgentSettings& agent) {
-    // Far beyond any real map and agent, in metres. Comparisons with NaN are false, so NaN is invalid, too.
+    // Limits in metres. No real map or agent comes near them. Comparisons with NaN are false, so NaN is
+    // invalid, too.
     constexpr float kMaxVertexDistance = 1e6f, kMinAgentSize = 0.01f, kMaxAgentSize = 1000;
     const auto isValidVertex = [](const glm::vec3& vertex) {
         return glm::length(vertex) < kMaxVertexDistance;
     };
     const auto isValidIndex = [&](std::uint32_t index) { return index < vertices.size(); };
-    const bool hasValidTriangles =
-        !triangles.empty() && triangles.size() % 3 == 0 && std::ranges::all_of(triangles, isValidIndex);
+    const bool hasValidTriangles = !vertexIndices.empty() && vertexIndices.size() % 3 == 0 &&
+                                   std::ranges::all_of(vertexIndices, isValidIndex);
     if (!hasValidTriangles || !std::ranges::all_of(vertices, isValidVertex))
         throw std::runtime_error("invalid triangles for a navigation mesh");
 
@@ -124,17 +127,18 @@ struct NavMesh::DetourMesh {
     void SetCornersAndLinks(NavPath& path, const glm::vec3& start, const glm::vec3& goal,
                             std::span<const dtPolyRef> polygons) const;
 
-    void Init(const std::vector<glm::vec3>& vertices, const std::vector<std::uint32_t>& triangles,
+    void Init(const std::vector<glm::vec3>& vertices, const std::vector<std::uint32_t>& vertexIndices,
               const AgentSettings& agent);
-    void ComputeBounds(const std::vector<glm::vec3>& vertices, const std::vector<std::uint32_t>& triangles);
+    void ComputeBounds(const std::vector<glm::vec3>& vertices,
+                       const std::vector<std::uint32_t>& vertexIndices);
     void SetCellSize(const AgentSettings& agent);
     void AllocateTiles();
 };
 
 // Divides the map into tiles, which are still empty.
 void NavMesh::DetourMesh::Init(const std::vector<glm::vec3>& vertices,
-                               const std::vector<std::uint32_t>& triangles, const AgentSettings& agent) {
-    ComputeBounds(vertices, triangles);
+                               const std::vector<std::uint32_t>& vertexIndices, const AgentSettings& agent) {
+    ComputeBounds(vertices, vertexIndices);
     SetCellSize(agent);
     AllocateTiles();
 }
@@ -142,7 +146,7 @@ void NavMesh::DetourMesh::Init(const std::vector<glm::vec3>& vertices,
 // Cells are half as wide as an agent's radius, or larger on a map that would need too many tiles.
 void NavMesh::DetourMesh::SetCellSize(const AgentSettings& agent) {
     const glm::vec3 size = bounds.Size();
-    // The last tile of each row can be almost empty, so the map has to fit into one tile less.
+    // Each row has one more tile, for the rest of the map beside the full tiles.
     constexpr int kMaxFullTiles = kMaxTilesPerSide - 1;
     cellSize = std::max(agent.radius / 2, std::max(size.x, size.z) / (kCellsPerTileSide * kMaxFullTiles));
     // Tiles are higher than the map by the height of an agent that stands on the highest ground.
@@ -165,15 +169,15 @@ void NavMesh::DetourMesh::AllocateTiles() {
                 dtStatusSucceed(query->init(mesh.get(), kMaxSearchNodes)));
 }
 
-// Stores the bounding box of each triangle, so that each tile quickly finds its own triangles, and the box
-// around the whole map.
+// Stores the bounding box of the whole map, and that of each triangle, so that each tile quickly finds its
+// own triangles.
 void NavMesh::DetourMesh::ComputeBounds(const std::vector<glm::vec3>& vertices,
-                                        const std::vector<std::uint32_t>& triangles) {
-    for (std::size_t first = 0; first < triangles.size(); first += 3) {
+                                        const std::vector<std::uint32_t>& vertexIndices) {
+    for (std::size_t first = 0; first < vertexIndices.size(); first += 3) {
         Aabb box;
-        box.min = box.max = vertices[triangles[first]];
-        box.Include(vertices[triangles[first + 1]]);
-        box.Include(vertices[triangles[first + 2]]);
+        box.min = box.max = vertices[vertexIndices[first]];
+        box.Include(vertices[vertexIndices[first + 1]]);
+        box.Include(vertices[vertexIndices[first + 2]]);
         triangleBounds.push_back(box);
         if (first == 0) bounds = box;
         bounds.Include(box.min);
@@ -189,9 +193,10 @@ NavMesh::~NavMesh() {
     if (detour_->build.valid()) detour_->build.wait();
 }
 
-std::shared_ptr<NavMesh> NavMesh::Build(std::vector<glm::vec3> vertices, std::vector<std::uint32_t> triangles,
+std::shared_ptr<NavMesh> NavMesh::Build(std::vector<glm::vec3> vertices,
+                                        std::vector<std::uint32_t> vertexIndices,
                                         const AgentSettings& agent) {
-    auto mesh = Prepare(std::move(vertices), std::move(triangles), agent);
+    auto mesh = Prepare(std::move(vertices), std::move(vertexIndices), agent);
     mesh->BuildAllTiles();
     return mesh;
 }
@@ -199,13 +204,14 @@ std::shared_ptr<NavMesh> NavMesh::Build(std::vector<glm::vec3> vertices, std::ve
 // Returns a mesh without built tiles. Building them takes long, so NavMesh::Read() starts that on another
 // thread.
 std::shared_ptr<NavMesh> NavMesh::Prepare(std::vector<glm::vec3> vertices,
-                                          std::vector<std::uint32_t> triangles, const AgentSettings& agent) {
-    Validate(vertices, triangles, agent);
+                                          std::vector<std::uint32_t> vertexIndices,
+                                          const AgentSettings& agent) {
+    Validate(vertices, vertexIndices, agent);
     const std::shared_ptr<NavMesh> mesh(new NavMesh);
     mesh->agent_ = agent;
     mesh->vertices_ = std::move(vertices);
-    mesh->triangles_ = std::move(triangles);
-    mesh->detour_->Init(mesh->vertices_, mesh->triangles_, agent);
+    mesh->vertexIndices_ = std::move(vertexIndices);
+    mesh->detour_->Init(mesh->vertices_, mesh->vertexIndices_, agent);
     return mesh;
 }
 
@@ -229,8 +235,8 @@ void NavMesh::BuildAllTiles() {
     if (!hasGround) throw std::runtime_error("the map has no walkable ground");
 }
 
-// Rebuilds the tiles that lie in one of the boxes, also partly. The map is divided into tiles so that after a
-// change, such as a new obstacle, only a few of them have to be built again.
+// Rebuilds all tiles that overlap one of the boxes. The map is divided into tiles so that after a change,
+// such as a new obstacle, only a few of them have to be built again.
 void NavMesh::RebuildTilesInside(const std::vector<Aabb>& boxes) {
     std::vector<glm::ivec2> tiles;
     for (int y = 0; y < detour_->tileCount.y; ++y)
@@ -258,19 +264,19 @@ struct NavMesh::TileBuilder {
     TileData Build();
 
 private:
-    // The properties of several links, each in a list of its own, as Detour needs them.
+    // The properties of the tile's links, with one list for each property, as Detour needs them.
     struct TileLinks {
-        std::vector<glm::vec3> ends;            // the start and the end of each link
-        std::vector<unsigned short> areaFlags;  // Link::area; only agents with this area use the link
-        std::vector<unsigned> indices;          // in NavMesh::links_
-        std::vector<float> snapRadii;           // how far from a link's ends Detour looks for the ground
-        std::vector<unsigned char> groundTypes, directions;
+        std::vector<glm::vec3> ends;             // the start and the end of each link
+        std::vector<unsigned short> agentAreas;  // Link::area; only agents with this area use the link
+        std::vector<unsigned> indices;           // in NavMesh::links_
+        std::vector<float> snapRadii;            // how far from a link's ends Detour looks for the ground
+        std::vector<unsigned char> recastAreas, directions;
     };
 
     void InitRecastConfig();
     void InitBounds();
     HeightfieldPointer BuildHeightfield();
-    void RasterizeTriangle(std::size_t triangle, rcHeightfield& heightfield);
+    void RasterizeTriangle(std::size_t triangleIndex, rcHeightfield& heightfield);
     CompactHeightfieldPointer FindWalkableRegions(rcHeightfield& heightfield);
     ContoursPointer TraceContours(rcCompactHeightfield& regions);
     PolygonsPointer BuildPolygons(rcContourSet& contours);
@@ -293,10 +299,10 @@ void NavMesh::TileBuilder::InitRecastConfig() {
     config.walkableRadius = static_cast<int>(std::ceil(agent.radius / config.cs));
     config.maxEdgeLen = kCellsPerTileSide / 2;  // longer edges are divided
     config.maxSimplificationError = 1.3f;  // cells by which an edge may differ from the ground's exact border
-    config.minRegionArea = 60;    // cells; smaller islands, such as gaps between objects, are left out
+    config.minRegionArea = 60;    // cells; smaller isolated areas, like those between objects, are left out
     config.mergeRegionArea = 20;  // cells; smaller areas are merged with their neighbours
     config.maxVertsPerPoly = kMaxPolygonVertices;
-    // The ground's height is measured at points with this distance.
+    // The ground's height is measured at points that are this far apart.
     config.detailSampleDist = 6 * config.cs;
     config.detailSampleMaxError = 2 * config.ch;  // how far the mesh may be above or below the ground
     // Each tile also sees the ground of its neighbours up to this border, so that the tiles' edges match.
@@ -358,10 +364,10 @@ PolygonHeightsPointer NavMesh::TileBuilder::MeasureHeights(const rcPolyMesh& pol
 }
 
 // Adds a triangle of the map to the heightfield, as walkable ground unless it's too steep for agents.
-void NavMesh::TileBuilder::RasterizeTriangle(std::size_t triangle, rcHeightfield& heightfield) {
+void NavMesh::TileBuilder::RasterizeTriangle(std::size_t triangleIndex, rcHeightfield& heightfield) {
     const glm::vec3* vertices[3];
     for (std::size_t i = 0; i < 3; ++i)
-        vertices[i] = &navMesh.vertices_[navMesh.triangles_[3 * triangle + i]];
+        vertices[i] = &navMesh.vertices_[navMesh.vertexIndices_[3 * triangleIndex + i]];
     // The steeper the triangle, the smaller the part of its normal that points upwards.
     const glm::vec3 normal = glm::cross(*vertices[1] - *vertices[0], *vertices[2] - *vertices[0]);
     const bool isWalkable =
@@ -380,8 +386,8 @@ HeightfieldPointer NavMesh::TileBuilder::BuildHeightfield() {
     ThrowUnless(heightfield && rcCreateHeightfield(&context, *heightfield, config.width, config.height,
                                                    config.bmin, config.bmax, cellSize, cellHeight));
     const std::vector<Aabb>& triangleBounds = navMesh.detour_->triangleBounds;
-    for (std::size_t triangle = 0; triangle < triangleBounds.size(); ++triangle)
-        if (Intersects(triangleBounds[triangle], boundsWithBorder)) RasterizeTriangle(triangle, *heightfield);
+    for (std::size_t i = 0; i < triangleBounds.size(); ++i)
+        if (Intersects(triangleBounds[i], boundsWithBorder)) RasterizeTriangle(i, *heightfield);
     // Recast's filters allow low steps, and remove ledges and ground under low ceilings.
     rcFilterLowHangingWalkableObstacles(&context, config.walkableClimb, *heightfield);
     rcFilterLedgeSpans(&context, config.walkableHeight, config.walkableClimb, *heightfield);
@@ -425,12 +431,12 @@ NavMesh::TileBuilder::TileLinks NavMesh::TileBuilder::FindLinks() const {
                                 link.from.z >= tile.min.z && link.from.z < tile.max.z;
         if (!beginsHere) continue;
         found.ends.insert(found.ends.end(), {link.from, link.to});
-        found.areaFlags.push_back(link.area);
+        found.agentAreas.push_back(link.area);
         found.indices.push_back(static_cast<unsigned>(i));
     }
     const std::size_t count = found.indices.size();
     found.snapRadii.assign(count, std::max(2 * navMesh.agent_.radius, kMinSnapRadius));
-    found.groundTypes.assign(count, RC_WALKABLE_AREA);  // the same as for all ground
+    found.recastAreas.assign(count, RC_WALKABLE_AREA);  // the same type as all walkable polygons
     found.directions.assign(count, DT_OFFMESH_CON_BIDIR);
     return found;
 }
@@ -466,8 +472,8 @@ NavMesh::TileData NavMesh::TileBuilder::CreateDetourData(const rcPolyMesh& polyg
     params.offMeshConCount = static_cast<int>(links.indices.size());
     if (!links.ends.empty()) params.offMeshConVerts = &links.ends[0].x;
     params.offMeshConRad = links.snapRadii.data();
-    params.offMeshConFlags = links.areaFlags.data();
-    params.offMeshConAreas = links.groundTypes.data();
+    params.offMeshConFlags = links.agentAreas.data();
+    params.offMeshConAreas = links.recastAreas.data();
     params.offMeshConDir = links.directions.data();
     params.offMeshConUserID = links.indices.data();
 
@@ -536,7 +542,8 @@ Aabb NavMesh::AreaAffectedBy(const Aabb& obstacle) const {
     // Tiles overlap their neighbours by a border: an agent's radius, rounded up to whole cells, and the extra
     // cells. So an obstacle also changes the tiles beside its own.
     const float horizontalMargin = agent_.radius + (kExtraBorderCells + 1) * detour_->cellSize;
-    // An obstacle also blocks the ground a step below it, and tiles reach an agent's height above the map.
+    // BlockObstacles() also blocks the ground a step below an obstacle, and considers obstacles up to an
+    // agent's height above the map.
     const float verticalMargin = agent_.stepHeight + agent_.height;
     const glm::vec3 margin{horizontalMargin, verticalMargin, horizontalMargin};
     return {obstacle.min - margin, obstacle.max + margin};
@@ -545,7 +552,7 @@ Aabb NavMesh::AreaAffectedBy(const Aabb& obstacle) const {
 // Rebuilds only the tiles around obstacles that were added or removed, because building a tile is slow.
 void NavMesh::SetObstacles(const std::vector<Aabb>& obstacles) {
     if (obstacles == obstacles_) return;
-    WaitForBuild();  // because its threads read obstacles_
+    WaitForBuild();  // because the threads that build the mesh read obstacles_
     std::vector<Aabb> changedAreas;
     for (const Aabb& obstacle : FindChangedBoxes(obstacles_, obstacles))
         changedAreas.push_back(AreaAffectedBy(obstacle));
@@ -567,7 +574,7 @@ void NavMesh::RebuildTilesAt(const std::vector<glm::vec3>& points) {
 // Rebuilds the tiles in which an old or a new link begins.
 void NavMesh::SetLinks(const std::vector<Link>& links) {
     if (links == links_) return;
-    WaitForBuild();  // because its threads read links_
+    WaitForBuild();  // because the threads that build the mesh read links_
     std::vector<glm::vec3> starts;
     for (const Link& link : links_) starts.push_back(link.from);
     for (const Link& link : links) starts.push_back(link.from);
@@ -608,14 +615,14 @@ void NavMesh::DetourMesh::SetCornersAndLinks(NavPath& path, const glm::vec3& sta
     query->findStraightPath(&start.x, &goal.x, polygons.data(), static_cast<int>(polygons.size()),
                             &path.corners[0].x, cornerFlags, cornerPolygons, &cornerCount, kMaxPathPolygons);
     path.corners.resize(static_cast<std::size_t>(cornerCount));
-    path.corners.shrink_to_fit();  // frees the memory for the corners that the path doesn't have
+    path.corners.shrink_to_fit();  // frees the memory that was reserved for kMaxPathPolygons corners
     for (std::size_t i = 0; i + 1 < path.corners.size(); ++i) {
         const bool isLinkStart = (cornerFlags[i] & DT_STRAIGHTPATH_OFFMESH_CONNECTION) != 0;
         if (!isLinkStart) continue;
         const dtOffMeshConnection* link = mesh->getOffMeshConnectionByRef(cornerPolygons[i]);
         if (!link) continue;
         const unsigned linkIndex = link->userId;  // CreateDetourData() has set this id
-        path.links[i] = static_cast<int>(linkIndex);
+        path.linksByCorner[i] = static_cast<int>(linkIndex);
     }
 }
 
@@ -686,7 +693,8 @@ bool NavMesh::HasStraightPath(const glm::vec3& from, const glm::vec3& to) const 
     const DetourMesh& detour = WaitForBuild();
     const auto start = detour.FindNearest(from, {agent_.radius, agent_.height, agent_.radius});
     if (!start.polygon) return false;
-    float edgeFraction = 0;  // where the line meets the first edge; greater than 1 if it meets none
+    // The fraction of the line before it meets an edge of the mesh. Greater than 1 if the line meets none.
+    float edgeFraction = 0;
     glm::vec3 edgeNormal;
     detour.query->raycast(start.polygon, &start.point.x, &to.x, &kAnyArea, &edgeFraction, &edgeNormal.x,
                           nullptr, nullptr, 0);
@@ -701,7 +709,7 @@ std::string NavMesh::Write() const {
     ByteWriter out;
     out.Write(agent_);
     out.WriteList(vertices_);
-    out.WriteList(triangles_);
+    out.WriteList(vertexIndices_);
     return out.bytes;
 }
 
@@ -711,9 +719,9 @@ std::shared_ptr<NavMesh> NavMesh::Read(std::string_view bytes) {
     ByteReader in(bytes);
     const auto agent = in.Read<AgentSettings>();
     auto vertices = in.ReadList<glm::vec3>();
-    auto triangles = in.ReadList<std::uint32_t>();
+    auto vertexIndices = in.ReadList<std::uint32_t>();
     in.ExpectEnd();
-    auto mesh = Prepare(std::move(vertices), std::move(triangles), agent);
+    auto mesh = Prepare(std::move(vertices), std::move(vertexIndices), agent);
     mesh->detour_->build = std::async(std::launch::async, [mesh = mesh.get()] { mesh->BuildAllTiles(); });
     return mesh;
 }

@@ -25,10 +25,10 @@ struct NavPath {
     enum Status { NotFound, Partial, Complete };
 
     Status status = NotFound;
-    std::vector<glm::vec3> corners;  // the points where the path changes its direction, its start and its end
-    // For each corner where a link begins, by the corner's index: the link's index in the list that was
-    // passed to NavMesh::SetLinks(). The link ends at the next corner.
-    std::map<std::size_t, int> links;
+    std::vector<glm::vec3> corners;  // the path's start, the points where its direction changes, and its end
+    // The links on the path. The key is the index of the corner where the link begins; the link ends at the
+    // next corner. The value is the link's index in the list that was passed to NavMesh::SetLinks().
+    std::map<std::size_t, int> linksByCorner;
 
     float Length() const;
 };
@@ -46,7 +46,8 @@ public:
     // seen from outside. Throws std::runtime_error if the vertices, the indices or the agent's settings are
     // invalid, or if there is no walkable ground.
     static std::shared_ptr<NavMesh> Build(std::vector<glm::vec3> vertices,
-                                          std::vector<std::uint32_t> triangles, const AgentSettings& agent);
+                                          std::vector<std::uint32_t> vertexIndices,
+                                          const AgentSettings& agent);
 
     // Read() returns immediately, while other threads build the mesh. FindPath() and other functions that
     // need the finished mesh wait for these threads.
@@ -89,7 +90,8 @@ private:
 
     NavMesh();
     static std::shared_ptr<NavMesh> Prepare(std::vector<glm::vec3> vertices,
-                                            std::vector<std::uint32_t> triangles, const AgentSettings& agent);
+                                            std::vector<std::uint32_t> vertexIndices,
+                                            const AgentSettings& agent);
     void BuildAllTiles();
     bool BuildTiles(const std::vector<glm::ivec2>& tiles);
     void RebuildTilesInside(const std::vector<Aabb>& boxes);
@@ -99,8 +101,8 @@ private:
     DetourMesh& WaitForBuild() const;
 
     AgentSettings agent_;
-    std::vector<glm::vec3> vertices_;  // the map's geometry
-    std::vector<std::uint32_t> triangles_;
+    std::vector<glm::vec3> vertices_;           // the map's geometry
+    std::vector<std::uint32_t> vertexIndices_;  // three for each triangle of the map
     std::vector<Aabb> obstacles_;
     std::vector<Link> links_;
     unsigned changeCount_ = 0;

@@ -17,7 +17,8 @@ void NavWorld::Update() {
         UpdateLinks(*mesh);
     }
     const float deltaTime = static_cast<float>(World::current->clock.deltaTime);
-    // Moving an object can activate and deactivate other agents, so the loops run over copies of the list.
+    // Moving an object can activate and deactivate other agents, so the loops run over copies of the list,
+    // and skip agents that aren't active any more.
     for (const auto& agent : std::vector(agents))
         if (agent && agent->IsRunning()) agent->Advance(deltaTime);
     for (const auto& agent : std::vector(agents))
@@ -25,8 +26,8 @@ void NavWorld::Update() {
 }
 
 // Passes the links to the mesh: places where agents jump or climb from one point to another. A link without
-// an `end` gets area 0, so that no agent uses it. It can't be left out, because NavPath::links holds indices
-// of `links`.
+// an `end` gets area 0, so that no agent uses it. It can't be left out, because NavPath::linksByCorner holds
+// indices of `links`.
 void NavWorld::UpdateLinks(NavMesh& mesh) {
     std::vector<NavMesh::Link> meshLinks;
     for (const auto& link : links) {
@@ -41,7 +42,7 @@ void NavWorld::UpdateLinks(NavMesh& mesh) {
 
 namespace {
 
-// Returns the upright box around an obstacle, whose object may be rotated.
+// Returns the axis-aligned box around an obstacle, whose object may be rotated.
 Aabb BoundsOf(const NavObstacle& obstacle) {
     const Pose& pose = obstacle.Owner().WorldPose();
     Aabb bounds;
@@ -56,9 +57,9 @@ Aabb BoundsOf(const NavObstacle& obstacle) {
 
 }  // namespace
 
-// Cuts the boxes of all obstacles out of the mesh. Is called in each frame, and returns early if nothing has
-// changed: the mesh, the position of any object, or the number of obstacles. A new NavObstacle::size has no
-// effect until one of these changes.
+// Cuts the boxes of all obstacles out of the mesh. Is called in each frame, and returns early unless the
+// mesh, the number of obstacles or the pose of any object has changed. So a new NavObstacle::size has no
+// effect until such a change. If all boxes are the same as before, SetObstacles() doesn't rebuild the mesh.
 void NavWorld::UpdateObstacles(NavMesh& mesh) {
     const unsigned moveCount = Transform::TotalMoveCount();
     const bool isUpToDate =

@@ -21,8 +21,8 @@ public:
 
     NavMesh* Mesh() const;  // the mesh of the NavGround that was activated last, or null
 
-    // Adds an activated component to one of the lists above, like &NavWorld::agents, and makes sure that
-    // Update() is called in each frame.
+    // Adds an activated component to one of the lists above, and makes sure that Update() is called in each
+    // frame. `list` is a pointer to the member, for example &NavWorld::agents.
     template <class T>
     static void Add(std::vector<Ref<T>> NavWorld::* list, T* component) {
         NavWorld& world = Instance();

@@ -30,8 +30,8 @@ public:
     HAS_FIELDS(NavObstacle)
 };
 
-// Lets agents move between the link's object and another one, in both directions, where there is no ground: a
-// ladder or a jump, for example.
+// A ladder or a jump, for example. Lets agents move between the link's object and the object `end`, in both
+// directions, although there is no ground between them.
 class NavLink : public Component {
 public:
     Ref<SceneObject> end;

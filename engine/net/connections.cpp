@@ -181,6 +181,8 @@ Task<std::vector<tcp::endpoint>> ResolveHost(std::string host, std::string port,
         lookup->isFinished = true;
     }).detach();
 
+    // The lookup can outlast the network thread, so it mustn't wake this coroutine. The coroutine checks at
+    // short intervals whether the lookup has finished.
     constexpr Milliseconds kPollInterval{5};
     const auto deadline = SteadyClock::now() + timeout;
     while (!lookup->isFinished) {
@@ -221,8 +223,8 @@ Task<> Stream::ConnectTls(std::string host, std::string trustedCertificates) {
     co_await tls.async_handshake(asio::ssl::stream_base::client,
                                  asio::redirect_error(asio::use_awaitable, error));
     if (!error) co_return;
-    // A wrong date has an exception of its own, because it usually means that this machine's clock is wrong,
-    // which the player can correct.
+    // If the certificate isn't valid yet or has expired, throws a separate exception, because usually this
+    // machine's clock is wrong, which the player can correct.
     const long verifyResult = SSL_get_verify_result(tls.native_handle());
     const bool isDateWrong =
         verifyResult == X509_V_ERR_CERT_NOT_YET_VALID || verifyResult == X509_V_ERR_CERT_HAS_EXPIRED;
@@ -274,6 +276,14 @@ std::string FormatRequest(const std::string& method, const std::string& target, 
     return request + "\r\n";
 }
 
+// Returns the size limit for the response to a request. `maxSize` limits the whole file, so the part that
+// earlier requests have loaded is subtracted. If the server sends the whole file again, the limit is too low
+// by that part, and the download may fail. But the limit has to be set before the response comes.
+std::size_t RemainingSizeLimit(std::size_t maxSize, const PartialFile* partialFile) {
+    const std::size_t loadedBefore = partialFile ? partialFile->bytes.size() : 0;
+    return maxSize - std::min(loadedBefore, maxSize);
+}
+
 // Whether the response contains only the part of the file that is missing in `partialFile`. A server can also
 // send the whole file again.
 bool IsRestOfFile(const ResponseParser& parser, const PartialFile* partialFile) {
@@ -282,8 +292,8 @@ bool IsRestOfFile(const ResponseParser& parser, const PartialFile* partialFile) 
     return parser.get()[http::field::content_range].starts_with(range);
 }
 
-// Returns the fraction of the file that has been downloaded, also by earlier requests. Returns null if the
-// server doesn't tell the file's size.
+// Returns which fraction of the file has been downloaded, including the part from earlier requests. Returns
+// null if the server doesn't tell the file's size.
 std::optional<float> Progress(const ResponseParser& parser, const PartialFile* partialFile) {
     const std::uint64_t bodySize = parser.content_length().value_or(0);
     if (bodySize == 0) return std::nullopt;
@@ -292,7 +302,8 @@ std::optional<float> Progress(const ResponseParser& parser, const PartialFile* p
     return static_cast<float>(loaded) / static_cast<float>(loadedBefore + bodySize);
 }
 
-// Adds the received part of an interrupted response to `partialFile`, so that the next request can go on.
+// Adds the received part of an interrupted response to `partialFile`, so that the next request can continue
+// the download.
 void SavePartialFile(ResponseParser& parser, PartialFile& partialFile) {
     if (!parser.is_header_done()) return;
     auto& response = parser.get();
@@ -301,7 +312,8 @@ void SavePartialFile(ResponseParser& parser, PartialFile& partialFile) {
         return;
     }
     const auto etag = response[http::field::etag];
-    // Only a strong etag, which begins with a quotation mark, proves that the file hasn't changed in between.
+    // Only a strong etag, which begins with a quotation mark, proves that the file is still the same when the
+    // next request continues the download.
     const bool canContinue = response.result() == http::status::ok && etag.starts_with('"');
     partialFile = canContinue ? PartialFile{std::string(etag), std::move(response.body())} : PartialFile();
 }
@@ -379,7 +391,7 @@ public:
                              Milliseconds timeout)
         : clientAddress_(AddressOf(socket)),
           stream_(std::move(socket)),
-          contextForHandshake_(std::move(tlsContext)),
+          pendingTlsContext_(std::move(tlsContext)),
           timeout_(timeout) {}
     std::string ClientAddress() const override { return clientAddress_; }
 
@@ -387,7 +399,7 @@ public:
     // request isn't valid HTTP.
     Task<std::optional<Request>> ReadRequest() override {
         stream_.SetTimeout(timeout_);
-        const bool needsTlsHandshake = contextForHandshake_ != nullptr;
+        const bool needsTlsHandshake = pendingTlsContext_ != nullptr;
         if (needsTlsHandshake) {
             const bool isAccepted = co_await AcceptTls();
             if (!isAccepted) co_return std::nullopt;
@@ -422,7 +434,7 @@ private:
     // Begins the encryption, once for the whole connection. Returns false if the client doesn't trust the
     // certificate.
     Task<bool> AcceptTls() {
-        const auto tlsContext = std::exchange(contextForHandshake_, nullptr);
+        const auto tlsContext = std::exchange(pendingTlsContext_, nullptr);
         try {
             co_await stream_.AcceptTls(tlsContext);
             co_return true;
@@ -444,7 +456,7 @@ private:
     const std::string clientAddress_;
     Stream stream_;
     // For the TLS handshake before the first request. Null after the handshake, and without encryption.
-    std::shared_ptr<asio::ssl::context> contextForHandshake_;
+    std::shared_ptr<asio::ssl::context> pendingTlsContext_;
     const Milliseconds timeout_;
     beast::flat_buffer buffer_;
     http::request<http::string_body> request_;  // the last request that was read
@@ -501,7 +513,8 @@ SteadyClock::duration HttpConnection::IdleTime() const {
 void HttpConnection::Close() { state_->stream.Close(); }
 
 // Sends a request and receives the response. If `partialFile` contains the beginning of the file, only the
-// rest of the file is downloaded. If the connection breaks, the received part is added to `partialFile`.
+// rest of the file is downloaded. If the connection breaks, ReceiveResponse() adds the received part to
+// `partialFile`.
 Task<HttpResponse> HttpConnection::Request(std::string method, std::string target, std::size_t maxSize,
                                            Milliseconds timeout, PartialFile* partialFile,
                                            std::function<void(float)> onProgress) {
@@ -514,10 +527,7 @@ Task<HttpResponse> HttpConnection::Request(std::string method, std::string targe
 
     ResponseParser parser;
     parser.header_limit(kMaxResponseHeader);
-    // `maxSize` limits the whole file, so the part that was loaded before counts, too. It also counts if the
-    // server sends the whole file again, because the limit has to be set before the response comes.
-    const std::size_t loadedBefore = partialFile ? partialFile->bytes.size() : 0;
-    parser.body_limit(maxSize - std::min(loadedBefore, maxSize));
+    parser.body_limit(RemainingSizeLimit(maxSize, partialFile));
     co_await state.ReceiveResponse(&parser, timeout, partialFile, std::move(onProgress));
 
     const bool isRestOfFile = IsRestOfFile(parser, partialFile);
@@ -529,7 +539,8 @@ Task<HttpResponse> HttpConnection::Request(std::string method, std::string targe
                            .body = std::move(response.body())};
 }
 
-// Reads from the connection until the response is complete. `timeout` limits each pause in between.
+// Reads from the connection until the response is complete. `timeout` limits how long the server may send
+// nothing.
 Task<> HttpConnection::State::ReceiveResponse(ResponseParser* parser, Milliseconds timeout,
                                               PartialFile* partialFile,
                                               std::function<void(float)> onProgress) {

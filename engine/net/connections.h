@@ -64,7 +64,7 @@ public:
     Task<HttpResponse> Request(std::string method, std::string target, std::size_t maxSize,
                                Milliseconds timeout, PartialFile* partialFile = nullptr,
                                std::function<void(float)> onProgress = {});
-    bool CanBeReusedFor(const Url& url) const;  // whether the connection is open and leads to the same server
+    bool CanBeReusedFor(const Url& url) const;  // whether this is an open connection to the URL's server
     bool HasReceivedData() const;               // whether the server has sent anything since the last request
     std::chrono::steady_clock::duration IdleTime() const;  // the time since the last response
     void Close();

@@ -76,12 +76,13 @@ private:
         }
     }
 
-    // Downloads a file, hands the result to the main thread, and starts the next job.
+    // Downloads a file, hands the result to the main thread, and starts the next job. The parameter `self`
+    // keeps the queue alive while this coroutine runs.
     static Task<> Run(std::shared_ptr<DownloadQueue> self, Job job) {
         Result result{job.id, {}};
         try {
             const bool hasTimeout = job.request.timeout > job.request.timeout.zero();
-            if (hasTimeout)
+            if (hasTimeout)  // reuses no idle connection, because that could be dead and use up the timeout
                 result.response = co_await DownloadWithTimeout(job.request, job.settings);
             else
                 result.response = co_await self->Download(job.request, job.settings);
@@ -146,8 +147,8 @@ private:
         co_return TakenConnection{busyConnections_.begin(), false};
     }
 
-    // Moves an idle connection to the URL's server to the busy ones, and returns it. Returns
-    // busyConnections_.end() if there is none.
+    // Takes a connection to the URL's server from the idle ones, adds it to the busy ones, and returns it. If
+    // no idle connection leads to this server, returns busyConnections_.end().
     Connections::iterator ReuseIdleConnection(const Url& url) {
         const auto idle = std::ranges::find_if(
             idleConnections_, [&](const auto& connection) { return connection.CanBeReusedFor(url); });
@@ -178,7 +179,8 @@ private:
         bool hasLoadedMore = false;  // whether a part of the file came before the connection broke
     };
 
-    // Counts the progress of one download in the total of all running ones, and measures how long it loads.
+    // Adds the progress of one download to the total progress of all running downloads, and measures how long
+    // the download takes after the first data has arrived.
     class ProgressTracker {
     public:
         explicit ProgressTracker(std::atomic<float>& total) : total_(total) {}
@@ -202,7 +204,8 @@ private:
     };
 
     // Downloads a file, or the rest of it if an earlier attempt has loaded its beginning. If the connection
-    // breaks, keeps the loaded part for the next attempt.
+    // breaks, keeps the loaded part for the next attempt. A complete download also adapts the number of
+    // parallel downloads to the measured speed.
     Task<Attempt> TryDownload(Connections::iterator connection, HttpRequest request, NetSettings settings) {
         Attempt attempt;
         PartialFile partialFile = std::exchange(partialFiles_[request.url], {});
@@ -218,7 +221,7 @@ private:
             // part.
             const bool isWholeFile = sizeBefore == 0;
             if (isWholeFile) AdjustParallelDownloads(attempt.response.body.size(), loadingSeconds, settings);
-            partialFile = {};  // the file is complete
+            partialFile = {};  // the file is complete, so StorePartialFile() removes its entry
         } catch (...) {
             attempt.error = std::current_exception();
             attempt.hasLoadedMore = partialFile.bytes.size() > sizeBefore;
@@ -228,7 +231,7 @@ private:
         co_return attempt;
     }
 
-    // Keeps the loaded part of a file for the next attempt. If there is none, forgets an earlier part.
+    // Stores the loaded part of a file for the next attempt. If the part is empty, removes the file's entry.
     void StorePartialFile(const std::string& url, PartialFile partialFile) {
         if (partialFile.bytes.empty())
             partialFiles_.erase(url);
@@ -315,8 +318,8 @@ bool HttpResponse::IsFile() const { return Ok() && !IsWebPage(*this); }
 
 bool HttpResponse::IsNotFound() const {
     constexpr int kForbidden = 403, kNotFound = 404, kGone = 410;
-    // Some file servers answer "forbidden" for files that they don't have. If a web page comes with it, it
-    // was probably sent by the login of a public network.
+    // Some file servers answer "forbidden" for files that they don't have. But if the response contains a web
+    // page, it probably comes from the login page of a public network.
     const bool isForbiddenFile = status == kForbidden && !IsWebPage(*this);
     return status == kNotFound || status == kGone || isForbiddenFile;
 }

@@ -57,7 +57,8 @@ HubTransport::Event ReadMessage(const element& message) {
 }
 
 // Adds the answer to a call as the packet's last event. An error without a call id concerns the whole
-// connection, and ends it. A result without a call id is ignored: the packet contains no answer.
+// connection, and ends it. Packets that answer no call contain neither an id nor an error, and get no event
+// here.
 void AddAnswer(HubPacket& packet, HubTransport::Event answer, std::optional<std::uint64_t> callId) {
     if (callId) {
         answer.callId = *callId;
@@ -70,8 +71,8 @@ void AddAnswer(HubPacket& packet, HubTransport::Event answer, std::optional<std:
 
 }  // namespace
 
-// Reads what the server has sent: a JSON object whose keys are single letters, as the hub protocol
-// prescribes. "I", "R" and "E" belong together: the id of a call, and its result or error.
+// Reads what the server has sent: a JSON object whose keys are single letters. HubPacket's members explain
+// the values. "I", "R" and "E" belong together: the id of a call, and its result or error.
 HubPacket HubPacket::Parse(std::string_view text) {
     HubPacket packet;
     std::optional<std::uint64_t> callId;
@@ -82,7 +83,7 @@ HubPacket HubPacket::Parse(std::string_view text) {
         } else if (key == "G") {
             packet.groupsToken = ReadString(value);
         } else if (key == "S") {
-            packet.isFirst = true;
+            packet.isReadyForStart = true;
         } else if (key == "D") {
             packet.closesConnection = true;
         } else if (key == "T") {

@@ -35,10 +35,10 @@ struct HubPacket {
     // To restore a connection, the client sends the last message id and groups token that it has received. If
     // they are empty in a packet, they haven't changed.
     std::string messageId;    // the position of this packet in all that the server has sent
-    std::string groupsToken;  // the groups of clients that this one belongs to, encoded by the server
+    std::string groupsToken;  // the groups to which this client belongs, encoded by the server
 
     std::string closeReason;
-    bool isFirst = false;            // the server is ready for the request "start"
+    bool isReadyForStart = false;    // the server is ready for the request "start"
     bool closesConnection = false;   // the server ends the connection for good
     bool requestsReconnect = false;  // the client shall restore the connection over a new socket
     std::vector<HubTransport::Event> events;

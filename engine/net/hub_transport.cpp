@@ -117,7 +117,7 @@ private:
         std::uint64_t id;
         std::shared_ptr<const std::string> json;
         bool isUnreliable;
-        int sentOverSocket = 0;  // the number of the last socket that the call was sent over; 0: not sent yet
+        int lastSocketNumber = 0;  // the last socket that the call was sent over; 0: not sent yet
     };
 
     // Connects to the server, and restores the connection whenever it breaks, until one side closes it. The
@@ -125,14 +125,16 @@ private:
     static Task<> KeepConnected(std::shared_ptr<HubSession> self) {
         std::string closeReason;
         try {
-            // Retry() also returns if the session is closed. Nobody receives the session's events then.
+            // Retry() also returns if the session is closed. The event `Connected` does no harm then, because
+            // nobody receives the session's events any more.
             co_await self->Retry(&HubSession::Connect, self->settings_.hubConnectTimeout);
             self->AddEvents({{.type = EventType::Connected}});
             while (!self->isClosed_) {
-                self->SendNextCall();
+                self->SendNextCall();  // continues the queue, which stops while the connection is broken
                 co_await self->ReceiveUntilInterrupted();
                 if (self->isClosed_) break;
                 self->AddEvents({{.type = EventType::Interrupted}});
+                // The server only allows a reconnect within its DisconnectTimeout.
                 co_await self->Retry(&HubSession::Reconnect,
                                      ToMilliseconds(self->connectionParameters_.DisconnectTimeout));
                 self->AddEvents({{.type = EventType::Connected}});
@@ -176,9 +178,9 @@ private:
     // Opens a new connection in the three steps of the protocol: "/negotiate" returns its parameters,
     // "/connect" opens the WebSocket, and "/start" completes the connection.
     Task<> Connect() {
-        SendAbort();  // the server may still wait for the client of the last attempt
+        SendAbort();  // the server may still keep the connection of the previous attempt open
         connectionParameters_ = {};
-        lastMessageId_.clear();
+        lastMessageId_.clear();  // this and the groups token would restore the previous connection
         groupsToken_.clear();
         // Connects the socket while the server negotiates over another connection, because that saves time if
         // the server is far away.
@@ -188,11 +190,11 @@ private:
         co_await Negotiate(http);
 
         // This timeout is long, because the socket isn't read until the server has answered "/start".
-        const Milliseconds idleTimeout = IdleTimeout(settings_.readTimeout);
-        const std::string transportId = "&tid=" + RandomTransportId();
-        co_await CompleteHandshake(co_await socket.Wait(), "/connect?", transportId, idleTimeout);
+        const Milliseconds idleTimeout = ChooseIdleTimeout(settings_.readTimeout);
+        const std::string transportParameter = "&tid=" + RandomTransportId();
+        co_await CompleteHandshake(co_await socket.Wait(), "/connect?", transportParameter, idleTimeout);
         co_await RequestStart(http);
-        socket_->SetIdleTimeout(IdleTimeout(settings_.keepAliveTimeout));
+        socket_->SetIdleTimeout(ChooseIdleTimeout(settings_.keepAliveTimeout));
     }
 
     // Asks the server for the parameters of a new connection.
@@ -206,13 +208,13 @@ private:
     // Waits for the server's first packet, and then requests "/start", which completes the connection.
     Task<> RequestStart(std::shared_ptr<HttpConnection> http) {
         HubPacket packet;
-        while (!packet.isFirst) packet = co_await ReadPacket();
+        while (!packet.isReadyForStart) packet = co_await ReadPacket();
         co_await Request(http, RequestUrl("/start?"));
         ThrowIfClosed();
         eventsWhileConnecting_ = std::move(packet.events);  // ReceiveUntilInterrupted() reports them
     }
 
-    // The protocol expects a random number from 0 to 10 in the request.
+    // Returns the parameter "tid" of the request. The protocol expects a random number from 0 to 10.
     static std::string RandomTransportId() {
         constexpr unsigned kTransportIds = 11;
         static thread_local std::minstd_rand random{std::random_device()()};
@@ -225,21 +227,27 @@ private:
         std::string position = "&messageId=" + EscapeUrl(lastMessageId_);
         if (!groupsToken_.empty()) position += "&groupsToken=" + EscapeUrl(groupsToken_);
         const Socket socket = co_await WebSocket::Connect(Url::Parse(url_), settings_);
-        co_await CompleteHandshake(socket, "/reconnect?", position, IdleTimeout(settings_.keepAliveTimeout));
+        co_await CompleteHandshake(socket, "/reconnect?", position,
+                                   ChooseIdleTimeout(settings_.keepAliveTimeout));
     }
 
     // Completes the WebSocket's handshake, and makes this socket the current one.
-    Task<> CompleteHandshake(Socket socket, std::string step, std::string parameters,
+    Task<> CompleteHandshake(Socket socket, std::string requestPath, std::string parameters,
                              Milliseconds idleTimeout) {
+        // Retry() extends readTimeout for slow servers, so the longer of the two timeouts counts.
         const Milliseconds serversTimeout = ToMilliseconds(connectionParameters_.TransportConnectTimeout);
-        co_await socket->Handshake(Url::Parse(RequestUrl(step, "&transport=webSockets" + parameters)),
-                                   {.handshakeTimeout = std::max(serversTimeout, settings_.readTimeout),
+        const Milliseconds handshakeTimeout = std::max(serversTimeout, settings_.readTimeout);
+        // If the server ignores repeated calls, ChooseIdleTimeout() may return less than the server's own
+        // timeout. Pings then keep the server from being silent for that long.
+        const bool sendsPings = ServerIgnoresRepeatedCalls();
+        co_await socket->Handshake(Url::Parse(RequestUrl(requestPath, "&transport=webSockets" + parameters)),
+                                   {.handshakeTimeout = handshakeTimeout,
                                     .idleTimeout = idleTimeout,
-                                    .sendsPings = ServerIgnoresRepeatedCalls(),
+                                    .sendsPings = sendsPings,
                                     .maxMessageSize = kMaxPacketSize});
         ThrowIfClosed();
         socket_ = socket;
-        ++socketNumber_;
+        ++socketNumber_;  // makes SendNextCall() send unanswered calls again
         isConnected_ = true;
     }
 
@@ -249,7 +257,7 @@ private:
     // Returns how long the server may be silent before the connection is restored. Normally the server
     // decides that. But if the server ignores repeated calls, a reconnect loses nothing, so `shorterTimeout`
     // can be used to detect dead connections sooner.
-    Milliseconds IdleTimeout(Milliseconds shorterTimeout) const {
+    Milliseconds ChooseIdleTimeout(Milliseconds shorterTimeout) const {
         const Milliseconds serversTimeout = ToMilliseconds(connectionParameters_.KeepAliveTimeout);
         return ServerIgnoresRepeatedCalls() ? std::min(serversTimeout, shorterTimeout) : serversTimeout;
     }
@@ -274,10 +282,10 @@ private:
                        asio::detached);
     }
 
-    // Returns the URL for a step of the protocol, like "/start?".
-    std::string RequestUrl(const std::string& step,
+    // Returns the URL for a request of the protocol. `path` is like "/start?".
+    std::string RequestUrl(const std::string& path,
                            const std::string& parameters = "&transport=webSockets") const {
-        std::string url = url_ + step + query_ + parameters;
+        std::string url = url_ + path + query_ + parameters;
         if (!connectionParameters_.ConnectionToken.empty())
             url += "&connectionToken=" + EscapeUrl(connectionParameters_.ConnectionToken);
         return url;
@@ -331,7 +339,7 @@ private:
     }
 
     // Parses a packet, and updates what a reconnect needs: the id of the last message from the server, and
-    // the calls that have no answer yet. Returns an empty packet if the text is invalid.
+    // the calls that have no answer yet. Returns InvalidPacket() if the text is invalid.
     HubPacket ParseAndApplyPacket(std::string_view text) {
         try {
             HubPacket packet = HubPacket::Parse(text);
@@ -344,8 +352,8 @@ private:
         }
     }
 
-    // Returns an empty packet. The first one contains an event that reports the error. Later errors aren't
-    // reported, because a faulty server would fill the log.
+    // Returns a packet without messages. For the first invalid packet, the result contains an event that
+    // reports the error. Later errors aren't reported, because a faulty server would fill the log.
     HubPacket InvalidPacket(const std::string& error) {
         HubPacket packet;
         if (!hasReportedInvalidPacket_)
@@ -379,14 +387,15 @@ private:
 
     void DropUnreliableCalls() { std::erase_if(calls_, &QueuedCall::isUnreliable); }
 
-    // Sends the first call that hasn't been sent over the current socket yet. OnCallSent() then sends the
-    // next one.
+    // Sends the first call in the queue that hasn't been sent over the current socket yet. OnCallSent() then
+    // sends the next one, because a WebSocket sends one message at a time. If MustKeepUntilAnswered(), the
+    // call stays in the queue, so that it's sent again after a reconnect.
     void SendNextCall() {
         if (isSending_ || !isConnected_) return;
         const auto call = std::ranges::find_if(
-            calls_, [this](const QueuedCall& each) { return each.sentOverSocket != socketNumber_; });
+            calls_, [this](const QueuedCall& each) { return each.lastSocketNumber != socketNumber_; });
         if (call == calls_.end()) return;
-        call->sentOverSocket = socketNumber_;
+        call->lastSocketNumber = socketNumber_;
         isSending_ = true;
         const bool isKept = MustKeepUntilAnswered(*call);
         socket_->Write(call->json, [self = shared_from_this(), socketNumber = socketNumber_, id = call->id,
@@ -402,8 +411,9 @@ private:
         return ServerIgnoresRepeatedCalls() && !call.isUnreliable;
     }
 
-    // Sends the next call after one was sent. If sending has failed, its socket is broken, and the next call
-    // is sent over a newer socket. If there is none yet, KeepConnected() sends the call after the reconnect.
+    // Is called when a call was sent or sending has failed, and sends the next call. After a failure, the old
+    // socket is broken, so the next call needs a new socket. If there is no new socket yet, KeepConnected()
+    // sends the call after the reconnect.
     void OnCallSent(bool isSent, int socketNumber) {
         isSending_ = false;
         const bool hasNewSocket = socketNumber != socketNumber_;

@@ -37,12 +37,12 @@ struct CastPath {
 // Bullet reports each hit of a ray or a moving shape to a callback. This callback keeps the nearest hit.
 template <class BulletCallback>
 struct NearestHitCallback : BulletCallback {
-    const ColliderFilter& canHit;
+    const ColliderPredicate& canHit;
     const float castLength;
     const bool includesStart;  // also hits colliders that the shape touches at its start
     Hit nearest;
 
-    NearestHitCallback(const ColliderFilter& canHit, float castLength, bool includesStart = false)
+    NearestHitCallback(const ColliderPredicate& canHit, float castLength, bool includesStart = false)
         : canHit(canHit), castLength(castLength), includesStart(includesStart) {}
 
     bool needsCollision(btBroadphaseProxy* proxy) const override {
@@ -92,17 +92,17 @@ struct BoxIntersection {
 
 // The part of a line that lies between two opposite sides of a box, in fractions of the line.
 struct SlabIntersection {
-    btScalar entry, exit;
-    btScalar entryNormal;  // 1 or -1: the direction along the axis in which the entered side faces
+    btScalar entryFraction, exitFraction;
+    btScalar entrySign;  // 1 or -1: the direction along the axis in which the entered side faces
 };
 
 // Intersects a line with the space between the two sides at -halfSize and halfSize on one axis. The line
 // mustn't be parallel to them, so `offset` isn't 0.
 SlabIntersection IntersectSlab(btScalar start, btScalar offset, btScalar halfSize) {
-    const btScalar entryNormal = offset > 0 ? -1 : 1;
-    return {.entry = (entryNormal * halfSize - start) / offset,
-            .exit = (-entryNormal * halfSize - start) / offset,
-            .entryNormal = entryNormal};
+    const btScalar entrySign = offset > 0 ? -1 : 1;
+    return {.entryFraction = (entrySign * halfSize - start) / offset,
+            .exitFraction = (-entrySign * halfSize - start) / offset,
+            .entrySign = entrySign};
 }
 
 // Returns where a line enters a box, or null if it misses the box or starts inside. This replaces Bullet's
@@ -124,10 +124,10 @@ std::optional<BoxIntersection> IntersectBox(const btBoxShape& box, const btTrans
             continue;
         }
         const SlabIntersection slab = IntersectSlab(start[axis], offset[axis], halfSize[axis]);
-        firstExit = std::min(firstExit, slab.exit);
-        if (slab.entry <= lastEntry.fraction) continue;
-        lastEntry = {slab.entry, {0, 0, 0}};
-        lastEntry.normal[axis] = slab.entryNormal;
+        firstExit = std::min(firstExit, slab.exitFraction);
+        if (slab.entryFraction <= lastEntry.fraction) continue;
+        lastEntry = {slab.entryFraction, {0, 0, 0}};
+        lastEntry.normal[axis] = slab.entrySign;
     }
     const bool isHit = lastEntry.fraction > 0 && lastEntry.fraction <= firstExit;
     return isHit ? std::optional(lastEntry) : std::nullopt;
@@ -168,7 +168,7 @@ struct RayBroadphaseCallback : btBroadphaseRayCallback {
     }
 };
 
-Hit FindRayHit(const btVector3& from, const btVector3& to, float length, const ColliderFilter& canHit) {
+Hit FindRayHit(const btVector3& from, const btVector3& to, float length, const ColliderPredicate& canHit) {
     NearestRayHitCallback callback(canHit, length);
     callback.from = from;
     callback.to = to;
@@ -182,9 +182,9 @@ Hit FindRayHit(const btVector3& from, const btVector3& to, float length, const C
 Hit CastShape(const btConvexShape& shape, const glm::vec3& centre, const glm::quat& rotation,
               const glm::vec3& direction, float maxLength, CastFilter filter) {
     PhysicsWorld::Instance().SyncTransforms(filter.layers);
-    const CastPath path(centre, direction, maxLength);  // can be shorter than `maxLength`
+    const CastPath path(centre, direction, maxLength);  // ends behind the farthest collider at the latest
     if (path.length == 0) return {};
-    const ColliderFilter canHit = [&](const ColliderState& collider) {
+    const ColliderPredicate canHit = [&](const ColliderState& collider) {
         return Matches(filter, collider.component);
     };
     NearestShapeHitCallback callback(canHit, path.length);
@@ -221,14 +221,14 @@ Hit CastCapsule(const glm::vec3& end1, const glm::vec3& end2, float radius, cons
                      RotationBetween({0, 1, 0}, axis), direction, length, filter);
 }
 
-Hit SweepPoint(const glm::vec3& start, const glm::vec3& offset, const ColliderFilter& canHit) {
+Hit SweepPoint(const glm::vec3& start, const glm::vec3& offset, const ColliderPredicate& canHit) {
     return FindRayHit(ToBullet(start), ToBullet(start + offset), glm::length(offset), canHit);
 }
 
 // Returns the nearest collider that the shape hits when it moves by the offset. With `includesStart`, that
 // can also be a collider that the shape touches before it moves.
 Hit SweepShape(const btConvexShape& shape, const btTransform& start, const glm::vec3& offset,
-               bool includesStart, const ColliderFilter& canHit) {
+               bool includesStart, const ColliderPredicate& canHit) {
     const float length = glm::length(offset);
     if (!(length > 0) || !std::isfinite(length)) return {};
     NearestShapeHitCallback callback(canHit, length, includesStart);

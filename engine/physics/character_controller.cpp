@@ -152,10 +152,10 @@ private:
         const float length = glm::length(offset);
         if (length < kMinMove) return move;
         const glm::vec3 direction = offset / length;
-        // The sweep is longer than the move, because the capsule also has to keep the distance kSkinWidth
-        // from an obstacle right behind the end of the move. At a flat angle it comes that near long before
-        // it would touch the obstacle, so the sweep is longer by twice that distance. At a very flat angle
-        // even that is too short, and ResolveOverlaps() moves the capsule away before its next move.
+        // The sweep is longer than the move, because the capsule must also keep the distance kSkinWidth from
+        // an obstacle right behind the end of the move. At a flat angle, the capsule is too near long before
+        // it touches the obstacle, so the sweep adds 2 * kSkinWidth. At a very flat angle, the sweep can
+        // still miss the obstacle. ResolveOverlaps() then corrects the distance before the next move.
         move.obstacle = Sweep(offset + direction * (2 * kSkinWidth));
         move.distance = move.obstacle ? DistanceBeforeContact(move.obstacle, direction, length) : length;
         // An obstacle behind the end of the move may be far enough away not to block it.
@@ -198,14 +198,17 @@ private:
                 remaining = KeepHorizontalLength(SlideAlong(move.remaining, normals), move.remaining);
             } else {
                 hasHitSteepSurface = true;
-                // A steep slope counts as a vertical wall, because the capsule would climb it otherwise. The
-                // horizontal part of a flat ceiling's normal is 0, so the capsule stays blocked there.
-                normals.push_back(Normalised(Horizontal(normal)));
+                normals.push_back(AsVerticalWall(normal));
                 remaining = SlideAlong(move.remaining, normals);
             }
         }
         return hasHitSteepSurface;
     }
+
+    // Returns the normal that a steep surface would have as a vertical wall, because the capsule would climb
+    // the surface otherwise. For a flat ceiling, the result is 0. SlideAlong() then doesn't change the
+    // offset, so the ceiling blocks the capsule again.
+    static glm::vec3 AsVerticalWall(const glm::vec3& normal) { return Normalised(Horizontal(normal)); }
 
     // Makes an uphill offset as long as the original one, measured horizontally, so that characters are as
     // fast uphill as on level ground.
@@ -223,24 +226,28 @@ private:
         if (!isOnStep) centre_ = positionAfterSliding;
     }
 
-    // Moves the capsule from `start` up, forward, and down onto a step. Returns false if the capsule doesn't
-    // get farther than `positionAfterSliding`, or can't stand there. ClimbStep() then moves it back.
+    // Moves the capsule from `start` up, forward by the horizontal `offset`, and down onto a step. Returns
+    // false if the capsule doesn't get farther than `positionAfterSliding`, or can't stand there. ClimbStep()
+    // then moves the capsule back.
     bool TryMoveOntoStep(const glm::vec3& start, const glm::vec3& offset,
                          const glm::vec3& positionAfterSliding) {
+        // Up.
         centre_ = start;
         const float climbed = MoveStraight(kUp * controller_.stepHeight).distance;
         const bool hasClimbed = climbed > kMinMove;
         if (!hasClimbed) return false;
 
-        // A very short move is extended, because the capsule's round end would roll off the step's edge.
+        // Forward. A very short move is extended, because the capsule's round end would roll off the step's
+        // edge.
         const float length = glm::length(offset);
         constexpr float kMinLengthPerRadius = 0.1f;
         const float minLength = capsule_.getRadius() * kMinLengthPerRadius;
-        const float extension = std::max(length, minLength) / length;  // 1 if the move is long enough
-        MoveAndSlide(offset * extension);
+        const float lengthFactor = std::max(length, minLength) / length;  // 1 if the move is long enough
+        MoveAndSlide(offset * lengthFactor);
         const bool isFarther = glm::dot(centre_ - positionAfterSliding, offset / length) > kMinMove;
         if (!isFarther) return false;
 
+        // Down.
         const Hit floor = Sweep(-kUp * (climbed + kSkinWidth));
         if (!floor || !IsWalkable(floor)) return false;
         centre_.y -= DistanceBeforeContact(floor, -kUp, climbed);
@@ -248,9 +255,9 @@ private:
         return isHigherThanBefore;
     }
 
-    // Removes from an offset what leads into the surfaces with these normals. The result follows the last
-    // surface, because the capsule touches that one now, or the crease between the last surface and an
-    // earlier one. If all directions are blocked, the result is 0.
+    // Removes from an offset what leads into the surfaces with these normals. The result leads along the last
+    // surface, which the capsule touches now. If an earlier surface blocks that direction, the result leads
+    // along the crease between the two surfaces. If all directions are blocked, the result is 0.
     static glm::vec3 SlideAlong(const glm::vec3& offset, const std::vector<glm::vec3>& normals) {
         const auto isFree = [&](const glm::vec3& movement) {  // the movement leads into none of the surfaces
             return std::all_of(normals.begin(), normals.end(), [&](const glm::vec3& normal) {
@@ -283,7 +290,7 @@ private:
     const float radius_;
     const btCapsuleShape capsule_;
     const float minFloorNormalY_;  // the least y of a normal that belongs to walkable ground
-    const ColliderFilter obstacleFilter_;
+    const ColliderPredicate obstacleFilter_;
     glm::vec3 centre_{0, 0, 0};  // the capsule's current position
 };
 

@@ -44,8 +44,8 @@ RigidBodyState* PhysicsWorld::SimulatedBody(const Ref<RigidBody>& body) {
 
 namespace {
 
-// Moves the constraint's other end to a kinematic body. Bullet doesn't move it,
-// because kinematic bodies aren't in Bullet's world.
+// Moves the end of the constraint that is attached to a kinematic body to where the body is now. Bullet
+// doesn't do that, because kinematic bodies aren't in Bullet's world.
 void FollowKinematicBody(JointState& state, const RigidBody& kinematicBody) {
     const Pose anchor = kinematicBody.Owner().WorldPose().FromLocal(state.connectedAnchor);
     state.constraint->setFrames(state.constraint->getFrameOffsetA(), ToBullet(anchor));
@@ -70,6 +70,13 @@ void PhysicsWorld::UpdateJoint(CharacterJoint& joint) {
 
 namespace {
 
+// Returns where the joint is in the world.
+Pose AnchorInWorld(const CharacterJoint& joint) {
+    const Pose& pose = joint.Owner().WorldPose();
+    // Bullet's constraint twists around the x axis.
+    return {pose.FromLocal(joint.anchor), pose.rotation * RotationBetween({1, 0, 0}, joint.axis)};
+}
+
 // Returns the anchor relative to a simulated body, or in the world if `body` is null.
 btTransform AnchorRelativeTo(const RigidBodyState* body, const Pose& anchor) {
     if (!body) return ToBullet(anchor);
@@ -78,15 +85,13 @@ btTransform AnchorRelativeTo(const RigidBodyState* body, const Pose& anchor) {
 
 }  // namespace
 
-// Connects a simulated body with `otherBody` at the joint's anchor. If `otherBody` is null, the body hangs
-// from a fixed point in the world. A kinematic body is replaced by such a point, too, because Bullet's world
-// doesn't contain kinematic bodies. FollowKinematicBody() then moves the point.
+// Connects a simulated body with `otherBody` at the joint's anchor. `otherBody` is null if the connected body
+// is missing, inactive or kinematic. The simulated body then hangs from a fixed point in the world. If the
+// connected body is kinematic, FollowKinematicBody() moves that point.
 void PhysicsWorld::CreateConstraint(CharacterJoint& joint, RigidBodyState& body, RigidBodyState* otherBody) {
     JointState& state = *joint.state_;
     RemoveConstraint(state);
-    const Pose& pose = joint.Owner().WorldPose();
-    // Bullet's constraint twists around the x axis.
-    const Pose anchor{pose.FromLocal(joint.anchor), pose.rotation * RotationBetween({1, 0, 0}, joint.axis)};
+    const Pose anchor = AnchorInWorld(joint);
     // If the other body is kinematic, FollowKinematicBody() needs to know where the joint is on that body.
     if (joint.connectedBody) state.connectedAnchor = joint.connectedBody->Owner().WorldPose().ToLocal(anchor);
     state.body = &body;

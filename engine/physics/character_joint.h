@@ -1,5 +1,6 @@
-// Connects the rigid body of its object to another one, as a shoulder connects an arm to the body: the two
-// can rotate at the joint, within limits. If one of the two is kinematic, the other one hangs from it.
+// Connects the rigid body of the joint's object to `connectedBody`, as a shoulder connects an arm to the
+// body. Both can rotate at the joint, within limits. If one of the bodies is kinematic, the other body hangs
+// from it.
 #pragma once
 
 #include <memory>

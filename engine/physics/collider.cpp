@@ -22,7 +22,7 @@ void Collider::IgnoreCollision(const Ref<Collider>& other, bool ignore) {
         std::erase(other->ignored_, Ref<Collider>(this));
 }
 
-// Only one of two colliders keeps the other one in its list, so both lists are searched.
+// Only one of two colliders keeps the other collider in its list, so both lists are searched.
 bool Collider::IgnoresCollision(const Collider& other) const {
     const auto isListed = [](const std::vector<Ref<Collider>>& ignored, const Collider& collider) {
         return std::any_of(ignored.begin(), ignored.end(),

@@ -39,7 +39,7 @@ struct ColliderShape {
 class Collider : public Component {
 public:
     bool isTrigger = false;
-    bool isStatic = false;  // part of the map, never moves; two static colliders don't notify each other
+    bool isStatic = false;  // part of the map, never moves; static triggers ignore static colliders
     float friction = 0.6f;
     float bounce = 0;  // 0 to 1; when two bodies collide, the greater value counts
 
@@ -48,8 +48,8 @@ public:
     void OnActivated() override;
     void OnDeactivated() override;
 
-    // Lets two colliders pass through each other without notifications, until one of them is destroyed. With
-    // `ignore` false, they collide again.
+    // Lets two colliders pass through each other, without calls of OnCollisionEnter or OnTriggerEnter, until
+    // one of them is destroyed. With `ignore` false, they collide again.
     void IgnoreCollision(const Ref<Collider>& other, bool ignore = true);
     bool IgnoresCollision(const Collider& other) const;
 

@@ -18,7 +18,7 @@ namespace engine {
 namespace {
 
 constexpr float kGravity = 9.81f;  // metres per second squared; the world's unit of length is a metre
-constexpr float kMinBoxHalfSize = 0.0005f;  // metres; boxes without thickness get this one
+constexpr float kMinBoxHalfSize = 0.0005f;  // metres; thinner boxes get this half size
 constexpr float kContactDistance = 0.005f;  // metres; two bodies that are this near touch
 constexpr float kHullMargin = 0.005f;       // Bullet's default would make small objects too thick
 
@@ -78,7 +78,7 @@ std::unique_ptr<btCollisionShape> MakeMeshShape(const Mesh& mesh, const glm::vec
                                                 std::unique_ptr<btStridingMeshInterface>& triangles) {
     triangles = MakeTriangles(mesh, scale);
     if (!triangles) return nullptr;
-    constexpr bool kCompressTree = true;  // the tree that finds triangles fast; it needs less memory this way
+    constexpr bool kCompressTree = true;  // saves memory in the tree that finds triangles fast
     auto shape = std::make_unique<btBvhTriangleMeshShape>(triangles.get(), kCompressTree);
     shape->setMargin(0);  // Bullet's default would make the triangles thick
     return shape;
@@ -90,14 +90,15 @@ std::unique_ptr<btCollisionShape> MakeBulletShape(const ColliderShape& shape, co
                                                   std::unique_ptr<btStridingMeshInterface>& triangles) {
     // A negative scale mirrors a mesh. The other shapes are symmetrical, so only the size matters to them.
     const glm::vec3 scale = glm::abs(signedScale);
-    switch (shape.kind) {
+    switch (shape.kind) {  // `size` holds the full size of a box, but the radius of a sphere
         case ColliderShape::Sphere: {
             const float radius = std::abs(shape.size.x);
             return std::make_unique<btSphereShape>(radius * std::max({scale.x, scale.y, scale.z}));
         }
-        case ColliderShape::Box:
-            return std::make_unique<btBoxShape>(
-                ToBullet(glm::max(glm::abs(shape.size) * scale / 2.0f, glm::vec3(kMinBoxHalfSize))));
+        case ColliderShape::Box: {
+            const glm::vec3 halfSize = glm::abs(shape.size) * scale / 2.0f;
+            return std::make_unique<btBoxShape>(ToBullet(glm::max(halfSize, glm::vec3(kMinBoxHalfSize))));
+        }
         case ColliderShape::Capsule:
             return MakeCapsule(shape, scale);
         case ColliderShape::Mesh:
@@ -119,8 +120,8 @@ void RebuildBulletShape(ColliderState& collider) {
 }
 
 // Whether any solid collider of a collision object satisfies the condition. The object is a single collider
-// or a whole rigid body. The colliders of a simulated rigid body are only tested through the body's object;
-// their own objects never satisfy the condition.
+// or a whole rigid body. Each collider of a simulated rigid body has a collision object of its own, too. For
+// that object the result is false, because the collider is tested as a part of the body.
 template <class Condition>
 bool AnySolidCollider(const btCollisionObject& object, Condition&& condition) {
     if (PhysicsWorld::IsCollider(*object.getBroadphaseHandle())) {
@@ -143,7 +144,7 @@ const ColliderState& ColliderAt(const btCollisionObject& object, int childIndex)
     return *colliders[isValid ? childIndex : 0].collider;
 }
 
-// Whether the first shape is a box that contains the centre of the other one. Returns false for meshes and
+// Whether the first shape is a box that contains the centre of the other shape. Returns false for meshes and
 // hulls, because their origin can lie outside of them.
 bool ContainsCentre(const btConvexShape& box, const btTransform& boxTransform, const btConvexShape& other,
                     const btTransform& otherTransform) {
@@ -264,7 +265,7 @@ PhysicsWorld::~PhysicsWorld() {
 
 // Adds an activated collider to Bullet's world, where casts and rigid bodies hit it.
 void PhysicsWorld::Add(Collider& collider) {
-    World::current->onPhysicsStep.Add({this, &PhysicsWorld::Step});  // does nothing after the first time
+    World::current->onPhysicsStep.Add({this, &PhysicsWorld::Step});  // unless this World already has it
     collider.state_ = std::make_unique<ColliderState>(collider, ++lastId_);
     ColliderState& state = *collider.state_;
     state.indexInColliders = colliders_.size();
@@ -279,7 +280,8 @@ void PhysicsWorld::Add(Collider& collider) {
     MarkAllLayersUnsynced();
 }
 
-// Removes a deactivated collider from Bullet's world, from all lists, and from its rigid body.
+// Removes a deactivated collider from Bullet's world, from the lists of colliders, and from its rigid body.
+// Its pairs in contacts_ and triggerOverlaps_ stay until the next step, but NotifyPairs() skips them.
 void PhysicsWorld::Remove(Collider& collider) {
     if (!collider.state_) return;
     ColliderState& state = *collider.state_;
@@ -292,7 +294,7 @@ void PhysicsWorld::Remove(Collider& collider) {
     if (RigidBodyState* const body = state.rigidBody) {
         const auto removedCount = std::erase_if(
             body->colliders, [&](const auto& bodyCollider) { return bodyCollider.collider == &state; });
-        if (removedCount > 0) body->hasLostCollider = true;
+        if (removedCount > 0) body->hasLostCollider = true;  // the next step builds the body's shape again
     }
     collider.state_ = nullptr;
 }
@@ -320,7 +322,7 @@ bool PhysicsWorld::CanCollide(const Collider& a, const Collider& b) {
     return World::current->layers.CanCollide(a.Owner().layer, b.Owner().layer) && !a.IgnoresCollision(b);
 }
 
-// Bullet calls this for objects whose bounding boxes touch. Two of them collide if any of their colliders do.
+// Bullet calls this for objects whose bounding boxes touch. Two objects collide if any of their colliders do.
 bool PhysicsWorld::Dispatcher::needsCollision(const btCollisionObject* a, const btCollisionObject* b) {
     return a->checkCollideWith(b) && AnySolidCollider(*a, [&](const ColliderState& colliderA) {
                return AnySolidCollider(*b, [&](const ColliderState& colliderB) {
@@ -337,9 +339,9 @@ btScalar PhysicsWorld::MaxCastLength(const btVector3& from) {
     return farthest.length() + 1;
 }
 
-// Adds the colliders whose bounding boxes touch the given one to `found`. Bullet's broad phase calls
-// process() with each object in the box. Rigid bodies are skipped, because each of their colliders has an
-// object of its own.
+// Adds to `found` all colliders whose bounding boxes touch the box from `aabbMin` to `aabbMax`. Bullet's
+// broad phase calls process() with each object in that box. Rigid bodies are skipped, because each of their
+// colliders has an object of its own.
 void PhysicsWorld::FindCollidersInBox(const btVector3& aabbMin, const btVector3& aabbMax,
                                       std::vector<const ColliderState*>& found) {
     struct Callback : btBroadphaseAabbCallback {
@@ -418,7 +420,7 @@ void PhysicsWorld::UpdateCollider(ColliderState& collider) {
     const SceneObject& object = collider.component.Owner();
     const ColliderShape shape = collider.component.Shape();
     const bool hasNewShape = shape != collider.shape;
-    const unsigned moveCount = object.MoveCount();
+    const unsigned moveCount = object.MoveCount();  // also counts rotations and changes of scale
     if (moveCount == collider.lastMoveCount && !hasNewShape) return;
     const Pose& pose = object.WorldPose();
     if (!IsFinite(pose) || !IsFinite(shape.centre) || !IsFinite(shape.size)) return;
@@ -474,7 +476,7 @@ btCollisionShape* ShapeForBody(RigidBodyState& body, const ColliderState& collid
 }
 
 // Returns the velocity after one physics step. `drag` is the fraction of its velocity that a body loses per
-// second. Bullet's own damping isn't used, because it follows another formula.
+// second. Bullet's own damping isn't used, because it would stop a body with a drag of 1 or more at once.
 btVector3 ApplyDrag(const glm::vec3& velocity, float drag) {
     if (!IsFinite(velocity)) return {0, 0, 0};
     const float stepDuration = static_cast<float>(World::current->clock.deltaTime);
@@ -557,6 +559,14 @@ Pose PoseRelativeTo(const SceneObject& ancestor, SceneObject& descendant) {
     return pose;
 }
 
+// Whether a collider on the body's object or below it is a part of the body. A character controller isn't,
+// because it moves by itself. If it was, no trigger would notice the controller while the body's `canCollide`
+// is off.
+bool BelongsToBody(const ColliderState& collider, const RigidBodyState& body) {
+    if (collider.isCharacterController) return false;
+    return collider.component.Owner().FindInAncestors<RigidBody>() == &body.component;
+}
+
 }  // namespace
 
 // Assigns all colliders on the body's object and below it to the body. Returns the solid ones, which form the
@@ -567,11 +577,7 @@ std::vector<RigidBodyState::BodyCollider> PhysicsWorld::AssignColliders(RigidBod
     for (const auto& collider : bodyObject.FindAllInDescendants<Collider>(ObjectFilter::Active)) {
         ColliderState* const state = collider->state_.get();
         const bool isActivated = state != nullptr;
-        // A character controller never belongs to a body, because it moves by itself. If it did, triggers
-        // wouldn't notice the controller while the body's `canCollide` is off.
-        if (!isActivated || state->isCharacterController) continue;
-        const bool belongsToOtherBody = collider->Owner().FindInAncestors<RigidBody>() != &body.component;
-        if (belongsToOtherBody) continue;
+        if (!isActivated || !BelongsToBody(*state, body)) continue;
 
         state->rigidBody = &body;
         if (collider->isTrigger) continue;
@@ -659,8 +665,8 @@ bool CanBodyHit(const RigidBodyState& body, const ColliderState& other) {
 
 }  // namespace
 
-// Moves a fast body back to the wall that it has passed through in this physics step. It bounces off in the
-// next one. Bullet can do this itself, but only for bodies with a single shape.
+// Moves a fast body that has passed through a wall in this physics step back to the wall. The body then
+// bounces off in the next step. Bullet can do this itself, but only for bodies with a single shape.
 void PhysicsWorld::PreventTunnelling(RigidBodyState& body) {
     const Pose& poseBeforeStep = body.latestPose;  // MoveObject() updates it afterwards
     const btTransform startTransform =
@@ -668,7 +674,8 @@ void PhysicsWorld::PreventTunnelling(RigidBodyState& body) {
     const btVector3& start = startTransform.getOrigin();
     btTransform& transform = body.bulletBody.getWorldTransform();
     const glm::vec3 offset = FromBullet(transform.getOrigin() - start);
-    const bool isFast = glm::length(offset) > body.minHalfExtent;  // a slower body still overlaps the wall
+    // A slower body still overlaps the wall after the step, so Bullet finds the collision itself.
+    const bool isFast = glm::length(offset) > body.minHalfExtent;
     if (!isFast) return;
 
     // A sphere inside the body stands for all of its shapes, because Bullet can only sweep a single convex
@@ -676,13 +683,15 @@ void PhysicsWorld::PreventTunnelling(RigidBodyState& body) {
     constexpr float kSphereScale = 0.9f;  // a bit smaller than the body, to miss the floor that it slides on
     const btSphereShape innerSphere(body.minHalfExtent * kSphereScale);
     const auto canHit = [&](const ColliderState& other) { return CanBodyHit(body, other); };
+    // Colliders that the sphere touches at its start don't count. Otherwise they could hold the body there.
     if (const Hit wall = SweepShape(innerSphere, startTransform, offset, /*includesStart=*/false, canHit))
         transform.setOrigin(start + ToBullet(Normalised(offset) * wall.distance));
 }
 
 namespace {
 
-// Limits the component's angular velocity, which the next physics step copies to Bullet's body.
+// Limits the angular velocity to maxAngularVelocity. The next physics step copies the result to Bullet's
+// body.
 void LimitAngularVelocity(RigidBody& body) {
     const float angularSpeed = glm::length(body.angularVelocity);
     if (angularSpeed > body.maxAngularVelocity)
@@ -697,8 +706,8 @@ void PhysicsWorld::MoveObject(RigidBodyState& body) {
     const btTransform& transform = body.bulletBody.getWorldTransform();
     const glm::quat rotation = FromBullet(transform.getRotation());
     const glm::vec3 position = FromBullet(transform.getOrigin()) - rotation * body.centreOfMass;
-    if (!IsFinite(position)) return;
-    body.previousPose = body.latestPose;  // Interpolate() shows the body between these two
+    if (!IsFinite(position)) return;      // after a huge force, for example
+    body.previousPose = body.latestPose;  // Interpolate() shows the body between these two poses
     body.latestPose = {position, rotation};
 
     RigidBody& component = body.component;
@@ -802,7 +811,7 @@ bool PhysicsWorld::IsActive(const Pair& pair) {
 }
 
 // Calls the callback on the objects of both colliders, and on the objects of their rigid bodies. If one of
-// the callbacks deactivates or destroys a collider, the rest of its pair is skipped.
+// the callbacks deactivates or destroys a collider, the remaining callbacks for its pair aren't called.
 void PhysicsWorld::NotifyPairs(const Pairs& pairs, Callback callback) {
     for (const Pair& pair : pairs) {
         for (int side : {0, 1}) {
@@ -862,7 +871,7 @@ void ForEachConvexShape(const ColliderState& collider, const btVector3& aabbMin,
 }
 
 // Measures the distance with Bullet's GJK algorithm. If the shapes overlap, the EPA algorithm measures how
-// deep.
+// deep, and the distance is negative. The normal points from `b` to `a`.
 ShapeDistance DistanceBetween(const btConvexShape& a, const btTransform& transformA, const btConvexShape& b,
                               const btTransform& transformB) {
     btVoronoiSimplexSolver simplex;

@@ -1,8 +1,9 @@
 // The physics simulation, which Bullet calculates. Only this folder includes this file.
 //
 // Each active collider has a collision object of its own in Bullet's world, which casts, triggers and
-// character controllers find. A rigid body has another one, made of the shapes of all its solid colliders,
-// that the simulation moves. After each step the colliders follow their objects again.
+// character controllers find. A rigid body has a further collision object, which consists of the shapes of
+// the body's solid colliders. The simulation moves that object. After each step the colliders follow their
+// objects again.
 #pragma once
 
 #include <btBulletDynamicsCommon.h>
@@ -32,7 +33,7 @@ struct ColliderState {
     ColliderState(Collider& component, unsigned long id);
 
     Collider& component;
-    const unsigned long id;            // each activated collider gets a greater id
+    const unsigned long id;            // numbers the activations of colliders, so no id is used twice
     const bool isCharacterController;  // its capsule stays upright, however the object rotates
     std::size_t indexInColliders = 0;  // this collider's index in PhysicsWorld::colliders_
     // The shape and scale from which bulletShape was made.
@@ -79,7 +80,8 @@ struct JointState {
     Pose connectedAnchor;  // the joint's position and rotation in the space of the connected body's object
 };
 
-// The distance between two shapes. If the shapes overlap, the distance is negative: how deep they do.
+// The distance between two shapes. If the shapes overlap, the distance is negative, and its absolute value is
+// the depth of the overlap.
 struct ShapeDistance {
     float distance = std::numeric_limits<float>::infinity();
     glm::vec3 normal{0, 0, 0};  // from the second shape to the first
@@ -102,7 +104,7 @@ public:
     void SyncTransforms(LayerMask layers);
     btCollisionWorld& BulletWorld() { return world_; }
     btScalar MaxCastLength(const btVector3& from);  // a cast of this length reaches every collider
-    // Adds all colliders whose bounding boxes touch the given one.
+    // Adds to `found` all colliders whose bounding boxes touch this box.
     void FindCollidersInBox(const btVector3& aabbMin, const btVector3& aabbMax,
                             std::vector<const ColliderState*>& found);
 
@@ -189,13 +191,14 @@ void ForEachConvexShape(const ColliderState& collider, const btVector3& aabbMin,
 ShapeDistance DistanceBetween(const btConvexShape& a, const btTransform& transformA, const btConvexShape& b,
                               const btTransform& transformB);
 
-using ColliderFilter = std::function<bool(const ColliderState& collider)>;
+using ColliderPredicate = std::function<bool(const ColliderState& collider)>;
 
 // SweepPoint() and SweepShape() return the nearest collider that a point or a shape hits when it moves by the
 // offset.
-Hit SweepPoint(const glm::vec3& start, const glm::vec3& offset, const ColliderFilter& canHit);
-// With `includesStart`, the shape also hits what it touches at its start and moves into.
+Hit SweepPoint(const glm::vec3& start, const glm::vec3& offset, const ColliderPredicate& canHit);
+// With `includesStart`, a collider that the shape already touches at its start counts as hit, too, if the
+// offset leads into that collider.
 Hit SweepShape(const btConvexShape& shape, const btTransform& start, const glm::vec3& offset,
-               bool includesStart, const ColliderFilter& canHit);
+               bool includesStart, const ColliderPredicate& canHit);
 
 }  // namespace engine
