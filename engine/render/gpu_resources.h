@@ -75,8 +75,9 @@ public:
     RenderTarget& operator=(const RenderTarget&) = delete;
 
     void Resize(const glm::ivec2& size, int samples);  // loses the content if the size or `samples` changes
-    void UseWindow(const glm::ivec2& size);            // makes this the framebuffer of the window
-    void CopyTo(GLuint framebuffer) const;             // into a framebuffer of the same size
+    // From now on, draws straight into the window instead of a framebuffer of its own.
+    void UseWindow(const glm::ivec2& size);
+    void CopyTo(GLuint framebuffer) const;  // into a framebuffer of the same size
     std::shared_ptr<Texture> ReadPixels() const;
 
     GLuint Framebuffer() const { return framebuffer_; }
