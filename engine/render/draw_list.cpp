@@ -534,8 +534,8 @@ void DrawList::AddOutline(const std::shared_ptr<Mesh>& mesh, const CachedTransfo
 // character that fades out sinks into the ground.
 void DrawList::AddShadowCaster(const Renderer& renderer, const std::shared_ptr<Mesh>& mesh,
                                const CachedTransform& transform, Instance instance, float sinkDepth) {
-    // Like the static batch, moving objects cast shadows in the lowest level of detail, which hardly changes
-    // the shadow and is faster to draw.
+    // With a static batch, all shadows are drawn in the lowest level of detail, which is faster and hardly
+    // changes them.
     const int lod = staticBatch.IsEmpty() ? 0 : Quality::kLowestLod;
     instance.meshToWorld[1].w -= sinkDepth;
     shadowCasters.Add({mesh, nullptr, transform.isMirrored, lod}, instance);

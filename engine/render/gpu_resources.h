@@ -35,8 +35,8 @@ GLuint CreateDepthFramebuffer(GLuint texture);
 class GpuResources {
 public:
     void Bind(const std::shared_ptr<const Texture>& texture);
-    // Binds a mesh to the current vertex array: its vertices as attributes 0 to 3, and its indices, in which
-    // the triangles for low detail follow the others.
+    // Binds a mesh to the current vertex array: its vertices as attributes 0 to 3, and its indices. The
+    // triangles in full detail come first, and then those in low detail.
     void Bind(const std::shared_ptr<const Mesh>& mesh);
     // Binds indices for drawing at least `count` rectangles, which have four vertices each.
     void BindQuadIndices(std::size_t count);

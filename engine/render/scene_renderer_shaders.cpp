@@ -325,7 +325,7 @@ bool SceneRenderer::WarmUpShader(std::size_t pipelineIndex, const RenderTarget& 
     const std::vector<Pipeline> pipelines = Pipeline::All();
     if (pipelineIndex >= pipelines.size()) return false;
     const Pipeline& pipeline = pipelines[pipelineIndex];
-    CreateWarmUpTextures(worldTarget);  // also creates the framebuffer of shadowMap_
+    CreateWarmUpTextures(worldTarget);  // also creates shadowMap_; comes first, because it binds framebuffers
 
     const GLuint target = pipeline.isInMenu ? menuTarget.Framebuffer() : worldTarget.Framebuffer();
     glBindFramebuffer(GL_FRAMEBUFFER, pipeline.IsInShadowMap() ? shadowMap_.framebuffer : target);
@@ -354,7 +354,8 @@ void SceneRenderer::SetWarmUpInputs(const Pipeline& pipeline, GLuint program) {
 void SceneRenderer::CreateWarmUpTextures(const RenderTarget& worldTarget) {
     CreateStaticBatchBuffers();
     const glm::ivec2 shadowMapSize(Quality::Instance().shadowMapSize);
-    // Like that of a match, this shadow map avoids sizes for which some drivers compile shaders again.
+    // Some drivers compile shaders again for a shadow map whose size is a power of two. The shadow map of a
+    // match has no such size, so this one hasn't, either.
     if (!shadowMap_.framebuffer) shadowMap_.Resize(AvoidPowersOfTwo(shadowMapSize));
     if (!staticShadowMap_.framebuffer) ResizeStaticShadowMap();
     canReadDepth_ = CanReadDepth(worldTarget);

@@ -118,7 +118,8 @@ void SceneRenderer::RedrawStaticShadows(const Rect& area) {
 }
 
 // Draws the depth of all static objects that touch an area of the shadow map, whose coordinates are from 0 to
-// 1. The indices replace those of the visible triangles, which DrawStaticBatch() uploads in each frame.
+// 1. This overwrites the indices of the visible triangles, which DrawStaticBatch() uploads again in each
+// frame.
 void SceneRenderer::DrawStaticShadowCasters(const Rect& area) {
     const std::vector<std::uint32_t> indices = drawList_->staticBatch.ShadowCasterIndices(area);
     const GLuint program = ShaderVariant(kDepthVertexShader, kDepthFragmentShader, InStaticBatch);
@@ -186,8 +187,8 @@ void SceneRenderer::RestoreStaticShadows(const std::vector<Rect>& areas) {
     glEnable(GL_SCISSOR_TEST);
 }
 
-// Copies areas from the static shadow map into the bound framebuffer, which is that of the shadow map. For
-// each area, a rectangle is drawn whose shader copies the depths. One draw call copies many areas.
+// Copies areas from the static shadow map into the shadow map, whose framebuffer is bound. For each area, a
+// rectangle is drawn whose shader copies the depths. One draw call copies many areas.
 void SceneRenderer::CopyStaticShadows(const std::vector<Rect>& areas) {
     constexpr std::size_t kMaxAreas = 32;  // in one draw call, see kRestoreShadowsVertexShader
     constexpr GLsizei kAreaVertices = 6;   // two triangles

@@ -1,6 +1,6 @@
-// The mesh of all static objects, with baked light. Most light is stored per vertex, and that of the ground
-// in a light map. Baking takes long, so it runs on a thread of its own: this class uses neither the world nor
-// a graphics library.
+// The mesh of all static objects, with baked light. Most light is stored per vertex, and the light of the
+// ground in a light map. Baking takes long, so it runs on a thread of its own: this class uses neither the
+// world nor a graphics library.
 #pragma once
 
 #include <array>

@@ -102,7 +102,7 @@ void StaticGeometry::AddSurface(StaticObject& object, bool isLowLod) {
     }
     Surface surface = BuildSurface(object, isLowLod);
     UpdateGroundColourVertex(object, surface);
-    // Details are drawn first, because they hide the surface that they lie on.
+    // Details, such as ribs on a wall, are drawn first, because they hide the surface that they lie on.
     for (const DetailPart detailPart : {DetailFront, DetailSide, NoDetail})
         AddDetailPart(object, isLowLod, detailPart, surface);
 }
@@ -161,6 +161,7 @@ StaticGeometry::Surface StaticGeometry::BuildSurface(const StaticObject& object,
         const SurfaceKind surfaceKind = piece.key.surfaceKind;
         const auto dividedTriangles = DividePiece(subdivider, indices, piece.firstIndex, piece.isRectangle,
                                                   isMirrored, IsGround(surfaceKind));
+        // Decorations have a list of their own, because the lowest level of detail leaves them out.
         Triangles& triangles = surface.TrianglesOf(piece.key);
         std::vector<std::uint32_t>& vertexIndices =
             piece.isDecoration ? triangles.decorationIndices : triangles.mainIndices;
@@ -287,8 +288,8 @@ std::uint32_t StaticGeometry::VertexIndex(const StaticObject& object, SurfacePoi
     return point.vertexIndex;
 }
 
-// Sets the plane by which StaticBatch culls a group whose triangles all have the same normal. A camera behind
-// this plane, which is that of the innermost triangle, sees none of the triangles.
+// Sets the plane by which StaticBatch culls a group whose triangles all have the same normal. The innermost
+// triangle lies in this plane, so a camera behind the plane sees none of the triangles.
 void StaticGeometry::SetCullingPlane(TriangleGroup& group, const glm::vec3& normal,
                                      const Triangles& triangles) const {
     group.normal = normal;
