@@ -34,8 +34,9 @@ void ClipPolygon(std::vector<glm::vec3>& polygon, int axis, float limit) {
     }
 }
 
-// Appends a polygon to the vertices of a decal, whose texture fills the decal's box. `polygon` and `halfSize`
-// are in the decal's space, and `normal` is the normal of the surface in the world.
+// Appends a polygon to the vertices of a decal. The decal's texture reaches from one side of the decal's box
+// to the other, so the texture coordinates follow from the position in the box. `polygon` and `halfSize` are
+// in the decal's space, and `normal` is the normal of the surface in the world.
 void AppendDecalPolygon(const std::vector<glm::vec3>& polygon, const Pose& decalPose,
                         const glm::vec3& halfSize, const glm::vec3& normal,
                         std::vector<Mesh::Vertex>& vertices) {

@@ -40,12 +40,12 @@ float FindShaderParameter(const Material& material, const char* name) {
 // the highlight, a colour that is blended over the whole object while the parameter "_HighlightedOn" is set.
 void FillInstanceFromMaterial(const Material& material, DrawList::Instance& instance) {
     using Instance = DrawList::Instance;
-    const bool isAdditive = material.shader == "add", showsOnlyShadows = material.shader == "shade";
+    const bool isAdditive = material.shader == "add", isShadowCatcher = material.shader == "shade";
     const bool isUnlit = isAdditive || material.shader == "unlit" || material.shader == "outline";
     instance.colour = PackColour(material.colour);
-    instance.shading = showsOnlyShadows ? Instance::kShadowsOnly
-                       : isUnlit        ? Instance::kUnlit
-                                        : Instance::kLit;
+    instance.shading = isShadowCatcher ? Instance::kShadowCatcher
+                       : isUnlit       ? Instance::kUnlit
+                                       : Instance::kLit;
     instance.additive = isAdditive ? 1 : 0;
     const bool isHighlighted = FindShaderParameter(material, "_HighlightedOn") > 0;
     if (!isHighlighted) return;
@@ -57,8 +57,8 @@ void FillInstanceFromMaterial(const Material& material, DrawList::Instance& inst
 // Returns the box of an object, extended by all that its shadow may fall on. The shadow follows the sunlight
 // from the top of the object down to the lowest ground that may lie below it.
 Aabb IncludeShadow(Aabb box, const glm::vec3& directionToSun) {
-    constexpr float kMaxDepth = 12;        // metres below the object where there may be ground
-    constexpr float kMaxLength = 40;       // metres
+    constexpr float kMaxDepth = 12;        // how far below the object the ground may be, in metres
+    constexpr float kMaxLength = 40;       // the longest shadow that is taken into account, in metres
     constexpr float kMinSunHeight = 0.1f;  // avoids a division by 0 when the sun is at the horizon
     const float length = (box.Size().y + kMaxDepth) / std::max(directionToSun.y, kMinSunHeight);
     const glm::vec3 offset = -directionToSun * std::min(length, kMaxLength);
@@ -91,15 +91,16 @@ void ScaleMatrixForOutline(const Mesh& mesh, float width, std::array<glm::vec4, 
     ScaleAroundPoint(centre, factors, meshToWorld);
 }
 
-// Brings a point into the world. The last column of the matrix is the translation.
+// Transforms a point from the mesh's space to the world's. `rows` are the rows of the matrix, whose last
+// column is the translation.
 glm::vec3 TransformPoint(const std::array<glm::vec4, 3>& rows, const glm::vec3& point) {
     return {glm::dot(glm::vec3(rows[0]), point) + rows[0].w, glm::dot(glm::vec3(rows[1]), point) + rows[1].w,
             glm::dot(glm::vec3(rows[2]), point) + rows[2].w};
 }
 
-// Returns the rows of the matrix that brings normals into the world. Normals have to be divided by the scale
-// where positions are multiplied by it. The rows already contain the scale, so they are divided by its
-// square.
+// Returns the rows of the matrix that transforms normals from the mesh's space to the world's. Where a scale
+// makes positions larger, normals have to be divided by the scale. The given rows are already multiplied by
+// the scale, so they are divided by the square of the scale.
 std::array<glm::vec3, 3> NormalMatrix(const std::array<glm::vec4, 3>& rows) {
     const glm::vec3 x(rows[0]), y(rows[1]), z(rows[2]);
     const glm::vec3 inverseSquaredScale = 1.0f / glm::max(x * x + y * y + z * z, 1e-9f);
@@ -125,8 +126,8 @@ glm::vec3 SnapToTexels(const glm::vec3& centreInSunSpace, float texelSize) {
 }
 
 // Returns by how many metres the shadow of a character that fades in or out is moved down. All shadows are
-// equally dark, so that of the character can't get lighter, and sinks into the ground instead. Returns 0 for
-// objects that don't belong to such a character.
+// equally dark, so a fading character's shadow can't get lighter. It sinks into the ground instead. Returns 0
+// for objects that don't belong to a fading character.
 float ShadowSinkDepth(const Ref<SkinnedRenderer>& fadingCharacter, float opacity) {
     return fadingCharacter ? (1 - opacity) * fadingCharacter->Bounds().Size().y : 0;
 }
@@ -155,7 +156,8 @@ std::size_t DrawList::DynamicBatch::Hash::operator()(const Key& key) const {
 }
 
 // Adds a copy of a mesh to the draw call of all copies that look the same, because each draw call costs time.
-// Most objects add several copies in a row, so the last draw call is checked before the search.
+// Copies of the same mesh often come one after the other, so the draw call that was used last is checked
+// before all draw calls are searched.
 void DrawList::DynamicBatch::Add(const Drawable& drawable, const Instance& instance) {
     // Build() merges small meshes into one, which has only positions, normals and colours. Copies with
     // anything else, such as a texture, can't be merged, so they need a draw call of their own.
@@ -182,44 +184,45 @@ void DrawList::DynamicBatch::Add(const Drawable& drawable, const Instance& insta
 // each of them would take longer than transforming their few vertices here. The other meshes keep their draw
 // calls.
 void DrawList::DynamicBatch::Build() {
-    std::vector<DrawPlan> plans = PlanDraws();
-    DistributeInstances(plans);
+    std::vector<DrawDestination> destinations = ChooseDestinations();
+    DistributeInstances(destinations);
     std::erase_if(draws, [](const DrawCall& draw) { return draw.isMerged; });
 }
 
-// Decides which draw calls are merged, and reserves a range of `instances` for each of the others. Returns a
-// plan for each draw call.
-std::vector<DrawList::DynamicBatch::DrawPlan> DrawList::DynamicBatch::PlanDraws() {
-    std::vector<DrawPlan> plans;
-    std::size_t instanceCount = 0;
+// Decides which draw calls are merged, and reserves a range of `instances` for each of the others. Returns
+// for each draw call where its instances belong.
+std::vector<DrawList::DynamicBatch::DrawDestination> DrawList::DynamicBatch::ChooseDestinations() {
+    std::vector<DrawDestination> destinations;
+    std::size_t reservedCount = 0;
     for (DrawCall& draw : draws) {
         const VertexRange mergeableVertices = FindMergeableVertices(draw);
         draw.isMerged = mergeableVertices.count > 0;
-        draw.firstInstance = instanceCount;
-        plans.push_back({mergeableVertices, instanceCount});
-        if (!draw.isMerged) instanceCount += draw.instanceCount;
+        draw.firstInstance = reservedCount;
+        destinations.push_back(
+            {.mergeableVertices = mergeableVertices, .nextInstanceIndex = draw.firstInstance});
+        if (!draw.isMerged) reservedCount += draw.instanceCount;
     }
-    instances.resize(instanceCount);
-    return plans;
+    instances.resize(reservedCount);
+    return destinations;
 }
 
 // Merges the instances of small meshes, and sorts all others by draw call, because a draw call needs its
 // instances one after the other.
-void DrawList::DynamicBatch::DistributeInstances(std::vector<DrawPlan>& plans) {
+void DrawList::DynamicBatch::DistributeInstances(std::vector<DrawDestination>& destinations) {
     for (const auto& [drawIndex, instance] : pendingInstances_) {
         const DrawCall& draw = draws[drawIndex];
-        DrawPlan& plan = plans[drawIndex];
+        DrawDestination& destination = destinations[drawIndex];
         if (draw.isMerged) {
-            Merge(draw.drawable, plan.mergeableVertices, instance);
+            Merge(draw.drawable, destination.mergeableVertices, instance);
         } else {
-            instances[plan.nextInstanceIndex] = instance;
-            ++plan.nextInstanceIndex;
+            instances[destination.nextInstanceIndex] = instance;
+            ++destination.nextInstanceIndex;
         }
     }
 }
 
-// Returns the vertices that the triangles of a draw call use, if all its copies are small enough together to
-// be merged. Otherwise the range is empty.
+// Returns the range of vertices that a draw call uses, or an empty range if the draw call can't be merged,
+// for example because its copies have too many triangles in total.
 DrawList::DynamicBatch::VertexRange DrawList::DynamicBatch::FindMergeableVertices(const DrawCall& draw) {
     constexpr std::size_t kMaxMerged = 1500;  // vertices, and also triangles, of all copies together
     if (!draw.isMergeable) return {};
@@ -292,17 +295,18 @@ void DrawList::Collect(const Camera& newCamera) {
 }
 
 // Whether a camera adds the player's hands and weapon to the world that another camera has drawn in this
-// frame. Without a static batch, each camera has an area of its own in the shadow map, so nothing is shared.
+// frame. Returns false without a static batch, which is the mesh of all static objects. Each camera then
+// needs its own area of the shadow map, and can't use that of the first camera.
 bool DrawList::IsViewModelCamera(const Camera& newCamera, long frame) const {
     const bool isWorldDrawn = lastWorldFrame_ == frame;
     return isWorldDrawn && newCamera.clear == Camera::Clear::Depth && !staticBatch.IsEmpty();
 }
 
-// Finds what all cameras need except for that of the view model: the visible triangles of the static batch,
-// the area of the shadow map, and the flashes.
+// Finds what every camera needs, apart from the camera of the view model, which uses the results of the
+// camera before: the visible triangles of the static batch, the area of the shadow map, and the flashes.
 void DrawList::BeginWorldPass(LayerMask visibleLayers, long frame) {
-    // A camera that doesn't clear everything only adds objects to an image. The view model isn't drawn after
-    // such a camera, because it needs the light of a complete world.
+    // The view model is lit with the shadow map and the flashes of the whole world. A camera that doesn't
+    // clear everything only adds objects to an image, so no view model is drawn after it.
     const bool showsWholeWorld = camera->clear == Camera::Clear::Everything;
     lastWorldFrame_ = showsWholeWorld ? frame : kNoFrame;
     const glm::vec2 screenSize = Screen::Instance().size;
@@ -341,7 +345,8 @@ void DrawList::SetCamera(const Camera& newCamera) {
     zoomDistanceFactor_ = std::min(newCamera.TanHalfFieldOfView() / defaultTangent, 1.0f);
 }
 
-// Sets the area that the shadow map covers. With a static batch, that is the region with most of its objects.
+// Sets the area that the shadow map covers. With a static batch, that is the region in which most objects of
+// the batch stand. Otherwise it is a square around the view.
 void DrawList::FitShadowFrustum() {
     const Light* const sun = lighting.sunLight;
     if (!sun || sun->shadows == Light::Shadows::None) return;
@@ -386,7 +391,8 @@ void DrawList::FindFlashes(LayerMask visibleLayers) {
     for (const Light* light : ActiveList<Light>::All()) {
         const float strength = light->kind == Light::Kind::Flash ? light->Strength() : 0;
         if (strength <= 0) continue;
-        // Flashes on hidden layers belong to the player's own weapon, which is in front of the camera.
+        // This camera doesn't show the layer of the player's own weapon. So a flash on a hidden layer comes
+        // from that weapon, and is placed in front of the camera.
         const bool isLayerVisible = visibleLayers >> light->Owner().layer & 1;
         const glm::vec3 position =
             isLayerVisible ? light->Owner().WorldPose().position : eye + forward * kOwnFlashDistance;
@@ -402,7 +408,8 @@ void DrawList::FindFlashes(LayerMask visibleLayers) {
 void DrawList::DimOverlappingFlashes() {
     const std::vector<Flash> undimmed = flashes;
     for (Flash& flash : flashes) {
-        // The brightness at the position of `flash`, of all flashes that reach it, including `flash` itself.
+        // The sum and the maximum of the brightness that all flashes, including `flash` itself, have at the
+        // position of `flash`.
         float sum = 0, brightest = 0;
         for (const Flash& other : undimmed) {
             const float distance =  // as a fraction of the range
@@ -437,8 +444,8 @@ int DrawList::LodOf(const Aabb& box) const {
     return Quality::Instance().LodAt(glm::distance(box.Centre(), eye) * zoomDistanceFactor_ * 2);
 }
 
-// Adds a mesh to the opaque or the transparent objects, to the shadow casters, or to none if it has no effect
-// on the image.
+// Adds a mesh to the opaque or the transparent objects if it is in view, and also to the shadow casters if
+// its shadow may be in view.
 void DrawList::AddMesh(const Renderer& renderer, const std::shared_ptr<Mesh>& mesh,
                        const CachedTransform& transform, std::size_t materialIndex) {
     const Aabb& box = transform.worldBounds;
@@ -457,12 +464,13 @@ void DrawList::AddMesh(const Renderer& renderer, const std::shared_ptr<Mesh>& me
     if (opacity <= 0) return;
 
     // Additive objects only add light to the image, and cast no shadow.
-    const bool isAdditive = instance.additive > 0, isSeeThrough = opacity < 1 && !isAdditive;
-    const bool isTransparent = isAdditive || isSeeThrough;
+    const bool isAdditive = instance.additive > 0, isAlphaBlended = opacity < 1 && !isAdditive;
+    const bool isTransparent = isAdditive || isAlphaBlended;
     // While a character fades in or out, it is transparent with all that it wears and holds.
-    const auto fadingCharacter = isSeeThrough ? renderer.Owner().FindInAncestors<SkinnedRenderer>() : nullptr;
+    const auto fadingCharacter =
+        isAlphaBlended ? renderer.Owner().FindInAncestors<SkinnedRenderer>() : nullptr;
     const bool hasShadow = !isTransparent || fadingCharacter;
-    if (castsShadow && hasShadow)
+    if (castsShadow && hasShadow)  // the shadow of a fading character sinks into the ground
         AddShadowCaster(renderer, mesh, transform, instance, ShadowSinkDepth(fadingCharacter, opacity));
     if (!isVisible) return;
     const Drawable drawable{mesh, material->texture, transform.isMirrored, LodOf(box)};
@@ -484,8 +492,8 @@ void DrawList::AddVisibleTransparentMesh(const Renderer& renderer, const Materia
 }
 
 // Adds a part of a character that fades in or out. The depth of the whole character is drawn before its
-// colours, so that only its outside is seen, and not what is inside or behind it, like the weapon on its
-// back.
+// colours, so that the character's own inner and rear parts, like the weapon on its back, don't show through
+// its front.
 void DrawList::AddFadingMesh(const Renderer& renderer, const Material& material, const Drawable& drawable,
                              const Instance& instance, const Aabb& characterBox) {
     for (const bool depthOnly : {true, false})
@@ -526,8 +534,8 @@ void DrawList::AddOutline(const std::shared_ptr<Mesh>& mesh, const CachedTransfo
 // character that fades out sinks into the ground.
 void DrawList::AddShadowCaster(const Renderer& renderer, const std::shared_ptr<Mesh>& mesh,
                                const CachedTransform& transform, Instance instance, float sinkDepth) {
-    // The shadows of the static batch have the lowest level of detail, so those of moving objects have the
-    // same.
+    // With a static batch, all shadows are drawn in the lowest level of detail, which is faster and hardly
+    // changes them.
     const int lod = staticBatch.IsEmpty() ? 0 : Quality::kLowestLod;
     instance.meshToWorld[1].w -= sinkDepth;
     shadowCasters.Add({mesh, nullptr, transform.isMirrored, lod}, instance);
@@ -598,11 +606,19 @@ glm::vec2 ClipSizeToSmokeGrid(const glm::vec2& clipSize) {
     return clipSize / 2.0f * glm::vec2(kSmokeGridWidth, kSmokeGridHeight);
 }
 
+// Returns the width and height in clip space of something that is one metre large and one metre away. The
+// first row of the view's matrix calculates x in clip space, and the second row y. The length of a row is by
+// how much its result grows with each metre to the right or up.
+glm::vec2 ClipSizePerMetre(const Frustum& view) {
+    const glm::mat4 rows = glm::transpose(view.ToClip());
+    return {glm::length(glm::vec3(rows[0])), glm::length(glm::vec3(rows[1]))};
+}
+
 }  // namespace
 
 struct DrawList::SmokeParticle {
     float distance;
-    glm::vec2 centre, halfSize;  // in cells
+    glm::vec2 gridCentre, gridHalfSize;  // in cells of the smoke grid
     std::size_t firstVertex;
     OpacityByRing minOpacity;
 
@@ -619,8 +635,8 @@ DrawList::SmokeParticle::CellRange DrawList::SmokeParticle::Cells() const {
     const auto toCell = [](const glm::vec2& position) {
         return glm::ivec2(glm::clamp(position, glm::vec2(0), glm::vec2(kSmokeGridWidth, kSmokeGridHeight)));
     };
-    const glm::vec2 halfDiagonal = halfSize * kUnitSquareDiagonal;  // particles can be rotated
-    return {toCell(centre - halfDiagonal), toCell(centre + halfDiagonal + 1.0f)};
+    const glm::vec2 halfDiagonal = gridHalfSize * kUnitSquareDiagonal;  // particles can be rotated
+    return {toCell(gridCentre - halfDiagonal), toCell(gridCentre + halfDiagonal + 1.0f)};
 }
 
 // Whether the nearer smoke lets anything through in one of the cells that the particle touches.
@@ -640,8 +656,8 @@ void DrawList::SmokeParticle::Cover(SmokeGrid& visibility) const {
     for (int y = first.y; y < end.y; ++y)
         for (int x = first.x; x < end.x; ++x) {
             // The cell's corner that is farthest from the particle's centre, where the smoke is thinnest.
-            const glm::vec2 farthestCorner = glm::abs(glm::vec2(x, y) + 0.5f - centre) + 0.5f;
-            const float radius = glm::length(farthestCorner / halfSize);  // 1 is the particle's edge
+            const glm::vec2 farthestCorner = glm::abs(glm::vec2(x, y) + 0.5f - gridCentre) + 0.5f;
+            const float radius = glm::length(farthestCorner / gridHalfSize);  // 1 is the particle's edge
             const auto ring = static_cast<std::size_t>(radius * minOpacity.size());
             if (ring < minOpacity.size())
                 visibility[static_cast<std::size_t>(y * kSmokeGridWidth + x)] *= 1 - minOpacity[ring];
@@ -654,7 +670,8 @@ void DrawList::RemoveHiddenSmoke() {
     std::vector<SmokeParticle> smoke = CollectSmoke();
     if (smoke.empty()) return;
     std::ranges::sort(smoke, {}, &SmokeParticle::distance);
-    const std::vector<bool> isHidden = FindHiddenSmoke(smoke);  // by the particle's first vertex
+    const std::vector<bool> isHidden =
+        FindHiddenSmoke(smoke);  // by the index of each particle's first vertex
     for (PendingDraw& pending : pendingDraws_) RemoveHiddenQuads(isHidden, pending.draw);
 }
 
@@ -663,35 +680,33 @@ void DrawList::RemoveHiddenSmoke() {
 void DrawList::RemoveHiddenQuads(const std::vector<bool>& isHidden, DrawCall& draw) {
     const auto begin = transparentVertices.begin() + static_cast<std::ptrdiff_t>(draw.firstVertex);
     auto end = begin;
-    for (std::size_t i = 0; i < draw.vertexCount; i += 4)
+    for (std::size_t i = 0; i < draw.vertexCount; i += kVerticesPerQuad)
         if (!isHidden[draw.firstVertex + i])
-            end = std::copy_n(begin + static_cast<std::ptrdiff_t>(i), 4, end);
+            end = std::copy_n(begin + static_cast<std::ptrdiff_t>(i), kVerticesPerQuad, end);
     draw.vertexCount = static_cast<std::size_t>(end - begin);
 }
 
-// Finds all smoke particles among the transparent quads, so that RemoveHiddenSmoke() can compare them. Smoke
-// is all that fades out in front of surfaces and doesn't glow.
+// Finds all smoke particles among the transparent quads, so that RemoveHiddenSmoke() can compare them. Every
+// quad that fades out in front of surfaces and isn't additive counts as smoke.
 std::vector<DrawList::SmokeParticle> DrawList::CollectSmoke() {
     std::vector<SmokeParticle> smoke;
-    // The width and height in clip space of something that is one metre large and one metre away.
-    const glm::mat4 clipRows = glm::transpose(view.ToClip());
-    const glm::vec2 clipSizePerMetre(glm::length(glm::vec3(clipRows[0])),
-                                     glm::length(glm::vec3(clipRows[1])));
+    const glm::vec2 clipSizePerMetre = ClipSizePerMetre(view);
     for (const PendingDraw& pending : pendingDraws_) {
         const DrawCall& draw = pending.draw;
         const Instance& instance = pendingInstances_[draw.firstInstance];
         const bool isSmoke = instance.depthFadeDistance > 0 && instance.additive <= 0;
         if (!isSmoke) continue;
         const std::size_t endVertex = draw.firstVertex + draw.vertexCount;
-        for (std::size_t vertex = draw.firstVertex; vertex < endVertex; vertex += 4)
+        for (std::size_t vertex = draw.firstVertex; vertex < endVertex; vertex += kVerticesPerQuad)
             AddSmokeParticle(vertex, draw.drawable.texture, clipSizePerMetre, smoke);
     }
     return smoke;
 }
 
-// Appends a particle to `smoke`, with its position on the screen and how much it hides there, so that
-// FindHiddenSmoke() can find particles behind it. Leaves out particles behind the camera. `clipSizePerMetre`
-// is the size in clip space of something that is one metre large and one metre away.
+// Appends a particle to `smoke`, with its opacity and its place in the smoke grid. This is a coarse grid over
+// the screen in which FindHiddenSmoke() finds the particles that are hidden by nearer ones. Leaves out
+// particles behind the camera. `clipSizePerMetre` is the size in clip space of something that is one metre
+// large and one metre away.
 void DrawList::AddSmokeParticle(std::size_t firstVertex, const std::shared_ptr<const Texture>& texture,
                                 const glm::vec2& clipSizePerMetre, std::vector<SmokeParticle>& smoke) {
     const Mesh::Vertex &corner = transparentVertices[firstVertex],
@@ -706,8 +721,8 @@ void DrawList::AddSmokeParticle(std::size_t firstVertex, const std::shared_ptr<c
     const float alpha = static_cast<float>(corner.colour >> 24) / 255;
     for (float& opacity : minOpacity) opacity *= alpha;
     smoke.push_back({.distance = distance,
-                     .centre = ClipSpaceToSmokeGrid(glm::vec2(clipPosition) / distance),
-                     .halfSize = ClipSizeToSmokeGrid(clipSizePerMetre * halfSize / distance),
+                     .gridCentre = ClipSpaceToSmokeGrid(glm::vec2(clipPosition) / distance),
+                     .gridHalfSize = ClipSizeToSmokeGrid(clipSizePerMetre * halfSize / distance),
                      .firstVertex = firstVertex,
                      .minOpacity = minOpacity});
 }
@@ -795,8 +810,8 @@ void DrawList::AppendOrMergeMesh(const DrawCall& unsortedDraw) {
 }
 
 // Appends the next quads in the sorted order to `transparentDraws`, and their vertices from unsortedVertices_
-// to `transparentVertices`. If the last draw call in the list has the same texture and an equal instance, the
-// quads are merged with it, because each draw call costs time.
+// to `transparentVertices`. If the last draw call in the list has the same texture and the same instance
+// values, such as colour and shading, the quads are merged with it, because each draw call costs time.
 void DrawList::AppendOrMergeQuads(const DrawCall& unsortedDraw) {
     const std::size_t firstSortedVertex = transparentVertices.size();
     const auto unsortedBegin =

@@ -20,6 +20,7 @@ std::uint32_t PackColour(const Colour& colour);  // 0xaabbggrr
 
 // The corners of a quad (a rectangle) around 0, 0, in the order in which SceneRenderer expects its vertices.
 inline constexpr std::array<glm::vec2, 4> kQuadCorners{{{-1, -1}, {1, -1}, {1, 1}, {-1, 1}}};
+inline constexpr std::size_t kVerticesPerQuad = kQuadCorners.size();
 
 class DrawList {
 public:
@@ -35,7 +36,8 @@ public:
     };
     // What is different for each copy in a draw call. SceneRenderer passes these values to the shaders.
     struct Instance {
-        static constexpr float kUnlit = 0, kLit = 1, kShadowsOnly = 2;
+        // A shadow catcher shows nothing but the shadows that fall on it.
+        static constexpr float kUnlit = 0, kLit = 1, kShadowCatcher = 2;
 
         std::array<glm::vec4, 3> meshToWorld{
             {{1, 0, 0, 0}, {0, 1, 0, 0}, {0, 0, 1, 0}}};  // from mesh to world
@@ -48,7 +50,7 @@ public:
     };
     struct DrawCall {
         Drawable drawable;
-        std::size_t firstInstance, instanceCount;      // a range of instances; all quads share a single one
+        std::size_t firstInstance, instanceCount;  // a range of instances; all quads of a draw call share one
         std::size_t firstVertex = 0, vertexCount = 0;  // a range of transparentVertices; only for quads
         // Whether the copies can be merged into one mesh with others, because they differ only in transform
         // and colour.
@@ -86,12 +88,14 @@ public:
         struct VertexRange {
             std::uint32_t first = 0, count = 0;
         };
-        struct DrawPlan {                   // what Build() does with the instances of a draw call
-            VertexRange mergeableVertices;  // copied into the merged mesh for each instance, if isMerged
-            std::size_t nextInstanceIndex;  // in `instances`, if the draw call isn't merged
+        struct DrawDestination {  // where Build() puts the instances of a draw call
+            // Copied into the merged mesh for each instance; empty if the draw call isn't merged.
+            VertexRange mergeableVertices;
+            // Where the next instance is written in `instances`; unused if the draw call is merged.
+            std::size_t nextInstanceIndex;
         };
-        std::vector<DrawPlan> PlanDraws();
-        void DistributeInstances(std::vector<DrawPlan>& plans);
+        std::vector<DrawDestination> ChooseDestinations();
+        void DistributeInstances(std::vector<DrawDestination>& destinations);
         static VertexRange FindMergeableVertices(const DrawCall& draw);
         void Merge(const Drawable& drawable, const VertexRange& range, const Instance& instance);
 
@@ -193,10 +197,11 @@ private:
     void AppendOrMergeMesh(const DrawCall& unsortedDraw);
     void AppendOrMergeQuads(const DrawCall& unsortedDraw);
 
-    std::vector<PendingDraw> pendingDraws_;       // transparent draw calls, in the order of adding
-    std::vector<Instance> pendingInstances_;      // those of pendingDraws_
-    std::vector<Mesh::Vertex> unsortedVertices_;  // of quads, while SortTransparent() copies them in order
-    // The last argument of MinOpacityOfRings(), and its result.
+    std::vector<PendingDraw> pendingDraws_;   // transparent draw calls, in the order of adding
+    std::vector<Instance> pendingInstances_;  // the instances that the draw calls in pendingDraws_ refer to
+    // The vertices of the quads in the order of adding, while SortTransparent() copies them in the new order.
+    std::vector<Mesh::Vertex> unsortedVertices_;
+    // The texture for which MinOpacityOfRings() was last called, and the result of that call.
     std::shared_ptr<const Texture> cachedSmokeTexture_;
     OpacityByRing cachedSmokeOpacity_{};
     const Renderer* lastShadowCaster_ = nullptr;

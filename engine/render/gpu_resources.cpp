@@ -27,17 +27,21 @@ GLuint CompileShader(GLenum kind, const std::string& text) {
     throw std::runtime_error(error);
 }
 
+constexpr int kBytesPerPixel = 4;  // of colour textures: red, green, blue and alpha
+
 // Scales an image down to half its size, for mipmaps. Each new pixel is the average of four. The result
 // replaces the image in the same memory. The new pixels take less room, so they only overwrite pixels that
 // aren't needed any more.
 void HalveImage(std::vector<std::uint8_t>& pixels, glm::ivec2& size) {
     const glm::ivec2 half = glm::max(size / 2, 1);
-    const int bytesToRight = size.x > 1 ? 4 : 0, bytesToBelow = size.y > 1 ? size.x * 4 : 0;
+    // The only column or row of a narrow image is combined with itself.
+    const int bytesToRight = size.x > 1 ? kBytesPerPixel : 0;
+    const int bytesToBelow = size.y > 1 ? size.x * kBytesPerPixel : 0;
     std::uint8_t* target = pixels.data();
     for (int y = 0; y < half.y; ++y) {
-        const std::uint8_t* source = pixels.data() + std::size_t(y) * 2 * size.x * 4;
-        for (int x = 0; x < half.x; ++x, source += 8)
-            for (int channel = 0; channel < 4; ++channel) {
+        const std::uint8_t* source = pixels.data() + std::size_t(y) * 2 * size.x * kBytesPerPixel;
+        for (int x = 0; x < half.x; ++x, source += 2 * kBytesPerPixel)
+            for (int channel = 0; channel < kBytesPerPixel; ++channel) {
                 const std::uint8_t* const topLeft = source + channel;
                 const int sum = topLeft[0] + topLeft[bytesToRight] + topLeft[bytesToBelow] +
                                 topLeft[bytesToRight + bytesToBelow];
@@ -45,7 +49,7 @@ void HalveImage(std::vector<std::uint8_t>& pixels, glm::ivec2& size) {
             }
     }
     size = half;
-    pixels.resize(std::size_t(size.x) * size.y * 4);
+    pixels.resize(std::size_t(size.x) * size.y * kBytesPerPixel);
 }
 
 void PremultiplyAlpha(std::vector<std::uint8_t>& pixels) {
@@ -87,21 +91,22 @@ void UploadMipmaps(std::vector<std::uint8_t>& mipmap, glm::ivec2 size) {
 }
 
 // Uploads a strip, which is some rows of a texture, with premultiplied alpha, so that edges stay clean when
-// the texture is scaled. Appends the strip in half its size to `mipmap`. `scratchPixels` is only memory that
-// the caller keeps for the next strip. For the reason for strips see UploadColourTexture().
+// the texture is scaled. Appends the strip in half its size to `mipmap`. A strip is small enough to stay in
+// the processor's cache for both steps. `scratchPixels` is only memory that the caller keeps for the next
+// strip.
 void UploadStrip(const Texture& texture, int firstRow, int rowCount, std::vector<std::uint8_t>& scratchPixels,
                  std::vector<std::uint8_t>& mipmap) {
     glm::ivec2 stripSize(texture.Size().x, rowCount);
-    const std::size_t rowBytes = std::size_t(stripSize.x) * 4;
+    const std::size_t rowBytes = std::size_t(stripSize.x) * kBytesPerPixel;
     const std::uint8_t* const source = texture.Pixels().data() + std::size_t(firstRow) * rowBytes;
     scratchPixels.assign(source, source + std::size_t(rowCount) * rowBytes);
     PremultiplyAlpha(scratchPixels);
     glTexSubImage2D(GL_TEXTURE_2D, 0, 0, firstRow, stripSize.x, rowCount, GL_RGBA, GL_UNSIGNED_BYTE,
                     scratchPixels.data());
     // If the texture's height is odd, its last row has no second one to be combined with, and the mipmap
-    // leaves it out.
-    const bool isSingleLastRow = rowCount == 1 && firstRow > 0;
-    if (isSingleLastRow) return;
+    // leaves it out. Only a texture with a single row keeps this row.
+    const bool isLeftOverRow = rowCount == 1 && firstRow > 0;
+    if (isLeftOverRow) return;
     HalveImage(scratchPixels, stripSize);
     mipmap.insert(mipmap.end(), scratchPixels.begin(), scratchPixels.end());
 }
@@ -180,6 +185,7 @@ GLuint CreateDepthFramebuffer(GLuint texture) {
 }
 
 // Binds the copy of a texture on the graphics card. Uploads the texture first if it is new or has changed.
+// After the upload, the texture frees its own pixels if it can decode them again from its PNG file.
 void GpuResources::Bind(const std::shared_ptr<const Texture>& texture) {
     GpuTexture& copy = textures_[texture.get()];
     if (!copy.texture) {
@@ -190,7 +196,8 @@ void GpuResources::Bind(const std::shared_ptr<const Texture>& texture) {
     const bool isUpToDate = copy.changeCount == texture->ChangeCount();  // never if the copy is new
     if (isUpToDate) return;
     copy.changeCount = texture->ChangeCount();
-    // The other format is for text, which is drawn in the size of its texture and needs no mipmaps.
+    // Only colour textures have mipmaps. Textures with only alpha are for text, which is drawn in the size of
+    // its texture.
     const bool hasMipmaps = texture->format == Texture::Format::Rgba;
     glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_MIN_FILTER, hasMipmaps ? GL_LINEAR_MIPMAP_NEAREST : GL_LINEAR);
     glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_WRAP_S, GL_CLAMP_TO_EDGE);
@@ -199,7 +206,7 @@ void GpuResources::Bind(const std::shared_ptr<const Texture>& texture) {
         UploadColourTexture(*texture);
     else
         UploadAlphaTexture(*texture);
-    texture->FreePixels();  // the graphics card has a copy
+    texture->FreePixels();
 }
 
 // Tells the shaders where the members of Mesh::Vertex are in the bound buffer. The indices are the locations

@@ -35,8 +35,8 @@ GLuint CreateDepthFramebuffer(GLuint texture);
 class GpuResources {
 public:
     void Bind(const std::shared_ptr<const Texture>& texture);
-    // Binds a mesh to the current vertex array: its vertices as attributes 0 to 3, and its indices, in which
-    // the triangles for low detail follow the others.
+    // Binds a mesh to the current vertex array: its vertices as attributes 0 to 3, and its indices. The
+    // triangles in full detail come first, and then those in low detail.
     void Bind(const std::shared_ptr<const Mesh>& mesh);
     // Binds indices for drawing at least `count` rectangles, which have four vertices each.
     void BindQuadIndices(std::size_t count);
@@ -75,8 +75,9 @@ public:
     RenderTarget& operator=(const RenderTarget&) = delete;
 
     void Resize(const glm::ivec2& size, int samples);  // loses the content if the size or `samples` changes
-    void UseWindow(const glm::ivec2& size);            // makes this the framebuffer of the window
-    void CopyTo(GLuint framebuffer) const;             // into a framebuffer of the same size
+    // From now on, draws straight into the window instead of a framebuffer of its own.
+    void UseWindow(const glm::ivec2& size);
+    void CopyTo(GLuint framebuffer) const;  // into a framebuffer of the same size
     std::shared_ptr<Texture> ReadPixels() const;
 
     GLuint Framebuffer() const { return framebuffer_; }

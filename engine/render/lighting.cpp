@@ -41,9 +41,9 @@ Lighting Lighting::Current() {
     return lighting;
 }
 
-// Returns the light that reaches a surface from the whole sky. Surfaces that face up are brighter. Surfaces
-// to one side of the sunlight are a little brighter than those to the other side, so that edges stay visible
-// in the shade.
+// Returns the light that reaches a surface from the whole sky. Surfaces that face up are brighter. Of the
+// walls that are parallel to the sunlight, those that face one side are a little brighter than those that
+// face the other, so that edges stay visible in the shade.
 glm::vec3 Lighting::AmbientLight(const glm::vec3& normal) const {
     constexpr float kBase = 0.5f, kFromAbove = 0.14f, kFromTheSide = 0.07f;
     constexpr glm::vec3 kCoolTint(0, 0, 0.03f);

@@ -21,7 +21,7 @@ struct PointLight {
 };
 
 struct Lighting {
-    static constexpr float kSunlightInShadow = 0.25f;  // the fraction of the sunlight that reaches shadows
+    static constexpr float kSunFractionInShadow = 0.25f;  // the fraction of the sunlight that reaches shadows
     static constexpr glm::vec3 kSunTint{0.66f, 0.62f, 0.57f};  // makes sunlight warmer than the shade
     // The fraction of a point light that reaches even surfaces that face away from it, and the fraction that
     // surfaces facing the light get in addition.

@@ -22,8 +22,8 @@ REGISTER_COMPONENT(Particles)
 namespace {
 
 constexpr float kGravity = 9.81f;  // metres per second squared
-// Longer frames are simulated in several steps. Otherwise particles would overshoot their path, and many of
-// them would be emitted at the same point.
+// Longer frames are simulated in several steps. Otherwise particles would move in long straight steps and
+// leave their curved path, and many of them would be emitted at the same point.
 constexpr float kMaxTimeStep = 0.05f;  // seconds
 
 // Particles have their own random numbers, so that effects don't change those of the game.
@@ -95,9 +95,13 @@ void Particles::OnActivated() {
 }
 
 void Particles::StartEmitting() {
-    constexpr float kShortestDelay = 1e-6f;  // seconds; EmitDuring() emits the first burst after a delay
+    // EmitDuring() emits the first burst when the delay runs out, so there is a tiny delay even if `delay` is
+    // 0.
+    constexpr float kShortestDelay = 1e-6f;  // seconds
     remainingDelay_ = delay + kShortestDelay;
-    cycleTime_ = -remainingDelay_;  // only counts if `delay` is negative: the first cycle is then under way
+    // With a negative `delay`, the effect starts in the middle of its first cycle. Otherwise EmitDuring()
+    // overwrites this value when the delay is over.
+    cycleTime_ = -remainingDelay_;
     unemitted_ = 0;
     isPlaying_ = isEmitting_ = isFirstFrame_ = true;
 }
@@ -118,7 +122,8 @@ void Particles::Emit(int count) {
     const Pose& pose = Owner().WorldPose();
     const auto limit = static_cast<std::size_t>(std::max(maxParticles, 0));
     for (; count > 0 && particles_.size() < limit; --count) {
-        // The cube root makes all points of the sphere equally likely, and not those near its centre.
+        // Without the cube root, particles would start closer together near the sphere's centre than further
+        // out.
         const glm::vec3 position = RandomDirection(180) * (radius * std::cbrt(RandomBetween({0, 1})));
         const glm::vec3 velocity = RandomDirection(spreadAngle) * RandomBetween(speed);
         particles_.push_back({.position = movesWithObject ? position : pose.FromLocal(position),

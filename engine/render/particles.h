@@ -89,7 +89,8 @@ private:
     bool isFirstFrame_ = false;
     float remainingDelay_ = 0;  // seconds until the first cycle of emission starts
     float cycleTime_ = 0;       // seconds since the current cycle of emission started
-    float unemitted_ = 0;       // the fraction of a particle that `emissionRate` has left over
+    // The fraction of a particle that is due, but not emitted yet, because only whole particles are emitted.
+    float unemitted_ = 0;
 };
 
 }  // namespace engine

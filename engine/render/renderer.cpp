@@ -56,8 +56,8 @@ void CachedTransform::Update(const SceneObject& object, const Mesh& mesh) {
     const glm::mat4 matrix = pose.Matrix();
     const Aabb& meshBounds = mesh.Bounds();
     const glm::vec3 centre = meshBounds.Centre(), halfSize = meshBounds.Size() / 2.0f;
-    // Along an axis of the world, half the size of the box is the sum of what the half sizes along the three
-    // axes of the mesh contribute.
+    // The box in the world has to contain the rotated box of the mesh. So its half size along an axis of the
+    // world is the sum of the mesh box's three half sizes, each projected onto that axis.
     for (int axis = 0; axis < 3; ++axis) {
         const glm::vec4 row(matrix[0][axis], matrix[1][axis], matrix[2][axis], matrix[3][axis]);
         const float worldCentre = glm::dot(glm::vec3(row), centre) + row.w;

@@ -56,6 +56,16 @@ glm::ivec2 ChooseSkyGrid(float sunCosine) {
     return sunCosine > kMinSunCosine ? kFineGrid : kCoarseGrid;
 }
 
+// Whether the sky shows nothing but haze in a direction, which may have any length. Haze fills the sky from a
+// little below the horizon, see kSkyVertexShader, but the glow around the sun shines through the haze.
+bool ShowsOnlyHaze(const glm::vec3& direction, const glm::vec3& directionToSun) {
+    constexpr float kHazeHeight = -0.06f;  // directions of length 1 with a lower y are in the haze
+    constexpr float kGlowEnd = 0.5f;       // the cosine of the angle to the sun at which its glow ends
+    const float length = glm::length(direction);
+    const bool isInHaze = direction.y < kHazeHeight * length;
+    return isInHaze && glm::dot(direction, directionToSun) < kGlowEnd * length;
+}
+
 void SetSkyUniforms(GLuint program, const Sky& sky, const Lighting& lighting) {
     // The direction to the sun in worlds without a sun. A sun below the horizon adds no glow to the sky.
     constexpr glm::vec3 kBelowHorizon(0, -1, 0);
@@ -73,7 +83,9 @@ void SetSkyUniforms(GLuint program, const Sky& sky, const Lighting& lighting) {
 // a mesh without an area, which is drawn only to make drivers compile shaders early.
 SceneRenderer::SceneRenderer(GpuResources& resources)
     : resources_(resources),
-      whiteTexture_(std::make_shared<Texture>(glm::ivec2(2))),  // has a mipmap, like most other textures
+      // With 2 x 2 pixels, the texture has a mipmap, like most other textures. Some drivers compile a shader
+      // again when it reads another kind of texture.
+      whiteTexture_(std::make_shared<Texture>(glm::ivec2(2))),
       invisibleMesh_(std::make_shared<Mesh>()) {
     const std::vector<std::uint8_t> whitePixels(16, 255);
     whiteTexture_->WritePixels({0, 0}, {2, 2}, whitePixels);
@@ -165,9 +177,9 @@ void SceneRenderer::BeginView(const RenderTarget& target) {
     glEnable(GL_SCISSOR_TEST);
 }
 
-// Makes drivers that render with the processor finish the shadow map before the view is drawn, by drawing an
-// invisible triangle that reads the map. Such drivers finish all earlier draws before they read a new
-// texture. Otherwise they would interrupt the view for that when the first object reads the map.
+// Draws an invisible triangle that reads the shadow map, before anything else in the view. Some drivers that
+// render with the processor wait for all earlier draws when a new texture is read. The triangle makes them
+// wait now, and not in the middle of drawing the view, which would be slower.
 void SceneRenderer::FinishShadowMap() {
     const unsigned shadowFlags = ShadowFlags();
     if (!(shadowFlags & Shadows)) return;
@@ -226,7 +238,7 @@ void SceneRenderer::DrawStaticBatch() {
     for (const auto& indices : triangles) indexCount += indices.size();
     if (drawList_->staticBatch.IsEmpty() || indexCount == 0) return;
     glBindVertexArray(staticVertexArray_);
-    glFrontFace(GL_CW);
+    glFrontFace(GL_CW);  // like all meshes, clockwise as seen from outside; reset by ResetState()
     UploadStaticTriangles(triangles, indexCount);
 
     const std::array<unsigned, StaticBatch::kSurfaceKinds> shaderFlags = StaticBatchShaderFlags();
@@ -283,7 +295,7 @@ void SceneRenderer::DrawMergedMesh(const DrawList::DynamicBatch& batch) {
     // The default instance changes nothing. But without any instance, the vertices would have another layout,
     // for which some drivers would compile the shader again.
     SetInstanceAttributes(kDefaultInstanceIndex);
-    glFrontFace(GL_CW);
+    glFrontFace(GL_CW);  // like all meshes, clockwise as seen from outside; reset by ResetState()
     glDrawElements(GL_TRIANGLES, static_cast<GLsizei>(batch.indices.size()), GL_UNSIGNED_INT, nullptr);
 }
 
@@ -296,9 +308,11 @@ void SceneRenderer::SetInstanceAttributes(std::size_t firstInstance) {
     const auto setAttribute = [&](GLuint index, GLint count, GLenum type, std::size_t offset) {
         glEnableVertexAttribArray(index);
         glVertexAttribDivisor(index, 1);
-        glVertexAttribPointer(index, count, type, type == GL_UNSIGNED_BYTE, sizeof(Instance),
+        const bool isNormalised = type == GL_UNSIGNED_BYTE;  // colours go from 0 to 1 in the shader
+        glVertexAttribPointer(index, count, type, isNormalised, sizeof(Instance),
                               reinterpret_cast<const void*>(firstInstance * sizeof(Instance) + offset));
     };
+    // The fourth row of the matrix is left out, because it is always 0, 0, 0, 1.
     for (GLuint row = 0; row < 3; ++row)
         setAttribute(4 + row, 4, GL_FLOAT, offsetof(Instance, meshToWorld) + row * sizeof(glm::vec4));
     setAttribute(7, 4, GL_UNSIGNED_BYTE, offsetof(Instance, colour));
@@ -329,7 +343,6 @@ void SceneRenderer::DrawTransparentObjects(const RenderTarget& target) {
         else
             DrawQuads(draw);
     }
-    glDisable(GL_BLEND);
 }
 
 // Blends colours without writing depths. With `depthOnly`, writes depths and no colours.
@@ -344,7 +357,7 @@ void SceneRenderer::SetTransparentState(bool depthOnly) {
 // Draws particles, trails, decals or sprites, which are quads of two triangles each. They are visible from
 // both sides. All quads of a draw call share one instance.
 void SceneRenderer::DrawQuads(const DrawList::DrawCall& draw) {
-    constexpr std::size_t kVerticesPerQuad = 4, kIndicesPerQuad = 6;
+    constexpr std::size_t kIndicesPerQuad = 6;
     const std::size_t firstQuad = draw.firstVertex / kVerticesPerQuad;
     const std::size_t quadCount = draw.vertexCount / kVerticesPerQuad;
     if (draw.drawable.texture) resources_.Bind(draw.drawable.texture);
@@ -386,7 +399,7 @@ void SceneRenderer::CopyDepthBuffer(const RenderTarget& target) {
 // ---- sky, flashes and post-processing ----
 
 // Returns half the width and half the height of the view at a distance of one metre.
-glm::vec2 SceneRenderer::HalfViewSize() const {
+glm::vec2 SceneRenderer::HalfViewSizeAtOneMetre() const {
     const float halfHeight = drawList_->camera->TanHalfFieldOfView();
     return {halfHeight * static_cast<float>(viewportSize_.x) / static_cast<float>(viewportSize_.y),
             halfHeight};
@@ -399,27 +412,34 @@ glm::vec3 SceneRenderer::SunDirectionInView() const {
             glm::dot(directionToSun, drawList_->forward)};
 }
 
+// Sets which directions the sky's grid covers, and its number of columns and rows. `halfRight` and `halfUp`
+// reach from the centre of the view to its edges.
+void SceneRenderer::SetSkyGridUniforms(GLuint program, const glm::vec3& halfRight, const glm::vec3& halfUp,
+                                       const glm::ivec2& gridSize) const {
+    SetUniform(program, "right", halfRight);
+    SetUniform(program, "up", halfUp);
+    SetUniform(program, "forward", drawList_->forward);
+    glUniform2i(glGetUniformLocation(program, "gridSize"), gridSize.x, gridSize.y);
+}
+
 // Draws the sky as a grid of rectangles, whose colours are calculated at their corners. The grid is too
 // coarse for the sun's disc. If the sun is in view, another variant of the shader calculates the disc for
 // each pixel.
 void SceneRenderer::DrawSky() {
     const Lighting& lighting = drawList_->lighting;
-    const glm::vec2 halfViewSize = HalfViewSize();
+    const glm::vec2 halfViewSize = HalfViewSizeAtOneMetre();
     const glm::vec3 halfRight = drawList_->right * halfViewSize.x, halfUp = drawList_->up * halfViewSize.y;
     const glm::vec3 sunDirection = SunDirectionInView();
     const bool showsSun = lighting.sunLight && IsSunInView(sunDirection, halfViewSize);
     const float sunCosine = sunDirection.z;  // of the angle between the sun and the centre of the view
-    const glm::ivec2 grid = ChooseSkyGrid(sunCosine);
+    const glm::ivec2 grid = ChooseSkyGrid(sunCosine);  // finer near the sun, where the colours change more
 
     const GLuint program = ShaderVariant(kSkyVertexShader, kSkyFragmentShader, showsSun ? SunDisc : 0);
     glUseProgram(program);
-    SetUniform(program, "right", halfRight);
-    SetUniform(program, "up", halfUp);
-    SetUniform(program, "forward", drawList_->forward);
+    SetSkyGridUniforms(program, halfRight, halfUp, grid);
     SetSkyUniforms(program, *drawList_->sky, lighting);
-    glUniform2i(glGetUniformLocation(program, "gridSize"), grid.x, grid.y);
-    // The lowest rows show only haze. They are skipped, because ClearView() has filled the view with its
-    // colour.
+    // The lowest rows show only haze. They are skipped, because ClearView() has already filled the view with
+    // the colour of the haze.
     const int firstRow = CountHazeRows(halfRight, halfUp, grid.y);
     glFrontFace(GL_CCW);  // the sky's shader makes triangles that are anticlockwise, unlike those of meshes
     glDepthMask(GL_FALSE);
@@ -432,22 +452,15 @@ void SceneRenderer::DrawSky() {
 // Returns how many rows at the bottom of the sky's grid show nothing but haze. `halfRight` and `halfUp` reach
 // from the centre of the view to its edges.
 int SceneRenderer::CountHazeRows(const glm::vec3& halfRight, const glm::vec3& halfUp, int rows) const {
-    // Directions with a lower y show only haze, see kSkyVertexShader. The glow around the sun shines through
-    // the haze.
-    constexpr float kHazeHeight = -0.06f;
-    constexpr float kGlowEnd = 0.5f;  // the cosine of the angle to the sun at which its glow ends
-    const auto showsOnlyHaze = [&](const glm::vec3& direction) {
-        const float length = glm::length(direction);
-        const bool isInHaze = direction.y < kHazeHeight * length;
-        return isInHaze && glm::dot(direction, drawList_->lighting.directionToSun) < kGlowEnd * length;
-    };
+    const glm::vec3& directionToSun = drawList_->lighting.directionToSun;
     // Whether the lower edge of a row shows only haze. It is enough to check both ends and the middle,
     // because the sun's glow is too wide to fit between these points.
     const auto isLowerEdgeHaze = [&](int row) {
+        // From -1 at the lower edge of the view to 1 at the upper edge.
         const float height = 2 * static_cast<float>(row) / static_cast<float>(rows) - 1;
         const glm::vec3 centre = drawList_->forward + halfUp * height;
-        return showsOnlyHaze(centre - halfRight) && showsOnlyHaze(centre) &&
-               showsOnlyHaze(centre + halfRight);
+        return ShowsOnlyHaze(centre - halfRight, directionToSun) && ShowsOnlyHaze(centre, directionToSun) &&
+               ShowsOnlyHaze(centre + halfRight, directionToSun);
     };
     int hazeRows = 0;  // the lower edge of the next row is the upper edge of this one
     while (hazeRows < rows && isLowerEdgeHaze(hazeRows) && isLowerEdgeHaze(hazeRows + 1)) ++hazeRows;
@@ -548,9 +561,9 @@ void SceneRenderer::CreateSurfaceVertexArray() {
     WarmUpSurfaceVertexArray();
 }
 
-// Provokes a recompilation early, when only one small shader has to be recompiled. Some drivers compile all
-// shaders again once the buffers of a vertex array have changed often, so that a match would stutter. Each
-// draw sets these buffers, so a mesh is drawn several times, with an empty scissor rectangle that hides it.
+// Some drivers compile all shaders again once the buffers of a vertex array have changed often, which would
+// make a match stutter. So the buffers are changed that often now, while there is only one small shader, by
+// drawing a mesh several times. An empty scissor rectangle keeps the mesh invisible.
 void SceneRenderer::WarmUpSurfaceVertexArray() {
     constexpr std::size_t kDrawsUntilRecompilation = 16;
     // The shader for depths needs a shadow map to draw into. DrawShadows() gives the map its real size later.
@@ -581,11 +594,12 @@ void SceneRenderer::CreateStaticBatchBuffers() {
     using Vertex = StaticBatch::Vertex;
     const auto setAttribute = [](GLuint index, GLint count, GLenum type, std::size_t offset) {
         glEnableVertexAttribArray(index);
-        glVertexAttribPointer(index, count, type, type != GL_FLOAT, sizeof(Vertex),
+        const bool isNormalised = type != GL_FLOAT;  // bytes become numbers up to 1 in the shader
+        glVertexAttribPointer(index, count, type, isNormalised, sizeof(Vertex),
                               reinterpret_cast<const void*>(offset));
     };
     setAttribute(0, 3, GL_FLOAT, offsetof(Vertex, position));
-    setAttribute(1, 4, GL_BYTE, offsetof(Vertex, normal));
+    setAttribute(1, 4, GL_BYTE, offsetof(Vertex, normal));  // and half the width of painted lines
     setAttribute(2, 4, GL_UNSIGNED_BYTE, offsetof(Vertex, colourInShadow));
     setAttribute(3, 4, GL_UNSIGNED_BYTE, offsetof(Vertex, sunContribution));
     glBindVertexArray(0);

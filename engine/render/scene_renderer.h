@@ -65,8 +65,10 @@ private:
     void DrawOpaqueObjects();
     void DrawStaticBatch();
     std::array<unsigned, StaticBatch::kSurfaceKinds> StaticBatchShaderFlags() const;
-    glm::vec2 HalfViewSize() const;
+    glm::vec2 HalfViewSizeAtOneMetre() const;
     glm::vec3 SunDirectionInView() const;
+    void SetSkyGridUniforms(GLuint program, const glm::vec3& halfRight, const glm::vec3& halfUp,
+                            const glm::ivec2& gridSize) const;
     void DrawSky();
     int CountHazeRows(const glm::vec3& halfRight, const glm::vec3& halfUp, int rows) const;
     void DrawFlashes();
@@ -124,7 +126,7 @@ private:
     void SetGroundUniforms(GLuint program);
     void SetLightUniforms(GLuint program);
     void SetRimLightUniform(GLuint program);
-    glm::quat WorldToShadingRotation() const;
+    glm::quat LightRotation() const;
     glm::vec3 LightOnPlayer() const;
     void SetPointLightUniforms(GLuint program);
     void CreateWarmUpTextures(const RenderTarget& worldTarget);
@@ -156,7 +158,8 @@ private:
     ShadowMap staticShadowMap_, shadowMap_;
     // The Version() of the static batch whose shadows staticShadowMap_ contains; 0 if it contains none.
     unsigned staticShadowsVersion_ = 0;
-    std::size_t appliedShadowChanges_ = 0;     // how many ShadowChanges() staticShadowMap_ contains
+    // How many of the static batch's ShadowChanges() have been drawn into staticShadowMap_.
+    std::size_t appliedShadowChanges_ = 0;
     std::vector<Rect> lastMovingShadowAreas_;  // movingShadowAreas of the last frame
 
     GLuint depthFramebuffer_ = 0, depthTexture_ = 0;  // a copy of the depth of all opaque objects

@@ -135,7 +135,8 @@ void SceneRenderer::SetShadowUniforms(GLuint program) {
 // Sets the haze, in whose colour distant objects disappear. Worlds without a sky have no haze.
 void SceneRenderer::SetHazeUniforms(GLuint program) {
     glm::vec4 haze(0);
-    glm::vec2 hazeRange(0, 1);  // where the haze starts, in metres, and 1 / the metres until it is thickest
+    // x: metres from the camera to where the haze starts, y: 1 / metres from there to where it is thickest
+    glm::vec2 hazeRange(0, 1);
     if (const Sky* const sky = drawList_->sky) {
         haze = glm::vec4(ToVector(sky->haze), sky->maxHaze);
         hazeRange = glm::vec2(sky->hazeStart, 1 / std::max(sky->hazeEnd - sky->hazeStart, 1e-3f));
@@ -165,26 +166,27 @@ void SceneRenderer::SetRimLightUniform(GLuint program) {
     SetUniform(program, "rimStrength", Quality::Instance().rimLight && !drawsWallsToo ? kRimStrength : 0);
 }
 
-// Sets the sunlight, and the directions by which the shader calculates the ambient light, see
-// Lighting::AmbientLight(). All directions are rotated for the view model, see WorldToShadingRotation().
+// Sets the sunlight, and the directions by which the shader calculates the ambient light: surfaces that face
+// up or to one side of the sunlight are brighter, see Lighting::AmbientLight(). All directions are rotated
+// for the view model, see LightRotation().
 void SceneRenderer::SetLightUniforms(GLuint program) {
     SetRimLightUniform(program);
     const Lighting& lighting = drawList_->lighting;
     const glm::vec3& toSun = lighting.directionToSun;
     const glm::vec3 sidewaysToSun(-toSun.z, 0, toSun.x);
-    const glm::quat worldToShading = WorldToShadingRotation();
-    SetUniform(program, "upDirection", worldToShading * glm::vec3(0, 1, 0));
-    SetUniform(program, "sidewaysToSun", worldToShading * sidewaysToSun);
-    SetUniform(program, "directionToSun", worldToShading * toSun);
+    const glm::quat lightRotation = LightRotation();
+    SetUniform(program, "upDirection", lightRotation * glm::vec3(0, 1, 0));
+    SetUniform(program, "sidewaysToSun", lightRotation * sidewaysToSun);
+    SetUniform(program, "directionToSun", lightRotation * toSun);
     SetUniform(program, "sunColour", lighting.sunColour * Lighting::kSunTint);  // warmer than the shade
     const glm::vec3 noLight(0);
     SetUniform(program, "extraAmbientLight", drawList_->isViewModelPass ? LightOnPlayer() : noLight);
 }
 
-// Returns the rotation from the world's directions to those with which surfaces are shaded. They only differ
-// for the view model, which is the player's own hands and weapon. Its camera has another rotation than that
-// of the world, but the light has to come from the same side of the screen.
-glm::quat SceneRenderer::WorldToShadingRotation() const {
+// Returns by which rotation the light's directions are turned. Only the light on the view model, which is the
+// player's own hands and weapon, is turned. The view model's camera is rotated differently from the camera
+// that draws the world, but the light has to come from the same side of the screen.
+glm::quat SceneRenderer::LightRotation() const {
     if (!drawList_->isViewModelPass) return {1, 0, 0, 0};
     const glm::quat& cameraRotation = drawList_->camera->Owner().WorldPose().rotation;
     return cameraRotation * glm::inverse(drawList_->viewerPose.rotation);
@@ -211,7 +213,8 @@ void SceneRenderer::SetPointLightUniforms(GLuint program) {
     std::vector<LightDistance> nearest = SortPointLights(lighting, drawList_->eye);
     const std::size_t maxCount =
         std::min(kMaxLights, static_cast<std::size_t>(Quality::Instance().maxPointLights));
-    // The distance of the nearest light that is left out. Lights fade out as they come close to it.
+    // The camera's distance from the nearest light that is left out. The chosen lights fade out as their own
+    // distance approaches this one.
     const float nextDistance = nearest.size() > maxCount ? nearest[maxCount].distance : 1e9f;
     nearest.resize(std::min(nearest.size(), maxCount));
 
@@ -286,8 +289,9 @@ std::vector<SceneRenderer::Pipeline> SceneRenderer::Pipeline::All() {
         {movingSurface, shadowFlags, OpaquePass, kInMenu},
         {movingSurface, shadowFlags, OpaquePass},
         // Objects with a texture. Particles, glass and fading characters are drawn in the transparent passes.
-        // A match never draws this shader into the shadow map. But there it has no colours to write, so the
-        // driver does a part of the work in this step and the rest in the next one, without a long delay.
+        // Compiling this large shader at once would take too long. So it is first drawn into the shadow map,
+        // though a match never does that. Without colours to write, the driver compiles only a part of the
+        // shader there, and the rest in the next step.
         {movingSurface, texturedFlags, ShadowPass},
         {movingSurface, texturedFlags, TransparentPass, kInMenu},
         {movingSurface, texturedFlags, TransparentPass},
@@ -321,7 +325,7 @@ bool SceneRenderer::WarmUpShader(std::size_t pipelineIndex, const RenderTarget& 
     const std::vector<Pipeline> pipelines = Pipeline::All();
     if (pipelineIndex >= pipelines.size()) return false;
     const Pipeline& pipeline = pipelines[pipelineIndex];
-    CreateWarmUpTextures(worldTarget);
+    CreateWarmUpTextures(worldTarget);  // also creates shadowMap_; comes first, because it binds framebuffers
 
     const GLuint target = pipeline.isInMenu ? menuTarget.Framebuffer() : worldTarget.Framebuffer();
     glBindFramebuffer(GL_FRAMEBUFFER, pipeline.IsInShadowMap() ? shadowMap_.framebuffer : target);
@@ -350,7 +354,8 @@ void SceneRenderer::SetWarmUpInputs(const Pipeline& pipeline, GLuint program) {
 void SceneRenderer::CreateWarmUpTextures(const RenderTarget& worldTarget) {
     CreateStaticBatchBuffers();
     const glm::ivec2 shadowMapSize(Quality::Instance().shadowMapSize);
-    // Like that of a match, this shadow map avoids sizes for which some drivers compile shaders again.
+    // Some drivers compile shaders again for a shadow map whose size is a power of two. The shadow map of a
+    // match has no such size, so this one hasn't, either.
     if (!shadowMap_.framebuffer) shadowMap_.Resize(AvoidPowersOfTwo(shadowMapSize));
     if (!staticShadowMap_.framebuffer) ResizeStaticShadowMap();
     canReadDepth_ = CanReadDepth(worldTarget);

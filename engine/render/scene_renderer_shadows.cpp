@@ -88,10 +88,11 @@ void SceneRenderer::ClearShadowMap() {
     glEnable(GL_SCISSOR_TEST);
 }
 
-// Gives the static shadow map the size of shadowMap_, which is copied from it in each frame.
+// Gives the static shadow map the same size as shadowMap_, because its content is copied into shadowMap_ in
+// each frame. If the size changes, the map is empty, and UpdateStaticShadows() draws all of it again.
 void SceneRenderer::ResizeStaticShadowMap() {
     if (!staticShadowMap_.Resize(shadowMap_.size)) return;
-    staticShadowsVersion_ = 0;
+    staticShadowsVersion_ = 0;  // the map contains no shadows yet
     // The static shadow map is only copied, so its depths are read as they are, without a comparison.
     glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_COMPARE_MODE, GL_NONE);
     SetTextureFilter(GL_NEAREST);
@@ -117,7 +118,8 @@ void SceneRenderer::RedrawStaticShadows(const Rect& area) {
 }
 
 // Draws the depth of all static objects that touch an area of the shadow map, whose coordinates are from 0 to
-// 1. The indices replace those of the visible triangles, which DrawStaticBatch() uploads in each frame.
+// 1. This overwrites the indices of the visible triangles, which DrawStaticBatch() uploads again in each
+// frame.
 void SceneRenderer::DrawStaticShadowCasters(const Rect& area) {
     const std::vector<std::uint32_t> indices = drawList_->staticBatch.ShadowCasterIndices(area);
     const GLuint program = ShaderVariant(kDepthVertexShader, kDepthFragmentShader, InStaticBatch);
@@ -139,9 +141,10 @@ std::vector<Rect> SceneRenderer::UpdateStaticShadows() {
     ResizeStaticShadowMap();
     std::vector<Rect> outdatedAreas = std::move(lastMovingShadowAreas_);
     lastMovingShadowAreas_ = drawList_->movingShadowAreas;
-    const bool isNewBatch = staticShadowsVersion_ != staticBatch.Version();
+    // Whether there is a new batch, or ResizeStaticShadowMap() has created a new, empty map.
+    const bool isMapOutdated = staticShadowsVersion_ != staticBatch.Version();
     const std::size_t shadowChangeCount = staticBatch.ShadowChanges().size();
-    if (isNewBatch || shadowChangeCount - appliedShadowChanges_ > kManyChanges) {
+    if (isMapOutdated || shadowChangeCount - appliedShadowChanges_ > kManyChanges) {
         staticShadowsVersion_ = staticBatch.Version();
         const Rect wholeMap{{0, 0}, {1, 1}};
         outdatedAreas = {wholeMap};
@@ -176,15 +179,16 @@ void SceneRenderer::RestoreStaticShadows(const std::vector<Rect>& areas) {
     glDisable(GL_CULL_FACE);
     glDepthFunc(GL_ALWAYS);  // the copied depths replace those of moving objects, even if they are farther
     CopyStaticShadows(areas);
-    // DrawShadows() continues with the state that it has set.
+    // Restores the OpenGL state that DrawShadows() has set, because it draws the shadows of moving objects
+    // next.
     glDepthFunc(GL_LEQUAL);
     glEnable(GL_CULL_FACE);
     glEnable(GL_POLYGON_OFFSET_FILL);
     glEnable(GL_SCISSOR_TEST);
 }
 
-// Copies areas from the static shadow map into the bound framebuffer, which is that of the shadow map. For
-// each area, a rectangle is drawn whose shader copies the depths. One draw call copies many areas.
+// Copies areas from the static shadow map into the shadow map, whose framebuffer is bound. For each area, a
+// rectangle is drawn whose shader copies the depths. One draw call copies many areas.
 void SceneRenderer::CopyStaticShadows(const std::vector<Rect>& areas) {
     constexpr std::size_t kMaxAreas = 32;  // in one draw call, see kRestoreShadowsVertexShader
     constexpr GLsizei kAreaVertices = 6;   // two triangles

@@ -109,7 +109,7 @@ void main() {
     light += rimStrength * grazing * grazing * grazing * (0.6 + 0.4 * dot(worldNormal, upDirection));
 
     vec3 sunlight = sunColour * max(dot(worldNormal, directionToSun), 0.0);
-    light += 0.25 * sunlight;  // see Lighting::kSunlightInShadow
+    light += 0.25 * sunlight;  // see Lighting::kSunFractionInShadow
     sunlight *= 0.75;
     bool isUnlit = instanceStyle.x < 0.5;
     if (isUnlit) {
@@ -143,7 +143,8 @@ uniform mat4 worldToShadowMap;
 uniform float shadowPixelSize;  // the size of a pixel of the shadow map in the world, in metres
 uniform vec3 cameraPosition;
 uniform vec4 haze;       // rgb: colour, a: how much of a surface the thickest haze hides
-uniform vec2 hazeRange;  // metres to where haze begins, and 1 / the metres until it is thickest
+// x: metres from the camera to where the haze starts, y: 1 / metres from there to where it is thickest
+uniform vec2 hazeRange;
 layout(location = 0) in vec3 position;
 layout(location = 1) in vec4 normal;
 layout(location = 2) in vec4 halfColourInShadow;
@@ -282,8 +283,8 @@ void main() {
     vec4 base = texture(surfaceTexture, uv) * vec4(tint.rgb * tint.a, tint.a);
     if (isOpaque > 0.5 && base.a < 0.5) discard;
     float sunVisibility = SunVisibility();
-    bool showsOnlyShadows = style.x > 1.5;
-    if (showsOnlyShadows) {
+    bool isShadowCatcher = style.x > 1.5;
+    if (isShadowCatcher) {
         pixel = base * (1.0 - sunVisibility);
         return;
     }

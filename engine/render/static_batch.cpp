@@ -1,6 +1,7 @@
 #include "engine/render/static_batch.h"
 
 #include <algorithm>
+#include <cassert>
 #include <chrono>
 #include <cmath>
 #include <glm/geometric.hpp>
@@ -72,10 +73,10 @@ void StaticBatch::Clear() {
 void StaticBatch::Update(long frame, const Lighting& lighting) {
     if (frame == lastFrame_) return;
     lastFrame_ = frame;
-    if (baking_.valid() && baking_.wait_for(std::chrono::seconds(0)) == std::future_status::ready)
+    if (bakingResult_.valid() && bakingResult_.wait_for(std::chrono::seconds(0)) == std::future_status::ready)
         FinishBaking();
-    UpdateObjects();
-    if (baking_.valid()) return;
+    RemoveChangedObjects();
+    if (bakingResult_.valid()) return;
     if (NeedsNewBatch(lighting))
         CountFramesWithoutChange(lighting);
     else
@@ -85,7 +86,7 @@ void StaticBatch::Update(long frame, const Lighting& lighting) {
 }
 
 // Removes objects that have changed from the batch. When none is left, the batch is emptied.
-void StaticBatch::UpdateObjects() {
+void StaticBatch::RemoveChangedObjects() {
     for (StaticObject& object : objects_) UpdateObject(object);
     // An object that was removed or destroyed has no renderer any more.
     const auto hasRenderer = [](const StaticObject& object) { return bool(object.renderer); };
@@ -157,16 +158,26 @@ void StaticBatch::RememberScene(const Lighting& lighting) {
         candidatesForNextBatch_.emplace_back(renderer, renderer->Owner().MoveCount());
 }
 
-// Returns the renderers for the next batch, including those of the current batch: all that haven't moved
-// since RememberScene() has listed them.
+// Returns the renderers for the next batch. The candidates include the running objects of the current batch.
 std::vector<Ref<MeshRenderer>> StaticBatch::FindStaticRenderers() const {
     std::vector<Ref<MeshRenderer>> staticRenderers;
-    // Objects of the current batch that are switched off may come back, so they stay in the batch.
+    AddSwitchedOffRenderers(staticRenderers);
+    AddUnmovedCandidates(staticRenderers);
+    return staticRenderers;
+}
+
+// Adds the objects of the current batch that are switched off. They stay in the batch, because they may come
+// back.
+void StaticBatch::AddSwitchedOffRenderers(std::vector<Ref<MeshRenderer>>& staticRenderers) const {
     for (const StaticObject& object : objects_) {
         const auto& renderer = object.renderer;
         const bool isSwitchedOff = renderer && !renderer->IsRunning();
         if (isSwitchedOff && CanBeBatched(*renderer)) staticRenderers.push_back(renderer);
     }
+}
+
+// Adds all running renderers that haven't moved since RememberScene() has listed them as candidates.
+void StaticBatch::AddUnmovedCandidates(std::vector<Ref<MeshRenderer>>& staticRenderers) const {
     // A candidate may have been destroyed since it was listed, so its pointer is only used if it is still in
     // the list of running renderers. That list is sorted to make the search fast.
     auto runningRenderers = ActiveList<MeshRenderer>::All();
@@ -177,7 +188,6 @@ std::vector<Ref<MeshRenderer>> StaticBatch::FindStaticRenderers() const {
         const bool hasMoved = candidate->Owner().MoveCount() != moveCount;
         if (!hasMoved && CanBeBatched(*candidate)) staticRenderers.emplace_back(candidate);
     }
-    return staticRenderers;
 }
 
 // Starts to bake the light of all static objects on another thread, because it takes longer than a frame.
@@ -198,15 +208,15 @@ void StaticBatch::StartBaking() {
         object.layer = renderer->Owner().layer;
         object.box = renderer->Bounds();
     }
-    baking_ = std::async(std::launch::async,
-                         [objects = std::move(objects), lighting = lightingForNextBatch_]() mutable {
-                             return StaticGeometry(std::move(objects), std::move(lighting));
-                         });
+    bakingResult_ = std::async(std::launch::async,
+                               [objects = std::move(objects), lighting = lightingForNextBatch_]() mutable {
+                                   return StaticGeometry(std::move(objects), std::move(lighting));
+                               });
 }
 
 // Replaces the batch by the one that was built on the other thread.
 void StaticBatch::FinishBaking() {
-    StaticGeometry geometry = baking_.get();
+    StaticGeometry geometry = bakingResult_.get();
     Clear();
     static_cast<StaticGeometry&>(*this) = std::move(geometry);
     for (std::size_t i = 0; i < objects_.size(); ++i) {
@@ -238,7 +248,8 @@ std::vector<std::uint32_t> StaticBatch::ShadowCasterIndices(const Rect& area) co
 
 // Returns how high a detail, such as a rib on a wall, looks from the eye, as a fraction of its distance.
 // Details that look too small aren't drawn. A narrow side of the detail looks highest when the eye is
-// straight in front of that side. The front can only be told from the wall when the eye looks along the wall.
+// straight in front of that side. The front has the colour of the wall, so it only stands out when the eye
+// looks along the wall.
 float StaticBatch::ApparentHeight(const TriangleGroup& detail, const glm::vec3& eye) {
     const glm::vec3 toEye = eye - detail.detailCentre;
     const float distance = glm::length(toEye);
@@ -362,7 +373,7 @@ StaticBatch::OcclusionVolume StaticBatch::BuildOcclusionVolume(const Pose& occlu
     OcclusionVolume volume;
     // Adds the plane through a point. The normal has to point into the hidden space.
     const auto addPlane = [&](const glm::vec3& localNormal, const glm::vec3& localPoint) {
-        if (volume.planeCount == volume.planes.size()) return;  // three sides and six edges always fit
+        assert(volume.planeCount < volume.planes.size());
         const glm::vec3 normal = occluder.rotation * localNormal;
         volume.planes[volume.planeCount] =
             glm::vec4(normal, -glm::dot(normal, occluder.FromLocal(localPoint)));
@@ -373,6 +384,7 @@ StaticBatch::OcclusionVolume StaticBatch::BuildOcclusionVolume(const Pose& occlu
         for (const OccluderSide& neighbour : kOccluderSides) {
             if (neighbour.axis == facingSide.axis || neighbour.Faces(localEye, halfSize)) continue;
             const glm::vec3 edgePoint = sideCentre + neighbour.Normal() * halfSize;
+            // The edge between two sides is parallel to the axis that neither side's normal has.
             const int edgeAxis = ThirdAxis(facingSide.axis, neighbour.axis);
             addPlane(PlaneNormalTowardsBox(localEye, edgePoint, edgeAxis), edgePoint);
         }

@@ -29,9 +29,9 @@ public:
     // nothing.
     void Update(long frame, const Lighting& lighting);
 
-    bool IsBuilding() const { return baking_.valid() || framesWithoutChange_ > 0; }
+    bool IsBuilding() const { return bakingResult_.valid() || framesWithoutChange_ > 0; }
     void WaitForBuild() const {  // the next Update() then replaces the batch by the new one
-        if (baking_.valid()) baking_.wait();
+        if (bakingResult_.valid()) bakingResult_.wait();
     }
 
     // Lists the triangles that a camera sees, the nearest objects first. `imageHeight` is in pixels.
@@ -57,7 +57,7 @@ public:
     // ---- light on the ground ----
 
     const LightMap& GroundLightMap() const { return groundLightMap_; }
-    // A vertex with the colours of the ground.
+    // A baked vertex of the ground, from which SceneRenderer takes the colours of the ground for the shader.
     const Vertex& GroundColourVertex() const { return groundColourVertex_; }
 
 private:
@@ -72,13 +72,15 @@ private:
 
     void Clear();
     static bool HasChanged(const StaticObject& object);
-    void UpdateObjects();
+    void RemoveChangedObjects();
     void UpdateObject(StaticObject& object);
     static void RemoveFromBatch(StaticObject& object);
     bool NeedsNewBatch(const Lighting& lighting) const;
     void CountFramesWithoutChange(const Lighting& lighting);
     void RememberScene(const Lighting& lighting);
     std::vector<Ref<MeshRenderer>> FindStaticRenderers() const;
+    void AddSwitchedOffRenderers(std::vector<Ref<MeshRenderer>>& staticRenderers) const;
+    void AddUnmovedCandidates(std::vector<Ref<MeshRenderer>>& staticRenderers) const;
     void StartBaking();
     void FinishBaking();
 
@@ -96,9 +98,10 @@ private:
     // All running renderers, which may be added to the next batch, and the MoveCount() that each had when the
     // scene started to settle.
     std::vector<std::pair<MeshRenderer*, unsigned>> candidatesForNextBatch_;
-    int framesWithoutChange_ = 0;  // for how many frames a new batch has been needed without further changes
+    // For how many frames the scene hasn't changed while a new batch is needed; 0 if none is needed.
+    int framesWithoutChange_ = 0;
     Lighting lightingForNextBatch_;
-    std::future<StaticGeometry> baking_;
+    std::future<StaticGeometry> bakingResult_;
     std::vector<Ref<MeshRenderer>> bakingRenderers_;  // for each object that is being baked
     long lastFrame_ = -1;
     unsigned version_ = 0;

@@ -12,14 +12,15 @@ namespace engine {
 
 namespace {
 
-constexpr float kRegionMargin = 25;  // metres by which the main region reaches beyond most of the objects
-constexpr float kGridCell = 8;       // metres
+constexpr float kRegionMargin = 25;     // metres by which the main region reaches beyond most of the objects
+constexpr float kOccluderCellSize = 8;  // metres; the width of a cell in the grid of occluders
 
 // Ambient occlusion is the fraction of a sphere, resting on a surface, that occluders fill. The point of the
 // sphere that is farthest from the surface is 2 * kOcclusionRadius away, so no occluder beyond that counts.
 constexpr float kOcclusionRadius = 1.3f, kMaxOccluderDistance = 2 * kOcclusionRadius;  // metres
-constexpr float kMaxOcclusion = 0.8f;  // surfaces that occluders enclose keep the rest of the ambient light
-constexpr int kGroundLightBits = 10;   // for each colour channel of the ground's light map
+// The largest fraction of the ambient light that occluders can keep away from a surface.
+constexpr float kMaxOcclusion = 0.8f;
+constexpr int kGroundLightBits = 10;  // for each colour channel of the ground's light map
 
 // Returns the packed colour for channels from 0 to 1. The first channel has the lowest bits.
 std::uint32_t PackChannels(const glm::vec3& colour, int bitsPerChannel) {
@@ -45,7 +46,8 @@ float OccludedFraction(const Pose& occluder, const glm::vec3& halfSize, const gl
     return overlap.x <= 0 || overlap.y <= 0 || overlap.z <= 0 ? 0 : overlap.x * overlap.y * overlap.z;
 }
 
-// Whether an occluder with this box may darken a surface on which the sphere rests.
+// Whether an occluder with this box may reach into the sphere by which the ambient occlusion of a surface is
+// calculated, see kOcclusionRadius.
 bool IsNear(const Aabb& box, const glm::vec3& sphereCentre) {
     // The distance from the box along each axis, negative between its sides.
     const glm::vec3 distances = glm::max(box.min - sphereCentre, sphereCentre - box.max);
@@ -57,7 +59,7 @@ bool IsNear(const Aabb& box, const glm::vec3& sphereCentre) {
 float LimitOcclusion(float freeFraction) { return 1 - kMaxOcclusion * (1 - freeFraction); }
 
 // Converts between pixels of the ground's light map and positions in the world.
-struct GroundPixels {
+struct GroundLightMapGrid {
     Rect area;  // x and z in the world
     glm::ivec2 size;
     float height;  // the ground's y in the world
@@ -80,10 +82,10 @@ struct GroundPixels {
     }
 };
 
-// Returns which fraction of the ambient light reaches each pixel of the ground. Occluders keep away as much
-// light as they fill of a sphere that rests on the ground at the pixel. Some light always remains, because no
-// place is completely dark.
-std::vector<float> GroundAmbientVisibility(const GroundPixels& ground,
+// Returns which fraction of the ambient light reaches each pixel of the ground. If occluders fill a third of
+// a sphere that rests on the ground at the pixel, they keep away about a third of the light. Some light
+// always remains, because no place is completely dark.
+std::vector<float> GroundAmbientVisibility(const GroundLightMapGrid& ground,
                                            const std::vector<StaticGeometry::Occluder>& occluders) {
     std::vector<float> visibility(ground.PixelCount(), 1);  // for each pixel
     for (const auto& [pose, halfSize, box] : occluders) {
@@ -103,18 +105,19 @@ std::vector<float> GroundAmbientVisibility(const GroundPixels& ground,
 // Gives all pixels at the border of the light map the same light, without shade and point lights. All ground
 // outside the map gets the light of the border, so a lamp at the border would light the ground up to the
 // horizon.
-void SetBorderLight(const GroundPixels& ground, const glm::vec3& borderLight, std::vector<glm::vec3>& light) {
+void SetBorderLight(const GroundLightMapGrid& ground, const glm::vec3& borderLight,
+                    std::vector<glm::vec3>& light) {
     const int right = ground.size.x - 1, top = ground.size.y - 1;
     for (int x = 0; x <= right; ++x) light[ground.Index(x, 0)] = light[ground.Index(x, top)] = borderLight;
     for (int y = 0; y <= top; ++y) light[ground.Index(0, y)] = light[ground.Index(right, y)] = borderLight;
 }
 
 // Returns the light that each pixel of the ground has even in a shadow: ambient light, point lights, and a
-// part of the sunlight.
-std::vector<glm::vec3> LightOnGround(const GroundPixels& ground, const Lighting& lighting,
-                                     const std::vector<StaticGeometry::Occluder>& occluders) {
+// part of the sunlight. The shader adds the rest of the sunlight outside shadows.
+std::vector<glm::vec3> GroundLightInShadow(const GroundLightMapGrid& ground, const Lighting& lighting,
+                                           const std::vector<StaticGeometry::Occluder>& occluders) {
     const glm::vec3 up(0, 1, 0), ambientLight = lighting.AmbientLight(up);
-    const glm::vec3 sunlightInShadow = lighting.Sunlight(up) * Lighting::kSunlightInShadow;
+    const glm::vec3 sunlightInShadow = lighting.Sunlight(up) * Lighting::kSunFractionInShadow;
     std::vector<glm::vec3> light(ground.PixelCount(), ambientLight + sunlightInShadow);
     if (lighting.ambientOcclusion) {
         const std::vector<float> visibility = GroundAmbientVisibility(ground, occluders);
@@ -210,7 +213,7 @@ StaticGeometry::StaticGeometry(std::vector<StaticObject> objects, Lighting light
     for (StaticObject& object : objects_) AddOccluders(object);
     FindMainRegion();
     FitShadowFrustum();
-    BuildOccluderGrid();
+    BuildAmbientOccluderGrid();
     for (StaticObject& object : objects_) {
         for (const bool isLowLod : {false, true}) AddSurface(object, isLowLod);
         object.mesh = nullptr;
@@ -227,10 +230,10 @@ void StaticGeometry::AddOccluders(StaticObject& object) {
         Occluder& occluder = occluders_.emplace_back();
         occluder.pose = {pose.FromLocal(source.centre), pose.rotation * source.rotation, {1, 1, 1}};
         occluder.halfSize = source.halfSize * glm::abs(pose.scale);
-        occluder.box = {occluder.pose.position, occluder.pose.position};
+        occluder.worldBounds = {occluder.pose.position, occluder.pose.position};
         for (int i = 0; i < 8; ++i) {  // each bit selects the side along one axis
             const glm::vec3 corner(i & 1 ? 1 : -1, i & 2 ? 1 : -1, i & 4 ? 1 : -1);
-            occluder.box.Include(occluder.pose.FromLocal(occluder.halfSize * corner));
+            occluder.worldBounds.Include(occluder.pose.FromLocal(occluder.halfSize * corner));
         }
     }
     object.occluders.count = static_cast<std::uint32_t>(occluders_.size()) - object.occluders.first;
@@ -257,8 +260,9 @@ void StaticGeometry::FindMainRegion() {
 }
 
 // Sets the part of the world that the shadow map covers. The map is a view from above that is sheared along
-// the sunlight: each point of the world appears where its shadow meets the height 0. So edges along the axes,
-// as most are, run along the map's pixels, and their shadows have no steps.
+// the sunlight: each point of the world appears where its shadow meets the height 0. Most walls are parallel
+// to the x or z axis. The shadows of their edges then run along the rows and columns of the map's pixels, and
+// aren't jagged.
 void StaticGeometry::FitShadowFrustum() {
     constexpr float kDepthBelow = 10, kDepthAbove = 20;  // metres beyond static objects, for moving ones
     constexpr float kMinSunHeight = 0.2f;                // a lower sun would make endless shadows
@@ -274,23 +278,24 @@ void StaticGeometry::FitShadowFrustum() {
 // ---- ambient occlusion ----
 
 glm::ivec2 StaticGeometry::OccluderGridSize() const {
-    return glm::ivec2(glm::vec2(mainRegion_.Size().x, mainRegion_.Size().z) / kGridCell + 1.0f);
+    return glm::ivec2(glm::vec2(mainRegion_.Size().x, mainRegion_.Size().z) / kOccluderCellSize + 1.0f);
 }
 
 glm::ivec2 StaticGeometry::OccluderGridCell(const glm::vec3& position) const {
     const glm::vec3 offset = position - mainRegion_.min;
-    return glm::ivec2(glm::floor(glm::vec2(offset.x, offset.z) / kGridCell));
+    return glm::ivec2(glm::floor(glm::vec2(offset.x, offset.z) / kOccluderCellSize));
 }
 
 // Adds each occluder to all cells in which it can darken surfaces, so that AmbientVisibility() only has to
 // look at occluders near a point. Large occluders would be in most cells, so they have a list of their own.
-void StaticGeometry::BuildOccluderGrid() {
+void StaticGeometry::BuildAmbientOccluderGrid() {
     const glm::ivec2 gridSize = OccluderGridSize();
     occluderGrid_.assign(static_cast<std::size_t>(gridSize.x * gridSize.y), {});
     largeOccluders_.clear();
     for (std::uint32_t i = 0; i < occluders_.size(); ++i) {
-        const Aabb& box = occluders_[i].box;
-        if (std::max(box.Size().x, box.Size().z) > kLargeSize) {
+        const Aabb& box = occluders_[i].worldBounds;
+        const bool isLarge = std::max(box.Size().x, box.Size().z) > kLargeSize;
+        if (isLarge) {
             largeOccluders_.push_back(i);
             continue;
         }
@@ -305,8 +310,9 @@ void StaticGeometry::BuildOccluderGrid() {
     }
 }
 
-// Returns which fraction of the ambient light reaches a point. Other objects keep away as much light as they
-// fill of a sphere that rests on the surface at this point, but some light always remains.
+// Returns which fraction of the ambient light reaches a point. The fraction that other objects keep away is
+// about the fraction that they fill of a sphere resting on the surface at this point, but some light always
+// remains.
 float StaticGeometry::AmbientVisibility(const StaticObject& object, const SurfacePoint& point) const {
     if (!lighting_.ambientOcclusion) return 1;
     const glm::vec3 sphereCentre = point.position + point.normal * kOcclusionRadius;
@@ -345,12 +351,12 @@ StaticGeometry::Vertex StaticGeometry::BakeVertex(const StaticObject& object, co
     if (!isGround) {
         ambientVisibility = AmbientVisibility(object, point);
         lightInShadow = lighting_.AmbientLight(point.normal) * ambientVisibility +
-                        sunlight * Lighting::kSunlightInShadow +
+                        sunlight * Lighting::kSunFractionInShadow +
                         lighting_.PointLightsAt(point.position, point.normal);
     }
     // Occluders also keep away up to half of the sunlight, so that corners stay visible in bright sun.
     const glm::vec3 sunContribution =
-        colour * sunlight * (1 - Lighting::kSunlightInShadow) * (0.5f + 0.5f * ambientVisibility);
+        colour * sunlight * (1 - Lighting::kSunFractionInShadow) * (0.5f + 0.5f * ambientVisibility);
     // Only half of each colour is stored, so that a byte can contain colours up to 2.
     Vertex vertex{.position = point.position,
                   .normal = PackNormal(point.normal),
@@ -371,9 +377,10 @@ void StaticGeometry::BakeGroundLightMap() {
     // Some drivers compile shaders again for textures whose size is a power of two.
     const glm::ivec2 exactSize(map.area.Size() / kPixelSize);
     map.size = AvoidPowersOfTwo(glm::clamp(exactSize, glm::ivec2(1), glm::ivec2(kMaxSize)));
-    const GroundPixels ground{map.area, map.size, groundHeight_.value_or(0)};
-    for (const glm::vec3& light : LightOnGround(ground, lighting_, occluders_))
-        map.pixels.push_back(PackChannels(light / 2.0f, kGroundLightBits));  // halved, see LightMap
+    const GroundLightMapGrid ground{map.area, map.size, groundHeight_.value_or(0)};
+    for (const glm::vec3& light : GroundLightInShadow(ground, lighting_, occluders_))
+        map.pixels.push_back(PackChannels(light / 2.0f, kGroundLightBits));  // halved, so that 2 still fits
+    // If all pixels are the same, the shader gets the light as a single colour, which is faster.
     map.isUniform =
         std::ranges::all_of(map.pixels, [&](std::uint32_t pixel) { return pixel == map.pixels[0]; });
 }

@@ -1,6 +1,6 @@
-// The mesh of all static objects, with baked light. Most light is stored per vertex, and that of the ground
-// in a light map. Baking takes long, so it runs on a thread of its own: this class uses neither the world nor
-// a graphics library.
+// The mesh of all static objects, with baked light. Most light is stored per vertex, and the light of the
+// ground in a light map. Baking takes long, so it runs on a thread of its own: this class uses neither the
+// world nor a graphics library.
 #pragma once
 
 #include <array>
@@ -62,7 +62,7 @@ public:
         // If the camera's position along `normal` is lower than this, the camera is behind all triangles.
         float minEyeDistance = 0;
         float detailHeight = 0;      // metres by which a detail stands out from its surface; 0 for all others
-        bool isDetailFront = false;  // the side of the detail that is parallel to the surface below
+        bool isDetailFront = false;  // whether these triangles are the front of a detail
         glm::vec3 detailCentre{0, 0, 0};
         std::optional<Aabb> box = {};  // set for parts of large objects, which are culled one by one
     };
@@ -83,7 +83,7 @@ public:
     struct Occluder {  // hides what is behind it, and darkens surfaces close to it
         Pose pose;
         glm::vec3 halfSize;
-        Aabb box;  // the bounding box in the world
+        Aabb worldBounds;
     };
 
     StaticGeometry() = default;
@@ -101,8 +101,8 @@ protected:
     Vertex groundColourVertex_{};  // a vertex with the colours that most of the ground has
 
 private:
-    // Details are ribs, handles and the like on a larger surface. A rib on a wall is a flat box: its front is
-    // parallel to the wall, and its narrow sides are as wide as the rib stands out.
+    // The parts of details, which are ribs, handles and the like on a larger surface. A rib on a wall is a
+    // flat box: its front is parallel to the wall, and its narrow sides are as wide as the rib stands out.
     enum DetailPart : std::size_t { NoDetail, DetailSide, DetailFront, kDetailParts };
     // The six sides of a box along the object's axes, and a seventh value for triangles that are parallel to
     // none of them.
@@ -125,7 +125,8 @@ private:
         // Decorations are ribs, handles or signs on the main surface. The lowest level of detail has none.
         std::vector<std::uint32_t> decorationIndices;
     };
-    struct GroupKey {              // triangles with the same key are culled together
+    // Among the triangles with the same CullingKey, those with the same GroupKey form one TriangleGroup.
+    struct GroupKey {
         int cellX = 0, cellZ = 0;  // in a grid
         std::uint32_t normal = 0;  // packed; only for details
         auto operator<=>(const GroupKey&) const = default;
@@ -144,7 +145,7 @@ private:
     void FindMainRegion();
     void FitShadowFrustum();
 
-    void BuildOccluderGrid();
+    void BuildAmbientOccluderGrid();
     glm::ivec2 OccluderGridSize() const;
     glm::ivec2 OccluderGridCell(const glm::vec3& position) const;
     float AmbientVisibility(const StaticObject& object, const SurfacePoint& point) const;
@@ -152,11 +153,16 @@ private:
     void BakeGroundLightMap();
 
     void AddSurface(StaticObject& object, bool isLowLod);
+    void UpdateGroundColourVertex(const StaticObject& object, const Surface& surface);
     Surface BuildSurface(const StaticObject& object, bool isLowLod);
     bool IsDividedAsRectangle(const std::vector<std::uint32_t>& indices, std::size_t first,
                               SurfaceKind kind) const;
     std::vector<MeshPiece> ListMeshPieces(const StaticObject& object, const std::vector<SurfacePoint>& points,
                                           bool isLowLod) const;
+    std::optional<MeshPiece> FindMeshPiece(const std::vector<SurfacePoint>& points,
+                                           const std::vector<std::uint32_t>& indices, std::size_t first,
+                                           std::size_t firstDecorationIndex,
+                                           const glm::quat& objectRotation) const;
     std::optional<CullingKey> FindCullingKey(const std::vector<SurfacePoint>& points,
                                              const std::array<std::uint32_t, 3>& triangle,
                                              const glm::quat& objectRotation, bool isDecoration,
@@ -174,9 +180,10 @@ private:
     void SortOutermostFirst(const glm::vec3& normal, std::vector<std::uint32_t>& triangles) const;
     void DivideIntoGroups(StaticObject& object, bool isLowLod, const TriangleGroup& groupTemplate,
                           const Triangles& triangles);
-    std::map<GroupKey, Triangles> ChooseGroups(const Triangles& triangles, bool isDetail, bool isLarge) const;
-    std::map<GroupKey, Triangles> SortByGroup(const Triangles& triangles, float cellSize,
-                                              bool separatesNormals) const;
+    std::map<GroupKey, Triangles> GroupForCulling(const Triangles& triangles, bool isDetail,
+                                                  bool isLarge) const;
+    std::map<GroupKey, Triangles> GroupByCell(const Triangles& triangles, float cellSize,
+                                              bool groupsByNormal) const;
     Range StoreTriangles(const Triangles& triangles);
     static void AddToLods(StaticObject& object, bool isLowLod, TriangleGroup group,
                           const Triangles& triangles);

@@ -13,10 +13,21 @@ namespace {
 // For triangles that aren't parallel to any side of the object's box.
 constexpr std::size_t kNoBoxSide = 6;
 // Metres. Large objects and details are divided into groups by the cells of a grid.
-constexpr float kLargeObjectCell = 20, kDetailCell = 1;
+constexpr float kLargeObjectCellSize = 20, kDetailCellSize = 1;
 
 bool IsGround(StaticGeometry::SurfaceKind kind) {
     return kind == StaticGeometry::Ground || kind == StaticGeometry::GroundLines;
+}
+
+// Surfaces up to this many metres above or below the ground belong to it, such as lines painted on it.
+constexpr float kGroundTolerance = 0.1f;
+
+// Whether a surface that isn't above the ground belongs to the ground. The sea is far below, but also counts
+// as ground. `twoSidesLength` is the length of two sides of the surface's triangle together, in metres.
+bool IsGroundOrSea(float heightAboveGround, float twoSidesLength) {
+    // Metres. Below the ground, only the sea has such large triangles.
+    constexpr float kMinSeaSize = StaticGeometry::kLargeSize * 2;
+    return heightAboveGround > -kGroundTolerance || twoSidesLength > kMinSeaSize;
 }
 
 glm::vec3 UnpackNormal(std::uint32_t normal) {
@@ -57,8 +68,9 @@ bool IsRectangle(const std::vector<std::uint32_t>& indices, std::size_t first) {
            (third == indices.size() || indices[third] != indices[first]);
 }
 
-// Divides the triangle at `first` into parts between whose vertices the baked light changes evenly. If
-// `isRectangle` is set, the next triangle is the other half of a rectangle, and both are divided together.
+// Divides the triangle at `first` into parts that are so small that the baked light can be interpolated
+// between their vertices. If `isRectangle` is set, the next triangle is the other half of a rectangle, and
+// both are divided together.
 std::vector<Subdivider::Triangle> DividePiece(Subdivider& subdivider,
                                               const std::vector<std::uint32_t>& indices, std::size_t first,
                                               bool isRectangle, bool isMirrored, bool isGround) {
@@ -89,17 +101,22 @@ void StaticGeometry::AddSurface(StaticObject& object, bool isLowLod) {
         return;
     }
     Surface surface = BuildSurface(object, isLowLod);
-    const bool isLarge = std::max(object.box.Size().x, object.box.Size().z) > kLargeSize;
-    // Shaders take the colours of the ground from a single vertex. This vertex belongs to a large object,
-    // because a small one, such as a carpet, can have another colour than the rest of the ground.
-    if (isLarge && surface.groundColourVertexIndex)
-        groundColourVertex_ = vertices_[*surface.groundColourVertexIndex];
-    // Details are drawn first, because they hide the surface that they lie on.
+    UpdateGroundColourVertex(object, surface);
+    // Details, such as ribs on a wall, are drawn first, because they hide the surface that they lie on.
     for (const DetailPart detailPart : {DetailFront, DetailSide, NoDetail})
         AddDetailPart(object, isLowLod, detailPart, surface);
 }
 
-// Adds either the fronts of details, or their narrow sides, or all that isn't a detail.
+// Stores the vertex from which shaders take the colours of the ground, if this object has one. Only large
+// objects count, because a small one, such as a carpet, can have another colour than the rest of the ground.
+void StaticGeometry::UpdateGroundColourVertex(const StaticObject& object, const Surface& surface) {
+    const bool isLarge = std::max(object.box.Size().x, object.box.Size().z) > kLargeSize;
+    if (isLarge && surface.groundColourVertexIndex)
+        groundColourVertex_ = vertices_[*surface.groundColourVertexIndex];
+}
+
+// Adds one part of an object's surface to the object: either the fronts of all details, such as ribs on a
+// wall, or their narrow sides, or all that isn't a detail.
 void StaticGeometry::AddDetailPart(StaticObject& object, bool isLowLod, DetailPart detailPart,
                                    Surface& surface) {
     for (const SurfaceKind kind : {GroundLines, Ground, Shaded, SunFacing})
@@ -113,8 +130,9 @@ void StaticGeometry::AddDetailPart(StaticObject& object, bool isLowLod, DetailPa
         }
 }
 
-// Adds the triangles that are parallel to one side of the object's box, or, with kNoBoxSide, to none of them.
-// `groupTemplate` is what their groups have in common.
+// Adds triangles to the object's groups, which are culled one by one. All of the triangles are parallel to
+// one side of the object's box, or, with kNoBoxSide, to none of them. `groupTemplate` is what their groups
+// have in common.
 void StaticGeometry::AddTrianglesOfBoxSide(StaticObject& object, bool isLowLod, std::size_t boxSide,
                                            TriangleGroup groupTemplate, Triangles& triangles) {
     if (boxSide != kNoBoxSide) {
@@ -131,8 +149,8 @@ void StaticGeometry::AddTrianglesOfBoxSide(StaticObject& object, bool isLowLod, 
 }
 
 // Builds an object's surface from its mesh. Each triangle is divided where its light changes unevenly, and
-// gets vertices with baked light. The triangles are sorted by their key, because those with the same key are
-// culled together.
+// gets vertices with baked light. The triangles are sorted by their CullingKey, because those with the same
+// key are culled together.
 StaticGeometry::Surface StaticGeometry::BuildSurface(const StaticObject& object, bool isLowLod) {
     const auto& indices = isLowLod ? object.mesh->lowDetailIndices : object.mesh->indices;
     const glm::vec3& scale = object.pose.scale;
@@ -143,6 +161,7 @@ StaticGeometry::Surface StaticGeometry::BuildSurface(const StaticObject& object,
         const SurfaceKind surfaceKind = piece.key.surfaceKind;
         const auto dividedTriangles = DividePiece(subdivider, indices, piece.firstIndex, piece.isRectangle,
                                                   isMirrored, IsGround(surfaceKind));
+        // Decorations have a list of their own, because the lowest level of detail leaves them out.
         Triangles& triangles = surface.TrianglesOf(piece.key);
         std::vector<std::uint32_t>& vertexIndices =
             piece.isDecoration ? triangles.decorationIndices : triangles.mainIndices;
@@ -163,9 +182,8 @@ bool StaticGeometry::IsDividedAsRectangle(const std::vector<std::uint32_t>& indi
     return hasDarkEdges && IsRectangle(indices, first);
 }
 
-// Lists the triangles of an object's mesh that can be seen. The two halves of a rectangle are one piece,
-// because its dark edges can only be separated from the whole rectangle. The key of each piece says with
-// which others it is culled. `points` are the mesh's vertices in the world.
+// Lists the triangles of an object's mesh that can be seen. Two triangles that form a rectangle are one piece
+// if they are divided together. `points` are the mesh's vertices in the world.
 std::vector<StaticGeometry::MeshPiece> StaticGeometry::ListMeshPieces(const StaticObject& object,
                                                                       const std::vector<SurfacePoint>& points,
                                                                       bool isLowLod) const {
@@ -177,22 +195,30 @@ std::vector<StaticGeometry::MeshPiece> StaticGeometry::ListMeshPieces(const Stat
     std::vector<MeshPiece> pieces;
     std::size_t first = 0;
     while (first < indices.size()) {
-        const bool isDecoration = first >= firstDecorationIndex;
-        const Colour& mainColour = points[indices[0]].colour;  // the main surface comes first in the mesh
-        const auto key = FindCullingKey(points, {indices[first], indices[first + 1], indices[first + 2]},
-                                        object.pose.rotation, isDecoration, mainColour);
-        if (!key) {  // the triangle can't be seen
-            first += 3;
-            continue;
-        }
-        const bool isNextDecoration = first + 3 >= firstDecorationIndex;
-        const bool isRectangle =
-            isDecoration == isNextDecoration && IsDividedAsRectangle(indices, first, key->surfaceKind);
-        pieces.push_back(
-            {.firstIndex = first, .isRectangle = isRectangle, .isDecoration = isDecoration, .key = *key});
-        first += isRectangle ? 6 : 3;
+        const std::optional<MeshPiece> piece =
+            FindMeshPiece(points, indices, first, firstDecorationIndex, object.pose.rotation);
+        if (piece) pieces.push_back(*piece);
+        first += piece && piece->isRectangle ? 6 : 3;
     }
     return pieces;
+}
+
+// Returns the piece of a mesh that starts with the triangle at `first`: this triangle alone, or a rectangle
+// together with the next one. Returns null if the triangle can't be seen. `firstDecorationIndex` is where the
+// triangles of decorations start in `indices`.
+std::optional<StaticGeometry::MeshPiece> StaticGeometry::FindMeshPiece(
+    const std::vector<SurfacePoint>& points, const std::vector<std::uint32_t>& indices, std::size_t first,
+    std::size_t firstDecorationIndex, const glm::quat& objectRotation) const {
+    const bool isDecoration = first >= firstDecorationIndex;
+    const Colour& mainColour = points[indices[0]].colour;  // the main surface comes first in the mesh
+    const auto key = FindCullingKey(points, {indices[first], indices[first + 1], indices[first + 2]},
+                                    objectRotation, isDecoration, mainColour);
+    if (!key) return std::nullopt;
+    const bool isNextDecoration = first + 3 >= firstDecorationIndex;
+    const bool isRectangle =
+        isDecoration == isNextDecoration && IsDividedAsRectangle(indices, first, key->surfaceKind);
+    return MeshPiece{
+        .firstIndex = first, .isRectangle = isRectangle, .isDecoration = isDecoration, .key = *key};
 }
 
 // Bakes the light of triangles, whose corners are indices in `points`. Appends the indices of the baked
@@ -207,8 +233,9 @@ void StaticGeometry::BakeTriangles(const StaticObject& object, SurfaceKind kind,
 }
 
 // Decides with which other triangles a triangle is culled: those of the same surface kind that are parallel
-// to the same side of the object's box. Details have keys of their own, because they aren't drawn from afar.
-// Returns null for triangles that can't be seen.
+// to the same side of the object's box. Details, such as ribs on a wall, have keys of their own, because they
+// aren't drawn from afar. `mainColour` is the colour of the surface that details lie on. Returns null for
+// triangles that can't be seen.
 std::optional<StaticGeometry::CullingKey> StaticGeometry::FindCullingKey(
     const std::vector<SurfacePoint>& points, const std::array<std::uint32_t, 3>& triangle,
     const glm::quat& objectRotation, bool isDecoration, const Colour& mainColour) const {
@@ -219,13 +246,14 @@ std::optional<StaticGeometry::CullingKey> StaticGeometry::FindCullingKey(
     if (!kind) return std::nullopt;
     CullingKey key{.surfaceKind = *kind, .boxSide = BoxSideOf(first.normal, objectRotation)};
     const bool canBeDetail = isDecoration && !IsGround(*kind);  // only decorations stand out from a surface
-    if (canBeDetail) SetDetailPart(TriangleWidth(a, b, c), first.colour == mainColour, key);
+    const bool hasMainColour = first.colour == mainColour;
+    if (canBeDetail) SetDetailPart(TriangleWidth(a, b, c), hasMainColour, key);
     return key;
 }
 
 // Decides whether a triangle of a decoration, such as a rib on a wall, belongs to a detail: to one of its
-// narrow sides or to its front. A front in another colour than the wall would be missed from afar, so it is
-// no detail.
+// narrow sides or to its front. Details aren't drawn from afar. One would notice if a front in another colour
+// than the wall disappeared, so such a front doesn't count as a part of a detail, and is always drawn.
 void StaticGeometry::SetDetailPart(float width, bool hasMainColour, CullingKey& key) {
     constexpr float kMaxDetailHeight = 0.25f;  // metres
     if (width < kMaxDetailHeight) {
@@ -241,18 +269,12 @@ void StaticGeometry::SetDetailPart(float width, bool hasMainColour, CullingKey& 
 // can see them. `twoSidesLength` is the length of two of the triangle's sides together, in metres.
 std::optional<StaticGeometry::SurfaceKind> StaticGeometry::FindSurfaceKind(const SurfacePoint& vertex,
                                                                            float twoSidesLength) const {
-    // Surfaces up to this many metres above or below the ground belong to it, such as lines painted on it.
-    constexpr float kGroundTolerance = 0.1f;
-    // Metres. Below the ground, only the sea has such large triangles.
-    constexpr float kMinSeaSize = kLargeSize * 2;
     const float heightAboveGround = vertex.position.y - groundHeight_.value_or(0);
-    if (groundHeight_ && heightAboveGround < kGroundTolerance) {
-        const bool facesDown = vertex.normal.y < -0.99f, facesUp = vertex.normal.y > 0.99f;
-        if (facesDown) return std::nullopt;
-        const bool isSea = twoSidesLength > kMinSeaSize;  // the sea is far below, but also counts as ground
-        const bool isGround = heightAboveGround > -kGroundTolerance || isSea;
-        if (facesUp && isGround) return vertex.IsOnPaintedLine() ? GroundLines : Ground;
-    }
+    const bool isOnOrBelowGround = groundHeight_ && heightAboveGround < kGroundTolerance;
+    const bool facesDown = vertex.normal.y < -0.99f, facesUp = vertex.normal.y > 0.99f;
+    if (isOnOrBelowGround && facesDown) return std::nullopt;
+    if (isOnOrBelowGround && facesUp && IsGroundOrSea(heightAboveGround, twoSidesLength))
+        return vertex.IsOnPaintedLine() ? GroundLines : Ground;
     const bool facesSun = glm::dot(vertex.normal, lighting_.directionToSun) > 0.01f;
     return facesSun ? SunFacing : Shaded;
 }
@@ -266,8 +288,8 @@ std::uint32_t StaticGeometry::VertexIndex(const StaticObject& object, SurfacePoi
     return point.vertexIndex;
 }
 
-// Sets the plane by which StaticBatch culls a group whose triangles all have the same normal. A camera behind
-// this plane, which is that of the innermost triangle, sees none of the triangles.
+// Sets the plane by which StaticBatch culls a group whose triangles all have the same normal. The innermost
+// triangle lies in this plane, so a camera behind the plane sees none of the triangles.
 void StaticGeometry::SetCullingPlane(TriangleGroup& group, const glm::vec3& normal,
                                      const Triangles& triangles) const {
     group.normal = normal;
@@ -292,17 +314,19 @@ void StaticGeometry::SortOutermostFirst(const glm::vec3& normal,
 }
 
 // Divides triangles into groups that can be culled one by one, and adds these to the object. Each group is a
-// copy of `groupTemplate` with its own triangles.
+// copy of `groupTemplate` with its own triangles. Details, such as ribs on a wall, are the triangles that
+// stand out from their surface by `detailHeight`.
 void StaticGeometry::DivideIntoGroups(StaticObject& object, bool isLowLod, const TriangleGroup& groupTemplate,
                                       const Triangles& triangles) {
-    constexpr float kMinDividedSize = 1.5f * kLargeObjectCell;  // smaller objects are culled as a whole
+    // Smaller objects cover only few cells of the grid, so they are culled as a whole.
+    constexpr float kMinDividedSize = 1.5f * kLargeObjectCellSize;
     const bool isDetail = groupTemplate.detailHeight > 0;
     const bool isLarge = !isDetail && std::max(object.box.Size().x, object.box.Size().z) > kMinDividedSize;
-    for (const auto& [key, groupTriangles] : ChooseGroups(triangles, isDetail, isLarge)) {
+    for (const auto& [key, groupTriangles] : GroupForCulling(triangles, isDetail, isLarge)) {
         TriangleGroup group = groupTemplate;
         group.triangles = StoreTriangles(groupTriangles);
         if (isDetail) SetDetailCulling(group);
-        if (isLarge) {
+        if (isLarge) {  // other objects are culled by the box of the whole object
             // The vertices of painted lines lie on the centre of the line, and the line is wider.
             const Aabb box = BoundsOf(group.triangles);
             group.box = {box.min - kMaxLineHalfWidth, box.max + kMaxLineHalfWidth};
@@ -313,27 +337,27 @@ void StaticGeometry::DivideIntoGroups(StaticObject& object, bool isLowLod, const
 
 // Decides which triangles are culled together: those in the same cell of a grid for details and large
 // objects, and all triangles for other objects.
-std::map<StaticGeometry::GroupKey, StaticGeometry::Triangles> StaticGeometry::ChooseGroups(
+std::map<StaticGeometry::GroupKey, StaticGeometry::Triangles> StaticGeometry::GroupForCulling(
     const Triangles& triangles, bool isDetail, bool isLarge) const {
     if (isDetail)  // small cells and separate normals, so that each side of a rib has a group of its own
-        return SortByGroup(triangles, kDetailCell, /*separatesNormals=*/true);
+        return GroupByCell(triangles, kDetailCellSize, /*groupsByNormal=*/true);
     if (isLarge)  // a camera sees only few cells of a large object
-        return SortByGroup(triangles, kLargeObjectCell, /*separatesNormals=*/false);
+        return GroupByCell(triangles, kLargeObjectCellSize, /*groupsByNormal=*/false);
     std::map<GroupKey, Triangles> singleGroup;
     singleGroup[GroupKey()] = triangles;
     return singleGroup;
 }
 
-// Sorts triangles into groups by the cell of a grid in which their first vertex lies. The cells are columns
-// without a limit in height, because worlds are much wider than high. With `separatesNormals`, the triangles
-// of a group also have the same normal, from which StaticBatch::ApparentHeight() calculates how large a
-// detail looks.
-std::map<StaticGeometry::GroupKey, StaticGeometry::Triangles> StaticGeometry::SortByGroup(
-    const Triangles& triangles, float cellSize, bool separatesNormals) const {
+// Puts triangles into groups by the cell of a grid in which their first vertex lies. The cells are columns
+// without a limit in height, because worlds are much wider than high. With `groupsByNormal`, the triangles of
+// a group also have the same normal, from which StaticBatch::ApparentHeight() calculates how large a detail
+// looks.
+std::map<StaticGeometry::GroupKey, StaticGeometry::Triangles> StaticGeometry::GroupByCell(
+    const Triangles& triangles, float cellSize, bool groupsByNormal) const {
     const auto keyOf = [&](std::uint32_t firstVertex) -> GroupKey {
         const Vertex& vertex = vertices_[firstVertex];
         const glm::ivec3 cell(glm::floor(vertex.position / cellSize));
-        return {cell.x, cell.z, separatesNormals ? vertex.normal : 0};
+        return {cell.x, cell.z, groupsByNormal ? vertex.normal : 0};
     };
     std::map<GroupKey, Triangles> groups;
     const auto& [mainIndices, decorationIndices] = triangles;
@@ -378,7 +402,8 @@ Aabb StaticGeometry::BoundsOf(const Range& triangles) const {
 
 // Sets how a detail, such as a rib on a wall, is culled: it isn't drawn if it would look too small, see
 // StaticBatch::ApparentHeight(). The height of a rib above the wall is the width of its narrow sides. The
-// front of a rib doesn't show this height, so the group of a front keeps that of the object's highest detail.
+// triangles of a rib's front don't show this height, so for a front, `group.detailHeight` stays at the height
+// of the object's highest detail.
 void StaticGeometry::SetDetailCulling(TriangleGroup& group) const {
     group.detailCentre = BoundsOf(group.triangles).Centre();
     group.normal = UnpackNormal(vertices_[indices_[group.triangles.first]].normal);

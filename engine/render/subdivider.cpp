@@ -14,8 +14,9 @@ float NearestFraction(const glm::vec3& from, const glm::vec3& to, const glm::vec
     return Clamp01(glm::dot(point - from, line) / std::max(glm::dot(line, line), 1e-9f));
 }
 
-// Returns where the lines of a grid cross an edge of a rectangle, as fractions of its length, with both ends.
-// Long edges are crossed close to each end, short edges only at the ends.
+// Returns where an edge of a rectangle is divided, as fractions of its length, including 0 and 1. A long edge
+// is divided close to each end, which separates narrow strips from the rest of the rectangle. A short edge
+// isn't divided.
 std::vector<float> GridLinePositions(float length) {
     constexpr float kStripWidth = 1.1f;  // metres
     if (length < 4 * kStripWidth) return {0, 1};
@@ -45,7 +46,7 @@ std::size_t CornerAt(float u, float v) {
 
 }  // namespace
 
-// Brings the vertices of the mesh into the world, and finds all point lights that reach the object.
+// Transforms the vertices of the mesh into world space, and finds all point lights that reach the object.
 Subdivider::Subdivider(const StaticGeometry::StaticObject& object, const Lighting& lighting,
                        const Aabb& mainRegion, bool isLowLod)
     : mainRegion_(mainRegion), maxLightError_(isLowLod ? 0.04f : 0.02f) {  // light goes from 0 to about 1
@@ -72,8 +73,8 @@ std::vector<Subdivider::Triangle> Subdivider::Subdivide(const std::vector<Triang
     return parts;
 }
 
-// Returns the longest edge of a triangle that must be divided, or null if there is none. Edge 0 starts at the
-// first corner, 1 at the second, and 2 at the third.
+// Returns the longest of the edges along which light or haze change too unevenly, or null if there is none.
+// Edge 0 starts at the first corner of the triangle, 1 at the second, and 2 at the third.
 std::optional<std::size_t> Subdivider::FindEdgeToDivide(const Triangle& triangle) const {
     std::optional<std::size_t> edgeToDivide;
     float longest = 0;
@@ -97,8 +98,9 @@ std::uint32_t Subdivider::MidpointOf(std::uint32_t from, std::uint32_t to) {
     return entry->second;
 }
 
-// Adds a triangle to `parts`. If one of its edges must be divided, the longest of these is halved first, and
-// both halves of the triangle are handled in the same way.
+// Adds a triangle to `parts`. If light or haze change too unevenly along an edge, the triangle is first
+// divided in the middle of the longest such edge, and both halves are handled in the same way. MidpointOf()
+// gives the triangle on the other side of the edge the same new corner.
 void Subdivider::SubdivideInto(std::vector<Triangle>& parts, const Triangle& triangle, int depth) {
     constexpr int kMaxDepth = 14;  // limits the parts of a huge triangle
     const auto edge = depth < kMaxDepth ? FindEdgeToDivide(triangle) : std::nullopt;
@@ -184,10 +186,11 @@ bool Subdivider::IsUnevenlyLit(const glm::vec3& a, const glm::vec3& b, const Nea
             return light.BrightnessAt(glm::mix(a, b, fraction), heightAboveSurface);
         };
         const float start = brightnessAt(0), end = brightnessAt(1);
-        for (const float fraction : {nearestFraction, 0.5f}) {
-            const float error = std::abs(brightnessAt(fraction) - glm::mix(start, end, fraction));
-            if (error > maxLightError_) return true;
-        }
+        const auto interpolationError = [&](float fraction) {
+            return std::abs(brightnessAt(fraction) - glm::mix(start, end, fraction));
+        };
+        if (interpolationError(nearestFraction) > maxLightError_ || interpolationError(0.5f) > maxLightError_)
+            return true;
     }
     return false;
 }

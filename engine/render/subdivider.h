@@ -37,7 +37,7 @@ public:
     // the edges, but hardly the middle.
     std::vector<Triangle> SubdivideNearEdges(const Rectangle& rectangle);
 
-    std::vector<SurfacePoint> points;  // first those of the mesh, then those that were added
+    std::vector<SurfacePoint> points;  // first the vertices of the mesh, then the points that were added
 
 private:
     struct NearbyLight {
