@@ -218,6 +218,7 @@ int PlayTour(const CommandLine& options, const fs::path& packedContent, const fs
     const host::Log log = [&tour](const std::string& line) { tour.Log("host: " + line); };
     const auto startServer = [&](unsigned short port) { return OpenHost(packedContent, data, port, log); };
     constexpr unsigned short kAnyPort = 0;
+    // The objects below are destroyed in reverse order, so that all games end before their servers.
     auto server = startServer(kAnyPort);
     const std::string serverUrl = server->Address();
 

@@ -363,8 +363,8 @@ private:
         }
     }
 
-    // Removes a pickup that any player has taken. If the player with this index has taken it, its health or
-    // ammunition takes effect.
+    // Removes a pickup that somebody has taken. This is called once for each player, because all players
+    // receive the message. Only the player who has taken the pickup gets its health or ammunition.
     void OnPickupTaken(int playerIndex, const SYNC_STAGE_GET_ITEM& taken) {
         constexpr int kHealthEffect = 1, kAmmoEffect = 13;
         const int pickupId = taken.UID, takingPlayer = taken.CI, effect = taken.FT, newHealth = taken.TV;
@@ -617,7 +617,7 @@ private:
         const auto distance = [&](const MonsterRef& monster) {
             return glm::distance(monster->GetPos(), position);
         };
-        for (const MonsterRef& monster : Monsters().GetLiveNpcList())  // also has those that are falling
+        for (const MonsterRef& monster : Monsters().GetLiveNpcList())  // also has dead ones that still fall
             if (!monster->_isDead && (!nearest || distance(monster) < distance(nearest))) nearest = monster;
         return nearest;
     }
@@ -631,8 +631,8 @@ private:
         float nearestDistance = kRange;
         for (const MonsterRef& monster : Monsters().GetLiveNpcList()) {
             const float distance = glm::distance(monster->GetPos(), position);
-            const bool isFalling = monster->_isDead;  // a dead monster stays in the list until it has fallen
-            if (isFalling || distance >= nearestDistance) continue;
+            const bool isDead = monster->_isDead;  // dead monsters stay in the list until they have fallen
+            if (isDead || distance >= nearestDistance) continue;
             const glm::vec3 eyes = position + kEyeOffset, toMonster = monster->GetPos() + kChestOffset - eyes;
             if (CastRay(eyes, toMonster, glm::length(toMonster), walls)) continue;
             nearest = monster;
