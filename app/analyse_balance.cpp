@@ -86,15 +86,15 @@ void PrintWeaponHeading(BalanceAnalyser::Armour armour) {
     std::printf(" reload kills reach  head  pace\n");
 }
 
-// Prints a table of all weapons. They are sorted by the slot of the bag, and an empty line separates the
-// slots.
+// Prints a table of all weapons. They are sorted by the slot in which players carry them, and an empty line
+// separates the slots.
 void PrintWeapons(const BalanceAnalyser& analyser, BalanceAnalyser::Armour armour) {
     PrintWeaponHeading(armour);
-    int lastBagSlot = -1;
+    int lastWeaponSlot = -1;
     for (const auto& weapon : analyser.CompareWeapons(armour)) {
-        const int bagSlot = weapon.stats->TargetSlot;  // where players carry the weapon
-        if (bagSlot != lastBagSlot) std::printf("\n");
-        lastBagSlot = bagSlot;
+        const int weaponSlot = weapon.stats->TargetSlot;
+        if (weaponSlot != lastWeaponSlot) std::printf("\n");
+        lastWeaponSlot = weaponSlot;
         std::printf("%-28s %6s", analyser.EnglishText(weapon.item->NameStringID).c_str(),
                     HoursToEarn(analyser, weapon).c_str());
         for (const double seconds : weapon.killTimesByDistance) std::printf(" %6.2f", seconds);
@@ -105,8 +105,8 @@ void PrintWeapons(const BalanceAnalyser& analyser, BalanceAnalyser::Armour armou
 
 }  // namespace
 
-// Packs the content, and prints one table after the other. Weapons are compared twice, because a vest changes
-// how much damage they do.
+// Packs the content, because the analyser reads the packed tables. Then prints one table after the other.
+// Weapons are compared twice, because a vest changes how much damage they do.
 int main(int argc, char** argv) {
     if (argc < 2) return std::fprintf(stderr, "analyse_balance CONTENT\n"), 2;
     try {

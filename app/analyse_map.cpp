@@ -22,10 +22,10 @@ void PrintReport(const std::string& map, const maps::MapReport& report) {
     std::printf("\n  positions that see each other: %.0f %%\n", 100 * report.visibleFraction);
     std::printf("  half of all views end within %.0f units, 9 of 10 within %.0f\n",
                 report.medianSightDistance, report.sightDistance90thPercentile);
-    for (const auto& route : report.siteRoutes)
+    for (const auto& route : report.bombSiteRoutes)
         std::printf("  %s to %s: %.1f to %.1f s\n", route.isForDefenders ? "defenders" : "attackers",
                     route.site.c_str(), route.shortestTime, route.longestTime);
-    for (const auto& name : report.unreachable) std::printf("  nobody can walk to %s\n", name.c_str());
+    for (const auto& name : report.unreachablePlaces) std::printf("  nobody can walk to %s\n", name.c_str());
 }
 
 void PrintZFighting(const std::vector<maps::ZFighting>& overlaps) {

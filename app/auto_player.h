@@ -40,8 +40,8 @@ class AutoPlayer : public engine::Component {
 public:
     enum class Activity {
         Stand,
-        Fight,      // against monsters with the aim of an average player, otherwise like FightWell
-        FightWell,  // with a perfect aim
+        Fight,      // shoot monsters with the aim of an average player, other enemies with a perfect aim
+        FightWell,  // shoot all enemies with a perfect aim
         Meet,       // walk to the nearest enemy without shooting
         Plant,      // the bomb
         Defuse,     // the bomb; guards the bomb site before the bomb is planted
@@ -79,9 +79,9 @@ public:
         });
     }
 
-    // Puts a weapon into the player's hands, so that a tour can take screenshots of it. A team mate in front
-    // of the player holds the same weapon, to show it from outside, and an enemy waits at a distance that
-    // suits the weapon.
+    // Puts a weapon into the player's hands for screenshots of a tour, which is a scripted playthrough. A
+    // team mate in front of the player holds the same weapon, to show it from outside, and an enemy waits at
+    // a distance that suits the weapon.
     static void PresentWeapon(int item) {
         StartActivity(Activity::Stand);
         GameMode* const mode = GameModeAdapter::Instance().GameMode();
@@ -369,7 +369,8 @@ private:
         if (!foot) return;
         const Vector footPosition = foot->WorldPose().position;
         constexpr float kNear = 1.6f;
-        // Once the player has reached the foot, walking into the object may lead away from it.
+        // The player only has to reach the "foot" once, because walking into the object, such as up a ladder,
+        // leads away from the "foot" again.
         isAtObject_ = isAtObject_ || glm::distance(feet, footPosition) < kNear;
         if (!isAtObject_) return Walk(player, footPosition, keys);
 
@@ -422,7 +423,7 @@ private:
             const Vector toCorner(corner.x - feet.x, 0, corner.z - feet.z);
             constexpr float kReached = 1.2f;
             if (glm::length(toCorner) < kReached) continue;
-            constexpr float kMaxWalkAngle = 0.5f;  // radians; the player turns first if the corner is beside
+            constexpr float kMaxWalkAngle = 0.5f;  // radians; the player turns first if the angle is larger
             if (Turn(player, toCorner) < kMaxWalkAngle) keys.insert('w');
             break;
         }

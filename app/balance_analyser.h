@@ -234,8 +234,8 @@ private:
         return Income{gold, 0, double(experience)} * kAverageBonus;
     }
 
-    // What the easiest raid pays to a single player. Mode_Level is the difficulty of the raid, and Mode_Rank
-    // the player's place among all players.
+    // What the easiest raid pays to somebody who plays it alone. Mode_Level is the difficulty of the raid,
+    // and Mode_Rank the player's place among all players.
     Income RaidRewards() const {
         Income rewards;
         for (const auto& row : tables.raidRewards.Infos.Info) {

@@ -65,9 +65,10 @@ public:
         ServiceManager::Instance().platformConfig.AIPlayerCount = "5";
         GameRoom::CreateTrainingRoom();
         // The game raises the level of bots that are in the same team as the user's own player. To avoid
-        // that, the player is an observer, who has no team mates. Only with a newcomer the player stays in
-        // the team, so that the newcomer's team mates are raised as in a real match.
-        if (!NewcomerLevel()) GameRoom::me()->TI = Game3rdPlayer::OBSERVER_TEAM;  // the player's team
+        // that, the player is an observer, who has no team mates. Exception: if one bot plays like a
+        // newcomer, the player stays in that bot's team, so that its team mates are raised as in a real
+        // match.
+        if (!LevelOfOtherBots()) GameRoom::me()->TI = Game3rdPlayer::OBSERVER_TEAM;  // the player's team
         mode_ = GameModeAdapter::Instance().CreateMode(ModeIndex_BotMode_TD);
         mode_->RegisterPacketMessages();
         mode_->AddGamePlayerComponent(*Create("nobody"));
@@ -78,15 +79,15 @@ public:
 
     // Runs the match until a team has reached the score limit or the time is up.
     Result Play() {
-        constexpr double kFrameTime = 0.04, kLongestMatch = 300;  // seconds
+        constexpr double kFrameTime = 0.04, kTimeLimit = 300;  // seconds
         constexpr int kScoreLimit = 40;
         Result result;
-        for (double now = kFrameTime; now < kLongestMatch && std::max(RedScore(), BlueScore()) < kScoreLimit;
+        for (double now = kFrameTime; now < kTimeLimit && std::max(RedScore(), BlueScore()) < kScoreLimit;
              now += kFrameTime) {
             world_.RunFrame(now);
             for (const auto& bot : bots_) {
                 bot->Update(kFrameTime);
-                RecordLifeAndDeath(*bot, now, result);
+                RecordSpawnsAndDeaths(*bot, now, result);
                 RecordIfStuck(*bot, now, result);
             }
             result.seconds = now;
@@ -105,24 +106,25 @@ private:
         bool wasDead = true;            // in the last frame; before the match, bots count as dead
         double lifeStart = 0;           // when the present life began: the last time the bot was dead
         glm::vec3 lastMovePosition{0};  // the position at which the bot stopped after its last movement
-        double stuckTimerStart = 0;     // the bot counts as stuck some seconds after this time
+        double stuckTimerStart = 0;  // if the bot doesn't move for some seconds after this time, it is stuck
     };
     struct Death {
         glm::vec3 position;
         double time;
     };
 
-    // If one bot plays like a newcomer, returns the level of the others (the environment variable NEWCOMER),
-    // otherwise null.
-    static const char* NewcomerLevel() { return std::getenv("NEWCOMER"); }
+    // If the environment variable NEWCOMER is set, one bot plays like a newcomer, and the variable holds the
+    // level of all other bots. Otherwise returns null.
+    static const char* LevelOfOtherBots() { return std::getenv("NEWCOMER"); }
 
+    // Loads the game's tables, and prepares the parts of the client that a match needs.
     void LoadTables(const fs::path& packedContent) {
         SetLayerNames(world_.layers);
         for (const auto& file : BundlePatcher::StartupFiles())
             if (const auto text = ReadFile(packedContent / "files" / file.FileName))
                 file.DecryptAndApply(*text);
         WeaponButeManager::Initialize();
-        AddNewcomerLevel();
+        AddNewcomerLevel();  // before the levels are loaded
         BotLevelTableMgr::LoadDataFromJson();
         Define::CreateQivDataLoader(eDataLoaderType::Predownload);
         QivSignalR::Manager::Init();
@@ -181,27 +183,32 @@ private:
         constexpr int kDefaultCharacter = 0;
         const Game3rdPlayer::WeaponList* const noWeapons = nullptr;
         bot->Init(userKey, index, team, kDefaultCharacter, nickname, noWeapons);
-        bot->CreateGvViewer();                             // has to exist before the model
-        SetNextBotLevel(index);                            // CreateModel() reads the level
-        bot->CreateModel(/*checkCreatingList=*/false);     // the match doesn't wait for the model
+        bot->CreateGvViewer();  // has to exist before the model
+        CreateModelWithLevel(*bot, index);
         bot->AIController->Owner().Add<SphereCollider>();  // opens doors
         return bot;
+    }
+
+    // Creates the bot's model. The game sets the level of the bot at the same time.
+    static void CreateModelWithLevel(Bot& bot, int index) {
+        SetNextBotLevel(index);
+        bot.CreateModel(/*checkCreatingList=*/false);  // the match doesn't wait for the model
     }
 
     // If there is a newcomer, sets the level of the bot whose model is created next. Otherwise the game
     // chooses the levels.
     static void SetNextBotLevel(int index) {
-        const char* const othersLevel = NewcomerLevel();
-        if (!othersLevel) return;
-        const int level = index == kNewcomer ? kNewcomerLevel : std::atoi(othersLevel);
+        const char* const levelOfOthers = LevelOfOtherBots();
+        if (!levelOfOthers) return;
+        const int level = index == kNewcomer ? kNewcomerLevel : std::atoi(levelOfOthers);
         Define::QivClient()->botlevel = static_cast<eAIBotLevel>(level);
     }
 
-    // Notes whether a bot is alive, and adds its death to the result in the frame in which it dies.
-    void RecordLifeAndDeath(const Bot& bot, double now, Result& result) {
+    // Stores when a bot's life begins, and adds its death to the result in the frame in which it dies.
+    void RecordSpawnsAndDeaths(const Bot& bot, double now, Result& result) {
         BotRecord& record = records_[bot.playerIndex];
         if (bot.IsDead && !record.wasDead) AddDeath(bot, now, result);
-        if (bot.IsDead) record.lifeStart = now;  // moves on until the bot returns
+        if (bot.IsDead) record.lifeStart = now;  // set until the bot returns, when its new life begins
         record.wasDead = bot.IsDead;
     }
 

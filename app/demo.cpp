@@ -65,9 +65,10 @@ constexpr char kShapes[] = R"({
 class CircularMotion : public Component {
 public:
     glm::vec3 centre{0, 0, 0};
-    float radius = 1, speed = 1;  // speed: radians per second
+    float radius = 1;
+    float angularSpeed = 1;  // radians per second
     void OnFrame() override {
-        const float angle = static_cast<float>(World::current->clock.gameTime) * speed;
+        const float angle = static_cast<float>(World::current->clock.gameTime) * angularSpeed;
         const glm::vec3 offset(std::cos(angle), std::abs(std::sin(angle * 2)) * 0.8f, std::sin(angle));
         Owner().SetPosition(centre + offset * radius);
     }
@@ -88,29 +89,32 @@ public:
         pitch = std::clamp(pitch - controls.Axis("Mouse Y") * kSensitivity, -85.0f, 85.0f);
         Owner().SetRotation(FromEuler({pitch, yaw, 0}));
 
-        const auto axis = [&](int positiveKey, int negativeKey) {
+        const auto keyAxis = [&](int positiveKey, int negativeKey) {
             return static_cast<float>(controls.IsHeld(positiveKey)) -
                    static_cast<float>(controls.IsHeld(negativeKey));
         };
         constexpr double kSpeed = 5;
-        const glm::vec3 direction = FromEuler({0, yaw, 0}) * glm::vec3(axis('d', 'a'), 0, axis('w', 's'));
+        const glm::vec3 keyInput(keyAxis('d', 'a'), 0, keyAxis('w', 's'));
+        const glm::vec3 movement = FromEuler({0, yaw, 0}) * keyInput;
         const float distance = static_cast<float>(World::current->clock.deltaTime * kSpeed);
-        Owner().SetPosition(Owner().WorldPose().position + direction * distance);
+        Owner().SetPosition(Owner().WorldPose().position + movement * distance);
     }
 };
 
-// Builds the scene in the current world.
+// Builds the scene in the current world. It has something of everything that the engine draws: lights,
+// shadows, models, transparency, particles, a trail, a second camera and texts.
 class DemoScene {
 public:
-    explicit DemoScene(const std::filesystem::path& content) : sources_(tools::MakeSourceBundle(content)) {
-        shapes_.Add("demo", tools::ParseSource("demo", kShapes));
+    explicit DemoScene(const std::filesystem::path& content)
+        : sourceBundle_(tools::MakeSourceBundle(content)) {
+        shapeGroups_.Add("demo", tools::ParseSource("demo", kShapes));
         World::current->layers[kWeaponLayer] = kWeaponLayerName;
-        World::current->layers[kUiLayer] = "UI";
+        World::current->layers[kUiLayer] = kUiLayerName;
         AddLights();
         AddObjects();
-        const auto disc = CreateSoftDisc();
-        AddSmoke(disc);
-        AddSparks(disc);
+        const auto particleTexture = CreateSoftDisc();
+        AddSmoke(particleTexture);
+        AddSparks(particleTexture);
         AddCirclingBall();
         AddPlayer();
         AddTexts();
@@ -122,6 +126,7 @@ private:
     static constexpr int kWeaponLayer = 3, kUiLayer = 5;   // any free numbers
     static constexpr const char* kAdditiveShader = "add";  // adds its colour to what is behind: a glow
     static constexpr const char* kWeaponLayerName = "PV";
+    static constexpr const char* kUiLayerName = "UI";
     static constexpr const char* kGrey = "999999";
 
     // Adds a shape of kShapes. `yaw` is in degrees; `colour` is for the parts that have none of their own.
@@ -137,7 +142,7 @@ private:
 
     std::shared_ptr<Mesh> BuildMesh(const std::string& shapeJson) {
         return std::make_shared<Mesh>(
-            tools::MakeMesh(shapes_.Expand("demo", tools::ParseSource("demo", shapeJson))));
+            tools::MakeMesh(shapeGroups_.Expand("demo", tools::ParseSource("demo", shapeJson))));
     }
 
     static std::shared_ptr<Material> CreateMaterial(const char* shader,
@@ -148,7 +153,7 @@ private:
         return material;
     }
 
-    // A white disc with soft edges.
+    // A white particleTexture with soft edges.
     static std::shared_ptr<Texture> CreateSoftDisc() {
         constexpr int kSize = 64;
         auto texture = std::make_shared<Texture>(glm::ivec2(kSize));
@@ -240,12 +245,12 @@ private:
     }
 
     // Adds smoke, which rises slowly and spreads. Where two numbers are given, each particle gets a random
-    // value between them. `disc` is the texture of the particles.
-    void AddSmoke(const std::shared_ptr<Texture>& disc) {
+    // value between them.
+    void AddSmoke(const std::shared_ptr<Texture>& particleTexture) {
         const auto smokeObject = Create("smoke");
         smokeObject->SetLocalPose({{-7.5f, 0.2f, 12.5f}, FromEuler({-90, 0, 0}), {1, 1, 1}});
         const auto smoke = smokeObject->Add<Particles>();
-        smoke->materials = {CreateMaterial("lit", disc)};
+        smoke->materials = {CreateMaterial("lit", particleTexture)};
         smoke->emissionRate = 14;
         smoke->life = {3, 4.5f};
         smoke->speed = {0.8f, 1.4f};
@@ -258,12 +263,13 @@ private:
         smoke->endColour = {0.9f, 0.86f, 0.8f, 0};
     }
 
-    // Adds sparks, which fly fast and fall. `disc` is the texture of the particles.
-    void AddSparks(const std::shared_ptr<Texture>& disc) {
+    // Adds sparks, which fly fast and fall. Where two numbers are given, each particle gets a random value
+    // between them.
+    void AddSparks(const std::shared_ptr<Texture>& particleTexture) {
         const auto sparksObject = Create("sparks");
         sparksObject->SetLocalPose({{6, 1.5f, 6.2f}, FromEuler({-70, -120, 0}), {1, 1, 1}});
         const auto sparks = sparksObject->Add<Particles>();
-        sparks->materials = {CreateMaterial(kAdditiveShader, disc)};
+        sparks->materials = {CreateMaterial(kAdditiveShader, particleTexture)};
         sparks->emissionRate = 90;
         sparks->life = {0.4f, 0.9f};
         sparks->speed = {2, 5};
@@ -281,7 +287,7 @@ private:
         const auto motion = ball->Add<CircularMotion>();
         motion->centre = {0.5f, 1.0f, 7};
         motion->radius = 2.4f;
-        motion->speed = 3;
+        motion->angularSpeed = 3;
         const auto trail = ball->Add<Trail>();
         trail->materials = {CreateMaterial(kAdditiveShader, nullptr)};
         trail->startWidth = 0.12f;
@@ -337,8 +343,8 @@ private:
         Template::Read("texts", read)->Copy();
     }
 
-    std::shared_ptr<Bundle> sources_;
-    tools::ShapeGroups shapes_;
+    std::shared_ptr<Bundle> sourceBundle_;                 // with the font of the labels
+    tools::ShapeGroups shapeGroups_;                       // the parsed kShapes
     std::map<std::string, std::shared_ptr<Mesh>> meshes_;  // by shape and colour
 };
 
@@ -347,8 +353,8 @@ void Save(const std::filesystem::path& file, const Texture& screenshot) {
     std::printf("%s\n", file.c_str());
 }
 
-// Saves two screenshots, and a picture that only the first camera takes, which lacks the weapon and the
-// texts.
+// Saves two screenshots. Also saves what RenderToTexture() draws: only the view of the first camera, without
+// the weapon and the texts.
 void SaveScreenshots(Program& program, DemoScene& scene, const std::filesystem::path& folder) {
     std::filesystem::create_directories(folder);
     const auto runFor = [&](double seconds) {

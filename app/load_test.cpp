@@ -36,7 +36,8 @@ constexpr double kMoveInterval = 0.05;  // seconds between two positions of a pl
 // walk.
 constexpr float kStepLength = 0.25f;
 
-double SecondsSinceStart() {
+// Returns the time since the first call, in seconds.
+double ProcessSeconds() {
     using namespace std::chrono;
     static const auto start = steady_clock::now();
     return duration<double>(steady_clock::now() - start).count();
@@ -53,17 +54,17 @@ struct LoadTest : Object {
     template <class Condition>
     void WaitUntil(Condition condition) {
         constexpr double kTimeout = 60;  // seconds
-        const double end = SecondsSinceStart() + kTimeout;
+        const double end = ProcessSeconds() + kTimeout;
         while (!condition()) {
-            if (SecondsSinceStart() > end) throw std::runtime_error("the servers don't respond");
-            world.RunFrame(SecondsSinceStart());
+            if (ProcessSeconds() > end) throw std::runtime_error("the servers don't respond");
+            world.RunFrame(ProcessSeconds());
         }
     }
 
     // Runs frames for this time.
     void Wait(double seconds) {
-        const double end = SecondsSinceStart() + seconds;
-        WaitUntil([&] { return SecondsSinceStart() > end; });
+        const double end = ProcessSeconds() + seconds;
+        WaitUntil([&] { return ProcessSeconds() > end; });
     }
 };
 
@@ -109,7 +110,7 @@ struct Client : Object {
         return answer.Token;
     }
 
-    // Returns a second key that the lobby asks for.
+    // Returns the hash key, which the lobby asks for in addition to the token.
     std::string RequestHashKey() {
         return Request<AuthProtocol::ANS_XJ_AUTH_ENTER>(auth, AuthProtocol::REQ_XJ_AUTH_ENTER()).HashKey;
     }
@@ -137,8 +138,9 @@ struct Client : Object {
         gameConnection->Open();
     }
 
-    // Calls the servers' method that returns this type of answer, and runs the world until the answer has
-    // come. The two handlers belong to this client, and aren't called any more once it is destroyed.
+    // Sends a message to the servers, and runs the world until the answer has come. If none comes in time,
+    // WaitUntil() throws. That destroys this client, so that the handlers below aren't called any more. The
+    // type of the answer determines which method of the servers is called.
     template <class Answer, class Message>
     Answer Request(HubProxy& hub, Message message) {
         message.UKey = userKey;
@@ -146,7 +148,7 @@ struct Client : Object {
         const auto onAnswer = [&](HubProxy&, const HubMessage&, const std::string& text) {
             answer = FromJson<Answer>(text);
         };
-        // The error is logged, and doesn't reach the caller. Then WaitUntil() throws after its timeout.
+        // This exception is only logged. Afterwards WaitUntil() throws, because there is no answer.
         const auto onError = [](HubProxy&, const HubMessage&, const std::string& error) {
             throw std::runtime_error(error);
         };
@@ -170,7 +172,7 @@ struct Client : Object {
     void SendMove() {
         GameProtocol::UPDATE_VELOCITY_ROTATION move;
         move.vPos.x = static_cast<float>(++sentMoves) * kStepLength;
-        move.vPos.y = static_cast<float>(SecondsSinceStart());
+        move.vPos.y = static_cast<float>(ProcessSeconds());
         move.vVel.x = kStepLength / static_cast<float>(kMoveInterval);  // velocity
         move.rot.w = 1;
         Notify(move);
@@ -187,7 +189,7 @@ struct Client : Object {
         else
             test.lost += number - lastNumber - 1;
         lastNumber = std::max(lastNumber, number);
-        test.delays.push_back(static_cast<float>(SecondsSinceStart()) - move.vPos.y);
+        test.delays.push_back(static_cast<float>(ProcessSeconds()) - move.vPos.y);
     }
 
     LoadTest& test;
@@ -278,22 +280,22 @@ void StartMatches(LoadTest& test, const Clients& clients) {
 // memory the process of the servers uses.
 void SendMoves(LoadTest& test, const Clients& clients, double seconds, pid_t serverProcess) {
     constexpr double kPrintInterval = 10;  // seconds
-    const double start = SecondsSinceStart();
-    const double interval = kMoveInterval / static_cast<double>(clients.size());
+    const double start = ProcessSeconds();
+    const double timeBetweenMoves = kMoveInterval / static_cast<double>(clients.size());
     double nextPrint = start + kPrintInterval;
     long sentMoves = 0;  // moves sent by all clients, which take turns
     const auto isNextMoveDue = [&] {
-        return start + static_cast<double>(sentMoves) * interval <= SecondsSinceStart();
+        return start + static_cast<double>(sentMoves) * timeBetweenMoves <= ProcessSeconds();
     };
-    while (SecondsSinceStart() < start + seconds) {
+    while (ProcessSeconds() < start + seconds) {
         while (isNextMoveDue()) {
             clients[static_cast<std::size_t>(sentMoves) % clients.size()]->SendMove();
             ++sentMoves;
         }
-        test.world.RunFrame(SecondsSinceStart());  // receives the positions of the others
-        if (SecondsSinceStart() < nextPrint) continue;
+        test.world.RunFrame(ProcessSeconds());  // receives the positions of the others
+        if (ProcessSeconds() < nextPrint) continue;
         nextPrint += kPrintInterval;
-        std::printf("  %3.0f s: %ld MB\n", SecondsSinceStart() - start,
+        std::printf("  %3.0f s: %ld MB\n", ProcessSeconds() - start,
                     MeasureProcess(serverProcess).kilobytes / 1024);
     }
 }
@@ -326,7 +328,7 @@ void PrintMessageStatistics(LoadTest& test, const Clients& clients) {
 Clients SignInPlayers(LoadTest& test, int playerCount) {
     Clients clients;
     for (int i = 0; i < playerCount; ++i) clients.push_back(std::make_unique<Client>(test, i));
-    std::printf("%d players are in the lobby after %.1f s\n", playerCount, SecondsSinceStart());
+    std::printf("%d players are in the lobby after %.1f s\n", playerCount, ProcessSeconds());
     return clients;
 }
 
@@ -338,11 +340,11 @@ void RunLoadTest(const std::string& address, pid_t serverProcess, int playerCoun
     FillRooms(clients);
     StartMatches(test, clients);
 
-    const double start = SecondsSinceStart();
+    const double start = ProcessSeconds();
     const ProcessUsage before = MeasureProcess(serverProcess);
     SendMoves(test, clients, seconds, serverProcess);
     const ProcessUsage after = MeasureProcess(serverProcess);
-    const double duration = SecondsSinceStart() - start;
+    const double duration = ProcessSeconds() - start;
 
     constexpr double kDeliveryTime = 1;  // seconds until the last messages have arrived
     test.Wait(kDeliveryTime);

@@ -39,7 +39,7 @@ public:
         pipe_ = pipe[1];
     }
     ~LoadingWindow() {
-        if (pipe_ >= 0) close(pipe_);  // ends the process
+        if (pipe_ >= 0) close(pipe_);  // the window's process ends when the pipe is closed
         if (process_ > 0) waitpid(process_, nullptr, 0);
     }
     LoadingWindow(const LoadingWindow&) = delete;

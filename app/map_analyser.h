@@ -38,12 +38,13 @@ struct MapReport {
         bool isForDefenders;
         float shortestTime, longestTime;
     };
-    std::vector<SiteRoute> siteRoutes;
+    std::vector<SiteRoute> bombSiteRoutes;
 
     float visibleFraction = 0;              // how many of all pairs of positions see each other, from 0 to 1
     float medianSightDistance = 0;          // half of all views end at a wall within this distance
     float sightDistance90thPercentile = 0;  // nine of ten views end within this distance
-    std::vector<std::string> unreachable;   // names of spawn points, bomb sites, weapons and bots' waypoints
+    // The names of spawn points, bomb sites, weapons and bots' waypoints to which nobody can walk.
+    std::vector<std::string> unreachablePlaces;
 
     struct Position {
         glm::vec3 point;
@@ -52,7 +53,7 @@ struct MapReport {
     std::vector<Position> positions;  // spread over the whole map
 };
 
-inline constexpr float kRunSpeed = 7;      // units per second, with a rifle
+inline constexpr float kRunSpeed = 7;      // units of the map per second, with a rifle in the hands
 inline const glm::vec3 kEyes{0, 3.5f, 0};  // above a player's feet
 
 class MapAnalyser {
@@ -121,9 +122,9 @@ private:
         for (float top = kHighestFloor; top > -1;) {
             const engine::Hit floor = engine::CastRay({x, top, z}, {0, -1, 0}, top + 1, floorLayers_);
             if (!floor) break;
-            // Below the highest floor, the ray starts inside of the object that carries the floor above. If
-            // no underside of an object lies between the start and the hit, the hit is still inside of that
-            // object.
+            // Each further ray starts inside of the object that carries the floor above. What it hits is only
+            // a floor if the ray has left that object before. A ray back upwards shows that: it then hits the
+            // underside of an object.
             const bool isInsideObject =
                 top < kHighestFloor && !engine::CastRay(floor.point + glm::vec3(0, 0.1f, 0), {0, 1, 0},
                                                         top - floor.point.y, floorLayers_);
@@ -232,7 +233,7 @@ private:
     // that position, adds the object to the report.
     std::optional<glm::vec3> CheckReachable(const engine::SceneObject& object) {
         const auto ground = FindGround(object);
-        if (!ground || !IsReachable(*ground)) report_.unreachable.push_back(object.name);
+        if (!ground || !IsReachable(*ground)) report_.unreachablePlaces.push_back(object.name);
         return ground;
     }
 
@@ -257,7 +258,7 @@ private:
             const auto ground = site ? CheckReachable(*site) : std::nullopt;
             if (!ground) continue;
             for (const bool isDefender : {false, true})
-                report_.siteRoutes.push_back(MeasureRoute(siteName, *ground, isDefender));
+                report_.bombSiteRoutes.push_back(MeasureRoute(siteName, *ground, isDefender));
         }
     }
 

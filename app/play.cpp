@@ -99,14 +99,15 @@ tools::PackReport PackBehindWindow(const fs::path& content, const fs::path& pack
     if (IsFirstStart(packedContent)) shaderWarmup.emplace();
     const LoadingWindow loadingWindow(content / "waiting.png");
     const tools::PackReport report = tools::Pack(content, packedContent);
-    // The player doesn't wait longer for the shaders. The rest of them is compiled while the player signs in.
+    // Waits for the shaders, but not for long. The rest of them is compiled while the player signs in.
     constexpr int kLongestWait = 10;  // seconds
     if (shaderWarmup) shaderWarmup->Await(kLongestWait);
     return report;
 }
 
-// Packs the content, from which the servers and the client read it. Prints errors in the content, and returns
-// false if it can't be played because of them. `shaderWarmup` goes on until the caller destroys it.
+// Packs the content into the folder `packedContent`, from which the servers and the client read it. Prints
+// errors in the content, and returns false if the game can't be played because of them. `shaderWarmup` goes
+// on compiling shaders until the caller destroys it.
 bool PackContent(const fs::path& content, const fs::path& packedContent, bool hasWindow,
                  std::optional<ShaderWarmup>& shaderWarmup) {
     const tools::PackReport report = hasWindow ? PackBehindWindow(content, packedContent, shaderWarmup)
@@ -175,8 +176,8 @@ private:
     std::map<std::string, std::unique_ptr<tools::OtherPlayerProcess>> players_;
 };
 
-// Adds the actions with which a tour's steps stop, freeze or close the servers, to test what players see
-// then. `startServer` starts a new server at a port, after a step has stopped the old one.
+// Adds actions that a tour's steps can call, to test what players see when the servers stop, freeze, or close
+// for maintenance. `startServer` starts new servers at a port, after a step has stopped the old ones.
 void AddServerActions(tools::Tour& tour, std::unique_ptr<host::Host>& server,
                       const std::function<std::unique_ptr<host::Host>(unsigned short port)>& startServer) {
     const unsigned short port = PortOf(server->Address());
@@ -209,22 +210,24 @@ std::vector<std::string> OtherPlayerCommand(const CommandLine& options, const st
 
 // Plays a tour, a scripted playthrough: the game plays by itself, as a new player on new servers, and takes
 // screenshots. Returns the exit code.
-int PlayTour(const CommandLine& options, const fs::path& packedContent, const fs::path& folder) {
-    const fs::path data = folder / "data";
-    PrepareTourFolder(folder);
+int PlayTour(const CommandLine& options, const fs::path& packedContent, const fs::path& tourFolder) {
+    const fs::path data = tourFolder / "data";
+    PrepareTourFolder(tourFolder);
     Date::SetTimeZoneToNoon();  // so that the date can't change during the tour
-    tools::Tour tour(folder);
+    tools::Tour tour(tourFolder);
     const host::Log log = [&tour](const std::string& line) { tour.Log("host: " + line); };
     const auto startServer = [&](unsigned short port) { return OpenHost(packedContent, data, port, log); };
     constexpr unsigned short kAnyPort = 0;
+    // The objects below are destroyed in reverse order, so that all games end before their servers.
     auto server = startServer(kAnyPort);
     const std::string serverUrl = server->Address();
 
+    // The screenshots can show the game on a phone whose notch hides a part of the screen.
     TourSession session(tour, options.Path("content"), packedContent, data / "player", serverUrl,
                         ParsePhoneShape(options["phone"]));
     AddServerActions(tour, server, startServer);
 
-    OtherPlayers otherPlayers(tour, OtherPlayerCommand(options, serverUrl, folder));
+    OtherPlayers otherPlayers(tour, OtherPlayerCommand(options, serverUrl, tourFolder));
     const fs::path steps = FindSteps(options);
     const bool haveAllStepsPassed = fs::is_directory(steps) ? tour.PlayAll(steps) : tour.Play(steps);
     const bool haveOtherPlayersPassed = otherPlayers.End();
@@ -240,8 +243,8 @@ public:
     }
     SimulatedFreeze(const SimulatedFreeze&) = delete;
 
-    // Call this before each frame. The game doesn't freeze in the action itself, because the main process
-    // waits until the action is done, and has to go on with the tour meanwhile.
+    // Call this before each frame. The action itself only requests the freeze, because the main process waits
+    // for the end of each action. So the tour goes on in the main process while this game is frozen.
     void FreezeIfRequested() {
         if (!isRequested_) return;
         isRequested_ = false;
@@ -253,14 +256,14 @@ private:
     bool isRequested_ = false;
 };
 
-// Plays one of the other players in a tour. The main process, which runs PlayTour(), has started this one,
-// and sends it the player's steps over standard input.
+// Plays one of the other players in a tour, which is a scripted playthrough. The main process, which runs
+// PlayTour(), has started this one, and sends it the player's steps over standard input.
 int RunOtherPlayer(const CommandLine& options, const fs::path& packedContent) {
-    const fs::path folder = options.Path("follow");
-    tools::Tour tour(folder);
+    const fs::path tourFolder = options.Path("follow");
+    tools::Tour tour(tourFolder);
     // The client, which the tour's steps control as long as this object exists.
     const TourSession session(tour, options.Path("content"), packedContent,
-                              folder / "data" / ProfileName(options), options["server"]);
+                              tourFolder / "data" / ProfileName(options), options["server"]);
     SimulatedFreeze freeze(tour);
     const auto playStep = [&](const std::string& step) { return tour.Play(FromJson<tools::TourStep>(step)); };
     const auto runFrame = [&] {
@@ -289,7 +292,7 @@ sigset_t BlockEndSignals() {
     // If the program was started with `nohup`, SIGHUP is already ignored. It has to stay so, because the
     // servers must go on when the terminal is closed.
     if (!IsIgnored(SIGHUP)) {
-        std::signal(SIGHUP, [](int) {});  // so that it can't end the program before it is blocked below
+        std::signal(SIGHUP, [](int) {});  // has no effect until it is blocked below
         sigaddset(&signals, SIGHUP);
     }
     pthread_sigmask(SIG_BLOCK, &signals, nullptr);
@@ -311,10 +314,10 @@ void CloseWithNotice(host::Host& host, sigset_t endSignals) {
 int RunServers(const fs::path& packedContent, const fs::path& data) {
     // Otherwise SIGPIPE would end the servers when the program that reads their output, like `tee`, ends.
     std::signal(SIGPIPE, SIG_IGN);
+    // Before the servers start their threads, because new threads block the same signals as this one.
     const sigset_t endSignals = BlockEndSignals();
     const Servers servers(packedContent, data, Servers::Permanent);
-    const bool runInOtherProcess = !servers.localServers;
-    if (runInOtherProcess) throw std::runtime_error("The servers run already, at " + servers.address);
+    if (!servers.RunHere()) throw std::runtime_error("The servers run already, at " + servers.address);
     // What clients need to connect: where they download the content, and where they exchange messages.
     const char* const address = servers.address.c_str();
     std::printf("content %s\nhub %shub\n", address, address);
@@ -393,8 +396,7 @@ int Play(const CommandLine& options, const fs::path& packedContent, const fs::pa
 
     RunGameLoop(*game, servers);
     game.reset();  // closes the window, and disconnects the player
-    const bool runsServers = servers && servers->localServers;
-    if (runsServers) KeepServingOtherGames(*servers);
+    if (servers && servers->RunHere()) KeepServingOtherGames(*servers);
     return 0;
 }
 
@@ -402,12 +404,20 @@ int Play(const CommandLine& options, const fs::path& packedContent, const fs::pa
 // first, so that all new files belong to the player.
 void PrepareProcess(const fs::path& data) {
     DropRootToFolderOwner(data);
-    IgnoreForeignRuntimeFolder();  // of the previous user, where the sound library can't write
+    IgnoreForeignRuntimeFolder();  // the line above may have changed the user
     CreateDataFolder(data);
 }
 
-// Packs the content if that is necessary. Returns false if it can't be played because of errors.
-// `shaderWarmup` goes on until the caller destroys it.
+// Whether this process plays one of the other players in a tour, see RunOtherPlayer().
+bool IsOtherPlayerOfTour(const CommandLine& options) { return options.Has("follow"); }
+
+// Whether the player sees the game in a window. Tours and servers need none.
+bool HasWindow(const CommandLine& options) {
+    return !options.Has("host") && !options.Has("tour") && !IsOtherPlayerOfTour(options);
+}
+
+// Checks the disk space, and packs the content. Returns false if the game can't be played because of errors
+// in the content. `shaderWarmup` goes on compiling shaders until the caller destroys it.
 bool PrepareContent(const CommandLine& options, const fs::path& data, const fs::path& packedContent,
                     std::optional<ShaderWarmup>& shaderWarmup) {
     const bool isFirstStart = IsFirstStart(packedContent);
@@ -416,8 +426,7 @@ bool PrepareContent(const CommandLine& options, const fs::path& data, const fs::
         std::fprintf(stderr, "Creating textures and sounds. At the first start this takes a moment.\n");
 
     const fs::path content = options.Path("content");
-    const bool isOtherPlayer = options.Has("follow");
-    const bool hasWindow = !options.Has("host") && !options.Has("tour") && !isOtherPlayer;
+    const bool hasWindow = HasWindow(options);
     SDL_SetHint(SDL_HINT_NO_SIGNAL_HANDLERS, "1");  // SDL would only close the window, see HandleEndSignals()
     if (hasWindow) SetDesktopNameAndIcon(content, data);  // before PackContent() opens the first window
     return PackContent(content, packedContent, hasWindow, shaderWarmup);
@@ -426,8 +435,7 @@ bool PrepareContent(const CommandLine& options, const fs::path& data, const fs::
 // Runs what the options ask for: the game, only its servers, a tour (a scripted playthrough), or one of the
 // other players in a tour.
 int RunMode(const CommandLine& options, const fs::path& data, const fs::path& packedContent) {
-    const bool isOtherPlayer = options.Has("follow");
-    if (isOtherPlayer) return RunOtherPlayer(options, packedContent);
+    if (IsOtherPlayerOfTour(options)) return RunOtherPlayer(options, packedContent);
     if (options.Has("tour")) return PlayTour(options, packedContent, options.Path("tour"));
     // Only tours read the original content again. The game and its servers give up the right to read all
     // files, which DropRootToFolderOwner() has kept.

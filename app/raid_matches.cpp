@@ -62,7 +62,7 @@ constexpr int kMonsterClient = 9;  // the player index of the client that contro
 
 // ---- the servers and their players ----
 
-// A connection to one hub of the servers, which keeps the messages that they send.
+// A connection to one hub of the servers. It stores the messages that the servers send.
 struct HubLink : host::Connection {
     explicit HubLink(const std::string& hub) { hubs = {hub}; }
     void Push(std::string_view, std::string_view method, std::string_view text, Delivery) override {
@@ -146,8 +146,8 @@ struct Player {
     double lastSendTime = 0;  // when the player has last sent the position
 };
 
-// The connection of the client that controls the monsters. To the servers, its messages come from the first
-// player.
+// The connection of the client that controls the monsters. That client doesn't sign in itself, so that it
+// sends its messages over the connection of the first player.
 struct MonsterClientTransport : HubTransport {
     static inline Player* sender = nullptr;
 
@@ -262,7 +262,7 @@ private:
         Create("GameMain")->Add<QivClient>();
     }
 
-    // Monsters need their models, because the animations of these say when a blow lands. The table of
+    // Loads the monsters' models, because their animations determine when a blow lands. The table of
     // "zombies" lists all monsters. Its column BundleName holds the name of a model.
     static void LoadMonsterModels(const fs::path& packedContent) {
         Define::QivGVModelFactory().Init();
@@ -325,8 +325,8 @@ private:
 
     // ---- messages of the servers ----
 
-    // The servers send each message to all players. Each player handles the messages about that player. For
-    // those about the raid and the monsters, the first player's are enough.
+    // The servers send each message to all players. Each player handles the messages about that player.
+    // Messages about the raid and the monsters are only handled once, when the first player receives them.
     void HandleMessages() {
         const std::string prefix = "FUNC_";
         for (int i = 0; i < std::ssize(players_); ++i)
@@ -341,10 +341,11 @@ private:
     }
 
     // Lets a player get hurt, die, return and take pickups as the servers say. Every player receives the
-    // messages about all players, and ignores those about others. Only a pickup disappears for all of them.
+    // messages about all players, and ignores those about others. Exception: a pickup that anybody takes
+    // disappears for all players.
     void HandlePlayerMessage(int playerIndex, const std::string& messageName, const std::string& json) {
         Player& player = *players_[playerIndex];
-        const auto isAboutPlayer = [&](int messageIndex) { return messageIndex == playerIndex; };
+        const auto isAboutPlayer = [&](int affectedPlayer) { return affectedPlayer == playerIndex; };
         if (messageName == "SYNC_DAMAGE") {
             const auto damage = FromJson<SYNC_DAMAGE>(json);
             if (isAboutPlayer(damage.victimCharIndex)) player.health = damage.health;
@@ -362,8 +363,8 @@ private:
         }
     }
 
-    // Removes a pickup that any player has taken. If the player with this index has taken it, its health or
-    // ammunition takes effect.
+    // Removes a pickup that somebody has taken. This is called once for each player, because all players
+    // receive the message. Only the player who has taken the pickup gets its health or ammunition.
     void OnPickupTaken(int playerIndex, const SYNC_STAGE_GET_ITEM& taken) {
         constexpr int kHealthEffect = 1, kAmmoEffect = 13;
         const int pickupId = taken.UID, takingPlayer = taken.CI, effect = taken.FT, newHealth = taken.TV;
@@ -616,7 +617,7 @@ private:
         const auto distance = [&](const MonsterRef& monster) {
             return glm::distance(monster->GetPos(), position);
         };
-        for (const MonsterRef& monster : Monsters().GetLiveNpcList())  // also has those that are falling
+        for (const MonsterRef& monster : Monsters().GetLiveNpcList())  // also has dead ones that still fall
             if (!monster->_isDead && (!nearest || distance(monster) < distance(nearest))) nearest = monster;
         return nearest;
     }
@@ -630,8 +631,8 @@ private:
         float nearestDistance = kRange;
         for (const MonsterRef& monster : Monsters().GetLiveNpcList()) {
             const float distance = glm::distance(monster->GetPos(), position);
-            const bool isFalling = monster->_isDead;  // a dead monster stays in the list until it has fallen
-            if (isFalling || distance >= nearestDistance) continue;
+            const bool isDead = monster->_isDead;  // dead monsters stay in the list until they have fallen
+            if (isDead || distance >= nearestDistance) continue;
             const glm::vec3 eyes = position + kEyeOffset, toMonster = monster->GetPos() + kChestOffset - eyes;
             if (CastRay(eyes, toMonster, glm::length(toMonster), walls)) continue;
             nearest = monster;
@@ -645,28 +646,44 @@ private:
         float speed;
     };
 
-    // Chooses where a player goes: to a pickup that the player needs, unless a visible monster is near and
-    // even nearer than the pickup. Then the player retreats. If nothing is needed, the player stands still to
-    // shoot at a monster in range or, if none is visible there, goes to the nearest monster.
+    static constexpr float kRunSpeed = 7;          // units of the map per second
+    static constexpr float kRetreatDistance = 16;  // players retreat from monsters that are nearer
+
+    static float Distance(const Player& player, const MonsterRef& monster) {
+        return glm::distance(monster->GetPos(), player.position);
+    }
+
+    // Whether the monster is so near that the player has to retreat. A needed pickup that is even nearer is
+    // worth the risk.
+    static bool IsThreatened(const Player& player, const MonsterRef& monster,
+                             const std::optional<glm::vec3>& neededPickup) {
+        const float monsterDistance = Distance(player, monster);
+        const bool isPickupNearer =
+            neededPickup && glm::distance(*neededPickup, player.position) < monsterDistance;
+        return monsterDistance < kRetreatDistance && !isPickupNearer;
+    }
+
+    // Lets the player walk backwards, with the eyes on the monster, or run if the monster is very near.
+    static Movement Retreat(const Player& player, const MonsterRef& monster) {
+        constexpr float kBackwardSpeed = 5.3f;
+        const bool isVeryNear = Distance(player, monster) < kRetreatDistance / 2;
+        return {.goal = FindRetreat(player.position, monster->GetPos()),
+                .speed = isVeryNear ? kRunSpeed : kBackwardSpeed};
+    }
+
+    // Chooses where a player goes: away from a monster that threatens the player, otherwise to a pickup that
+    // the player needs. If nothing is needed, the player stands still to shoot at a visible monster in range
+    // or, if there is none, goes to the nearest monster.
     Movement ChooseMovement(const Player& player, const MonsterRef& nearestMonster,
                             const MonsterRef& nearestVisibleMonster) const {
-        constexpr float kRunSpeed = 7, kBackwardSpeed = 5.3f, kRetreatDistance = 16, kShootingRange = 40;
-        constexpr float kFarAway = 1e9f;
         const std::optional<glm::vec3> pickup = FindNeededPickup(player);
-        const float visibleMonsterDistance =
-            nearestVisibleMonster ? glm::distance(nearestVisibleMonster->GetPos(), player.position)
-                                  : kFarAway;
-        const bool isPickupNearer =
-            pickup && glm::distance(*pickup, player.position) < visibleMonsterDistance;
-        if (visibleMonsterDistance < kRetreatDistance && !isPickupNearer) {
-            // The player walks backwards, with the eyes on the monster, but runs if it is very near.
-            const bool isVeryNear = visibleMonsterDistance < kRetreatDistance / 2;
-            return {.goal = FindRetreat(player.position, nearestVisibleMonster->GetPos()),
-                    .speed = isVeryNear ? kRunSpeed : kBackwardSpeed};
-        }
+        if (nearestVisibleMonster && IsThreatened(player, nearestVisibleMonster, pickup))
+            return Retreat(player, nearestVisibleMonster);
         if (pickup) return {.goal = pickup, .speed = kRunSpeed};
         constexpr Movement kStandStill{.goal = std::nullopt, .speed = 0};
-        const bool isAnyInRange = visibleMonsterDistance <= kShootingRange;
+        constexpr float kShootingRange = 40;
+        const bool isAnyInRange =
+            nearestVisibleMonster && Distance(player, nearestVisibleMonster) <= kShootingRange;
         if (isAnyInRange || !nearestMonster) return kStandStill;
         return {.goal = nearestMonster->GetPos(), .speed = kRunSpeed};
     }
@@ -737,13 +754,13 @@ private:
     // whose nearest monster is farthest away. Returns null if it is best to stay. Tries positions in a
     // circle around the player, and leaves out those that only a long detour leads to.
     static std::optional<glm::vec3> FindRetreat(const glm::vec3& position, const glm::vec3& monsterPosition) {
-        constexpr int kDirections = 12;
-        constexpr float kDistance = 10, kMaxPathLength = 1.4f * kDistance, kFullCircle = 6.2832f;
+        constexpr int kDirectionCount = 12;
+        constexpr float kDistance = 10, kMaxPathLength = 1.4f * kDistance, kTwoPi = 6.2832f;
         constexpr float kMaxGroundDistance = 2;
         std::optional<glm::vec3> best;
         float bestMonsterDistance = glm::distance(position, monsterPosition);
-        for (int i = 0; i < kDirections; ++i) {
-            const float angle = kFullCircle * static_cast<float>(i) / kDirections;
+        for (int i = 0; i < kDirectionCount; ++i) {
+            const float angle = kTwoPi * static_cast<float>(i) / kDirectionCount;
             const glm::vec3 direction(std::sin(angle), 0, std::cos(angle));
             const auto candidate = NearestGround(position + kDistance * direction, kMaxGroundDistance);
             if (!candidate || !HasShortPath(position, *candidate, kMaxPathLength)) continue;

@@ -31,8 +31,11 @@ inline std::unique_ptr<host::Host> OpenHost(const std::filesystem::path& packedC
 class Servers {
 public:
     enum Lifetime {
-        WhilePlayed,  // until the last game has ended; if they stop earlier, another game takes over
-        Permanent     // until somebody stops them; other games then wait until they are started again
+        // The servers run until the last game has ended. If the game that runs them ends earlier, another
+        // game starts them again.
+        WhilePlayed,
+        // The servers run until somebody stops them. Games then wait until somebody starts the servers again.
+        Permanent
     };
 
     // Starts the servers, or finds the address of those that another program runs.
@@ -66,6 +69,8 @@ public:
 
     std::unique_ptr<host::Host> localServers;  // null if another program runs the servers
     std::string address;
+
+    bool RunHere() const { return localServers != nullptr; }
 
     // Whether other games use the servers of this program. If none does, this program keeps an exclusive
     // lock, so that a game which starts now waits until these servers have ended.

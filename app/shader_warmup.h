@@ -18,8 +18,7 @@
 
 class ShaderWarmup {
 public:
-    // Starts the process. The system kills the process when the game ends, so that it never outlives the
-    // game.
+    // Starts a process that compiles the shaders. The system kills that process when the game ends.
     ShaderWarmup() {
         process_ = fork();
         if (process_ != 0) return;

@@ -70,7 +70,7 @@ public:
         for (const auto& [index, other] : mode->Get3rdPlayerDictionary()) {
             if (!other || other->IsDead || (player && player->IsPlayer(index))) continue;
             constexpr glm::vec3 kForward(0, 0, 1), kHorizontal(1, 0, 1);
-            constexpr float kSamePosition = 1.5f;    // units
+            constexpr float kSamePosition = 1.5f;    // units of the map
             constexpr float kSameDirection = 0.97f;  // the cosine of the angle between both views
             const float distance = glm::length((view.position - other->GetPos()) * kHorizontal);
             const float cosine = glm::dot(view.rotation * kForward, other->Gv_LookRot() * kForward);

@@ -10,26 +10,29 @@
 
 namespace {
 
+// Writes one sound into a WAV file, and prints its duration.
+void WriteSound(const std::filesystem::path& folder, const tools::SoundDefinition& definition) {
+    const auto original =
+        tools::MakeSounds(definition.synthesiserInput).at(0);  // a definition makes one sound
+    // The file gets the compressed sound, so that it sounds as in the game.
+    const std::string compressed = original->Write();
+    const auto sound = engine::Sound::Read(compressed);
+    std::ofstream(folder / (sound->name + ".wav"), std::ios::binary) << sound->ToWav();
+    std::printf("%-44s %6.2f s\n", sound->name.c_str(), sound->Seconds());
+}
+
 // Writes the sounds whose name starts with the prefix, and prints their duration. Returns false if there are
 // none, or if one of them has errors.
 bool WriteSounds(const std::filesystem::path& folder, const std::string& prefix) {
     tools::ContentBuilder builder("content", folder);
     builder.ReadWeapons();  // has to come first, because weapons also define sounds
     bool hasMatch = false;
-    for (const auto& recipe : tools::ReadSoundDefinitions(builder)) {
-        const std::string& name = recipe.name.text;
+    for (const auto& definition : tools::ReadSoundDefinitions(builder)) {
+        const std::string& name = definition.name.text;
         if (!name.starts_with(prefix)) continue;
         hasMatch = true;
-        const auto writeSound = [&] {
-            const auto original =
-                tools::MakeSounds(recipe.synthesiserInput).at(0);  // a recipe makes one sound
-            // The file gets the compressed sound, so that it sounds as in the game.
-            const std::string compressed = original->Write();
-            const auto sound = engine::Sound::Read(compressed);
-            std::ofstream(folder / (sound->name + ".wav"), std::ios::binary) << sound->ToWav();
-            std::printf("%-44s %6.2f s\n", sound->name.c_str(), sound->Seconds());
-        };
-        builder.RunAndCollectErrors(recipe.file, writeSound);  // if it throws, goes on with the next sound
+        // If a sound has errors, the next one is written all the same.
+        builder.RunAndCollectErrors(definition.file, [&] { WriteSound(folder, definition); });
     }
     for (const auto& line : builder.report.errors) std::fprintf(stderr, "%s\n", line.c_str());
     if (!hasMatch) std::fprintf(stderr, "no sound in ./content starts with \"%s\"\n", prefix.c_str());

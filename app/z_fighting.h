@@ -67,7 +67,7 @@ private:
     using PlaneKey = std::array<int, 4>;
 
     struct Overlap {
-        glm::vec3 position{0};  // the centre of the largest piece
+        glm::vec3 position{0};  // the centre of the largest overlap between two triangles
         float area = 0, largestPiece = 0;
     };
 
@@ -79,8 +79,8 @@ private:
 
         float HeightAbovePlane(const glm::vec3& point) const { return glm::dot(normal, point - corners[0]); }
 
-        // The distance of a point from an edge, measured in the triangle's plane. Points outside are
-        // negative.
+        // The distance of a point from an edge, measured in the triangle's plane. It is negative if the point
+        // is outside of the triangle, beyond that edge.
         float DistanceFromEdge(std::size_t edge, const glm::vec3& point) const {
             const glm::vec3 along = corners[(edge + 1) % 3] - corners[edge];
             return glm::dot(glm::cross(normal, along), point - corners[edge]) / glm::length(along);
@@ -197,8 +197,9 @@ private:
     // Whether players can see the surface at this point. The point may be inside of an object, behind another
     // surface that nearly touches it, or only visible from below the ground.
     bool IsVisible(const glm::vec3& point, const glm::vec3& normal) const {
-        constexpr float kLowestEyes = 2;           // surfaces that point down are only seen from below
-        constexpr float kSurfaceOffset = 0.0031f;  // above the surfaces that count as the same plane
+        constexpr float kLowestEyes = 2;  // surfaces that point down are only seen from below
+        // Rays start this far from the surface, so that they don't hit surfaces that count as the same plane.
+        constexpr float kSurfaceOffset = 0.0031f;
         const bool pointsDown = normal.y < -0.9f;
         if (pointsDown && point.y < kLowestEyes) return false;
         const glm::vec3 start = point + normal * kSurfaceOffset, slant(0.31f, 0.17f, 0.23f);

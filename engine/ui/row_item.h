@@ -40,8 +40,9 @@ public:
     const T* ShownItem() const { return history_.empty() ? nullptr : &history_.back().item; }
 
     // For handlers of touch events: returns the item that the row showed when the player aimed, even if
-    // another one has replaced it since. Returns null if the touch has to be ignored, because the replaced
-    // item was touched before already, or disappeared long ago, so that the player has seen the new one.
+    // another item has replaced it since. Returns null if the touch has to be ignored. That is the case if
+    // the replaced item was already touched before. It is also the case if the item was replaced more than
+    // kMaxTapTime ago, because the player has seen the new item before lifting the finger.
     std::optional<T> TouchedItem() {
         const double aimTime = UiEvent::Current().aimTime, now = World::current->clock.realTime;
         const auto entry = std::find_if(history_.rbegin(), history_.rend(),
@@ -67,8 +68,8 @@ private:
     };
 
     // Returns the time from which touches count for the new item. If the player has just touched the old
-    // item, that is the time of this touch, because a player who answers one request after the other expects
-    // the next one in the row at once.
+    // item, that is the time of this touch: a player who works through a list, for example of friend
+    // requests, expects the next item in the row immediately.
     double ShownSince(double now) const {
         if (history_.empty()) return kNever;
         const double lastTouchTime = history_.back().lastTouchTime;

@@ -15,7 +15,7 @@ void ScrollBar::LayOutContent() {
     bar->bottom = {this, 1 - fractionAbove - visibleFraction};
 }
 
-// Returns the value that moves the bar's centre to the position.
+// Returns the value at which the centre of the bar's movable part is at `position`.
 float ScrollBar::ValueAt(const glm::vec2& position) const {
     if (visibleFraction >= 1) return value;
     const float fractionFromTop = (Area().max.y - position.y) / size.y;

@@ -32,7 +32,8 @@ void ScrollInertia::MeasureSpeed(float dragDistance, float frameTime) {
     speed_ += (dragDistance / frameTime - speed_) / 2;
 }
 
-// Returns how many units the list scrolls by itself in this frame: 0 while a finger drags or holds it.
+// Returns how far the list scrolls by itself in this frame, in UI units. Returns 0 while a finger drags or
+// holds the list.
 float ScrollInertia::Update() {
     StopIfHidden();
     const auto frameTime = static_cast<float>(World::current->clock.deltaTime);
@@ -46,10 +47,10 @@ float ScrollInertia::Update() {
     return 0;
 }
 
-// Slows the list down. Returns how many units it scrolls in this frame.
+// Slows the list down. Returns how far it scrolls in this frame, in UI units.
 float ScrollInertia::ContinueScrolling(float frameTime) {
     constexpr float kDamping = 4;    // the speed falls by a factor of e^4 per second
-    constexpr float kMinSpeed = 20;  // units per second
+    constexpr float kMinSpeed = 20;  // UI units per second
     if (std::abs(speed_) < kMinSpeed) speed_ = 0;
     const float distance = speed_ * frameTime;
     speed_ *= std::exp(-kDamping * frameTime);
@@ -57,7 +58,8 @@ float ScrollInertia::ContinueScrolling(float frameTime) {
 }
 
 bool ScrollInertia::IsTooFastToRead() const {
-    // Units per second. In the time that a player needs to react, the list then moves by a third of a row.
+    // UI units per second. At this speed, the list moves by a third of a row in the time that a player needs
+    // to react.
     constexpr float kReadableSpeed = 100;
     return std::abs(speed_) > kReadableSpeed;
 }

@@ -23,7 +23,7 @@ REGISTER_COMPONENT(TextInput)
 
 namespace {
 
-bool IsCaretVisible(double moveTime) {
+bool IsCaretShownInBlink(double moveTime) {
     constexpr double kBlinkPeriod = 1.06;  // seconds
     return std::fmod(World::current->clock.realTime - moveTime, kBlinkPeriod) < kBlinkPeriod / 2;
 }
@@ -56,8 +56,8 @@ std::size_t Utf16Units(std::u32string_view letters) {
                            [](std::size_t sum, char32_t letter) { return sum + Utf16Units(letter); });
 }
 
-// Returns the index of the position that is nearest to the point. Positions in another line only count if no
-// line is nearer.
+// Returns the index of the position that is nearest to the point. Only the positions in the line that is
+// nearest to the point are considered.
 std::size_t FindNearest(const std::vector<glm::vec2>& positions, const glm::vec2& point) {
     const auto distance = [&](const glm::vec2& position) {
         return std::pair(std::abs(position.y - point.y), std::abs(position.x - point.x));
@@ -119,7 +119,7 @@ std::vector<VisibleField> FieldsInReadingOrder() {
     for (const auto& input : World::current->FindAll<TextInput>(ObjectFilter::Active))
         if (const auto centre = input->VisibleCentre()) fields.push_back({input, *centre});
     const auto rowAndColumn = [](const VisibleField& field) {
-        constexpr float kRowHeight = 20;  // units; fields of about the same height are in the same row
+        constexpr float kRowHeight = 20;  // UI units; fields of about the same height are in the same row
         const float rowFromTop = -std::round(field.centre.y / kRowHeight);  // y points upwards
         return std::pair(rowFromTop, field.centre.x);
     };
@@ -149,7 +149,7 @@ void TextInput::MoveFocus(bool backwards) {
 void TextInput::ResetEditingIfTextWasReplaced() {
     if (knownText_ == text) return;
     knownText_ = text;
-    undoSteps_.clear(), redoSteps_.clear();
+    undoStack_.clear(), redoStack_.clear();
     MoveCaret(ToLetters(text).size(), /*selects=*/false);
 }
 
@@ -173,22 +173,21 @@ void TextInput::ApplyEdit(EditState edited, bool isWordLetter) {
     if (edited.letters == previous.letters) return;
     const bool continuesWord = isTypingWord_ && isWordLetter;
     isTypingWord_ = isWordLetter;
-    if (!continuesWord) undoSteps_.push_back(std::move(previous));
-    redoSteps_.clear();
+    if (!continuesWord) undoStack_.push_back(std::move(previous));
+    redoStack_.clear();
     Restore(std::move(edited));
 }
 
-void TextInput::Undo() { RestoreLast(undoSteps_, redoSteps_); }
-void TextInput::Redo() { RestoreLast(redoSteps_, undoSteps_); }
+void TextInput::Undo() { RestoreLast(undoStack_, redoStack_); }
+void TextInput::Redo() { RestoreLast(redoStack_, undoStack_); }
 
-// Restores the last of the steps, and adds the current text to the opposite steps: those of "redo" for an
-// undo, and the other way round.
-void TextInput::RestoreLast(std::vector<EditState>& steps, std::vector<EditState>& oppositeSteps) {
+// Restores the last state in `from`, and adds the current state to `to`, so that it can be restored, too.
+void TextInput::RestoreLast(std::vector<EditState>& from, std::vector<EditState>& to) {
     ResetEditingIfTextWasReplaced();
-    if (steps.empty()) return;
-    oppositeSteps.push_back({Letters(), caret_});
-    EditState restored = std::move(steps.back());
-    steps.pop_back();
+    if (from.empty()) return;
+    to.push_back({Letters(), caret_});
+    EditState restored = std::move(from.back());
+    from.pop_back();
     isTypingWord_ = false;  // the next letter begins a new undo step
     Restore(std::move(restored));
 }
@@ -235,7 +234,7 @@ bool TextInput::InsertAcceptedLetters(EditState& edited, std::u32string_view typ
 // stays. The letters of a word that are typed one by one share one undo step.
 void TextInput::Type(std::string_view typedText) {
     // An input method passes the composed letters to this function when they are confirmed.
-    composition_.clear();
+    imeText_.clear();
     EditState edited = WithoutSelection();
     const bool replacesSelection = caret_ != selectionAnchor_;
     const std::u32string typedLetters = ToLetters(typedText);
@@ -304,12 +303,12 @@ void TextInput::PressShortcut(int key, bool shift) {
 }
 
 void TextInput::SetComposition(std::string_view letters) {
-    composition_ = ToLetters(letters);
+    imeText_ = ToLetters(letters);
     caretMoveTime_ = World::current->clock.realTime;
 }
 
 void TextInput::CommitComposition() {
-    if (IsComposing()) Type(ToText(composition_));
+    if (IsComposing()) Type(ToText(imeText_));
 }
 
 // ---- the caret ----
@@ -329,7 +328,7 @@ void TextInput::SelectAll() {
     MoveCaret(end, /*selects=*/true);
 }
 
-// Returns where a key moves the caret, or null if it doesn't move it.
+// Returns where a key moves the caret, or null if the key doesn't move the caret.
 std::optional<std::size_t> TextInput::CaretAfterKey(int key, const ModifierKeys& held) {
     const std::u32string letters = Letters();
     const auto [selectionStart, selectionEnd] = std::minmax({caret_, selectionAnchor_});
@@ -344,9 +343,9 @@ std::optional<std::size_t> TextInput::CaretAfterKey(int key, const ModifierKeys&
         case keys::Right:
             return collapsesSelection ? selectionEnd : NextPosition(letters, byWord);
         case keys::Up:
-            return IsMultiLine() ? std::optional(PositionInOtherLine(/*linesBelow=*/-1)) : std::nullopt;
+            return IsMultiLine() ? std::optional(PositionAbove()) : std::nullopt;
         case keys::Down:
-            return IsMultiLine() ? std::optional(PositionInOtherLine(/*linesBelow=*/1)) : std::nullopt;
+            return IsMultiLine() ? std::optional(PositionBelow()) : std::nullopt;
         case keys::Home:
             return staysInLine ? LineStart() : 0;
         case keys::End:
@@ -379,14 +378,13 @@ std::size_t TextInput::NextPosition(const std::u32string& letters, bool byWord) 
 // A field has several lines if its label wraps the text. The text of a single line is scrolled instead.
 bool TextInput::IsMultiLine() const { return label && label->fit != Label::Fit::Free; }
 
-// Returns the letter position that is directly above or below the caret, in another line.
-std::size_t TextInput::PositionInOtherLine(int linesBelow) {
-    return PositionNearCaret(/*unitsRight=*/0, static_cast<float>(linesBelow));
-}
+// Return the letter position directly above or below the caret, in the neighbouring line.
+std::size_t TextInput::PositionAbove() { return PositionNearCaret(/*unitsRight=*/0, /*linesBelow=*/-1); }
+std::size_t TextInput::PositionBelow() { return PositionNearCaret(/*unitsRight=*/0, /*linesBelow=*/1); }
 
 // The first and the last letter position of the caret's line are the nearest ones to a point far away on the
 // left or right.
-constexpr float kFarAway = 1e6f;  // units; longer than any line
+constexpr float kFarAway = 1e6f;  // UI units; longer than any line
 std::size_t TextInput::LineStart() { return PositionNearCaret(-kFarAway, /*linesBelow=*/0); }
 std::size_t TextInput::LineEnd() { return PositionNearCaret(kFarAway, /*linesBelow=*/0); }
 
@@ -454,18 +452,18 @@ void TextInput::SelectWord() {
 TextInput::DisplayedText TextInput::MakeDisplayedText() {
     DisplayedText displayed{Letters(), caret_, selectionAnchor_};
     if (isPassword) displayed.letters.assign(displayed.letters.size(), U'•');
-    if (composition_.empty()) return displayed;
+    if (imeText_.empty()) return displayed;
     const auto [first, end] = std::minmax({caret_, selectionAnchor_});
-    displayed.letters.replace(first, end - first, composition_);
-    displayed.caret = displayed.selectionAnchor = first + composition_.size();
+    displayed.letters.replace(first, end - first, imeText_);
+    displayed.caret = displayed.selectionAnchor = first + imeText_.size();
     return displayed;
 }
 
 // Converts a position in the displayed text to one in `text`, which doesn't contain the composed letters.
 std::size_t TextInput::ToTextPosition(std::size_t displayedPosition) const {
     const auto [first, end] = std::minmax({caret_, selectionAnchor_});
-    if (composition_.empty() || displayedPosition <= first) return displayedPosition;
-    const std::size_t composedEnd = first + composition_.size();
+    if (imeText_.empty() || displayedPosition <= first) return displayedPosition;
+    const std::size_t composedEnd = first + imeText_.size();
     return displayedPosition <= composedEnd ? end : end + displayedPosition - composedEnd;
 }
 
@@ -496,7 +494,7 @@ void TextInput::UpdateLabel(bool isFocused) {
 // letter.
 void TextInput::ShowUnscrolledText(std::string shownText, float width, bool hasCaret) {
     label->caret.reset();
-    if (hasCaret) label->caret = Label::Caret{.isVisible = IsCaretVisible(caretMoveTime_)};
+    if (hasCaret) label->caret = Label::Caret{.isVisible = IsCaretShownInBlink(caretMoveTime_)};
     label->maxWidth = width;
     label->text = std::move(shownText);
     firstVisibleLetter_ = 0;
@@ -512,14 +510,15 @@ void TextInput::ShowEditedText(float width) {
     // The label only gets the visible letters, so that its positions are counted from the first of them.
     label->caret = Label::Caret{.position = caret - visible.first,
                                 .selectionAnchor = visibleAnchor - visible.first,
-                                .imeLetterCount = composition_.size(),
-                                .isVisible = IsCaretVisible(caretMoveTime_)};
+                                .imeLetterCount = imeText_.size(),
+                                .isVisible = IsCaretShownInBlink(caretMoveTime_)};
     label->maxWidth = 0;  // no limit, because the visible part fits already
     label->text = ToText(letters.substr(visible.first, visible.end - visible.first));
 }
 
 // Returns the part of a single line that fits into the width. The line is only scrolled as far as necessary
-// to show the caret, and back if there is space behind the text. A width of 0 is no limit.
+// to show the caret, and back if there is space behind the text. If `width` is 0, the scroll position stays
+// as it is, and the end isn't cut off.
 TextInput::LetterRange TextInput::FindVisibleRange(const std::u32string& letters, std::size_t caret,
                                                    float width) const {
     const std::size_t letterCount = letters.size();
@@ -541,7 +540,7 @@ TextInput::LetterRange TextInput::FindVisibleRange(const std::u32string& letters
 // Returns how much space a single line has: from its start to the other side of the field. Returns 0 if the
 // text isn't scrolled, because it is wrapped or centred.
 float TextInput::AvailableWidth() const {
-    constexpr float kMargin = 16;  // units
+    constexpr float kMargin = 16;  // UI units
     const auto field = Owner().Get<Widget>();
     if (!field || label->fit != Label::Fit::Free || label->pivot.x != 0) return 0;
     label->MeasureSize();  // also moves the label to its anchors

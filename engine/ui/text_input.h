@@ -39,7 +39,7 @@ public:
     void Focus(bool on = true);
     void SelectAll();
     void MoveFocus(bool backwards);                  // goes through all visible fields, row by row
-    std::optional<glm::vec2> VisibleCentre() const;  // in units; null if touches don't reach the centre
+    std::optional<glm::vec2> VisibleCentre() const;  // in UI units; null if touches don't reach the centre
 
     // ---- the keyboard, for the field that has the focus ----
 
@@ -52,7 +52,7 @@ public:
     // Shows letters that an input method is still composing, for example to write Chinese. They become part
     // of the text when the input method confirms them with Type(), or when the player leaves the field.
     void SetComposition(std::string_view letters);
-    bool IsComposing() const { return !composition_.empty(); }
+    bool IsComposing() const { return !imeText_.empty(); }
 
 private:
     // A state of the text that can be restored with undo and redo.
@@ -75,7 +75,7 @@ private:
     void ApplyEdit(EditState edited, bool isWordLetter = false);
     void Undo();
     void Redo();
-    void RestoreLast(std::vector<EditState>& steps, std::vector<EditState>& oppositeSteps);
+    void RestoreLast(std::vector<EditState>& from, std::vector<EditState>& to);
     EditState WithoutSelection();
     bool InsertAcceptedLetters(EditState& edited, std::u32string_view typedLetters) const;
     void Erase(std::size_t end);
@@ -90,7 +90,8 @@ private:
     std::size_t PreviousPosition(const std::u32string& letters, bool byWord) const;
     std::size_t NextPosition(const std::u32string& letters, bool byWord) const;
     bool IsMultiLine() const;
-    std::size_t PositionInOtherLine(int linesBelow);
+    std::size_t PositionAbove();
+    std::size_t PositionBelow();
     std::size_t LineStart();
     std::size_t LineEnd();
     std::size_t PositionNearCaret(float unitsRight, float linesBelow);
@@ -117,12 +118,12 @@ private:
     std::size_t caret_ = 0;
     std::size_t selectionAnchor_ = 0;     // the letters between the anchor and the caret are selected
     std::size_t firstVisibleLetter_ = 0;  // a long text is scrolled horizontally
-    std::u32string composition_;          // letters that an input method still composes, see SetComposition
+    std::u32string imeText_;              // letters that an input method still composes, see SetComposition
     std::string knownText_;               // the last known value of `text`, which other code can change
-    std::vector<EditState> undoSteps_, redoSteps_;
-    bool isTypingWord_ = false;    // the next letter belongs to the same undo step
+    std::vector<EditState> undoStack_, redoStack_;
+    bool isTypingWord_ = false;    // the player is typing a word, whose letters share one undo step
     bool wasJustFocused_ = false;  // the current touch has given the focus to the field
-    bool dragSelects_ = false;     // dragging selects letters
+    bool dragSelects_ = false;     // whether the current drag selects letters; otherwise it does nothing
     double caretMoveTime_ = 0;     // real time in seconds; the caret blinks from then on
 };
 

@@ -19,13 +19,13 @@ void PresumeLifted(Ui::Finger& finger) {
     Controls::Instance().QueueTouch({finger.id, TouchEvent::Phase::Cancelled, finger.position});
 }
 
-// Whether the finger that holds the control was probably lifted without a report: it had sent no events for a
-// while when the finger of the current event came down. The new contact could also be a palm that brushes the
-// screen beside a resting thumb. Therefore it must last for a moment, or be less than a fingertip away from
-// the holder, because no two fingertips are at the same position.
+// Whether the finger that holds the control was probably lifted without a report. That is assumed if the
+// holder had sent no events for a while when the finger of the current event came down. The new finger could
+// also be a palm that only brushes the screen. Therefore it must have been down for a moment, or be so close
+// to the holder that both can't be on the screen at once.
 bool WasProbablyLifted(const Ui::Finger& holder) {
     constexpr double kMinSilence = 0.5, kMaxBrush = 0.2;  // seconds
-    constexpr float kFingertipSize = 10;                  // units, if the screen doesn't report a radius
+    constexpr float kFingertipSize = 10;                  // UI units, if the screen doesn't report a radius
     const UiEvent& event = UiEvent::Current();
     if (event.pressTime - holder.lastEventTime < kMinSilence) return false;
     const bool stays = World::current->clock.realTime - event.pressTime >= kMaxBrush;
@@ -80,9 +80,9 @@ void TouchCapture::ReleaseIfSilent(double maxSilence) {
     UpdateHolder();
 }
 
-// Gives the control to the first finger that can hold it. A finger that was presumed lifted keeps its place
-// in the list, so that it gets the control back when it moves. Fingers that came down later than the holder
-// lose the right to the control.
+// Gives the control to the first finger in `contacts_` that may hold it. The fingers behind that one may not
+// hold the control any more, even after it is lifted, unless Drag() or TakeOver() allows it again. A finger
+// that was presumed lifted keeps its place in `contacts_`, so that it gets the control back when it moves.
 void TouchCapture::UpdateHolder() {
     holder_.reset();
     for (Contact& contact : contacts_) {

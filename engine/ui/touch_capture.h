@@ -26,7 +26,8 @@ public:
     // Takes the control from a finger that only rests on it, unless that finger has taken over the control
     // itself.
     void TakeOver();
-    void ReleaseIfSilent(double maxSilence);  // releases a finger without events for so many seconds
+    // Releases the control if the finger that holds it has sent no events for `maxSilence` seconds.
+    void ReleaseIfSilent(double maxSilence);
 
 private:
     struct Contact {

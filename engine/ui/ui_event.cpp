@@ -21,12 +21,12 @@ const UiEvent& UiEvent::Current() { return EventStack().back(); }
 UiEvent::CurrentEventScope::CurrentEventScope(const UiEvent& event) { EventStack().push_back(event); }
 UiEvent::CurrentEventScope::~CurrentEventScope() { EventStack().pop_back(); }
 
-// Raises an event of a component, such as a slider that has changed. Its handlers also see the finger of the
-// event that caused it.
+// Raises an event of a component, such as a slider that has changed. Its handlers get no arguments. They read
+// the sender, and the finger that has caused the event, with Current().
 void UiEvent::Raise(Event& event, Component& sender) {
-    UiEvent uiEvent = Current();  // keeps the finger and its position
-    uiEvent.sender = &sender;
-    const CurrentEventScope scope(uiEvent);
+    UiEvent context = Current();  // with the finger and its position
+    context.sender = &sender;
+    const CurrentEventScope scope(context);
     event();
 }
 

@@ -23,8 +23,8 @@ struct UiEvent {
     float wheel = 0;           // see Touch::wheel
     glm::vec2 pressPosition{0, 0};  // where the finger came down, in pixels
     double pressTime = 0;           // when the finger came down: real time in seconds
-    // The player aimed at what the widget showed at this real time, see RowItem. Infinity stands for what the
-    // widget shows now.
+    // When the player aimed, in real time. The touch is meant for what the widget showed at that time, see
+    // RowItem. Infinity stands for what the widget shows now.
     double aimTime = std::numeric_limits<double>::infinity();
 
     static const UiEvent& Current();  // outside of handlers, an event without a sender

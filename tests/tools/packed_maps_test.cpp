@@ -64,10 +64,11 @@ TEST_F(PackedMaps, AreFairToBothTeams) {
         const maps::MapReport report = maps::AnalyseMap(PackedContentFolder(), map);
         for (const auto& pair : report.visibleSpawnPairs)
             ADD_FAILURE() << map << ": " << pair.first << " sees " << pair.second;
-        for (const auto& name : report.unreachable) ADD_FAILURE() << map << ": nobody can walk to " << name;
+        for (const auto& name : report.unreachablePlaces)
+            ADD_FAILURE() << map << ": nobody can walk to " << name;
         EXPECT_LT(report.visibleFraction, 0.35f) << map;
-        ASSERT_EQ(report.siteRoutes.size(), 4u) << map;
-        for (const auto& route : report.siteRoutes) {
+        ASSERT_EQ(report.bombSiteRoutes.size(), 4u) << map;
+        for (const auto& route : report.bombSiteRoutes) {
             const float shortestAllowed = route.isForDefenders ? 0.7f : 10;  // seconds
             const float longestAllowed = route.isForDefenders ? 4.5f : 13;
             EXPECT_GT(route.shortestTime, shortestAllowed) << map << ": " << route.site;

@@ -32,21 +32,21 @@ struct Face {
     FT_Face ftFace = nullptr;
     hb_font_t* hbFont = nullptr;
     bool thicken = false;  // the font has no bold file, so that its normal letters are thickened
-    int fontPixels = 0;
+    int fontSizeInPixels = 0;
 
     ~Face() {
         hb_font_destroy(hbFont);
         FT_Done_Face(ftFace);
     }
     void SetSize(int pixels) {
-        if (fontPixels == pixels) return;
-        fontPixels = pixels;
+        if (fontSizeInPixels == pixels) return;
+        fontSizeInPixels = pixels;
         FT_Set_Pixel_Sizes(ftFace, 0, static_cast<FT_UInt>(pixels));
         hb_ft_font_changed(hbFont);
     }
 };
 
-// What FreeType needs for all fonts together.
+// The FreeType objects that all fonts share.
 struct GlyphAtlas::FreeType {
     FT_Library library = nullptr;
     FT_Stroker stroker = nullptr;
@@ -144,10 +144,10 @@ GlyphAtlas::ShapedGlyph ConvertGlyph(const hb_glyph_info_t& info, const hb_glyph
 
 // Converts `count` letters, starting with `first`, to glyphs. HarfBuzz gets the whole text, because the glyph
 // of a letter can depend on the letters around it.
-std::vector<GlyphAtlas::ShapedGlyph> GlyphAtlas::ShapeText(Face& face, int fontPixels,
+std::vector<GlyphAtlas::ShapedGlyph> GlyphAtlas::ShapeText(Face& face, int fontSizeInPixels,
                                                            std::u32string_view text, std::size_t first,
                                                            std::size_t count) {
-    face.SetSize(fontPixels);
+    face.SetSize(fontSizeInPixels);
     hb_buffer_t* const buffer = hb_buffer_create();
     hb_buffer_add_utf32(buffer, reinterpret_cast<const std::uint32_t*>(text.data()),
                         static_cast<int>(text.size()), static_cast<unsigned>(first), static_cast<int>(count));
@@ -169,29 +169,29 @@ std::vector<GlyphAtlas::ShapedGlyph> GlyphAtlas::ShapeText(Face& face, int fontP
     return glyphs;
 }
 
-GlyphAtlas::LineMetrics GlyphAtlas::MetricsOf(Face& face, int fontPixels) {
-    face.SetSize(fontPixels);
+GlyphAtlas::LineMetrics GlyphAtlas::MetricsOf(Face& face, int fontSizeInPixels) {
+    face.SetSize(fontSizeInPixels);
     const auto& metrics = face.ftFace->size->metrics;
     return {std::round(FromFixedPoint(metrics.ascender)), std::round(FromFixedPoint(-metrics.descender))};
 }
 
 // Returns where a glyph is in the texture. It is rendered when it is first needed in this size and with this
 // outline.
-Glyph GlyphAtlas::Find(Face& face, int fontPixels, int outlineWidth, std::uint32_t glyphIndex) {
-    const std::tuple key{&face, fontPixels, outlineWidth, glyphIndex};
+Glyph GlyphAtlas::Find(Face& face, int fontSizeInPixels, int outlineWidth, std::uint32_t glyphIndex) {
+    const std::tuple key{&face, fontSizeInPixels, outlineWidth, glyphIndex};
     const auto found = glyphs_.find(key);
     if (found != glyphs_.end()) return found->second;
-    const Glyph glyph = Render(face, fontPixels, outlineWidth, glyphIndex);
+    const Glyph glyph = Render(face, fontSizeInPixels, outlineWidth, glyphIndex);
     return glyphs_[key] = glyph;  // added only after Render(), which clears glyphs_ if the texture is full
 }
 
 namespace {
 
 // Makes the strokes of a glyph thicker, for fonts without bold letters.
-void Thicken(FT_Glyph glyph, int fontPixels) {
+void Thicken(FT_Glyph glyph, int fontSizeInPixels) {
     constexpr int kBoldDivisor = 24;  // thickened letters grow by a 24th of the font size
     if (glyph->format != FT_GLYPH_FORMAT_OUTLINE) return;
-    const int strength = fontPixels * kFixedPointUnitsPerPixel / kBoldDivisor;
+    const int strength = fontSizeInPixels * kFixedPointUnitsPerPixel / kBoldDivisor;
     FT_Outline_Embolden(&reinterpret_cast<FT_OutlineGlyph>(glyph)->outline, strength);
 }
 
@@ -205,20 +205,20 @@ void AddOutline(FT_Glyph& glyph, FT_Stroker stroker, int width) {
 
 // Lets FreeType render a glyph, with an outline if `outlineWidth` isn't 0. Returns null if the glyph can't be
 // loaded. The caller has to free the result with FT_Done_Glyph().
-FT_Glyph RenderWithFreeType(Face& face, FT_Stroker stroker, int fontPixels, int outlineWidth,
+FT_Glyph RenderWithFreeType(Face& face, FT_Stroker stroker, int fontSizeInPixels, int outlineWidth,
                             std::uint32_t glyphIndex) {
-    face.SetSize(fontPixels);
+    face.SetSize(fontSizeInPixels);
     FT_Glyph glyph = nullptr;
     const bool isLoaded = FT_Load_Glyph(face.ftFace, glyphIndex, kLoadFlags) == FT_Err_Ok &&
                           FT_Get_Glyph(face.ftFace->glyph, &glyph) == FT_Err_Ok;
     if (!isLoaded) return nullptr;
-    if (face.thicken) Thicken(glyph, fontPixels);
+    if (face.thicken) Thicken(glyph, fontSizeInPixels);
     if (outlineWidth) AddOutline(glyph, stroker, outlineWidth);
     FT_Glyph_To_Bitmap(&glyph, FT_RENDER_MODE_NORMAL, nullptr, /*destroy=*/true);  // replaces the glyph
     return glyph;
 }
 
-// Copies single rows, because FreeType may leave unused bytes between them.
+// Copies the bitmap into the texture row by row, because FreeType may leave unused bytes between the rows.
 void CopyToTexture(const FT_Bitmap& bitmap, Texture& texture, const glm::ivec2& corner) {
     const auto width = static_cast<int>(bitmap.width), height = static_cast<int>(bitmap.rows);
     for (int y = 0; y < height; ++y) {
@@ -231,9 +231,9 @@ void CopyToTexture(const FT_Bitmap& bitmap, Texture& texture, const glm::ivec2& 
 
 // Renders a glyph, and copies it into the texture. Glyphs that are too large are left out, because a few of
 // them would fill the whole texture.
-Glyph GlyphAtlas::Render(Face& face, int fontPixels, int outlineWidth, std::uint32_t glyphIndex) {
+Glyph GlyphAtlas::Render(Face& face, int fontSizeInPixels, int outlineWidth, std::uint32_t glyphIndex) {
     const FT_Glyph rendered =
-        RenderWithFreeType(face, freeType_->stroker, fontPixels, outlineWidth, glyphIndex);
+        RenderWithFreeType(face, freeType_->stroker, fontSizeInPixels, outlineWidth, glyphIndex);
     if (!rendered) return {};
     const auto* image = reinterpret_cast<FT_BitmapGlyph>(rendered);
     const FT_Bitmap& bitmap = image->bitmap;
@@ -244,7 +244,7 @@ Glyph GlyphAtlas::Render(Face& face, int fontPixels, int outlineWidth, std::uint
     if (!isEmpty && !isTooLarge) {
         const glm::ivec2 corner = ReserveSpace(size);
         CopyToTexture(bitmap, *texture_, corner);
-        glyph = {{corner, corner + size}, {image->left, image->top}};
+        glyph = {.texels = {corner, corner + size}, .offset = {image->left, image->top}};
     }
     FT_Done_Glyph(rendered);
     return glyph;

@@ -38,18 +38,19 @@ public:
         float advance;            // how far the pen moves, in pixels
         glm::vec2 offset;         // from the pen's position, in pixels
     };
-    // Returns the glyphs for `count` letters of the text, and how far the pen moves after each. Neighbouring
-    // letters can influence each other.
-    std::vector<ShapedGlyph> ShapeText(Face& face, int fontPixels, std::u32string_view text,
+    // Returns the glyphs for `count` letters of the text, starting with the letter `first`. `text` has to be
+    // the whole text, because the glyph of a letter can depend on the letters around it.
+    std::vector<ShapedGlyph> ShapeText(Face& face, int fontSizeInPixels, std::u32string_view text,
                                        std::size_t first, std::size_t count);
 
     struct LineMetrics {
         float ascent, descent;  // how far letters extend above and below the base line, in pixels
     };
-    LineMetrics MetricsOf(Face& face, int fontPixels);
+    LineMetrics MetricsOf(Face& face, int fontSizeInPixels);
 
-    // `outlineWidth` is in pixels, or 0 for the letter itself.
-    Glyph Find(Face& face, int fontPixels, int outlineWidth, std::uint32_t glyphIndex);
+    // Returns where the glyph is in the texture. `outlineWidth` is in pixels; 0 finds the glyph without an
+    // outline.
+    Glyph Find(Face& face, int fontSizeInPixels, int outlineWidth, std::uint32_t glyphIndex);
 
     // The texture that contains the glyphs. When it is full, a new one replaces it. Labels that have been
     // laid out before keep the old texture.
@@ -60,7 +61,7 @@ private:
     Face& FindOrOpenFace(const std::shared_ptr<const Font>& font, bool bold);
     std::unique_ptr<Face> OpenFace(const std::shared_ptr<const Font>& font, bool bold) const;
     void StartNewTexture();
-    Glyph Render(Face& face, int fontPixels, int outlineWidth, std::uint32_t glyphIndex);
+    Glyph Render(Face& face, int fontSizeInPixels, int outlineWidth, std::uint32_t glyphIndex);
     glm::ivec2 ReserveSpace(const glm::ivec2& size);
 
     struct FreeType;

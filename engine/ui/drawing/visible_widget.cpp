@@ -13,7 +13,8 @@ namespace engine {
 
 namespace {
 
-// Returns the part of the screen, in pixels, that `area` covers. `area` is relative to the pose, in units.
+// Returns the part of the screen, in pixels, that `area` covers. `area` is in UI units, relative to the pose,
+// and is moved by `offset`.
 Rect ToPixels(const Rect& area, const Pose& pose, const glm::vec2& offset) {
     const auto toPixels = [&](const glm::vec2& corner) {
         return Screen::Instance().ToPixels(glm::vec2(pose.FromLocal({corner, 0})) + offset);
@@ -24,8 +25,8 @@ Rect ToPixels(const Rect& area, const Pose& pose, const glm::vec2& offset) {
 
 }  // namespace
 
-// What the widgets of an object inherit from the widgets of its parent objects.
-struct VisibleWidget::Inherited {
+// What the parent objects of an object determine for its widgets.
+struct VisibleWidget::ParentState {
     Widget* parentWidget = nullptr;
     int depth = 0;
     float alpha = 1;
@@ -41,8 +42,9 @@ struct VisibleWidget::Inherited {
             clip = clip.Intersection(ToPixels(widget.Area(), widget.Owner().WorldPose(), offset));
     }
 
-    // Returns the entry for a widget. `index` is its index in the list of entries: of two widgets with the
-    // same depth, the later one is in front. `buttonTint` is the colour of the widget's button, or white.
+    // Returns the entry of a widget in the list of visible widgets. `index` is the index of the entry: of two
+    // widgets with the same depth, the one with the higher index is in front. `buttonTint` is the tint of the
+    // button on the widget's object, or white.
     VisibleWidget MakeWidgetEntry(Widget& widget, const Colour& buttonTint, std::size_t index) const {
         const std::pair drawOrder(depth + widget.depth, index);
         Colour tint = buttonTint;
@@ -55,8 +57,8 @@ struct VisibleWidget::Inherited {
                 .clip = clip};
     }
 
-    // Returns the entry for a touch area. `widget` is the widget on the area's object or, if there is none,
-    // on the nearest object above that.
+    // Returns the entry of a touch area in the list of visible widgets. `widget` is the widget on the area's
+    // own object or, if that has none, the widget of the nearest parent object that has one.
     VisibleWidget MakeTouchAreaEntry(TouchArea& area, Widget* widget, int areaDepth,
                                      std::size_t index) const {
         const std::pair drawOrder(areaDepth, index);
@@ -79,10 +81,10 @@ bool IsLayerInMask(int layer, std::uint32_t mask) { return mask >> layer & 1; }
 // and, for equal depths, by their order in the scene.
 std::vector<VisibleWidget> VisibleWidget::Find(std::uint32_t layers) {
     std::vector<VisibleWidget> visible;
-    Inherited inherited;
-    inherited.clip = {{0, 0}, Screen::Instance().size};
-    CollectVisible(World::current->Scene(), layers, inherited, visible);
-    CollectVisible(World::current->PersistentRoot(), layers, inherited, visible);
+    ParentState parentState;
+    parentState.clip = {{0, 0}, Screen::Instance().size};
+    CollectVisible(World::current->Scene(), layers, parentState, visible);
+    CollectVisible(World::current->PersistentRoot(), layers, parentState, visible);
     std::sort(visible.begin(), visible.end(),
               [](const VisibleWidget& a, const VisibleWidget& b) { return a.drawOrder < b.drawOrder; });
     return visible;
@@ -90,60 +92,61 @@ std::vector<VisibleWidget> VisibleWidget::Find(std::uint32_t layers) {
 
 // Adds the widgets and the touch area of the object and its descendants, from back to front. So the touch
 // areas of child objects are in front of the object's own, and get the touches first.
-void VisibleWidget::CollectVisible(SceneObject& object, std::uint32_t layers, Inherited inherited,
+void VisibleWidget::CollectVisible(SceneObject& object, std::uint32_t layers, ParentState parentState,
                                    std::vector<VisibleWidget>& visible) {
-    // Skipping objects without screen space saves time, because the map consists of thousands of them.
+    // Most objects of the map can't contain any UI. Skipping them saves time, because there are thousands.
     if (!object.IsActive() || !object.MayContainUi()) return;
     TouchArea* const area = object.Get<TouchArea>().Get();
     const auto* button = dynamic_cast<Button*>(area);
     if (button && button->VisibleState() == Button::State::Pressed)
-        inherited.offset.y -= button->pressedOffset;
+        parentState.offset.y -= button->pressedOffset;
 
     const bool isLayerVisible = IsLayerInMask(object.layer, layers);
-    const Inherited forChildren = UpdateAndCollectWidgets(object, isLayerVisible, button, inherited, visible);
-    if (forChildren.alpha <= 0) return;  // what is invisible can't be touched either
+    const ParentState stateForChildren =
+        UpdateAndCollectWidgets(object, isLayerVisible, button, parentState, visible);
+    if (stateForChildren.alpha <= 0) return;  // what is invisible can't be touched either
     if (area && area->IsRunning() && isLayerVisible) {
-        // The parent widget of the object's children is the object's own widget or, if it has none, the
-        // nearest one above.
-        Widget* const nearestWidget = forChildren.parentWidget;
+        // The widget on the area's own object or, if that has none, the widget of the nearest parent object.
+        Widget* const nearestWidget = stateForChildren.parentWidget;
         visible.push_back(
-            inherited.MakeTouchAreaEntry(*area, nearestWidget, forChildren.depth, visible.size()));
+            parentState.MakeTouchAreaEntry(*area, nearestWidget, stateForChildren.depth, visible.size()));
     }
     for (std::size_t i = 0; i < object.ChildCount(); ++i)
-        CollectVisible(*object.Child(i), layers, forChildren, visible);
+        CollectVisible(*object.Child(i), layers, stateForChildren, visible);
 }
 
 // Updates the layout of the object's own widgets, and adds the enabled ones to `visible`. Returns what the
 // object's children inherit. If the object has several widgets, the children are anchored to the first one,
 // and get the depth, transparency and clipping of the first enabled one.
-VisibleWidget::Inherited VisibleWidget::UpdateAndCollectWidgets(SceneObject& object, bool isLayerVisible,
-                                                                const Button* button,
-                                                                const Inherited& inherited,
-                                                                std::vector<VisibleWidget>& visible) {
-    Inherited forChildren = inherited;
-    // A disabled button fades what is on it, while the button's own widgets get its tint.
+VisibleWidget::ParentState VisibleWidget::UpdateAndCollectWidgets(SceneObject& object, bool isLayerVisible,
+                                                                  const Button* button,
+                                                                  const ParentState& parentState,
+                                                                  std::vector<VisibleWidget>& visible) {
+    ParentState stateForChildren = parentState;
+    // The widgets on a disabled button become more transparent. The button's own widgets get a tint instead.
     if (button && button->VisibleState() == Button::State::Disabled)
-        forChildren.alpha *= button->disabledAlpha;
+        stateForChildren.alpha *= button->disabledAlpha;
     const Colour buttonTint = button ? button->Tint() : Colour();
     Widget *firstWidget = nullptr, *firstEnabledWidget = nullptr;
     for (const auto& component : object.Components()) {
         auto* widget = dynamic_cast<Widget*>(component.get());
         if (!widget) continue;
-        widget->UpdateLayout(inherited.parentWidget);
+        widget->UpdateLayout(parentState.parentWidget);
         if (!firstWidget) firstWidget = widget;
         if (!widget->IsRunning()) continue;
-        if (isLayerVisible) visible.push_back(inherited.MakeWidgetEntry(*widget, buttonTint, visible.size()));
+        if (isLayerVisible)
+            visible.push_back(parentState.MakeWidgetEntry(*widget, buttonTint, visible.size()));
         if (!firstEnabledWidget) {
             firstEnabledWidget = widget;
-            forChildren.InheritFrom(*widget);
+            stateForChildren.InheritFrom(*widget);
         }
     }
-    if (firstWidget) forChildren.parentWidget = firstWidget;
-    return forChildren;
+    if (firstWidget) stateForChildren.parentWidget = firstWidget;
+    return stateForChildren;
 }
 
-// Draws the widget, or reuses its last drawing if nothing has changed since. Touch areas are invisible: their
-// object's widgets are entries of their own.
+// Draws the widget, or reuses its last drawing if nothing has changed since. Touch areas draw nothing,
+// because the widgets on their objects have entries of their own in the list of visible widgets.
 void VisibleWidget::Draw(Canvas& canvas) const {
     const bool isTouchArea = touchArea != nullptr;
     if (!widget || isTouchArea || tint.a <= 0) return;
@@ -155,7 +158,8 @@ void VisibleWidget::Draw(Canvas& canvas) const {
     canvas.Append(*cached);
 }
 
-// Returns all that the widget's drawing depends on.
+// Returns all that the widget's drawing depends on. The widget is only drawn again if one of these values
+// changes. Therefore every new property that changes the drawing has to be added here or to GetCacheKey().
 CachedDrawing::Inputs VisibleWidget::DrawingInputs() const {
     const Pose& pose = widget->Owner().WorldPose();
     return {.position = pose.position,
@@ -185,8 +189,8 @@ CachedDrawing VisibleWidget::Redraw(Canvas& canvas, const CachedDrawing::Inputs&
 
 namespace {
 
-// Returns the rectangle of the touch area, in units relative to its object. Returns null if the area has no
-// size of its own and there is no widget on its object either.
+// Returns the rectangle of the touch area in UI units, relative to the area's object. Returns null if the
+// area has no size of its own and there is no widget on its object either.
 std::optional<Rect> LocalTouchRect(const VisibleWidget& entry) {
     const bool hasWidget = entry.widget && &entry.widget->Owner() == &entry.touchArea->Owner();
     const glm::vec2 halfSize = entry.touchArea->touchSize / 2.0f;

@@ -18,8 +18,10 @@ struct VisibleWidget {
     TouchArea* touchArea;                   // null if this entry is a widget
     std::pair<int, std::size_t> drawOrder;  // the depth, then the order in the tree of objects
     Colour tint;                            // multiplied with the widget's colour
-    glm::vec2 offset;                       // in units: widgets on a pressed button are lowered with it
-    Rect clip;                              // in pixels: only this part of the screen can show the widget
+    // How far the widget is moved from its normal position, in UI units. A pressed button lowers the widgets
+    // on it.
+    glm::vec2 offset;
+    Rect clip;  // in pixels: only this part of the screen can show the widget
 
     // Returns the widgets of objects whose layer's bit is set in `layers`, from back to front.
     static std::vector<VisibleWidget> Find(std::uint32_t layers);
@@ -29,11 +31,12 @@ struct VisibleWidget {
     Rect TouchRect() const;  // the part of the screen that belongs to the area, in pixels; empty for a widget
 
 private:
-    struct Inherited;
-    static void CollectVisible(SceneObject& object, std::uint32_t layers, Inherited inherited,
+    struct ParentState;
+    static void CollectVisible(SceneObject& object, std::uint32_t layers, ParentState parentState,
                                std::vector<VisibleWidget>& visible);
-    static Inherited UpdateAndCollectWidgets(SceneObject& object, bool isLayerVisible, const Button* button,
-                                             const Inherited& inherited, std::vector<VisibleWidget>& visible);
+    static ParentState UpdateAndCollectWidgets(SceneObject& object, bool isLayerVisible, const Button* button,
+                                               const ParentState& parentState,
+                                               std::vector<VisibleWidget>& visible);
     CachedDrawing::Inputs DrawingInputs() const;
     CachedDrawing Redraw(Canvas& canvas, const CachedDrawing::Inputs& inputs) const;
 };
