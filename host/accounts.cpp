@@ -28,8 +28,8 @@ namespace {
 constexpr std::int64_t kHour = 3600, kDay = 24 * kHour;  // seconds
 constexpr std::int64_t kMailLifetime = 30 * kDay;
 constexpr std::int64_t kFormerNameLifetime = 42 * kDay;  // how long a player is still found by an old name
-// A player's former names stay reserved. There are few of them, so that nobody can reserve many names by
-// renaming himself again and again.
+// A player's former names stay reserved. Each player can only have a few of them, so that nobody reserves
+// many names by renaming himself again and again.
 constexpr std::int64_t kMaxFormerNames = 3;
 constexpr std::int64_t kMaxExpiredItems = 100;  // kept per player, see ArchiveExpiredItem()
 
@@ -61,7 +61,8 @@ const Accounts::Mail kWelcomeMails[] = {
 
 std::int64_t Now() { return Date::UtcNow().ToUnixTime(); }
 
-// The database contains only hashes of device ids.
+// A guest signs in with the secret id of his device. The database contains only a hash of it, so that nobody
+// can sign in with ids from a stolen database.
 std::string HashDeviceId(std::string_view device) {
     unsigned char hash[EVP_MAX_MD_SIZE];
     unsigned length = 0;
@@ -79,7 +80,7 @@ std::string HashWithSalt(std::string_view password, std::string_view salt) {
 
 fs::path BackupPathFor(const fs::path& file) { return file.string() + ".copy"; }
 
-// Appends a number to the name if there is such a file already.
+// Returns the name, with a number at its end if a file with this name exists already.
 fs::path UnusedFileName(const std::string& name) {
     fs::path unused = name;
     for (int number = 1; fs::exists(unused); ++number) unused = name + std::to_string(number);
@@ -126,28 +127,33 @@ std::string RestoreMessage(FileState state, bool hasBackup, const std::string& d
     return message;
 }
 
-// Makes sure that the database can be opened. If the file is damaged or has no players, it is replaced by its
-// backup. Without a backup, the server starts with an empty database. The damaged file is kept under another
-// name. Returns `file`, so that the constructor can restore the database before it opens it.
+// Copies the backup to the place of the missing database. The copy gets its name only when it is complete: if
+// the program is killed before that, the next start finds no database, and copies the backup again.
+void CopyBackup(const fs::path& backup, const fs::path& file) {
+    const fs::path unfinished = file.string() + ".new";
+    fs::copy_file(backup, unfinished, fs::copy_options::overwrite_existing);
+    fs::rename(unfinished, file);
+}
+
+// Makes sure that the database can be opened. If the file is damaged or has no players, it is replaced by
+// its backup. Without a backup, the server starts with an empty database. The damaged file is kept under
+// another name. Returns `file`, so that the constructor can call this in its initializer list, before it
+// opens the database.
 const fs::path& RestoreIfNeeded(const fs::path& file, const Log& log) {
     const FileState state = CheckFile(file);
     if (state == FileState::Good) return file;
-    const fs::path backup = BackupPathFor(file), restored = file.string() + ".new";
+    const fs::path backup = BackupPathFor(file);
     const bool hasBackup = CheckFile(backup) == FileState::Good;
     if (state == FileState::Empty && !hasBackup) return file;  // no player has ever signed in
 
     const std::string damaged = UnusedFileName(file.string() + ".damaged").string();
     MoveDatabase(file.string(), damaged);
-    if (hasBackup) {
-        // Copied under another name first, so that a crash never leaves half a database.
-        fs::copy_file(backup, restored, fs::copy_options::overwrite_existing);
-        fs::rename(restored, file);
-    }
+    if (hasBackup) CopyBackup(backup, file);
     log(RestoreMessage(state, hasBackup, damaged));
     return file;
 }
 
-// Reads the columns uid, item, count, hours and ends.
+// Reads the columns `uid`, `item`, `count`, `hours` and `ends`.
 Item ReadItem(const Database::Row& row) {
     return {.uid = row.Number(0),
             .id = static_cast<int>(row.Number(1)),
@@ -156,9 +162,9 @@ Item ReadItem(const Database::Row& row) {
             .expiresAt = row.Number(4)};
 }
 
-// Accounts that an older version of the game has saved contain shorter lists, because there were fewer
+// Accounts that were saved by an older version of the game have shorter lists, because there were fewer
 // currencies and statistics. Adds zeros, so that every index of the present version is valid.
-void ExtendListsOfOlderVersions(Account& account) {
+void AddValuesMissingInOldAccounts(Account& account) {
     const Account newAccount;
     const auto extend = [](auto& list, std::size_t size) { list.resize(std::max(list.size(), size)); };
     extend(account.counts, kCounterCount);                   // gold, experience and the like
@@ -171,8 +177,9 @@ void ExtendListsOfOlderVersions(Account& account) {
 MailMessage DescribeMail(const Database::Row& row, std::int64_t now) {
     enum MailColumn : int { Uid, Sender, Title, Text, SentAt, ItemId, ItemCount, ItemHours, IsTaken };
     const auto number = [&](MailColumn column) { return static_cast<int>(row.Number(column)); };
-    const std::int64_t sentAt = std::min(row.Number(SentAt), now);  // the clock may have been ahead
-    const int attachedItem = number(ItemId);                        // 0 if there is none
+    // The server's clock may have been ahead when the mail was sent.
+    const std::int64_t sentAt = std::min(row.Number(SentAt), now);
+    const int attachedItem = number(ItemId);  // 0 if there is none
     const bool isTaken = number(IsTaken) != 0;
     MailMessage mail;
     mail.UID = number(Uid);
@@ -191,7 +198,8 @@ MailMessage DescribeMail(const Database::Row& row, std::int64_t now) {
 // Describes a note for a client. The row must have the columns of NoteColumn.
 NoteMessage DescribeNote(const Database::Row& row, std::int64_t now) {
     enum NoteColumn : int { Uid, Sender, Text, SentAt };
-    const std::int64_t sentAt = std::min(row.Number(SentAt), now);  // the clock may have been ahead
+    // The server's clock may have been ahead when the note was sent.
+    const std::int64_t sentAt = std::min(row.Number(SentAt), now);
     NoteMessage note;
     note.UID = static_cast<int>(row.Number(Uid));
     note.SN = row.Text(Sender);
@@ -281,7 +289,7 @@ void Accounts::BackUpIfDue() {
 // To be called before a new backup replaces the old one. Renames the old backup if it contains players whom
 // the present database doesn't have, because it may be the only copy of their accounts. That happens after
 // somebody has deleted the database file, or replaced it by another one.
-void Accounts::KeepBackupWithOtherPlayers(const fs::path& backup) {
+void Accounts::KeepBackupOfOtherDatabase(const fs::path& backup) {
     std::vector<std::string> ownKeys;
     database_.Run("SELECT key FROM account ORDER BY key", {},
                   [&](const Database::Row& row) { ownKeys.push_back(row.Text(0)); });
@@ -300,9 +308,10 @@ void Accounts::BackUp() {
     fs::remove(unfinished, ignored);
     try {
         database_.Run("VACUUM INTO ?", {std::string_view(unfinished.native())});
-        // The backup contains the secret keys of all players: other users of this machine can't read it.
+        // The backup contains the secret keys of all players. Therefore other users of this machine must not
+        // be able to read it.
         fs::permissions(unfinished, fs::perms::owner_read | fs::perms::owner_write);
-        KeepBackupWithOtherPlayers(backup);  // the next line would overwrite that backup
+        KeepBackupOfOtherDatabase(backup);  // the next line would overwrite that backup
         fs::rename(unfinished, backup);
     } catch (const std::exception& error) {  // the disk may be full: the old backup stays
         fs::remove(unfinished, ignored);
@@ -310,8 +319,8 @@ void Accounts::BackUp() {
     }
 }
 
-// Items that were removed from the game become those that replaced them. Removed items without a replacement
-// are kept, in case they come back.
+// Replaces items that no longer exist in the game by their successors, for all players. Items without a
+// successor are kept, in case the game gets them back.
 void Accounts::ReplaceFormerItems() {
     database_.Transaction([this] {
         const auto& formerItems = tables_.formerItems.Infos.Info;
@@ -339,7 +348,7 @@ std::optional<Account> Accounts::LoadAccount(std::string_view sql, const Databas
         account->id = row.Number(0);
         account->key = row.Text(1);  // the secret of the player's client
         account->name = name;
-        ExtendListsOfOlderVersions(*account);
+        AddValuesMissingInOldAccounts(*account);
     });
     return account;
 }
@@ -378,9 +387,9 @@ void Accounts::AddStarterItems(Account& account) {
     }
 }
 
-// Adds an account with the starter items and welcome mails. Guests have a device, other players an email
-// address and a password. The caller has to open a transaction, because the account is saved in two steps:
-// the items need its id, which the database only chooses when the account is inserted.
+// Adds an account with the starter items and welcome mails. A guest is identified by his device, other
+// players by an email address and a password. The caller has to open a transaction, because the account is
+// saved in two steps: the items need its id, which the database only chooses when the account is inserted.
 Account Accounts::Create(std::string_view device, std::string_view email, std::string_view passwordHash) {
     const std::int64_t now = Now();
     Account account;
@@ -468,7 +477,8 @@ bool Accounts::TryRename(Account& account, const std::string& name) {
     if (IsNameTaken(name, account.id)) return false;
     const std::string lowerNewName = ToLower(name), lowerOldName = ToLower(account.name);
     database_.Transaction([&] {
-        // The new name can be a former one, for example the player's own.
+        // The new name can be stored as a former name: of this player, or of another one whose reservation
+        // has expired. That entry is deleted, because the name is in use again.
         database_.Run("DELETE FROM former_name WHERE plain_name = ?", {lowerNewName});
         if (!lowerOldName.empty() && lowerOldName != lowerNewName) KeepFormerName(account);
         database_.Run("UPDATE account SET name = ?, plain_name = ? WHERE id = ?",
@@ -573,7 +583,8 @@ void Accounts::ArchiveExpiredItem(std::int64_t account, std::int64_t uid) {
 
 // Items may have been archived while the machine's clock was ahead. Returns those that haven't expired by
 // today's date, and removes them from the archive. The caller gives them to the player again. An item whose
-// time would start in the future stays archived, because its date is wrong, too.
+// hours would begin in the future was first used while the clock was ahead. Its end can't be trusted, so
+// that the item stays archived.
 std::vector<Item> Accounts::RestoreItems(std::int64_t account, std::int64_t now) {
     std::vector<Item> items;
     database_.Run(
@@ -634,8 +645,9 @@ void Accounts::UpdateNewItemFlags(std::int64_t account, const std::vector<std::i
 
 // ---- mails ----
 
-// Makes room for one more mail, because players see only the newest page. Mails with an item that wasn't
-// taken are never deleted. Nothing is deleted because of its date, which may be wrong.
+// Makes room for one more mail. A box keeps only as many mails as fit on its first page, because clients
+// show only that page. Mails with an item that the player hasn't taken are never deleted. Nothing is deleted
+// because of its date, which may be wrong.
 void Accounts::DeleteOldestMails(std::int64_t account, int box) {
     database_.Run(
         "DELETE FROM mail WHERE account = ?1 AND box = ?2 AND (item = 0 OR taken != 0) AND uid <="
@@ -646,7 +658,8 @@ void Accounts::DeleteOldestMails(std::int64_t account, int box) {
 // Puts a mail into one of the player's boxes. If the box is full, its oldest mail is deleted. The caller has
 // to notify the player's client.
 void Accounts::SendMail(std::int64_t account, const Mail& mail, std::int64_t now) {
-    // A clan's mail replaces an older one with the same title, so that repeated requests don't fill the box.
+    // A clan's mail replaces an older one with the same title, so that a player who asks to join the clan
+    // again and again doesn't fill the box.
     if (mail.box == kClanMail)
         database_.Run("DELETE FROM mail WHERE account = ? AND box = ? AND title = ?",
                       {account, mail.box, mail.title});
@@ -663,29 +676,25 @@ void Accounts::SendMail(std::int64_t account, const Mail& mail, std::int64_t now
 // hasn't taken have priority, so that he never loses an item because of newer mails.
 std::vector<MailMessage> Accounts::ListMails(std::int64_t account, int box, std::int64_t now,
                                              std::int64_t beforeUid) {
-    // The two queries differ only in their order. The next page begins after the oldest mail of the first
-    // one. Therefore newer mails without an item that didn't fit on the first page are on no page.
-    constexpr std::string_view kUntakenItemsFirst =
-        "SELECT uid, sender, title, text, sent, item, count, hours, taken FROM mail"
-        " WHERE account = ?1 AND box = ?2 AND uid < ?3 AND sent >= ?4"
-        " ORDER BY item != 0 AND taken = 0 DESC, uid DESC LIMIT ?5";
-    constexpr std::string_view kNewestFirst =
-        "SELECT uid, sender, title, text, sent, item, count, hours, taken FROM mail"
-        " WHERE account = ?1 AND box = ?2 AND uid < ?3 AND sent >= ?4"
-        " ORDER BY uid DESC LIMIT ?5";
-    const bool isFirstPage = beforeUid <= 0;
+    // The next page begins after the oldest mail of the first page. A newer mail that had no space on the
+    // first page, because mails with items have priority there, is on no page.
+    const bool isFirstPage = beforeUid <= 0, prefersUntakenItems = isFirstPage;
     const std::int64_t endUid = isFirstPage ? std::numeric_limits<std::int64_t>::max() : beforeUid;
     const std::int64_t oldestDate = now - kMailLifetime;
     std::vector<MailMessage> mails;
     std::size_t textLength = 0;
-    database_.Run(isFirstPage ? kUntakenItemsFirst : kNewestFirst,
-                  {account, box, endUid, oldestDate, kMailsPerPage}, [&](const Database::Row& row) {
-                      const std::string title = row.Text(2), text = row.Text(3);
-                      textLength += title.size() + text.size();
-                      // Each page is sent as one message, which has to fit into the buffer for sent messages.
-                      const bool isPageFull = textLength > kMaxTextPerPage && !mails.empty();
-                      if (!isPageFull) mails.push_back(DescribeMail(row, now));
-                  });
+    database_.Run(
+        "SELECT uid, sender, title, text, sent, item, count, hours, taken FROM mail"
+        " WHERE account = ?1 AND box = ?2 AND uid < ?3 AND sent >= ?4"
+        " ORDER BY (?5 AND item != 0 AND taken = 0) DESC, uid DESC LIMIT ?6",
+        {account, box, endUid, oldestDate, std::int64_t{prefersUntakenItems}, kMailsPerPage},
+        [&](const Database::Row& row) {
+            const std::string title = row.Text(2), text = row.Text(3);
+            textLength += title.size() + text.size();
+            // Each page is sent as one message, which has to fit into the buffer for sent messages.
+            const bool isPageFull = textLength > kMaxTextPerPage && !mails.empty();
+            if (!isPageFull) mails.push_back(DescribeMail(row, now));
+        });
     std::ranges::sort(mails, std::greater(), &MailMessage::UID);  // the newest mail first
     return mails;
 }
@@ -747,8 +756,9 @@ void Accounts::RenewExpiredMails(const Account& account, std::int64_t now) {
                   {now, account.id, oldestDate, newestUidThen, lastVisit});
 }
 
-// Remembers the day of a player's visit and his newest mail, with which the next visit finds wrong dates. If
-// the last visit seems to be in the future, the clock is wrong now or was wrong then, and nothing changes.
+// Remembers the day of a player's visit, and which mail was his newest. At the next visit,
+// RenewExpiredMails() uses both to find mails with a wrong date. If the last visit seems to be in the
+// future, the clock is wrong now or was wrong then, and nothing changes.
 void Accounts::RecordVisit(Account& account, std::int64_t now) {
     const bool isClockBehind = now < account.latest;
     if (isClockBehind) return;
@@ -797,7 +807,8 @@ std::vector<NoteMessage> Accounts::ListNotes(std::int64_t account, std::int64_t 
     return notes;
 }
 
-// Deletes these mails of a box, and returns those that were there, so that the client removes only them.
+// Deletes these mails of a box. Returns the uids of those that existed, because the client removes the
+// returned ones from its list.
 std::vector<int> Accounts::DeleteMails(std::int64_t account, int box, const std::set<int>& uids) {
     std::vector<int> deleted;
     Transaction([&] {

@@ -26,7 +26,8 @@ struct AttendanceProgress {
 
 // Indices into Account::baseLog, the player's statistics.
 enum StatisticIndex : int {
-    kMatchesWon = 1,  // lost matches have the next index, also for the kinds of match below
+    // The number of lost matches has the next index. That is also true for each kind of match below.
+    kMatchesWon = 1,
     kKills = 3,
     kDeaths = 4,
     kAssists = 5,
@@ -55,15 +56,16 @@ struct Account {
     int bag = 0;                 // index of the active loadout
     std::int64_t character = 0;  // uid of the active character
     QivServerCommon::BaseProtocol::OptionData options = DefaultOptions();
-    std::vector<std::uint8_t> state{0};  // flags of the client, for example for pages that it has shown
+    std::vector<std::uint8_t> state{0};  // flags that the client stores: see LobbyService::SetClientFlag()
     std::vector<int> baseLog = std::vector<int>(24);    // statistics: see kMatchesWon and those after it
     std::vector<int> weaponLog = std::vector<int>(15);  // hits and shots, by class of weapon
     std::vector<AttendanceProgress> attended;           // attendance events
     // For each kind of random box, how many the player has opened since he last got a rare item from one.
     std::vector<QivServerCommon::LobbyProtocol::RandomboxStackInfo> boxes;
-    std::vector<QivServerCommon::LobbyProtocol::PackageInfo> packages;         // with rewards still to come
-    std::vector<QivServerCommon::LobbyProtocol::PurchasedPackageInfo> bought;  // purchases per package group
-    std::vector<QivServerCommon::BaseProtocol::MissionData> missions;          // active and finished ones
+    std::vector<QivServerCommon::LobbyProtocol::PackageInfo> packages;  // with rewards still to come
+    // How many packages of each group the player has bought. Those of some groups are sold only once.
+    std::vector<QivServerCommon::LobbyProtocol::PurchasedPackageInfo> bought;
+    std::vector<QivServerCommon::BaseProtocol::MissionData> missions;  // active and finished ones
     std::int64_t missionDay = 0;  // the date of the last renewal of missions: see Realm::LocalDayNumber()
     int rewardedLevel = 1;        // the highest level whose reward the player has
     std::int64_t greeted = 0;     // the date on which the daily rewards were last shown
@@ -115,7 +117,8 @@ enum MailKind : int { kItemMail = 0, kClanMail = 1, kNotes = 2 };  // the boxes 
 
 std::string FormatDay(std::int64_t time);  // "2026-01-31", in local time
 
-// Both functions are slow on purpose: with a stolen database, trying out passwords takes too long.
+// Both functions are slow on purpose, so that somebody who has stolen the database can't find the passwords
+// by trying many of them.
 std::string HashPassword(std::string_view password);
 bool VerifyPassword(std::string_view password, std::string_view storedHash);
 
@@ -155,9 +158,10 @@ public:
     static std::vector<int> StarterCounts();  // the counters of a new player: see Account::counts
     // Items that are marked as new are highlighted until the player has seen them.
     Item AddItem(std::int64_t account, const Gift& gift, bool isNew = true);
-    Item AddToStack(std::int64_t account, const Gift& gift);  // instead of adding another item
+    // Increases the count of an item that the player has already, or adds the item if he has none.
+    Item AddToStack(std::int64_t account, const Gift& gift);
     void SetItemCount(std::int64_t uid, int count);
-    // The time of a limited item starts with its first use.
+    // The time of a time-limited item starts with its first use.
     void StartExpiryIfNotStarted(Item& item, std::int64_t now);
     void ExtendItem(Item& item, int hours, std::int64_t now);  // -1: forever
     void DeleteItem(std::int64_t account, std::int64_t uid);
@@ -189,7 +193,8 @@ public:
     // that uid; otherwise mails whose item hasn't been taken yet have priority.
     std::vector<MailMessage> ListMails(std::int64_t account, int box, std::int64_t now,
                                        std::int64_t beforeUid = 0);
-    // Stores what the player has taken, which can differ from what was sent.
+    // Stores what the player has taken. That can differ from what was sent: for example, he gets gold if he
+    // had the item already.
     void MarkMailTaken(std::int64_t account, const MailMessage& taken);
     std::optional<MailMessage> FindMail(std::int64_t account, int box, std::int64_t now, std::int64_t uid);
     // Both are called when the player enters the lobby. RenewExpiredMails() comes first, because it compares
@@ -213,7 +218,7 @@ public:
 
 private:
     void BackUp();
-    void KeepBackupWithOtherPlayers(const std::filesystem::path& backup);
+    void KeepBackupOfOtherDatabase(const std::filesystem::path& backup);
     void ReplaceFormerItems();
     std::optional<Account> LoadAccount(std::string_view sql, const Database::Value& sqlParameter);
     Account Create(std::string_view device, std::string_view email, std::string_view passwordHash);

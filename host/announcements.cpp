@@ -62,8 +62,9 @@ void Announcements::OnPlayerEntered(Player& player) {
     if (IsClosing()) SendNotice(player, text_id::kServersCloseSoon);
 }
 
-// Clients replace their countdown by the type and time of each notice. Therefore every notice contains the
-// remaining time while the servers are closing, whatever its text is.
+// Shows a text to a player. Clients show a countdown to the closing of the servers, and each notice
+// overwrites it. Therefore every notice, also one with news, contains the remaining time while the servers
+// are closing.
 void Announcements::SendNotice(Player& player, const std::string& text) const {
     SYNC_NOTICE notice;
     notice.M = realm_.tables.LocalisedText(text, player.language);  // text

@@ -15,21 +15,23 @@ constexpr int kMinNameLength = 4, kMaxNameLength = 16;  // see IsValidName()
 constexpr std::size_t kMaxInputLength = 200;            // bytes of an email address, password or device id
 constexpr int kTokenLifetime = 24 * 3600;               // seconds
 
-// Limits for wrong passwords, per account, per machine, and per device that has signed in to the account
-// before. Several people may play on one machine, so that its limit is higher than that of an account. Known
+// Limits for wrong passwords: per account, per IP address, and per device that has signed in to the account
+// before. Several people may share an IP address, so that its limit is higher than that of an account. Known
 // devices have a limit of their own, so that others who guess the password can't lock the owner out.
 constexpr RateLimit kAccountGuesses{.burst = 10, .secondsPerUse = 60};
-constexpr RateLimit kMachineGuesses{.burst = 100, .secondsPerUse = 2};
+constexpr RateLimit kAddressGuesses{.burst = 100, .secondsPerUse = 2};
 constexpr RateLimit kKnownDeviceGuesses{.burst = 100, .secondsPerUse = 10};
 constexpr std::size_t kMaxKnownDevices = 5;
 
-// Limits for each machine.
+// Limits for each IP address.
 constexpr RateLimit kPasswordWorkLimit{.burst = 30, .secondsPerUse = 1};  // checking a password takes long
 constexpr RateLimit kNewAccountLimit{.burst = 30, .secondsPerUse = 10};
-constexpr RateLimit kNewGuestLimit{.burst = 1000, .secondsPerUse = 5};  // guests only need space on the disk
+// Higher than kNewAccountLimit, because a guest has no password, whose hash would take long to compute.
+constexpr RateLimit kNewGuestLimit{.burst = 1000, .secondsPerUse = 5};
 
-// Result codes of signing in by email. The first makes clients look at the second one, in XjCode.
-constexpr auto kReasonIsInXjCode = eRtn_Velmarsh_Error;
+// Result codes of signing in by email. The general result code tells clients that the detailed one, for
+// example kWrongPassword, is in the field XjCode.
+constexpr auto kSeeDetailedResult = eRtn_Velmarsh_Error;
 constexpr auto kWrongPassword = INVALID_EMAIL_OR_PASSWORD;
 
 // The letters of nicknames: those that players of all languages can type. Others are forbidden, because most
@@ -59,8 +61,8 @@ bool IsValidName(const std::string& name) {
     return length >= kMinNameLength && length <= kMaxNameLength;
 }
 
-// Returns the device id from the connection's URL, or "". It isn't the secret id that opens a guest's
-// account.
+// Returns the device id from the connection's URL, or "". This id only tells devices apart, for the limits
+// of wrong passwords. It is not the secret id with which a guest signs in.
 std::string PublicDeviceId(const Connection& connection) {
     const auto device = connection.query.find("udid");
     if (device == connection.query.end() || device->second.size() > kMaxInputLength) return "";
@@ -79,7 +81,7 @@ std::vector<GuessLimit> GuessLimitsFor(const Connection& connection, const Accou
     const bool isKnownDevice = !device.empty() && std::ranges::count(account.devices, device) > 0;
     if (isKnownDevice) return {GuessLimit{kKnownDeviceGuesses, accountKey + " on " + device}};
     return {GuessLimit{kAccountGuesses, accountKey},
-            GuessLimit{kMachineGuesses, "password from " + connection.address}};
+            GuessLimit{kAddressGuesses, "password from " + connection.address}};
 }
 
 // Adds to an answer the key and the token, which the client has to send when it enters the lobby.
@@ -96,8 +98,8 @@ void CheckDeviceId(const std::string& device) {
 
 }  // namespace
 
-// Registers the methods that clients can call. The lobby hub has another handler for choosing a name, because
-// players in the lobby already have a name, and change it.
+// Registers the methods that clients can call. A new player chooses his first name with SetName(). Players
+// in the lobby, who have a name already, change it with Rename(), which is a method of the lobby hub.
 AuthService::AuthService(Realm& realm, Methods& methods) : realm_(realm) {
     methods.Add(Hub::Auth, *this, &AuthService::CheckGuest, &AuthService::CreateGuest,
                 &AuthService::SignInGuest, &AuthService::SignInByEmail, &AuthService::Register,
@@ -105,7 +107,7 @@ AuthService::AuthService(Realm& realm, Methods& methods) : realm_(realm) {
                 &AuthService::BindUserInfo, &AuthService::HasProviderAccount,
                 &AuthService::CreateByProviderId, &AuthService::SetNameByProviderId,
                 &AuthService::SignInByProviderId, &AuthService::Enter, &AuthService::SetName,
-                &AuthService::ListChannels, &AuthService::ReturnFromChannel);
+                &AuthService::ListChannels, &AuthService::ReturnToChannelList);
     methods.AddAs(Hub::Lobby, *this, "ANS_XJ_SET_NICKNAME", &AuthService::Rename);
 }
 
@@ -171,8 +173,8 @@ ANS_IS_EXISTED_ACCOUNT AuthService::HasProviderAccount(Connection&, const REQ_IS
     return answer;
 }
 
-// Creates a guest's account for the id of an external provider. Unlike CreateGuest(), refuses an id that has
-// an account.
+// Creates a guest's account for the id that an app store or another sign-in provider has given the player.
+// Unlike CreateGuest(), refuses an id that has an account.
 ANS_AUTH_CREATE_ACCOUNT AuthService::CreateByProviderId(Connection& connection,
                                                         const REQ_AUTH_CREATE_ACCOUNT& request) {
     const std::string& providerId = request.UUID;
@@ -191,9 +193,9 @@ ANS_SET_NICK AuthService::SetNameByProviderId(Connection&, const REQ_SET_NICK& r
     return {};
 }
 
-// Signs a guest in by the id that an external provider has given him. The answer contains the keys for the
-// next steps: one to enter the lobby, and one to return from there to the list of channels. A guest without a
-// nickname is refused with a result code that makes the client ask for one.
+// Signs a guest in by the id that an app store or another sign-in provider has given him. The answer
+// contains the keys for the next steps: one to enter the lobby, and one to return from there to the list of
+// channels. A guest without a nickname is refused with a result code that makes the client ask for one.
 ANS_LOGIN_AUTH AuthService::SignInByProviderId(Connection& connection, const REQ_LOGIN_AUTH& request) {
     const std::string& providerId = request.UUID;
     Account account = FindGuestOrRefuse(providerId);
@@ -205,7 +207,7 @@ ANS_LOGIN_AUTH AuthService::SignInByProviderId(Connection& connection, const REQ
     answer.UKey = player->account.key;  // identifies the player
     answer.NN = player->account.name;   // nickname
     answer.HashKey = player->lobbyKey;  // needed to enter the lobby
-    answer.SKey = player->returnKey;    // needed to return from the lobby: see ReturnFromChannel()
+    answer.SKey = player->returnKey;    // needed to return from the lobby: see ReturnToChannelList()
     return answer;
 }
 
@@ -215,7 +217,8 @@ ANS_LOGIN_AUTH AuthService::SignInByProviderId(Connection& connection, const REQ
 // throws an exception, which interrupts the client's call. When the work is done, the hub server runs the
 // call again from its start, and this function returns the result. Therefore a call must not change anything
 // before it gets here.
-std::string AuthService::RunInBackgroundOrRetry(Connection& connection, std::function<std::string()> work) {
+std::string AuthService::RunInBackgroundAndRestartCall(Connection& connection,
+                                                       std::function<std::string()> work) {
     const bool isFirstRun = !connection.backgroundResult.has_value();
     const std::string limitKey = "passwords of " + connection.address;
     if (isFirstRun && !realm_.rateLimiter.TryConsume(kPasswordWorkLimit, limitKey))
@@ -223,14 +226,15 @@ std::string AuthService::RunInBackgroundOrRetry(Connection& connection, std::fun
     return connection.RunInBackground(std::move(work));
 }
 
-// Compares a password with that of an account. Interrupts the client's call: see RunInBackgroundOrRetry().
+// Compares a password with that of an account. Interrupts the client's call: see
+// RunInBackgroundAndRestartCall().
 bool AuthService::IsPasswordCorrect(Connection& connection, const std::string& email,
                                     const std::string& password) {
     static constexpr const char *kCorrect = "correct", *kWrong = "wrong";  // background work returns a text
     const auto verify = [password, hash = realm_.accounts.PasswordHashOf(email)] {
         return std::string(VerifyPassword(password, hash) ? kCorrect : kWrong);
     };
-    return RunInBackgroundOrRetry(connection, verify) == kCorrect;
+    return RunInBackgroundAndRestartCall(connection, verify) == kCorrect;
 }
 
 // Returns false if the password is wrong, or if there were too many wrong ones: see GuessLimitsFor().
@@ -253,8 +257,8 @@ ANS_XJ_AUTH AuthService::SignInByEmail(Connection& connection, const REQ_XJ_AUTH
     ANS_XJ_AUTH answer;
     auto account = realm_.accounts.FindByEmail(email);
     if (!account || !CheckPassword(connection, *account, request)) {
-        answer.RS = kReasonIsInXjCode;
-        answer.XjCode = account ? kWrongPassword : NOT_EXIST_USER;
+        answer.RS = kSeeDetailedResult;                             // general result code
+        answer.XjCode = account ? kWrongPassword : NOT_EXIST_USER;  // detailed result code
         return answer;
     }
     const PlayerPtr player = SignInAndRememberDevice(connection, std::move(*account));
@@ -291,15 +295,15 @@ void AuthService::CheckNewAccount(const std::string& email, const std::string& p
 }
 
 // Creates an account with an email address, a password and a nickname, and signs the player in. Everything
-// above RunInBackgroundOrRetry() runs twice, because that interrupts the call while the password is hashed.
-// Therefore the limit of new accounts is only consumed below.
+// above RunInBackgroundAndRestartCall() runs twice, because that interrupts the call while the password is
+// hashed. Therefore the limit of new accounts is only consumed below.
 ANS_XJ_REGISTER AuthService::Register(Connection& connection, const REQ_XJ_REGISTER& request) {
     const std::string &email = request.Email, &password = request.PW, &name = request.NN;
     CheckNewAccount(email, password, name);
     const std::string limitKey = "new accounts from " + connection.address;
     if (!realm_.rateLimiter.IsAllowed(kNewAccountLimit, limitKey)) throw Refusal{eRtn_DB_Too_Many_Request};
     const std::string hash =
-        RunInBackgroundOrRetry(connection, [password] { return HashPassword(password); });
+        RunInBackgroundAndRestartCall(connection, [password] { return HashPassword(password); });
     realm_.rateLimiter.Consume(kNewAccountLimit, limitKey);
     // CheckNewAccount() has made sure that the address is free.
     Account account = realm_.accounts.CreateForEmail(email, hash, name).value();
@@ -383,13 +387,14 @@ ANS_GAME_CHANNEL_LIST AuthService::ListChannels(Player& player, const REQ_GAME_C
     return answer;
 }
 
-// A player has left the lobby, and returns to the list of channels without signing in again. His client has
-// opened a new connection for that. It works once for each visit of the lobby, and for a limited time.
-ANS_CHANNEL_MOVER_ENTRY AuthService::ReturnFromChannel(Connection& connection,
-                                                       const REQ_CHANNEL_MOVER_ENTRY& request) {
+// Called when a player has left the lobby, and returns to the list of channels. His client has opened a new
+// connection, but needn't sign in again. A player can return in this way once after each visit of the lobby,
+// and only for a limited time.
+ANS_CHANNEL_MOVER_ENTRY AuthService::ReturnToChannelList(Connection& connection,
+                                                         const REQ_CHANNEL_MOVER_ENTRY& request) {
     const std::string& playerKey = request.UKey;
-    // Only SignInByProviderId() gives clients a return key. Others send none, and prove by the secret player
-    // key alone who they are.
+    // Only clients that signed in with SignInByProviderId() have a return key. Other clients send none:
+    // their secret player key is enough to prove who they are.
     const std::string& returnKey = request.SKey;
     const PlayerPtr player = realm_.players.FindByKey(playerKey);
     const bool isInTime = player && realm_.timers.Now() < player->returnDeadline;

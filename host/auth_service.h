@@ -41,12 +41,12 @@ private:
     auth::ANS_XJ_SET_NICKNAME SetName(Player& player, const auth::REQ_XJ_SET_NICKNAME& request);
     auth::ANS_XJ_SET_NICKNAME Rename(Player& player, const auth::REQ_XJ_SET_NICKNAME& request);
     auth::ANS_GAME_CHANNEL_LIST ListChannels(Player& player, const auth::REQ_GAME_CHANNEL_LIST& request);
-    auth::ANS_CHANNEL_MOVER_ENTRY ReturnFromChannel(Connection& connection,
-                                                    const auth::REQ_CHANNEL_MOVER_ENTRY& request);
+    auth::ANS_CHANNEL_MOVER_ENTRY ReturnToChannelList(Connection& connection,
+                                                      const auth::REQ_CHANNEL_MOVER_ENTRY& request);
 
     Account FindGuestOrRefuse(const std::string& device);
     Account CreateGuestAccount(const Connection& connection, const std::string& device);
-    std::string RunInBackgroundOrRetry(Connection& connection, std::function<std::string()> work);
+    std::string RunInBackgroundAndRestartCall(Connection& connection, std::function<std::string()> work);
     bool IsPasswordCorrect(Connection& connection, const std::string& email, const std::string& password);
     bool CheckPassword(Connection& connection, const Account& account, const auth::REQ_XJ_AUTH& request);
     void CheckNewAccount(const std::string& email, const std::string& password, const std::string& name);

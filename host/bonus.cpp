@@ -11,7 +11,8 @@ namespace {
 
 constexpr std::uint8_t kMatchBonusEvent = 1;        // the type of event
 constexpr int kWeeklyBonus = 50, kDailyBonus = 10;  // percent
-constexpr std::int64_t kWeek = 7 * Date::kDay;      // ticks; the calendar starts with a Monday
+// In ticks of 100 ns. The calendar starts with a Monday, so that each multiple of this is a Monday, too.
+constexpr std::int64_t kWeek = 7 * Date::kDay;
 
 // An event that lasts for a day or week of the local calendar. `number` counts days or weeks since the start
 // of the calendar, and `length` is the length of a day or week in ticks.
@@ -40,8 +41,8 @@ int MatchExperience(double duration, double victory, int score) {
     return std::min(forTime + forVictory + score, maxExperience);
 }
 
-// A match against bots pays for its length and for kills. Its length counts at most twice as much as the
-// kills, so that idle players get nothing.
+// A match against bots pays for its length and for kills. The experience for its length is at most twice the
+// experience for the kills, so that idle players get nothing.
 int TrainingExperience(double duration, int kills) {
     constexpr double kSecondsPerPoint = 10, kMaxForTime = 30;
     constexpr int kPerKill = 4;
@@ -50,8 +51,8 @@ int TrainingExperience(double duration, int kills) {
     return std::min(forTime, 2 * forKills) + forKills;
 }
 
-// Lists the events of today and tomorrow. Weekly events alternate between more gold and more experience. The
-// daily event raises the one that the weekly event doesn't.
+// Lists the events of today and tomorrow. Weekly events alternate between more gold and more experience. If
+// the weekly event gives more gold, the daily event gives more experience, and the other way round.
 Bonus::Bonus(const Date& local) {
     for (const std::int64_t ticks : {local.ticks, local.ticks + Date::kDay}) {
         const std::int64_t week = ticks / kWeek, day = ticks / Date::kDay;
@@ -65,8 +66,8 @@ Bonus::Bonus(const Date& local) {
     }
 }
 
-// Adds the bonus of today's event. The list begins with today's events, so that the first one of that kind
-// counts.
+// Adds today's bonus for gold or experience, depending on `kind`. The list begins with today's events and
+// also has tomorrow's. Therefore only the first event that raises `kind` counts.
 int Bonus::Apply(Kind kind, int gain) const {
     for (const auto& event : events)
         for (const auto& content : event.contents)

@@ -152,7 +152,8 @@ ANS_REFRESH_RECOMMEND_FRIEND BuddyService::RefreshRecommendations(Player& player
 
 // ---- making and ending friendships ----
 
-// Counts a new friend for the player's missions. They are saved for players who are offline, too.
+// Counts a new friend for the player's missions. The progress of the missions is also saved if the player is
+// offline.
 void BuddyService::AddFriendToMissions(std::int64_t account) {
     PlayerPtr player = realm_.players.FindById(account);
     const bool isOffline = player == nullptr;
@@ -188,15 +189,16 @@ int BuddyService::RequestFriendship(const Player& player, std::int64_t other) {
         BecomeFriends(account, other);
         return eRtn_Success;
     }
-    // The other player leaves all lists of this one, even if the request then fails. That ends a block, and
-    // deletes a request of the other player, which can't be accepted while his list of friends is full.
+    // Removes the other player from all lists of this one, even if the request fails afterwards. A player
+    // who asks somebody to be his friend no longer blocks him. If the other player has sent a request
+    // himself, it can't be accepted, because his list of friends is full.
     realm_.friends.SetState(account, other, kInNoList);
-    return StoreRequest(player, other);
+    return AddFriendRequest(player, other);
 }
 
 // Adds a friend request of this player to the other player's list, and returns a result code. If the other
 // player has blocked this one, the code is the same as for a full list, so that the block stays secret.
-int BuddyService::StoreRequest(const Player& player, std::int64_t receiver) {
+int BuddyService::AddFriendRequest(const Player& player, std::int64_t receiver) {
     const std::int64_t sender = player.account.id;
     const eBuddyState senderState = realm_.friends.StateOf(receiver, sender);  // in the receiver's list
     const bool hasAskedBefore = senderState == kHasAskedPlayer, isBlocked = senderState == kBlocked;
@@ -206,18 +208,21 @@ int BuddyService::StoreRequest(const Player& player, std::int64_t receiver) {
     const bool isWithinLimit =
         realm_.TryConsumeSendLimit(player, kRequestLimit, "friend requests", receiverKey);
     if (!isWithinLimit) return eRtn_DB_Too_Many_Request;
-    DropOneRequestIfTooMany(receiver);
+    MakeSpaceForRequest(receiver);
     SetAndNotify(receiver, sender, kHasAskedPlayer);
     return eRtn_Success;
 }
 
-// Deletes one of the friend requests to that player if there are too many, so that a new one has space. See
-// Realm::RequestToDrop() for which one.
-void BuddyService::DropOneRequestIfTooMany(std::int64_t account) {
+// If there are too many friend requests to that player, deletes one, so that there is space for a new one.
+// That is the oldest request of a player who has never finished a match against others. If there is none, it
+// is the oldest of all.
+void BuddyService::MakeSpaceForRequest(std::int64_t account) {
     auto requests = realm_.friends.RelationsFrom(account);
     std::erase_if(requests,
                   [](const Friends::Relation& relation) { return relation.state != kHasAskedPlayer; });
-    if (requests.size() >= kMaxRequests) SetAndNotify(account, realm_.RequestToDrop(requests), kInNoList);
+    if (requests.size() < kMaxRequests) return;
+    const std::int64_t droppedSender = realm_.RequestToDrop(requests);
+    SetAndNotify(account, droppedSender, kInNoList);
 }
 
 ANS_REQUEST_BUDDY BuddyService::SendRequest(Player& player, const REQ_REQUEST_BUDDY& request) {
@@ -336,8 +341,8 @@ void BuddyService::SendLevelChange(const Player& player) {
     SendInfoToOthers(account);
 }
 
-// Tells others when a player comes online, starts to play, or leaves. When he starts to play, also stores who
-// plays together.
+// Tells others when a player comes online, starts to play, or leaves. When he starts to play, also adds the
+// other players of the match to his list of players from the last match.
 void BuddyService::HandleStateChange(Player& player) {
     const eUserState state = StateOf(player.account.id);
     eUserState& sentState = sentStates_[player.account.id];
@@ -382,8 +387,8 @@ void BuddyService::AddMatchPlayer(std::int64_t listOwner, std::int64_t other) {
     if (!isInOtherList) SetAndNotify(listOwner, other, kInLastMatch);
 }
 
-// Whether RememberMatchPlayers() has run for a player since he started to play. HandleStateChange() calls it
-// when it has sent the new state.
+// Whether a player in a match already has his list of the match's players. HandleStateChange() makes that
+// list with RememberMatchPlayers(), right after it has set the player's entry in sentStates_ to Playing.
 bool BuddyService::HasMatchPlayerList(std::int64_t account) {
     return sentStates_[account] == eUserState::Playing;
 }

@@ -38,8 +38,8 @@ private:
     std::vector<buddy::QivBuddyInfo> ReplaceRecommendations(Player& player);
     bool IsFriendListFull(std::int64_t account);
     int RequestFriendship(const Player& player, std::int64_t other);
-    int StoreRequest(const Player& player, std::int64_t receiver);
-    void DropOneRequestIfTooMany(std::int64_t account);
+    int AddFriendRequest(const Player& player, std::int64_t receiver);
+    void MakeSpaceForRequest(std::int64_t account);
     void AddFriendToMissions(std::int64_t account);
     void BecomeFriends(std::int64_t account, std::int64_t other);
 

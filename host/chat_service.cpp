@@ -37,7 +37,7 @@ std::unordered_set<std::int64_t> PlayersWhoBlocked(std::int64_t account, Friends
 }  // namespace
 
 ChatService::ChatService(Realm& realm, Methods& methods) : realm_(realm) {
-    methods.Add(Hub::Chat, *this, &ChatService::LogIn, &ChatService::JoinRoom, &ChatService::Say);
+    methods.Add(Hub::Chat, *this, &ChatService::LogIn, &ChatService::JoinRoom, &ChatService::SendChatMessage);
 }
 
 ANS_LOBBY_CHAT_LOGIN ChatService::LogIn(Connection& connection, const REQ_LOBBY_CHAT_LOGIN& request) {
@@ -118,7 +118,7 @@ std::string ChatService::ReceiverKey(const Player& sender, const UPDATE_USER_CHA
 
 // Sends a player's chat message to its receivers. Left out are players who have blocked the sender, and the
 // sender himself, whose client has shown the message already.
-void ChatService::Say(Player& player, const UPDATE_USER_CHAT& message) {
+void ChatService::SendChatMessage(Player& player, const UPDATE_USER_CHAT& message) {
     const std::string &text = message._msg, &receiverName = message.UN;
     const int chatType = message.CT;
     if (!CanPlayersSend(chatType) || IsBlank(text) || Utf16Length(text) > kMaxMessageLength) return;

@@ -16,7 +16,7 @@ public:
 private:
     chat::ANS_LOBBY_CHAT_LOGIN LogIn(Connection& connection, const chat::REQ_LOBBY_CHAT_LOGIN& request);
     chat::ANS_JOIN_WATING_ROOM JoinRoom(Player& player, const chat::REQ_JOIN_WATING_ROOM& request);
-    void Say(Player& player, const chat::UPDATE_USER_CHAT& message);
+    void SendChatMessage(Player& player, const chat::UPDATE_USER_CHAT& message);
 
     std::vector<PlayerPtr> ReceiversOf(const Player& sender, const chat::UPDATE_USER_CHAT& message);
     PlayerPtr FindForWhisper(const std::string& name);

@@ -42,7 +42,8 @@ bool IsValidName(const std::string& name) {
     return length >= kMinNameLength && length <= kMaxNameLength;
 }
 
-bool IsJoinType(int value) { return value <= kOnApproval; }  // the field of the message has no sign
+// The field of the message is unsigned, so that only the upper limit has to be checked.
+bool IsJoinType(int value) { return value <= kOnApproval; }
 
 bool IsClanFull(const ClanInfo& clan) {
     const int members = clan.MC, maxMembers = clan.MMC;
@@ -112,7 +113,8 @@ void ClanService::CheckIsInNoClan(const Player& player) {
     if (membership && membership->IsMember()) throw Refusal{eRtn_Clan_Another_Join};
 }
 
-// Throws if a new clan can't have this name, description, emblem or type. All players can see the texts.
+// Throws if a new clan can't have this name, description, emblem or type. The name must not contain
+// forbidden words, because all players can see it.
 void ClanService::CheckNewClan(const REQ_CLAN_CREATE& request) {
     const std::string &name = request.CN, &description = request.DSC;
     const int joinType = request.JT;
@@ -146,7 +148,7 @@ ANS_CLAN_CREATE ClanService::Create(Player& player, const REQ_CLAN_CREATE& reque
 // accepts or rejects. Joining and applying count for the same limit.
 ANS_CLAN_JOIN ClanService::Join(Player& player, const REQ_CLAN_JOIN& request) {
     const std::string& clanKey = request.CU;
-    const std::int64_t clanId = ClanOfKey(clanKey);
+    const std::int64_t clanId = ClanIdFromKey(clanKey);
     const auto clan = realm_.clans.FindById(clanId);
     if (!clan) throw Refusal{eRtn_DB_Clan_Dont_Exist};
     CheckIsInNoClan(player);
@@ -198,7 +200,7 @@ ANS_CLAN_JOIN_CANCEL ClanService::CancelJoin(Player& player, const REQ_CLAN_JOIN
 ANS_CLAN_LEAVE ClanService::LeaveOrRemove(Player& player, const REQ_CLAN_LEAVE& request) {
     const std::string& memberKey = request.MU;
     const ClanMembership ownMembership = RequireMembership(player);
-    const ClanMembership removed = FindInClan(player, memberKey, ownMembership.clan);
+    const ClanMembership removed = FindMemberOrApplicant(player, memberKey, ownMembership.clan);
     const bool leavesHimself = removed.account == ownMembership.account;
     if (leavesHimself && ownMembership.rank == kLeader) throw Refusal{eRtn_DB_Clan_Dont_Leave};
     if (!leavesHimself && removed.rank >= ownMembership.rank) throw Refusal{eRtn_DB_Clan_Dont_Have_Auth};
@@ -249,7 +251,8 @@ std::string ClanService::ClanNameOf(const ClanMembership& member) {
 }
 
 // Finds a member or applicant by the key that the player's client knows: see Player::KeyShownTo().
-ClanMembership ClanService::FindInClan(const Player& player, const std::string& key, std::int64_t clan) {
+ClanMembership ClanService::FindMemberOrApplicant(const Player& player, const std::string& key,
+                                                  std::int64_t clan) {
     std::int64_t account = 0;
     if (key == player.account.key)
         account = player.account.id;
@@ -267,9 +270,9 @@ std::optional<clan::ClanMember> ClanService::DescribeMember(const Player& viewer
     if (!account) return std::nullopt;
     clan::ClanMember message;
     message.Idx = member.joinNumber;  // orders the members
-    message.UKey =
-        Player::KeyShownTo(viewer, member.account);  // the member's key; only he sees the secret one
-    message.NN = account->name;                      // nickname
+    // The member's public key, or his secret key if he is the viewer himself.
+    message.UKey = Player::KeyShownTo(viewer, member.account);
+    message.NN = account->name;  // nickname
     const int experience = account->Counter(eFixedItem::Exp);
     message.P = experience;                           // points: the member's experience
     message.TE = experience;                          // total experience
@@ -315,7 +318,7 @@ ANS_CLAN_JOIN_ACCEPT ClanService::DecideApplication(Player& player, const REQ_CL
     const std::string& applicantKey = request.MU;
     const bool isRejected = request.T == kReject;  // the decision
     const ClanMembership ownMembership = RequireMembership(player, kSubLeader);
-    const ClanMembership applicant = FindInClan(player, applicantKey, ownMembership.clan);
+    const ClanMembership applicant = FindMemberOrApplicant(player, applicantKey, ownMembership.clan);
     if (applicant.IsMember()) throw Refusal{eRtn_DB_Clan_User_Dont_Exist};
     const auto clan = realm_.clans.FindById(ownMembership.clan);
     if (isRejected)
@@ -344,16 +347,16 @@ ANS_CLAN_CHANGE_MEMBER_GRADE ClanService::ChangeRank(Player& player,
     const std::string& memberKey = request.MU;
     const int newRank = request.MG;
     const ClanMembership ownMembership = RequireMembership(player, kLeader);
-    const ClanMembership member = FindInClan(player, memberKey, ownMembership.clan);
+    const ClanMembership target = FindMemberOrApplicant(player, memberKey, ownMembership.clan);
     const bool isValidRank = newRank == kMember || newRank == kSubLeader || newRank == kLeader;
-    if (!isValidRank || member.account == ownMembership.account || !member.IsMember())
-        throw Refusal{eRtn_DB_Clan_Dont_Have_Auth};
+    const bool isOtherMember = target.IsMember() && target.account != ownMembership.account;
+    if (!isValidRank || !isOtherMember) throw Refusal{eRtn_DB_Clan_Dont_Have_Auth};
     if (newRank == kSubLeader) CheckSubLeaderLimit(ownMembership.clan);
     realm_.accounts.Transaction([&] {
         if (newRank == kLeader) realm_.clans.SetRank(ownMembership.account, kMember);
-        realm_.clans.SetRank(member.account, newRank);
+        realm_.clans.SetRank(target.account, newRank);
     });
-    if (newRank == kLeader) SendClanMail(member.account, ClanNameOf(ownMembership), kBecameLeader);
+    if (newRank == kLeader) SendClanMail(target.account, ClanNameOf(ownMembership), kBecameLeader);
     return {};
 }
 

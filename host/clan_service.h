@@ -41,9 +41,10 @@ private:
     void CheckSubLeaderLimit(std::int64_t clan);
     std::string ClanNameOf(const ClanMembership& member);
     ClanMembership RequireMembership(const Player& player, int minRank = kMember);
-    ClanMembership FindInClan(const Player& player, const std::string& key, std::int64_t clan);
+    ClanMembership FindMemberOrApplicant(const Player& player, const std::string& key, std::int64_t clan);
     std::optional<clan::ClanMember> DescribeMember(const Player& viewer, const ClanMembership& member);
-    // Sends a mail in the clan's name, whose texts mention a player or, without `mentioned`, the clan itself.
+    // Sends a mail in the clan's name. `mentioned` is inserted into its title and text: the name of a player
+    // or, without this argument, the clan's name.
     void SendClanMail(std::int64_t account, const std::string& clanName, int titleId,
                       const std::string& mentioned);
     void SendClanMail(std::int64_t account, const std::string& clanName, int titleId) {

@@ -50,7 +50,8 @@ constexpr std::string_view kCreateRankings[] = {
     " plain_name FROM clan JOIN clan_record USING (id)",
 };
 
-// Reads the columns number, account, clan, grade, since and seen, and the number of matches.
+// Reads the columns `number`, `account`, `clan`, `grade`, `since` and `seen`, followed by the number of
+// matches.
 ClanMembership ReadMembership(const Database::Row& row) {
     return {.joinNumber = row.Number(0),
             .account = row.Number(1),
@@ -70,7 +71,7 @@ std::optional<ClanInfo> FirstOrNull(std::vector<ClanInfo> clans) {
 std::string ClanKey(std::int64_t id) { return "c" + std::to_string(id); }
 
 // Returns 0, which no clan has, if the key isn't valid.
-std::int64_t ClanOfKey(const std::string& key) {
+std::int64_t ClanIdFromKey(const std::string& key) {
     std::int64_t id = 0;
     if (key.starts_with('c')) std::from_chars(key.data() + 1, key.data() + key.size(), id);
     return id;
@@ -98,7 +99,7 @@ std::vector<ClanInfo> Clans::ReadClans(std::string_view sql, const Database::Val
         WonMatches,
         LostMatches,
         Points,
-        Position
+        Rank
     };
     std::vector<ClanInfo> clans;
     database_.Run(sql, {sqlParameter}, [&](const Database::Row& row) {
@@ -117,7 +118,7 @@ std::vector<ClanInfo> Clans::ReadClans(std::string_view sql, const Database::Val
         clan.MN = row.Text(LeaderName);
         clan.CCR = {.CC = won + lost, .WC = won, .LC = lost};  // matches: all, won, lost
         clan.CP = points;
-        clan.CR = number(Position);                                  // by points, among all clans
+        clan.CR = number(Rank);                                      // by points, among all clans
         clan.L = std::min(1 + points / kPointsPerLevel, kMaxLevel);  // level
     });
     return clans;

@@ -14,7 +14,8 @@ enum ClanRank : int { kApplicant = -1, kMember = 0, kSubLeader = 10, kLeader = 2
 
 // A member of a clan, or an applicant.
 struct ClanMembership {
-    std::int64_t joinNumber = 0;  // grows with each new member of any clan, and sorts them
+    // Every new member or applicant gets the next higher number. Lists of members are sorted by it.
+    std::int64_t joinNumber = 0;
     std::int64_t account = 0, clan = 0;
     int rank = kApplicant;
     std::int64_t since = 0, lastSeen = 0;  // seconds since 1970
@@ -61,6 +62,6 @@ private:
 };
 
 std::string ClanKey(std::int64_t id);  // the text by which messages identify a clan; players see its name
-std::int64_t ClanOfKey(const std::string& key);
+std::int64_t ClanIdFromKey(const std::string& key);
 
 }  // namespace host

@@ -32,7 +32,7 @@ public:
     enum class Delivery { Reliable, Unreliable, BeforeAnswer };
 
     virtual ~Connection() = default;
-    virtual void Push(std::string_view hub, std::string_view method, std::string_view text,
+    virtual void Push(std::string_view hub, std::string_view method, std::string_view argumentJson,
                       Delivery delivery = Delivery::Reliable) = 0;
     virtual void Close(const std::string& reason) = 0;
 
@@ -57,8 +57,9 @@ public:
         networkDelay = std::max(pause, networkDelay - pause);
         return pause;
     }
-    std::optional<double> disconnectedAt;  // when it was lost, on the servers' clock; null while it works
-    double lastReceived = 0;               // when the last message was received, on the servers' clock
+    // When the connection was lost, on the servers' clock; null while there is a connection.
+    std::optional<double> disconnectedAt;
+    double lastReceived = 0;  // when the last message was received, on the servers' clock
     // Estimate of how many seconds the network may have delayed a message. It rises to the length of each
     // pause between messages, and falls while they arrive regularly.
     double networkDelay = 0;
@@ -71,7 +72,7 @@ public:
     virtual void OnConnected(Connection& connection) = 0;
     // Returns the answer as JSON, or null if the method has none.
     virtual std::optional<std::string> Call(Connection& connection, std::string_view hub,
-                                            std::string_view method, std::string_view text) = 0;
+                                            std::string_view method, std::string_view argumentJson) = 0;
     virtual void OnDisconnected(Connection& connection) = 0;
 };
 

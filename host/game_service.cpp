@@ -30,13 +30,16 @@ constexpr int kMaxMatchTime = 3600, kMaxKillsToWin = 1000;
 
 // Durations in seconds.
 constexpr double kMaxCountdown = 30;
-constexpr double kMaxCountdownDifference = 2;  // how long the first client waits for the last one at the end
-constexpr double kLockoutTime = 60;            // for players who have left during a countdown
-// A player in a training match counts as waiting for others until his client hasn't asked for the list of
-// rooms for this long.
+// When the first client has finished its countdown, the match waits no longer than this for the other
+// clients.
+constexpr double kMaxCountdownDifference = 2;
+// For how long a player who has left a room during its countdown can't enter that room again.
+constexpr double kLockoutTime = 60;
+// During a training match, a client regularly asks for the list of rooms if its player still waits for
+// others. If it hasn't asked for this long, the player no longer counts as waiting.
 constexpr double kMaxTrainingSilence = 30;
-// A player who has entered the room of a running match can join it for this long, even if it is about to end
-// by then. He may choose another team first.
+// A player who has entered the room of a running match can first choose his team. If he joins the match
+// within this time, he is let in even if it is about to end, when other new players are refused.
 constexpr double kLateJoinDecisionTime = 20;
 constexpr double kMaxLoadingTime = GameDefine::WaitOtherUserTime / 1000.0;
 
@@ -44,7 +47,7 @@ constexpr double kMaxLoadingTime = GameDefine::WaitOtherUserTime / 1000.0;
 // all new players from it are locked out, too.
 constexpr RateLimit kLeftCountdowns{.burst = 2, .secondsPerUse = kLockoutTime};
 
-// For wrong passwords.
+// Limits for wrong passwords of rooms: per player, and per room.
 constexpr RateLimit kPasswordsByPlayer{.burst = 10, .secondsPerUse = 10};
 constexpr RateLimit kPasswordsForRoom{.burst = 50, .secondsPerUse = 5};
 
@@ -135,11 +138,11 @@ bool IsAnyoneWaiting(const Map& deadlines, double now, const Player* except = nu
 GameService::GameService(Realm& realm, Methods& methods) : realm_(realm) {
     methods.Add(Hub::Game, *this, &GameService::ListRooms, &GameService::CreateRoom, &GameService::JoinRoom,
                 &GameService::QuickJoin, &GameService::LeaveRoom, &GameService::ChangeRules,
-                &GameService::ChangeRoomPassword, &GameService::ChangePermission, &GameService::ChangeTeam,
-                &GameService::BroadcastVipState, &GameService::StartCountdown, &GameService::CancelCountdown,
-                &GameService::FinishCountdown, &GameService::LogIn, &GameService::UseSupplyItem,
-                &GameService::EndTraining, &GameService::StartLateJoin, &GameService::FinishLateJoin,
-                &GameService::EnterMatch, &GameService::LeaveMatch);
+                &GameService::ChangeRoomPassword, &GameService::ChangeRoomPermission,
+                &GameService::ChangeTeam, &GameService::BroadcastVipState, &GameService::StartCountdown,
+                &GameService::CancelCountdown, &GameService::FinishCountdown, &GameService::LogIn,
+                &GameService::UseSupplyItem, &GameService::EndTraining, &GameService::StartLateJoin,
+                &GameService::FinishLateJoin, &GameService::EnterMatch, &GameService::LeaveMatch);
     AddMatchHandlers(
         methods, &Match::FinishLoading, &Match::Move, &Match::ChangePose, &Match::PlayAnimation,
         &Match::ChangeZoom, &Match::StartReload, &Match::FinishReload, &Match::ChangeWeapon, &Match::Fire,
@@ -153,7 +156,7 @@ GameService::GameService(Realm& realm, Methods& methods) : realm_(realm) {
         &RaidMatch::HandleRevivalDecision, &RaidMatch::HandleClientFrame, &RaidMatch::HandlePong);
     realm_.players.onLeft = [this](Player& player) {
         quickJoinDeadlines_.erase(&player);
-        waitsInTrainingUntil_.erase(&player);
+        trainingWaitDeadlines_.erase(&player);
         RemoveFromRoom(player, /*canReturn=*/true);
     };
 }
@@ -163,8 +166,8 @@ GameService::GameService(Realm& realm, Methods& methods) : realm_(realm) {
 // To be called when a client asks for the list of rooms. If its player trains against bots because a quick
 // join has found nobody, that shows that he still waits for others: see HandleNoRoomFound().
 void GameService::ExtendWaitDuringTraining(Player& player) {
-    const auto waiting = waitsInTrainingUntil_.find(&player);
-    if (waiting != waitsInTrainingUntil_.end()) waiting->second = realm_.timers.Now() + kMaxTrainingSilence;
+    const auto waiting = trainingWaitDeadlines_.find(&player);
+    if (waiting != trainingWaitDeadlines_.end()) waiting->second = realm_.timers.Now() + kMaxTrainingSilence;
 }
 
 // Describes a room for the list, and how this player can join it. `canReturn` says that the player was
@@ -174,7 +177,7 @@ RoomSimpleInfo GameService::DescribeListedRoom(const Player& player, Room& room,
     listed.Set(room.UpdateAndGetInfo());
     std::uint8_t& canJoinRunningMatch = listed.AI;
     std::uint8_t& needsPassword = listed.HasPW;
-    int& joinOption = listed.GST;  // by default, the player can only choose the room from the list
+    int& joinOption = listed.GST;  // an eRoomJoinOption
     if (canReturn) {
         canJoinRunningMatch = true;
         needsPassword = false;
@@ -187,19 +190,19 @@ RoomSimpleInfo GameService::DescribeListedRoom(const Player& player, Room& room,
 }
 
 // Lists all rooms, and how this player can join each of them. Clients ask for the list regularly, which shows
-// that the player is still there: that extends the time for which other players wait for him.
+// that the player is still there. That extends two times: for how long his match keeps his place if he was
+// disconnected from it, and for how long he counts as waiting for others while he trains against bots.
 ANS_ROOM_LIST GameService::ListRooms(Player& player, const REQ_ROOM_LIST&) {
     ExtendWaitDuringTraining(player);
     std::vector<RoomSimpleInfo> listedRooms;
-    const Room* const roomToReturnTo = RoomToReturnTo(player);
+    Room* const roomToReturnTo = RoomToReturnTo(player);
     for (auto& [number, room] : rooms_) {
         const bool canReturn = &room == roomToReturnTo;
         // An empty room only exists for the disconnected players of its match.
         if (room.seats.empty() && !canReturn) continue;
         listedRooms.push_back(DescribeListedRoom(player, room, canReturn));
-        // The player can see his match in the list, and return to it: his place there is kept longer.
-        if (canReturn) room.match->ExtendReturnTime(player);
     }
+    if (roomToReturnTo) roomToReturnTo->match->ExtendReturnTime(player);
     ANS_ROOM_LIST answer;
     answer.RC = static_cast<int>(listedRooms.size());  // number of rooms
     answer.RIL = std::move(listedRooms);               // the rooms
@@ -208,9 +211,9 @@ ANS_ROOM_LIST GameService::ListRooms(Player& player, const REQ_ROOM_LIST&) {
 
 // ---- creating rooms ----
 
-// Chooses the mode, map and rules of the player's last match for his new room, or the default ones if he
-// hasn't played yet.
-void GameService::ChooseFirstRules(const Player& player, QivRoomInfo& info) const {
+// Gives the player's new room the mode, map and rules of his last match, or the default ones if he hasn't
+// played yet.
+void GameService::SetInitialRules(const Player& player, QivRoomInfo& info) const {
     if (!player.lastGame) return SetModeAndDefaultRules(info, ModeIndex_TeamDeath);
     SetModeAndDefaultRules(info, player.lastGame->mode);
     info.MI = player.lastGame->map;    // map
@@ -224,14 +227,14 @@ ANS_MAKE_ROOM GameService::CreateRoom(Player& player, const REQ_MAKE_ROOM& reque
     if (Utf16Length(password) > GameDefine::MAX_GAME_ROOM_PASSWORD_LENGTH)
         throw Refusal{eRtn_Room_Password_Len_Error};
     RemoveFromRoom(player);
-    waitsInTrainingUntil_.erase(&player);
-    GiveUpReturningToMatches(player);
+    trainingWaitDeadlines_.erase(&player);
+    DeclineReturnToOtherMatches(player);
 
     const int number = FreeRoomNumber();
     Room& room = rooms_[number];
     QivRoomInfo& info = room.info;
     info = NewRoomInfo(number, password);
-    ChooseFirstRules(player, info);
+    SetInitialRules(player, info);
     // The room remembers the owner's wish, because he can choose a mode that allows observers later.
     room.wantsObservers = wantsObservers;
     const auto* mode = realm_.tables.FindMode(room.Mode());
@@ -287,13 +290,23 @@ Room* GameService::RoomToReturnTo(const Player& player) {
 
 // To be called when the player joins a room. From then on, he can no longer return to other matches that he
 // was disconnected from, and they don't keep a place for him. `except` is the room that he joins.
-void GameService::GiveUpReturningToMatches(Player& player, const Room* except) {
+void GameService::DeclineReturnToOtherMatches(Player& player, const Room* except) {
     for (auto& [number, room] : rooms_)
         if (room.match && &room != except) room.match->DeclineReturn(player);
 }
 
-// Lets the player enter the room that he has chosen. If he returns to the match that he was disconnected
-// from, he needs no password, and the match can't refuse him. Nobody can enter a room during its countdown.
+// Throws if a player who doesn't return to the room's match can't enter the room: because of its running
+// match, a wrong password, or too little space.
+void GameService::CheckCanJoinAsNewcomer(const Player& player, const Room& room,
+                                         const std::string& password) {
+    if (room.phase == Room::Phase::Playing) CheckLateJoin(player, room);
+    if (room.HasPassword()) CheckRoomPassword(player, room, password);
+    if (!room.TeamWithSpace()) throw Refusal{eRtn_JoinRoom_ROOM_FULL};
+}
+
+// Lets the player enter the room that he has chosen. A player who returns to the match that he was
+// disconnected from needs no password, and the match can't refuse him. Nobody can enter a room during its
+// countdown.
 ANS_JOIN_ROOM GameService::JoinRoom(Player& player, const REQ_JOIN_ROOM& request) {
     const int roomNumber = request.RN;
     const std::string& password = request.PW;
@@ -306,11 +319,7 @@ ANS_JOIN_ROOM GameService::JoinRoom(Player& player, const REQ_JOIN_ROOM& request
     if (player.room == &room) throw Refusal{eRtn_JoinRoom_Already_Join_User};
     if (room.phase == Room::Phase::Countdown || IsLockedOutForLeaving(player, room))
         throw Refusal{eRtn_JoinRoom_Already_Started};
-    if (!isReturning) {
-        if (room.phase == Room::Phase::Playing) CheckLateJoin(player, room);
-        if (room.HasPassword()) CheckRoomPassword(player, room, password);
-        if (!room.TeamWithSpace()) throw Refusal{eRtn_JoinRoom_ROOM_FULL};
-    }
+    if (!isReturning) CheckCanJoinAsNewcomer(player, room, password);
     EnterRoom(player, room);
     ANS_JOIN_ROOM answer;
     answer.RI = room.UpdateAndGetInfo();    // the room
@@ -318,11 +327,11 @@ ANS_JOIN_ROOM GameService::JoinRoom(Player& player, const REQ_JOIN_ROOM& request
     return answer;
 }
 
-// Moves the player from his room, if he is in one, to a new one, and tells the players there.
+// Moves the player to this room, out of the room that he is in, if any. Tells the players of both rooms.
 Room& GameService::EnterRoom(Player& player, Room& room) {
     RemoveFromRoom(player);
-    waitsInTrainingUntil_.erase(&player);
-    GiveUpReturningToMatches(player, &room);
+    trainingWaitDeadlines_.erase(&player);
+    DeclineReturnToOtherMatches(player, &room);
     const auto oldTeam = room.match ? room.match->TeamToReturnTo(player) : std::nullopt;
     const int team = oldTeam ? *oldTeam : room.TeamWithSpace().value();
     const double now = realm_.timers.Now();
@@ -332,8 +341,9 @@ Room& GameService::EnterRoom(Player& player, Room& room) {
     return room;
 }
 
-// Players who have left during a countdown can't come back for a while. Otherwise a player who joins and
-// leaves again and again could prevent that a match ever starts.
+// Players who have left a room during its countdown can't come back for a while. Otherwise a player who
+// joins and leaves again and again could prevent that a match ever starts. Once the match is running, nobody
+// is locked out.
 bool GameService::IsLockedOutForLeaving(const Player& player, const Room& room) const {
     if (room.phase != Room::Phase::Waiting) return false;
     const auto isLockedOut = [&](const std::string& key) {
@@ -409,6 +419,7 @@ Room* GameService::FindRoomForQuickJoin(const Player& player) {
 
     using Rating = std::tuple<bool, bool, bool, int>;  // the most important part first
     const auto rate = [&](const Room& room) {
+        // The room has an entry for each player who has left it: see CountUnsuccessfulWait().
         const bool hasNeverLeft = !room.unsuccessfulWaits.contains(player.account.id);
         const bool isOwnerOnline = !room.owner->IsDisconnected(realm_.timers.Now());
         const bool hasFriendOrParty = std::ranges::any_of(room.seats, isFriendOrInParty);
@@ -434,6 +445,7 @@ ANS_QUICK_JOIN GameService::QuickJoin(Player& player, const REQ_QUICK_JOIN&) {
     const double now = realm_.timers.Now();
     const auto [search, isNewSearch] = quickJoinDeadlines_.try_emplace(&player, now + kSearchTime);
     if (isNewSearch) realm_.missions.AddProgress(player, {{eMissionConditionType::eQuickPlay}});
+    const double searchDeadline = search->second;
 
     Room* const openRoom = FindRoomForQuickJoin(player);
     if (openRoom) {
@@ -441,7 +453,7 @@ ANS_QUICK_JOIN GameService::QuickJoin(Player& player, const REQ_QUICK_JOIN&) {
         // The player is in that room already if he waits there to join the running match.
         if (openRoom != player.room) EnterRoom(player, *openRoom);
     } else {
-        HandleNoRoomFound(player, /*isSearchOver=*/now >= search->second);
+        HandleNoRoomFound(player, /*isSearchOver=*/now >= searchDeadline);
     }
     // The player is in a room now: otherwise, HandleNoRoomFound() has thrown.
     ANS_QUICK_JOIN answer;
@@ -450,20 +462,21 @@ ANS_QUICK_JOIN GameService::QuickJoin(Player& player, const REQ_QUICK_JOIN&) {
     return answer;
 }
 
-// A quick join has found no room for the player. He gets a new one if others search, too, or if his party is
-// in the lobby. Otherwise this throws RetryLater for a moment, because friends often press the button at the
-// same time. After that, he gets a room if others wait while they train against bots. If nobody does, this
-// throws a Refusal that makes his client start a training match.
+// A quick join has found no room for the player. There are four cases:
+// 1. Other players search, too, or his party is in the lobby: creates a room, to which they can come.
+// 2. The search has only begun: throws RetryLater, because friends often press the button at the same time.
+// 3. Other players train against bots while they wait: creates a room for them.
+// 4. Nobody waits: throws a Refusal that makes the player's client start a training match.
 void GameService::HandleNoRoomFound(Player& player, bool isSearchOver) {
     const double now = realm_.timers.Now();
     const bool hasParty = IsPartyInLobby(player);
-    const bool willOthersCome = hasParty || IsAnyoneWaiting(quickJoinDeadlines_, now, &player);
-    if (!willOthersCome && !isSearchOver) throw RetryLater();
-    EndQuickJoinSearch(player);
-    const bool isAlone = !willOthersCome && !IsAnyoneWaiting(waitsInTrainingUntil_, now);
+    const bool hasPotentialTeammates = hasParty || IsAnyoneWaiting(quickJoinDeadlines_, now, &player);
+    if (!hasPotentialTeammates && !isSearchOver) throw RetryLater();
+    EndQuickJoinSearch(player);  // also removes him from trainingWaitDeadlines_
+    const bool isAlone = !hasPotentialTeammates && !IsAnyoneWaiting(trainingWaitDeadlines_, now);
     if (isAlone) {
         // During the training, his client asks for the list of rooms, which extends this time.
-        waitsInTrainingUntil_[&player] = now + kMaxTrainingSilence;
+        trainingWaitDeadlines_[&player] = now + kMaxTrainingSilence;
         throw Refusal{eRtn_Room_User_Go_To_Training};
     }
     CreateRoomForQuickJoin(player, hasParty);
@@ -471,7 +484,7 @@ void GameService::HandleNoRoomFound(Player& player, bool isSearchOver) {
 
 void GameService::EndQuickJoinSearch(Player& player) {
     quickJoinDeadlines_.erase(&player);
-    waitsInTrainingUntil_.erase(&player);
+    trainingWaitDeadlines_.erase(&player);
 }
 
 // Creates a room for a player who searches for others. A party plays by the rules of its last match again,
@@ -499,7 +512,7 @@ void GameService::RemoveFromRoom(Player& player, bool canReturn) {
     if (!player.room) return;
     Room& room = *player.room;
     if (room.match) {
-        RememberParty(player, room);
+        RememberParty(player, room);  // so that a quick join can bring the players together again
         room.match->Leave(player, canReturn);
     }
     const double timeInRoom = realm_.timers.Now() - room.SeatOf(player)->joinedAt;
@@ -510,7 +523,8 @@ void GameService::RemoveFromRoom(Player& player, bool canReturn) {
     if (!canReturn) CountUnsuccessfulWait(player, room, timeInRoom);
     if (room.seats.empty()) return RemoveEmptyRoom(room);
     if (room.phase == Room::Phase::Countdown) {
-        // The player is locked out, so that he can't come back and stop the next countdown, too.
+        // The player is locked out, so that he can't come back and stop the next countdown, too. That also
+        // holds if he has lost his connection.
         LockOutForLeaving(player, room);
         StopCountdown(room, kPlayerLeft);
     }
@@ -663,8 +677,8 @@ void GameService::SetLateJoinAllowed(Room& room, bool isAllowed) const {
 }
 
 // The owner has pressed one of two switches: for observers, or for joining the running match.
-ANS_CHANGE_ROOM_ALLOW_TYPE GameService::ChangePermission(Player& player,
-                                                         const REQ_CHANGE_ROOM_ALLOW_TYPE& request) {
+ANS_CHANGE_ROOM_ALLOW_TYPE GameService::ChangeRoomPermission(Player& player,
+                                                             const REQ_CHANGE_ROOM_ALLOW_TYPE& request) {
     const int roomNumber = request.RN;
     const std::uint8_t permission = request.RAT;
     const bool isAllowed = request.AF != 0;
@@ -718,7 +732,8 @@ void GameService::StartCountdown(Player& player, const UPDATE_GAME_START_COUNT& 
     const bool hasEnoughPlayers = HasEnoughPlayers(room.Mode(), room.TeamSize(0), room.TeamSize(1));
     const bool canStart = room.owner == &player && room.phase == Room::Phase::Waiting && hasEnoughPlayers;
     if (!canStart) {
-        // Clients let only the owner start the countdown, so that this is nearly always the reason.
+        // The reason is nearly always that there are too few players, because clients show the start button
+        // only to the room's owner.
         SYNC_GAME_START_CANCEL cancel;
         cancel.Reason = kTooFewPlayers;
         return player.Send(Hub::Game, cancel);
@@ -747,8 +762,8 @@ void GameService::StopCountdown(Room& room, int reason) {
     room.Broadcast(cancel);
 }
 
-// Each client reports when its countdown is over. The match starts after the last one, or a short time after
-// the first one.
+// Each client reports when its countdown is over. The match starts when all clients have reported, but at
+// the latest kMaxCountdownDifference after the first report.
 void GameService::FinishCountdown(Player& player, const UPDATE_GAME_START& report) {
     Room& room = RoomOf(player, report.RN);  // room number
     if (room.phase != Room::Phase::Countdown) return;
@@ -872,8 +887,8 @@ bool GameService::TryUseSupply(Player& player, int supplyIndex, int effect, int 
 }
 
 // Uses a supply item, for example a first aid kit. `supplyIndex` is the index of its kind in Account::counts,
-// which has the number of those that are left. Clients take over that number from the answer, also if it is
-// refused.
+// which has the number of those that are left. The answer contains that number even if the use of the item is
+// refused, because clients take it over in any case.
 game::ANS_USE_SUPPLY_ITEM GameService::UseSupplyItem(Player& player,
                                                      const game::REQ_USE_SUPPLY_ITEM& request) {
     const int effect = request.T, supplyIndex = request.GI, targetIndex = request.CI;
@@ -892,14 +907,14 @@ game::ANS_USE_SUPPLY_ITEM GameService::UseSupplyItem(Player& player,
     return answer;
 }
 
-// Returns what the item of that counter does, or null if it isn't a supply item. The item's LinkID is its row
-// in the table of effects.
+// Returns the effect of the supply item whose number is in Account::counts[supplyIndex]. Returns null if
+// that counter is for something else, for example gold.
 const QivData::ConsumableInfo::Info* GameService::FindSupply(int supplyIndex) const {
     const auto& counters = realm_.tables.fixedItems.Infos.Info;
     const auto counter = std::ranges::find(counters, supplyIndex, &QivData::FixedItemTable::Info::Index);
     if (counter == counters.end()) return nullptr;
     const auto* item = realm_.tables.items.GetItem(counter->ItemID);
-    return item ? realm_.tables.consumables.GetItem(item->LinkID) : nullptr;
+    return item ? realm_.tables.consumables.GetItem(item->LinkID) : nullptr;  // the table of effects
 }
 
 // The client has loaded the map. If its player takes part in the match, he enters it. If the match has
@@ -963,13 +978,15 @@ int GameService::MaxTrainingKills(std::int64_t duration) const {
 }
 
 // Gives a player the experience and gold for a training match, and remembers when it ended: see
-// PlausibleTrainingTime().
-void GameService::RewardTraining(Player& player, int experience, int gold) {
+// PlausibleTrainingTime(). Returns whether he has reached a new level.
+bool GameService::RewardTraining(Player& player, int experience, int gold) {
+    const int previousLevel = realm_.tables.LevelForExperience(player.Experience());
     realm_.ChangeAccount(player, [&] {
         player.account.Counter(eFixedItem::Exp) += experience;
         player.account.Counter(eFixedItem::Point1) += gold;  // Point1 is gold
         player.account.trained = realm_.UnixTime();
     });
+    return realm_.tables.LevelForExperience(player.Experience()) > previousLevel;
 }
 
 // A training match against bots runs on the client alone. The server only gets its result, and rewards what
@@ -983,17 +1000,18 @@ game::ANS_TRAINING_GAME_END GameService::EndTraining(Player& player,
     game::ANS_TRAINING_GAME_END answer;
     answer.Kill = std::clamp(request.Kill, 0, MaxTrainingKills(duration));
     answer.Death = std::max(request.Death, 0);
+
+    // The reward, which RewardTraining() adds to the account.
     const int baseExperience = TrainingExperience(static_cast<double>(duration), answer.Kill);
     const Bonus bonus(realm_.LocalTime());
     answer.GainExp = bonus.Apply(Bonus::kExperience, baseExperience);
     answer.GainGold = bonus.Apply(Bonus::kGold, baseExperience * Bonus::kGoldPerExperience);
 
-    const int previousLevel = realm_.tables.LevelForExperience(player.Experience());
-    RewardTraining(player, answer.GainExp, answer.GainGold);
+    const bool hasReachedNewLevel = RewardTraining(player, answer.GainExp, answer.GainGold);
+
+    answer.ISLVUP = hasReachedNewLevel;
     answer.TotalExp = player.Experience();
     answer.TotalGold = player.account.Counter(eFixedItem::Point1);  // Point1 is gold
-    const int newLevel = realm_.tables.LevelForExperience(player.Experience());
-    answer.ISLVUP = newLevel > previousLevel;  // whether the player has reached a new level
     const auto clan = realm_.clans.ClanOfMember(player.account.id);
     if (clan) answer.ClanName = clan->CN;  // name
     return answer;

@@ -35,8 +35,8 @@ private:
                                                     const lobby::REQ_CHANGE_WAITING_ROOM_INFO& request);
     lobby::ANS_CHANGE_WAITING_ROOM_PASSWORD ChangeRoomPassword(
         Player& player, const lobby::REQ_CHANGE_WAITING_ROOM_PASSWORD& request);
-    lobby::ANS_CHANGE_ROOM_ALLOW_TYPE ChangePermission(Player& player,
-                                                       const lobby::REQ_CHANGE_ROOM_ALLOW_TYPE& request);
+    lobby::ANS_CHANGE_ROOM_ALLOW_TYPE ChangeRoomPermission(Player& player,
+                                                           const lobby::REQ_CHANGE_ROOM_ALLOW_TYPE& request);
     void ChangeTeam(Player& player, const lobby::UPDATE_CHANGE_TEAM& report);
     void BroadcastVipState(Player& player, const lobby::UPDATE_ROOM_USER_VIP_STATE& report);
 
@@ -71,6 +71,7 @@ private:
     int FreeRoomNumber() const;  // throws if there are too many rooms
     void LockOutForLeaving(const Player& player, Room& room);
     bool IsLockedOutForLeaving(const Player& player, const Room& room) const;
+    void CheckCanJoinAsNewcomer(const Player& player, const Room& room, const std::string& password);
     void CheckRoomPassword(const Player& player, const Room& room, const std::string& password);
     bool AllowsLateJoin(const Room& room) const;
     void CheckLateJoin(const Player& player, const Room& room) const;
@@ -82,7 +83,7 @@ private:
     void CheckModeChange(const Room& room, int newMode) const;
     void UpdateObserverPermission(Player& owner, Room& room) const;
     static void DistributeTeams(Room& room);
-    void ChooseFirstRules(const Player& player, lobby::QivRoomInfo& info) const;
+    void SetInitialRules(const Player& player, lobby::QivRoomInfo& info) const;
 
     // ---- quick join ----
     void ExtendWaitDuringTraining(Player& player);
@@ -102,12 +103,12 @@ private:
     void StartMatch(Room& room);
     void CloseRoom(Room& room);                  // after its match
     Room* RoomToReturnTo(const Player& player);  // after a disconnect; null if there is none
-    void GiveUpReturningToMatches(Player& player, const Room* except = nullptr);
+    void DeclineReturnToOtherMatches(Player& player, const Room* except = nullptr);
     bool TryUseSupply(Player& player, int supplyIndex, int effect, int targetIndex);
     const QivData::ConsumableInfo::Info* FindSupply(int supplyIndex) const;
     std::int64_t PlausibleTrainingTime(const Player& player, std::int64_t reportedTime) const;
     int MaxTrainingKills(std::int64_t duration) const;
-    void RewardTraining(Player& player, int experience, int gold);
+    bool RewardTraining(Player& player, int experience, int gold);
 
     Realm& realm_;
     std::map<int, Room> rooms_;  // by number
@@ -116,7 +117,7 @@ private:
     std::map<const Player*, double> quickJoinDeadlines_;
     // Players whose quick join has found nobody, and who train against bots. Each has the time until which he
     // still waits for others, on the timers' clock.
-    std::map<Player*, double> waitsInTrainingUntil_;
+    std::map<Player*, double> trainingWaitDeadlines_;
 };
 
 }  // namespace host

@@ -46,7 +46,8 @@ char16_t ReplaceLookalike(char16_t character) {
 TextFilter::SearchedText NormaliseLookalikes(const std::string& name) {
     TextFilter::SearchedText text(name);
     MarkWordBoundariesAtX(text);
-    // Backwards, because IsBeforeVowel() needs the next letter after its replacement: a 4 counts as an A.
+    // Runs backwards, because IsBeforeVowel() looks at the next letter, which must have been replaced
+    // already: for example, a 4 by an A.
     for (std::size_t i = text.letters.size(); i-- > 0;) {
         char16_t& letter = text.letters[i];
         letter = ReplaceLookalike(letter);
@@ -113,8 +114,9 @@ void GameTables::AddForbiddenWord(const std::string& text) {
     if (text.empty()) return;
     std::u16string word = NormaliseLookalikes(text).letters;
     forbiddenNames_.Add(word);
-    // NormaliseLookalikes() leaves an I before a vowel as it is. Therefore the word is also added with an I
-    // for each such L, so that a name like "sIut" is found.
+    // A name can imitate an L of the word by an I. NormaliseLookalikes() turns that I into an L, except
+    // before a vowel. Therefore the word is also added with an I in place of each L before a vowel, so that a
+    // name like "sIut" is found.
     for (std::size_t i = 0; i < word.size(); ++i)
         if (word[i] == u'L' && IsBeforeVowel(word, i)) word[i] = u'I';
     forbiddenNames_.Add(word);
@@ -162,16 +164,16 @@ int GameTables::CounterIndex(int item) const {
 bool GameTables::FitsSlot(int item, int slot) const {
     const auto* row = items.GetItem(item);
     if (!row) return false;
-    const int idInTableOfItsKind = row->LinkID;
+    const int definitionId = row->LinkID;  // in the table of weapons or costumes
     if (ItemType(item) == eItemCode::weapon) {
-        const auto* weapon = weapons.GetItem(idInTableOfItsKind);
+        const auto* weapon = weapons.GetItem(definitionId);
         if (!weapon || slot >= kWeaponSlotCount) return false;
         return weapon->TargetSlot == slot ||
                (IsMainWeaponSlot(eEquipSlot{weapon->TargetSlot}) && IsMainWeaponSlot(eEquipSlot{slot}));
     }
     if (ItemType(item) != eItemCode::costumeItem) return false;
-    const auto* armour = costumes.GetItem(idInTableOfItsKind);
-    return armour && armour->EquipSlot == slot;
+    const auto* costume = costumes.GetItem(definitionId);
+    return costume && costume->EquipSlot == slot;
 }
 
 const QivData::WeaponInfo::Info* GameTables::FindWeaponData(int item) const {

@@ -52,16 +52,20 @@ struct Host::Impl {
         if (!settings.log)
             settings.log = [](const std::string& line) { engine::LogToStderr("host: " + line); };
         files["config.json"] = Configuration(files, address);
-        // Clients can cause errors again and again. Repeated lines are limited, so that they don't fill the
-        // disk.
-        const Log log = [this, writeLine = std::move(settings.log)](const std::string& line) {
+        const Log log = LimitRepeatedLines(std::move(settings.log));
+        hubs.emplace(settings.packedContent, settings.dataFolder, address + "hub", timers, log);
+        httpServer.Start(files, *hubs, timers, settings.limits, log);
+    }
+
+    // Returns a log that drops lines which are repeated too often. Clients can cause the same error again and
+    // again, and would otherwise fill the disk.
+    Log LimitRepeatedLines(Log log) {
+        return [this, writeLine = std::move(log)](const std::string& line) {
             // Each line may be written ten times at once, and then once a minute.
             constexpr RateLimit kRepeatedLineLimit{.burst = 10, .secondsPerUse = 60};
             const bool isWithinLimit = logLimiter.TryConsume(kRepeatedLineLimit, line);
             if (isWithinLimit) writeLine(line);
         };
-        hubs.emplace(settings.packedContent, settings.dataFolder, address + "hub", timers, log);
-        httpServer.Start(files, *hubs, timers, settings.limits, log);
     }
 
     Files files;

@@ -13,8 +13,9 @@
 namespace host {
 
 struct HostSettings {
-    std::filesystem::path
-        packedContent;                 // packed content: files/ is served to clients, host.json has the rules
+    // The folder of the packed content: its subfolder "files" is served to clients, and its file "host.json"
+    // contains the tables that the servers need, for example of items, maps and prices.
+    std::filesystem::path packedContent;
     std::filesystem::path dataFolder;  // the accounts database; the folder is created if it doesn't exist
     unsigned short port = 0;           // 0: any free port
     Limits limits = {};

@@ -65,7 +65,8 @@ std::string ResponseHeader(const HttpServerConnection::Request& request, int sta
         add("Content-Range",
             "bytes " + std::to_string(start) + "-" + std::to_string(size - 1) + "/" + std::to_string(size));
     add("Connection", request.keepsAlive ? "keep-alive" : "close");
-    // A file that begins with "{" by chance does no harm: clients only refuse the type of web pages.
+    // Answers of the hubs are JSON. Another file that begins with "{" gets the same type, which does no harm,
+    // because clients accept every type except that of web pages.
     const bool isJson = body.starts_with('{');
     add("Content-Type", isJson ? "application/json" : "application/octet-stream");
     add("Cache-Control", "no-store");
@@ -124,11 +125,11 @@ struct HttpServer::Impl {
         for (;;) {
             co_await Pause(kTickInterval);
             const AwakeTime::Seconds awakeTime = awakeTimer.Update();
-            const AwakeTime::Seconds dateChange = SystemClock::now() - startDate;
+            const AwakeTime::Seconds wallClockElapsed = SystemClock::now() - startDate;
             // The time in which the machine was suspended, and by how much its date was changed meanwhile.
-            const double dateAheadOfTimers = (dateChange - awakeTime).count();
-            // Realm::UnixTime() adds this to the timers' clock.
-            timers->calendarOffset = dateAheadOfTimers + *testDateOffset;
+            const double wallClockOffset = (wallClockElapsed - awakeTime).count();
+            // Realm::UnixTime() returns the date of the start + the timers' time + this offset.
+            timers->calendarOffset = wallClockOffset + *testDateOffset;
             try {
                 timers->AdvanceTo(awakeTime.count() * timeScale);
             } catch (const std::exception& error) {  // the other timers run in the next tick
@@ -283,6 +284,7 @@ void HttpServer::Start(const Files& files, HubHandler& handler, Timers& timers, 
                        Log log) {
     impl_->files = &files;
     impl_->log = log;
+    // Limits also contains settings with which tests simulate a slow network and a faster clock.
     impl_->bytesPerSecond = limits.fileBytesPerSecond;
     impl_->latency = Milliseconds(static_cast<int>(limits.latency * 1000));
     impl_->hubServer =

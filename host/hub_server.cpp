@@ -49,14 +49,14 @@ NegotiateResponse MakeNegotiateResponse(const std::string& path, const std::stri
     response.DisconnectTimeout = limits.reconnectTimeout;
     // After a reconnect, the client may send calls again whose answer it hasn't received: none runs twice.
     response.TakesCallsAgain = true;
-    // For an unknown version, the answer keeps its default one.
+    // If the client's protocol version is unknown, the answer names the default version.
     const bool isKnownVersion = std::ranges::count(kProtocolVersions, protocolVersion) > 0;
     if (isKnownVersion) response.ProtocolVersion = protocolVersion;
     return response;
 }
 
 // Reads the hubs that a client wants to use, from a JSON text like [{"name":"LobbyHub"}]. Throws
-// simdjson_error if it isn't one.
+// simdjson_error if the text isn't such a list.
 std::vector<std::string> ReadHubNames(simdjson::dom::parser& parser, const std::string& json) {
     std::vector<std::string> names;
     for (const auto& hub : simdjson::dom::array(parser.parse(json)))
@@ -75,6 +75,21 @@ std::string PushToJson(std::string_view hub, std::string_view method, std::strin
     WriteJsonString(argument, json);
     json += "]}";
     return json;
+}
+
+// Removes the parameters that only the protocol uses. The hubs use the others, for example the player's
+// language.
+void RemoveProtocolParameters(UrlQuery& query) {
+    // "_" has another value in each request, so that caches never answer it.
+    for (const char* protocolParameter : {"connectionData", "clientProtocol", "_"})
+        query.erase(protocolParameter);
+}
+
+WebSocket::Options SocketOptions(const Limits& limits) {
+    return {.handshakeTimeout = kHandshakeTimeout,
+            .idleTimeout = Milliseconds(static_cast<int>(limits.connectionTimeout * 1000)),
+            .sendsPings = true,
+            .maxMessageSize = limits.maxMessageSize};
 }
 
 // Waits for a time in seconds of the servers' clock, which runs faster in tests.
@@ -98,18 +113,19 @@ public:
         lastReceived = server.timers_.Now();
     }
 
-    // Sends a message that isn't an answer. While a call's handler is running, the message waits for its end,
-    // so that it follows the answer, unless it is BeforeAnswer. Unreliable messages are dropped while the
-    // client reads slowly.
-    void Push(std::string_view hub, std::string_view method, std::string_view text,
+    // Sends a message that isn't an answer. A message that is sent while a call's handler runs is held back
+    // until the handler has ended, so that the message follows the call's answer. Messages with
+    // Delivery::BeforeAnswer are not held back. Unreliable messages are dropped while the client reads
+    // slowly.
+    void Push(std::string_view hub, std::string_view method, std::string_view argumentJson,
               Delivery delivery) override {
         const bool isUnreliable = delivery == Delivery::Unreliable;
         // Unreliable messages use only a quarter of the buffer, because a full one ends the connection.
         const std::size_t maxBytesBeforeUnreliable = server_.limits_.maxUnsentBytes / 4;
         const bool cannotSendNow = !socket || buffer_.QueuedBytes() > maxBytesBeforeUnreliable;
         if (isUnreliable && cannotSendNow) return;
-        Message message{.json = PushToJson(hub, method, text), .isUnreliable = isUnreliable};
-        if (isInCall_ && delivery != Delivery::BeforeAnswer)
+        Message message{.json = PushToJson(hub, method, argumentJson), .isUnreliable = isUnreliable};
+        if (isHandlerRunning_ && delivery != Delivery::BeforeAnswer)
             pushesAfterAnswer_.push_back(std::move(message));
         else
             Send(std::move(message));
@@ -131,10 +147,10 @@ public:
     // ---- calls ----
 
     // A handler can run several times, until it answers: see RunInBackground() and RetryLater.
-    void BeginHandler() { isInCall_ = true; }
+    void BeginHandler() { isHandlerRunning_ = true; }
     // Sends the messages that the handler has created.
     void EndHandler() {
-        isInCall_ = false;
+        isHandlerRunning_ = false;
         for (auto& push : std::exchange(pushesAfterAnswer_, {})) Send(std::move(push));
     }
     // Sends the answer of a call, and after it the other messages that its handler has created.
@@ -254,7 +270,7 @@ private:
     ResendBuffer buffer_;
     std::vector<Message> pushesAfterAnswer_;
     std::string firstFrame_ = R"({"C":"0","S":1,"M":[]})", lastFrame_;  // empty after they were sent
-    bool isInCall_ = false;  // a handler is running, and the messages that it sends wait for its answer
+    bool isHandlerRunning_ = false;  // the messages that the handler of a call sends wait until it has ended
     bool isSending_ = false, needsKeepAlive_ = false;
     double allowedCalls_;  // how many calls the client may send at once; negative if it has sent too many
 };
@@ -308,13 +324,11 @@ HttpResponse HubServer::Negotiate(UrlQuery query) {
         return {.status = 400};
     }
     const std::string version = query["clientProtocol"];
-    // "_" has another value in each request, so that caches never answer it.
-    for (const char* protocolParameter : {"connectionData", "clientProtocol", "_"})
-        query.erase(protocolParameter);
+    RemoveProtocolParameters(query);
     client->query = std::move(query);
     if (!handler_.Accepts(*client)) return {.status = 403};
     clients_[client->token] = client;
-    RememberUnopenedClient(client);
+    RemoveIfNotOpenedInTime(client);
 
     const NegotiateResponse response = MakeNegotiateResponse(path_, client->token, version, limits_);
     return {.status = 200, .body = ToJson(response)};
@@ -323,7 +337,7 @@ HttpResponse HubServer::Negotiate(UrlQuery query) {
 // To be called for each connection that a client has negotiated, but not opened yet. It is removed if the
 // client doesn't open it in time. If too many are waiting, the oldest are removed at once, because they would
 // fill the memory.
-void HubServer::RememberUnopenedClient(const ClientPtr& newClient) {
+void HubServer::RemoveIfNotOpenedInTime(const ClientPtr& newClient) {
     unopened_.push_back(newClient);
     while (unopened_.size() > kMaxUnopened) {
         const ClientPtr oldest = unopened_.front().lock();
@@ -345,8 +359,8 @@ bool HubServer::CanServeWebSocket(const std::string& endpoint, const UrlQuery& q
 // ---- sockets ----
 
 // Prepares a reconnected client for its new socket. `lastReceivedMessage` is the number of the last message
-// that the client has received. If the buffer no longer has those after it, removes the client and returns
-// false.
+// that the client has received. If the buffer no longer has all messages that followed, removes the client
+// and returns false.
 bool HubServer::TryResume(const ClientPtr& client, std::uint64_t lastReceivedMessage) {
     if (client->Resume(lastReceivedMessage)) return true;
     log_("a broken connection came back too late to go on without a gap");
@@ -363,15 +377,11 @@ Task<> HubServer::ServeWebSocket(std::shared_ptr<HttpServerConnection> connectio
     client->address = connection->ClientAddress();
     const int socketNumber = ++client->newestSocketNumber;
     const std::uint64_t lastReceivedMessage = ReadNumber(query["messageId"]);
-    // A client that has missed messages which are no longer in the buffer gets no new socket.
+    // A client that has missed messages which are no longer in the buffer gets no new socket. TryResume() has
+    // removed that client, so that nothing else is left to do.
     if (isReconnect && !TryResume(client, lastReceivedMessage)) co_return;
     try {
-        const Milliseconds idleTimeout(static_cast<int>(limits_.connectionTimeout * 1000));
-        const auto socket =
-            co_await connection->UpgradeToWebSocket({.handshakeTimeout = kHandshakeTimeout,
-                                                     .idleTimeout = idleTimeout,
-                                                     .sendsPings = true,
-                                                     .maxMessageSize = limits_.maxMessageSize});
+        const auto socket = co_await connection->UpgradeToWebSocket(SocketOptions(limits_));
         // The client may have opened a newer socket during the upgrade.
         const bool isNewestSocket = socketNumber == client->newestSocketNumber;
         if (isNewestSocket) co_await ReadMessages(client, socket);
@@ -396,8 +406,8 @@ void HubServer::OnSocketClosed(const ClientPtr& client, int socketNumber) {
     });
 }
 
-// After a reconnect, a call that came through the socket before may still be running. The next calls have to
-// wait for its end, because a client's calls run one after the other.
+// After a reconnect, a call that came through the client's previous socket may still be running. The next
+// calls have to wait for its end, because a client's calls run one after the other.
 Task<> HubServer::WaitForRunningCall(ClientPtr client) {
     while (client->isHandlingMessage) co_await Pause(kPollInterval);
 }
@@ -424,7 +434,8 @@ Task<> HubServer::ReadMessages(ClientPtr client, std::shared_ptr<WebSocket> sock
 void HubServer::Remove(ClientPtr client) {
     if (clients_.erase(client->token) == 0) return;
     client->isClosed = true;
-    client->newestSocketNumber++;  // ends the tasks of the last socket
+    // The coroutine that serves the last socket sees that its number is outdated, and ends.
+    client->newestSocketNumber++;
     client->DropSocket();
     if (client->isKnownToHandler) handler_.OnDisconnected(*client);
 }
@@ -481,9 +492,9 @@ Task<> HubServer::HandleMessage(ClientPtr client, std::string_view text) {
 // finds in Connection::backgroundResult.
 Task<> HubServer::RunCall(ClientPtr client, HubCall call) {
     while (!client->isClosed) {
-        CallResult result = TryCall(*client, call);
+        CallResult result = RunHandlerOnce(*client, call);
         if (result.isAnswered) co_return;
-        if (!result.backgroundWork) {
+        if (!result.backgroundWork) {  // the handler has thrown RetryLater
             co_await Pause(kRetryInterval);
             continue;
         }
@@ -497,7 +508,7 @@ Task<> HubServer::RunCall(ClientPtr client, HubCall call) {
 // Runs the handler of a call once, and sends its answer. If the handler throws RetryLater or
 // NeedsBackgroundWork, there is no answer yet, and RunCall() runs it again. All other exceptions of handlers
 // are turned into answers by Methods::Call().
-HubServer::CallResult HubServer::TryCall(ClientConnection& client, const HubCall& call) {
+HubServer::CallResult HubServer::RunHandlerOnce(ClientConnection& client, const HubCall& call) {
     const std::string_view argument = call.arguments.empty() ? "" : std::string_view(call.arguments[0]);
     CallResult result;
     client.BeginHandler();
@@ -510,7 +521,7 @@ HubServer::CallResult HubServer::TryCall(ClientConnection& client, const HubCall
     } catch (NeedsBackgroundWork& interruption) {
         result.backgroundWork = std::move(interruption.work);
     } catch (const RetryLater&) {
-        // Without an answer and background work, the result makes RunCall() try again a little later.
+        // `result` stays empty, which tells RunCall() to run the handler again a little later.
     }
     client.EndHandler();
     return result;

@@ -51,7 +51,7 @@ private:
     using ClientPtr = std::shared_ptr<ClientConnection>;
 
     engine::HttpResponse Negotiate(engine::UrlQuery query);
-    void RememberUnopenedClient(const ClientPtr& newClient);
+    void RemoveIfNotOpenedInTime(const ClientPtr& newClient);
     ClientPtr FindClient(const engine::UrlQuery& query) const;
     void SendKeepAlives();
     void Remove(ClientPtr client);
@@ -61,7 +61,7 @@ private:
     bool TryResume(const ClientPtr& client, std::uint64_t lastReceivedMessage);
     void OnSocketClosed(const ClientPtr& client, int socketNumber);
 
-    // What TryCall() has achieved. If the call isn't answered yet, its handler has to run again: after
+    // What RunHandlerOnce() has achieved. If the call isn't answered yet, its handler has to run again: after
     // `backgroundWork`, or a little later if there is none.
     struct CallResult {
         bool isAnswered = false;
@@ -71,7 +71,7 @@ private:
     double DelayForRateLimit(ClientConnection& client);
     engine::Task<> HandleMessage(ClientPtr client, std::string_view text);
     engine::Task<> RunCall(ClientPtr client, engine::HubCall call);
-    CallResult TryCall(ClientConnection& client, const engine::HubCall& call);
+    CallResult RunHandlerOnce(ClientConnection& client, const engine::HubCall& call);
     engine::Task<bool> RunInBackground(ClientPtr client, std::function<std::string()> work);
 
     const std::string path_;

@@ -21,7 +21,7 @@ public:
     bool Accepts(const Connection& connection) override;
     void OnConnected(Connection& connection) override;
     std::optional<std::string> Call(Connection& connection, std::string_view hub, std::string_view method,
-                                    std::string_view text) override;
+                                    std::string_view argumentJson) override;
     void OnDisconnected(Connection& connection) override;
 
     Announcements& GetAnnouncements() { return realm_.announcements; }

@@ -20,7 +20,7 @@ constexpr double kReturnTime = 600;
 
 // Flags that clients keep on the server, in the first byte of Account::state.
 constexpr std::uint8_t kHasSeenWelcomeGift = 1 << 0;
-constexpr std::uint8_t kChecksForPartnerSim = 1 << 2;  // makes clients look for a partner's SIM card
+constexpr std::uint8_t kChecksForPartnerSim = 1 << 2;  // see AskForPartnerSimCheck()
 constexpr std::size_t kMaxFlagBytes = 64;
 
 // The popups of the lobby, as bits in ANS_USER_BLOB_DATA::BPB.
@@ -45,6 +45,12 @@ GameInfo GameInfoOf(const Account& account, const std::string& clanKey) {
     info.CUID = account.character;       // uid of the active character
     info.CU = clanKey;                   // empty if the player is in no clan
     return info;
+}
+
+// Makes the client check whether the player's SIM card is from a partner company, whose customers get a
+// reward. If it is, the client calls Shop::RewardPartner().
+void AskForPartnerSimCheck(std::vector<std::uint8_t>& clientFlags) {
+    clientFlags.front() |= kChecksForPartnerSim;
 }
 
 // The item that is attached to a mail.
@@ -175,9 +181,7 @@ ANS_USER_BLOB_DATA LobbyService::GetFlagsAndPopups(Player& player, const REQ_USE
     std::vector<std::uint8_t> clientFlags = player.account.state;
     // The client sets this flag when the player has got the welcome gift, which is on his first visit.
     const bool isFirstVisit = (clientFlags.front() & kHasSeenWelcomeGift) == 0;
-    // Players whose SIM card is from a partner company get a reward. Only the client knows the card. Because
-    // of the flag, it looks at the card, and calls Shop::RewardPartner() if it is such a one.
-    clientFlags.front() |= kChecksForPartnerSim;
+    AskForPartnerSimCheck(clientFlags);
 
     std::int64_t& dailyRewardsShownOn = player.account.greeted;  // a day
     const std::int64_t today = realm_.LocalDayNumber();
@@ -250,9 +254,9 @@ void LobbyService::ArchiveItemAndSendMail(Player& player, const Item& item) {
                              .text = text_id::kItemExpired});
 }
 
-// Starts the time of a limited item anew if the machine's clock was behind when it started. Such an item
-// seems to have expired before the player's last visit. That can't be true, because that visit would have
-// removed it.
+// Starts the time of a time-limited item anew if the machine's clock was behind when that time started. Such
+// an item seems to have expired before the player's last visit. That can't be true, because that visit would
+// have removed it.
 void LobbyService::RestartExpiryAfterClockError(const Account& account, Item& item, std::int64_t now) {
     const std::int64_t lastVisit = account.latest;
     const bool hasWrongDate = item.HasExpired(now) && item.expiresAt < lastVisit && lastVisit <= now;
@@ -280,7 +284,7 @@ std::vector<std::int64_t> LobbyService::RemoveExpiredItems(Player& player) {
     const std::int64_t now = realm_.UnixTime();
     const Loadouts loadoutsBefore = realm_.accounts.FindLoadouts(account.id);
     for (Item& item : realm_.accounts.LoadItems(account.id)) {
-        RestartExpiryAfterClockError(account, item, now);
+        RestartExpiryAfterClockError(account, item, now);  // can change the end of the item's time
         if (!item.HasExpired(now)) continue;
         ArchiveItemAndSendMail(player, item);
         removed.push_back(item.uid);
@@ -377,27 +381,30 @@ void LobbyService::UpdateNewItemFlags(Player& player, const UPDATE_INVENTORY_NEW
 }
 
 // Changes the player's loadouts. Makes all changes of the request, or none if one of them isn't valid. The
-// answer contains limited items that were equipped for the first time, because their time runs from now on.
+// answer contains the time-limited items that were equipped for the first time, because their time runs from
+// now on.
 ANS_BAGPACK_EVENT LobbyService::ChangeLoadouts(Player& player, const REQ_BAGPACK_EVENT& request) {
     const std::vector<BagPackEvent>& changes = request.EL;
     if (changes.size() > kMaxLoadoutChanges) throw Refusal{eRtn_Fail_BagpackEventInvalid};
     const std::int64_t account = player.account.id;
-    std::vector<Item> itemsWithStartedTime;
+    std::vector<Item> itemsWithStartedExpiry;
     realm_.accounts.Transaction([&] {
         for (const BagPackEvent& change : changes) {
             auto item = realm_.accounts.FindItem(account, change.uid);
             const bool isLoadout = change.bagpackIndex >= 0 && change.bagpackIndex < kLoadoutCount;
             if (!item || !isLoadout) throw Refusal{eRtn_Fail_BagpackEventInvalid};
-            if (!change.equip)
+            if (!change.equip) {
                 realm_.accounts.Unequip(account, item->uid);
-            else if (EquipAndStartExpiry(account, change, *item))
-                itemsWithStartedTime.push_back(*item);
+                continue;
+            }
+            const bool hasExpiryStarted = EquipAndStartExpiry(account, change, *item);
+            if (hasExpiryStarted) itemsWithStartedExpiry.push_back(*item);
         }
     });
     AddLoadoutMissionProgress(player, changes);
     UpdateVipState(player);  // a premium item in the active loadout makes the player a VIP
     ANS_BAGPACK_EVENT answer;
-    answer.II = DescribeItems(itemsWithStartedTime);
+    answer.II = DescribeItems(itemsWithStartedExpiry);
     return answer;
 }
 
@@ -465,7 +472,8 @@ void LobbyService::ChooseLoadout(Player& player, const UPDATE_CHANGE_BAGPACK& up
     UpdateVipState(player);
 }
 
-// Changes the player's character. The time of a limited one starts when it is chosen for the first time.
+// Changes the player's character. The time of a time-limited character starts when he is chosen for the first
+// time.
 ANS_CHANGE_CHARACTER LobbyService::ChooseCharacter(Player& player, const REQ_CHANGE_CHARACTER& request) {
     const std::int64_t characterUid = request.UID;
     auto item = realm_.accounts.FindItem(player.account.id, characterUid);
@@ -487,7 +495,7 @@ ANS_CHANGE_CHARACTER LobbyService::ChooseCharacter(Player& player, const REQ_CHA
 // instead, and a text that explains that. Only changes what the client is shown. The stored mail stays as it
 // is until TakeItem() gives the player the gold.
 void LobbyService::ReplaceItemIfOwned(const Player& player, MailMessage& mail) {
-    const bool hasNothingToTake = mail.IT != 0;
+    const bool hasNothingToTake = mail.IT != 0;  // the item was taken, or there is none
     if (hasNothingToTake) return;
     const Gift attached = GiftIn(mail);
     const Gift replacement = realm_.ReplaceDuplicate(player, attached);
@@ -516,9 +524,10 @@ ANS_MAILBOX_LIST LobbyService::ListMails(Player& player, const REQ_MAILBOX_LIST&
     std::vector<MailMessage> mails =
         realm_.accounts.ListMails(player.account.id, box, realm_.UnixTime(), oldestUid);
     ANS_MAILBOX_LIST answer;
-    // Before MarkBoxAsRead(), so that the client still marks this box, too, if it has new mails.
+    // The unread boxes are determined before MarkBoxAsRead(), because the client should also show this box as
+    // unread if it had new mails.
     answer.NB = realm_.accounts.UnreadBoxes(player.account);
-    RememberListedMails(player, box, mails, isFirstPage);
+    RememberListedMails(player, box, mails, isFirstPage);  // for DeleteMails()
     if (isFirstPage && !mails.empty()) {
         const int newestUid = mails.front().UID;
         MarkBoxAsRead(player, box, newestUid);
@@ -538,9 +547,10 @@ ANS_NOTEBOX_LIST LobbyService::ListNotes(Player& player, const REQ_NOTEBOX_LIST&
     std::vector<NoteMessage> notes =
         realm_.accounts.ListNotes(player.account.id, realm_.UnixTime(), oldestUid);
     ANS_NOTEBOX_LIST answer;
-    // Before MarkBoxAsRead(), so that the client still marks the box of notes, too, if it has new ones.
+    // The unread boxes are determined before MarkBoxAsRead(), because the client should also show the box of
+    // notes as unread if it had new notes.
     answer.NB = realm_.accounts.UnreadBoxes(player.account);
-    RememberListedMails(player, kNotes, notes, isFirstPage);
+    RememberListedMails(player, kNotes, notes, isFirstPage);  // for DeleteMails()
     if (isFirstPage && !notes.empty()) {
         const int newestUid = notes.front().UID;
         MarkBoxAsRead(player, kNotes, newestUid);
@@ -574,7 +584,7 @@ ANS_TAKE_MAILBOX LobbyService::TakeItem(Player& player, const REQ_TAKE_MAILBOX& 
     const int box = request.MT;
     auto mail = realm_.accounts.FindMail(account, box, realm_.UnixTime(), uid);
     if (!mail) throw Refusal{eRtn_MailBox_Not_Found_UID};
-    const bool hasNothingToTake = mail->IT != 0;
+    const bool hasNothingToTake = mail->IT != 0;  // the item was taken, or there is none
     if (hasNothingToTake) throw Refusal{eRtn_MailBox_Already_Take};
     ReplaceItemIfOwned(player, *mail);
 
