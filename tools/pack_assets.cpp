@@ -38,6 +38,13 @@ std::string BundleNameFor(const ContentBuilder::SourceFile& file, const std::str
 
 constexpr const char* kUiBundle = "ui_core";  // for layouts without a subfolder, and for icons
 
+// Returns the list under a key of an object. If the key is missing, adds it with an empty list.
+JsonNode& GetOrAddList(JsonNode& object, std::string_view key) {
+    JsonNode& list = object[key];
+    list.kind = JsonNode::Kind::List;  // a key that was just added has no kind yet
+    return list;
+}
+
 // ---- layouts ----
 
 JsonNode ToJsonList(const glm::vec3& vector) {
@@ -53,7 +60,7 @@ void SetDefaultMaterial(JsonNode& renderer) {
         renderer["materials"] = JsonNode::MakeList({JsonNode::MakeText("paint")});
 }
 
-// Packs layouts, the meshes that they describe, and screenshots of them.
+// Packs layouts, the meshes that layouts describe by shapes, and screenshots of models.
 class LayoutPacker {
 public:
     explicit LayoutPacker(ContentBuilder& builder) : builder_(builder) {
@@ -68,9 +75,9 @@ public:
 
     // Packs a layout as a scene, which the game opens as a whole, or as a prefab ("template"), of which the
     // game makes copies. The layout's folder decides which of the two, and which bundle gets the asset.
-    void Pack(const ContentBuilder::SourceFile& file) {
+    void PackLayout(const ContentBuilder::SourceFile& file) {
         const std::string name = LayoutName(file), folder = SubfolderOf(file);
-        if (IsOnlyIncluded(folder)) return;
+        if (IsIncludeFolder(folder)) return;  // the layouts that include this one contain it already
         const auto found = layouts_.find(name);
         const bool couldBeRead = found != layouts_.end();  // otherwise its errors have been reported already
         if (!couldBeRead) return;
@@ -80,7 +87,7 @@ public:
         const bool isScene = IsSceneFolder(folder);
         const std::string kind = isScene ? "scene" : "template";
         ContentBuilder::Asset asset{{file.stem, kind, SerialiseLayout(name, layout)}, file.name};
-        CollectAllDependencies(layout, asset.dependencies);
+        CollectAllDependencies(layout, asset.possibleDependencies);
         if (isScene) PackNavMesh(file, asset);
         builder_.Add(ChooseBundle(file), std::move(asset));
     }
@@ -96,8 +103,9 @@ public:
 private:
     struct Layout {
         std::string json;
-        std::set<std::string> dependencies;  // all texts in the layout that may be names of assets or layouts
-        std::vector<JsonNode> includes;      // names of the layouts that this one includes
+        // All texts in the layout that may be names of assets or layouts.
+        std::set<std::string> possibleDependencies;
+        std::vector<JsonNode> includes;  // names of the layouts that this one includes
     };
     struct Screenshot {
         std::string file, name;
@@ -105,7 +113,7 @@ private:
     };
 
     // Layouts in these folders aren't packed, because they are already part of the layouts that include them.
-    static bool IsOnlyIncluded(const std::string& folder) {
+    static bool IsIncludeFolder(const std::string& folder) {
         return folder.starts_with("parts") || folder == "look";
     }
 
@@ -122,6 +130,7 @@ private:
         return IsSceneFolder(folder) ? file.stem : BundleNameFor(file, kUiBundle);
     }
 
+    // Throws a SourceError if a layout includes another one that doesn't exist.
     void CheckIncludes(const std::string& file, const Layout& layout) const {
         for (const JsonNode& include : layout.includes)
             if (!layouts_.contains(include.text))
@@ -138,7 +147,7 @@ private:
         CheckIcons(file.name, source);
         CollectIncludesAndTextIds(file.name, source, layout.includes);
         layout.json = source.ToJson();
-        CollectDependencies(source, layout.dependencies);
+        CollectDependencies(source, layout.possibleDependencies);
     }
 
     // Reports icons that a layout shows, but that are in no atlas.
@@ -164,8 +173,8 @@ private:
         }
     }
 
-    // Reads a file with screenshots. Each screenshot has a name and settings, for which the file can have
-    // defaults:
+    // Reads a file that describes screenshots under the key "pictures". The key "usual" has default settings
+    // for all screenshots of the file:
     //
     //     { "usual": { "size": [280, 168] },
     //       "pictures": {
@@ -205,7 +214,8 @@ private:
     // meshes and colliders. Leaves the object's children alone.
     void ExpandShorthands(const std::string& file, JsonNode& object) {
         const JsonNode* children = object.Find("children");
-        const bool isSingleChild = children && children->kind != JsonNode::Kind::List;  // without a list
+        // A single child may stand without a list around it.
+        const bool isSingleChild = children && children->kind != JsonNode::Kind::List;
         if (isSingleChild) object["children"] = JsonNode::MakeList({*children}, children->line);
         // Sources leave out the size of a minimap, because the size follows from the minimap's screenshot.
         if (object.Find("MinimapPlane")) SetMinimapSize(object["MinimapPlane"]);
@@ -264,16 +274,18 @@ private:
         constexpr const char* kSurfaceMaterialKey = "solid";
         const JsonNode surfaceMaterial = object[kSurfaceMaterialKey];
         object.Remove(kSurfaceMaterialKey);
-        JsonNode& children = object["children"];
-        children.kind = JsonNode::Kind::List;
+        JsonNode& children = GetOrAddList(object, "children");
         const JsonNode* shapes = object.Find("shapes");
         if (!shapes)
             throw SourceError(file, surfaceMaterial.line, "an object with \"solid\" needs \"shapes\", too");
         using enum ShapeGroups::Usage;
-        for (const Shape& shape : shapeGroups_.Expand(file, *shapes, kNoPalette, BodyCollisions))
-            children.items.push_back(MakeCollider(shape, kPlayerLayer, kNoSurfaceMaterial));
-        for (const Shape& shape : shapeGroups_.Expand(file, *shapes, kNoPalette, ShotCollisions))
-            children.items.push_back(MakeCollider(shape, kShotLayer, &surfaceMaterial));
+        const auto addCollidersFor = [&](ShapeGroups::Usage usage, const char* layer,
+                                         const JsonNode* material) {
+            for (const Shape& shape : shapeGroups_.Expand(file, *shapes, kNoPalette, usage))
+                children.items.push_back(MakeCollider(shape, layer, material));
+        };
+        addCollidersFor(BodyCollisions, kPlayerLayer, kNoSurfaceMaterial);
+        addCollidersFor(ShotCollisions, kShotLayer, &surfaceMaterial);
     }
 
     // Returns an object with a box collider around a shape. `surfaceMaterial` may be null.
@@ -308,7 +320,7 @@ private:
 
     // ---- writing ----
 
-    // Returns a layout in the format of bundles. The result contains all included layouts.
+    // Returns the bytes by which a bundle stores a layout, together with all layouts that it includes.
     std::string SerialiseLayout(const std::string& name, const Layout& layout) const {
         return Template::Write(name, [&](const std::string& wanted) -> std::optional<std::string> {
             if (wanted == name) return layout.json;
@@ -319,24 +331,24 @@ private:
 
     // Adds the names of all assets that a layout and the layouts in it need.
     void CollectAllDependencies(const Layout& layout, std::set<std::string>& names) const {
-        for (const std::string& name : layout.dependencies) {
+        for (const std::string& name : layout.possibleDependencies) {
             const bool isNew = names.insert(name).second;
             const auto included = layouts_.find(name);
             if (isNew && included != layouts_.end()) CollectAllDependencies(included->second, names);
         }
     }
 
-    // Packs the navigation mesh of a map, by which bots find their way. Only maps with a NavGround component
-    // have such a mesh. For the map "yard", it has to be called "yard_ground".
+    // Packs the navigation mesh of a map, by which bots find their way. A map only has such a mesh if a
+    // NavGround component in its scene names the mesh. For the map "yard", this name has to be "yard_ground".
     void PackNavMesh(const ContentBuilder::SourceFile& file, const ContentBuilder::Asset& scene) {
         const std::string navMeshName = file.stem + "_ground";
         const std::string& sceneBytes = scene.bytes;
-        const bool hasNavMesh = scene.dependencies.contains(navMeshName);
+        const bool hasNavMesh = scene.possibleDependencies.contains(navMeshName);  // named by NavGround
         if (!hasNavMesh) return;
         // Raise the number in this text whenever BuildNavMesh() changes, so that cached meshes are made
         // again.
         constexpr const char* kNavMeshVersion = "ground 2";
-        constexpr const char* kNavMeshKind = "ground";  // as the game calls this kind of asset
+        constexpr const char* kNavMeshKind = "ground";  // what the game calls a navigation mesh
         const std::string bytes =
             builder_.BuildCached(kNavMeshVersion + sceneBytes, [&] { return BuildNavMesh(sceneBytes); });
         ContentBuilder::Asset navMesh{{navMeshName, kNavMeshKind, bytes}, file.name};
@@ -345,26 +357,26 @@ private:
         builder_.Add(sceneBundle, std::move(navMesh));
     }
 
-    // Returns an object that includes the layout of a model.
-    static JsonNode IncludeModel(const JsonNode& modelName) {
+    // Returns the JSON of an object that includes the layout of a model.
+    static JsonNode MakeModelObject(const JsonNode& modelName) {
         JsonNode object;
         object["include"] = JsonNode::MakeText("models/" + modelName.text, modelName.line);
         return object;
     }
 
-    // Returns a scene with the object that a screenshot shows. The key "show" holds the name of a model, or
-    // describes the object itself.
+    // Returns the layout of a scene with the object that a screenshot shows. The key "show" holds the name of
+    // a model, or describes the object itself.
     Layout MakeScreenshotLayout(const Screenshot& screenshot) {
         const JsonNode* shown = screenshot.source.Find("show");
         const bool isModelName = shown && shown->kind == JsonNode::Kind::Text;
         JsonNode shownObject;
-        if (shown) shownObject = isModelName ? IncludeModel(*shown) : *shown;
+        if (shown) shownObject = isModelName ? MakeModelObject(*shown) : *shown;
         ExpandAllShorthands(screenshot.file, shownObject);  // replaces shapes by meshes, for example
         JsonNode scene;
         scene["children"] = JsonNode::MakeList({shownObject});
         Layout layout;
         layout.json = scene.ToJson();
-        CollectDependencies(scene, layout.dependencies);
+        CollectDependencies(scene, layout.possibleDependencies);
         return layout;
     }
 
@@ -377,8 +389,8 @@ private:
     }
 
     // Returns a screenshot as a PNG file, from the cache if possible, because rendering takes long. The cache
-    // key contains everything that the screenshot shows, so that a change of a model renders its screenshots
-    // again.
+    // key contains everything that the screenshot shows, and a hash of the renderer's code. So a screenshot
+    // is rendered again when its model or the renderer changes.
     std::string RenderScreenshot(const Screenshot& screenshot) {
         const ScreenshotSettings settings = ScreenshotSettings::Read(screenshot.file, screenshot.source);
         const Layout layout = MakeScreenshotLayout(screenshot);
@@ -395,7 +407,8 @@ private:
         });
     }
 
-    static constexpr const JsonNode* kNoPalette = nullptr;  // for shapes that don't name their colours
+    // For shapes that give their colours directly, and not by names from a palette.
+    static constexpr const JsonNode* kNoPalette = nullptr;
     static constexpr const JsonNode* kNoSurfaceMaterial = nullptr;
 
     ContentBuilder& builder_;
@@ -410,7 +423,7 @@ private:
 void PackLayouts(ContentBuilder& builder) {
     LayoutPacker packer(builder);
     for (const auto& file : builder.FindSources("layouts", ".json"))
-        builder.RunAndCollectErrors(file.name, [&] { packer.Pack(file); });
+        builder.RunAndCollectErrors(file.name, [&] { packer.PackLayout(file); });
     packer.PackScreenshots();
 }
 
@@ -447,8 +460,8 @@ struct AtlasFiles {
     std::string layout;   // says where in the texture each icon is
 };
 
-// Draws an atlas, or returns it from the cache. Both files are cached as one text, because they have to fit
-// each other.
+// Draws an atlas, or returns it from the cache. The texture and the layout are cached as one text, because
+// they have to fit each other.
 AtlasFiles DrawAtlasCached(ContentBuilder& builder, const std::string& name,
                            const std::vector<AtlasSource>& sources) {
     std::string cacheKey = name;  // followed by the descriptions of all icons
@@ -457,7 +470,9 @@ AtlasFiles DrawAtlasCached(ContentBuilder& builder, const std::string& name,
         const PackedAtlas atlas = MakeAtlas(name, sources);
         ByteWriter writer;
         writer.WriteString(atlas.texture->ToPng());
-        writer.WriteString(Template::Write(name, [&](const std::string&) { return atlas.layout; }));
+        // Template::Write() asks for layouts by their names, and the atlas's layout is the only one here.
+        const auto readLayout = [&](const std::string&) { return atlas.layout; };
+        writer.WriteString(Template::Write(name, readLayout));
         return writer.bytes;
     });
     ByteReader reader(bothFiles);
@@ -483,7 +498,7 @@ void PackAtlas(ContentBuilder& builder, const fs::path& folder) {
     const AtlasFiles files = DrawAtlasCached(builder, name, sources);
     builder.Add(kUiBundle, {{name + "_picture", "texture", files.texture}, file});
     ContentBuilder::Asset layout{{name, "template", files.layout}, file};
-    layout.dependencies = {name + "_material"};  // draws the texture; see content/materials
+    layout.possibleDependencies = {name + "_material"};  // draws the texture; see content/materials
     builder.Add(kUiBundle, std::move(layout));
 }
 
@@ -524,7 +539,7 @@ void PackMaterials(ContentBuilder& builder) {
             for (const auto& [name, material] : source.members) {
                 CheckMaterial(file.name, name, material);
                 ContentBuilder::Asset asset{{name, "material", material.ToJson()}, file.name};
-                CollectDependencies(material, asset.dependencies);
+                CollectDependencies(material, asset.possibleDependencies);
                 builder.Add(file.stem, std::move(asset));
             }
         });
@@ -532,7 +547,7 @@ void PackMaterials(ContentBuilder& builder) {
 
 namespace {
 
-// Adds the clips of a parent set to those of another set, except clips that the other set has itself.
+// Adds the clips of a parent set to `clips`, except those whose names `clips` has already.
 void AddMissingClips(const JsonNode& parentClips, JsonNode& clips) {
     for (const JsonNode& clip : parentClips.items) {
         const auto hasSameName = [&](const JsonNode& own) { return own.Text("name") == clip.Text("name"); };
@@ -555,8 +570,7 @@ void InheritClips(const ContentBuilder& builder, const ContentBuilder::SourceFil
     clipSet.Remove(kParentSetKey);
     const JsonNode* poses = parent.Find("poses");
     if (poses && !poses->members.empty()) clipSet["poses"].AddMissingMembers(poses);
-    JsonNode& clips = clipSet["clips"];  // adds the key if the set has no clips of its own
-    clips.kind = JsonNode::Kind::List;   // a key that was just added has no kind yet
+    JsonNode& clips = GetOrAddList(clipSet, "clips");  // a set may have no clips of its own
     if (const JsonNode* parentClips = parent.Find("clips")) AddMissingClips(*parentClips, clips);
 }
 
@@ -582,15 +596,16 @@ void CheckAnimation(const std::string& file, const std::string& kind, const std:
 
 // Packs animations, after checking that the game can read them.
 void PackAnimations(ContentBuilder& builder) {
+    constexpr const char* kAnimationBundle = "anim";  // for animations without a subfolder
     for (const auto& file : builder.FindSources("animation", ".json"))
         builder.RunAndCollectErrors(file.name, [&] {
             JsonNode source = file.Read();
             InheritClips(builder, file, source);
-            const std::string kind = AnimationKind(source);
+            const std::string kind = AnimationKind(source);  // "controller", "override" or "clips"
             ContentBuilder::Asset asset{{file.stem, kind, source.ToJson()}, file.name};
             CheckAnimation(file.name, kind, asset.bytes);
-            CollectDependencies(source, asset.dependencies);
-            const std::string bundle = BundleNameFor(file, "anim");
+            CollectDependencies(source, asset.possibleDependencies);
+            const std::string bundle = BundleNameFor(file, kAnimationBundle);
             builder.Add(bundle, std::move(asset));
         });
 }
