@@ -75,12 +75,12 @@ std::vector<ContentBuilder::SourceFile> FindSourceFiles(const fs::path& content,
     for (const auto& entry : fs::recursive_directory_iterator(content / folder, ignored))
         if (entry.is_regular_file() && entry.path().extension() == extension) {
             const std::string contentPath = entry.path().lexically_relative(content);
-            files.push_back({.name = contentPath,  // shown in error messages
+            files.push_back({.nameInErrors = contentPath,
                              .contentPath = contentPath,
                              .stem = entry.path().stem(),
                              .path = entry.path()});
         }
-    std::ranges::sort(files, {}, &ContentBuilder::SourceFile::name);
+    std::ranges::sort(files, {}, &ContentBuilder::SourceFile::contentPath);
     return files;
 }
 
@@ -93,7 +93,7 @@ std::vector<ContentBuilder::SourceFile> SelectGeneratedSources(const std::vector
     for (const auto& [weaponFile, contentPath, json] : sources) {
         const bool isInFolder = contentPath.starts_with(folder + "/");
         if (isInFolder && contentPath.ends_with(extension))
-            selected.push_back({.name = weaponFile,  // error messages name the file that people can edit
+            selected.push_back({.nameInErrors = weaponFile,  // the file that people can edit
                                 .contentPath = contentPath,
                                 .stem = fs::path(contentPath).stem(),
                                 .path = {},
@@ -109,7 +109,7 @@ std::string LayoutName(const ContentBuilder::SourceFile& file) {
 }
 
 JsonNode ContentBuilder::SourceFile::Read() const {
-    return generated ? *generated : ParseSource(name, ReadFile(path));
+    return generated ? *generated : ParseSource(nameInErrors, ReadFile(path));
 }
 
 // Returns the sources in a folder. Sources that were generated from weapons come first, because the rows in a
@@ -310,7 +310,7 @@ std::string ContentBuilder::AddLineNumber(const std::string& message) const {
         const int line = FindLine(file.Read(), (valuePath + "/").substr(layoutPrefix.size()));
         // With the line, the last key of the path is enough: "fontSize: not a number".
         const std::string shortMessage = message.substr(valuePath.rfind('/') + 1);
-        return SourceError(file.name, line, shortMessage).what();
+        return SourceError(file.nameInErrors, line, shortMessage).what();
     }
     return message;
 }

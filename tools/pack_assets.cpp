@@ -66,11 +66,12 @@ public:
     explicit LayoutPacker(ContentBuilder& builder) : builder_(builder) {
         const JsonNode tokens = ParseSource("tokens.json", ReadFile(builder.content / "tokens.json"));
         for (const auto& file : builder.FindSources("shapes", ".json"))
-            builder.RunAndCollectErrors(file.name, [&] { shapeGroups_.Add(file.name, file.Read()); });
+            builder.RunAndCollectErrors(file.nameInErrors,
+                                        [&] { shapeGroups_.Add(file.nameInErrors, file.Read()); });
         for (const auto& file : builder.FindSources("photos", ".json"))
-            builder.RunAndCollectErrors(file.name, [&] { ReadScreenshots(file); });
+            builder.RunAndCollectErrors(file.nameInErrors, [&] { ReadScreenshots(file); });
         for (const auto& file : builder.FindSources("layouts", ".json"))
-            builder.RunAndCollectErrors(file.name, [&] { ReadLayout(file, tokens); });
+            builder.RunAndCollectErrors(file.nameInErrors, [&] { ReadLayout(file, tokens); });
     }
 
     // Packs a layout as a scene, which the game opens as a whole, or as a prefab ("template"), of which the
@@ -82,11 +83,11 @@ public:
         const bool couldBeRead = found != layouts_.end();  // otherwise its errors have been reported already
         if (!couldBeRead) return;
         const Layout& layout = found->second;
-        CheckIncludes(file.name, layout);
+        CheckIncludes(file.nameInErrors, layout);
 
         const bool isScene = IsSceneFolder(folder);
         const std::string kind = isScene ? "scene" : "template";
-        ContentBuilder::Asset asset{{file.stem, kind, SerialiseLayout(name, layout)}, file.name};
+        ContentBuilder::Asset asset{{file.stem, kind, SerialiseLayout(name, layout)}, file.nameInErrors};
         CollectAllDependencies(layout, asset.possibleDependencies);
         if (isScene) PackNavMesh(file, asset);
         builder_.Add(ChooseBundle(file), std::move(asset));
@@ -141,11 +142,11 @@ private:
 
     void ReadLayout(const ContentBuilder::SourceFile& file, const JsonNode& tokens) {
         JsonNode source = file.Read();
-        ReplaceTokens(file.name, source, tokens);
-        ExpandAllShorthands(file.name, source);
+        ReplaceTokens(file.nameInErrors, source, tokens);
+        ExpandAllShorthands(file.nameInErrors, source);
         Layout& layout = layouts_[LayoutName(file)];
-        CheckIcons(file.name, source);
-        CollectIncludesAndTextIds(file.name, source, layout.includes);
+        CheckIcons(file.nameInErrors, source);
+        CollectIncludesAndTextIds(file.nameInErrors, source, layout.includes);
         layout.json = source.ToJson();
         CollectDependencies(source, layout.possibleDependencies);
     }
@@ -184,7 +185,7 @@ private:
         const JsonNode source = file.Read();
         constexpr const char *kScreenshots = "pictures", *kDefaultSettings = "usual";  // keys of the file
         const JsonNode *screenshots = source.Find(kScreenshots), *defaults = source.Find(kDefaultSettings);
-        if (!screenshots) throw SourceError(file.name, 1, "a file with photos needs \"pictures\"");
+        if (!screenshots) throw SourceError(file.nameInErrors, 1, "a file with photos needs \"pictures\"");
         for (const auto& [name, description] : screenshots->members) {
             JsonNode screenshot;
             if (description.kind == JsonNode::Kind::Object)
@@ -192,7 +193,7 @@ private:
             else
                 screenshot["show"] = description;
             screenshot.AddMissingMembers(defaults);
-            screenshots_.push_back({file.name, name, std::move(screenshot)});
+            screenshots_.push_back({file.nameInErrors, name, std::move(screenshot)});
         }
     }
 
@@ -351,7 +352,7 @@ private:
         constexpr const char* kNavMeshKind = "ground";  // what the game calls a navigation mesh
         const std::string bytes =
             builder_.BuildCached(kNavMeshVersion + sceneBytes, [&] { return BuildNavMesh(sceneBytes); });
-        ContentBuilder::Asset navMesh{{navMeshName, kNavMeshKind, bytes}, file.name};
+        ContentBuilder::Asset navMesh{{navMeshName, kNavMeshKind, bytes}, file.nameInErrors};
         navMesh.isInAssetTable = false;  // clients only load it as a part of the map's scene
         const std::string& sceneBundle = file.stem;
         builder_.Add(sceneBundle, std::move(navMesh));
@@ -423,7 +424,7 @@ private:
 void PackLayouts(ContentBuilder& builder) {
     LayoutPacker packer(builder);
     for (const auto& file : builder.FindSources("layouts", ".json"))
-        builder.RunAndCollectErrors(file.name, [&] { packer.PackLayout(file); });
+        builder.RunAndCollectErrors(file.nameInErrors, [&] { packer.PackLayout(file); });
     packer.PackScreenshots();
 }
 
@@ -434,20 +435,20 @@ void PackTextures(ContentBuilder& builder) {
     constexpr const char* kTextureBundle = "textures";  // for textures without a subfolder
     constexpr const char* kCachePrefix = "picture ";    // tells these images apart from other cached files
     for (const auto& file : builder.FindSources("pictures", ".png"))
-        builder.RunAndCollectErrors(file.name, [&] {
+        builder.RunAndCollectErrors(file.nameInErrors, [&] {
             std::string png = ReadFile(file.path);
             if (!Texture::FromPng(png)) throw std::runtime_error("this is no valid PNG file");
             const std::string bundle = BundleNameFor(file, kTextureBundle);
-            builder.Add(bundle, {{file.stem, "texture", std::move(png)}, file.name});
+            builder.Add(bundle, {{file.stem, "texture", std::move(png)}, file.nameInErrors});
         });
     for (const auto& file : builder.FindSources("pictures", ".json"))
-        builder.RunAndCollectErrors(file.name, [&] {
+        builder.RunAndCollectErrors(file.nameInErrors, [&] {
             const JsonNode source = file.Read();
             const std::string bundle = BundleNameFor(file, kTextureBundle);
             for (const auto& [name, description] : source.members) {
                 const auto draw = [&json = description] { return DrawVectorImage(json)->ToPng(); };
                 std::string png = builder.BuildCached(kCachePrefix + description.ToJson(), draw);
-                builder.Add(bundle, {{name, "texture", std::move(png)}, file.name});
+                builder.Add(bundle, {{name, "texture", std::move(png)}, file.nameInErrors});
             }
         });
 }
@@ -534,11 +535,11 @@ void CheckMaterial(const std::string& file, const std::string& name, const JsonN
 // file's name.
 void PackMaterials(ContentBuilder& builder) {
     for (const auto& file : builder.FindSources("materials", ".json"))
-        builder.RunAndCollectErrors(file.name, [&] {
+        builder.RunAndCollectErrors(file.nameInErrors, [&] {
             const JsonNode source = file.Read();
             for (const auto& [name, material] : source.members) {
-                CheckMaterial(file.name, name, material);
-                ContentBuilder::Asset asset{{name, "material", material.ToJson()}, file.name};
+                CheckMaterial(file.nameInErrors, name, material);
+                ContentBuilder::Asset asset{{name, "material", material.ToJson()}, file.nameInErrors};
                 CollectDependencies(material, asset.possibleDependencies);
                 builder.Add(file.stem, std::move(asset));
             }
@@ -564,7 +565,8 @@ void InheritClips(const ContentBuilder& builder, const ContentBuilder::SourceFil
     if (!parentName) return;
     const auto parentFile = builder.content / "animation" / (parentName->text + ".json");
     if (!fs::exists(parentFile))
-        throw SourceError(file.name, parentName->line, "there is no animation \"" + parentName->text + '"');
+        throw SourceError(file.nameInErrors, parentName->line,
+                          "there is no animation \"" + parentName->text + '"');
     JsonNode parent = ParseSource(parentName->text, ReadFile(parentFile));
     InheritClips(builder, file, parent);  // the parent can have a parent of its own
     clipSet.Remove(kParentSetKey);
@@ -598,12 +600,12 @@ void CheckAnimation(const std::string& file, const std::string& kind, const std:
 void PackAnimations(ContentBuilder& builder) {
     constexpr const char* kAnimationBundle = "anim";  // for animations without a subfolder
     for (const auto& file : builder.FindSources("animation", ".json"))
-        builder.RunAndCollectErrors(file.name, [&] {
+        builder.RunAndCollectErrors(file.nameInErrors, [&] {
             JsonNode source = file.Read();
             InheritClips(builder, file, source);
             const std::string kind = AnimationKind(source);  // "controller", "override" or "clips"
-            ContentBuilder::Asset asset{{file.stem, kind, source.ToJson()}, file.name};
-            CheckAnimation(file.name, kind, asset.bytes);
+            ContentBuilder::Asset asset{{file.stem, kind, source.ToJson()}, file.nameInErrors};
+            CheckAnimation(file.nameInErrors, kind, asset.bytes);
             CollectDependencies(source, asset.possibleDependencies);
             const std::string bundle = BundleNameFor(file, kAnimationBundle);
             builder.Add(bundle, std::move(asset));

@@ -89,7 +89,7 @@ void AddSoundDefinitions(const ContentBuilder::SourceFile& file, const JsonNode&
     for (JsonNode& sound : sounds) {
         const JsonNode usedInstruments = FindUsedInstruments(sound, fileInstruments, instrumentsOfAllFiles);
         for (const JsonNode& name : sound["names"].items)
-            definitions.push_back({.file = file.name,
+            definitions.push_back({.file = file.nameInErrors,
                                    .bundle = file.stem,
                                    .name = name,
                                    .synthesiserInput = SynthesiserInput(sound, name, usedInstruments)});
@@ -140,7 +140,7 @@ std::vector<SoundDefinition> ReadSoundDefinitions(ContentBuilder& builder) {
     std::vector<JsonNode> sources(files.size());
     JsonNode instrumentsOfAllFiles = JsonNode::MakeList({});
     for (std::size_t i = 0; i < files.size(); ++i) {
-        builder.RunAndCollectErrors(files[i].name, [&] { sources[i] = files[i].Read(); });
+        builder.RunAndCollectErrors(files[i].nameInErrors, [&] { sources[i] = files[i].Read(); });
         if (const JsonNode* instruments = sources[i].Find("instruments"))
             std::ranges::copy(instruments->items, std::back_inserter(instrumentsOfAllFiles.items));
     }

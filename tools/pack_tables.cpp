@@ -251,12 +251,12 @@ void AppendRows(ContentBuilder& builder, const std::string& file, const Table& t
 RowsByTable ReadTables(ContentBuilder& builder) {
     RowsByTable rows;
     for (const auto& file : builder.FindSources("tables", ".json"))
-        builder.RunAndCollectErrors(file.name, [&] {
+        builder.RunAndCollectErrors(file.nameInErrors, [&] {
             for (auto& [name, source] : file.Read().members) {
                 const Table* table = std::ranges::find(kTables, name, &Table::name);
                 if (table == std::end(kTables))
-                    throw SourceError(file.name, source.line, "there is no table \"" + name + '"');
-                AppendRows(builder, file.name, *table, std::move(source), rows[name]);
+                    throw SourceError(file.nameInErrors, source.line, "there is no table \"" + name + '"');
+                AppendRows(builder, file.nameInErrors, *table, std::move(source), rows[name]);
             }
         });
     return rows;
@@ -388,7 +388,7 @@ public:
     // Reads all files, and reports texts whose id another text has.
     void ReadFiles() {
         for (const auto& file : builder_.FindSources("texts", ".json"))
-            builder_.RunAndCollectErrors(file.name, [&] { ReadTexts(file); });
+            builder_.RunAndCollectErrors(file.nameInErrors, [&] { ReadTexts(file); });
         ReportDuplicates();
     }
 
@@ -419,11 +419,11 @@ private:
         // suggest a free id for it.
         const JsonNode texts = file.generated
                                    ? *file.generated
-                                   : ParseSource(file.name, ReadFile(file.path), DuplicateKeys::Keep);
+                                   : ParseSource(file.nameInErrors, ReadFile(file.path), DuplicateKeys::Keep);
         for (const auto& [id, text] : texts.members) {
-            builder_.RunAndCollectErrors(file.name, [&] { AddText(file.name, id, text); });
+            builder_.RunAndCollectErrors(file.nameInErrors, [&] { AddText(file.nameInErrors, id, text); });
             // For weapons, tools::GenerateWeaponFiles() has reported missing translations already.
-            if (!file.generated) ReportMissingTranslations(file.name, id, text);
+            if (!file.generated) ReportMissingTranslations(file.nameInErrors, id, text);
         }
     }
 
@@ -607,7 +607,7 @@ bool HasMode(const std::vector<Row>& modes, int mode, int mapId) {
 void ReportMissingObjects(ContentBuilder& builder, const std::vector<Row>& modes, int mapId,
                           const ContentBuilder::SourceFile& file, const JsonNode& scene) {
     const auto report = [&](const std::string& name, const std::string& consequence) {
-        builder.ReportMissing(file.name, 1, file.stem + " has no " + name + ": " + consequence);
+        builder.ReportMissing(file.nameInErrors, 1, file.stem + " has no " + name + ": " + consequence);
     };
     const auto hasComponent = [&](const char* name) { return FindWithComponent(scene, name) != nullptr; };
     const JsonNode* mapSettings = FindMapSettings(scene);
@@ -655,7 +655,7 @@ public:
     explicit ServerMapTables(ContentBuilder& builder) : builder_(builder) {}
 
     void AddMap(int mapId, const ContentBuilder::SourceFile& file, const JsonNode& scene) {
-        const std::vector<glm::vec3> spawnPoints = AddSpawnPoints(mapId, file.name, scene);
+        const std::vector<glm::vec3> spawnPoints = AddSpawnPoints(mapId, file.nameInErrors, scene);
         AddWeaponSpawns(mapId, scene);
         AddWalls(mapId, file.stem);
         if (spawnPoints.empty()) return;
@@ -802,7 +802,7 @@ std::string MakeServerMapTables(ContentBuilder& builder, const std::vector<Row>&
         const int mapId = static_cast<int>(row.value.Number("ID"));
         const auto file = FindMapFile(builder, sceneName);
         if (!file) continue;  // CheckReferences() reports the missing scene
-        builder.RunAndCollectErrors(file->name, [&] {
+        builder.RunAndCollectErrors(file->nameInErrors, [&] {
             const JsonNode scene = file->Read();
             CheckBombSites(modes, mapId, sceneName, scene);
             ReportMissingObjects(builder, modes, mapId, *file, scene);
@@ -877,7 +877,7 @@ void CheckCostumeAndCharacterItems(ContentBuilder& builder, RowsByTable& rows) {
 // Packs the terms of service and the privacy policy, which clients download as they are.
 void PackLegalTexts(ContentBuilder& builder) {
     for (const auto& file : builder.FindSources("agreements", ".txt"))
-        builder.AddDownload(file.name, ReadFile(file.path));
+        builder.AddDownload(file.contentPath, ReadFile(file.path));
 }
 
 // Checks a table, and adds it as a download if clients need it. Returns the table's JSON for the servers,
