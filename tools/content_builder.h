@@ -27,7 +27,8 @@ public:
 
     // A file in content/, or a source that was generated from a weapon's file.
     struct SourceFile {
-        // The path in content/ of the file that people edit. For a generated source, that is the weapon's file.
+        // The path in content/ of the file that people edit. For a generated source, this is the weapon's
+        // file.
         std::string nameInErrors;
         // The path in content/. A generated source has such a path, too, but no file there.
         std::string contentPath;

@@ -111,7 +111,7 @@ void ReadLimb(const std::string& file, const JsonNode& source, const JsonNode& l
     shape.pose.rotation = RotationFromUpAndForward(alongLimb, nearlyFront);
 }
 
-// Reads whether a source describes a box, a cylinder ("tube") or a sphere ("ball"), and how large it is.
+// Reads whether a source describes a box, a cylinder ("tube") or a sphere ("ball"), and the shape's size.
 void ReadKindAndSize(const std::string& file, const JsonNode& source, Shape& shape) {
     const JsonNode *box = source.Find("box"), *cylinder = source.Find("tube"), *sphere = source.Find("ball");
     const auto readAs = [&](Shape::Kind kind, const JsonNode* size) {
@@ -579,8 +579,8 @@ void AddLowDetailSlab(MeshBuilder& builder, const Shape& shape) {
     const Polygon bottom = rectangleAt(-halfHeight, bevel), top = rectangleAt(halfHeight, bevel);
     builder.AddFace(bottom);  // AddFace() itself turns each face outwards
     builder.AddFace(top);
-    // If the upright part would take up less than this fraction of the box's height, it is left out, which
-    // saves triangles. The two bevels then meet halfway up.
+    // An upright part that would take up less than this fraction of the box's height is left out, which saves
+    // triangles. The two bevels then meet halfway up.
     constexpr float kMinUprightFraction = 0.3f;
     const float halfUprightHeight = std::max(halfHeight - bevel, 0.0f);
     const bool bevelsMeet = halfUprightHeight < halfHeight * kMinUprightFraction;

@@ -665,7 +665,7 @@ void RenderChord(std::string_view chord, const Instrument& instrument, Note note
     }
 }
 
-// Returns the length of a chord like "C4+E4/2" in beats, or `previousLength` if it has no slash.
+// Returns the length of a chord like "C4+E4/2" in beats, or `previousLength` if the chord has no slash.
 float ReadChordLength(std::string_view chord, float previousLength) {
     const auto slash = chord.find('/');
     if (slash == chord.npos) return previousLength;
@@ -693,8 +693,8 @@ void RenderNotes(const Part& part, const Instrument& instrument, float secondsPe
     const std::vector<std::string_view> chords = SplitIntoChords(part);
     const int repetitions = std::clamp(part.repetitions, 1, 1000);
     float start = part.startBeat * secondsPerBeat;
-    // The length of the previous chord. It is kept between repetitions, so if the first chord has no length,
-    // it is as long as the last chord of the previous repetition.
+    // The length of the previous chord. In a repetition, a first chord without a length is as long as the
+    // last chord of the repetition before.
     float beats = 1;
     for (int repetition = 0; repetition < repetitions; ++repetition)
         for (const std::string_view chord : chords) {
@@ -1074,7 +1074,7 @@ RandomNumbers RandomNumbersFor(const std::string& name) {
     return random;
 }
 
-// Gives a sound its length and volume. A sound without a given length ends when it can't be heard any more.
+// Gives a sound its length and volume. Without a given length, the sound ends with its last audible sample.
 void SetLengthAndLevel(const SoundDescription& description, StereoBuffer& mix) {
     auto length = static_cast<std::size_t>(std::clamp(description.seconds, 0.0f, kMaxSeconds) * kSampleRate);
     if (description.loop && length > 0) WrapLoop(mix, length);

@@ -287,8 +287,8 @@ struct Outline {
     std::vector<std::remove_pointer_t<decltype(FT_Outline::contours)>> contourEnds;
     int flags = 0;  // FreeType's FT_OUTLINE_…
 
-    // Returns the struct that FreeType needs. The struct points to the vectors, so it is valid until one of
-    // the vectors changes.
+    // Returns the struct that FreeType needs. The struct points to the vectors, so the struct is valid until
+    // one of the vectors changes.
     FT_Outline ForFreeType() {
         FT_Outline outline{};
         outline.points = points.data();

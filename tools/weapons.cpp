@@ -532,7 +532,8 @@ WeaponFiles ReadWeaponFiles(const fs::path& content, const WeaponErrorCallbacks&
     return files;
 }
 
-// Returns the parent of a weapon, which is the weapon that it is "like", or null if the list has no parent.
+// Returns the parent of a weapon, which the weapon's file names under the key "like". Returns null if the
+// weapon has no parent in the list.
 const Weapon* FindParent(const std::vector<Weapon>& weapons, const Weapon& weapon) {
     const auto parent = std::ranges::find(weapons, weapon.json.Text(kParentKey), &Weapon::name);
     return parent == weapons.end() ? nullptr : &*parent;
