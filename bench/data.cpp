@@ -32,18 +32,18 @@ namespace {
 
 // ---- tables ----
 
-struct TableText {
+struct DecryptedTable {
     DownloadFileSettingInfo file;
     std::string json;
 };
 
 // Packs the content, and returns all tables as clients have them after decryption. Clients download the
 // tables at their start, with other files that aren't encrypted.
-std::vector<TableText> ReadAllTables() {
+std::vector<DecryptedTable> PackAndDecryptTables() {
     const fs::path packed = fs::temp_directory_path() / "packed-for-measurements";
     tools::Pack("content", packed);
     ServiceManager::Instance().localizing.SetLocalizingType(eLocalizing::en);  // the language of the texts
-    std::vector<TableText> tables;
+    std::vector<DecryptedTable> tables;
     for (const auto& file : BundlePatcher::StartupFiles()) {
         const bool isTable = file.IsEncrypt;  // only tables are encrypted
         if (!isTable) continue;
@@ -54,8 +54,8 @@ std::vector<TableText> ReadAllTables() {
     return tables;
 }
 
-const std::vector<TableText>& AllTables() {
-    static const std::vector<TableText> tables = ReadAllTables();
+const std::vector<DecryptedTable>& AllTables() {
+    static const std::vector<DecryptedTable> tables = PackAndDecryptTables();
     return tables;
 }
 
@@ -102,7 +102,7 @@ void LookUpItems(benchmark::State& state) {
     for (auto _ : state)
         for (int i = 0; i < kLookups; ++i) {
             benchmark::DoNotOptimize(items->GetItem(id));
-            id = (id + kIdStep) % kRows;
+            id = (id + kIdStep) % kRows;  // not the next row, which may be in the processor's cache already
         }
 }
 BENCHMARK(LookUpItems)->Name("1,000 lookups in a table");

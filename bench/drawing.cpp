@@ -38,7 +38,8 @@ glm::vec3 CharacterPosition(int index) {
     const auto [x, row] = PlaceInGrid(index, 4, 3, 6);
     return {x, 1, 5 + row};
 }
-// Returns the position of a part within its character. The rows are one above the other.
+// Returns the position of a body part within its character. The parts are arranged in rows, one above the
+// other.
 glm::vec3 PartPosition(int index) {
     const auto [x, row] = PlaceInGrid(index, 5, 0.2f, 0.3f);
     return {x, row, 0};

@@ -58,8 +58,8 @@ private:
     void OnAnswer(HubProxy&, const HubMessage&, const std::string&) { hasAnswer_ = true; }
 
     void RunFrame() {
-        // Many frames pass until an answer comes, so the world's clock has to move slowly, or it would run
-        // ahead.
+        // Many frames pass until an answer comes. With frames of normal length, the world's clock would run
+        // far ahead of the real time.
         constexpr double kFrameSeconds = 1e-6;
         time_ += kFrameSeconds;
         world_.RunFrame(time_);

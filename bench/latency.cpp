@@ -33,11 +33,12 @@ void MoveMouseAndRunFrames(Program& program, const Sprite& sprite) {
     while (sprite.size.x == oldWidth);
 }
 
-// Measures the time from a mouse movement to the end of the first frame that shows it. Without
-// `measuresMouseLatency`, measures a frame without input, as the baseline.
+// Measures the time from a mouse movement to the end of the first frame that shows it. A sprite changes its
+// size with the mouse, which shows when the movement has arrived. Without `measuresMouseLatency`, measures a
+// frame without input, as the baseline.
 template <bool measuresMouseLatency>
-void MeasureFrame(benchmark::State& state) {
-    {
+void MeasureLatencyOrFrame(benchmark::State& state) {
+    {  // the program ends before the state of the process is reset
         Program program({.size = {1280, 720}, .kind = Window::Headless});
         Application::Instance().frameRate = 60;
         const auto object = Create("sprite");
@@ -52,7 +53,10 @@ void MeasureFrame(benchmark::State& state) {
     }
     ProcessState::ResetAll();  // the next measurement begins like a new process
 }
-BENCHMARK(MeasureFrame<true>)->Name("mouse to screen")->Unit(benchmark::kMillisecond)->UseRealTime();
-BENCHMARK(MeasureFrame<false>)->Name("frame without input")->Unit(benchmark::kMillisecond)->UseRealTime();
+BENCHMARK(MeasureLatencyOrFrame<true>)->Name("mouse to screen")->Unit(benchmark::kMillisecond)->UseRealTime();
+BENCHMARK(MeasureLatencyOrFrame<false>)
+    ->Name("frame without input")
+    ->Unit(benchmark::kMillisecond)
+    ->UseRealTime();
 
 }  // namespace

@@ -115,7 +115,8 @@ private:
         world.RunFrame(time_);
     }
 
-    // Uses points where players start, at the height of their eyes, and points that maps define for cameras.
+    // Collects the viewpoints of the camera: points where players start, at the height of their eyes, and
+    // points that maps define for cameras.
     void FindViewpoints() {
         constexpr float kEyeHeight = 3.5f;
         const auto addViewpoint = [&](const char* objectName, float height) {
@@ -210,9 +211,10 @@ struct RecordedFrame {
     glm::mat4 worldToClip{1};
 };
 
-// Records the triangles that are visible from each viewpoint. DrawMatchWithoutEffects(), the baseline of this
-// measurement, draws them without having to find out what is visible. The first frames are left out, because
-// the static geometry isn't complete yet.
+// Records frames with the triangles that are visible from each viewpoint. DrawMatchWithoutEffects(), the
+// baseline of DrawMatch(), draws these triangles without having to find out what is visible. Also fills
+// `drawList`, whose static batch has the vertices of the recorded static triangles. The first frames are left
+// out, because the static geometry isn't complete yet.
 std::vector<RecordedFrame> RecordFrames(MatchScene& match, DrawList& drawList) {
     std::vector<RecordedFrame> frames;
     for (std::size_t i = 0; i < match.ViewCount() + kFramesToSettle; ++i) {
@@ -373,12 +375,12 @@ private:
     GpuResources resources_;
 };
 
-// Draws the recorded triangles of a map again and again, as the baseline for DrawMatch().
+// Draws recorded frames of a map again and again, as the baseline for DrawMatch().
 void DrawMatchWithoutEffects(benchmark::State& state, const char* map) {
     {
         MatchScene match(map);
         DrawList drawList;
-        const std::vector<RecordedFrame> frames = RecordFrames(match, drawList);
+        const std::vector<RecordedFrame> frames = RecordFrames(match, drawList);  // also fills `drawList`
         BaselineRenderer renderer(drawList.staticBatch);
         constexpr GLuint kWindowFramebuffer = 0;
         const RenderTarget target(match.window.Size(), kWindowFramebuffer);

@@ -177,9 +177,9 @@ BENCHMARK(CastCapsulesInBulletPhysics)->Name("capsule cast/baseline");
 // The capsule of a standing player, in the units of maps. The game's players have the same size.
 constexpr float kPlayerCentreHeight = 1.73f, kPlayerHeight = 3.83f, kPlayerRadius = 0.8f;
 
-using Walk = Ray;  // a start point and a direction to walk in
-
-std::vector<Walk> MakeWalks() { return MakeRays(); }
+// A start point and a direction to walk in. Players walk along the rays of the other measurements, because
+// these begin at random positions all over the map.
+using Walk = Ray;
 
 // Adds players of the game's size at the start points of the walks.
 std::vector<Ref<CharacterController>> AddPlayers(const std::vector<Walk>& walks) {
@@ -210,7 +210,7 @@ void MovePlayers(benchmark::State& state) {
     constexpr float kStepLength = 0.2f;
     constexpr glm::vec3 kDownToGround{0, -0.5f, 0};
     TestMap map;
-    const std::vector<Walk> walks = MakeWalks();
+    const std::vector<Walk> walks = MakeRays();
     const auto players = AddPlayers(walks);
     std::size_t frame = 0;
     for (auto _ : state) {

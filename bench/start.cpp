@@ -102,8 +102,8 @@ void DownloadAllFiles(const std::string& serverUrl, const std::vector<std::strin
     }
 }
 
-// Measures how long a client needs to download all files, if it does nothing else. No cold start can be
-// faster.
+// Measures how long a client needs to download all files, if it does nothing else. The first start of the
+// game ("cold start") also has to download them, so it can't be faster.
 template <Server server>
 void DownloadFiles(benchmark::State& state) {
     const TestServers& servers = TestServers::Instance();

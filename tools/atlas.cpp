@@ -20,7 +20,8 @@ constexpr Colour kWhite, kEdgeStripColour{0.76f, 0.76f, 0.76f, 1};
 struct AtlasImage {
     std::string name;
     std::shared_ptr<Texture> texture = nullptr;
-    std::array<int, 4> border{};   // widths of the left, top, right and bottom edges that aren't stretched
+    // Widths of the strips at the left, top, right and bottom that layouts don't stretch.
+    std::array<int, 4> border{};
     glm::ivec2 position = {0, 0};  // in the atlas
 };
 
@@ -40,8 +41,8 @@ std::string RoundedRectangle(float x, float y, float width, float height, float 
 }
 
 // The background of a button or a panel: a rectangle with round corners. Layouts stretch the straight edges,
-// so the rectangle is drawn only a little larger than its four corners together. All lengths are in units,
-// and a unit has kPixelsPerUnit pixels.
+// so the image only needs the four corners and a short piece of edge between them. All lengths are in the
+// units of layouts, which have kPixelsPerUnit pixels each.
 struct RoundedPanel {
     float cornerRadius;
     // The background of a button has a darker strip along its lower edge, which makes the button look thick.
@@ -81,9 +82,9 @@ void StrokePath(VectorCanvas& canvas, const std::string& path, const Colour& col
     canvas.Draw(path, colour, lineWidth);
 }
 
-// Fills the area between a panel's round corners and the square around the panel. Layouts lay this cover over
+// Fills the area between a panel's round corners and the square around the panel. Layouts lay this mask over
 // a picture, so that the picture seems to have round corners.
-void DrawCornerCover(const RoundedPanel& panel, VectorCanvas& canvas) {
+void DrawCornerMask(const RoundedPanel& panel, VectorCanvas& canvas) {
     const std::string square = RoundedRectangle(0, 0, panel.Size(), panel.Size(), 0);
     const std::string hole = panel.Path(Winding::Anticlockwise);
     FillPath(canvas, square + hole, kWhite);
@@ -122,17 +123,16 @@ std::array<int, 4> NineSliceBorder(const RoundedPanel& panel) {
     return {edge, edge, edge, static_cast<int>(lowerEdge) * kPixelsPerUnit};
 }
 
-// Keys by which a source describes a panel, see tools/atlas.h.
+// Keys in the JSON description of a panel. tools/atlas.h explains them.
 constexpr const char *kCornerRadiusKey = "radius", *kEdgeStripHeightKey = "lip", *kOutlineWidthKey = "ring",
-                     *kOnlyCornerCoverKey = "outside", *kOnlyEdgeStripKey = "mark";
+                     *kOnlyCornerMaskKey = "outside", *kOnlyEdgeStripKey = "mark";
 
-// The corner cover hides the corners of a picture that lies inside the panel.
-enum class PanelPart { Background, Outline, EdgeStrip, CornerCover };
+enum class PanelPart { Background, Outline, EdgeStrip, CornerMask };
 
-// Returns which part of a panel an image shows. Without one of these keys, the image shows the whole
-// background.
+// Returns which part of a panel an image shows. If the description has none of the keys for a single part,
+// the image shows the whole background.
 PanelPart ReadPanelPart(const JsonNode& source) {
-    if (source.Find(kOnlyCornerCoverKey)) return PanelPart::CornerCover;
+    if (source.Find(kOnlyCornerMaskKey)) return PanelPart::CornerMask;
     if (source.Number(kOutlineWidthKey) > 0) return PanelPart::Outline;
     if (source.Find(kOnlyEdgeStripKey)) return PanelPart::EdgeStrip;
     return PanelPart::Background;
@@ -153,11 +153,11 @@ void DrawPanel(const JsonNode& source, AtlasImage& image) {
         case PanelPart::Outline:
             DrawPanelOutline(panel, outlineWidth, canvas);
             break;
-        case PanelPart::EdgeStrip:
+        case PanelPart::EdgeStrip:  // the strip that makes a button look thick
             DrawEdgeStrip(panel, canvas);
             break;
-        case PanelPart::CornerCover:  // hides the corners of a picture inside the panel
-            DrawCornerCover(panel, canvas);
+        case PanelPart::CornerMask:  // hides the corners of a picture inside the panel
+            DrawCornerMask(panel, canvas);
             break;
     }
     image.texture = canvas.ToTexture();
@@ -213,8 +213,8 @@ void DrawImage(const JsonNode& source, AtlasImage& image) {
         image.texture = DrawPaths(source);
 }
 
-// Draws the images of all files. With "as", an image is a copy of another image in the same file, so that the
-// game finds the same icon by a name and by an id. A copy of a copy isn't possible.
+// Draws the images of all files. With "as", an image is drawn like another image in the same file, so that
+// the game finds the same icon by a name and by an id. That other image needs a description of its own.
 //
 //     "300041": { "as": "rank_1" }
 std::vector<AtlasImage> DrawAtlasImages(const std::vector<AtlasSource>& sources) {
@@ -225,11 +225,13 @@ std::vector<AtlasImage> DrawAtlasImages(const std::vector<AtlasSource>& sources)
                 throw SourceError(source.file, description.line,
                                   "there is already an image called " + name + ": choose another name");
             try {
-                const std::string originalName = description.Text("as");  // empty if this is no copy
+                const std::string originalName = description.Text("as");  // empty without "as"
                 const JsonNode* original =
                     originalName.empty() ? &description : source.images.Find(originalName);
                 if (!original) throw std::runtime_error("this file has no image called " + originalName);
-                DrawImage(*original, images.emplace_back(AtlasImage{.name = name}));
+                AtlasImage image{.name = name};
+                DrawImage(*original, image);
+                images.push_back(std::move(image));
             } catch (const std::exception& error) {
                 throw SourceError(source.file, description.line, name + ": " + error.what());
             }
@@ -268,7 +270,7 @@ std::string SpriteToJson(const AtlasImage& image) {
                   image.name, image.position.x, image.position.y, size.x, size.y, left, top, right, bottom);
 }
 
-// Returns the JSON of an object whose Atlas component lists all images.
+// Returns the atlas's layout as JSON: a scene object whose Atlas component lists all images.
 std::string AtlasToJson(const std::string& name, const std::vector<AtlasImage>& images) {
     std::string sprites;
     for (const AtlasImage& image : images) sprites += (sprites.empty() ? "" : ",") + SpriteToJson(image);

@@ -34,7 +34,8 @@ struct PackedAtlas {
     std::string layout;  // JSON of an object whose Atlas component lists the images
 };
 
-// The game draws the atlas called "hud" with the material "hud_material", which has to be among the sources.
+// The game draws the atlas "hud" with the material "hud_material", so content/materials needs a material of
+// that name.
 PackedAtlas MakeAtlas(const std::string& name, const std::vector<AtlasSource>& sources);
 
 // Draws a single image. The image is described as in the files of an atlas.

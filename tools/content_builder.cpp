@@ -1,6 +1,7 @@
 #include "tools/content_builder.h"
 
 #include <algorithm>
+#include <optional>
 
 #include "engine/assets/manifest.h"
 #include "engine/core/cipher.h"
@@ -21,7 +22,8 @@ constexpr const char* kBuiltInFile = "builtin.bundle";
 constexpr const char* kDownloadFolder = "files";  // what clients can download
 constexpr const char* kCacheFolder = "made";
 
-// Returns the line of the value at a path like "children/0/Label/", or of its last parent that exists.
+// Returns the line of the value at a path like "children/0/Label/". If the value is missing, returns the line
+// of the innermost object around it that exists.
 int FindLine(const JsonNode& node, std::string_view path) {
     for (const auto& [key, value] : node.members)
         if (path.starts_with(key + "/")) return FindLine(value, path.substr(key.size() + 1));
@@ -41,8 +43,8 @@ void WriteIfChanged(const fs::path& file, const std::string& bytes) {
 }
 
 // Returns the row of the asset table by which clients find an asset: its name, and the name and hash of its
-// bundle. Clients expect the bundle's name under the key QivABData. LocalData has the asset's name again for
-// a scene, and is empty for other assets.
+// bundle. Clients expect the bundle's name under the key QivABData. For a scene, the key LocalData repeats
+// the asset's name. For other assets, LocalData is empty.
 std::string AssetRow(const Bundle::AssetToPack& asset, const std::string& bundle, const std::string& hash) {
     const bool isScene = asset.kind == "scene";
     std::string row = "{\"Name\":";
@@ -65,7 +67,7 @@ ContentBuilder::ContentBuilder(fs::path content, fs::path out)
 
 namespace {
 
-// Returns all files below a folder that have an extension, in the order of their names.
+// Returns all files below a folder that have the given extension, sorted by their paths.
 std::vector<ContentBuilder::SourceFile> FindSourceFiles(const fs::path& content, const std::string& folder,
                                                         const std::string& extension) {
     std::vector<ContentBuilder::SourceFile> files;
@@ -73,12 +75,12 @@ std::vector<ContentBuilder::SourceFile> FindSourceFiles(const fs::path& content,
     for (const auto& entry : fs::recursive_directory_iterator(content / folder, ignored))
         if (entry.is_regular_file() && entry.path().extension() == extension) {
             const std::string contentPath = entry.path().lexically_relative(content);
-            files.push_back({.name = contentPath,  // for error messages, which name the file itself
+            files.push_back({.nameInErrors = contentPath,
                              .contentPath = contentPath,
                              .stem = entry.path().stem(),
                              .path = entry.path()});
         }
-    std::ranges::sort(files, {}, &ContentBuilder::SourceFile::name);
+    std::ranges::sort(files, {}, &ContentBuilder::SourceFile::contentPath);
     return files;
 }
 
@@ -91,7 +93,7 @@ std::vector<ContentBuilder::SourceFile> SelectGeneratedSources(const std::vector
     for (const auto& [weaponFile, contentPath, json] : sources) {
         const bool isInFolder = contentPath.starts_with(folder + "/");
         if (isInFolder && contentPath.ends_with(extension))
-            selected.push_back({.name = weaponFile,  // error messages name the file that people can edit
+            selected.push_back({.nameInErrors = weaponFile,  // the file that people can edit
                                 .contentPath = contentPath,
                                 .stem = fs::path(contentPath).stem(),
                                 .path = {},
@@ -107,11 +109,11 @@ std::string LayoutName(const ContentBuilder::SourceFile& file) {
 }
 
 JsonNode ContentBuilder::SourceFile::Read() const {
-    return generated ? *generated : ParseSource(name, ReadFile(path));
+    return generated ? *generated : ParseSource(nameInErrors, ReadFile(path));
 }
 
-// Returns the sources in a folder. Sources that were generated from weapons come first, so that rows in the
-// files of tables can inherit columns from them.
+// Returns the sources in a folder. Sources that were generated from weapons come first, because the rows in a
+// table's file can copy columns from generated rows, which must have been read by then.
 std::vector<ContentBuilder::SourceFile> ContentBuilder::FindSources(const std::string& folder,
                                                                     const std::string& extension) const {
     std::vector<SourceFile> sources = SelectGeneratedSources(weaponSources_, folder, extension);
@@ -144,13 +146,26 @@ void ContentBuilder::ReportMissing(const std::string& file, int line, const std:
 
 // ---- cache ----
 
+namespace {
+
+// Reads a cached file, which consists of a hash of the result and the result itself. Returns null if there is
+// no such file, or if the hash is wrong, because a power cut may have left half a file.
+std::optional<std::string> ReadCachedResult(const fs::path& file) {
+    constexpr std::size_t kHashSize = 32;
+    const auto cached = engine::ReadFile(file);
+    if (!cached || cached->size() < kHashSize) return std::nullopt;
+    std::string result = cached->substr(kHashSize);
+    if (!cached->starts_with(HashHex(result))) return std::nullopt;
+    return result;
+}
+
+}  // namespace
+
 // Returns the result for a key from the cache, or makes and caches it, because many results take long to
-// make. The key is a text that contains everything that the result depends on, except the code that
-// kGeneratorHash covers. When other code changes, the key has to change, too. Each cached file begins with a
-// hash of the result, because a power cut may have left half a file.
+// make. The key is a text that contains everything that the result depends on, except the code whose hash is
+// kGeneratorHash. When other code changes, the key has to change, too.
 std::string ContentBuilder::BuildCached(const std::string& cacheKey,
                                         const std::function<std::string()>& make) {
-    constexpr std::size_t kHashSize = 32;
     // Change this text whenever the format of the cached files changes, so that no old files are used.
     constexpr const char* kCacheFormat = "hash, then what was made ";
     // The file name depends on kGeneratorHash, so that results are made again when the generators' code
@@ -161,11 +176,7 @@ std::string ContentBuilder::BuildCached(const std::string& cacheKey,
         usedCacheFiles_.insert(fileName);  // RemoveOldFiles() keeps these files
     }
     const fs::path file = out / kCacheFolder / fileName;
-    const auto cached = engine::ReadFile(file);
-    if (cached && cached->size() >= kHashSize) {
-        std::string result = cached->substr(kHashSize);
-        if (cached->starts_with(HashHex(result))) return result;
-    }
+    if (auto cachedResult = ReadCachedResult(file)) return std::move(*cachedResult);
     std::string result = make();
     constexpr bool kFlush = false;  // not needed: after a power cut, the result can be made again
     WriteFile(file, HashHex(result) + result, kFlush);
@@ -174,9 +185,9 @@ std::string ContentBuilder::BuildCached(const std::string& cacheKey,
 
 // ---- assets ----
 
-// Adds an asset to a bundle. Throws if its name is taken. Clients find the assets in the asset table by their
-// names alone, so these names have to be unique. An asset that isn't in the table, like a mesh, may be in
-// several bundles, but only once in each.
+// Adds an asset to a bundle. Throws if the name of the asset is taken. Clients find the assets in the asset
+// table by their names alone, so these names have to be unique. An asset that isn't in the table, like a
+// mesh, may be in several bundles, but only once in each.
 void ContentBuilder::Add(const std::string& bundle, Asset asset) {
     const std::string& name = asset.name;
     const auto [existing, isNew] = bundleOfAsset_.emplace(ToLower(name), bundle);
@@ -193,8 +204,8 @@ bool ContentBuilder::HasAsset(const std::string& name) const {
 }
 
 // Returns the assets with these names, and all assets that they need, directly or through others. Skips names
-// without an asset, because `Asset::dependencies` also has texts that are no names. Upper and lower case
-// don't matter in the names of assets.
+// without an asset, because `Asset::possibleDependencies` also has texts that are no names. Upper and lower
+// case don't matter in the names of assets.
 std::vector<ContentBuilder::Asset> ContentBuilder::FindWithDependencies(std::set<std::string> names) const {
     std::vector<Asset> result;
     std::set<std::string> pending = std::move(names), visited;
@@ -207,7 +218,7 @@ std::vector<ContentBuilder::Asset> ContentBuilder::FindWithDependencies(std::set
         const std::vector<Asset>& assetsOfBundle = bundles_.at(bundleOfAsset_.at(name));
         const auto asset =
             std::ranges::find(assetsOfBundle, name, [](const Asset& other) { return ToLower(other.name); });
-        pending.insert(asset->dependencies.begin(), asset->dependencies.end());
+        pending.insert(asset->possibleDependencies.begin(), asset->possibleDependencies.end());
         result.push_back(*asset);
     }
     return result;
@@ -217,7 +228,7 @@ std::vector<ContentBuilder::Asset> ContentBuilder::FindWithDependencies(std::set
 
 // The built-in screens are shown before anything has been downloaded, so the built-in bundle gets copies of
 // all assets that they need.
-void ContentBuilder::AddBuiltInDependencies() {
+void ContentBuilder::CopyDependenciesIntoBuiltInBundle() {
     // The program uses these assets itself, even if no layout names them.
     constexpr const char *kDefaultAtlas = "atlas_ver2", *kDefaultFont = "dynamicfonttype2";
     constexpr const char *kClickSound = "ui_click", *kBackSound = "ui_back", *kErrorSound = "ui_error";
@@ -226,7 +237,7 @@ void ContentBuilder::AddBuiltInDependencies() {
     std::set<std::string> existing;
     for (const Asset& asset : builtIn) {
         existing.insert(ToLower(asset.name));
-        needed.insert(asset.dependencies.begin(), asset.dependencies.end());
+        needed.insert(asset.possibleDependencies.begin(), asset.possibleDependencies.end());
     }
     for (Asset& asset : FindWithDependencies(std::move(needed))) {
         const bool isNew = existing.insert(ToLower(asset.name)).second;
@@ -239,7 +250,7 @@ void ContentBuilder::AddBuiltInDependencies() {
 std::vector<std::string> ContentBuilder::RequiredBundles(const std::string& bundle) const {
     std::set<std::string> required;
     for (const Asset& asset : bundles_.at(bundle))
-        for (const std::string& name : asset.dependencies) {
+        for (const std::string& name : asset.possibleDependencies) {
             const auto found = bundleOfAsset_.find(ToLower(name));
             if (found != bundleOfAsset_.end()) required.insert(found->second);
         }
@@ -248,13 +259,14 @@ std::vector<std::string> ContentBuilder::RequiredBundles(const std::string& bund
     return {required.begin(), required.end()};
 }
 
-// Makes a file from each bundle, and adds the two files by which clients find and load bundles. WriteFiles()
-// writes all these files later.
+// Makes a file from each bundle, and adds the asset table and the manifest, by which clients find and load
+// the bundles. WriteFiles() writes all these files later.
 void ContentBuilder::PackBundles() {
-    AddBuiltInDependencies();
+    CopyDependenciesIntoBuiltInBundle();  // first, because this changes a bundle
     for (const auto& [bundle, assets] : bundles_) {
-        const std::vector<Bundle::AssetToPack> storedAssets(assets.begin(), assets.end());
-        std::string bytes = Bundle::Write(storedAssets, Bundle::Compression::Deflate);
+        // These are the same assets, without the members that only the packer needs.
+        const std::vector<Bundle::AssetToPack> assetsToPack(assets.begin(), assets.end());
+        std::string bytes = Bundle::Write(assetsToPack, Bundle::Compression::Deflate);
         if (bundle == kBuiltInBundle)  // comes with the program, so clients don't download it
             AddLocalFile(kBuiltInFile, std::move(bytes));
         else
@@ -298,7 +310,7 @@ std::string ContentBuilder::AddLineNumber(const std::string& message) const {
         const int line = FindLine(file.Read(), (valuePath + "/").substr(layoutPrefix.size()));
         // With the line, the last key of the path is enough: "fontSize: not a number".
         const std::string shortMessage = message.substr(valuePath.rfind('/') + 1);
-        return SourceError(file.name, line, shortMessage).what();
+        return SourceError(file.nameInErrors, line, shortMessage).what();
     }
     return message;
 }
@@ -317,9 +329,10 @@ void ContentBuilder::LoadAllAssets() const {
     std::ranges::for_each(openBundles, loadAssets);
 }
 
-// Reports a message that the engine has logged about an asset, as a missing asset or as an error.
+// Adds a message that the engine has logged to the report: to the missing assets, or to the errors.
 void ContentBuilder::ReportLogMessage(const std::string& message) {
-    if (message.ends_with("no such layer")) return;  // only the game itself defines the layers
+    // The packer doesn't know the layers, which the game defines, so this message is no error in the content.
+    if (message.ends_with("no such layer")) return;
     const bool isMissingAsset = message.find("no such asset") != message.npos;
     (isMissingAsset ? report.missing : report.errors).push_back(AddLineNumber(message));
 }
@@ -327,8 +340,9 @@ void ContentBuilder::ReportLogMessage(const std::string& message) {
 // Loads all assets, because the engine then logs errors that the packer doesn't look for, like a button whose
 // action doesn't exist.
 void ContentBuilder::CheckBundles() {
-    if (!report.errors.empty()) return;  // they would cause further errors here, which say nothing new
-    std::set<std::string> messages;      // each only once
+    // Errors that were found earlier would cause further errors here, which say nothing new.
+    if (!report.errors.empty()) return;
+    std::set<std::string> messages;  // each only once
     // The engine sends its messages to the World that exists at the moment.
     const World world([&](const std::string& line) { messages.insert(line); });
     LoadAllAssets();
@@ -370,8 +384,8 @@ void ContentBuilder::RemoveOldFiles() const {
     for (const auto& file : oldFiles) fs::remove(file, ignored);
 }
 
-// Collects all texts in a source that may be names of other assets, because an asset is packed with those
-// that it needs. The keys "name", "tag" and "text" never hold the name of an asset.
+// Collects all texts in a source that may be names of other assets. The packer uses these texts to find the
+// assets that the source's asset needs. The keys "name", "tag" and "text" never hold the name of an asset.
 void CollectDependencies(const JsonNode& source, std::set<std::string>& names) {
     if (source.kind == JsonNode::Kind::Text) {
         const bool hasPrefix = source.text.starts_with('@');  // "@name" is a reference to a layout

@@ -27,9 +27,9 @@ public:
 
     // A file in content/, or a source that was generated from a weapon's file.
     struct SourceFile {
-        // For error messages: the path in content/ of the file that people edit. For a generated source, that
-        // is the weapon's file.
-        std::string name;
+        // The path in content/ of the file that people edit. For a generated source, this is the weapon's
+        // file.
+        std::string nameInErrors;
         // The path in content/. A generated source has such a path, too, but no file there.
         std::string contentPath;
         std::string stem;  // the file name in `contentPath` without its extension
@@ -43,7 +43,9 @@ public:
     // names.
     std::vector<SourceFile> FindSources(const std::string& folder, const std::string& extension) const;
 
-    void ReadWeapons();  // to be called before FindSources()
+    // Generates sources from the weapons' files. Has to be called before FindSources(), which also returns
+    // these sources.
+    void ReadWeapons();
 
     // Calls the function. If the function throws, adds the error to the report, so that the packer goes on
     // and checks the other files, too.
@@ -61,13 +63,13 @@ public:
 
     // ---- assets ----
 
-    // An asset with its name, kind and bytes, which a bundle stores, and with what only the packer needs to
-    // know.
+    // An asset. The base class has what a bundle stores: the asset's name, kind and bytes. The members here
+    // are only for the packer.
     struct Asset : engine::Bundle::AssetToPack {
         std::string file;  // the source, for error messages
         // Names of the assets that have to be loaded with this one. Any text in the source may be such a
         // name, so there are also texts to which no asset belongs.
-        std::set<std::string> dependencies = {};
+        std::set<std::string> possibleDependencies = {};
         bool isInAssetTable = true;  // clients can load the asset by its name alone
     };
     void Add(const std::string& bundle, Asset asset);
@@ -101,7 +103,7 @@ public:
     void WriteFiles();
 
 private:
-    void AddBuiltInDependencies();
+    void CopyDependenciesIntoBuiltInBundle();
     void AddAssetTable();
     void AddManifest();
     std::vector<std::string> RequiredBundles(const std::string& bundle) const;
@@ -128,8 +130,8 @@ extern const char* const kRendererHash;
 // Returns the name by which other layouts include the layout in a source, like "parts/button".
 std::string LayoutName(const ContentBuilder::SourceFile& file);
 
-// Adds all texts in a source that may be names of assets or layouts to `names`, because the source's asset
-// needs these assets.
+// Adds all texts in a source that may be names of assets or layouts to `names`. The asset that is made from
+// the source may need these assets.
 void CollectDependencies(const JsonNode& source, std::set<std::string>& names);
 
 // Returns a table as clients download it: encrypted, and encoded as text.

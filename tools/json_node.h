@@ -57,8 +57,8 @@ struct SourceError : std::runtime_error {
         : std::runtime_error(file + ":" + std::to_string(line) + ": " + text) {}
 };
 
-// Whether the outermost object may have the same key twice. A caller that keeps both has to report them
-// itself.
+// Whether the outermost object may have the same key twice. With Keep, the object has both members, and the
+// caller has to report the duplicate key.
 enum class DuplicateKeys { Reject, Keep };
 
 // Parses a JSON text. Throws a SourceError if it isn't valid. `file` is only the name in the error's message.

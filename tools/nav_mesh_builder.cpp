@@ -29,25 +29,28 @@ struct Triangles {
 glm::vec3 CornerPosition(const BoxCollider& box, int corner, float bottom, float top) {
     const bool isAtUpperX = corner & 1, isAtTop = corner & 2, isAtUpperZ = corner & 4;
     const float height = isAtTop ? top : bottom;
-    // From -1 to 1 on each axis, for a box of any size.
+    // The corner's position in a box that reaches from -1 to 1 on each axis.
     const glm::vec3 cornerInUnitBox(isAtUpperX ? 1 : -1, 2 * height - 1, isAtUpperZ ? 1 : -1);
     const glm::vec3 localPosition = box.centre + box.size / 2.0f * cornerInUnitBox;
     return box.Owner().WorldPose().FromLocal(localPosition);
 }
 
 // Adds the six faces of a horizontal slice of a box. `bottom` and `top` of the slice are fractions of the
-// box's height. The vertices of each triangle are clockwise as seen from outside.
-void AddSlice(const BoxCollider& box, float bottom, float top, Triangles& triangles) {
-    // The four corners of each face, with the indices that CornerPosition() explains.
+// box's height. AddBox() says why boxes are added in slices. The vertices of each triangle are clockwise as
+// seen from outside.
+void AddBoxSlice(const BoxCollider& box, float bottom, float top, Triangles& triangles) {
+    // The indices of each face's four corners. In an index, bit 0 is set for a corner at the upper end of the
+    // x axis, bit 1 for the y axis, and bit 2 for the z axis.
     static constexpr int kFaces[6][4] = {{0, 1, 3, 2}, {4, 6, 7, 5},   // lower and upper end of the z axis
                                          {0, 4, 5, 1}, {2, 3, 7, 6},   // bottom and top
                                          {0, 2, 6, 4}, {1, 5, 7, 3}};  // lower and upper end of the x axis
     const auto firstVertex = static_cast<std::uint32_t>(triangles.vertices.size());
     for (int corner = 0; corner < 8; ++corner)
         triangles.vertices.push_back(CornerPosition(box, corner, bottom, top));
-    constexpr int kTwoTriangles[] = {0, 2, 1, 0, 3, 2};  // indices in a face's list of corners
+    // A face consists of two triangles. These are their corners, as indices in the face's list.
+    constexpr int kTriangleCorners[] = {0, 2, 1, 0, 3, 2};
     for (const auto& face : kFaces)
-        for (const int i : kTwoTriangles)
+        for (const int i : kTriangleCorners)
             triangles.indices.push_back(firstVertex + static_cast<unsigned>(face[i]));
 }
 
@@ -60,7 +63,7 @@ void AddBox(const BoxCollider& box, Triangles& triangles) {
     for (int i = 0; i < slices; ++i) {
         const float bottom = static_cast<float>(i) / static_cast<float>(slices);
         const float top = static_cast<float>(i + 1) / static_cast<float>(slices);
-        AddSlice(box, bottom, top, triangles);
+        AddBoxSlice(box, bottom, top, triangles);
     }
 }
 
@@ -70,9 +73,9 @@ bool HasOnlyMeshes(const SceneObject& object) {
     });
 }
 
-// Returns whether an object can't move, break or appear later. A parent that moves or breaks its children has
-// other components than meshes, and an object that appears later is inactive at first. The two outermost
-// objects hold the whole map, so they aren't checked.
+// Returns whether an object can't move, break or appear later. An object that appears later is inactive at
+// first. Parents must have no components except meshes, because a parent that moves or breaks its children
+// has other components, too. The two outermost objects hold the whole map, so they aren't checked.
 bool IsStatic(const SceneObject& object) {
     if (!object.IsLocallyActive()) return false;
     for (Ref<SceneObject> parent = object.Parent(); parent && parent->Parent() && parent->Parent()->Parent();

@@ -10,8 +10,8 @@
 
 namespace tools {
 
-// Builds a navigation mesh around the fixed boxes on the layer "Character_Collider". Both the scene and the
-// mesh are in the format of bundles. Throws if players could walk nowhere.
+// Builds a navigation mesh from the static box colliders on the layer "Character_Collider". The scene and the
+// mesh are bytes as bundles store them. Throws if players could walk nowhere.
 std::string BuildNavMesh(std::string_view scene);
 
 // Returns the bounds of everything on a navigation mesh that can be reached from the start. The bounds

@@ -66,6 +66,13 @@ Aabb BoundsOf(const std::vector<glm::vec3>& vertices) {
     return bounds;
 }
 
+// Returns how far the camera has to move forwards until models at this depth have the right size in the
+// image. `sizeRatio` is the models' present size, divided by the right one.
+//
+// Models look half as large from twice the distance. So models that are twice as large as they should be have
+// the right size at twice their depth, and the camera moves back by the models' present depth.
+float ForwardDistanceToFill(float depth, float sizeRatio) { return depth * (1 - sizeRatio); }
+
 // Returns how far the camera has to move along its own axes: sideways until the models are at the image's
 // centre, and forwards or backwards until the models fill the image. `targetHalfSize` is half the width and
 // height that the models should have, measured on a plane that is one unit in front of the camera.
@@ -75,11 +82,10 @@ glm::vec3 FindFramingOffset(const Pose& camera, const std::vector<glm::vec3>& ve
     const glm::vec2 centre = (min + max) / 2.0f, halfSize = (max - min) / 2.0f;
     const float sizeRatio = std::max(halfSize.x / targetHalfSize.x, halfSize.y / targetHalfSize.y);
     const float depth = camera.ToLocal(modelCentre).z;
-    // Models look half as large from twice the distance. So models that are twice as large as they should be
-    // (sizeRatio = 2) have the right size at twice their depth, and the camera moves back by one more depth.
     const float maxForward = nearestDepth * 0.9f;  // so that the camera doesn't move into the models
-    const float forward = std::min(depth * (1 - sizeRatio), maxForward);
-    // `centre` is measured at a depth of one unit, so at the models' depth it is `depth` times as far.
+    const float forward = std::min(ForwardDistanceToFill(depth, sizeRatio), maxForward);
+    // `centre` is the models' distance from the image's centre, measured one unit in front of the camera. At
+    // the models' depth, this distance is `depth` times as large.
     const glm::vec2 sideways = centre * depth;
     return {sideways, forward};
 }
@@ -89,7 +95,8 @@ glm::vec3 FindFramingOffset(const Pose& camera, const std::vector<glm::vec3>& ve
 // each movement changes the perspective, and with it the size of the models in the image.
 Pose FrameModels(const ScreenshotSettings& settings, const glm::quat& rotation,
                  const std::vector<glm::vec3>& vertices) {
-    // Half the width and height that the models should have, one unit in front of the camera.
+    // Half the width and height that the models should have in the image, measured on a plane that is one
+    // unit in front of the camera.
     const float targetHalfHeight = std::tan(glm::radians(settings.fieldOfView) / 2) * settings.filledFraction;
     const float targetHalfWidth =
         targetHalfHeight * static_cast<float>(settings.size.x) / static_cast<float>(settings.size.y);
@@ -123,9 +130,9 @@ glm::vec4 AveragePixels(const Texture& image, const glm::ivec2& pixel, int squar
 // Returns the opacity of a row of pixels. Near the image's lower edge, the opacity is below 1 if the settings
 // let that edge fade out.
 float RowOpacity(const ScreenshotSettings& settings, int row) {
-    if (settings.fadeHeight <= 0) return 1;
+    if (settings.fadedFraction <= 0) return 1;
     const float height = static_cast<float>(settings.size.y - row) / static_cast<float>(settings.size.y);
-    return glm::smoothstep(0.0f, settings.fadeHeight, height);
+    return glm::smoothstep(0.0f, settings.fadedFraction, height);
 }
 
 // Makes the screenshot from the rendered image, which is `supersampling` times as wide and high. Averaging
@@ -188,7 +195,7 @@ double RunAnimations(World& world, double seconds) {
 
 // Returns the camera's pose that the settings ask for, or else a pose from which the whole scene is visible.
 Pose ChooseCameraPose(const ScreenshotSettings& settings, SceneObject& scene) {
-    const glm::quat rotation = FromEuler({settings.cameraAngles, 0});
+    const glm::quat rotation = FromEuler({settings.cameraPitchAndYaw, 0});
     if (settings.cameraPosition) return Pose{*settings.cameraPosition, rotation, glm::vec3(1)};
     return FrameModels(settings, rotation, FindVisibleVertices(scene));
 }
@@ -250,12 +257,12 @@ ScreenshotSettings ScreenshotSettings::Read(const std::string& file, const JsonN
     };
     if (const auto size = readNumbers(kSize, 2); !size.empty()) settings.size = {size[0], size[1]};
     if (const auto angles = readNumbers(kCameraAngles, 2); !angles.empty())
-        settings.cameraAngles = {angles[0], angles[1]};
+        settings.cameraPitchAndYaw = {angles[0], angles[1]};
     if (const auto position = readNumbers(kCameraPosition, 3); !position.empty())
         settings.cameraPosition = {position[0], position[1], position[2]};
     settings.fieldOfView = readClamped(kFieldOfView, settings.fieldOfView, 1, 150);
     settings.filledFraction = readClamped(kFilledFraction, settings.filledFraction, 0.05, 10);
-    settings.fadeHeight = readClamped(kFadeHeight, settings.fadeHeight, 0, 1);
+    settings.fadedFraction = readClamped(kFadeHeight, settings.fadedFraction, 0, 1);
     settings.animationSeconds = std::clamp(source.Number(kAnimationSeconds), 0.0, 10.0);
     settings.silhouetteColour = ReadSilhouetteColour(file, source);
     CheckScreenshotSize(file, source, settings.size);
@@ -273,7 +280,7 @@ namespace {
 
 // Returns whether the engine logs an error only because the game's own layers and components don't exist in
 // the packer.
-bool IsExpectedInPacker(const std::string& error) {
+bool IsHarmlessInPacker(const std::string& error) {
     return error.ends_with("no such layer") || error.ends_with("no such component");
 }
 
@@ -296,7 +303,7 @@ std::shared_ptr<Texture> OffscreenRenderer::Render(const ScreenshotSettings& set
     std::string errors;
     // While this world exists, it is World::current, and all new objects are added to it.
     World world([&](const std::string& line) {
-        if (!IsExpectedInPacker(line)) errors += line + "\n";
+        if (!IsHarmlessInPacker(line)) errors += line + "\n";
     });
     Template::Read(sceneBytes)->Copy();  // adds the scene's objects to the world
     const double time = RunAnimations(world, settings.animationSeconds);
@@ -309,7 +316,7 @@ std::shared_ptr<Texture> OffscreenRenderer::Render(const ScreenshotSettings& set
     const glm::ivec2 imageSize = settings.size * supersampling;
     const auto image = CaptureImage(world, OpenWindow(imageSize), settings, cameraPose, imageSize, time);
     const bool needsPostProcessing =
-        supersampling != 1 || settings.silhouetteColour || settings.fadeHeight > 0;
+        supersampling != 1 || settings.silhouetteColour || settings.fadedFraction > 0;
     return needsPostProcessing ? PostProcessScreenshot(*image, settings, supersampling) : image;
 }
 

@@ -11,15 +11,15 @@
 
 namespace tools {
 
-// How the camera shows a scene. The names of the JSON keys are behind the members.
+// How the camera shows a scene. The comment of each member begins with its JSON key.
 struct ScreenshotSettings {
     glm::ivec2 size{280, 168};                // "size": pixels
-    glm::vec2 cameraAngles{12, 220};          // "turn": degrees down, and around the vertical axis
+    glm::vec2 cameraPitchAndYaw{12, 220};     // "turn": degrees down, and around the vertical axis
     float fieldOfView = 20;                   // "lens": degrees from top to bottom
     float filledFraction = 0.9f;              // "fill": fraction of the image that the models take up
     std::optional<glm::vec3> cameraPosition;  // "eye"; without it, the camera moves until all models fit
     std::optional<engine::Colour> silhouetteColour;  // "tint": shows only a silhouette in this colour
-    float fadeHeight = 0;         // "fades": height of the lower part that fades out, as a fraction
+    float fadedFraction = 0;      // "fades": fraction of the image's height that fades out, from below
     double animationSeconds = 0;  // "seconds" that the models move before the screenshot is taken
 
     // Throws a SourceError for values that make no sense.
@@ -28,7 +28,7 @@ struct ScreenshotSettings {
 
 class OffscreenRenderer {
 public:
-    // Returns a screenshot of a scene, which is given in the format of bundles. Where the scene shows
+    // Returns a screenshot of a scene. `sceneBytes` is the scene as a bundle stores it. Where the scene shows
     // nothing, the texture is transparent. A scene without a light gets a sun.
     std::shared_ptr<engine::Texture> Render(const ScreenshotSettings& settings,
                                             const std::string& sceneBytes);

@@ -15,7 +15,7 @@ namespace tools {
 
 namespace {
 
-// The answers of the other player's process after each step of the tour.
+// What the other player's process prints after each step of the tour, to tell this process the result.
 constexpr const char *kSucceeded = "#succeeded", *kFailed = "#failed";
 
 // Returns the next line from a socket or pipe, or null if no whole line has arrived yet. Doesn't wait.

@@ -1,5 +1,5 @@
-// Another player of a tour. The other player's game runs in a second process, and gets the steps to play as
-// lines of text.
+// Another player of a tour, in which the game plays by itself. The other player's game runs in a second
+// process, and gets the steps to play as lines of text.
 #pragma once
 
 #include <functional>
@@ -28,7 +28,7 @@ public:
                                    const std::function<void()>& onWait);
 
 private:
-    int socket_ = -1;  // connected to the process's standard input and output; -1 after the end
+    int socket_ = -1;  // connected to the process's standard input and output; -1 after Stop()
     int process_ = -1;
     std::string buffer_;  // text that isn't a whole line yet
 };

@@ -14,7 +14,7 @@ namespace tools {
 
 namespace {
 
-// Returns a text that changes when the file is written: its path, size and date.
+// Returns a text that changes when the file is written: the file's path, size and date.
 std::string PathSizeAndDate(const fs::path& file) {
     std::error_code ignored;  // a missing file is described by impossible numbers
     const auto size = fs::file_size(file, ignored);
@@ -22,20 +22,20 @@ std::string PathSizeAndDate(const fs::path& file) {
     return file.string() + " " + std::to_string(size) + " " + std::to_string(written) + "\n";
 }
 
-// Returns a hash that changes with any source, with the program, and with any packed file. While the hash
-// stays the same, nothing has to be packed. The hash includes the packed files, because a full disk or a
-// power cut may have damaged them.
-std::string HashOfSourcesAndResults(const fs::path& content, const fs::path& out) {
+// Returns a hash of the paths, sizes and dates of all sources, all packed files and the program. Reading the
+// files' contents would take longer. While the hash stays the same, nothing has to be packed. The hash
+// includes the packed files, because a full disk or a power cut may have damaged them.
+std::string HashOfSourcesAndPackedFiles(const fs::path& content, const fs::path& out) {
     std::error_code ignored;
     const fs::path program = fs::read_symlink("/proc/self/exe", ignored);
-    std::vector<std::string> fileVersions{PathSizeAndDate(program), PathSizeAndDate(out / "host.json"),
-                                          PathSizeAndDate(out / "builtin.bundle")};
+    std::vector<std::string> fileStamps{PathSizeAndDate(program), PathSizeAndDate(out / "host.json"),
+                                        PathSizeAndDate(out / "builtin.bundle")};
     for (const fs::path& folder : {content, out / "files"})
         for (const auto& entry : fs::recursive_directory_iterator(folder, ignored))
-            if (entry.is_regular_file(ignored)) fileVersions.push_back(PathSizeAndDate(entry.path()));
-    std::sort(fileVersions.begin(), fileVersions.end());
+            if (entry.is_regular_file(ignored)) fileStamps.push_back(PathSizeAndDate(entry.path()));
+    std::sort(fileStamps.begin(), fileStamps.end());
     std::string all;
-    for (const std::string& version : fileVersions) all += version;
+    for (const std::string& stamp : fileStamps) all += stamp;
     return engine::HashHex(all);
 }
 
@@ -66,10 +66,10 @@ private:
 PackReport Pack(const fs::path& content, const fs::path& out) {
     const FileLock lock(out / "lock");
     const fs::path hashFile = out / "state";  // has the hash after the last complete packing
-    if (engine::ReadFile(hashFile) == HashOfSourcesAndResults(content, out)) return {};
+    if (engine::ReadFile(hashFile) == HashOfSourcesAndPackedFiles(content, out)) return {};
 
     ContentBuilder builder(content, out);
-    builder.ReadWeapons();  // first, because it generates sources for the sounds, layouts and tables below
+    builder.ReadWeapons();  // first, because it generates sounds, layouts and tables to pack
     PackFonts(builder);
     PackTextures(builder);
     PackAtlases(builder);
@@ -86,7 +86,7 @@ PackReport Pack(const fs::path& content, const fs::path& out) {
     // repeats the messages.
     const PackReport& report = builder.report;
     if (report.errors.empty() && report.missing.empty())
-        engine::WriteFile(hashFile, HashOfSourcesAndResults(content, out));
+        engine::WriteFile(hashFile, HashOfSourcesAndPackedFiles(content, out));
     return std::move(builder.report);
 }
 

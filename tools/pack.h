@@ -19,7 +19,8 @@ struct PackReport {
     bool hasPacked = false;            // false if all files were up to date
 };
 
-// Takes only some hundredths of a second if no source has changed.
+// Turns the sources in `content` into the files that clients and servers read. If nothing has changed since
+// the last time, this takes only some hundredths of a second.
 PackReport Pack(const std::filesystem::path& content, const std::filesystem::path& out);
 
 }  // namespace tools

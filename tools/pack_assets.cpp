@@ -38,6 +38,13 @@ std::string BundleNameFor(const ContentBuilder::SourceFile& file, const std::str
 
 constexpr const char* kUiBundle = "ui_core";  // for layouts without a subfolder, and for icons
 
+// Returns the list under a key of an object. If the key is missing, adds it with an empty list.
+JsonNode& GetOrAddList(JsonNode& object, std::string_view key) {
+    JsonNode& list = object[key];
+    list.kind = JsonNode::Kind::List;  // a key that was just added has no kind yet
+    return list;
+}
+
 // ---- layouts ----
 
 JsonNode ToJsonList(const glm::vec3& vector) {
@@ -53,34 +60,35 @@ void SetDefaultMaterial(JsonNode& renderer) {
         renderer["materials"] = JsonNode::MakeList({JsonNode::MakeText("paint")});
 }
 
-// Packs layouts, the meshes that they describe, and screenshots of them.
+// Packs layouts, the meshes that layouts describe by shapes, and screenshots of models.
 class LayoutPacker {
 public:
     explicit LayoutPacker(ContentBuilder& builder) : builder_(builder) {
         const JsonNode tokens = ParseSource("tokens.json", ReadFile(builder.content / "tokens.json"));
         for (const auto& file : builder.FindSources("shapes", ".json"))
-            builder.RunAndCollectErrors(file.name, [&] { shapeGroups_.Add(file.name, file.Read()); });
+            builder.RunAndCollectErrors(file.nameInErrors,
+                                        [&] { shapeGroups_.Add(file.nameInErrors, file.Read()); });
         for (const auto& file : builder.FindSources("photos", ".json"))
-            builder.RunAndCollectErrors(file.name, [&] { ReadScreenshots(file); });
+            builder.RunAndCollectErrors(file.nameInErrors, [&] { ReadScreenshots(file); });
         for (const auto& file : builder.FindSources("layouts", ".json"))
-            builder.RunAndCollectErrors(file.name, [&] { ReadLayout(file, tokens); });
+            builder.RunAndCollectErrors(file.nameInErrors, [&] { ReadLayout(file, tokens); });
     }
 
     // Packs a layout as a scene, which the game opens as a whole, or as a prefab ("template"), of which the
     // game makes copies. The layout's folder decides which of the two, and which bundle gets the asset.
-    void Pack(const ContentBuilder::SourceFile& file) {
+    void PackLayout(const ContentBuilder::SourceFile& file) {
         const std::string name = LayoutName(file), folder = SubfolderOf(file);
-        if (IsOnlyIncluded(folder)) return;
+        if (IsIncludeFolder(folder)) return;  // the layouts that include this one contain it already
         const auto found = layouts_.find(name);
         const bool couldBeRead = found != layouts_.end();  // otherwise its errors have been reported already
         if (!couldBeRead) return;
         const Layout& layout = found->second;
-        CheckIncludes(file.name, layout);
+        CheckIncludes(file.nameInErrors, layout);
 
         const bool isScene = IsSceneFolder(folder);
         const std::string kind = isScene ? "scene" : "template";
-        ContentBuilder::Asset asset{{file.stem, kind, SerialiseLayout(name, layout)}, file.name};
-        CollectAllDependencies(layout, asset.dependencies);
+        ContentBuilder::Asset asset{{file.stem, kind, SerialiseLayout(name, layout)}, file.nameInErrors};
+        CollectAllDependencies(layout, asset.possibleDependencies);
         if (isScene) PackNavMesh(file, asset);
         builder_.Add(ChooseBundle(file), std::move(asset));
     }
@@ -96,8 +104,9 @@ public:
 private:
     struct Layout {
         std::string json;
-        std::set<std::string> dependencies;  // all texts in the layout that may be names of assets or layouts
-        std::vector<JsonNode> includes;      // names of the layouts that this one includes
+        // All texts in the layout that may be names of assets or layouts.
+        std::set<std::string> possibleDependencies;
+        std::vector<JsonNode> includes;  // names of the layouts that this one includes
     };
     struct Screenshot {
         std::string file, name;
@@ -105,7 +114,7 @@ private:
     };
 
     // Layouts in these folders aren't packed, because they are already part of the layouts that include them.
-    static bool IsOnlyIncluded(const std::string& folder) {
+    static bool IsIncludeFolder(const std::string& folder) {
         return folder.starts_with("parts") || folder == "look";
     }
 
@@ -122,6 +131,7 @@ private:
         return IsSceneFolder(folder) ? file.stem : BundleNameFor(file, kUiBundle);
     }
 
+    // Throws a SourceError if a layout includes another one that doesn't exist.
     void CheckIncludes(const std::string& file, const Layout& layout) const {
         for (const JsonNode& include : layout.includes)
             if (!layouts_.contains(include.text))
@@ -132,13 +142,13 @@ private:
 
     void ReadLayout(const ContentBuilder::SourceFile& file, const JsonNode& tokens) {
         JsonNode source = file.Read();
-        ReplaceTokens(file.name, source, tokens);
-        ExpandAllShorthands(file.name, source);
+        ReplaceTokens(file.nameInErrors, source, tokens);
+        ExpandAllShorthands(file.nameInErrors, source);
         Layout& layout = layouts_[LayoutName(file)];
-        CheckIcons(file.name, source);
-        CollectIncludesAndTextIds(file.name, source, layout.includes);
+        CheckIcons(file.nameInErrors, source);
+        CollectIncludesAndTextIds(file.nameInErrors, source, layout.includes);
         layout.json = source.ToJson();
-        CollectDependencies(source, layout.dependencies);
+        CollectDependencies(source, layout.possibleDependencies);
     }
 
     // Reports icons that a layout shows, but that are in no atlas.
@@ -164,8 +174,8 @@ private:
         }
     }
 
-    // Reads a file with screenshots. Each screenshot has a name and settings, for which the file can have
-    // defaults:
+    // Reads a file that describes screenshots under the key "pictures". The key "usual" has default settings
+    // for all screenshots of the file:
     //
     //     { "usual": { "size": [280, 168] },
     //       "pictures": {
@@ -175,7 +185,7 @@ private:
         const JsonNode source = file.Read();
         constexpr const char *kScreenshots = "pictures", *kDefaultSettings = "usual";  // keys of the file
         const JsonNode *screenshots = source.Find(kScreenshots), *defaults = source.Find(kDefaultSettings);
-        if (!screenshots) throw SourceError(file.name, 1, "a file with photos needs \"pictures\"");
+        if (!screenshots) throw SourceError(file.nameInErrors, 1, "a file with photos needs \"pictures\"");
         for (const auto& [name, description] : screenshots->members) {
             JsonNode screenshot;
             if (description.kind == JsonNode::Kind::Object)
@@ -183,7 +193,7 @@ private:
             else
                 screenshot["show"] = description;
             screenshot.AddMissingMembers(defaults);
-            screenshots_.push_back({file.name, name, std::move(screenshot)});
+            screenshots_.push_back({file.nameInErrors, name, std::move(screenshot)});
         }
     }
 
@@ -205,7 +215,8 @@ private:
     // meshes and colliders. Leaves the object's children alone.
     void ExpandShorthands(const std::string& file, JsonNode& object) {
         const JsonNode* children = object.Find("children");
-        const bool isSingleChild = children && children->kind != JsonNode::Kind::List;  // without a list
+        // A single child may stand without a list around it.
+        const bool isSingleChild = children && children->kind != JsonNode::Kind::List;
         if (isSingleChild) object["children"] = JsonNode::MakeList({*children}, children->line);
         // Sources leave out the size of a minimap, because the size follows from the minimap's screenshot.
         if (object.Find("MinimapPlane")) SetMinimapSize(object["MinimapPlane"]);
@@ -264,16 +275,18 @@ private:
         constexpr const char* kSurfaceMaterialKey = "solid";
         const JsonNode surfaceMaterial = object[kSurfaceMaterialKey];
         object.Remove(kSurfaceMaterialKey);
-        JsonNode& children = object["children"];
-        children.kind = JsonNode::Kind::List;
+        JsonNode& children = GetOrAddList(object, "children");
         const JsonNode* shapes = object.Find("shapes");
         if (!shapes)
             throw SourceError(file, surfaceMaterial.line, "an object with \"solid\" needs \"shapes\", too");
         using enum ShapeGroups::Usage;
-        for (const Shape& shape : shapeGroups_.Expand(file, *shapes, kNoPalette, BodyCollisions))
-            children.items.push_back(MakeCollider(shape, kPlayerLayer, kNoSurfaceMaterial));
-        for (const Shape& shape : shapeGroups_.Expand(file, *shapes, kNoPalette, ShotCollisions))
-            children.items.push_back(MakeCollider(shape, kShotLayer, &surfaceMaterial));
+        const auto addCollidersFor = [&](ShapeGroups::Usage usage, const char* layer,
+                                         const JsonNode* material) {
+            for (const Shape& shape : shapeGroups_.Expand(file, *shapes, kNoPalette, usage))
+                children.items.push_back(MakeCollider(shape, layer, material));
+        };
+        addCollidersFor(BodyCollisions, kPlayerLayer, kNoSurfaceMaterial);
+        addCollidersFor(ShotCollisions, kShotLayer, &surfaceMaterial);
     }
 
     // Returns an object with a box collider around a shape. `surfaceMaterial` may be null.
@@ -308,7 +321,7 @@ private:
 
     // ---- writing ----
 
-    // Returns a layout in the format of bundles. The result contains all included layouts.
+    // Returns the bytes by which a bundle stores a layout, together with all layouts that it includes.
     std::string SerialiseLayout(const std::string& name, const Layout& layout) const {
         return Template::Write(name, [&](const std::string& wanted) -> std::optional<std::string> {
             if (wanted == name) return layout.json;
@@ -319,52 +332,52 @@ private:
 
     // Adds the names of all assets that a layout and the layouts in it need.
     void CollectAllDependencies(const Layout& layout, std::set<std::string>& names) const {
-        for (const std::string& name : layout.dependencies) {
+        for (const std::string& name : layout.possibleDependencies) {
             const bool isNew = names.insert(name).second;
             const auto included = layouts_.find(name);
             if (isNew && included != layouts_.end()) CollectAllDependencies(included->second, names);
         }
     }
 
-    // Packs the navigation mesh of a map, by which bots find their way. Only maps with a NavGround component
-    // have such a mesh. For the map "yard", it has to be called "yard_ground".
+    // Packs the navigation mesh of a map, by which bots find their way. A map only has such a mesh if a
+    // NavGround component in its scene names the mesh. For the map "yard", this name has to be "yard_ground".
     void PackNavMesh(const ContentBuilder::SourceFile& file, const ContentBuilder::Asset& scene) {
         const std::string navMeshName = file.stem + "_ground";
         const std::string& sceneBytes = scene.bytes;
-        const bool hasNavMesh = scene.dependencies.contains(navMeshName);
+        const bool hasNavMesh = scene.possibleDependencies.contains(navMeshName);  // named by NavGround
         if (!hasNavMesh) return;
         // Raise the number in this text whenever BuildNavMesh() changes, so that cached meshes are made
         // again.
         constexpr const char* kNavMeshVersion = "ground 2";
-        constexpr const char* kNavMeshKind = "ground";  // as the game calls this kind of asset
+        constexpr const char* kNavMeshKind = "ground";  // what the game calls a navigation mesh
         const std::string bytes =
             builder_.BuildCached(kNavMeshVersion + sceneBytes, [&] { return BuildNavMesh(sceneBytes); });
-        ContentBuilder::Asset navMesh{{navMeshName, kNavMeshKind, bytes}, file.name};
+        ContentBuilder::Asset navMesh{{navMeshName, kNavMeshKind, bytes}, file.nameInErrors};
         navMesh.isInAssetTable = false;  // clients only load it as a part of the map's scene
         const std::string& sceneBundle = file.stem;
         builder_.Add(sceneBundle, std::move(navMesh));
     }
 
-    // Returns an object that includes the layout of a model.
-    static JsonNode IncludeModel(const JsonNode& modelName) {
+    // Returns the JSON of an object that includes the layout of a model.
+    static JsonNode MakeModelObject(const JsonNode& modelName) {
         JsonNode object;
         object["include"] = JsonNode::MakeText("models/" + modelName.text, modelName.line);
         return object;
     }
 
-    // Returns a scene with the object that a screenshot shows. The key "show" holds the name of a model, or
-    // describes the object itself.
+    // Returns the layout of a scene with the object that a screenshot shows. The key "show" holds the name of
+    // a model, or describes the object itself.
     Layout MakeScreenshotLayout(const Screenshot& screenshot) {
         const JsonNode* shown = screenshot.source.Find("show");
         const bool isModelName = shown && shown->kind == JsonNode::Kind::Text;
         JsonNode shownObject;
-        if (shown) shownObject = isModelName ? IncludeModel(*shown) : *shown;
+        if (shown) shownObject = isModelName ? MakeModelObject(*shown) : *shown;
         ExpandAllShorthands(screenshot.file, shownObject);  // replaces shapes by meshes, for example
         JsonNode scene;
         scene["children"] = JsonNode::MakeList({shownObject});
         Layout layout;
         layout.json = scene.ToJson();
-        CollectDependencies(scene, layout.dependencies);
+        CollectDependencies(scene, layout.possibleDependencies);
         return layout;
     }
 
@@ -377,8 +390,8 @@ private:
     }
 
     // Returns a screenshot as a PNG file, from the cache if possible, because rendering takes long. The cache
-    // key contains everything that the screenshot shows, so that a change of a model renders its screenshots
-    // again.
+    // key contains everything that the screenshot shows, and a hash of the renderer's code. So a screenshot
+    // is rendered again when its model or the renderer changes.
     std::string RenderScreenshot(const Screenshot& screenshot) {
         const ScreenshotSettings settings = ScreenshotSettings::Read(screenshot.file, screenshot.source);
         const Layout layout = MakeScreenshotLayout(screenshot);
@@ -395,7 +408,8 @@ private:
         });
     }
 
-    static constexpr const JsonNode* kNoPalette = nullptr;  // for shapes that don't name their colours
+    // For shapes that give their colours directly, and not by names from a palette.
+    static constexpr const JsonNode* kNoPalette = nullptr;
     static constexpr const JsonNode* kNoSurfaceMaterial = nullptr;
 
     ContentBuilder& builder_;
@@ -410,7 +424,7 @@ private:
 void PackLayouts(ContentBuilder& builder) {
     LayoutPacker packer(builder);
     for (const auto& file : builder.FindSources("layouts", ".json"))
-        builder.RunAndCollectErrors(file.name, [&] { packer.Pack(file); });
+        builder.RunAndCollectErrors(file.nameInErrors, [&] { packer.PackLayout(file); });
     packer.PackScreenshots();
 }
 
@@ -421,20 +435,20 @@ void PackTextures(ContentBuilder& builder) {
     constexpr const char* kTextureBundle = "textures";  // for textures without a subfolder
     constexpr const char* kCachePrefix = "picture ";    // tells these images apart from other cached files
     for (const auto& file : builder.FindSources("pictures", ".png"))
-        builder.RunAndCollectErrors(file.name, [&] {
+        builder.RunAndCollectErrors(file.nameInErrors, [&] {
             std::string png = ReadFile(file.path);
             if (!Texture::FromPng(png)) throw std::runtime_error("this is no valid PNG file");
             const std::string bundle = BundleNameFor(file, kTextureBundle);
-            builder.Add(bundle, {{file.stem, "texture", std::move(png)}, file.name});
+            builder.Add(bundle, {{file.stem, "texture", std::move(png)}, file.nameInErrors});
         });
     for (const auto& file : builder.FindSources("pictures", ".json"))
-        builder.RunAndCollectErrors(file.name, [&] {
+        builder.RunAndCollectErrors(file.nameInErrors, [&] {
             const JsonNode source = file.Read();
             const std::string bundle = BundleNameFor(file, kTextureBundle);
             for (const auto& [name, description] : source.members) {
                 const auto draw = [&json = description] { return DrawVectorImage(json)->ToPng(); };
                 std::string png = builder.BuildCached(kCachePrefix + description.ToJson(), draw);
-                builder.Add(bundle, {{name, "texture", std::move(png)}, file.name});
+                builder.Add(bundle, {{name, "texture", std::move(png)}, file.nameInErrors});
             }
         });
 }
@@ -447,8 +461,8 @@ struct AtlasFiles {
     std::string layout;   // says where in the texture each icon is
 };
 
-// Draws an atlas, or returns it from the cache. Both files are cached as one text, because they have to fit
-// each other.
+// Draws an atlas, or returns it from the cache. The texture and the layout are cached as one text, because
+// they have to fit each other.
 AtlasFiles DrawAtlasCached(ContentBuilder& builder, const std::string& name,
                            const std::vector<AtlasSource>& sources) {
     std::string cacheKey = name;  // followed by the descriptions of all icons
@@ -457,7 +471,9 @@ AtlasFiles DrawAtlasCached(ContentBuilder& builder, const std::string& name,
         const PackedAtlas atlas = MakeAtlas(name, sources);
         ByteWriter writer;
         writer.WriteString(atlas.texture->ToPng());
-        writer.WriteString(Template::Write(name, [&](const std::string&) { return atlas.layout; }));
+        // Template::Write() asks for layouts by their names, and the atlas's layout is the only one here.
+        const auto readLayout = [&](const std::string&) { return atlas.layout; };
+        writer.WriteString(Template::Write(name, readLayout));
         return writer.bytes;
     });
     ByteReader reader(bothFiles);
@@ -483,7 +499,7 @@ void PackAtlas(ContentBuilder& builder, const fs::path& folder) {
     const AtlasFiles files = DrawAtlasCached(builder, name, sources);
     builder.Add(kUiBundle, {{name + "_picture", "texture", files.texture}, file});
     ContentBuilder::Asset layout{{name, "template", files.layout}, file};
-    layout.dependencies = {name + "_material"};  // draws the texture; see content/materials
+    layout.possibleDependencies = {name + "_material"};  // draws the texture; see content/materials
     builder.Add(kUiBundle, std::move(layout));
 }
 
@@ -519,12 +535,12 @@ void CheckMaterial(const std::string& file, const std::string& name, const JsonN
 // file's name.
 void PackMaterials(ContentBuilder& builder) {
     for (const auto& file : builder.FindSources("materials", ".json"))
-        builder.RunAndCollectErrors(file.name, [&] {
+        builder.RunAndCollectErrors(file.nameInErrors, [&] {
             const JsonNode source = file.Read();
             for (const auto& [name, material] : source.members) {
-                CheckMaterial(file.name, name, material);
-                ContentBuilder::Asset asset{{name, "material", material.ToJson()}, file.name};
-                CollectDependencies(material, asset.dependencies);
+                CheckMaterial(file.nameInErrors, name, material);
+                ContentBuilder::Asset asset{{name, "material", material.ToJson()}, file.nameInErrors};
+                CollectDependencies(material, asset.possibleDependencies);
                 builder.Add(file.stem, std::move(asset));
             }
         });
@@ -532,7 +548,7 @@ void PackMaterials(ContentBuilder& builder) {
 
 namespace {
 
-// Adds the clips of a parent set to those of another set, except clips that the other set has itself.
+// Adds the clips of a parent set to `clips`, except those whose names `clips` has already.
 void AddMissingClips(const JsonNode& parentClips, JsonNode& clips) {
     for (const JsonNode& clip : parentClips.items) {
         const auto hasSameName = [&](const JsonNode& own) { return own.Text("name") == clip.Text("name"); };
@@ -549,14 +565,14 @@ void InheritClips(const ContentBuilder& builder, const ContentBuilder::SourceFil
     if (!parentName) return;
     const auto parentFile = builder.content / "animation" / (parentName->text + ".json");
     if (!fs::exists(parentFile))
-        throw SourceError(file.name, parentName->line, "there is no animation \"" + parentName->text + '"');
+        throw SourceError(file.nameInErrors, parentName->line,
+                          "there is no animation \"" + parentName->text + '"');
     JsonNode parent = ParseSource(parentName->text, ReadFile(parentFile));
     InheritClips(builder, file, parent);  // the parent can have a parent of its own
     clipSet.Remove(kParentSetKey);
     const JsonNode* poses = parent.Find("poses");
     if (poses && !poses->members.empty()) clipSet["poses"].AddMissingMembers(poses);
-    JsonNode& clips = clipSet["clips"];  // adds the key if the set has no clips of its own
-    clips.kind = JsonNode::Kind::List;   // a key that was just added has no kind yet
+    JsonNode& clips = GetOrAddList(clipSet, "clips");  // a set may have no clips of its own
     if (const JsonNode* parentClips = parent.Find("clips")) AddMissingClips(*parentClips, clips);
 }
 
@@ -582,15 +598,16 @@ void CheckAnimation(const std::string& file, const std::string& kind, const std:
 
 // Packs animations, after checking that the game can read them.
 void PackAnimations(ContentBuilder& builder) {
+    constexpr const char* kAnimationBundle = "anim";  // for animations without a subfolder
     for (const auto& file : builder.FindSources("animation", ".json"))
-        builder.RunAndCollectErrors(file.name, [&] {
+        builder.RunAndCollectErrors(file.nameInErrors, [&] {
             JsonNode source = file.Read();
             InheritClips(builder, file, source);
-            const std::string kind = AnimationKind(source);
-            ContentBuilder::Asset asset{{file.stem, kind, source.ToJson()}, file.name};
-            CheckAnimation(file.name, kind, asset.bytes);
-            CollectDependencies(source, asset.dependencies);
-            const std::string bundle = BundleNameFor(file, "anim");
+            const std::string kind = AnimationKind(source);  // "controller", "override" or "clips"
+            ContentBuilder::Asset asset{{file.stem, kind, source.ToJson()}, file.nameInErrors};
+            CheckAnimation(file.nameInErrors, kind, asset.bytes);
+            CollectDependencies(source, asset.possibleDependencies);
+            const std::string bundle = BundleNameFor(file, kAnimationBundle);
             builder.Add(bundle, std::move(asset));
         });
 }

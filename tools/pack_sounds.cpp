@@ -10,7 +10,7 @@ namespace tools {
 namespace {
 
 // Adds a sound for each text that a speaker says. A source lists these texts under the key "lines", grouped
-// by their speaker. So this line
+// by their speaker. For the synthesiser, a speaker is an instrument. So this group
 //
 //     { "by": "soldier", "level": -17, "say": { "voice_a_00": "Enemy down!" } }
 //
@@ -18,17 +18,17 @@ namespace {
 //
 //     { "level": -17, "names": ["voice_a_00"], "play": [{ "instrument": "soldier", "say": "Enemy down!" }] }
 void AddSpokenLines(const JsonNode& source, std::vector<JsonNode>& sounds) {
-    const JsonNode* linesBySpeaker = source.Find("lines");
-    if (!linesBySpeaker) return;
-    for (const JsonNode& linesOfSpeaker : linesBySpeaker->items) {
-        const JsonNode* textsByName = linesOfSpeaker.Find("say");
+    const JsonNode* speakerGroups = source.Find("lines");
+    if (!speakerGroups) return;
+    for (const JsonNode& speakerGroup : speakerGroups->items) {
+        const JsonNode* textsByName = speakerGroup.Find("say");
         if (!textsByName) continue;
-        JsonNode settings = linesOfSpeaker;  // what remains are settings of the sounds, like their volume
+        JsonNode settings = speakerGroup;  // what remains are settings of the sounds, like their volume
         settings.Remove("by");
         settings.Remove("say");
         for (const auto& [name, text] : textsByName->members) {
             JsonNode part;
-            part["instrument"] = JsonNode::MakeText(linesOfSpeaker.Text("by"), text.line);
+            part["instrument"] = JsonNode::MakeText(speakerGroup.Text("by"), text.line);
             part["say"] = text;
             JsonNode sound = settings;
             sound["names"] = JsonNode::MakeList({JsonNode::MakeText(name, text.line)});
@@ -46,7 +46,7 @@ const JsonNode* FindByName(const JsonNode& list, const std::string& name) {
 
 // Returns the instruments that a sound uses. If two files have an instrument of the same name, the one in the
 // sound's own file counts. The sound's definition only contains these instruments, so that the sound isn't
-// made again when others change.
+// made again when an instrument changes that it doesn't use.
 JsonNode FindUsedInstruments(const JsonNode& sound, const JsonNode& fileInstruments,
                              const JsonNode& instrumentsOfAllFiles) {
     JsonNode used = JsonNode::MakeList({});
@@ -72,20 +72,24 @@ std::string SynthesiserInput(JsonNode sound, const JsonNode& name, const JsonNod
     return description.ToJson();
 }
 
+// Returns the list under a key of a source, or an empty list if the key is missing.
+JsonNode FindListOrEmpty(const JsonNode& source, const char* key) {
+    const JsonNode* list = source.Find(key);
+    return list ? *list : JsonNode::MakeList({});
+}
+
 // Appends a definition for each name of each sound in a file, from which the synthesiser makes the sound. A
-// sound with several names, like footsteps, is made once for each name, because its random details then
-// differ.
+// sound with several names, like footsteps, is made once for each name, so that the game has several variants
+// with different random details.
 void AddSoundDefinitions(const ContentBuilder::SourceFile& file, const JsonNode& source,
                          const JsonNode& instrumentsOfAllFiles, std::vector<SoundDefinition>& definitions) {
-    const JsonNode* fileSounds = source.Find("sounds");
-    std::vector<JsonNode> sounds = fileSounds ? fileSounds->items : std::vector<JsonNode>();
+    std::vector<JsonNode> sounds = FindListOrEmpty(source, "sounds").items;
     AddSpokenLines(source, sounds);  // texts under the key "lines", which speakers read aloud
-    const JsonNode* instruments = source.Find("instruments");
-    const JsonNode fileInstruments = instruments ? *instruments : JsonNode::MakeList({});
+    const JsonNode fileInstruments = FindListOrEmpty(source, "instruments");
     for (JsonNode& sound : sounds) {
         const JsonNode usedInstruments = FindUsedInstruments(sound, fileInstruments, instrumentsOfAllFiles);
         for (const JsonNode& name : sound["names"].items)
-            definitions.push_back({.file = file.name,
+            definitions.push_back({.file = file.nameInErrors,
                                    .bundle = file.stem,
                                    .name = name,
                                    .synthesiserInput = SynthesiserInput(sound, name, usedInstruments)});
@@ -98,15 +102,14 @@ struct SoundResult {
 };
 
 // Returns the bytes of the sound that a definition describes, from the cache if the sound has been made
-// before.
+// before. Several threads can call this at once for different definitions.
 std::string MakeSingleSound(ContentBuilder& builder, const SoundDefinition& definition) {
     return builder.BuildCached(definition.synthesiserInput,
                                [&] { return MakeSounds(definition.synthesiserInput).at(0)->Write(); });
 }
 
 // Synthesises a sound from each definition, on several threads because that takes long. The results have the
-// order of the definitions. BuildCached() allows several threads, because each sound has a cache key of its
-// own.
+// order of the definitions.
 std::vector<SoundResult> MakeAllSounds(ContentBuilder& builder,
                                        const std::vector<SoundDefinition>& definitions) {
     std::vector<SoundResult> sounds(definitions.size());
@@ -130,14 +133,14 @@ std::vector<SoundResult> MakeAllSounds(ContentBuilder& builder,
 }  // namespace
 
 // Returns the definitions of all sounds. A sound with several names, like footsteps, has a definition for
-// each name, because it is made in as many variants. Sounds can use the instruments of all files, so this
-// function collects the instruments first.
+// each name, because each name gets a variant of its own. Sounds can use the instruments of all files, so
+// this function collects the instruments first.
 std::vector<SoundDefinition> ReadSoundDefinitions(ContentBuilder& builder) {
     const auto files = builder.FindSources("sounds", ".json");
     std::vector<JsonNode> sources(files.size());
     JsonNode instrumentsOfAllFiles = JsonNode::MakeList({});
     for (std::size_t i = 0; i < files.size(); ++i) {
-        builder.RunAndCollectErrors(files[i].name, [&] { sources[i] = files[i].Read(); });
+        builder.RunAndCollectErrors(files[i].nameInErrors, [&] { sources[i] = files[i].Read(); });
         if (const JsonNode* instruments = sources[i].Find("instruments"))
             std::ranges::copy(instruments->items, std::back_inserter(instrumentsOfAllFiles.items));
     }

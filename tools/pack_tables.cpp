@@ -96,8 +96,8 @@ constexpr int kBombMode = 8, kBotMode = 12;  // ids in ModeInfoTable
 
 // ---- checking rows ----
 
-// Reports an error, unless it is known already. A row of a source with several keys becomes several rows,
-// which all have the same error.
+// Reports an error, unless the report has it already. If a row in a source lists several keys, it becomes
+// several rows, which all have the same error.
 void ReportOnce(ContentBuilder& builder, const std::string& message) {
     std::vector<std::string>& errors = builder.report.errors;
     const bool isKnown = std::ranges::find(errors, message) != errors.end();
@@ -105,10 +105,11 @@ void ReportOnce(ContentBuilder& builder, const std::string& message) {
 }
 
 // Tests each child of a node alone: removes all other children from the node, and calls `hasErrorWith` for
-// the remaining child. At the end, the node has all its children again. Returns whether a child had an error.
+// the remaining child. So this function changes the node's row while it runs, and restores the row at the
+// end. Returns whether a child had an error.
 template <class Children>
-bool TestChildrenOneByOne(Children& children,
-                          const std::function<bool(typename Children::value_type&)>& hasErrorWith) {
+bool TestEachChildAlone(Children& children,
+                        const std::function<bool(typename Children::value_type&)>& hasErrorWith) {
     bool hasError = false;
     const Children allChildren = std::exchange(children, {});
     for (const auto& child : allChildren) {
@@ -144,7 +145,7 @@ void CheckDatesAndNumberLists(const std::string& column, const std::string& text
 // Reads a row as clients do, and throws a JsonError if clients couldn't read the row. Unknown columns, which
 // clients ignore, are errors here, because they are probably misspelt.
 void ReadRowStrictly(const Table& table, const JsonNode& row) {
-    FieldContext readOptions;  // also decides what happens to unknown columns
+    FieldContext readOptions;  // says how JSON is read, for example what happens to unknown columns
     readOptions.onUnknownKey = [](std::string_view) { throw JsonError("the table has no such column"); };
     const FieldContext::Scope useReadOptions(readOptions);  // until the end of this function
     table.rowType.read(row.ToJson());
@@ -169,10 +170,11 @@ std::string FindRowError(const Table& table, const JsonNode& row) {
 bool LocateErrors(ContentBuilder& builder, const Table& table, const Row& row, JsonNode& node) {
     const std::string error = FindRowError(table, row.value);
     if (error.empty()) return false;
-    // While TestChildrenOneByOne() calls these functions, the row has only one of the node's children.
-    const bool isInItem = TestChildrenOneByOne(
+    // `node` is a part of `row`. So while TestEachChildAlone() calls these functions, `row` has only one of
+    // the node's children.
+    const bool isInItem = TestEachChildAlone(
         node.items, [&](JsonNode& item) { return LocateErrors(builder, table, row, item); });
-    const bool isInMember = TestChildrenOneByOne(node.members, [&](JsonNode::Member& member) {
+    const bool isInMember = TestEachChildAlone(node.members, [&](JsonNode::Member& member) {
         return LocateErrors(builder, table, row, member.value);
     });
     const bool isReported = isInItem || isInMember;  // with the line of the item or member
@@ -235,6 +237,7 @@ void AppendRows(ContentBuilder& builder, const std::string& file, const Table& t
     for (JsonNode& item : source.items) {
         if (item.kind != JsonNode::Kind::Object)
             throw SourceError(file, item.line, "a row has to be an object, in curly brackets");
+        // An item with several keys, like { "ID": [7, 8] }, becomes several rows.
         std::vector<Row> newRows = MakeRowForEachKey(table, {file, std::move(item)});
         for (Row& row : newRows) {
             CheckRow(builder, table, row);  // before it inherits columns, which have been checked already
@@ -248,12 +251,12 @@ void AppendRows(ContentBuilder& builder, const std::string& file, const Table& t
 RowsByTable ReadTables(ContentBuilder& builder) {
     RowsByTable rows;
     for (const auto& file : builder.FindSources("tables", ".json"))
-        builder.RunAndCollectErrors(file.name, [&] {
+        builder.RunAndCollectErrors(file.nameInErrors, [&] {
             for (auto& [name, source] : file.Read().members) {
                 const Table* table = std::ranges::find(kTables, name, &Table::name);
                 if (table == std::end(kTables))
-                    throw SourceError(file.name, source.line, "there is no table \"" + name + '"');
-                AppendRows(builder, file.name, *table, std::move(source), rows[name]);
+                    throw SourceError(file.nameInErrors, source.line, "there is no table \"" + name + '"');
+                AppendRows(builder, file.nameInErrors, *table, std::move(source), rows[name]);
             }
         });
     return rows;
@@ -328,7 +331,7 @@ double RateRecoil(const JsonNode& gun) {
     return 100 - (isSingleFire ? kSingleFireWeight : kAutomaticWeight) * recoil;
 }
 
-// The classes of guns come before the thrown weapons, except launchers.
+// In the order of the WEAPON_CLASS_ numbers, launchers are the only guns after the thrown weapons.
 bool IsGun(int weaponClass) {
     return weaponClass < WEAPON_CLASS_THROWN || weaponClass == WEAPON_CLASS_LAUNCHER;
 }
@@ -370,8 +373,8 @@ struct Language {
 };
 constexpr std::array kLanguages{Language{"en", "ENG"}, Language{"br", "PTBR"}};
 
-// Returns a text in a language. A text without translations, because it is the same in all languages or new,
-// counts for each language.
+// Returns a text in a language. A source can have a single text instead of one for each language, if the text
+// is the same in all languages or isn't translated yet. This single text is returned for every language.
 std::string Translation(const JsonNode& text, const std::string& language) {
     if (text.kind == JsonNode::Kind::Text) return text.text;
     return text.Text(language, text.Text(kLanguages[0].code));
@@ -385,23 +388,24 @@ public:
     // Reads all files, and reports texts whose id another text has.
     void ReadFiles() {
         for (const auto& file : builder_.FindSources("texts", ".json"))
-            builder_.RunAndCollectErrors(file.name, [&] { ReadTexts(file); });
+            builder_.RunAndCollectErrors(file.nameInErrors, [&] { ReadTexts(file); });
         ReportDuplicates();
     }
 
-    // Adds a download for each language. Returns the same tables as members of a JSON object for the servers,
-    // which can't read the encrypted downloads, but need the texts for mails and messages.
+    // Adds a table with all texts as a download for each language. Also returns these tables as members of a
+    // JSON object for the servers, which can't read the encrypted downloads, but need the texts for mails and
+    // messages.
     std::string PackTablesAndGetJson() const {
         std::string members;
         for (std::size_t i = 0; i < kLanguages.size(); ++i) {
-            const std::string suffix = kLanguages[i].fileSuffix, rows = "[" + rowsByLanguage_[i] + "]";
+            const std::string suffix = kLanguages[i].fileSuffix, rows = "[" + jsonByLanguage_[i] + "]";
             builder_.AddDownload("json/StringInfoTable_Client_" + suffix + ".json", EncryptTable(rows));
             members += (members.empty() ? "" : ",\n") + ("\"Texts_" + suffix + "\":" + rows);
         }
         return members;
     }
 
-    bool Has(const std::string& id) const { return locations_.contains(id); }
+    bool Has(const std::string& id) const { return locationsById_.contains(id); }
 
 private:
     struct Duplicate {
@@ -415,18 +419,18 @@ private:
         // suggest a free id for it.
         const JsonNode texts = file.generated
                                    ? *file.generated
-                                   : ParseSource(file.name, ReadFile(file.path), DuplicateKeys::Keep);
+                                   : ParseSource(file.nameInErrors, ReadFile(file.path), DuplicateKeys::Keep);
         for (const auto& [id, text] : texts.members) {
-            builder_.RunAndCollectErrors(file.name, [&] { AddText(file.name, id, text); });
+            builder_.RunAndCollectErrors(file.nameInErrors, [&] { AddText(file.nameInErrors, id, text); });
             // For weapons, tools::GenerateWeaponFiles() has reported missing translations already.
-            if (!file.generated) ReportMissingTranslations(file.name, id, text);
+            if (!file.generated) ReportMissingTranslations(file.nameInErrors, id, text);
         }
     }
 
     void ReportDuplicates() {
         for (const auto& [file, line, id] : duplicates_) {
             const std::string message =
-                "text " + id + " already exists, in " + locations_.at(id) + SuggestId(id, locations_);
+                "text " + id + " already exists, in " + locationsById_.at(id) + SuggestId(id, locationsById_);
             builder_.report.errors.push_back(SourceError(file, line, message).what());
         }
     }
@@ -436,14 +440,14 @@ private:
     void AddText(const std::string& file, const std::string& id, const JsonNode& text) {
         if (id.empty() || id.find_first_not_of("0123456789") != id.npos)
             throw SourceError(file, text.line, "the id of a text has to be a number, and not \"" + id + '"');
-        const bool isNew = locations_.emplace(id, file + ":" + std::to_string(text.line)).second;
+        const bool isNew = locationsById_.emplace(id, file + ":" + std::to_string(text.line)).second;
         if (!isNew) {
             duplicates_.push_back({file, text.line, id});
             return;
         }
         for (std::size_t i = 0; i < kLanguages.size(); ++i) {
             const std::string row = MakeTextRow(file, id, text, kLanguages[i].code);
-            rowsByLanguage_[i] += (rowsByLanguage_[i].empty() ? "" : ",\n") + row;
+            jsonByLanguage_[i] += (jsonByLanguage_[i].empty() ? "" : ",\n") + row;
         }
     }
 
@@ -472,9 +476,9 @@ private:
     }
 
     ContentBuilder& builder_;
-    std::map<std::string, std::string> locations_;  // file and line of each text, by its id
+    std::map<std::string, std::string> locationsById_;  // file and line of each text, by its id
     std::vector<Duplicate> duplicates_;
-    std::array<std::string, kLanguages.size()> rowsByLanguage_;  // JSON, separated by commas
+    std::array<std::string, kLanguages.size()> jsonByLanguage_;  // JSON, separated by commas
 };
 
 // ---- references to texts, items and assets ----
@@ -526,7 +530,7 @@ void CheckReferences(ContentBuilder& builder, const std::string& table, const Ro
         const auto reportUnless = [&](bool exists, const std::string& kind) {
             if (!exists) builder.ReportMissing(row.file, value.line, "there is no " + kind + " " + reference);
         };
-        const bool isUnset = reference == "0";  // stands for no text and no item
+        const bool isUnset = reference == "0";  // columns have 0 if they refer to no text or item
         switch (KindOfReference(table, column)) {
             case ReferenceKind::None:
                 break;
@@ -603,7 +607,7 @@ bool HasMode(const std::vector<Row>& modes, int mode, int mapId) {
 void ReportMissingObjects(ContentBuilder& builder, const std::vector<Row>& modes, int mapId,
                           const ContentBuilder::SourceFile& file, const JsonNode& scene) {
     const auto report = [&](const std::string& name, const std::string& consequence) {
-        builder.ReportMissing(file.name, 1, file.stem + " has no " + name + ": " + consequence);
+        builder.ReportMissing(file.nameInErrors, 1, file.stem + " has no " + name + ": " + consequence);
     };
     const auto hasComponent = [&](const char* name) { return FindWithComponent(scene, name) != nullptr; };
     const JsonNode* mapSettings = FindMapSettings(scene);
@@ -651,7 +655,7 @@ public:
     explicit ServerMapTables(ContentBuilder& builder) : builder_(builder) {}
 
     void AddMap(int mapId, const ContentBuilder::SourceFile& file, const JsonNode& scene) {
-        const std::vector<glm::vec3> spawnPoints = AddSpawnPoints(mapId, file.name, scene);
+        const std::vector<glm::vec3> spawnPoints = AddSpawnPoints(mapId, file.nameInErrors, scene);
         AddWeaponSpawns(mapId, scene);
         AddWalls(mapId, file.stem);
         if (spawnPoints.empty()) return;
@@ -668,12 +672,12 @@ public:
 
 private:
     // The keys of the component QivWorld that list the spawn points of a group of players. In the table
-    // StartPoints, the column "Team" has the index of the group's key in this array, or kWeaponGroup for a
-    // weapon.
+    // StartPoints, the column "Team" has the index of the group's key in this array, or kWeaponSpawnGroup for
+    // a weapon.
     static constexpr const char* kSpawnPointKeys[] = {"StartPointTeamA", "StartPointTeamB", "DMStartPos",
                                                       "AttackStartPos", "DefenceStartPos"};
-    static constexpr int kPlayerGroupCount = static_cast<int>(std::size(kSpawnPointKeys));
-    static constexpr int kWeaponGroup = kPlayerGroupCount;
+    static constexpr int kPlayerSpawnGroupCount = static_cast<int>(std::size(kSpawnPointKeys));
+    static constexpr int kWeaponSpawnGroup = kPlayerSpawnGroupCount;
 
     static void AddRow(std::string& table, const std::string& row) {
         if (!table.empty()) table += ",\n";
@@ -698,7 +702,7 @@ private:
         std::vector<glm::vec3> positions;
         const JsonNode* mapSettings = FindMapSettings(scene);
         if (!mapSettings) return positions;
-        for (int spawnGroup = 0; spawnGroup < kPlayerGroupCount; ++spawnGroup) {
+        for (int spawnGroup = 0; spawnGroup < kPlayerSpawnGroupCount; ++spawnGroup) {
             const JsonNode* names = mapSettings->Find(kSpawnPointKeys[spawnGroup]);
             if (!names) continue;
             for (const JsonNode& name : names->items) {
@@ -716,7 +720,7 @@ private:
         const JsonNode* spawns = FindWithComponent(scene, "WeaponSpawns");
         if (!spawns) return;
         for (const JsonNode& point : spawns->Find("children")->items)
-            AddSpawnPoint(mapId, kWeaponGroup, point);
+            AddSpawnPoint(mapId, kWeaponSpawnGroup, point);
     }
 
     // Returns the walls in a scene as rows of the table Walls.
@@ -797,8 +801,8 @@ std::string MakeServerMapTables(ContentBuilder& builder, const std::vector<Row>&
         const std::string sceneName = row.value.Text("MapData");
         const int mapId = static_cast<int>(row.value.Number("ID"));
         const auto file = FindMapFile(builder, sceneName);
-        if (!file) continue;  // CheckReferences() reports it
-        builder.RunAndCollectErrors(file->name, [&] {
+        if (!file) continue;  // CheckReferences() reports the missing scene
+        builder.RunAndCollectErrors(file->nameInErrors, [&] {
             const JsonNode scene = file->Read();
             CheckBombSites(modes, mapId, sceneName, scene);
             ReportMissingObjects(builder, modes, mapId, *file, scene);
@@ -861,7 +865,8 @@ void CheckTextsInLayouts(ContentBuilder& builder, const TextPacker& texts) {
     }
 }
 
-void CheckAllItemLinks(ContentBuilder& builder, RowsByTable& rows) {
+// Reports items that stand for a costume or a character that doesn't exist.
+void CheckCostumeAndCharacterItems(ContentBuilder& builder, RowsByTable& rows) {
     constexpr const char *kCostumeIdPrefix = "12", *kCharacterIdPrefix = "13";
     const std::vector<Row>& items = rows["ItemInfoTable"];
     CheckItemLinks(builder, items, kCostumeIdPrefix, "CostumeTable", FindIds(rows["CostumeTable"]));
@@ -872,7 +877,7 @@ void CheckAllItemLinks(ContentBuilder& builder, RowsByTable& rows) {
 // Packs the terms of service and the privacy policy, which clients download as they are.
 void PackLegalTexts(ContentBuilder& builder) {
     for (const auto& file : builder.FindSources("agreements", ".txt"))
-        builder.AddDownload(file.name, ReadFile(file.path));
+        builder.AddDownload(file.contentPath, ReadFile(file.path));
 }
 
 // Checks a table, and adds it as a download if clients need it. Returns the table's JSON for the servers,
@@ -903,19 +908,20 @@ std::string MakeJsonObject(const std::vector<std::string>& members) {
 // need, encrypted. The servers can't read encrypted tables, so they get all tables as plain JSON in the file
 // host.json.
 void PackTables(ContentBuilder& builder) {
-    TextPacker texts(builder);
-    texts.ReadFiles();
-    CheckTextsInLayouts(builder, texts);
+    TextPacker localisedTexts(builder);  // before the tables, which refer to texts by their ids
+    localisedTexts.ReadFiles();
+    CheckTextsInLayouts(builder, localisedTexts);
 
     RowsByTable rows = ReadTables(builder);
     AddDerivedColumns(rows);
-    CheckAllItemLinks(builder, rows);
+    CheckCostumeAndCharacterItems(builder, rows);
 
     const std::set<std::string> itemIds = FindIds(rows["ItemInfoTable"]);
-    // Each text has members of the JSON object in host.json, like "ShopTable":[…].
-    std::vector<std::string> serverJsonMembers{texts.PackTablesAndGetJson()};
+    // The file host.json has one JSON object. This list has the JSON of its members, like "ShopTable":[…].
+    std::vector<std::string> serverJsonMembers{localisedTexts.PackTablesAndGetJson()};
     for (const Table& table : kTables) {
-        const std::string json = PackTableAndGetJson(builder, table, rows[table.name], texts, itemIds);
+        const std::string json =
+            PackTableAndGetJson(builder, table, rows[table.name], localisedTexts, itemIds);
         serverJsonMembers.push_back("\"" + std::string(table.name) + "\":" + json);
     }
     serverJsonMembers.push_back(MakeServerMapTables(builder, rows["MapInfoTable"], rows["ModeInfoTable"]));

@@ -13,18 +13,18 @@ namespace tools {
 
 // ---- reading descriptions ----
 
-// What shapes take over from the groups around them.
-struct ShapeGroups::Inherited {
+// What shapes inherit from the groups around them.
+struct ShapeGroups::GroupContext {
     Usage usage;                        // whether the shapes are for drawing or for collisions
-    const JsonNode* palette = nullptr;  // colours by name; null if there are no names
+    const JsonNode* palette = nullptr;  // colours by name; null if the shapes have no palette
     Pose pose{};
     Colour colour{0.6f, 0.6f, 0.6f, 1};  // for shapes without a colour
     int depth = 0;                       // number of groups around the shapes
 
-    // Returns what the shapes in a group take over, except for the pose. `reference` is the description that
-    // refers to the group, and `groupColour` is its colour.
-    Inherited ForGroup(const JsonNode& reference, const Colour& groupColour) const {
-        Inherited inner = *this;
+    // Returns what the shapes in a group inherit, except for the group's pose. `reference` is the description
+    // that refers to the group, and `groupColour` is the colour that this description gives to the group.
+    GroupContext ForGroup(const JsonNode& reference, const Colour& groupColour) const {
+        GroupContext inner = *this;
         ++inner.depth;
         inner.colour = groupColour;
         if (const JsonNode* newPalette = reference.Find("colours")) inner.palette = newPalette;
@@ -43,7 +43,8 @@ glm::vec3 ReadVector(const std::string& file, const JsonNode* source, const glm:
     return {numbers[0], numbers[1], numbers[2]};
 }
 
-// Returns what a palette has for the colour of a shape, or null if the colour isn't a name from the palette.
+// Returns the palette's entry for the colour name of a shape. Returns null if the shape's colour is no name,
+// or if the palette doesn't have the name.
 const JsonNode* FindInPalette(const JsonNode& shape, const JsonNode* palette) {
     const std::string colour = shape.Text("colour");
     const bool isName = !colour.empty() && colour[0] != '#';
@@ -92,8 +93,8 @@ glm::quat RotationFromUpAndForward(const glm::vec3& up, const glm::vec3& forward
 }
 
 // Reads a limb, like an arm: a box between two points. The box's y axis goes from one point to the other. The
-// box's z axis, along which the depth is measured, points to the front of the character. The points also
-// decide the limb's position and rotation.
+// box's z axis, along which the depth is measured, points to the front of the character. The points decide
+// the limb's rotation, so the key "turn" has no effect on a limb. The key "at" moves the limb.
 void ReadLimb(const std::string& file, const JsonNode& source, const JsonNode& limb, Shape& shape) {
     const auto numbers = limb.Numbers();
     if (numbers.size() != 8)
@@ -110,31 +111,33 @@ void ReadLimb(const std::string& file, const JsonNode& source, const JsonNode& l
     shape.pose.rotation = RotationFromUpAndForward(alongLimb, nearlyFront);
 }
 
-// Reads whether a source describes a box, a cylinder ("tube") or a sphere ("ball"), and how large it is.
+// Reads whether a source describes a box, a cylinder ("tube") or a sphere ("ball"), and the shape's size.
 void ReadKindAndSize(const std::string& file, const JsonNode& source, Shape& shape) {
     const JsonNode *box = source.Find("box"), *cylinder = source.Find("tube"), *sphere = source.Find("ball");
-    if (box) {
-        shape.kind = Shape::Kind::Box;
-        shape.size = ReadVector(file, box, {1, 1, 1});
-    } else if (cylinder) {
-        shape.kind = Shape::Kind::Cylinder;
-        shape.size = ReadVector(file, cylinder, {1, 1, 1});
-    } else {
-        shape.kind = Shape::Kind::Sphere;
-        shape.size = ReadVector(file, sphere, {1, 1, 1});
-    }
+    const auto readAs = [&](Shape::Kind kind, const JsonNode* size) {
+        shape.kind = kind;
+        shape.size = ReadVector(file, size, {1, 1, 1});
+    };
+    if (box)
+        readAs(Shape::Kind::Box, box);
+    else if (cylinder)
+        readAs(Shape::Kind::Cylinder, cylinder);
+    else  // IsPrimitive() has found one of the three keys
+        readAs(Shape::Kind::Sphere, sphere);
 }
 
 // Reads a single shape. Its pose is relative to the group that contains it.
 Shape ReadShape(const std::string& file, const JsonNode& source, const Colour& colour) {
+    constexpr double kDefaultBevel = 0.12;  // fraction of the shortest side
+    constexpr double kDefaultSides = 10;    // around a cylinder or sphere
     Shape shape;
     shape.colour = colour;
-    shape.bevel = static_cast<float>(source.Number("bevel", 0.12));
-    shape.bottomScale = static_cast<float>(source.Number("taper", 1));
-    shape.sides = static_cast<int>(std::clamp(source.Number("sides", 10), 3.0, 64.0));
+    shape.bevel = static_cast<float>(source.Number("bevel", kDefaultBevel));
+    shape.bottomScale = static_cast<float>(source.Number("taper", 1));  // narrows the lower end of a box
+    shape.sides = static_cast<int>(std::clamp(source.Number("sides", kDefaultSides), 3.0, 64.0));
     shape.pose = ReadPose(file, source);
     if (const JsonNode* limb = source.Find("limb"))
-        ReadLimb(file, source, *limb, shape);  // also moves and rotates the shape
+        ReadLimb(file, source, *limb, shape);  // last, because this changes the pose and the default bevel
     else
         ReadKindAndSize(file, source, shape);
     return shape;
@@ -157,6 +160,16 @@ std::vector<Pose> ReadPosesOfCopies(const std::string& file, const JsonNode& sou
 bool IsPrimitive(const JsonNode& source) {
     const auto has = [&](const char* kind) { return source.Find(kind) != nullptr; };
     return has("box") || has("tube") || has("ball") || has("limb");
+}
+
+// Appends a primitive and its copies. `groupPose` is the pose of the group that contains them.
+void AppendPrimitive(std::vector<Shape>& result, const std::string& file, const JsonNode& source,
+                     const Colour& colour, const Pose& groupPose) {
+    Shape shape = ReadShape(file, source, colour);
+    for (const Pose& poseInGroup : ReadPosesOfCopies(file, source, shape.pose)) {
+        shape.pose = groupPose.FromLocal(poseInGroup);
+        result.push_back(shape);
+    }
 }
 
 }  // namespace
@@ -209,46 +222,41 @@ const ShapeGroups::Group& ShapeGroups::FindGroup(const std::string& file, const 
 // Appends the primitives that a source stands for: a list of shapes, a primitive with its copies, or the name
 // of a group, which can contain further groups. tools/shapes.h explains the keys.
 void ShapeGroups::ExpandInto(std::vector<Shape>& result, const std::string& file, const JsonNode& source,
-                             const Inherited& inherited) const {
+                             const GroupContext& context) const {
     if (source.kind == JsonNode::Kind::List) {
-        for (const JsonNode& item : source.items) ExpandInto(result, file, item, inherited);
+        for (const JsonNode& item : source.items) ExpandInto(result, file, item, context);
         return;
     }
     source.RejectUnknownKeys({"box", "tube", "ball", "limb", "shape", "at", "turn", "size", "colour",
                               "colours", "times", "step", "bevel", "taper", "sides"},
                              file);
     constexpr int kMaxDepth = 20;
-    if (inherited.depth > kMaxDepth)
+    if (context.depth > kMaxDepth)
         throw SourceError(file, source.line, "this group of shapes contains itself");
-    if (IsHiddenByPalette(source, inherited.palette)) return;
-    const Colour colour = ReadColour(file, source, inherited.palette, inherited.colour);
+    if (IsHiddenByPalette(source, context.palette)) return;  // this model leaves the shape out
+    const Colour colour = ReadColour(file, source, context.palette, context.colour);
 
-    if (!IsPrimitive(source)) {
-        ExpandGroup(result, file, source, colour, inherited);
-        return;
-    }
-    Shape shape = ReadShape(file, source, colour);
-    const Pose& groupPose = inherited.pose;
-    for (const Pose& poseInGroup : ReadPosesOfCopies(file, source, shape.pose)) {
-        shape.pose = groupPose.FromLocal(poseInGroup);
-        result.push_back(shape);
-    }
+    if (IsPrimitive(source))
+        AppendPrimitive(result, file, source, colour, context.pose);
+    else
+        ExpandGroup(result, file, source, colour, context);
 }
 
 // Appends the primitives of the group that a source refers to. If the source asks for several copies of the
 // group, appends the group's primitives once for each copy.
 void ShapeGroups::ExpandGroup(std::vector<Shape>& result, const std::string& file, const JsonNode& source,
-                              const Colour& colour, const Inherited& inherited) const {
+                              const Colour& colour, const GroupContext& context) const {
     const Group& group = FindGroup(file, source);
     const std::vector<Pose> copies = ReadPosesOfCopies(file, source, ReadPose(file, source));
-    if (copies.empty()) return;
-    const JsonNode* shapes = FindShapes(group, inherited.usage);
+    if (copies.empty()) return;  // "times" is 0
+    // A group can have different shapes for rendering and for collisions.
+    const JsonNode* shapes = FindShapes(group, context.usage);
     if (!shapes)
         throw SourceError(file, source.line, "the shape \"" + source.Text("shape") + "\" has no \"shapes\"");
-    Inherited inheritedFromGroup = inherited.ForGroup(source, colour);
+    GroupContext innerContext = context.ForGroup(source, colour);
     for (const Pose& copy : copies) {
-        inheritedFromGroup.pose = inherited.pose.FromLocal(copy);
-        ExpandInto(result, group.file, *shapes, inheritedFromGroup);
+        innerContext.pose = context.pose.FromLocal(copy);
+        ExpandInto(result, group.file, *shapes, innerContext);
     }
 }
 
@@ -396,12 +404,13 @@ void AddPaintedLine(MeshBuilder& builder, const Shape& line, int lengthAxis, int
         const float begin = static_cast<float>(i) / static_cast<float>(pieces);  // fractions of the length
         const float end = static_cast<float>(i + 1) / static_cast<float>(pieces);
         glm::vec3 min = -half, max = half;  // two opposite corners of the piece
+        // The line reaches from -half to half, so the fraction 0 becomes -half, and the fraction 1 half.
         min[lengthAxis] = half[lengthAxis] * (2.0f * begin - 1);
         max[lengthAxis] = half[lengthAxis] * (2.0f * end - 1);
         AddHorizontalRectangle(builder, min, max);
     }
-    StoreOffsetsToCentreLine(builder, firstVertex, line,
-                             widthAxis);  // the renderer widens the line along these
+    // From afar, the renderer widens the line in the direction of these offsets.
+    StoreOffsetsToCentreLine(builder, firstVertex, line, widthAxis);
 }
 
 // Adds a marking on the ground, of which only the upper side is drawn: a line, or a wider area.
@@ -446,8 +455,8 @@ struct BevelledBox {
     }
 };
 
-// Returns a corner of a box as -1 or 1 on each axis. `sign` is for `axis`, and the other two signs are for
-// the axes after it, in the order x, y, z, x, … So the same code can build the sides of all three axes.
+// Returns a corner of a box as -1 or 1 on each axis. The three signs are for `axis` and the two axes that
+// follow it, where x follows after z. So callers can use the same code for the sides of all three axes.
 glm::ivec3 CornerOf(int axis, int sign, int secondSign, int thirdSign) {
     glm::ivec3 corner;
     corner[axis] = sign;
@@ -456,7 +465,8 @@ glm::ivec3 CornerOf(int axis, int sign, int secondSign, int thirdSign) {
     return corner;
 }
 
-// Adds the side of a box that is perpendicular to an axis. `sign` tells which of the two.
+// Adds one of the two sides of a box that are perpendicular to an axis: the side at the lower end of the axis
+// if `sign` is -1, or the side at the upper end if `sign` is 1.
 void AddBoxSide(MeshBuilder& builder, const BevelledBox& box, int axis, int sign) {
     builder.AddFace({box.VertexOnSide(CornerOf(axis, sign, -1, -1), axis),
                      box.VertexOnSide(CornerOf(axis, sign, 1, -1), axis),
@@ -464,8 +474,8 @@ void AddBoxSide(MeshBuilder& builder, const BevelledBox& box, int axis, int sign
                      box.VertexOnSide(CornerOf(axis, sign, -1, 1), axis)});
 }
 
-// Adds the bevels along two of the four edges of a side, where the side meets those perpendicular to the next
-// axis. Called for all six sides, this adds the bevels of all twelve edges.
+// Adds the bevels along two of the four edges of a side: the edges that it shares with the two sides
+// perpendicular to the next axis. Called for all six sides, this adds the bevels of all twelve edges.
 void AddEdgeBevels(MeshBuilder& builder, const BevelledBox& box, int axis, int sign) {
     const int nextAxis = (axis + 1) % 3;
     for (const int nextSign : {-1, 1}) {
@@ -530,7 +540,8 @@ void AddSphere(MeshBuilder& builder, const Shape& shape) {
 // ---- meshes for a distance ----
 
 // Returns half the size of a box's horizontal cross-section at the height `y`, which is 0 at the box's
-// centre. The whole lower half counts as narrow as the lower end of a tapered box.
+// centre. A tapered box is narrower at its lower end. For simplicity, its whole lower half has the size of
+// that end.
 glm::vec2 HalfCrossSection(const Shape& box, float y) {
     const float scale = y < 0 ? box.bottomScale : 1;
     return {box.size.x / 2.0f * scale, box.size.z / 2.0f * scale};
@@ -568,11 +579,12 @@ void AddLowDetailSlab(MeshBuilder& builder, const Shape& shape) {
     const Polygon bottom = rectangleAt(-halfHeight, bevel), top = rectangleAt(halfHeight, bevel);
     builder.AddFace(bottom);  // AddFace() itself turns each face outwards
     builder.AddFace(top);
-    // If the upright part takes up less than this fraction of the box's height, the bevels meet halfway up
-    // instead, which saves triangles.
+    // An upright part that would take up less than this fraction of the box's height is left out, which saves
+    // triangles. The two bevels then meet halfway up.
     constexpr float kMinUprightFraction = 0.3f;
     const float halfUprightHeight = std::max(halfHeight - bevel, 0.0f);
-    if (halfUprightHeight < halfHeight * kMinUprightFraction)
+    const bool bevelsMeet = halfUprightHeight < halfHeight * kMinUprightFraction;
+    if (bevelsMeet)
         builder.AddFacesBetween({bottom, rectangleAt(0, 0), top});
     else
         builder.AddFacesBetween(
@@ -606,7 +618,6 @@ void AddShape(MeshBuilder& builder, const Shape& shape) {
 void AddLowDetailShape(MeshBuilder& builder, const Shape& fullShape) {
     const Shape shape = ReduceDetail(fullShape);
     builder.SetShape(shape, LevelOfDetail::Low);
-    // Pillars and slabs keep only the bevels that are seen best.
     const bool isBevelledBox = shape.kind == Shape::Kind::Box && BevelWidth(shape) > 0;
     const bool isPillar = shape.size.y > std::max(shape.size.x, shape.size.z);
     if (shape.kind == Shape::Kind::Cylinder)
@@ -614,11 +625,11 @@ void AddLowDetailShape(MeshBuilder& builder, const Shape& fullShape) {
     else if (shape.kind == Shape::Kind::Sphere)
         AddSphere(builder, shape);
     else if (isBevelledBox && isPillar)
-        AddLowDetailPillar(builder, shape);
+        AddLowDetailPillar(builder, shape);  // with the upright bevels only
     else if (isBevelledBox)
-        AddLowDetailSlab(builder, shape);
+        AddLowDetailSlab(builder, shape);  // with the upper and lower bevels only
     else if (IsGroundMarking(shape))
-        AddGroundMarking(builder, shape);
+        AddGroundMarking(builder, shape);  // the renderer widens painted lines, so that they stay visible
     else
         AddBox(builder, shape);
 }
@@ -626,13 +637,14 @@ void AddLowDetailShape(MeshBuilder& builder, const Shape& fullShape) {
 // Returns whether a shape is inside a box, or sticks out of the box only a little, like a sign on a wall.
 // Checks the eight corners of the shape's bounding box.
 bool IsNearlyInside(const Shape& shape, const Shape& box) {
-    constexpr float kMaxOverhang = 0.07f;  // how far the shape may stick out, in units of the unscaled box
+    constexpr float kMaxOverhang = 0.07f;  // how far the shape may stick out, measured before `box` is scaled
     const glm::vec3 half = shape.HalfExtents(), limit = box.HalfExtents() + kMaxOverhang;
     for (int corner = 0; corner < 8; ++corner) {
         // The three bits of a corner's number tell at which end of each axis the corner is.
         const glm::vec3 signs(corner & 1 ? 1 : -1, corner & 2 ? 1 : -1, corner & 4 ? 1 : -1);
         const glm::vec3 position = shape.pose.FromLocal(half * signs);
-        // ToLocal() undoes the box's scale, and `limit` is the size of the unscaled box, too.
+        // ToLocal() undoes the box's scale, so the offset can be compared with `limit`, which is measured
+        // before the box is scaled.
         const glm::vec3 offset = glm::abs(box.pose.ToLocal(position));
         if (offset.x > limit.x || offset.y > limit.y || offset.z > limit.z) return false;
     }
@@ -648,22 +660,24 @@ float LargestFaceArea(const glm::vec3& size) {
     return BoxVolume(size) / shortestSide;  // the product of the two longer sides
 }
 
+// Returns whether a shape is only a detail on a larger box, which players don't miss from afar.
+bool IsDetailOfBox(const Shape& shape, const Shape& box) {
+    constexpr float kMaxInconspicuousArea = 0.03f;  // square units
+    const glm::vec3 size = ScaledSize(shape);
+    const bool isLarge = LargestFaceArea(size) > kMaxInconspicuousArea;
+    // Players would notice from afar that a large detail of another colour is missing.
+    const bool isNoticeable = isLarge && box.colour != shape.colour;
+    return !isNoticeable && BoxVolume(ScaledSize(box)) > BoxVolume(size) && IsNearlyInside(shape, box);
+}
+
 // Returns whether a shape is a decoration: a small detail on a larger box, like a rib, a handle or a sign.
-// Decorations aren't drawn from afar.
-bool IsDecoration(const Shape& shape, const std::vector<Shape>& all) {
+// Decorations aren't drawn from afar. `shape` has to be an element of `allShapes`.
+bool IsDecoration(const Shape& shape, const std::vector<Shape>& allShapes) {
     // Markings on the ground are also drawn from afar, where the renderer widens them.
     if (IsGroundMarking(shape)) return false;
-    constexpr float kMaxAreaInOtherColour = 0.03f;
-    const glm::vec3 size = ScaledSize(shape);
-    const bool isLarge = LargestFaceArea(size) > kMaxAreaInOtherColour;
-    const auto isOnLargerBox = [&](const Shape& box) {
-        return BoxVolume(ScaledSize(box)) > BoxVolume(size) && IsNearlyInside(shape, box);
-    };
-    return std::ranges::any_of(all, [&](const Shape& other) {
-        if (&other == &shape || other.kind != Shape::Kind::Box) return false;
-        // Players would notice from afar that a large detail of another colour is missing.
-        const bool isNoticeable = isLarge && other.colour != shape.colour;
-        return !isNoticeable && isOnLargerBox(other);
+    return std::ranges::any_of(allShapes, [&](const Shape& other) {
+        const bool isSameShape = &other == &shape;
+        return !isSameShape && other.kind == Shape::Kind::Box && IsDetailOfBox(shape, other);
     });
 }
 
@@ -690,7 +704,8 @@ std::vector<Mesh::Occluder> SelectOccluders(const std::vector<Mesh::Occluder>& b
     return occluders;
 }
 
-// Adds shapes to one of the mesh's two versions. Faces inside the hiding boxes are left out.
+// Adds shapes to the mesh's version in full detail, or to the simpler version that is drawn from afar. Faces
+// inside the hiding boxes are left out.
 void AddShapes(MeshBuilder& builder, const std::vector<Shape>& shapes,
                const std::vector<Mesh::Occluder>& hidingBoxes, LevelOfDetail detail) {
     builder.hidingBoxes = hidingBoxes;
@@ -703,8 +718,9 @@ void AddShapes(MeshBuilder& builder, const std::vector<Shape>& shapes,
 
 }  // namespace
 
-// Builds the mesh of an object, in full detail and in a simpler version for a distance. In both lists of
-// indices, the decorations come last, so that the renderer can leave them out from afar:
+// Builds the mesh of an object, in full detail and in a simpler version for a distance. Objects that are even
+// farther away are drawn without decorations. So in both lists of indices, the decorations come last, and the
+// renderer can leave them out:
 //
 //     indices:            body | decorations (decorationIndexCount)
 //     lowDetailIndices:   body (lowDetailBodyIndexCount) | decorations

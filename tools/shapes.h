@@ -37,10 +37,12 @@ struct Shape {
     enum class Kind { Box, Cylinder, Sphere };
 
     Kind kind = Kind::Box;
-    glm::vec3 size{1, 1, 1};  // the numbers of "box", "tube" or "ball", see above
-    float bevel = 0.12f;      // width of a box's bevelled edges, as a fraction of its shortest side
-    float bottomScale = 1;    // "taper": width of a box's lower end, as a fraction of the upper end's
-    int sides = 10;           // number of sides around a cylinder or sphere
+    // Box: width, height and depth. Cylinder: lower radius, upper radius and height. Sphere: the radius along
+    // each axis.
+    glm::vec3 size{1, 1, 1};
+    float bevel = 0.12f;    // width of a box's bevelled edges, as a fraction of its shortest side
+    float bottomScale = 1;  // "taper": width of a box's lower end, as a fraction of the upper end's
+    int sides = 10;         // number of sides around a cylinder or sphere
     engine::Colour colour;
     engine::Pose pose;
 
@@ -54,13 +56,13 @@ public:
 
     enum class Usage { Rendering, BodyCollisions, ShotCollisions };
 
-    // Returns the primitives that a source's shapes and groups stand for. `palette` has the colours for names
-    // of colours.
+    // Returns the primitives that a source's shapes and groups stand for. `palette` says which colour each
+    // colour name in the shapes stands for.
     std::vector<Shape> Expand(const std::string& file, const JsonNode& shapes,
                               const JsonNode* palette = nullptr, Usage usage = Usage::Rendering) const;
 
-    // Returns the shapes of a character's model by the name of their bone. Throws a SourceError if there is
-    // no such model.
+    // Returns the shapes of the character's model that `figure` names. Each member has the name of a bone,
+    // and the shapes that this bone moves. Throws a SourceError if there is no such model.
     const std::vector<JsonNode::Member>& ShapesByBone(const std::string& file, const JsonNode& figure) const;
 
 private:
@@ -68,11 +70,11 @@ private:
         std::string file;
         JsonNode source;
     };
-    struct Inherited;
+    struct GroupContext;
     void ExpandInto(std::vector<Shape>& result, const std::string& file, const JsonNode& shapes,
-                    const Inherited& inherited) const;
+                    const GroupContext& context) const;
     void ExpandGroup(std::vector<Shape>& result, const std::string& file, const JsonNode& source,
-                     const engine::Colour& colour, const Inherited& inherited) const;
+                     const engine::Colour& colour, const GroupContext& context) const;
     const Group& FindGroup(const std::string& file, const JsonNode& source) const;
     const JsonNode* FindShapes(const Group& group, Usage usage) const;
 

@@ -20,8 +20,8 @@ struct ChildProcess {
 };
 
 // Starts a program, and connects its standard output to a pipe. If the program can't be started, the result
-// has the id -1, and its pipe is empty. Throws a JsonError if there can be no pipe, because MakeSounds() adds
-// the sound's name to such errors.
+// has the id -1, and its pipe is empty. If no pipe can be created, throws a JsonError, too, because
+// MakeSounds() catches only these errors, and adds the name of the sound to the message.
 ChildProcess StartProcess(std::vector<std::string> command) {
     std::vector<char*> arguments;
     for (std::string& argument : command) arguments.push_back(argument.data());

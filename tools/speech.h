@@ -16,8 +16,8 @@ struct Speaker {
 };
 
 // Returns the spoken text as samples from -1 to 1, `sampleRate` of them per second. The same text always
-// sounds the same. Throws a JsonError if there is no such voice, because the voice comes from a sound's
-// description.
+// sounds the same. Throws a JsonError if there is no such voice, because then the JSON that describes the
+// sound is wrong.
 std::vector<float> SynthesiseSpeech(const std::string& text, const Speaker& speaker, int sampleRate);
 
 }  // namespace tools

@@ -13,7 +13,7 @@ template <class T>
 T FromJsonStrictly(std::string_view json, std::function<void(std::string_view key)> onUnknownKey) {
     engine::FieldContext resolver;
     resolver.onUnknownKey = std::move(onUnknownKey);
-    const engine::FieldContext::Scope scope(resolver);  // FromJson() uses the resolver until this ends
+    const engine::FieldContext::Scope scope(resolver);  // FromJson() uses the resolver while `scope` exists
     return engine::FromJson<T>(json);
 }
 

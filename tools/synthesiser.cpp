@@ -48,8 +48,8 @@ struct Layer {
     float highPassHertz = 0;    // removes lower frequencies; 0: none
     float lowPassHertz = 0;     // removes higher frequencies; 0: none
     float lowPassEndHertz = 0;  // what `lowPassHertz` changes to; 0: it stays the same
-    float lowPassGlide = 0.1f;  // seconds until most of that change is done
-    float resonance = 0.7f;     // above 0.7, the frequencies at both limits are amplified
+    float lowPassGlide = 0.1f;  // seconds until most of the change to `lowPassEndHertz` is done
+    float resonance = 0.7f;  // above 0.7, frequencies near `highPassHertz` and `lowPassHertz` are amplified
 
     float fmDepth = 0;                        // frequency modulation, for bells, metal and electric pianos
     float fmRatio = 1;                        // the modulating frequency, as a factor of the pitch
@@ -65,7 +65,7 @@ struct Layer {
     std::string vowels = {};          // filters the wave like a mouth that forms these one after another
     Speaker speaker = {};             // reads the text of "say"
     bool startsAtNoteEnd = false;     // instead of at the beginning of the note or the text
-    std::vector<float> speech = {};   // samples of the text; no key in sources
+    std::vector<float> speech = {};   // the spoken text as samples; computed here, so sources can't set it
     HAS_FIELDS(Layer)
 };
 FIELDS_EXCEPT(1, Layer, void, wave, delay, volume, pan, attack, decay, sustain, duration, release, startHertz,
@@ -190,7 +190,7 @@ struct StereoBuffer {
 // A state-variable filter. It divides a signal into the frequencies below, around and above a limit, and
 // stays stable while the limit changes.
 struct Filter {
-    float frequency = 0;           // the tangent of half the phase that the frequency moves on in each sample
+    float frequency = 0;           // the limit as the filter needs it: tan(pi * hertz / sample rate)
     float damping = 1;             // the smaller, the louder are the frequencies around `frequency`
     float scale = 0;               // follows from `frequency` and `damping`
     float state1 = 0, state2 = 0;  // what the filter remembers of earlier samples
@@ -239,7 +239,7 @@ constexpr std::array<float, 3> Formants(char vowel) {
 // Returns what to add to a saw or square wave near its jump at phase 0, so that the jump becomes smooth. A
 // hard jump would be heard as noise (aliasing), because it contains frequencies that are too high for the
 // sample rate. The method is known as PolyBLEP.
-float PolyBlepCorrection(float phase, float phaseStep) {
+float AntiAliasingCorrection(float phase, float phaseStep) {
     if (phase < phaseStep) {
         const float offset = phase / phaseStep;  // samples since the jump
         return offset + offset - offset * offset - 1;
@@ -380,7 +380,7 @@ private:
             case Layer::Wave::Noise:
                 return random_.Between(-1, 1);
             case Layer::Wave::Saw:
-                return 2 * phase_ - 1 - PolyBlepCorrection(phase_, phaseStep);
+                return 2 * phase_ - 1 - AntiAliasingCorrection(phase_, phaseStep);
             case Layer::Wave::Square:
                 return SquareSample(phaseStep);
             case Layer::Wave::Triangle:
@@ -399,8 +399,8 @@ private:
     float SquareSample(float phaseStep) const {
         const bool isUpperHalf = phase_ < 0.5f;
         const float phaseSinceJumpDown = isUpperHalf ? phase_ + 0.5f : phase_ - 0.5f;
-        return (isUpperHalf ? 1.0f : -1.0f) + PolyBlepCorrection(phase_, phaseStep) -
-               PolyBlepCorrection(phaseSinceJumpDown, phaseStep);
+        return (isUpperHalf ? 1.0f : -1.0f) + AntiAliasingCorrection(phase_, phaseStep) -
+               AntiAliasingCorrection(phaseSinceJumpDown, phaseStep);
     }
 
     // Returns the current sample of the text that the layer speaks, or silence after the text.
@@ -665,7 +665,7 @@ void RenderChord(std::string_view chord, const Instrument& instrument, Note note
     }
 }
 
-// Returns the length of a chord like "C4+E4/2" in beats, or `previousLength` if it has no slash.
+// Returns the length of a chord like "C4+E4/2" in beats, or `previousLength` if the chord has no slash.
 float ReadChordLength(std::string_view chord, float previousLength) {
     const auto slash = chord.find('/');
     if (slash == chord.npos) return previousLength;
@@ -693,8 +693,9 @@ void RenderNotes(const Part& part, const Instrument& instrument, float secondsPe
     const std::vector<std::string_view> chords = SplitIntoChords(part);
     const int repetitions = std::clamp(part.repetitions, 1, 1000);
     float start = part.startBeat * secondsPerBeat;
-    float beats =
-        1;  // the length of the last chord, which also counts for the beginning of the next repetition
+    // The length of the previous chord. In a repetition, a first chord without a length is as long as the
+    // last chord of the repetition before.
+    float beats = 1;
     for (int repetition = 0; repetition < repetitions; ++repetition)
         for (const std::string_view chord : chords) {
             beats = ReadChordLength(chord, beats);
@@ -854,8 +855,8 @@ void CompressVolume(StereoBuffer& mix) {
         for (float& sample : *channel) sample = peak * std::tanh(kStrength * sample / peak);
 }
 
-// Adds a gunshot to the mix. Compresses the shot together with the sound's other layers, which the mix has
-// already.
+// Adds a gunshot to the mix, which already contains the sound's other layers. Then compresses the volume of
+// everything together.
 void RenderShot(const Shot& shot, RandomNumbers& random, StereoBuffer& mix) {
     for (const Layer& layer : ShotLayers(shot)) RenderLayer(layer, {}, random, mix);
     CompressVolume(mix);
@@ -886,7 +887,7 @@ void AddEchoes(StereoBuffer& mix, const std::vector<float>& delays) {
 }
 
 // Delays a signal by the length of its buffer. In a reverb, that is the time in which sound crosses the room.
-// For each sample, call Read() first and then Write().
+// For each sample, call UpdateOutput() first and then Write().
 struct DelayLine {
     std::vector<float> samples;  // a ring buffer
     std::size_t position = 0;    // index of the oldest sample, which comes out next
@@ -894,7 +895,7 @@ struct DelayLine {
     float feedback = 0;          // how much of a sound is left after one round through the line
 
     // Sets `output` to the oldest sample, and softens its high frequencies.
-    void Read() {
+    void UpdateOutput() {
         constexpr float kBrightness = 0.55f;  // 1: no high frequencies are lost
         output += kBrightness * (samples[position] - output);
     }
@@ -929,7 +930,7 @@ struct StereoSample {
 // Mixes the outputs of the delay lines to a stereo signal. The even lines go to the left channel, and the odd
 // ones to the right.
 StereoSample MixToStereo(const std::array<DelayLine, kDelayLines>& lines) {
-    // Half of each channel's lines are inverted, so that what the lines have in common cancels out.
+    // Half of each channel's lines are inverted, so that a sound that all lines repeat at once cancels out.
     constexpr std::array<bool, kDelayLines> kIsInverted{false, false, true, true, false, false, true, true};
     StereoSample mixed;
     for (std::size_t i = 0; i < kDelayLines; ++i) {
@@ -964,7 +965,7 @@ void AddReverb(StereoBuffer& mix, float volume, float seconds) {
     bassCut.Set(kBassHertz, kFlatResonance);
     for (std::size_t i = 0; i < mix.left.size(); ++i) {
         const float input = bassCut.HighPass((mix.left[i] + mix.right[i]) * 0.5f);
-        for (DelayLine& line : lines) line.Read();
+        for (DelayLine& line : lines) line.UpdateOutput();
         FeedDelayLines(lines, input);
         const StereoSample reverb = MixToStereo(lines);
         mix.left[i] += volume * reverb.left;
@@ -1037,8 +1038,8 @@ void FadeOut(StereoBuffer& mix) {
 
 // ---- whole sounds ----
 
-// Converts a sample to 16 bits. Samples above 0.7 are compressed to the range from there to 0.97, so that
-// they don't clip.
+// Converts a sample to 16 bits. Loud samples, whose absolute value is above 0.7, are compressed to the range
+// from 0.7 to 0.97, so that they don't clip.
 std::int16_t ToInt16(float sample) {
     constexpr float kUnchanged = 0.7f, kRange = 0.27f;
     const float size = std::abs(sample);
@@ -1047,7 +1048,8 @@ std::int16_t ToInt16(float sample) {
     return static_cast<std::int16_t>(std::copysign(limited, sample) * 32767);
 }
 
-// Converts to the format of sound files: 16 bits, with both channels in turn. A mono sound is their average.
+// Converts the mix to the samples of a sound file, with 16 bits each. In a stereo sound, left and right
+// samples alternate. A mono sound has the average of both channels.
 std::vector<std::int16_t> ToSamples(const StereoBuffer& mix, bool isStereo) {
     std::vector<std::int16_t> samples;
     for (std::size_t i = 0; i < mix.left.size(); ++i) {
@@ -1067,11 +1069,12 @@ RandomNumbers RandomNumbersFor(const std::string& name) {
     RandomNumbers random{7};
     for (const char letter : name) random.state = random.state * 31 + static_cast<std::uint8_t>(letter) + 1;
     if (random.state == 0) random.state = 1;
-    for (int i = 0; i < 8; ++i) random.Between(0, 1);  // the first numbers of similar names are similar
+    // Skips the first numbers, because they are similar for similar names.
+    for (int i = 0; i < 8; ++i) random.Between(0, 1);
     return random;
 }
 
-// Gives a sound its length and volume. A sound without a given length ends when it can't be heard any more.
+// Gives a sound its length and volume. Without a given length, the sound ends with its last audible sample.
 void SetLengthAndLevel(const SoundDescription& description, StereoBuffer& mix) {
     auto length = static_cast<std::size_t>(std::clamp(description.seconds, 0.0f, kMaxSeconds) * kSampleRate);
     if (description.loop && length > 0) WrapLoop(mix, length);

@@ -294,7 +294,8 @@ bool Tour::CloseObject(const TourStep& step) {
             TouchCloseButton(step);
             return false;
         }
-        // A cut scene may only hide the object for a moment, so `objectToAppear` has to be there as well.
+        // A cut scene may hide `objectToDisappear` only for a moment, so the step also waits for
+        // `objectToAppear`.
         return step.objectToAppear.empty() || IsVisible(step.objectToAppear);
     };
     return Wait(step.timeout, "a way to close " + Quote(step.objectToDisappear), isClosedOrTryAgain);
@@ -317,7 +318,7 @@ void Tour::TouchCloseButton(const TourStep& step) {
 
 // Returns false if a step names an action or a condition that the program doesn't offer. Fail() stores the
 // reason.
-bool Tour::CheckThatActionAndConditionExist(const TourStep& step) {
+bool Tour::CheckActionAndConditionNames(const TourStep& step) {
     const std::string &action = step.action, &condition = step.conditionToMeet;
     if (!condition.empty() && !conditions.contains(condition))
         return Fail("the program has no condition " + Quote(condition));
@@ -330,19 +331,19 @@ bool Tour::CheckThatActionAndConditionExist(const TourStep& step) {
 // fields. Returns false if an action fails.
 bool Tour::PerformActions(const TourStep& step) {
     LiftFingers();  // the previous step may have left them on the screen
-    if (!CheckThatActionAndConditionExist(step)) return false;
+    if (!CheckActionAndConditionNames(step)) return false;
     if (!step.action.empty()) actions.at(step.action)();
 
-    const std::string &textInput = step.textInput, &objectToTap = step.tap;
-    if (!textInput.empty() && !ClickOrDrag(textInput, kNoDrag, step.timeout)) return false;
+    const std::string &inputToSelect = step.textInput, &objectToClick = step.tap;
+    if (!inputToSelect.empty() && !ClickOrDrag(inputToSelect, kNoDrag, step.timeout)) return false;
     TypeText(step);
-    if (!objectToTap.empty() && !ClickOrDrag(objectToTap, step.drag, step.timeout)) return false;
+    if (!objectToClick.empty() && !ClickOrDrag(objectToClick, step.drag, step.timeout)) return false;
     // In a step with close buttons, the key is for closing as well: TouchCloseButton() presses it later.
     const bool isKeyForClosing = !step.closeButtons.empty();
     if (step.key && !isKeyForClosing) PressKey(step);
     if (step.frameRate) Application::Instance().frameRate = step.frameRate;
 
-    const glm::vec2 oldDirection = CameraDirection();
+    const glm::vec2 oldDirection = CameraDirection();  // before the fingers and the mouse turn the camera
     if (!MoveFingersAndMouse(step)) return false;
     const bool hasToTurn = step.cameraTurn != glm::vec2(0);
     return !hasToTurn || WaitForCameraTurn(oldDirection, step.cameraTurn);
@@ -451,9 +452,9 @@ void Tour::LiftFingers() {
     fingers_.clear();
 }
 
-// Moves the mouse within a tenth of a second, with an event in each frame, as when a hand moves it. In a
-// match, the game has captured the pointer. So the pointer has no position, and an event only says how far
-// the mouse has moved.
+// Moves the mouse by a distance in pixels within a tenth of a second, with an event in each frame, as when a
+// hand moves the mouse. In a match, the game has captured the pointer. So the pointer has no position, and an
+// event only says how far the mouse has moved.
 void Tour::MoveMouse(const glm::vec2& distance) {
     const int eventCount = Application::Instance().frameRate / 10;
     // Events have whole pixels, and rounding each movement alone would lose a part of the distance. So this
@@ -545,10 +546,12 @@ int Tour::NumberOf(const TourStep& step) const { return step.number ? step.numbe
 
 // Lets another player's game, which runs in a process of its own, play the step. Removes the player's name
 // from the step, because each process regards its own player as the first one, whose steps have no name.
-bool Tour::PlayAsOtherPlayer(const TourStep& step) {
+bool Tour::SendStepToOtherPlayer(const TourStep& step) {
     otherPlayers_.insert(step.player);
+    // The next step may wait for a sound that the other player causes now. So the recording begins here, and
+    // the flag lets BeginStep() keep it.
     ForgetSounds();
-    wasOtherPlayersStep_ = true;
+    keepsSoundsForNextStep_ = true;
     TourStep theirStep = step;
     theirStep.player.clear();
     stepNumber_ = NumberOf(step);
@@ -559,7 +562,7 @@ bool Tour::PlayAsOtherPlayer(const TourStep& step) {
 // Plays a step of the test script, and reports its result. Returns whether the step has succeeded.
 bool Tour::Play(const TourStep& step) {
     const bool isOtherPlayersStep = !step.player.empty();
-    if (isOtherPlayersStep) return PlayAsOtherPlayer(step);
+    if (isOtherPlayersStep) return SendStepToOtherPlayer(step);
     const bool isSkipped = !step.skipUnlessVisible.empty() && !IsVisible(step.skipUnlessVisible);
     if (isSkipped) return true;
     BeginStep(step);
@@ -576,8 +579,8 @@ void Tour::BeginStep(const TourStep& step) {
     currentStep_ = Format("{0:00}", stepNumber_) + " " + step.description;
     longestFrame_ = 0;
     // After another player's step, the recorded sounds stay, because this step may wait for one of them.
-    if (!wasOtherPlayersStep_) ForgetSounds();
-    wasOtherPlayersStep_ = false;
+    if (!keepsSoundsForNextStep_) ForgetSounds();
+    keepsSoundsForNextStep_ = false;
 }
 
 // Performs the step's actions and waits for the results. Returns a line for everything that has gone wrong,
@@ -598,8 +601,8 @@ std::string Tour::PlayAndFindProblems(const TourStep& step) {
     return problems;
 }
 
-// Prints the result of a step, and saves the screenshot and the sound. A step that has failed always gets a
-// screenshot.
+// Prints the result of a step. Saves a screenshot, and with it the sound that the step was about, if the step
+// asks for a screenshot or has failed.
 void Tour::Report(const TourStep& step, const std::string& problems, double seconds) {
     const std::string number = Format("{0:00}", stepNumber_);
     const std::string slowFrameNote =
@@ -612,11 +615,18 @@ void Tour::Report(const TourStep& step, const std::string& problems, double seco
     const std::string screenshotFile = name + ".png";
     SaveScreenshotAndSound(step, name);
     if (hasFailed)
-        print(number + "  FAILED: " + step.description + problems + "\n    screenshot: " + screenshotFile +
-              DescribeVisibleWidgets() + "\n    sounds:" + DescribeStartedSounds());
+        print(DescribeFailure(step, problems, screenshotFile));
     else
         print(Format("{0}  {1}  ({2:F1} s{3}, {4})", number, step.description, seconds, slowFrameNote,
                      screenshotFile));
+}
+
+// Returns the lines about a failed step: the problems, and what could be seen and heard.
+std::string Tour::DescribeFailure(const TourStep& step, const std::string& problems,
+                                  const std::string& screenshotFile) const {
+    return Format("{0:00}", stepNumber_) + "  FAILED: " + step.description + problems +
+           "\n    screenshot: " + screenshotFile + DescribeVisibleWidgets() +
+           "\n    sounds:" + DescribeStartedSounds();
 }
 
 // Saves a screenshot, and the sounds of the step if it was about a sound.

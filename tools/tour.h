@@ -100,8 +100,8 @@ public:
     static bool IsError(const std::string& line);
 
 private:
-    bool PlayAsOtherPlayer(const TourStep& step);
-    bool CheckThatActionAndConditionExist(const TourStep& step);
+    bool SendStepToOtherPlayer(const TourStep& step);
+    bool CheckActionAndConditionNames(const TourStep& step);
     bool PerformActions(const TourStep& step);
     bool MoveFingersAndMouse(const TourStep& step);
     bool WaitForCameraTurn(const glm::vec2& oldDirection, const glm::vec2& turn);
@@ -115,6 +115,8 @@ private:
     void BeginStep(const TourStep& step);
     std::string PlayAndFindProblems(const TourStep& step);
     std::string DescribeUnexpectedErrors(const std::vector<std::string>& expected);
+    std::string DescribeFailure(const TourStep& step, const std::string& problems,
+                                const std::string& screenshotFile) const;
     void Report(const TourStep& step, const std::string& problems, double seconds);
     void SaveScreenshotAndSound(const TourStep& step, const std::string& name);
     bool PlayErrorCheck(const std::string& player);
@@ -157,8 +159,8 @@ private:
     // for them.
     std::vector<std::int16_t> recordedSound_;
     std::vector<std::string> startedSounds_;
-    bool wasOtherPlayersStep_ = false;  // whether another player performed the previous step
-    double recordedUntil_ = 0;          // the world's real time at the end of the recording, in seconds
+    bool keepsSoundsForNextStep_ = false;  // true after another player's step, which may have caused sounds
+    double recordedUntil_ = 0;             // the world's real time at the end of the recording, in seconds
 };
 
 }  // namespace tools

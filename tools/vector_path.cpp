@@ -24,7 +24,8 @@ namespace {
 struct Curve {
     glm::vec2 control1, control2, end;
 
-    bool IsLine() const { return control2 == end; }  // see PathReader::LineTo()
+    // PathReader::LineTo() marks straight lines by giving them a second control point at their end.
+    bool IsLine() const { return control2 == end; }
 };
 
 // A part of a path that is drawn without lifting the pen.
@@ -122,6 +123,10 @@ private:
         return followsCurve ? pen_ * 2.0f - lastControl_ : pen_;
     }
 
+    [[noreturn]] static void RejectCommand(char letter) {
+        throw std::runtime_error("a path can't have the command " + std::string(1, letter));
+    }
+
     // Reads the numbers of an SVG command, and appends the command's line or curve to the path. Commands in
     // lower case have coordinates relative to the pen.
     void AppendSegment(char letter) {
@@ -159,10 +164,11 @@ private:
                 return ArcTo({radiusX, radiusY}, rotation, isLarge, isClockwise, ReadPoint(isRelative));
             }
             case 'Z':
-                if (subPaths_.empty()) break;  // an error: there is nothing to close
+                if (subPaths_.empty()) RejectCommand(letter);  // there is nothing to close
                 return ClosePath();
+            default:
+                RejectCommand(letter);
         }
-        throw std::runtime_error("a path can't have the command " + std::string(1, letter));
     }
 
     // Returns the centre of a circle with radius 1 on which an arc goes from `start` to the opposite point
@@ -192,11 +198,11 @@ private:
     // the unit circle. So this struct converts between the path's coordinates and coordinates in which the
     // ellipse is the unit circle.
     struct Ellipse {
-        glm::vec2 origin;        // the point of the path that has the coordinates (0, 0)
+        glm::vec2 origin;        // where in the path the unit circle's point (0, 0) is
         glm::vec2 xAxis, yAxis;  // directions of the ellipse's axes in the path
         glm::vec2 radius;        // along these axes
 
-        // Converts an offset from the origin.
+        // Converts an offset from `origin` in the path to the unit circle's coordinates.
         glm::vec2 ToCircle(const glm::vec2& offset) const {
             return glm::vec2(glm::dot(offset, xAxis), glm::dot(offset, yAxis)) / radius;
         }
@@ -223,6 +229,7 @@ private:
         const glm::vec2 xAxis(std::cos(rotation), std::sin(rotation)), yAxis(-xAxis.y, xAxis.x);
         // The origin is halfway between start and end, so these are opposite points on the unit circle.
         Ellipse ellipse{(start + end) / 2.0f, xAxis, yAxis, radius};
+        // SVG enlarges an ellipse that is too small to reach both points.
         const glm::vec2 startBeforeEnlargement = ellipse.ToCircle((start - end) / 2.0f);
         const float enlargement = RequiredEnlargement(startBeforeEnlargement);
         ellipse.radius *= enlargement;
@@ -280,8 +287,8 @@ struct Outline {
     std::vector<std::remove_pointer_t<decltype(FT_Outline::contours)>> contourEnds;
     int flags = 0;  // FreeType's FT_OUTLINE_…
 
-    // Returns the struct that FreeType needs. The struct points to the vectors, so it is valid until one of
-    // the vectors changes.
+    // Returns the struct that FreeType needs. The struct points to the vectors, so the struct is valid until
+    // one of the vectors changes.
     FT_Outline ForFreeType() {
         FT_Outline outline{};
         outline.points = points.data();

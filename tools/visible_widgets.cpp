@@ -67,7 +67,7 @@ Rect BoundsInPixels(const VisibleWidget& visible) {
 }
 
 glm::vec2 CentreInPixels(Widget& widget) {
-    widget.MeasureSize();  // Area() depends on the widget's anchors and content
+    widget.MeasureSize();  // otherwise, Area() might not fit the widget's present anchors and content
     const glm::vec2 centre = widget.Area().PointAt({0.5f, 0.5f});
     return Screen::Instance().ToPixels(glm::vec2(widget.Owner().WorldPose().FromLocal({centre, 0})));
 }
@@ -146,7 +146,8 @@ std::optional<glm::vec2> FindTouchPoint(const std::string& name) {
         const bool isTouchable = Ui::current->AcceptsTouches(touchedArea);  // false if there is no area
         if (!isTouchable) continue;
         const SceneObject& touchedObject = touchedArea->Owner();
-        // A script can name a whole popup, whose button is touched, or only the label of a button.
+        // The script can name an object around the touched one, like a popup instead of its button, or an
+        // object inside the touched one, like a button's label. Both count as touched.
         const bool touchesChild = IsSameOrInside(touchedObject, *object);
         const bool touchesParent = IsSameOrInside(*object, touchedObject);
         if (touchesChild || touchesParent) return centre;

@@ -11,10 +11,13 @@ namespace tools {
 namespace {
 
 constexpr int kFirstItemId = 1000000000;    // the item's id is this plus the weapon's
-constexpr int kFirstTextId = 320000;        // each weapon has two texts
+constexpr int kFirstTextId = 320000;        // each weapon has two ids from here on: its name and description
 constexpr const char* kParentKey = "like";  // names the weapon or row from which missing values are taken
 // The names of a gun's sounds begin with these, like "fire_rifle".
 constexpr const char *kShotPrefix = "fire_", *kReloadPrefix = "reload_", *kEmptyMagazinePrefix = "dry_";
+// The names of a weapon's two 3D models begin with these, like "pv_rifle".
+constexpr const char* kFirstPersonPrefix = "pv_";  // in the player's own hands
+constexpr const char* kThirdPersonPrefix = "gv_";  // as other players see the weapon
 
 struct Weapon {
     std::string name, file;
@@ -46,8 +49,8 @@ private:
     const JsonNode* Find(const char* key) const { return weapon_.json.Find(key); }
     JsonNode FindOrEmpty(const char* key) const { return Find(key) ? *Find(key) : JsonNode(); }
 
-    // Returns the id of the weapon's item. Every weapon has one, because ReadWeaponFiles() leaves out the
-    // others.
+    // Returns the id of the weapon's item. The id is never missing here, because ReadWeaponFiles() leaves out
+    // weapons without an item id.
     const JsonNode& ItemId() const { return *Find("itemId"); }
 
     // Adds a file at a path in content/, without writing it to the disk.
@@ -111,8 +114,9 @@ private:
         return row;
     }
 
-    // Returns a copy of the item's row with the weapon's id as its ID, because some messages and tables refer
-    // to the item by the weapon's id. The packer copies the columns from the row that this one is "like".
+    // Returns a second row for the item, with the weapon's id as its ID, because some messages and tables
+    // refer to the item by the weapon's id. Besides the ID, this row only has the key "like" with the item's
+    // id, so the packer copies all other columns from the item's row.
     JsonNode WeaponIdItemRow() const {
         const JsonNode& itemId = ItemId();
         JsonNode row;
@@ -131,7 +135,7 @@ private:
         AddIconAndModelColumns(row);
         if (Find("gunSound")) AddSoundColumns(row);
         if (IsDualWielded())
-            row["GVDualWeaponModel"] = AssetName("gv_");  // the same model, once in each hand
+            row["GVDualWeaponModel"] = AssetName(kThirdPersonPrefix);  // the same model, once in each hand
         if (parent_)  // the packer copies the missing columns from the row that this key names
             row[kParentKey] = JsonNode::MakeInteger(parent_->Id(), LineOfParentKey());
         else
@@ -142,16 +146,17 @@ private:
     // Returns the line where the weapon's file names the parent. Only for weapons with a parent.
     int LineOfParentKey() const { return Find(kParentKey)->line; }
 
-    // Names the icons and models that the packer makes from the weapon's file. Columns that the row has
-    // already stay as they are.
+    // Enters the names of the weapon's icons and models into its table row. The packer makes these from the
+    // weapon's file. Columns that the row has already stay as they are.
     void AddIconAndModelColumns(JsonNode& row) const {
-        for (const auto& [column, prefix] : {std::pair("HudIcon", "hud_"), std::pair("KillLogIcon", "kill_"),
-                                             std::pair("PVWeaponModel", "pv_"),   // in the player's own hands
-                                             std::pair("GVWeaponModel", "gv_")})  // as other players see it
+        for (const auto& [column, prefix] :
+             {std::pair("HudIcon", "hud_"), std::pair("KillLogIcon", "kill_"),
+              std::pair("PVWeaponModel", kFirstPersonPrefix), std::pair("GVWeaponModel", kThirdPersonPrefix)})
             if (!row.Find(column)) row[column] = AssetName(prefix);
     }
 
-    // Names the weapon's own sounds in its row. Columns that the row has already stay as they are.
+    // Enters the names of the weapon's own sounds into its table row. Columns that the row has already stay
+    // as they are.
     void AddSoundColumns(JsonNode& row) const {
         const std::string shot = kShotPrefix + weapon_.name, reload = kReloadPrefix + weapon_.name;
         const std::string emptyMagazine = kEmptyMagazinePrefix + weapon_.name;
@@ -280,10 +285,12 @@ private:
             overrides[kEjectedShell]["position"] = *ejectionPort;
         if (const JsonNode* controller = model.Find("animatorController"))
             overrides["weapon_root"]["Animator"]["controller"] = *controller;
+        constexpr const char *kBaseLayout = "parts/world/pv_weapon",
+                             *kDualWieldBaseLayout = "parts/world/pv_pair";
         if (IsDualWielded())
-            AddModelFile("pv_", "parts/world/pv_pair", OverridesForBothHands(overrides));
+            AddModelFile(kFirstPersonPrefix, kDualWieldBaseLayout, OverridesForBothHands(overrides));
         else
-            AddModelFile("pv_", "parts/world/pv_weapon", std::move(overrides));
+            AddModelFile(kFirstPersonPrefix, kBaseLayout, std::move(overrides));
     }
 
     // Adds the model that other players see. The model has no ejection port, because other players don't see
@@ -293,7 +300,7 @@ private:
         JsonNode overrides;  // values that differ from the base layout, by the names of its objects
         overrides["weapon_root"]["shapes"]["shape"] = JsonNode::MakeText(weapon_.name, model.line);
         if (const JsonNode* muzzle = model.Find("muzzle")) overrides[kMuzzleFlash]["position"] = *muzzle;
-        AddModelFile("gv_", "parts/world/gv_weapon", std::move(overrides));
+        AddModelFile(kThirdPersonPrefix, "parts/world/gv_weapon", std::move(overrides));
     }
 
     // Lets an object of the first-person model show a part of the weapon. The body belongs to the outermost
@@ -336,12 +343,12 @@ private:
     // ---- icons ----
 
     // Adds the descriptions of the weapon's icons, which the packer renders from its 3D model. There are
-    // icons for the lobby, for matches and for the list of kills. The defaults have the settings of each
-    // kind.
+    // icons for the lobby, for matches and for the list of kills. The file with the weapons' defaults has the
+    // screenshot settings for each kind of icon.
     void AddIcons() {
         const JsonNode* iconKinds = defaults_.Find("pictures");
         if (!Find("model") || !iconKinds) return;
-        const JsonNode model = IsDualWielded() ? DualWieldIconModel() : AssetName("gv_");
+        const JsonNode model = IsDualWielded() ? DualWieldIconModel() : AssetName(kThirdPersonPrefix);
         JsonNode icons;
         for (const auto& [kind, settings] : iconKinds->members) {
             JsonNode& icon = icons["pictures"][kind + "_" + weapon_.name];
@@ -357,7 +364,8 @@ private:
         constexpr double kOffsetY = 0.03, kOffsetZ = 0.26;  // offset of the second weapon
         std::vector<JsonNode> weapons(2);
         for (int i = 0; i < 2; ++i) {
-            weapons[i]["include"] = JsonNode::MakeText("models/gv_" + weapon_.name, line_);
+            const std::string modelName = kThirdPersonPrefix + weapon_.name;
+            weapons[i]["include"] = JsonNode::MakeText("models/" + modelName, line_);
             weapons[i]["position"] =
                 JsonNode::MakeList({JsonNode::MakeNumber(0), JsonNode::MakeNumber(kOffsetY * i),
                                     JsonNode::MakeNumber(kOffsetZ * i)},
@@ -370,16 +378,15 @@ private:
 
     // ---- sounds ----
 
-    // Adds the weapon's own sounds, and for a gun those of a shot, a reload and an empty magazine. The files
-    // of all weapons have the same path, because the packer puts the sounds of files with the same path into
-    // one bundle.
+    // Adds the weapon's own sounds, and for a gun those of a shot, a reload and an empty magazine. All
+    // weapons generate a file with the same path, so that their sounds end up in one bundle.
     void AddSounds() {
         constexpr double kReloadDecibels = -20, kEmptyMagazineDecibels = -24;
         std::vector<JsonNode> sounds = FindOrEmpty("sounds").items;
         if (const JsonNode* gunSound = Find("gunSound")) {
             const std::string reloadInstrument = "reload_" + gunSound->Text("reload", "magazine");
-            sounds.push_back(ShotSound(*gunSound));
             const std::string emptyMagazineInstrument = "dry";
+            sounds.push_back(ShotSound(*gunSound));
             sounds.push_back(SingleNoteSound(*gunSound, kReloadPrefix, reloadInstrument, kReloadDecibels));
             sounds.push_back(SingleNoteSound(*gunSound, kEmptyMagazinePrefix, emptyMagazineInstrument,
                                              kEmptyMagazineDecibels));
@@ -397,7 +404,8 @@ private:
     // Returns the sound of a shot in the synthesiser's format. The sound has three names, because the
     // synthesiser makes a variant for each name, and the game picks a variant at random.
     JsonNode ShotSound(const JsonNode& gunSound) const {
-        const auto weight = static_cast<float>(gunSound.Number("weight", 0.5));  // see SoundRows()
+        // From 0.2 for a small pistol to 1 for a gun that shakes the ground.
+        const auto weight = static_cast<float>(gunSound.Number("weight", 0.5));
         JsonNode sound;
         sound["names"] = JsonNode::MakeList(
             {SoundName(kShotPrefix), SoundName(kShotPrefix, "_2"), SoundName(kShotPrefix, "_3")}, line_);
@@ -408,7 +416,7 @@ private:
         sound["reverbSeconds"] = JsonNode::MakeNumber(0.5 + weight);
         sound["echoDelays"] =  // seconds after which the shot comes back from distant walls
             JsonNode::MakeList({JsonNode::MakeNumber(0.085), JsonNode::MakeNumber(0.19)});
-        // The weapon's file can add layers and music, and replace the echoes.
+        // The weapon's file can add layers and music to the whole sound, and replace the echoes.
         for (const char* key : kWholeSoundKeys)
             if (const JsonNode* value = gunSound.Find(key)) sound[key] = *value;
         sound["shot"] = ShotDescription(gunSound);
@@ -524,7 +532,8 @@ WeaponFiles ReadWeaponFiles(const fs::path& content, const WeaponErrorCallbacks&
     return files;
 }
 
-// Returns the parent of a weapon, which is the weapon that it is "like", or null if the list has no parent.
+// Returns the parent of a weapon, which the weapon's file names under the key "like". Returns null if the
+// weapon has no parent in the list.
 const Weapon* FindParent(const std::vector<Weapon>& weapons, const Weapon& weapon) {
     const auto parent = std::ranges::find(weapons, weapon.json.Text(kParentKey), &Weapon::name);
     return parent == weapons.end() ? nullptr : &*parent;
