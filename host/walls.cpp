@@ -100,8 +100,8 @@ bool Walls::IsAnyBodyVisible(int map, std::span<const glm::vec3> eyes,
                                [&](const glm::vec3& feet) { return IsBodyVisible(walls, eyes, feet); });
 }
 
-// Returns the walls that can be between the eyes and the players who stand at `targetFeet`: those near the
-// bounding box of all eyes and players.
+// Returns the walls that can be between the possible positions of the viewer's eyes and the players who stand
+// at `targetFeet`: those near the bounding box of all these positions.
 Walls::NearbyWalls Walls::FindWallsBetween(int map, std::span<const glm::vec3> eyes,
                                            std::span<const glm::vec3> targetFeet) const {
     glm::vec3 low = eyes[0], high = eyes[0];
@@ -123,7 +123,7 @@ Walls::NearbyWalls Walls::FindWallsBetween(int map, std::span<const glm::vec3> e
 }
 
 // Whether no wall blocks the ray. Moves a blocking wall to the front of the list, because it will probably
-// wall the next ray too.
+// block the next ray, too.
 bool Walls::IsRayClear(NearbyWalls& walls, const glm::vec3& from, const glm::vec3& to) {
     const auto blocking =
         std::ranges::find_if(walls, [&](const WallShape* wall) { return wall->Blocks(from, to); });
@@ -132,10 +132,10 @@ bool Walls::IsRayClear(NearbyWalls& walls, const glm::vec3& from, const glm::vec
     return false;
 }
 
-// Whether any part of a player's body can be seen from one of the eyes: those of a standing and a crouching
-// enemy, or a single point. Casts rays to a grid of points on the body, because a player can be hit on an arm
-// or a foot beside a corner, and through a gap that is hardly wider than a bullet. IsRayClear() changes the
-// order of `walls`.
+// Whether any part of a player's body can be seen from one of the `eyes`. These are the eyes of an enemy,
+// standing and crouching, or a single point such as an explosion. Casts rays to a grid of points on the body,
+// because a player can be hit on an arm or a foot beside a corner, and through a gap that is hardly wider
+// than a bullet. IsRayClear() moves the wall that has blocked a ray to the front of `walls`.
 bool Walls::IsBodyVisible(NearbyWalls& walls, std::span<const glm::vec3> eyes, const glm::vec3& feet) {
     constexpr float kColumns[] = {0, 0.5f, -0.5f, 1, -1};  // fractions of the half width
     constexpr float kRowHeight = 0.5f;
