@@ -18,6 +18,12 @@ namespace {
 constexpr float kBodyHeight = 4.3f, kNeckHeight = 3.6f;
 constexpr float kHeadHalfWidth = 0.4f, kBodyHalfWidth = 1;  // the body with its arms
 
+// Returns the horizontal direction at right angles to the line of sight from `eye` to `feet`.
+glm::vec3 SidewaysDirection(const glm::vec3& eye, const glm::vec3& feet) {
+    const glm::vec3 view = feet - eye;
+    return glm::vec3(view.z, 0, -view.x) / std::max(std::hypot(view.x, view.z), 0.1f);
+}
+
 // Returns a point on a player's body. `column` goes from -1 to 1 across the body, along the direction
 // `sideways`. The head is narrower than the rest.
 glm::vec3 PointOnBody(const glm::vec3& feet, const glm::vec3& sideways, float column, float height) {
@@ -141,8 +147,7 @@ bool Walls::IsBodyVisible(NearbyWalls& walls, std::span<const glm::vec3> eyes, c
     constexpr float kRowHeight = 0.5f;
     // The grid is at right angles to the line of sight. All eyes are above the same point, so that they share
     // the grid.
-    const glm::vec3 view = feet - eyes[0];
-    const glm::vec3 sideways = glm::vec3(view.z, 0, -view.x) / std::max(std::hypot(view.x, view.z), 0.1f);
+    const glm::vec3 sideways = SidewaysDirection(eyes[0], feet);
     for (const glm::vec3& eye : eyes)
         for (const float column : kColumns)
             for (float height = kBodyHeight; height > 0; height -= kRowHeight)

@@ -1102,8 +1102,8 @@ void RaidMatch::TakeSupply(Fighter& fighter, const UPDATE_STAGE_GET_ITEM& report
     push.FT = box.supply->FuncType;                      // effect
     push.TV = ApplySupply(*box.supply, fighter);         // the new health, or how much was refilled
     Broadcast(push);
-    if (!IsBoxOfMap(boxId)) return;  // a box that a monster has left behind stays empty
-    RecordOpenedBox(boxId, fighter);
+    if (!IsBoxOfMap(boxId)) return;   // a box that a monster has left behind stays empty
+    RecordOpenedBox(boxId, fighter);  // the first opening can cost him his points
     RefillBoxLater(boxId, [&box] { box.isFull = true; });
 }
 
@@ -1124,7 +1124,7 @@ ANS_GET_DROP_ITEM RaidMatch::PickUpWeapon(Fighter& fighter, const REQ_GET_DROP_I
     const DroppedWeapon weapon = found == droppedWeapons_.end() ? DroppedWeapon() : found->second;
     const ANS_GET_DROP_ITEM answer = Match::PickUpWeapon(fighter, request);  // throws if he can't take it
     if (IsBoxOfMap(boxId)) {
-        RecordOpenedBox(boxId, fighter);
+        RecordOpenedBox(boxId, fighter);  // the first opening can cost him his points
         RefillBoxLater(boxId, [this, boxId, weapon] { droppedWeapons_[boxId] = weapon; });
     }
     return answer;
