@@ -11,8 +11,8 @@ std::string Methods::FullName(std::string_view hub, std::string_view method) {
     return name;
 }
 
-// Returns the player who has signed in on this connection. Each message contains the player's key, which must
-// be the right one.
+// Returns the player who has signed in on this connection. Each message contains a player's key, which must
+// be the key of that player.
 PlayerPtr Methods::FindCaller(const Connection& connection, Hub hub, const std::string& key) {
     if (!connection.player || connection.player->account.key != key)
         throw Refusal{eRtn_Req_UKey_OutUKey_Not_Same};
@@ -22,8 +22,8 @@ PlayerPtr Methods::FindCaller(const Connection& connection, Hub hub, const std::
 }
 
 // Finds the handler of a method, runs it, and turns exceptions into result codes. Returns the answer as JSON,
-// or null if the method sends none. Wrong keys and damaged messages are logged once for each client, so that
-// they can't fill the log.
+// or null if the method sends none. Messages that can't be read, or that contain another player's key, are
+// logged once for each connection, so that they can't fill the log.
 std::optional<std::string> Methods::Call(Connection& connection, std::string_view hub,
                                          std::string_view method, std::string_view json,
                                          const Log& logError) const {

@@ -60,8 +60,8 @@ public:
             if constexpr (std::is_same_v<Caller, Connection>) {
                 return runFor(connection);
             } else {
-                // Holds a reference, because the player may sign in again during the call, which replaces
-                // this object.
+                // Holds a reference to the Player, because he may sign in again during the call. Then the
+                // server replaces his Player object by a new one.
                 const PlayerPtr player = FindCaller(connection, hub, message.UKey);
                 return runFor(*player);
             }

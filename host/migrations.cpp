@@ -8,7 +8,8 @@ namespace {
 
 using Migration = std::span<const std::string_view>;  // SQL statements
 
-// The first version. "IF NOT EXISTS", because the first databases had no version number, but these tables.
+// The tables of version 1. "IF NOT EXISTS", because the oldest databases contain these tables already, but
+// have no version number yet.
 constexpr std::string_view kInitialTables[] = {
     "CREATE TABLE IF NOT EXISTS account (id INTEGER PRIMARY KEY, key TEXT UNIQUE, device TEXT UNIQUE,"
     " address TEXT UNIQUE, password TEXT, name TEXT, plain_name TEXT UNIQUE, state TEXT)",

@@ -26,6 +26,17 @@ std::int64_t PeriodOf(int missionClass, std::int64_t day) {
     }
 }
 
+// Returns how much the events add to the progress of a mission. In the mission's definition, `Condition` and
+// `Data1` say which events count.
+int CountMatchingEvents(const QivData::MissionInfoTable::Info& definition,
+                        const std::vector<MissionEvent>& events) {
+    int count = 0;
+    for (const MissionEvent& event : events)
+        if (static_cast<int>(event.condition) == definition.Condition && event.detail == definition.Data1)
+            count += event.count;
+    return count;
+}
+
 }  // namespace
 
 void Missions::Start(Methods& methods) {
@@ -47,7 +58,7 @@ bool Missions::HasExpired(const Mission& mission, std::int64_t lastMissionReset)
 }
 
 // Whether the player has completed a mission, but hasn't claimed its reward before it expired.
-bool Missions::IsUnclaimed(const Mission& mission, std::int64_t lastMissionReset) const {
+bool Missions::HasExpiredUnclaimed(const Mission& mission, std::int64_t lastMissionReset) const {
     const MissionDefinition* definition = DefinitionOf(mission);
     const bool isClaimed = mission.IC;
     const int progress = mission.V;
@@ -74,20 +85,23 @@ bool Missions::IsAvailable(const MissionDefinition& definition, std::int64_t day
 std::vector<MissionData> Missions::ReplaceExpiredMissions(Player& player) {
     Account& account = player.account;
     const std::int64_t lastMissionReset = std::exchange(account.missionDay, realm_.LocalDayNumber());
-    CountUnclaimedAsCompleted(player, lastMissionReset);  // first, because this can complete further missions
+    // This comes first, because it can complete further missions.
+    AddProgressForUnclaimedMissions(player, lastMissionReset);
     MailUnclaimedRewards(player, lastMissionReset);
     std::erase_if(account.missions,
                   [&](const Mission& mission) { return HasExpired(mission, lastMissionReset); });
     return AddNewMissions(account.missions);
 }
 
-// Some missions ask to complete other missions. A completed mission counts for them when its reward is
-// claimed, or here, if it has expired without that. It counts only once, because expired missions are removed
-// afterwards.
-void Missions::CountUnclaimedAsCompleted(Player& player, std::int64_t lastMissionReset) {
+// Some missions ask to complete other missions. A completed mission counts for them when the player claims
+// its reward. If it has expired unclaimed, it counts here instead. It counts only once, because expired
+// missions are removed afterwards.
+void Missions::AddProgressForUnclaimedMissions(Player& player, std::int64_t lastMissionReset) {
     auto& missions = player.account.missions;
-    const auto isUnclaimed = [&](const Mission& mission) { return IsUnclaimed(mission, lastMissionReset); };
-    const auto unclaimedCount = static_cast<int>(std::ranges::count_if(missions, isUnclaimed));
+    const auto hasExpiredUnclaimed = [&](const Mission& mission) {
+        return HasExpiredUnclaimed(mission, lastMissionReset);
+    };
+    const auto unclaimedCount = static_cast<int>(std::ranges::count_if(missions, hasExpiredUnclaimed));
     if (unclaimedCount == 0) return;
 
     SYNC_MISSION_DATA update;
@@ -107,10 +121,10 @@ void Missions::CountUnclaimedAsCompleted(Player& player, std::int64_t lastMissio
     if (!update.MD.empty()) realm_.SendAfterCommit(player, update);
 }
 
-// Players who forget to claim a reward in time get it by mail.
+// Players who don't claim a reward before the mission expires get it by mail.
 void Missions::MailUnclaimedRewards(Player& player, std::int64_t lastMissionReset) {
     for (const Mission& mission : player.account.missions) {
-        if (!IsUnclaimed(mission, lastMissionReset)) continue;
+        if (!HasExpiredUnclaimed(mission, lastMissionReset)) continue;
         const MissionDefinition& definition = *DefinitionOf(mission);
         realm_.SendMail(player, {.title = text_id::IdOf(definition.TitleID),
                                  .text = text_id::kMissionDoneInTime,
@@ -180,24 +194,19 @@ void Missions::RenewAndListMissions(Player& player, ANS_XJ_LOBBY_ENTER& answer) 
 
 // ---- progress ----
 
-// Adds each event to all missions that ask for it, and tells the client the new progress. In a mission's
-// definition, `Condition` and `Data1` say what it asks for, and `Value` how often.
+// Adds each event to all missions that ask for it, and tells the client the new progress.
 void Missions::AddProgress(Player& player, const std::vector<MissionEvent>& events) {
     auto updatedMissions = player.account.missions;  // a copy, which is saved at the end
     SYNC_MISSION_DATA update;
     for (Mission& mission : updatedMissions) {
         const MissionDefinition* definition = DefinitionOf(mission);
-        if (!definition) continue;  // a player who is offline can still have a mission that was removed
-        const int requiredCondition = definition->Condition, requiredDetail = definition->Data1;
-        int& missionProgress = mission.V;
-        int newProgress = missionProgress;
-        for (const MissionEvent& event : events)
-            if (static_cast<int>(event.condition) == requiredCondition && event.detail == requiredDetail)
-                newProgress += event.count;
-        newProgress = std::min(newProgress, definition->Value);
-        const bool isRewarded = mission.IC;
-        if (isRewarded || newProgress <= missionProgress) continue;
-        missionProgress = newProgress;
+        const bool isClaimed = mission.IC;
+        if (!definition || isClaimed) continue;  // null: the mission was removed from the table
+        int& progress = mission.V;
+        const int newProgress =
+            std::min(progress + CountMatchingEvents(*definition, events), definition->Value);
+        if (newProgress <= progress) continue;
+        progress = newProgress;
         update.MD.push_back(mission);  // missions with progress
     }
     if (update.MD.empty()) return;
@@ -223,7 +232,8 @@ int Missions::ClaimError(const Mission& mission, const MissionDefinition& defini
     const bool isClaimed = mission.IC;
     const int progress = mission.V;
     if (isClaimed || progress < definition.Value) return eRtn_Mission_Not_Complete;
-    // The answer to the client can only describe gold and other counters.
+    // The answer to the client can only describe rewards that are a number in the account, like gold, and no
+    // items of the inventory.
     const bool isCounter = realm_.tables.CounterIndex(definition.RewardItem) >= 0;
     return isCounter ? 0 : eRtn_Mission_RewardItem_Error;
 }
@@ -249,8 +259,8 @@ ANS_MISSION_REWARD Missions::ClaimReward(Player& player, const REQ_MISSION_REWAR
     realm_.ChangeAccount(player, [&] {
         mission->IC = true;  // claimed
         const auto granted = realm_.GrantGift(player, {definition->RewardItem, definition->RewardValue});
-        answer.GI = granted.currency;                    // index of the changed counter
-        answer.C = granted.newBalance;                   // how much of it the player has now
+        answer.GI = granted.currency;                    // which currency the reward is, for example gold
+        answer.C = granted.newBalance;                   // how much of that currency the player has now
         if (next) missions.push_back({.ID = next->ID});  // makes `mission` invalid
     });
     // Some missions ask to complete missions. Their progress is saved after the reward, so that an error here

@@ -33,8 +33,8 @@ public:
 
     // To be called when the player enters the lobby. Renews his missions, and adds them to the answer.
     void RenewAndListMissions(Player& player, QivServerCommon::LobbyProtocol::ANS_XJ_LOBBY_ENTER& answer);
-    // Adds to the progress of the player's missions, and saves it. If the events belong to another change of
-    // the account, that has to be saved first.
+    // Adds to the progress of the player's missions, and saves it. If a purchase or a match has caused the
+    // events, its changes of the account have to be saved before this call.
     void AddProgress(Player& player, const std::vector<MissionEvent>& events);
 
 private:
@@ -46,7 +46,7 @@ private:
     void OnTrainingReported(Player& player, const QivServerCommon::BaseProtocol::UPDATE_MISSION_DATA& update);
 
     std::vector<Mission> ReplaceExpiredMissions(Player& player);
-    void CountUnclaimedAsCompleted(Player& player, std::int64_t lastMissionReset);
+    void AddProgressForUnclaimedMissions(Player& player, std::int64_t lastMissionReset);
     void MailUnclaimedRewards(Player& player, std::int64_t lastMissionReset);
     std::vector<Mission> AddNewMissions(std::vector<Mission>& missions) const;
     void CheckForNewDay();
@@ -54,7 +54,7 @@ private:
 
     const MissionDefinition* DefinitionOf(const Mission& mission) const;
     bool HasExpired(const Mission& mission, std::int64_t lastMissionReset) const;
-    bool IsUnclaimed(const Mission& mission, std::int64_t lastMissionReset) const;
+    bool HasExpiredUnclaimed(const Mission& mission, std::int64_t lastMissionReset) const;
     int ClaimError(const Mission& mission, const MissionDefinition& definition) const;
     bool IsAvailable(const MissionDefinition& definition, std::int64_t day) const;
 

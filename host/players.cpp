@@ -47,15 +47,15 @@ PlayerPtr Players::SignIn(Connection& connection, Account account) {
     if (language != connection.query.end()) player->language = language->second;
 
     byAccountId_[player->account.id] = player;
-    const PlayerPtr old = std::exchange(byAccountKey_[player->account.key], player);
+    const PlayerPtr old = std::exchange(bySecretKey_[player->account.key], player);
     if (old) EndReplacedSession(*old, connection);
     SetConnection(connection, Hub::Auth, player);
     return player;
 }
 
 PlayerPtr Players::FindByKey(const std::string& key) const {
-    const auto found = byAccountKey_.find(key);
-    return found == byAccountKey_.end() ? nullptr : found->second;
+    const auto found = bySecretKey_.find(key);
+    return found == bySecretKey_.end() ? nullptr : found->second;
 }
 
 PlayerPtr Players::FindInLobby(const std::string& key, const std::string& name) const {
@@ -70,13 +70,13 @@ PlayerPtr Players::FindById(std::int64_t account) const {
 
 std::vector<PlayerPtr> Players::All() const {
     std::vector<PlayerPtr> players;
-    for (const auto& [key, player] : byAccountKey_) players.push_back(player);
+    for (const auto& [key, player] : bySecretKey_) players.push_back(player);
     return players;
 }
 
 int Players::CountInLobby() const {
-    return static_cast<int>(std::ranges::count_if(
-        byAccountKey_, [](const auto& entry) { return entry.second->hasEnteredLobby; }));
+    return static_cast<int>(
+        std::ranges::count_if(bySecretKey_, [](const auto& entry) { return entry.second->hasEnteredLobby; }));
 }
 
 // Makes this the player's connection to the hub, and closes an older one.
@@ -116,7 +116,7 @@ void Players::EndSessionLater(const PlayerPtr& player) {
         const bool isSignedIn = gone && FindByKey(gone->account.key) == gone;
         if (!isSignedIn || !HasNoConnection(*gone)) return;
         LeaveLobby(*gone);
-        byAccountKey_.erase(gone->account.key);
+        bySecretKey_.erase(gone->account.key);
         byAccountId_.erase(gone->account.id);
     });
 }

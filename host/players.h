@@ -67,7 +67,7 @@ public:
     bool hasEnteredLobby = false;              // also true while the player is in a room or match
     bool isReplaced = false;                   // the player has signed in again, on another connection
     bool isVip = false;                        // wears a premium item
-    std::map<int, std::set<int>> listedMails;  // uids of the mails that the client has got, by box
+    std::map<int, std::set<int>> listedMails;  // uids of the mails that the client has got, by mailbox
     bool hasUncountedTraining = false;         // a match against bots has ended, which missions will count
     std::string lastSaveError;                 // empty if the last change of the account was saved
 
@@ -112,8 +112,8 @@ private:
     void EndSessionLater(const PlayerPtr& player);
 
     Timers& timers_;
-    std::unordered_map<std::string, PlayerPtr> byAccountKey_;
-    std::unordered_map<std::int64_t, PlayerPtr> byAccountId_;  // the players of byAccountKey_
+    std::unordered_map<std::string, PlayerPtr> bySecretKey_;
+    std::unordered_map<std::int64_t, PlayerPtr> byAccountId_;  // the players of bySecretKey_
 };
 
 std::string RandomSecret();

@@ -12,6 +12,7 @@ std::int64_t Realm::UnixTime() const {
     return startTime + static_cast<std::int64_t>(timers.Now() + timers.calendarOffset);
 }
 engine::Date Realm::LocalTime() const { return engine::Date::FromUnixTime(UnixTime()).ToLocal(); }
+// Returns a number that grows by 1 at each local midnight, to tell whether a new day has begun.
 std::int64_t Realm::LocalDayNumber() const { return LocalTime().ticks / engine::Date::kDay; }
 
 // The statistics on a player's profile page.
@@ -22,7 +23,7 @@ QivServerCommon::BaseProtocol::USER_PROFILE Realm::ProfileOf(const Account& acco
     std::vector<int>& statistics = profile.userbaselog;
     std::vector<int>& weaponStatistics = profile.userweaponlog;
     statistics = account.baseLog;
-    statistics[kExperienceStatistic] = account.Counter(eFixedItem::Exp);
+    statistics[kExperienceStatistic] = account.Counter(eFixedItem::Exp);  // not in baseLog
     weaponStatistics = account.weaponLog;
     if (const auto clan = clans.ClanOfMember(account.id)) {
         profile.CN = clan->CN;    // name of the clan
@@ -106,9 +107,8 @@ Realm::Granted Realm::GrantGift(Player& player, const Gift& intended) {
     return {.gift = gift, .item = isPiece ? GivePieces(player, gift) : GiveItem(player, gift)};
 }
 
-// Gives an item to the player. If he has an item of the same kind already, that item lasts longer instead,
-// provided that its kind allows it, or that the new item is unique and lasts forever. Otherwise adds the new
-// item to his inventory.
+// Gives an item to the player. If he has the same item already, the kind of item decides whether the old one
+// lasts longer or a second one is added. Some kinds only last longer if the new item lasts forever.
 Item Realm::GiveItem(Player& player, const Gift& gift) {
     const auto* row = tables.items.GetItem(gift.item);
     const bool isForever = gift.hours < 0;

@@ -71,8 +71,8 @@ struct Realm {
 
     // ---- limits for messages and requests between players ----
 
-    // Returns whether the player may send something to `recipient` now, which can be a player, a clan or a
-    // chat room, and counts it. `action` names what is sent: each action has its own limit.
+    // Returns whether the player may send something to `recipient` now, and counts what he sends. `recipient`
+    // can be a player, a clan or a chat room. `action` names what is sent: each action has its own limit.
     bool TryConsumeSendLimit(const Player& player, const RateLimit& limit, const std::string& action,
                              const std::string& recipient);
 

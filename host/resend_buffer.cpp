@@ -20,8 +20,8 @@ void ResendBuffer::Add(Message message) {
 }
 
 // Returns the next packet to send, which becomes a WebSocket frame. An answer gets a packet of its own,
-// because the protocol allows only one, without other messages. All other messages are in the list "M". Only
-// to be called when the last packet was sent: see OnPacketSent().
+// because the protocol allows neither a second answer nor other messages in the same packet. All other
+// messages are in the list "M". Only to be called when the last packet was sent: see OnPacketSent().
 std::string ResendBuffer::NextPacket() {
     if (queuedMessages_.empty()) return "";
     const bool isAnswer = queuedMessages_.front().isAnswer;
@@ -62,7 +62,7 @@ void ResendBuffer::OnPacketSent() {
         const Message& oldest = sentMessages_.front();
         sentBytes_ -= oldest.Size();
         if (oldest.isAnswer)
-            lastDroppedAnswer_ = oldest.answeredCallNumber;
+            lastDroppedAnswerCall_ = oldest.answeredCallNumber;
         else
             lastDroppedPushNumber_ = oldest.number;
         sentMessages_.pop_front();
@@ -87,7 +87,7 @@ std::deque<ResendBuffer::Message> ResendBuffer::TakeAllMessages() {
 bool ResendBuffer::Resume(std::uint64_t lastReceived) {
     if (lastReceived < lastDroppedPushNumber_) return false;
     lastCallAtReconnect_ = lastCall_;
-    lastDroppedAnswerAtReconnect_ = lastDroppedAnswer_;
+    lastDroppedAnswerCallAtReconnect_ = lastDroppedAnswerCall_;
     for (Message& message : TakeAllMessages()) {
         if (message.number <= lastReceived) continue;
         queuedBytes_ += message.json.size();
@@ -105,7 +105,7 @@ ResendBuffer::CallState ResendBuffer::RegisterCall(std::uint64_t callNumber) {
     lastCall_ = std::max(lastCall_, callNumber);
     const bool hasNumber = callNumber != 0;
     if (!hasNumber || callNumber > lastCallAtReconnect_) return CallState::New;
-    return callNumber <= lastDroppedAnswerAtReconnect_ ? CallState::AnswerLost : CallState::Known;
+    return callNumber <= lastDroppedAnswerCallAtReconnect_ ? CallState::AnswerLost : CallState::Known;
 }
 
 void ResendBuffer::ForgetCall(std::uint64_t call) {

@@ -28,7 +28,8 @@ int Room::TeamCapacity(int team) const {
     return MaxPlayers() / 2;
 }
 
-// Returns a team with space for a new player, or null. When both teams are full, he can still observe.
+// Returns a team with space for a new player. If both teams are full, that is the observers' team, or null if
+// nobody else can observe.
 std::optional<int> Room::TeamWithSpace(int preferredTeam) const {
     const int otherTeam = 1 - preferredTeam;
     const bool hasSpace = TeamSize(0) + TeamSize(1) < MaxPlayers();
@@ -131,7 +132,7 @@ RoomUserInfo Room::UserInfoFor(const Player& viewer, const Seat& seat) const {
     const bool isPlaying = match && match->Find(player);
     RoomUserInfo user;
     user.TI = static_cast<std::uint8_t>(seat.team);       // team
-    user.UKey = player.KeyShownTo(viewer);                // the player's key
+    user.UKey = player.KeyShownTo(viewer);                // key; only he himself gets the secret one
     user.SI = seat.number;                                // seat number
     user.ST = isPlaying ? eRoom_Playing : eRoom_Waiting;  // state
     user.RM = &player == owner;                           // whether he is the master

@@ -20,7 +20,8 @@ inline constexpr int kObserverTeam = 2;  // teams 0 and 1 play
 // A player's place in a room. Times are in seconds, on the servers' clock.
 struct Seat {
     PlayerPtr player;
-    int number = 0;  // unique in the room; when the master leaves, the player with the lowest number follows
+    // Unique in the room. When the master leaves, the player with the lowest number becomes the new master.
+    int number = 0;
     int team = 0;
     bool isCountdownOver = false;  // whether the player's client has finished the countdown
     double joinedAt = 0;
@@ -39,7 +40,7 @@ public:
     enum class Phase { Waiting, Countdown, Playing };
 
     QivServerCommon::LobbyProtocol::QivRoomInfo info;
-    bool wantsObservers = false;  // observers can come if the game mode allows it, too
+    bool wantsObservers = false;  // observers are wanted; the game mode has to allow them as well
     Phase phase = Phase::Waiting;
     Player* owner = nullptr;
     std::vector<Seat> seats;  // sorted by number

@@ -25,11 +25,13 @@ constexpr RateLimit kCouponLimit{.burst = 10, .secondsPerUse = 30};  // keeps pl
 // Messages contain dates as ticks: see engine::Date.
 std::int64_t UnixTimeToTicks(std::int64_t unixTime) { return Date::FromUnixTime(unixTime).ticks; }
 
-// Converts the hours that an item lasts. For one that lasts forever, tables have 0.
+// Converts the hours that an item lasts from the value in a table, where 0 means forever, to that of an Item
+// or Gift, where kUnlimitedHours does.
 int HoursOrForever(int hours) { return hours > 0 ? hours : kUnlimitedHours; }
 
-// Adds 1 to the number of packages of that group that the player has bought. Throws if they are sold only
-// once, and the player has bought one before.
+// Counts how often the player has bought a package. The package table can have several rows for a package,
+// one for each reward, which share a group number. Throws if the package is sold only once, and the player
+// has bought it before.
 void RecordPackagePurchase(Account& account, int group, bool isSoldOnce) {
     auto& packagePurchases = account.bought;
     auto purchase = std::ranges::find(packagePurchases, group, &PurchasedPackageInfo::GID);
@@ -93,7 +95,7 @@ ANS_USER_SHOP_INFO Shop::Info(Player& player, const REQ_USER_SHOP_INFO&) {
     return answer;
 }
 
-// Throws if the shop doesn't sell this at the moment.
+// Returns the shop's offer with that id. Throws if it isn't on sale at the moment.
 const Shop::Offer& Shop::FindOffer(int id) const {
     const Offer* offer = realm_.tables.shop.GetItem(id);
     if (!offer || !offer->Use) throw Refusal{eRtn_ShopItem_Is_Null};
@@ -128,21 +130,21 @@ void Shop::ReportSpendingToMissions(Player& player, int currencyIndex, int price
 void Shop::ReportPurchaseToMissions(Player& player, int item) {
     using enum eMissionConditionDetailType;
     constexpr auto kPurchase = eMissionConditionType::eItemIncrease;
-    constexpr std::pair<eEquipSlot, eMissionConditionDetailType> kWeaponDetails[] = {
+    constexpr std::pair<eEquipSlot, eMissionConditionDetailType> kMissionTargetBySlot[] = {
         {eEquipSlot::WEAPONSLOT_MAIN_1, eMainWeapon},  // the second main slot takes the same weapons
         {eEquipSlot::WEAPONSLOT_PISTOL, eSubWeapon},
         {eEquipSlot::WEAPONSLOT_MELEE, eMeleeWeapon},
         {eEquipSlot::WEAPONSLOT_THROWN, eThrowWeapon}};
     std::vector<MissionEvent> events{{kPurchase, eAllItem}};
     if (realm_.tables.ItemType(item) == eItemCode::character) events.push_back({kPurchase, eCharacter});
-    for (const auto& [slot, missionDetail] : kWeaponDetails)
+    for (const auto& [slot, missionTarget] : kMissionTargetBySlot)
         if (realm_.tables.FitsSlot(item, static_cast<int>(slot)))
-            events.push_back({kPurchase, missionDetail});
+            events.push_back({kPurchase, missionTarget});
     realm_.missions.AddProgress(player, events);
 }
 
-// Gives the player what he has bought. The content of boxes and packages reaches his client in other
-// messages, so that only a single item is added to the answer.
+// Gives the player what he has bought, and adds it to the answer. Boxes and packages aren't added, because
+// the client gets their content in other messages.
 void Shop::DeliverPurchase(Player& player, const Offer& offer, eItemCode itemType, ANS_BUY_ITEM& answer) {
     const int item = offer.GetItemCode, count = std::max(offer.GetItemCount + offer.BonusGetItemCount, 1);
     const int contentId = realm_.tables.items.GetItem(item)->LinkID;  // row of the table of boxes or packages
@@ -173,7 +175,7 @@ ANS_BUY_ITEM Shop::Buy(Player& player, const REQ_BUY_ITEM& request) {
     int currencyIndex = -1;  // in Account::counts
     realm_.ChangeAccount(player, [&] {
         currencyIndex = Pay(player, offer.PriceType, offer.Price);
-        answer.GI = currencyIndex;
+        answer.GI = currencyIndex;  // which currency was paid
         // The balance before a bought box is opened, because the client itself adds the gold from the box
         // when it gets SYNC_OPEN_RANDOMBOX.
         answer.C = player.account.counts[currencyIndex];
@@ -200,7 +202,7 @@ ANS_ITEM_PERIOD_EXTENTION Shop::ExtendRental(Player& player, const REQ_ITEM_PERI
     int currencyIndex = -1;  // in Account::counts
     realm_.ChangeAccount(player, [&] {
         currencyIndex = Pay(player, offer.PriceType, offer.Price);
-        answer.GI = currencyIndex;
+        answer.GI = currencyIndex;                        // which currency was paid
         answer.C = player.account.counts[currencyIndex];  // the new balance
         realm_.accounts.ExtendItem(*item, HoursOrForever(offer.Hour), realm_.UnixTime());
     });
@@ -211,8 +213,8 @@ ANS_ITEM_PERIOD_EXTENTION Shop::ExtendRental(Player& player, const REQ_ITEM_PERI
 
 // ---- boxes with random contents ----
 
-// Draws one of the possible contents of a box. Each content owns a range of the random number that is as long
-// as its probability.
+// Draws one of the possible contents of a box by their probabilities. The range of random numbers is divided
+// among the contents, and each gets a part that is as long as its probability.
 const Shop::BoxContent& Shop::DrawRandomContent(const std::vector<const BoxContent*>& rows) {
     int remaining = random_.NextInt(0, kTotalProbability);
     for (const BoxContent* row : rows) {
@@ -222,8 +224,9 @@ const Shop::BoxContent& Shop::DrawRandomContent(const std::vector<const BoxConte
     return *rows.back();
 }
 
-// Returns the rare item that is guaranteed after so many boxes without a rare one (FixCount), or null. If
-// several are guaranteed, returns the last one of the table.
+// Returns the rare item that the player is sure to get now, or null. A rare item is guaranteed when he has
+// opened FixCount boxes without a rare one. If that is so for several items, returns the last one in the
+// table.
 const Shop::BoxContent* Shop::FindGuaranteedContent(const std::vector<const BoxContent*>& rows,
                                                     int drawsSinceRare) {
     const BoxContent* guaranteed = nullptr;
@@ -236,9 +239,9 @@ const Shop::BoxContent* Shop::FindGuaranteedContent(const std::vector<const BoxC
 // counts the boxes since the last rare item, because a rare item is guaranteed after a number of boxes.
 void Shop::OpenBox(Player& player, const std::vector<const BoxContent*>& rows, int& drawsSinceRare,
                    SYNC_OPEN_RANDOMBOX& openedBoxes) {
-    std::vector<int>& wonCurrencies = openedBoxes.GD;
-    auto& inventoryItems = openedBoxes.IL;
-    auto& shownItems = openedBoxes.SIL;  // one for each box
+    std::vector<int>& wonCurrencies = openedBoxes.GD;  // gold and the like, by index into Account::counts
+    auto& inventoryItems = openedBoxes.IL;             // the items as they are in the inventory now
+    auto& shownItems = openedBoxes.SIL;                // what the client shows, one for each box
     ++drawsSinceRare;
     const BoxContent& randomContent = DrawRandomContent(rows);
     const BoxContent* const guaranteedContent = FindGuaranteedContent(rows, drawsSinceRare);
@@ -315,7 +318,8 @@ void Shop::AddPackage(Player& player, const Package& package) {
 }
 
 // Adds a package whose rewards the player claims one after the other: see ClaimPackageReward(). Throws if he
-// still has an earlier one of the same kind. A monthly package brings the reward of the first day at once.
+// still has an earlier package of the same group. A monthly package brings the reward of the first day at
+// once. The caller saves the account.
 void Shop::AddRewardPackage(Player& player, const Package& package, bool isMonthly) {
     const int group = package.PackageGroup;
     auto& packages = player.account.packages;
@@ -361,38 +365,38 @@ int Shop::LevelClaimError(const Player& player, const PackageInfo& package, cons
 // needs it.
 PackageInfo Shop::GivePackageReward(Player& player, PackageInfo& package, const Package& reward, int newClaim,
                                     std::size_t rewardCount) {
-    PackageInfo shownPackage;
+    PackageInfo packageForClient;
     realm_.ChangeAccount(player, [&] {
         MailPackageItems(player, reward.ID);
         AddClaim(package, newClaim, rewardCount, UnixTimeToTicks(realm_.UnixTime()));
-        shownPackage = package;
-        shownPackage.LSL = {newClaim};  // the client adds it to the claims that it knows
+        packageForClient = package;
+        packageForClient.LSL = {newClaim};  // the client adds it to the claims that it knows
         const bool isComplete = package.IC;
-        const int group = package.GID;
+        const int group = package.GID;  // a copy, because erase_if() moves `package`
         if (isComplete)
             std::erase_if(player.account.packages,
                           [group](const PackageInfo& owned) { return owned.GID == group; });
     });
-    return shownPackage;
+    return packageForClient;
 }
 
 // Gives the player the next daily reward of a monthly package. Returns a result code, which is 0 if he has
-// got the reward. Then `shownPackage` is what the client has to show.
+// got the reward. Then `packageForClient` is what the client has to show.
 int Shop::ClaimDailyReward(Player& player, PackageInfo& package, const Package* reward,
-                           PackageInfo& shownPackage) {
+                           PackageInfo& packageForClient) {
     if (const int error = DailyClaimError(package, reward)) return error;
     const std::vector<int>& claimedDays = package.LSL;
     const int nextDay = static_cast<int>(claimedDays.size()) + 1;
-    shownPackage = GivePackageReward(player, package, *reward, nextDay, kMonthlyRewards);
+    packageForClient = GivePackageReward(player, package, *reward, nextDay, kMonthlyRewards);
     return 0;
 }
 
 // Gives the player a package's reward for a level. Returns a result code, which is 0 if he has got the
-// reward. Then `shownPackage` is what the client has to show.
+// reward. Then `packageForClient` is what the client has to show.
 int Shop::ClaimLevelReward(Player& player, PackageInfo& package, const Package* reward, int level,
-                           std::size_t rewardCount, PackageInfo& shownPackage) {
+                           std::size_t rewardCount, PackageInfo& packageForClient) {
     if (const int error = LevelClaimError(player, package, reward, level)) return error;
-    shownPackage = GivePackageReward(player, package, *reward, level, rewardCount);
+    packageForClient = GivePackageReward(player, package, *reward, level, rewardCount);
     return 0;
 }
 
@@ -404,23 +408,23 @@ ANS_PACKAGE_REWARD Shop::ClaimPackageReward(Player& player, const REQ_PACKAGE_RE
     auto& ownedPackages = player.account.packages;
     const auto ownedPackage = std::ranges::find(ownedPackages, group, &PackageInfo::GID);
     ANS_PACKAGE_REWARD answer;
-    PackageInfo& shownPackage = answer.PI;
-    shownPackage.GID = group;  // package group
+    PackageInfo& packageForClient = answer.PI;
+    packageForClient.GID = group;  // package group
     if (ownedPackage == ownedPackages.end()) {
-        shownPackage.IC = true;  // a package is removed when all its rewards were claimed
+        packageForClient.IC = true;  // a package is removed when all its rewards were claimed
         answer.RS = eRtn_Not_Found_Incomplete_Package_Info;  // result code
         return answer;
     }
-    shownPackage.IC = ownedPackage->IC;  // whether all rewards were claimed
-    shownPackage.LD = ownedPackage->LD;  // date of the last reward
+    packageForClient.IC = ownedPackage->IC;  // whether all rewards were claimed
+    packageForClient.LD = ownedPackage->LD;  // date of the last reward
 
     const auto rewards = realm_.tables.packages.GetPackagesByPackageGroup(group);
     const Package* const reward = FindPackageReward(rewards, level);
     const bool isMonthly =
         !rewards.empty() && rewards.front()->PackType == static_cast<int>(PackageType::MonthlyPackage);
-    answer.RS = isMonthly
-                    ? ClaimDailyReward(player, *ownedPackage, reward, shownPackage)
-                    : ClaimLevelReward(player, *ownedPackage, reward, level, rewards.size(), shownPackage);
+    answer.RS =
+        isMonthly ? ClaimDailyReward(player, *ownedPackage, reward, packageForClient)
+                  : ClaimLevelReward(player, *ownedPackage, reward, level, rewards.size(), packageForClient);
     return answer;
 }
 
@@ -433,7 +437,7 @@ bool Shop::IsRunning(const Event& event) const {
 }
 
 // Whether the player has finished an event, so that it starts anew for him. A calendar event is finished
-// after its last day, any other event when the player has got all rewards, from the next day on.
+// after its last day. Any other event is finished on the day after the player has got its last reward.
 bool Shop::IsFinished(const AttendanceProgress& progress, const Event& event) const {
     const std::int64_t today = realm_.LocalDayNumber();
     const auto days =
@@ -460,8 +464,8 @@ AttendanceProgress& Shop::ContinueOrStart(Player& player, const Event& event) co
     return progress;
 }
 
-// Returns the day of the event that is today, from 0. Calendar events go on when the player misses a day.
-// Other events wait, so that their day is the number of rewards that the player got before today. The tables
+// Returns which day of the event the player is at today, counted from 0. In calendar events, missed days
+// count. In other events they don't: the day is the number of rewards that he got before today. The tables
 // and the protocol call a day a turn.
 int Shop::CurrentDay(const AttendanceProgress& progress, const Event& event) const {
     const std::int64_t today = realm_.LocalDayNumber();
@@ -470,9 +474,9 @@ int Shop::CurrentDay(const AttendanceProgress& progress, const Event& event) con
     return static_cast<int>(progress.turns.size()) - (hasAttendedToday ? 1 : 0);
 }
 
-// Called when the player opens the page of attendance events. That starts the events that are new to him, so
-// that his account is changed. The answer lists the running events with their current day, and the days whose
-// reward the player has. An event whose start can't be saved starts at the next visit.
+// Called when the player opens the page of attendance events. Starts the events that are new to him, and
+// lists the running events with their current day, and the days whose reward the player has. If the start of
+// an event can't be saved, the event is listed all the same, and starts at the next visit.
 ANS_ATTENDANCE_EVENT_LIST Shop::StartAndListEvents(Player& player, const REQ_ATTENDANCE_EVENT_LIST&) {
     const std::vector<Event>& allEvents = realm_.tables.events.Infos.Info;
     ANS_ATTENDANCE_EVENT_LIST answer;
@@ -509,12 +513,12 @@ const Shop::AttendanceReward& Shop::FindClaimableReward(const AttendanceProgress
 void Shop::PayForMissedDay(Player& player, const AttendanceReward& reward,
                            ANS_CHECK_ATTENDANCE_EVENT& answer) {
     const int currencyIndex = Pay(player, reward.exteraattendaceItemID, reward.exteraattendacePrice);
-    answer.GI = currencyIndex;
+    answer.GI = currencyIndex;                        // which currency was paid
     answer.C = player.account.counts[currencyIndex];  // the new balance
 }
 
 // Sends the reward for today by mail, or that for a missed day, which the player has to pay for. He can claim
-// the reward of each day once: FindClaimableReward() refuses the others.
+// the reward of each day once: FindClaimableReward() throws at a second attempt.
 ANS_CHECK_ATTENDANCE_EVENT Shop::ClaimAttendanceReward(Player& player,
                                                        const REQ_CHECK_ATTENDANCE_EVENT& request) {
     const auto* event = realm_.tables.events.GetItem(request.EventID);
@@ -545,9 +549,9 @@ ANS_CHECK_ATTENDANCE_EVENT Shop::ClaimAttendanceReward(Player& player,
 
 // ---- other rewards ----
 
-// Sends a reward by mail for each level that the player has reached since the last time. The answer lists the
-// rewards, so that the client can show them after a match. The protocol uses the same request for rewards to
-// players who have opened the game by a link, which this server doesn't support.
+// Sends a reward by mail for each level that the player has reached since his last level reward. The answer
+// lists the rewards, so that the client can show them after a match. The protocol uses the same request for
+// rewards to players who have opened the game by a link, which this server doesn't support.
 ANS_REFERRAL_REWARD Shop::MailLevelUpRewards(Player& player, const REQ_REFERRAL_REWARD& request) {
     ANS_REFERRAL_REWARD answer;
     answer.ReferralType = request.ReferralType;

@@ -59,9 +59,9 @@ private:
     lobby::PackageInfo GivePackageReward(Player& player, lobby::PackageInfo& package, const Package& reward,
                                          int newClaim, std::size_t rewardCount);
     int ClaimDailyReward(Player& player, lobby::PackageInfo& package, const Package* reward,
-                         lobby::PackageInfo& shownPackage);
+                         lobby::PackageInfo& packageForClient);
     int ClaimLevelReward(Player& player, lobby::PackageInfo& package, const Package* reward, int level,
-                         std::size_t rewardCount, lobby::PackageInfo& shownPackage);
+                         std::size_t rewardCount, lobby::PackageInfo& packageForClient);
     int DailyClaimError(const lobby::PackageInfo& package, const Package* reward) const;
     int LevelClaimError(const Player& player, const lobby::PackageInfo& package, const Package* reward,
                         int level) const;

@@ -18,6 +18,12 @@ namespace {
 constexpr float kBodyHeight = 4.3f, kNeckHeight = 3.6f;
 constexpr float kHeadHalfWidth = 0.4f, kBodyHalfWidth = 1;  // the body with its arms
 
+// Returns the horizontal direction at right angles to the line of sight from `eye` to `feet`.
+glm::vec3 SidewaysDirection(const glm::vec3& eye, const glm::vec3& feet) {
+    const glm::vec3 view = feet - eye;
+    return glm::vec3(view.z, 0, -view.x) / std::max(std::hypot(view.x, view.z), 0.1f);
+}
+
 // Returns a point on a player's body. `column` goes from -1 to 1 across the body, along the direction
 // `sideways`. The head is narrower than the rest.
 glm::vec3 PointOnBody(const glm::vec3& feet, const glm::vec3& sideways, float column, float height) {
@@ -100,8 +106,8 @@ bool Walls::IsAnyBodyVisible(int map, std::span<const glm::vec3> eyes,
                                [&](const glm::vec3& feet) { return IsBodyVisible(walls, eyes, feet); });
 }
 
-// Returns the walls that can be between the eyes and the players who stand at `targetFeet`: those near the
-// bounding box of all eyes and players.
+// Returns the walls that can be between the possible positions of the viewer's eyes and the players who stand
+// at `targetFeet`: those near the bounding box of all these positions.
 Walls::NearbyWalls Walls::FindWallsBetween(int map, std::span<const glm::vec3> eyes,
                                            std::span<const glm::vec3> targetFeet) const {
     glm::vec3 low = eyes[0], high = eyes[0];
@@ -123,7 +129,7 @@ Walls::NearbyWalls Walls::FindWallsBetween(int map, std::span<const glm::vec3> e
 }
 
 // Whether no wall blocks the ray. Moves a blocking wall to the front of the list, because it will probably
-// wall the next ray too.
+// block the next ray, too.
 bool Walls::IsRayClear(NearbyWalls& walls, const glm::vec3& from, const glm::vec3& to) {
     const auto blocking =
         std::ranges::find_if(walls, [&](const WallShape* wall) { return wall->Blocks(from, to); });
@@ -132,17 +138,16 @@ bool Walls::IsRayClear(NearbyWalls& walls, const glm::vec3& from, const glm::vec
     return false;
 }
 
-// Whether any part of a player's body can be seen from one of the eyes: those of a standing and a crouching
-// enemy, or a single point. Casts rays to a grid of points on the body, because a player can be hit on an arm
-// or a foot beside a corner, and through a gap that is hardly wider than a bullet. IsRayClear() changes the
-// order of `walls`.
+// Whether any part of a player's body can be seen from one of the `eyes`. These are the eyes of an enemy,
+// standing and crouching, or a single point such as an explosion. Casts rays to a grid of points on the body,
+// because a player can be hit on an arm or a foot beside a corner, and through a gap that is hardly wider
+// than a bullet. IsRayClear() moves the wall that has blocked a ray to the front of `walls`.
 bool Walls::IsBodyVisible(NearbyWalls& walls, std::span<const glm::vec3> eyes, const glm::vec3& feet) {
     constexpr float kColumns[] = {0, 0.5f, -0.5f, 1, -1};  // fractions of the half width
     constexpr float kRowHeight = 0.5f;
     // The grid is at right angles to the line of sight. All eyes are above the same point, so that they share
     // the grid.
-    const glm::vec3 view = feet - eyes[0];
-    const glm::vec3 sideways = glm::vec3(view.z, 0, -view.x) / std::max(std::hypot(view.x, view.z), 0.1f);
+    const glm::vec3 sideways = SidewaysDirection(eyes[0], feet);
     for (const glm::vec3& eye : eyes)
         for (const float column : kColumns)
             for (float height = kBodyHeight; height > 0; height -= kRowHeight)

@@ -18,7 +18,9 @@ constexpr double kBombTimer = GameDefine::bombTime / 1000.0;
 constexpr double kDefuseTime = GameDefine::bombDefuseTimeMSec / 1000.0;
 constexpr double kPlantTime = GameDefine::bombSetUpTimeMSec / 1000.0;
 
-constexpr float kMaxDistanceToBomb = 15;  // from a player to the bomb that he plants or defuses
+// The largest distance between a player and the bomb that he plants or defuses, in map units. A player is
+// about 4 units tall.
+constexpr float kMaxDistanceToBomb = 15;
 
 }  // namespace
 
@@ -37,7 +39,7 @@ int BombMatch::SpawnPointKindFor(const Fighter& fighter) const {
 void BombMatch::PlaceRoundItems() {
     isPlanted_ = hasBeenFound_ = false;
     bombPosition_.reset();
-    bombActionStartedAt_.clear();
+    plantOrDefuseStartedAt_.clear();
     carrierIndex_ = kNobody;
     std::vector<int> attackers;
     for (const auto& fighter : fighters_)
@@ -57,7 +59,7 @@ void BombMatch::BroadcastTimeLeft() {
     if (!isPlanted_) return;
     SYNC_GAME_REPLICATION_INFO bombTimer;
     bombTimer.type = eBombRemainTime;
-    bombTimer.value1 = TimeLeft();  // seconds until the bomb explodes
+    bombTimer.value1 = SecondsUntilExplosion();
     Broadcast(bombTimer, nullptr, Connection::Delivery::Unreliable);
 }
 
@@ -91,13 +93,14 @@ void BombMatch::OnLateJoin(const Fighter& joiner) {
 }
 
 // Sends the state of the bomb to a player who joins late, because his client has missed the messages about
-// it. The state comes before the answer to his request to join.
+// it. The state is sent before the answer to his request to join, because his client needs it when it handles
+// the answer.
 void BombMatch::SendBombState(const Fighter& joiner) const {
     // While a player carries the bomb, it has no position of its own. Clients ignore the zeros.
     const glm::vec3 position = bombPosition_.value_or(glm::vec3(0));
     SYNC_BLASTING_MODE_STATE_INFO state;
-    state.BS = isPlanted_ ? site_ : 0;                      // bomb site
-    state.RBT = isPlanted_ ? TimeLeft() : 0;                // seconds until the bomb explodes
+    state.BS = isPlanted_ ? site_ : 0;  // bomb site
+    state.RBT = isPlanted_ ? SecondsUntilExplosion() : 0;
     state.HBCI = static_cast<std::int16_t>(carrierIndex_);  // the player with the bomb
     state.PX = position.x;                                  // position of the bomb
     state.PY = position.y;
@@ -111,7 +114,7 @@ void BombMatch::SendBombState(const Fighter& joiner) const {
 void BombMatch::OnDeathOrLeave(Fighter& fighter) {
     if (fighter.index == carrierIndex_) {
         UPDATE_DROP_C4_POS report;
-        report.Pos = FallStartingAt(fighter.position);
+        report.Pos = DropPathFrom(fighter.position);
         DropBomb(fighter, report);
     }
     if (isPlanted_) CancelDefusing(fighter, {});
@@ -123,7 +126,7 @@ void BombMatch::OnDeathOrLeave(Fighter& fighter) {
 // of the first one counts.
 void BombMatch::StartPlanting(Fighter& planter, const UPDATE_START_SETUP_C4& report) {
     if (phase_ != Phase::Playing || planter.index != carrierIndex_ || !planter.isAlive) return;
-    bombActionStartedAt_.try_emplace(planter.index, Now());
+    plantOrDefuseStartedAt_.try_emplace(planter.index, Now());
     SYNC_START_SETUP_C4 push;
     push.CI = static_cast<std::int16_t>(planter.index);  // player
     push.SI = report.SI;                                 // bomb site
@@ -142,22 +145,23 @@ bool BombMatch::IsBombSite(const glm::vec3& position) const {
 }
 
 void BombMatch::CancelPlanting(Fighter& planter, const UPDATE_CANCEL_SETUP_C4&) {
-    if (planter.index == carrierIndex_) bombActionStartedAt_.erase(planter.index);
+    if (planter.index == carrierIndex_) plantOrDefuseStartedAt_.erase(planter.index);
 }
 
 // Handles the report that an attacker has planted the bomb. The bomb is only planted if he has worked on it
-// for long enough at a bomb site. If the network has delayed the message about his start, this report comes
-// too early, and is handled again when the time is over.
+// for long enough at a bomb site. If the network has delayed the message that he has started, the server has
+// started the time too late. Then this report seems to come too early, and is handled again when the time is
+// over.
 void BombMatch::FinishPlanting(Fighter& planter, const UPDATE_FINISH_SETUP_C4& report) {
     if (phase_ != Phase::Playing || planter.index != carrierIndex_ || !planter.isAlive || isPlanted_) return;
     const glm::vec3 position = report.Pos;
     if (glm::distance(position, planter.position) > kMaxDistanceToBomb || !IsBombSite(position)) return;
-    const std::optional<double> secondsLeft = SecondsLeftOfBombAction(planter, kPlantTime);
-    if (!secondsLeft) return;
+    const std::optional<double> secondsLeft = SecondsLeftToPlantOrDefuse(planter, kPlantTime);
+    if (!secondsLeft) return;  // he hasn't started
     if (*secondsLeft > 0)
-        return RunIfStillWorking(*secondsLeft, planter,
-                                 [this, report](Fighter& fighter) { FinishPlanting(fighter, report); });
-    bombActionStartedAt_.erase(planter.index);
+        return RunUnlessInterrupted(*secondsLeft, planter,
+                                    [this, report](Fighter& fighter) { FinishPlanting(fighter, report); });
+    plantOrDefuseStartedAt_.erase(planter.index);
     PlantBomb(planter, report);
 }
 
@@ -191,7 +195,8 @@ void BombMatch::Explode() {
             continue;
         const float distance = glm::distance(*bombPosition_, fighter->position);
         const double damage = QivData::DamageRules::ExplosionDamage(kDamage, kRange, distance);
-        // Each victim counts as the attacker, because the bomb has none.
+        // Damage needs a player who has caused it. Each victim counts as having hurt himself, so that nobody
+        // gets a kill.
         DealDamage(*fighter, *fighter, damage, GameDefine::C4_ITEM_CODE, kBodyHitBox);
     }
     isPlanted_ = false;
@@ -205,7 +210,7 @@ void BombMatch::Explode() {
 // only once.
 void BombMatch::StartDefusing(Fighter& defuser, const UPDATE_START_DEFUSE_C4& report) {
     if (phase_ != Phase::Playing || !isPlanted_ || !defuser.isAlive || IsAttacker(defuser)) return;
-    const bool isNewStart = bombActionStartedAt_.try_emplace(defuser.index, Now()).second;
+    const bool isNewStart = plantOrDefuseStartedAt_.try_emplace(defuser.index, Now()).second;
     if (!isNewStart) return;
     SYNC_START_DEFUSE_C4 push;
     push.CI = static_cast<std::int16_t>(defuser.index);  // player
@@ -215,22 +220,23 @@ void BombMatch::StartDefusing(Fighter& defuser, const UPDATE_START_DEFUSE_C4& re
 }
 
 void BombMatch::CancelDefusing(Fighter& defuser, const UPDATE_CANCEL_DEFUSE_C4&) {
-    const bool wasDefusing = bombActionStartedAt_.erase(defuser.index) > 0;
+    const bool wasDefusing = plantOrDefuseStartedAt_.erase(defuser.index) > 0;
     if (wasDefusing) Broadcast(SYNC_CANCEL_DEFUSE_C4());
 }
 
 // Handles the report that a defender has defused the bomb, which wins the round for his team. He must have
-// worked on the bomb for long enough. If the network has delayed the message about his start, this report
-// comes too early, and is handled again when the time is over.
+// worked on the bomb for long enough. If the network has delayed the message that he has started, the server
+// has started the time too late. Then this report seems to come too early, and is handled again when the time
+// is over.
 void BombMatch::FinishDefusing(Fighter& defuser, const UPDATE_FINISH_DEFUSE_C4& report) {
     if (phase_ != Phase::Playing || !isPlanted_ || !defuser.isAlive) return;
     if (glm::distance(*bombPosition_, defuser.position) > kMaxDistanceToBomb) return;
-    const std::optional<double> secondsLeft = SecondsLeftOfBombAction(defuser, kDefuseTime);
-    if (!secondsLeft) return;
+    const std::optional<double> secondsLeft = SecondsLeftToPlantOrDefuse(defuser, kDefuseTime);
+    if (!secondsLeft) return;  // he hasn't started
     if (*secondsLeft > 0)
-        return RunIfStillWorking(*secondsLeft, defuser,
-                                 [this, report](Fighter& fighter) { FinishDefusing(fighter, report); });
-    bombActionStartedAt_.erase(defuser.index);
+        return RunUnlessInterrupted(*secondsLeft, defuser,
+                                    [this, report](Fighter& fighter) { FinishDefusing(fighter, report); });
+    plantOrDefuseStartedAt_.erase(defuser.index);
     CountBombAction(defuser, kBombsDefused);
     SYNC_FINISH_DEFUSE_C4 push;
     push.CI = static_cast<std::int16_t>(defuser.index);  // player
@@ -248,11 +254,11 @@ void BombMatch::CountBombAction(Fighter& fighter, StatisticIndex statistic) {
 }
 
 // Returns for how many seconds the fighter still has to work on the bomb until he has planted or defused it:
-// 0 if he is ready, null if he hasn't started. `duration` is the time that the whole work takes.
-std::optional<double> BombMatch::SecondsLeftOfBombAction(const Fighter& fighter, double duration) const {
+// 0 if he is ready, null if he hasn't started. `duration` is the time that planting or defusing takes.
+std::optional<double> BombMatch::SecondsLeftToPlantOrDefuse(const Fighter& fighter, double duration) const {
     constexpr double kRoundingError = 0.001;  // seconds
-    const auto found = bombActionStartedAt_.find(fighter.index);
-    if (found == bombActionStartedAt_.end()) return std::nullopt;
+    const auto found = plantOrDefuseStartedAt_.find(fighter.index);
+    if (found == plantOrDefuseStartedAt_.end()) return std::nullopt;
     const double startedAt = found->second;
     // A player who moves away from the bomb has to start anew.
     const double secondsLeft = std::max(startedAt, fighter.stationarySince) + duration - Now();
@@ -261,11 +267,11 @@ std::optional<double> BombMatch::SecondsLeftOfBombAction(const Fighter& fighter,
 
 // Runs an action after some seconds, unless the fighter has stopped planting or defusing the bomb, or has
 // started anew, by then.
-void BombMatch::RunIfStillWorking(double delay, const Fighter& fighter, FighterAction action) {
-    const double startedAt = bombActionStartedAt_.at(fighter.index);
+void BombMatch::RunUnlessInterrupted(double delay, const Fighter& fighter, FighterAction action) {
+    const double startedAt = plantOrDefuseStartedAt_.at(fighter.index);
     ScheduleInRound(delay, fighter, [this, startedAt, action = std::move(action)](Fighter& current) {
-        const auto found = bombActionStartedAt_.find(current.index);
-        const bool isSameStart = found != bombActionStartedAt_.end() && found->second == startedAt;
+        const auto found = plantOrDefuseStartedAt_.find(current.index);
+        const bool isSameStart = found != plantOrDefuseStartedAt_.end() && found->second == startedAt;
         if (isSameStart) action(current);
     });
 }
@@ -276,12 +282,12 @@ void BombMatch::RunIfStillWorking(double delay, const Fighter& fighter, FighterA
 // from the carrier, the bomb falls down where he is.
 void BombMatch::DropBomb(Fighter& carrier, const UPDATE_DROP_C4_POS& report) {
     if (carrier.index != carrierIndex_) return;
-    bombActionStartedAt_.erase(carrier.index);
+    plantOrDefuseStartedAt_.erase(carrier.index);
     carrierIndex_ = kNobody;
     const bool isPositionValid = glm::distance(glm::vec3(report.Pos.vP), carrier.position) <= kItemReach;
     SYNC_DROP_C4_POS push;
     push.CI = static_cast<std::int16_t>(carrier.index);  // player
-    push.Pos = isPositionValid ? report.Pos : FallStartingAt(carrier.position);
+    push.Pos = isPositionValid ? report.Pos : DropPathFrom(carrier.position);
     bombPosition_ = push.Pos.vP;
     Broadcast(push);
 }

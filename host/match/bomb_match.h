@@ -33,27 +33,29 @@ private:
     int WinnerIfAllDead() const override { return attackingTeam_; }
     void OnTimeUp() override;
     void BroadcastTimeLeft() override;
-    std::vector<int> VictoryStatistics() const override { return {kMatchesWon, kBombMatchesWon}; }
+    std::vector<int> VictoryStatIndices() const override { return {kMatchesWon, kBombMatchesWon}; }
 
     bool IsAttacker(const Fighter& fighter) const { return fighter.team == attackingTeam_; }
     int DefendingTeam() const { return 1 - attackingTeam_; }
     bool IsBombInRound() const { return carrierIndex_ != kNobody || bombPosition_; }
+    // The timer of the round is that of the bomb once the bomb is planted.
+    int SecondsUntilExplosion() const { return TimeLeft(); }
     bool IsBombSite(const glm::vec3& position) const;
     void SendBombState(const Fighter& joiner) const;
     void GiveBombTo(const Fighter& fighter);
     void Explode();
     void PlantBomb(Fighter& planter, const game::UPDATE_FINISH_SETUP_C4& report);
     void CountBombAction(Fighter& fighter, StatisticIndex statistic);
-    std::optional<double> SecondsLeftOfBombAction(const Fighter& fighter, double duration) const;
-    void RunIfStillWorking(double delay, const Fighter& fighter, FighterAction action);
+    std::optional<double> SecondsLeftToPlantOrDefuse(const Fighter& fighter, double duration) const;
+    void RunUnlessInterrupted(double delay, const Fighter& fighter, FighterAction action);
 
     int carrierIndex_ = kNobody;  // the fighter who carries the bomb
     bool isPlanted_ = false;
     bool hasBeenFound_ = false;              // a defender has found the planted bomb
     int site_ = 0;                           // the site where the bomb was planted: 1 or 2
     std::optional<glm::vec3> bombPosition_;  // on the ground or planted; null while a player carries it
-    // When each fighter who plants or defuses the bomb now has started that, by the fighter's index.
-    std::map<int, double> bombActionStartedAt_;
+    // For each fighter who is planting or defusing the bomb: when he has started. By the fighter's index.
+    std::map<int, double> plantOrDefuseStartedAt_;
 };
 
 }  // namespace host

@@ -43,7 +43,7 @@ double MinReloadTime(const WeaponData& weapon) {
 
 // Returns by how many seconds messages between the server and this player's client may be delayed now.
 double Fighter::NetworkDelay() const {
-    constexpr double kMinDelay = 1.5;  // also if a message has just arrived
+    constexpr double kMinDelay = 1.5;  // the next message can be late even if the last one wasn't
     const Connection* connection = player->connections[int(Hub::Game)];
     return std::clamp(connection ? connection->networkDelay : 0, kMinDelay, kMaxNetworkDelay);
 }
@@ -55,8 +55,8 @@ const EquipWeaponInfo* Fighter::WeaponInSlot(int slot) const {
     return weapon == weapons.end() ? nullptr : &*weapon;
 }
 
-const EquipWeaponInfo* Fighter::FindWeapon(int item) const {
-    const auto weapon = std::ranges::find(weapons, item, &EquipWeaponInfo::WID);  // item id
+const EquipWeaponInfo* Fighter::FindWeapon(int weaponId) const {
+    const auto weapon = std::ranges::find(weapons, weaponId, &EquipWeaponInfo::WID);  // item id
     return weapon == weapons.end() ? nullptr : &*weapon;
 }
 
@@ -77,22 +77,22 @@ void Fighter::SetWeapon(const EquipWeaponInfo& weapon) {
 void Fighter::RefillAmmo() {
     ammo.clear();
     for (const EquipWeaponInfo& weapon : weapons) {
-        const int item = weapon.WID, reserve = weapon.CMA, magazineSize = weapon.MG;
-        ammo[item] += reserve + magazineSize;
-        magazineAmmo[item] = magazineSize;
+        const int weaponId = weapon.WID, reserve = weapon.CMA, magazineSize = weapon.MG;
+        ammo[weaponId] += reserve + magazineSize;
+        magazineAmmo[weaponId] = magazineSize;
     }
-    for (auto& [item, state] : weaponStates) state.shotsSinceReload = 0;
+    for (auto& [weaponId, state] : weaponStates) state.shotsSinceReload = 0;
 }
 
 // Returns whether the player can attack with that weapon, and takes a round out of its magazine. Knives need
 // no rounds. The server counts the rounds itself, because a manipulated client could shoot without end.
-bool Fighter::TryUseWeapon(int item, const WeaponData& weapon) {
-    if (!isAlive || !FindWeapon(item)) return false;
+bool Fighter::TryUseWeapon(int weaponId, const WeaponData& weapon) {
+    if (!isAlive || !FindWeapon(weaponId)) return false;
     if (weapon.Class == WEAPON_CLASS_STRIKE) return true;
-    int& rounds = ammo[item];  // with those in the magazine
+    int& rounds = ammo[weaponId];  // with those in the magazine
     if (rounds <= 0) return false;
     --rounds;
-    int& inMagazine = magazineAmmo[item];
+    int& inMagazine = magazineAmmo[weaponId];
     const bool reloadsAtOnce = weapon.Class == WEAPON_CLASS_THROWN;  // the player holds the next grenade
     inMagazine = reloadsAtOnce ? std::min(inMagazine, rounds) : std::max(inMagazine - 1, 0);
     return true;
@@ -109,19 +109,19 @@ void Fighter::ReloadIfDue(WeaponState& state, const WeaponData& weapon, int maga
 
 // Returns the seconds until a reported attack takes effect, or null if it must be ignored. After a network
 // delay, many attacks arrive together. They take effect one after the other, as fast as the weapon can be
-// used and reloaded. Until `shooterVisibleAt`, the enemies don't see the attacker at his new position, and an
-// invisible player mustn't hit them.
-std::optional<double> Fighter::ScheduleAttack(int item, const WeaponData& weapon, int magazineSize,
-                                              double shooterVisibleAt, double now) {
+// used and reloaded. An attack also waits until `shooterVisibleAt`, when the enemies see the attacker at his
+// new position, because an invisible player mustn't hit them.
+std::optional<double> Fighter::ReserveAttackTime(int weaponId, const WeaponData& weapon, int magazineSize,
+                                                 double shooterVisibleAt, double now) {
     constexpr double kWeaponChangeTime = 0.25, kMaxDelay = 5;  // seconds
-    WeaponState& state = weaponStates[item];
+    WeaponState& state = weaponStates[weaponId];
     ReloadIfDue(state, weapon, magazineSize, now);
-    const bool hasChangedWeapon = lastUsedWeapon != item;
+    const bool hasChangedWeapon = lastUsedWeapon != weaponId;
     if (hasChangedWeapon) state.nextShotAt = std::max(state.nextShotAt, lastShotAt + kWeaponChangeTime);
-    lastUsedWeapon = item;
+    lastUsedWeapon = weaponId;
 
     const double delay = std::max({state.nextShotAt - now, shooterVisibleAt - now, 0.0});
-    if (delay > kMaxDelay) return std::nullopt;  // an ignored attack doesn't delay the next one
+    if (delay > kMaxDelay) return std::nullopt;  // an ignored attack doesn't count as a shot
     lastShotAt = now + delay;
     state.nextShotAt = lastShotAt + MinShotInterval(weapon);
     ++state.shotsSinceReload;
@@ -130,20 +130,20 @@ std::optional<double> Fighter::ScheduleAttack(int item, const WeaponData& weapon
 
 // Remembers when the reload begins. That can't be before the last shot, which may still be scheduled.
 void Fighter::StartReload(const WeaponData& activeWeapon, double now) {
-    const int item = ActiveWeaponId();
-    WeaponState& state = weaponStates[item];
-    state.reloadStartedAt = std::max(now, LastShotTime(item, activeWeapon));
+    const int weaponId = ActiveWeaponId();
+    WeaponState& state = weaponStates[weaponId];
+    state.reloadStartedAt = std::max(now, LastScheduledShotTime(weaponId, activeWeapon));
 }
 
-double Fighter::LastShotTime(int item, const WeaponData& weapon) const {
-    return weaponStates.at(item).nextShotAt - MinShotInterval(weapon);
+double Fighter::LastScheduledShotTime(int weaponId, const WeaponData& weapon) const {
+    return weaponStates.at(weaponId).nextShotAt - MinShotInterval(weapon);
 }
 
 // Fills the magazine. The weapon can't fire again before the shortest reload time has passed.
 void Fighter::FinishReload(const WeaponData& activeWeapon) {
-    const int item = ActiveWeaponId(), magazineSize = WeaponInSlot(activeSlot)->MG;
-    magazineAmmo[item] = std::min(magazineSize, ammo[item]);
-    WeaponState& state = weaponStates[item];
+    const int weaponId = ActiveWeaponId(), magazineSize = WeaponInSlot(activeSlot)->MG;
+    magazineAmmo[weaponId] = std::min(magazineSize, ammo[weaponId]);
+    WeaponState& state = weaponStates[weaponId];
     if (state.reloadStartedAt <= 0) return;
     const double reloadedAt = state.reloadStartedAt + MinReloadTime(activeWeapon);
     state = {.nextShotAt = std::max(state.nextShotAt, reloadedAt)};  // no shots since the reload
@@ -160,27 +160,30 @@ glm::vec3 Fighter::LongestThrow(const glm::vec3& velocity) {
     return velocity * kHorizontal * (kMaxDistance / std::max(glm::length(velocity), kThrowSpeed));
 }
 
-// Creates a grenade, with the area in which its client may report the explosion. A grenade bounces off walls,
-// so that it can explode anywhere in front of the player, up to the longest throw, and a little behind him.
-// That is a circle around the centre of the longest throw.
-void Fighter::ThrowGrenade(int item, const WeaponData& weapon, const glm::vec3& velocity, double now) {
+// Creates a grenade, with the area in which the thrower's client may report its explosion. A grenade bounces
+// off walls, so that it can explode anywhere in front of the player, up to the longest throw, and a little
+// behind him. That is a circle around the centre of the longest throw.
+void Fighter::ThrowGrenade(int weaponId, const WeaponData& weapon, const glm::vec3& velocity, double now) {
     constexpr float kMaxRoll = 15;      // how far a grenade rolls after it has landed
     constexpr float kMaxHeight = 1000;  // a grenade can fall from any height
     const glm::vec3 halfThrow = LongestThrow(velocity) / 2.0f;
     const glm::vec3 areaCentre = position + halfThrow;
     const float areaRadius = glm::length(halfThrow) + kMaxRoll;
-    AddProjectile({.item = item,
+    AddProjectile({.weaponId = weaponId,
                    .path = {areaCentre},
                    .tolerance = {areaRadius, kMaxHeight, areaRadius},
                    .explodesAt = now + kGrenadeFuse},
                   weapon, now);
 }
 
-void Fighter::LaunchProjectile(int item, const WeaponData& weapon, std::vector<glm::vec3> path, double now) {
+void Fighter::LaunchProjectile(int weaponId, const WeaponData& weapon, std::vector<glm::vec3> path,
+                               double now) {
     constexpr float kTolerance = 0.03f;  // less than a wall's thickness
-    AddProjectile(
-        {.item = item, .path = std::move(path), .tolerance = glm::vec3(kTolerance), .explodesAt = now},
-        weapon, now);
+    AddProjectile({.weaponId = weaponId,
+                   .path = std::move(path),
+                   .tolerance = glm::vec3(kTolerance),
+                   .explodesAt = now},
+                  weapon, now);
 }
 
 // Keeps the projectile if it can damage anybody, and removes old ones.
@@ -191,29 +194,30 @@ void Fighter::AddProjectile(Projectile projectile, const WeaponData& weapon, dou
 }
 
 // Whether the projectile can explode now, and at that position: its fuse has burnt, it can still be flying,
-// and the position is near its path. `unit` scales the axes, so that 1 is the largest distance on each of
-// them.
+// and the position is near its path.
 bool Projectile::CanExplodeAt(const glm::vec3& position, double now, float extraTolerance) const {
     const bool hasExplodedLongAgo = now > explodesAt + kMaxFlightTime;
     if (IsFuseBurning(now) || hasExplodedLongAgo) return false;
-    const glm::vec3 unit = tolerance + extraTolerance;
+    // Offsets are divided by the largest allowed ones, which differ by axis. So the limit is 1 on each axis.
+    const glm::vec3 maxOffset = tolerance + extraTolerance;
     glm::vec3 start = path.front();
     for (const glm::vec3& end : path) {
-        if (DistanceToSegment((position - start) / unit, (end - start) / unit) <= 1) return true;
+        if (DistanceToSegment((position - start) / maxOffset, (end - start) / maxOffset) <= 1) return true;
         start = end;
     }
     return false;
 }
 
-// Returns the projectile that has damaged the victim by an explosion at that position, or null. The first
-// reported victim shows where a projectile has exploded. Further victims of the same explosion belong to the
-// same projectile, so that it is preferred to one without a reported victim.
-Projectile* Fighter::FindExplodedProjectile(int item, const glm::vec3& explosionPosition, int victim,
+// Returns the projectile that has damaged the victim by an explosion at that position, or null. One explosion
+// can have several victims. So a projectile that has already damaged somebody at this position is preferred
+// to one whose explosion hasn't damaged anybody yet.
+Projectile* Fighter::FindExplodedProjectile(int weaponId, const glm::vec3& explosionPosition, int victim,
                                             double now) {
     constexpr float kTolerance = 0.1f;
     Projectile* firstWithoutVictim = nullptr;
     for (Projectile& projectile : projectiles) {
-        const bool canDamageVictim = projectile.item == item && !projectile.damagedVictims.contains(victim) &&
+        const bool canDamageVictim = projectile.weaponId == weaponId &&
+                                     !projectile.damagedVictims.contains(victim) &&
                                      projectile.CanExplodeAt(explosionPosition, now);
         if (!canDamageVictim) continue;
         const auto& reportedPosition = projectile.explosionPosition;
@@ -226,17 +230,18 @@ Projectile* Fighter::FindExplodedProjectile(int item, const glm::vec3& explosion
 
 // Records that the projectile which has exploded at that position has damaged the victim, so that the same
 // explosion can't damage him twice. Returns false if there is no such projectile.
-bool Fighter::TryRecordExplosionVictim(int item, const glm::vec3& explosionPosition, int victim, double now) {
-    Projectile* const projectile = FindExplodedProjectile(item, explosionPosition, victim, now);
+bool Fighter::TryRecordExplosionVictim(int weaponId, const glm::vec3& explosionPosition, int victim,
+                                       double now) {
+    Projectile* const projectile = FindExplodedProjectile(weaponId, explosionPosition, victim, now);
     if (!projectile) return false;
     projectile->explosionPosition = explosionPosition;
     projectile->damagedVictims.insert(victim);
     return true;
 }
 
-Projectile* Fighter::FindProjectileToExplode(int item, const glm::vec3& explosionPosition, double now) {
+Projectile* Fighter::FindProjectileToExplode(int weaponId, const glm::vec3& explosionPosition, double now) {
     const auto projectile = std::ranges::find_if(projectiles, [&](const Projectile& candidate) {
-        return candidate.item == item && !candidate.isExplosionShown &&
+        return candidate.weaponId == weaponId && !candidate.isExplosionShown &&
                candidate.CanExplodeAt(explosionPosition, now);
     });
     return projectile == projectiles.end() ? nullptr : &*projectile;

@@ -25,28 +25,32 @@ using QivServerCommon::BaseProtocol::EquipWeaponInfo;
 using QivServerCommon::LobbyProtocol::UserEquipData;
 using WeaponData = QivData::WeaponInfo::Info;  // a row of the weapon table
 
-inline constexpr int kNobody = -1;                  // the value that stands for "no team" or "no fighter"
-inline constexpr int kCrouchingPose = 1;            // a value of Fighter::pose
-inline constexpr float kItemReach = 15;             // the largest distance for picking up or dropping an item
+inline constexpr int kNobody = -1;  // the value that stands for "no team" or "no fighter"
+inline constexpr int kStandingPose = 0, kCrouchingPose = 1;  // values of Fighter::pose
+// How far a player can be from an item that he picks up, or from the place where he drops one. In map units:
+// a player is about 4 units tall.
+inline constexpr float kItemReach = 15;
 inline constexpr int kBombSlot = kWeaponSlotCount;  // the slot after the last weapon is for the bomb
 inline constexpr int kFullHealth = QivServerCommon::Protocol::Define::GameDefine::DEFAULT_CHARACTER_HEALTH;
 inline constexpr int kFullArmour = 100;
-inline constexpr int kBodyHitBox = static_cast<int>(eHitBoxType::Body);  // explosions and falls hit it, too
+// Damage by explosions and falls also counts as a hit on the body.
+inline constexpr int kBodyHitBox = static_cast<int>(eHitBoxType::Body);
 
-// The shortest times that the server accepts, in seconds.
+// The shortest time between two shots, and that for a reload, in seconds. If a client reports shorter times,
+// the server delays the next shot.
 double MinShotInterval(const WeaponData& weapon);
 double MinReloadTime(const WeaponData& weapon);
 
 // A thrown grenade, or what a launcher has fired. The client reports where the projectile explodes and whom
 // it hits. The server accepts the report only if the reported position is within `tolerance` of the path.
 struct Projectile {
-    int item = 0;  // the weapon's item id
+    int weaponId = 0;  // item id
     std::vector<glm::vec3> path = {};
     glm::vec3 tolerance{};              // how far from the path the projectile may explode, along each axis
     double explodesAt = 0;              // the earliest time of the explosion
     std::set<int> damagedVictims = {};  // players and monsters that this explosion has damaged
-    // Players and monsters whose damage was reported too early. They are damaged when the projectile
-    // explodes.
+    // Players and monsters whose damage was reported before the projectile could explode. These reports are
+    // handled again when it explodes.
     std::set<int> awaitedVictims = {};
     std::optional<glm::vec3> explosionPosition = {};  // null until the client reports a damaged player
     bool isExplosionShown = false;                    // whether the other clients have shown the explosion
@@ -82,7 +86,9 @@ struct Fighter : PlayerMovement {
     bool hasConfirmedSpawn = true;
     int lastMeleeAttack = 0;     // the kind of attack, see WeaponData::MeleeDamage()
     double lastGameFrameAt = 0;  // when the last UPDATE_GAME_FRAME of the client arrived
-    double roundTripTime = 0;    // seconds between the last UPDATE_GAME_FRAME and the UPDATE_PONG after it
+    // Seconds from the last UPDATE_GAME_FRAME, which the server answers with SYNC_PING, to the UPDATE_PONG
+    // with which the client answers the ping.
+    double roundTripTime = 0;
 
     // ---- weapons ----
     std::vector<EquipWeaponInfo> weapons;     // sorted by slot
@@ -106,12 +112,12 @@ struct Fighter : PlayerMovement {
     std::vector<int> stats = std::vector<int>(24), attackStats = std::vector<int>(15);
     // The accounts of the last two attackers. These aren't fighter indices, because an index is reused when a
     // player leaves.
-    std::int64_t lastAttacker = 0, previousAttacker = 0;
+    std::int64_t lastAttackerAccount = 0, previousAttackerAccount = 0;
 
     // ---- raids ----
     double revivalDeadline = 0;  // until when a dead player can pay for his revival; 0 if he can't
-    // Whether the player has opened a box of the first stage that nobody had opened before. That costs all of
-    // his points.
+    // In the first stage of a raid, a player pays all of his points if he opens a box that nobody has opened
+    // before. Whether this player has done so.
     bool hasSpentPointsOnBox = false;
 
     // ---- connection ----
@@ -134,34 +140,35 @@ struct Fighter : PlayerMovement {
 
     double NetworkDelay() const;
 
-    // ---- functions for weapons; `item` is a weapon's item id ----
-    const EquipWeaponInfo* WeaponInSlot(int slot) const;    // null if the slot is empty
-    const EquipWeaponInfo* FindWeapon(int item) const;      // null if the player doesn't carry it
-    int ActiveWeaponId() const;                             // 0 if the slot in use is empty
-    void SetWeapon(const EquipWeaponInfo& weapon);          // replaces the old weapon in that slot
-    void RefillAmmo();                                      // fills all weapons
-    bool TryUseWeapon(int item, const WeaponData& weapon);  // uses up a round; false if there is none
+    // ---- functions for weapons; `weaponId` is a weapon's item id ----
+    const EquipWeaponInfo* WeaponInSlot(int slot) const;        // null if the slot is empty
+    const EquipWeaponInfo* FindWeapon(int weaponId) const;      // null if the player doesn't carry it
+    int ActiveWeaponId() const;                                 // 0 if the slot in use is empty
+    void SetWeapon(const EquipWeaponInfo& weapon);              // replaces the old weapon in that slot
+    void RefillAmmo();                                          // fills all weapons
+    bool TryUseWeapon(int weaponId, const WeaponData& weapon);  // uses up a round; false if there is none
     void StartReload(const WeaponData& activeWeapon, double now);
     void FinishReload(const WeaponData& activeWeapon);
-    // The time of the weapon's last shot. A delayed shot can be in the future.
-    double LastShotTime(int item, const WeaponData& weapon) const;
+    // Returns the time of the weapon's last shot. That can be in the future, because the server delays some
+    // shots: see ReserveAttackTime().
+    double LastScheduledShotTime(int weaponId, const WeaponData& weapon) const;
     // Returns the seconds until a reported attack takes effect, or null if it must be ignored. No attack
     // takes effect before `shooterVisibleAt`, when the enemies see the attacker at his current position.
-    std::optional<double> ScheduleAttack(int item, const WeaponData& weapon, int magazineSize,
-                                         double shooterVisibleAt, double now);
+    std::optional<double> ReserveAttackTime(int weaponId, const WeaponData& weapon, int magazineSize,
+                                            double shooterVisibleAt, double now);
 
     // ---- functions for projectiles; `victim` is a fighter's index or a monster's number ----
-    void ThrowGrenade(int item, const WeaponData& weapon, const glm::vec3& velocity, double now);
-    void LaunchProjectile(int item, const WeaponData& weapon, std::vector<glm::vec3> path, double now);
+    void ThrowGrenade(int weaponId, const WeaponData& weapon, const glm::vec3& velocity, double now);
+    void LaunchProjectile(int weaponId, const WeaponData& weapon, std::vector<glm::vec3> path, double now);
     // Finds a projectile that can have exploded at that position and hasn't damaged this victim yet, and
     // records the victim as damaged by it. Returns false if there is none.
-    bool TryRecordExplosionVictim(int item, const glm::vec3& explosionPosition, int victim, double now);
+    bool TryRecordExplosionVictim(int weaponId, const glm::vec3& explosionPosition, int victim, double now);
     // Returns a projectile that can have exploded near the victim and hasn't damaged him yet, or null. For
     // reports that don't contain the position of the explosion.
     Projectile* FindProjectileExplodedNear(const glm::vec3& victimPosition, int victim, double now);
     // Returns a projectile that can explode at that position, and whose explosion the other clients haven't
     // shown yet, or null.
-    Projectile* FindProjectileToExplode(int item, const glm::vec3& explosionPosition, double now);
+    Projectile* FindProjectileToExplode(int weaponId, const glm::vec3& explosionPosition, double now);
     // Delays the victim's damage until the next projectile explodes. Returns the seconds until then, or null
     // if no fuse is burning.
     std::optional<double> AwaitExplosion(int victim, double now);
@@ -169,7 +176,8 @@ struct Fighter : PlayerMovement {
 private:
     static void ReloadIfDue(WeaponState& state, const WeaponData& weapon, int magazineSize, double now);
     static glm::vec3 LongestThrow(const glm::vec3& velocity);
-    Projectile* FindExplodedProjectile(int item, const glm::vec3& explosionPosition, int victim, double now);
+    Projectile* FindExplodedProjectile(int weaponId, const glm::vec3& explosionPosition, int victim,
+                                       double now);
     void AddProjectile(Projectile projectile, const WeaponData& weapon, double now);
 };
 

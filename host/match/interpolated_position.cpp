@@ -29,7 +29,7 @@ void InterpolatedPosition::Teleport(const glm::vec3& position, double now) {
 }
 
 double InterpolatedPosition::ArrivalTime() const {
-    constexpr double kTolerance = 0.15;  // the last bit of the path needn't be visible
+    constexpr double kTolerance = 0.15;  // seconds; other clients may still show the last bit of his path
     return startTime_ + duration_ - kTolerance;
 }
 
@@ -47,25 +47,26 @@ void InterpolatedPosition::Advance(double now) {
     duration_ = std::max(duration_ - elapsed, 0.0);
 }
 
-// Returns how many seconds longer the path by way of the old target takes than the straight path.
+// Returns how many seconds longer the player needs to the new position if he first goes to target_, his
+// previously reported position.
 double InterpolatedPosition::DetourByTarget(const glm::vec3& newPosition) const {
     return MinTravelTime(start_, target_) + MinTravelTime(target_, newPosition) -
            MinTravelTime(start_, newPosition);
 }
 
-// Lets the player arrive at the old target, and stay there until the given time.
+// Lets the player arrive at target_, his previously reported position, and stay there until the given time.
 void InterpolatedPosition::WaitAtTargetUntil(double time) {
     startTime_ = visibleAtShotUntil_ = time;
     start_ = target_;
     duration_ = 0;
 }
 
-// Shows the player where he has shot before he goes on, if other clients haven't shown him there yet.
-// Otherwise a player could shoot from behind a corner and turn back at once: the others would see him go
-// straight to his new position, and could never hit him.
+// If other clients haven't shown the player yet at the position from which he has shot, they show him there
+// first, and only then let him go on. Otherwise a player could shoot from behind a corner and turn back at
+// once: the others would see him go straight to his new position, and could never hit him.
 void InterpolatedPosition::StayAtUnseenShot(const glm::vec3& newPosition, double now) {
-    constexpr double kMinVisibleTime = 0.25;  // seconds from now, including the path to where he has shot
-    constexpr double kMinDetour = 0.04;       // seconds; a smaller one comes from brushing along an object
+    constexpr double kMinVisibleTime = 0.25;  // seconds from now until he can go on, at least
+    constexpr double kMinDetour = 0.04;  // seconds; on a smaller detour, he has only brushed along an object
     const bool hasArrived = duration_ <= 0;
     if (hasArrived) hasUnseenShot_ = false;
     const bool goesOnStraight = DetourByTarget(newPosition) <= kMinDetour;
@@ -96,8 +97,8 @@ void InterpolatedPosition::MoveTo(const glm::vec3& position, double now, const I
     target_ = position;
 }
 
-// Keeps the player visible at his newest position until a delayed shot, if other clients haven't shown him
-// there yet.
+// Called when the player shoots. The server delays the shot if other clients don't show him at his newest
+// position yet. Then he stays there until the shot.
 void InterpolatedPosition::StayForShot(double shotTime, double now) {
     const double arrival = startTime_ + duration_;
     if (shotTime > now && arrival > now) WaitAtTargetUntil(std::max(arrival, shotTime));

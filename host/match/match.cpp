@@ -55,8 +55,8 @@ float4 HorizontalRotation(float degrees) {
 
 }  // namespace
 
-// Returns the position of a dropped object, which clients let fall from there to the ground.
-InGamePos FallStartingAt(const glm::vec3& position) {
+// Describes for clients how a dropped object falls: from `position` straight down to the ground.
+InGamePos DropPathFrom(const glm::vec3& position) {
     InGamePos falling;
     falling.vP = position;
     falling.vVel = glm::vec3(0, -1, 0);
@@ -164,8 +164,8 @@ void Match::BroadcastScores() {
     Broadcast(scores);
 }
 
-// Respawns all players. They are all dead first, so that positions of the last round don't affect the choice
-// of spawn points.
+// Respawns all players. Marks all of them as dead first, so that their positions in the last round don't
+// affect the choice of spawn points.
 void Match::RespawnAll() {
     for (const auto& fighter : fighters_) fighter->isAlive = false;
     for (const auto& fighter : fighters_)
@@ -203,7 +203,7 @@ void Match::RepeatTimeLeft() {
 }
 
 // Returns the seconds until the end of the round. They are rounded up, because clients never move the end of
-// the round to a later time: a single value that is too small would stay.
+// the round to a later time: after a single value that is too small, their countdown would end too early.
 int Match::TimeLeft() const {
     constexpr double kRoundingError = 0.001;
     if (phase_ != Phase::Playing) return RoundDuration();
@@ -216,8 +216,8 @@ void Match::BroadcastTimeLeft() {
     Broadcast(time, nullptr, Connection::Delivery::Unreliable);
 }
 
-// Returns the distance from a spawn point to the nearest enemy, at most `maxDistance`. A team mate counts
-// only if he stands so near that there is no space for another player.
+// Returns the distance from a spawn point to the nearest enemy, at most `maxDistance`. A team mate is treated
+// like an enemy if he stands so near to the spawn point that there is no space for another player.
 float Match::DistanceToNearestEnemy(const Fighter& fighter, const SpawnPoint& point,
                                     float maxDistance) const {
     constexpr float kPlayerSpace = 3;
@@ -241,7 +241,8 @@ const SpawnPoint& Match::ChooseSpawnPoint(const Fighter& fighter, int spawnPoint
     float bestDistance = -1;
     for (std::size_t i = 0; i < points.size() && bestDistance < kSafeDistance; ++i) {
         const std::size_t candidate = (first + i) % points.size();
-        // Enemies beyond the safe distance don't matter, so that it is the largest distance here.
+        // All distances above kSafeDistance are equally good, so that DistanceToNearestEnemy() returns at
+        // most that.
         const float distance = DistanceToNearestEnemy(fighter, points[candidate], kSafeDistance);
         if (distance <= bestDistance) continue;
         best = candidate;
@@ -270,12 +271,12 @@ void Match::MoveToSpawnPoint(Fighter& fighter) {
 void Match::Spawn(Fighter& fighter) {
     constexpr std::int64_t kNoAccount = 0;
     MoveToSpawnPoint(fighter);
-    fighter.pose = 0;  // standing
-    fighter.hasConfirmedSpawn = false;
+    fighter.pose = kStandingPose;
+    fighter.hasConfirmedSpawn = false;  // until his client selects a weapon
     fighter.isAlive = true;
     fighter.health = kFullHealth;
     fighter.armour = WearsArmour(fighter) ? kFullArmour : 0;
-    fighter.lastAttacker = fighter.previousAttacker = kNoAccount;
+    fighter.lastAttackerAccount = fighter.previousAttackerAccount = kNoAccount;
     // Before a round, the protection begins when players can attack.
     const double timeToFirstAttack = phase_ == Phase::Ready ? kPreparationTime : 0;
     fighter.invulnerableUntil = Now() + kSpawnProtection + timeToFirstAttack;
@@ -285,7 +286,7 @@ void Match::Spawn(Fighter& fighter) {
     respawn.charIndex = static_cast<std::int16_t>(fighter.index);
     respawn.vPos = fighter.position;
     respawn.rot = fighter.rotation;
-    respawn.superModeTime = kSpawnProtection;
+    respawn.superModeTime = kSpawnProtection;  // seconds without damage once players can attack
     Broadcast(respawn);
 }
 
@@ -325,9 +326,10 @@ void Match::EndRound(int winningTeam, RoundEndReason reason) {
 
 double Match::Duration() const { return HasStarted() ? Now() - startedAt_ : 0; }
 
-// Collects what the players' rewards and records depend on. Game modes override some of these values, for
-// example the reward of the losers. MatchResults remembers in accountsWithSavedResult_ whose record contains
-// the match, so that no player's record counts it twice.
+// Collects what the players' rewards and records depend on. For example, a match in which nobody has scored
+// pays nothing, and an early victory without opponents pays less. Game modes override some of these values.
+// MatchResults adds each account whose record contains this match to accountsWithSavedResult_, so that no
+// record counts the match twice.
 MatchResults Match::CreateResults() {
     const auto hasScored = [](const auto& fighter) { return fighter->Score() > 0; };
     return {realm_,
@@ -335,10 +337,10 @@ MatchResults Match::CreateResults() {
              .hasStarted = HasStarted(),
              .duration = Duration(),
              .hasNoOpponents = hasNoOpponents_,
-             .hasAnybodyScored = didScorerLeave_ || std::ranges::any_of(fighters_, hasScored),
+             .hasAnybodyScored = hasAnyLeaverScored_ || std::ranges::any_of(fighters_, hasScored),
              .loserRewardFraction = LoserRewardFraction(),
              .scorePerExperiencePoint = ScorePerExperiencePoint(),
-             .victoryStatistics = VictoryStatistics(),
+             .victoryStatIndices = VictoryStatIndices(),
              .prizesFor = [this](const Fighter& fighter, bool hasWon) { return PrizesFor(fighter, hasWon); },
              .accountsWithSavedResult = &accountsWithSavedResult_}};
 }
@@ -423,10 +425,8 @@ void Match::RetryMove(Fighter& fighter, const UPDATE_VELOCITY_ROTATION& report, 
     });
 }
 
-// Handles the position that a fighter's client reports. If the fighter can have got there in the time, he is
-// moved, and the other clients are told. Otherwise the same position is tried again later. After a shot, the
-// other clients keep showing the fighter where he has fired for a moment, so that he can be hit there, and
-// get his next movement with a delay.
+// Handles the position that a fighter's client reports. If the fighter can have reached it since his last
+// report, he is moved, and the other clients are told. Otherwise the same position is tried again later.
 void Match::Move(Fighter& fighter, const UPDATE_VELOCITY_ROTATION& report) {
     if (!IsValidPosition(report.vPos)) return;
     const int updateNumber = ++fighter.positionUpdates;  // lets RetryMove() notice a newer position
@@ -436,7 +436,7 @@ void Match::Move(Fighter& fighter, const UPDATE_VELOCITY_ROTATION& report) {
     };
     const std::optional<double> secondsUntilVisible =
         fighter.TryMoveTo(report.vPos, fighter.NetworkDelay(), Now(), isPathClear);
-    const bool isRejected = !secondsUntilVisible;  // he can't have got there in the time
+    const bool isRejected = !secondsUntilVisible;  // he can't have reached it since his last report
     if (isRejected) return RetryMove(fighter, report, updateNumber);
 
     const bool wasMoving = fighter.isMoving || fighter.position != oldPosition;
@@ -445,6 +445,8 @@ void Match::Move(Fighter& fighter, const UPDATE_VELOCITY_ROTATION& report) {
     // The position where a player stops has to arrive, because he may stay there.
     const bool stops = wasMoving && !fighter.isMoving;
     const auto delivery = stops ? Connection::Delivery::Reliable : Connection::Delivery::Unreliable;
+    // After a shot, the other clients keep showing the fighter where he has fired for a moment, so that he
+    // can be hit there. They get his next movement after that time.
     BroadcastMovement(fighter, report, *secondsUntilVisible, delivery);
 }
 
@@ -453,8 +455,9 @@ void Match::ChangePose(Fighter& fighter, const UPDATE_PLAYER_POS_STATE& report) 
     BroadcastFrom<SYNC_PLAYER_POS_STATE>(fighter, [&](auto& push) { push.state = report.state; });
 }
 
-// Remembers the kind of melee attack, because reports about hit monsters don't contain it. The animations of
-// these attacks have consecutive numbers: see kHeavyMeleeAttack.
+// Shows the animation on the other clients. If it is that of a melee attack, also remembers the kind of
+// attack, because later reports about hit monsters don't contain it. The animations of melee attacks have
+// consecutive numbers: see kHeavyMeleeAttack.
 void Match::PlayAnimation(Fighter& fighter, const UPDATE_SYNC_GV_ANIM_TYPE& report) {
     constexpr int kFirstMeleeAnimation = 2;
     constexpr int kLastMeleeAnimation = kFirstMeleeAnimation + QivData::WeaponInfo::kHeavyMeleeAttack;
@@ -488,8 +491,7 @@ void Match::ChangeWeapon(Fighter& fighter, const UPDATE_CHANGE_WEAPON_SLOT& repo
 // Sends a prepared voice message to the speaker's team mates, but not to himself, because his own client has
 // played it already.
 void Match::SendRadioMessage(Fighter& speaker, const UPDATE_RADIO_MESSAGE& report) {
-    constexpr RateLimit kLimit{.burst = 3,
-                               .secondsPerUse = 2};  // clients that weren't manipulated stay below it
+    constexpr RateLimit kLimit{.burst = 3, .secondsPerUse = 2};  // more than unmodified clients send
     if (!realm_.rateLimiter.TryConsume(kLimit, "radio messages of " + speaker.player->account.key)) return;
     SYNC_RADIO_MESSAGE push;
     push.charIndex = static_cast<std::int16_t>(speaker.index);

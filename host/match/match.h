@@ -20,9 +20,10 @@
 namespace host {
 
 // Returns the flight data, for clients, of an item that falls straight down from `position`.
-game::InGamePos FallStartingAt(const glm::vec3& position);
+game::InGamePos DropPathFrom(const glm::vec3& position);
 
-// Why a round has ended: SYNC_ROUND_END::EndType. The protocol only distinguishes the explosion of the bomb.
+// Why a round has ended: SYNC_ROUND_END::EndType. The protocol has a value of its own only for the explosion
+// of the bomb. All other reasons share one value.
 enum class RoundEndReason : std::uint8_t { Other = 0, Explosion = 1 };
 
 class MatchResults;
@@ -50,12 +51,12 @@ public:
     // Removes a player from the match. He may return if he has lost his connection. A player who was too slow
     // to load the map is removed as if he had lost it, too.
     void Leave(Player& player, bool hasLostConnection = false);
-    // The team of a disconnected player. Null if the player wasn't disconnected from this match, or if there
-    // is no space left in it.
+    // The team in which a disconnected player can continue the match. Null if he wasn't disconnected from
+    // this match, or can't return to it, for example because there is no free seat.
     std::optional<int> TeamToReturnTo(const Player& player) const;
     void ExtendReturnTime(const Player& player);  // the player is about to return
     virtual void DeclineReturn(Player& player);   // a disconnected player doesn't want to return
-    int ReservedSeats(int team) const;            // for disconnected players who have no seat in the room now
+    int ReservedSeats(int team) const;            // seats that are kept free for disconnected players
     bool IsWaitingForDisconnected() const;
     // Returns what a late joiner's client has to load: the character and items of each player.
     virtual std::vector<game::PlayerLoadingInfo> LoadingInfoFor(Player& joiner);
@@ -116,16 +117,17 @@ protected:
     // Puts the bomb, or the weapons of the map, into the new round. Called after all players have spawned.
     virtual void PlaceRoundItems() {}
     virtual int BombCarrier() const { return kNobody; }
-    virtual void OnDeathOrLeave(Fighter&) {}         // drops the bomb, and cancels defusing
-    virtual void OnFighterRemoved(int /*index*/) {}  // lets another player take over the monsters of a raid
-    // Sends the joiner the state of the bomb, or schedules his respawn.
+    virtual void OnDeathOrLeave(Fighter&) {}  // drops the bomb, and cancels defusing
+    // In a raid, another client has to control the monsters if the removed player's client has done so.
+    virtual void OnFighterRemoved(int /*index*/) {}
+    // Depending on the game mode, sends the joiner the state of the bomb, or schedules his first spawn.
     virtual void OnLateJoin(const Fighter& /*joiner*/) {}
     virtual void BroadcastDisconnect(const Fighter& fighter) { BroadcastPlayerLeft(fighter); }
     // Whether a round goes on, and can be lost, while a whole team is disconnected. Otherwise it is paused.
     virtual bool CanLoseRoundByDisconnect() const { return false; }
     virtual bool CanReviveWithItem() const { return true; }
     virtual void Equip(Fighter& fighter);  // called when a player joins or returns
-    virtual void DealDamage(Fighter& victim, Fighter& attacker, double damage, int weapon, int hitBox);
+    virtual void DealDamage(Fighter& victim, Fighter& attacker, double damage, int weaponId, int hitBox);
     virtual void DieWithoutKiller(Fighter& victim);
     // Counts the kill for the team's score, and decides what follows: the end of the round or match, or a
     // respawn.
@@ -146,7 +148,7 @@ protected:
     virtual double LoserRewardFraction() const { return 0; }  // 1: as much as the winners
     // The indices into Account::baseLog that count victories in this game mode. Index + 1 counts the defeats.
     // Empty for matches that aren't against other players.
-    virtual std::vector<int> VictoryStatistics() const { return {kMatchesWon, kTeamMatchesWon}; }
+    virtual std::vector<int> VictoryStatIndices() const { return {kMatchesWon, kTeamMatchesWon}; }
     virtual std::vector<Gift> PrizesFor(const Fighter&, bool /*hasWon*/) const { return {}; }
 
     // ---- messages to clients ----
@@ -201,7 +203,7 @@ protected:
     static game::UserReplicationData StatsOf(const Fighter& fighter);
     game::PlayerSnapshotInfo SnapshotOf(const Fighter& fighter, const Player& viewer) const;
 
-    // ---- weapons; `item` is a weapon's item id ----
+    // ---- weapons; `item` and `weaponId` are item ids ----
     const WeaponData* FindWeaponData(int item) const;  // null if the item isn't a weapon
     EquipWeaponInfo WeaponWithCapacity(int slot, int item) const;
     DroppedWeapon FullyLoadedDrop(int item, std::optional<glm::vec3> position) const;
@@ -221,8 +223,9 @@ protected:
     bool CanSee(const Fighter& attacker, const Fighter& victim) const;
     // Uses up a round, unless the weapon is a knife, and returns the weapon's data. Null if the fighter can't
     // attack with the weapon now.
-    const WeaponData* TryUseWeapon(Fighter& fighter, int item);
-    std::optional<AttackTiming> ScheduleAttack(Fighter& attacker, int item);  // null: ignore the attack
+    const WeaponData* TryUseWeapon(Fighter& fighter, int weaponId);
+    // Null if the attack must be ignored.
+    std::optional<AttackTiming> ReserveAttackTime(Fighter& attacker, int weaponId);
     void RunAtAttackTime(AttackTiming timing, Fighter& attacker, FighterAction action);
     void RunAtNextExplosionOf(Fighter& attacker, int victim, FighterAction action);
     bool IsValidShot(const game::UPDATE_FIRE& report) const;
@@ -251,8 +254,8 @@ protected:
     int pausedTimeLeft_ = 0;  // seconds that were left of the round when the match was paused
     std::map<int, DroppedWeapon> droppedWeapons_;  // by the id that messages contain
     int nextDropId_ = 1;
-    std::set<int> brokenObjects_;  // numbers of the map's objects
-    std::set<int> activeObjects_;  // numbers of the map's objects that are switched on
+    std::set<int> brokenObjects_;      // numbers of the map's objects
+    std::set<int> switchedOnObjects_;  // numbers of the map's objects that are switched on
 
 private:
     void Initialise(std::function<void()> onEnd);
@@ -300,7 +303,7 @@ private:
 
     // ---- weapons and attacks ----
     struct BulletHit {
-        int victim = 0;  // index
+        int victim = 0;  // the victim's fighter index
         int hitBox = 0;
         double damage = 0;
     };
@@ -310,6 +313,7 @@ private:
     std::vector<BulletHit> FindValidHits(const Fighter& shooter, const WeaponData& weapon,
                                          const game::UPDATE_FIRE& report) const;
     Fighter* FindEnemy(const Fighter& attacker, int index) const;
+    bool CanReachWithKnife(const Fighter& attacker, const Fighter& victim, double range) const;
     int ItemForSlot(int slot, const Item& chosenItem, const std::vector<Item>& ownedItems,
                     const std::vector<int>& itemsBySlot) const;
     int ReplaceIfExpired(const Item& item, const std::vector<Item>& ownedItems,
@@ -321,18 +325,19 @@ private:
                             const std::vector<std::int16_t>& victims);
     bool IsBehindWall(const Fighter& victim, const glm::vec3& explosionPosition, const Fighter& attacker,
                       const WeaponData& weapon) const;
-    void DamageByExplosion(Fighter& attacker, int item, const glm::vec3& explosionPosition, int victimIndex);
+    void DamageByExplosion(Fighter& attacker, int weaponId, const glm::vec3& explosionPosition,
+                           int victimIndex);
     const QivData::CostumeTable::Info* ArmourAt(const Fighter& fighter, eEquipSlot slot) const;
-    QivData::DamageRules::AttackKind AttackKindOf(int weapon) const;
-    void Kill(Fighter& victim, Fighter& attacker, int weapon, int hitBox);
+    QivData::DamageRules::AttackKind AttackKindOf(int weaponId) const;
+    void Kill(Fighter& victim, Fighter& attacker, int weaponId, int hitBox);
     game::DropItem DropWeaponOnDeath(const Fighter& victim);
-    void CountDeath(Fighter& victim, Fighter& attacker, Fighter* assister, int weapon, int hitBox);
-    void CountKill(Fighter& attacker, int weapon, int hitBox);
+    void CountDeath(Fighter& victim, Fighter& attacker, Fighter* assister, int weaponId, int hitBox);
+    void CountKill(Fighter& attacker, int weaponId, int hitBox);
     void CountAssist(Fighter& assister);
     void CountSpecialKills(Fighter& attacker, int hitBox);
     Fighter* FindAssister(const Fighter& victim, const Fighter& attacker) const;
     static game::SYNC_DROP_ITEM DropMessage(const Fighter& fighter, const game::UPDATE_DROP_ITEM& report,
-                                            int dropId, int droppedWeapon);
+                                            int dropId, int droppedWeaponId);
     void AddDroppedWeapon(int dropId, DroppedWeapon weapon);
     static DroppedAmmo AmmoOfDroppedWeapon(const game::UPDATE_DROP_ITEM& report,
                                            const EquipWeaponInfo& weapon, int rounds);
@@ -342,8 +347,9 @@ private:
     std::function<void()> onEnd_;
     // Delayed actions hold weak pointers to this, so that none runs after the match has been destroyed.
     std::shared_ptr<bool> lifetime_ = std::make_shared<bool>(true);
-    bool hasFirstKill_ = false;                       // the first kill of the match has been counted
-    bool didScorerLeave_ = false;                     // a player with a score has left the match
+    bool hasFirstKill_ = false;  // the first kill of the match has been counted
+    // Whether a player who has left the match had a score. A match in which nobody has scored pays nothing.
+    bool hasAnyLeaverScored_ = false;
     bool hasNoOpponents_ = false;                     // all players of one side have left
     std::set<std::int64_t> accountsWithSavedResult_;  // accounts whose records contain this match
     std::size_t nextSpawnPoint_[5] = {};              // by SpawnPointKind

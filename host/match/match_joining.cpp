@@ -79,12 +79,13 @@ void Match::SendPlayerList(const Fighter& viewer) {
     viewer.player->Send(Hub::Game, viewerInfo);
     for (const auto& fighter : fighters_) {
         SYNC_PLAYER_IN info;
+        // Only the player himself gets his secret key; the others get a public one.
         info.UKey = fighter->player->KeyShownTo(*viewer.player);
         info.charIndex = static_cast<std::int16_t>(fighter->index);
         info.charID = fighter->loadout.CID;  // character
         info.team = static_cast<std::uint8_t>(fighter->team);
         info.nickName = fighter->player->account.name;
-        info.respawnTime = GameDefine::TD_RespawnTime;  // milliseconds
+        info.respawnTime = GameDefine::TD_RespawnTime;  // in milliseconds
         info.equipWeaponInfos = fighter->weapons;
         viewer.player->Send(Hub::Game, info);
     }
@@ -101,9 +102,9 @@ void Match::StartWhenAllHaveLoaded() {
     if (std::ranges::all_of(fighters_, [](const auto& fighter) { return fighter->isLoaded; })) StartMatch();
 }
 
-// Called every second while players load. At the deadline, those who haven't finished are removed. If all of
-// them have lost their connection and others wait for them, they are removed earlier, but not before they
-// could reconnect.
+// Called every second while players load the map. At the deadline, removes the players who are still loading.
+// If all of these have lost their connection, and other players are ready, removes them earlier, but only
+// after enough time to reconnect.
 void Match::RemoveSlowLoaders(double deadline) {
     constexpr double kInterval = 1;
     constexpr double kReconnectTime = 8;  // clients try to reconnect every two seconds
@@ -118,11 +119,11 @@ void Match::RemoveSlowLoaders(double deadline) {
     const bool areOthersWaiting = loadingPlayers.size() < fighters_.size();
     const bool areAllDisconnected = std::ranges::all_of(loadingPlayers, isDisconnected);
     if (Now() >= deadline || (areOthersWaiting && areAllDisconnected)) RemoveFromLoading(loadingPlayers);
-    Schedule(kInterval, [this, deadline] { RemoveSlowLoaders(deadline); });  // does nothing after the start
+    Schedule(kInterval, [this, deadline] { RemoveSlowLoaders(deadline); });  // stops when the match starts
 }
 
-// Removes players who haven't loaded the map in time. They may return, as after a lost connection. When the
-// last of them is removed, the match starts without them.
+// Removes players who are still loading the map. They may return, like players who have lost their
+// connection. When the last of them is removed, the match starts without them.
 void Match::RemoveFromLoading(const std::vector<Player*>& loadingPlayers) {
     for (Player* player : loadingPlayers) {
         player->Send(Hub::Game, SYNC_FORCED_EXIT_WORLD());
@@ -157,7 +158,7 @@ void Match::Leave(Player& player, bool hasLostConnection) {
         return;
     }
 
-    didScorerLeave_ = didScorerLeave_ || fighter->Score() > 0;
+    hasAnyLeaverScored_ = hasAnyLeaverScored_ || fighter->Score() > 0;  // for the rewards
     OnDeathOrLeave(*fighter);
     if (hasLostConnection && !fighter->IsObserver()) ++fighter->disconnects;
     const bool mayReturn = hasLostConnection && MayReturn(*fighter);
@@ -206,14 +207,14 @@ void Match::KeepForReturnOrReward(std::unique_ptr<Fighter> fighter) {
     AwaitReturn(*disconnected_[account]);
 }
 
-// Whether the others still wait for a disconnected player. Until then, his seat is reserved.
+// Whether the others still wait for a disconnected player. While they wait, his seat is reserved.
 bool Match::IsReturnExpected(const Fighter& disconnected) const {
     return Now() < disconnected.returnExpectedUntil;
 }
 
-// Returns the team that a disconnected player can return to, or null. Without a seat in the room, he returns
-// to the seat that is reserved for him. When the reservation is over, he gets any free seat, like a player
-// who joins late.
+// Returns the team that a disconnected player can return to, or null. If he hasn't taken a seat in the room
+// yet, he gets the one that is reserved for him. When the reservation is over, he gets any free seat, like a
+// player who joins late.
 std::optional<int> Match::TeamToReturnTo(const Player& player) const {
     const auto entry = disconnected_.find(player.account.id);
     if (isDecided_ || entry == disconnected_.end() || entry->second->hasGivenUp) return std::nullopt;
@@ -252,7 +253,7 @@ void Match::ExtendReturnTime(const Player& player) {
 // Starts or extends the time for which the others wait for a disconnected player.
 void Match::AwaitReturn(Fighter& disconnected) {
     constexpr double kWaitingTime = 60, kMaxWaitingTime = 180;  // enough to start a crashed game again
-    constexpr double kMinExtension = 5;  // clients ask for an extension every few seconds
+    constexpr double kMinExtension = 5;  // seconds; a shorter extension isn't worth a new timer
     const double now = Now();
     const double until = std::min(now + kWaitingTime, disconnected.disconnectedAt + kMaxWaitingTime);
     if (until < disconnected.returnExpectedUntil + kMinExtension) return;
@@ -260,9 +261,9 @@ void Match::AwaitReturn(Fighter& disconnected) {
     Schedule(until - now, [this] { EndOrPauseWithoutOpponents(); });
 }
 
-// A disconnected player has joined another room, or has declined to return. If the match was still open for
-// him, he has lost. If it was decided already, or his place was taken, he is rewarded at the end like
-// everybody else.
+// Called when a disconnected player has joined another room, or has declined to return. If he could still
+// have returned to the match, it counts as a defeat. If the match was decided already, or his seat was taken,
+// he is rewarded at the end like everybody else.
 void Match::DeclineReturn(Player& player) {
     const auto entry = disconnected_.find(player.account.id);
     if (phase_ == Phase::Over || entry == disconnected_.end()) return;
@@ -274,8 +275,8 @@ void Match::DeclineReturn(Player& player) {
     EndOrPauseWithoutOpponents();
 }
 
-// Whether the match can go on once a disconnected player returns, so that the others wait for him. That is so
-// if there are opponents for him, or if all players are disconnected.
+// Whether the others wait for a disconnected player. They wait if the match can go on when he returns: he
+// then has opponents, or all players are disconnected.
 bool Match::IsWaitingForDisconnected() const {
     const bool isEmpty =
         std::ranges::all_of(fighters_, [](const auto& fighter) { return fighter->IsObserver(); });
@@ -334,7 +335,8 @@ std::optional<Match::Winner> Match::WinnerWithoutOpponents() const {
 // ---- joining a running match ----
 
 // Returns a result code that says why the player can't join the match now, or 0 if he can. Shortly before the
-// end, only players who were let into the room before, or who return, can join.
+// end of the match, a new player can only join if he has got permission earlier: see Seat::canJoinMatchUntil.
+// Players who return after a disconnect need no permission.
 int Match::JoinError(const Player& player) const {
     if (phase_ == Phase::Loading) return eRtn_Room_Loading_Game;
     if (phase_ == Phase::Over) return eRtn_Room_Ended_Game;
@@ -355,6 +357,7 @@ std::vector<PlayerLoadingInfo> Match::LoadingInfoFor(Player& joiner) {
         const UserEquipData loadout = fighter ? fighter->loadout : LoadoutOf(joiner);
         const int character = loadout.CID;
         const std::vector<int>& itemsBySlot = loadout.BID;
+        // Only the player himself gets his secret key; the others get a public one.
         infos.push_back({seat.player->KeyShownTo(joiner), character, itemsBySlot});
     }
     return infos;
@@ -376,12 +379,12 @@ GameSnapshotInfo Match::MatchSnapshot() const {
         const DropItem droppedItem{.GUID = dropId,     // the id by which messages identify the item
                                    .ID = weapon.item,  // item id
                                    .RM = secondsLeft,  // until the item disappears
-                                   .pos = FallStartingAt(position)};
+                                   .pos = DropPathFrom(position)};
         snapshot.DI.push_back(droppedItem);  // items on the ground
     }
     snapshot.BO.assign(brokenObjects_.begin(), brokenObjects_.end());  // numbers of broken objects
-    snapshot.UO.assign(activeObjects_.begin(),
-                       activeObjects_.end());  // numbers of objects that are switched on
+    snapshot.UO.assign(switchedOnObjects_.begin(),
+                       switchedOnObjects_.end());  // numbers of objects that are switched on
     return snapshot;
 }
 
@@ -409,7 +412,7 @@ int Match::ItemInHand(const Fighter& fighter) const {
 // messages about the fighter's changes. `viewer` is the player whose client gets the state.
 PlayerSnapshotInfo Match::SnapshotOf(const Fighter& fighter, const Player& viewer) const {
     PlayerSnapshotInfo snapshot;
-    snapshot.UKey = fighter.player->KeyShownTo(viewer);      // the player's key
+    snapshot.UKey = fighter.player->KeyShownTo(viewer);      // key; only he himself gets the secret one
     snapshot.NN = fighter.player->account.name;              // nickname
     snapshot.T = static_cast<std::uint8_t>(fighter.team);    // team
     snapshot.TE = fighter.player->Experience();              // total experience
@@ -420,7 +423,7 @@ PlayerSnapshotInfo Match::SnapshotOf(const Fighter& fighter, const Player& viewe
     snapshot.PWI = fighter.weapons;                          // weapons that he carries
     snapshot.CWID = ItemInHand(fighter);                     // weapon in hand
     snapshot.CWS = fighter.activeSlot;                       // slot of the weapon in hand
-    snapshot.RT = GameDefine::TD_RespawnTime;                // milliseconds
+    snapshot.RT = GameDefine::TD_RespawnTime;                // respawn time in milliseconds
     snapshot.vPos = fighter.position;
     snapshot.rot = fighter.rotation;
     snapshot.state = static_cast<std::int16_t>(fighter.pose);  // standing, crouching and the like

@@ -7,7 +7,8 @@ using namespace QivServerCommon::GameProtocol;
 namespace host {
 
 namespace {
-// If the opponents leave later than this, the victory is rewarded and recorded in full. In seconds.
+// Seconds since the start of the match. If the opponents leave after that time, the victory is rewarded and
+// recorded in full.
 constexpr double kFullVictoryTime = 120;
 }  // namespace
 
@@ -52,21 +53,21 @@ MatchResults::Earnings MatchResults::EarningsFor(const Fighter& fighter, Outcome
 }
 
 // Returns the player's line in the list of results.
-UserGameResult MatchResults::ListEntryFor(const Player& player, const Fighter& fighter,
+UserGameResult MatchResults::ResultRowFor(const Player& player, const Fighter& fighter,
                                           const Earnings& earnings) const {
-    UserGameResult listEntry;
+    UserGameResult resultRow;
     const auto clan = realm_.clans.ClanOfMember(player.account.id);
-    listEntry.nn = player.account.name;                     // nickname
-    if (clan) listEntry.CN = clan->CN;                      // clan name
-    listEntry.T = static_cast<std::uint8_t>(fighter.team);  // team
-    listEntry.K = fighter.kills;                            // kills
-    listEntry.D = fighter.deaths;                           // deaths
-    listEntry.A = fighter.assists;                          // assists
-    listEntry.S = fighter.Score();                          // score
-    listEntry.IV = player.isVip;                            // wears a premium item
-    listEntry.GE = earnings.experience;                     // earned experience
-    listEntry.GG = earnings.gold;                           // earned gold
-    return listEntry;
+    resultRow.nn = player.account.name;                     // nickname
+    if (clan) resultRow.CN = clan->CN;                      // clan name
+    resultRow.T = static_cast<std::uint8_t>(fighter.team);  // team
+    resultRow.K = fighter.kills;                            // kills
+    resultRow.D = fighter.deaths;                           // deaths
+    resultRow.A = fighter.assists;                          // assists
+    resultRow.S = fighter.Score();                          // score
+    resultRow.IV = player.isVip;                            // wears a premium item
+    resultRow.GE = earnings.experience;                     // earned experience
+    resultRow.GG = earnings.gold;                           // earned gold
+    return resultRow;
 }
 
 // Prizes are for players who have taken part in at least half of the match.
@@ -80,7 +81,8 @@ void MatchResults::GivePrizes(Player& player, const std::vector<Gift>& prizes, P
     for (const Gift& prize : prizes) {
         const auto granted = realm_.GrantGift(player, prize);
         const Gift& gift = granted.gift;
-        // The list of results shows the kind and count of an item, and refers to none in the inventory.
+        // The list of results only shows which item was won, and how many. So the message needs neither the
+        // uid nor the date of an item in the inventory.
         constexpr std::int64_t kNoUid = 0, kNoDate = 0;
         result.prizes.push_back(Item{kNoUid, gift.item, gift.count, gift.hours}.ToMessage(kNoDate));
         if (granted.item) result.changedItems.push_back(granted.item->ToMessage(realm_.UnixTime()));
@@ -94,19 +96,19 @@ void MatchResults::Reward(Fighter& fighter, Outcome outcome) {
     Player& player = *fighter.player;
     const int previousLevel = realm_.tables.LevelForExperience(player.Experience());
     const Earnings earnings = EarningsFor(fighter, outcome);
-    PlayerResult& result = playerResults_.emplace_back(&player, ListEntryFor(player, fighter, earnings));
+    PlayerResult& result = playerResults_.emplace_back(&player, ResultRowFor(player, fighter, earnings));
     const bool isSaved = TryChangeAccount(player, [&] {
         GivePrizes(player, PrizesFor(fighter, outcome), result);
         player.account.Counter(eFixedItem::Exp) += earnings.experience;
         player.account.Counter(kGoldCounter) += earnings.gold;
         AddToRecord(player, fighter, outcome);
     });
-    if (!isSaved) {
+    if (!isSaved) {  // TryChangeAccount() has restored the account, but not the result
         result.prizes = result.changedItems = {};
-        result.listEntry.GE = result.listEntry.GG = 0;  // earned experience and gold
+        result.resultRow.GE = result.resultRow.GG = 0;  // earned experience and gold
         realm_.announcements.SendNotice(player, kSaveErrorText);
     }
-    SetTotalExperienceAndGold(result.listEntry, player, previousLevel);
+    SetTotalExperienceAndGold(result.resultRow, player, previousLevel);
 }
 
 // Returns the player if he is online. Otherwise creates one for his account, so that it can be changed.
@@ -117,8 +119,8 @@ PlayerPtr MatchResults::FindOrLoadPlayer(std::int64_t accountId) const {
     return account ? std::make_shared<Player>(std::move(*account)) : nullptr;
 }
 
-// A player who has lost his connection, or closed his game, gets his reward and his place in the records,
-// too. He doesn't see the list of results, so that gold and prizes reach him by mail.
+// A player who has lost his connection, or closed his game, is rewarded, too, and the match is added to his
+// statistics. He doesn't see the list of results, and gets gold and prizes by mail instead.
 void MatchResults::RewardDisconnected(std::int64_t accountId, Fighter& fighter, Outcome outcome) const {
     constexpr const char *kMailTitle = "#110740", *kMailText = "#110741";  // numbers of texts
     if (PlayTime(fighter) == 0) return;  // the player was never in the match
@@ -126,7 +128,7 @@ void MatchResults::RewardDisconnected(std::int64_t accountId, Fighter& fighter, 
     if (!player) return;
 
     const Earnings earnings = EarningsFor(fighter, outcome);
-    UserGameResult listEntry = ListEntryFor(*player, fighter, earnings);
+    UserGameResult resultRow = ResultRowFor(*player, fighter, earnings);  // for ShowRewardInLobby()
     const int previousLevel = realm_.tables.LevelForExperience(player->Experience());
     // If the account can't be saved, it keeps its old experience, which the lobby then shows.
     TryChangeAccount(*player, [&] {
@@ -138,16 +140,16 @@ void MatchResults::RewardDisconnected(std::int64_t accountId, Fighter& fighter, 
         AddToRecord(*player, fighter, outcome);
     });
     CountForMissions(*player, fighter, outcome);  // the progress of missions is saved separately
-    ShowRewardInLobby(*player, listEntry, previousLevel);
+    ShowRewardInLobby(*player, resultRow, previousLevel);
 }
 
-// Shows the player's new level at once if he is in the lobby now. The game hub can't be used for that,
-// because the message would end the match that he may be playing now.
-void MatchResults::ShowRewardInLobby(Player& player, UserGameResult& listEntry, int previousLevel) const {
-    listEntry.ukey = player.account.key;
-    SetTotalExperienceAndGold(listEntry, player, previousLevel);
+// Shows the player's new level at once if he is in the lobby now. The message is sent over his connection to
+// the lobby. Over the connection to the game hub, it would end the match that he may have joined meanwhile.
+void MatchResults::ShowRewardInLobby(Player& player, UserGameResult& resultRow, int previousLevel) const {
+    resultRow.ukey = player.account.key;
+    SetTotalExperienceAndGold(resultRow, player, previousLevel);
     SYNC_GAME_END end;
-    end.ugrl = {listEntry};  // list of results
+    end.ugrl = {resultRow};  // list of results
     player.Send(Hub::Lobby, end);
 }
 
@@ -163,12 +165,12 @@ bool MatchResults::TryChangeAccount(Player& player, const std::function<void()>&
 
 // Fills in the account's new totals of experience and gold, and whether the player has reached a new level.
 // If the account couldn't be saved, these are the old totals.
-void MatchResults::SetTotalExperienceAndGold(UserGameResult& listEntry, const Player& player,
+void MatchResults::SetTotalExperienceAndGold(UserGameResult& resultRow, const Player& player,
                                              int previousLevel) const {
-    listEntry.TE = player.Experience();                   // total experience
-    listEntry.TG = player.account.Counter(kGoldCounter);  // total gold
+    resultRow.TE = player.Experience();                   // total experience
+    resultRow.TG = player.account.Counter(kGoldCounter);  // total gold
     const bool hasNewLevel = realm_.tables.LevelForExperience(player.Experience()) > previousLevel;
-    listEntry.ISLVUP = hasNewLevel;
+    resultRow.ISLVUP = hasNewLevel;
 }
 
 // Creates the message that ends the match for a player: it contains the results of all players, but only his
@@ -177,8 +179,8 @@ SYNC_GAME_END MatchResults::MessageFor(const Player& viewer) const {
     SYNC_GAME_END end;
     end.ES = bonus_.events;  // current events, which give a bonus
     for (const PlayerResult& result : playerResults_) {
-        UserGameResult& listEntry = end.ugrl.emplace_back(result.listEntry);  // results of all players
-        listEntry.ukey = result.player->KeyShownTo(viewer);
+        UserGameResult& resultRow = end.ugrl.emplace_back(result.resultRow);  // results of all players
+        resultRow.ukey = result.player->KeyShownTo(viewer);
         if (result.player != &viewer) continue;
         end.nrl = result.prizes;        // prizes that the player has won
         end.cil = result.changedItems;  // the prizes as they are in the inventory now
@@ -189,22 +191,22 @@ SYNC_GAME_END MatchResults::MessageFor(const Player& viewer) const {
 // ---- records and missions ----
 
 // Adds the match to the statistics in the player's account. If the match isn't recorded, its kills and deaths
-// don't count either, so that all statistics are about the same matches. Raids aren't recorded, because there
-// are no statistics for their victories.
+// don't count either, so that all statistics are about the same matches.
 void MatchResults::AddToRecord(Player& player, const Fighter& fighter, Outcome outcome) const {
-    const bool hasStatistics = !match_.victoryStatistics.empty();  // raids have none
-    if (!IsRecorded() || !hasStatistics) return;
-    std::vector<int> statistics = fighter.stats;
-    statistics[kKills] = fighter.kills;
-    statistics[kDeaths] = fighter.deaths;
-    statistics[kAssists] = fighter.assists;
-    statistics[kMinutesPlayed] = MinutesPlayed(fighter);
-    AddVictoryOrDefeat(player.account.id, outcome, statistics);
+    if (!IsRecorded()) return;
+    const bool isRaid = match_.victoryStatIndices.empty();  // there are no statistics for raids
+    if (isRaid) return;
+    std::vector<int> matchStats = fighter.stats;
+    matchStats[kKills] = fighter.kills;
+    matchStats[kDeaths] = fighter.deaths;
+    matchStats[kAssists] = fighter.assists;
+    matchStats[kMinutesPlayed] = MinutesPlayed(fighter);
+    AddVictoryOrDefeat(player.account.id, outcome, matchStats);
 
     // The sums of all recorded matches.
-    std::vector<int>& totalStatistics = player.account.baseLog;
+    std::vector<int>& totalStats = player.account.baseLog;
     std::vector<int>& totalAttackStats = player.account.weaponLog;
-    std::ranges::transform(totalStatistics, statistics, totalStatistics.begin(), std::plus());
+    std::ranges::transform(totalStats, matchStats, totalStats.begin(), std::plus());
     std::ranges::transform(totalAttackStats, fighter.attackStats, totalAttackStats.begin(), std::plus());
 }
 
@@ -212,14 +214,14 @@ void MatchResults::AddToRecord(Player& player, const Fighter& fighter, Outcome o
 // match again, has a defeat in his record already. That defeat is taken back, because only the outcome at the
 // end counts.
 void MatchResults::AddVictoryOrDefeat(std::int64_t accountId, Outcome outcome,
-                                      std::vector<int>& statistics) const {
+                                      std::vector<int>& matchStats) const {
     const bool hasRecordedDefeat = match_.accountsWithSavedResult->contains(accountId);
     match_.accountsWithSavedResult->insert(accountId);
-    for (const int victoryStatistic : match_.victoryStatistics) {
-        const int defeatStatistic = victoryStatistic + 1;  // see StatisticIndex
-        if (outcome == Outcome::Won) ++statistics[victoryStatistic];
-        if (outcome == Outcome::Lost) ++statistics[defeatStatistic];
-        if (hasRecordedDefeat) --statistics[defeatStatistic];
+    for (const int victoryIndex : match_.victoryStatIndices) {
+        const int defeatIndex = victoryIndex + 1;  // see StatisticIndex
+        if (outcome == Outcome::Won) ++matchStats[victoryIndex];
+        if (outcome == Outcome::Lost) ++matchStats[defeatIndex];
+        if (hasRecordedDefeat) --matchStats[defeatIndex];
     }
 }
 
@@ -262,7 +264,8 @@ std::vector<MissionEvent> MatchResults::MissionEventsByMode(const Fighter& fight
         if (outcome != Outcome::Draw) events.push_back({hasWon ? eMatchWin : eLoseCount, mode});
         if (hasWon && fighter.deaths == 0) events.push_back({eNoDeathWin, mode});
     }
-    if (isRaid && hasWon) events.push_back({eAIRaidProceed, eNormalGame});  // for missions to win a raid
+    // Missions that ask to win a raid have a condition of their own.
+    if (isRaid && hasWon) events.push_back({eAIRaidProceed, eNormalGame});
     return events;
 }
 

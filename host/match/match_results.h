@@ -20,13 +20,13 @@ public:
         bool hasStarted = false;
         double duration = 0;          // seconds
         bool hasNoOpponents = false;  // all players of one side have left
-        // False: nobody has fought, and the match pays nothing. Otherwise friends could earn rewards by only
-        // waiting together.
+        // Whether anybody has scored. A match in which nobody has scored pays nothing, because friends could
+        // earn rewards by only waiting together.
         bool hasAnybodyScored = false;
         double loserRewardFraction = 0;  // 1: as much as for a victory
         int scorePerExperiencePoint =
-            kScorePerExperiencePoint;        // the score that earns one point of experience
-        std::vector<int> victoryStatistics;  // see Match::VictoryStatistics()
+            kScorePerExperiencePoint;         // the score that earns one point of experience
+        std::vector<int> victoryStatIndices;  // see Match::VictoryStatIndices()
         std::function<std::vector<Gift>(const Fighter&, bool hasWon)> prizesFor;
         // Accounts whose records contain this match. MatchResults adds each account whose record it saves.
         std::set<std::int64_t>* accountsWithSavedResult = nullptr;
@@ -49,7 +49,7 @@ private:
     using Items = std::vector<QivServerCommon::LobbyProtocol::InventoryItem>;
     struct PlayerResult {
         const Player* player = nullptr;
-        game::UserGameResult listEntry;  // the player's line in the list of results
+        game::UserGameResult resultRow;  // the player's line in the list of results
         Items prizes;
         Items changedItems;  // the player's items that the prizes have added or extended
     };
@@ -62,17 +62,17 @@ private:
     };
     int ExperienceFor(const Fighter& fighter, Outcome outcome) const;
     Earnings EarningsFor(const Fighter& fighter, Outcome outcome) const;
-    game::UserGameResult ListEntryFor(const Player& player, const Fighter& fighter,
+    game::UserGameResult ResultRowFor(const Player& player, const Fighter& fighter,
                                       const Earnings& earnings) const;
     std::vector<Gift> PrizesFor(const Fighter& fighter, Outcome outcome) const;
     PlayerPtr FindOrLoadPlayer(std::int64_t accountId) const;
     bool TryChangeAccount(Player& player, const std::function<void()>& change) const;
     void GivePrizes(Player& player, const std::vector<Gift>& prizes, PlayerResult& result) const;
-    void ShowRewardInLobby(Player& player, game::UserGameResult& listEntry, int previousLevel) const;
+    void ShowRewardInLobby(Player& player, game::UserGameResult& resultRow, int previousLevel) const;
     std::vector<MissionEvent> MissionEventsByMode(const Fighter& fighter, Outcome outcome) const;
     void AddToRecord(Player& player, const Fighter& fighter, Outcome outcome) const;
-    void AddVictoryOrDefeat(std::int64_t accountId, Outcome outcome, std::vector<int>& statistics) const;
-    void SetTotalExperienceAndGold(game::UserGameResult& listEntry, const Player& player,
+    void AddVictoryOrDefeat(std::int64_t accountId, Outcome outcome, std::vector<int>& matchStats) const;
+    void SetTotalExperienceAndGold(game::UserGameResult& resultRow, const Player& player,
                                    int previousLevel) const;
 
     Realm& realm_;

@@ -20,28 +20,30 @@ constexpr int kDroppedWeaponTime = 20;  // seconds that a weapon lies on the gro
 constexpr float kRangeTolerance = 5;    // added to each weapon's range, because reported positions are late
 constexpr int kMaxMapObjects = 100;
 
-// Indices into Account::weaponLog. Each number of hits is followed by that of all attacks.
+// Indices into Account::weaponLog. Each is the index of a number of hits. The next index has the number of
+// all attacks, including those that missed.
 constexpr int kHitsByClass[] = {10, 8, 6, 0, 2, 4};  // by weapon class, up to WEAPON_CLASS_MACHINEGUN
-constexpr int kMeleeHits = 12, kThrownGrenades = 14;
+constexpr int kMeleeHits = 12;
+constexpr int kThrownGrenades = 14;  // only the number of throws
 
 // Remembers the last two players who have damaged the victim. If the last one kills him, the other gets an
 // assist.
 void RememberAttacker(Fighter& victim, const Fighter& attacker) {
     const std::int64_t account = attacker.player->account.id;
-    if (account == victim.lastAttacker) return;
-    victim.previousAttacker = victim.lastAttacker;
-    victim.lastAttacker = account;
+    if (account == victim.lastAttackerAccount) return;
+    victim.previousAttackerAccount = victim.lastAttackerAccount;
+    victim.lastAttackerAccount = account;
 }
 
 // Creates the message that tells clients who was killed by whom. `assister` is null if nobody has helped the
 // killer, who is sent as his own assister then.
-SYNC_DIE KillMessage(const Fighter& victim, const Fighter& attacker, const Fighter* assister, int weapon,
+SYNC_DIE KillMessage(const Fighter& victim, const Fighter& attacker, const Fighter* assister, int weaponId,
                      int hitBox) {
     SYNC_DIE death;
     death.charIndex = static_cast<std::int16_t>(victim.index);
     death.killerIndex = static_cast<std::int16_t>(attacker.index);
     death.assistCharIndex = static_cast<std::int16_t>(assister ? assister->index : attacker.index);
-    death.killWeaponIndex = weapon;                     // item id
+    death.killWeaponIndex = weaponId;                   // item id
     death.hitNode = static_cast<std::int16_t>(hitBox);  // part of the body
     return death;
 }
@@ -58,12 +60,13 @@ UserEquipData Match::LoadoutOf(const Player& player) const {
     const auto ownedItems = realm_.accounts.LoadItems(account.id);
     const std::vector<std::int64_t> uidsBySlot = realm_.accounts.FindLoadouts(account.id).at(account.bag).UID;
     UserEquipData loadout;
-    int& character = loadout.CID;
+    int& characterId = loadout.CID;  // an item id, while account.character is an item's uid
     std::vector<int>& itemsBySlot = loadout.BID;
 
     const auto isCharacter = [&](int item) { return realm_.tables.ItemType(item) == eItemCode::character; };
+    // ItemForSlot() gets the slots that are filled already, so that it doesn't use a starter item twice.
     for (const Item& item : ownedItems) {
-        if (item.uid == account.character) character = ReplaceIfExpired(item, ownedItems, isCharacter);
+        if (item.uid == account.character) characterId = ReplaceIfExpired(item, ownedItems, isCharacter);
         for (int slot = 0; slot < kSlotsPerLoadout; ++slot)
             if (uidsBySlot[slot] == item.uid)
                 itemsBySlot[slot] = ItemForSlot(slot, item, ownedItems, itemsBySlot);
@@ -105,7 +108,8 @@ void Match::EnsureWeaponOfClass(int weaponClass, std::vector<int>& itemsBySlot) 
         const int item = row.ID;
         if (!isOfClass(item)) continue;
         const int targetSlot = FindWeaponData(item)->TargetSlot;
-        const int slot = std::clamp(targetSlot, 0, kWeaponSlotCount - 1);  // valid even if the row is wrong
+        // A valid slot even if the weapon table contains a wrong one.
+        const int slot = std::clamp(targetSlot, 0, kWeaponSlotCount - 1);
         itemsBySlot.at(slot) = item;
         return;
     }
@@ -203,22 +207,22 @@ Fighter* Match::FindEnemy(const Fighter& attacker, int index) const {
 
 // Uses up a round, unless the weapon is a knife, and returns the weapon's data. Null if the fighter can't
 // attack with the weapon now.
-const WeaponData* Match::TryUseWeapon(Fighter& fighter, int item) {
+const WeaponData* Match::TryUseWeapon(Fighter& fighter, int weaponId) {
     if (phase_ != Phase::Playing) return nullptr;
-    const WeaponData* weapon = FindWeaponData(item);
-    return weapon && fighter.TryUseWeapon(item, *weapon) ? weapon : nullptr;
+    const WeaponData* weapon = FindWeaponData(weaponId);
+    return weapon && fighter.TryUseWeapon(weaponId, *weapon) ? weapon : nullptr;
 }
 
 // Returns when a reported attack takes effect, or null if it must be ignored: see AttackTiming. Called before
 // the slow search for victims, so that a client which reports too many attacks can't overload the server.
-std::optional<Match::AttackTiming> Match::ScheduleAttack(Fighter& attacker, int item) {
+std::optional<Match::AttackTiming> Match::ReserveAttackTime(Fighter& attacker, int weaponId) {
     // In a raid, there are only monsters, which can be hit even if nobody sees the attacker yet.
     const bool hasEnemies =
         std::ranges::any_of(fighters_, [&](const auto& other) { return AreEnemies(*other, attacker); });
     const double shooterVisibleAt = hasEnemies ? attacker.interpolatedPosition.ArrivalTime() : 0;
-    const int magazineSize = realm_.tables.StartingAmmo(item).magazine;
-    const auto delay =
-        attacker.ScheduleAttack(item, *FindWeaponData(item), magazineSize, shooterVisibleAt, Now());
+    const int magazineSize = realm_.tables.StartingAmmo(weaponId).magazine;
+    const auto delay = attacker.ReserveAttackTime(weaponId, *FindWeaponData(weaponId), magazineSize,
+                                                  shooterVisibleAt, Now());
     if (!delay) return std::nullopt;
     if (hasEnemies) attacker.interpolatedPosition.StayForShot(Now() + *delay, Now());
     return AttackTiming{.delay = *delay, .isAttackerVisible = shooterVisibleAt <= Now()};
@@ -249,24 +253,24 @@ bool Match::IsValidShot(const UPDATE_FIRE& report) const {
 
 // ---- guns and knives ----
 
-// Handles a shot. The client reports whom each bullet has hit, and the server checks it at once, while it
-// knows the positions that the shooter has seen. Shots that arrive together after a network delay are fired
-// one after the other, so that the damage can follow a little later.
+// Handles a shot. The client reports whom each bullet has hit. The server checks that at once, because later
+// it no longer knows the positions that the shooter has seen. If several shots arrive together after a
+// network delay, they take effect one after the other. Their damage can therefore come a little later.
 void Match::Fire(Fighter& shooter, const UPDATE_FIRE& report) {
     if (!IsValidShot(report)) return;
-    const int item = report.weaponIndex;  // as in all reports of attacks, this is the weapon's item id
-    const WeaponData* weapon = TryUseWeapon(shooter, item);
+    const int weaponId = report.weaponIndex;  // as in all reports of attacks, this is the weapon's item id
+    const WeaponData* weapon = TryUseWeapon(shooter, weaponId);
     if (!weapon) return;
-    const auto timing = ScheduleAttack(shooter, item);
+    const auto timing = ReserveAttackTime(shooter, weaponId);
     if (!timing) return;
     const std::vector<BulletHit> hits = FindValidHits(shooter, *weapon, report);
     RunAtAttackTime(*timing, shooter,
-                    [this, hits, report, item, weaponClass = weapon->Class](Fighter& fighter) {
+                    [this, hits, report, weaponId, weaponClass = weapon->Class](Fighter& fighter) {
                         BroadcastShot(fighter, report);
                         CountHits(fighter, weaponClass, hits.size(), report.bulletList.size());
                         for (const BulletHit& hit : hits)
                             if (Fighter* const victim = FindByIndex(hit.victim))
-                                DealDamage(*victim, fighter, hit.damage, item, hit.hitBox);
+                                DealDamage(*victim, fighter, hit.damage, weaponId, hit.hitBox);
                     });
 }
 
@@ -289,20 +293,24 @@ std::vector<Match::BulletHit> Match::FindValidHits(const Fighter& shooter, const
     return hits;
 }
 
+// Whether the victim is, or was a moment ago, in the range of the attacker's knife and not behind a wall.
+bool Match::CanReachWithKnife(const Fighter& attacker, const Fighter& victim, double range) const {
+    return victim.MinRecentDistanceTo(attacker.position, Now()) <= range && CanSee(attacker, victim);
+}
+
 // Handles a melee attack. The client reports whom it has hit, if anybody, and the server checks that at once.
-// Attacks that arrive together after a network delay take effect one after the other, so that the damage can
-// follow a little later. `attackType` says whether it was a slash or the heavy attack: see kHeavyMeleeAttack.
+// If several attacks arrive together after a network delay, they take effect one after the other. Their
+// damage can therefore come a little later. `attackType` says whether it was a slash or the heavy attack: see
+// kHeavyMeleeAttack.
 void Match::AttackWithKnife(Fighter& attacker, const UPDATE_KNIFE_ATTACK& report) {
     const int knife = report.weaponIndex, victimIndex = report.hitCharIndex;
     const WeaponData* weapon = TryUseWeapon(attacker, knife);
     if (!weapon || weapon->Class != WEAPON_CLASS_STRIKE) return;
-    const auto timing = ScheduleAttack(attacker, knife);
+    const auto timing = ReserveAttackTime(attacker, knife);
     if (!timing) return;
     const Fighter* reportedVictim = FindEnemy(attacker, victimIndex);
     const double range = weapon->MeleeRange(report.attackType) + kRangeTolerance;
-    const bool isHit = reportedVictim &&
-                       reportedVictim->MinRecentDistanceTo(attacker.position, Now()) <= range &&
-                       CanSee(attacker, *reportedVictim);
+    const bool isHit = reportedVictim && CanReachWithKnife(attacker, *reportedVictim, range);
     const double damage = isHit ? weapon->MeleeDamage(report.attackType, report.hitNodeType) : 0;
     RunAtAttackTime(*timing, attacker, [this, report, knife, victimIndex, isHit, damage](Fighter& fighter) {
         BroadcastFrom<SYNC_KNIFE_ATTACK>(fighter, [&](auto& push) {
@@ -327,16 +335,17 @@ bool Match::CanFireFrom(const Fighter& shooter, const glm::vec3& position) const
 // Shows a thrown grenade on all clients. The thrower's own client creates the grenade only when it gets this
 // message, and then reports whom it hits.
 void Match::ThrowGrenade(Fighter& thrower, const UPDATE_THROW_GRENADE& report) {
-    const int item = report.weaponIndex;
-    const WeaponData* weapon = FindWeaponData(item);
+    const int weaponId = report.weaponIndex;
+    const WeaponData* weapon = FindWeaponData(weaponId);
     if (!weapon || weapon->Class != WEAPON_CLASS_THROWN) return;
-    const bool wasGrenadeUsed = TryUseWeapon(thrower, item) != nullptr;
+    const bool wasGrenadeUsed = TryUseWeapon(thrower, weaponId) != nullptr;
+    // A grenade that is thrown from an impossible position is used up, too.
     if (!wasGrenadeUsed || !CanFireFrom(thrower, report.shotPos)) return;
-    thrower.ThrowGrenade(item, *weapon, report.shotVel, Now());
+    thrower.ThrowGrenade(weaponId, *weapon, report.shotVel, Now());
     ++thrower.attackStats[kThrownGrenades];
     SYNC_THROW_GRENADE push;
     push.charIndex = static_cast<std::int16_t>(thrower.index);
-    push.weaponIndex = item;
+    push.weaponIndex = weaponId;
     push.shotPos = report.shotPos;
     push.shotVel = report.shotVel;  // velocity of the grenade
     Broadcast(push);
@@ -349,22 +358,22 @@ void Match::HitWithGrenade(Fighter& thrower, const UPDATE_HIT_GRENADE& report) {
 // Fires a launcher: creates its projectile, and shows the shot on the other clients. Shots that arrive
 // together after a network delay are fired one after the other. The client reports the explosion separately.
 void Match::FireLauncher(Fighter& shooter, const UPDATE_FIRE_LAUNCHER& report) {
-    const int item = report.WI;
+    const int weaponId = report.WI;
     const glm::vec3 start = report.SP, target = report.DP;
-    const WeaponData* weapon = FindWeaponData(item);
+    const WeaponData* weapon = FindWeaponData(weaponId);
     if (!weapon || weapon->Class != WEAPON_CLASS_LAUNCHER) return;
-    const bool wasWeaponUsed = TryUseWeapon(shooter, item) != nullptr;
+    const bool wasWeaponUsed = TryUseWeapon(shooter, weaponId) != nullptr;
     if (!wasWeaponUsed) return;
-    const auto timing = ScheduleAttack(shooter, item);
-    // The position is checked last, because the search for walls is slow.
+    const auto timing = ReserveAttackTime(shooter, weaponId);
+    // The position is checked last, because the search for walls is slow. A refused shot costs a round, too.
     if (!timing || !CanFireFrom(shooter, start)) return;
-    RunAtAttackTime(*timing, shooter, [this, item, start, target, weapon](Fighter& fighter) {
+    RunAtAttackTime(*timing, shooter, [this, weaponId, start, target, weapon](Fighter& fighter) {
         const auto trajectory = weapon->TrajectoryTo(start, target);
         const auto path = realm_.tables.walls.ProjectilePath(MapId(), trajectory);
-        fighter.LaunchProjectile(item, *weapon, path, Now());
+        fighter.LaunchProjectile(weaponId, *weapon, path, Now());
         SYNC_FIRE_LAUNCHER push;
         push.CI = static_cast<std::int16_t>(fighter.index);  // the shooter
-        push.WI = item;                                      // weapon
+        push.WI = weaponId;                                  // weapon
         push.SP = start;                                     // start of its path
         push.DP = target;                                    // where the shooter has aimed
         Broadcast(push, fighter.player);
@@ -394,26 +403,26 @@ void Match::BroadcastExplosion(const Fighter& shooter, const glm::vec3& explosio
 // Handles the report that a launcher's projectile has exploded: shows the explosion on the other clients, and
 // damages the players whom it has hit. DamageByExplosion() checks each of them.
 void Match::ExplodeProjectile(Fighter& shooter, const UPDATE_EXPLOSION_LAUNCHER& report) {
-    const int item = report.WI;
+    const int weaponId = report.WI;
     const glm::vec3 explosionPosition = report.EP;
     const std::vector<std::int16_t>& reportedVictims = report.CIL;
-    const WeaponData* weapon = FindWeaponData(item);
-    const bool wasFired = shooter.weaponStates.contains(item);
+    const WeaponData* weapon = FindWeaponData(weaponId);
+    const bool wasFired = shooter.weaponStates.contains(weaponId);
     if (!weapon || weapon->Class != WEAPON_CLASS_LAUNCHER || !wasFired) return;
 
     // After a network delay, this report arrives together with the one about the shot. If that shot is
-    // scheduled for later, the explosion has to wait for it.
-    const double secondsUntilShot = shooter.LastShotTime(item, *weapon) - Now();
+    // scheduled for later, this report is handled again after the shot.
+    const double secondsUntilShot = shooter.LastScheduledShotTime(weaponId, *weapon) - Now();
     if (secondsUntilShot > 0)
         return ScheduleInRound(secondsUntilShot, shooter,
                                [this, report](Fighter& fighter) { ExplodeProjectile(fighter, report); });
 
-    Projectile* const projectile = shooter.FindProjectileToExplode(item, explosionPosition, Now());
+    Projectile* const projectile = shooter.FindProjectileToExplode(weaponId, explosionPosition, Now());
     if (!projectile) return;
     projectile->isExplosionShown = true;
     const std::vector<std::int16_t> victims = OnlyPresentFighters(reportedVictims);
     BroadcastExplosion(shooter, explosionPosition, victims);
-    for (const int victim : victims) DamageByExplosion(shooter, item, explosionPosition, victim);
+    for (const int victim : victims) DamageByExplosion(shooter, weaponId, explosionPosition, victim);
 }
 
 // Whether walls protect the victim from an explosion. Grenades aren't checked, because they can lie half in
@@ -426,24 +435,26 @@ bool Match::IsBehindWall(const Fighter& victim, const glm::vec3& explosionPositi
 }
 
 // Damages a player whom an explosion has hit on the attacker's client. Each explosion damages a player once.
-void Match::DamageByExplosion(Fighter& attacker, int item, const glm::vec3& explosionPosition,
+void Match::DamageByExplosion(Fighter& attacker, int weaponId, const glm::vec3& explosionPosition,
                               int victimIndex) {
     Fighter* const victim = FindByIndex(victimIndex);
     if (phase_ != Phase::Playing || !victim || victim->IsObserver()) return;
-    const bool wasRecorded = attacker.TryRecordExplosionVictim(item, explosionPosition, victimIndex, Now());
-    // The report has come too early, or the explosion has damaged the victim already. In both cases, the
-    // report is handled again at the next explosion, which only counts if it is at the same position.
+    const bool wasRecorded =
+        attacker.TryRecordExplosionVictim(weaponId, explosionPosition, victimIndex, Now());
+    // Either no projectile can have exploded there yet, or the one that has exploded has damaged this victim
+    // already. In both cases, the report may be about the next projectile, and is checked again when that
+    // explodes. A victim waits only once for each projectile, so that this comes to an end.
     if (!wasRecorded)
         return RunAtNextExplosionOf(attacker, victimIndex, [=, this](Fighter& thrower) {
-            DamageByExplosion(thrower, item, explosionPosition, victimIndex);
+            DamageByExplosion(thrower, weaponId, explosionPosition, victimIndex);
         });
 
-    const WeaponData& weapon = *FindWeaponData(item);
+    const WeaponData& weapon = *FindWeaponData(weaponId);
     if (IsBehindWall(*victim, explosionPosition, attacker, weapon)) return;
     double damage = weapon.ExplosionDamage(victim->MinRecentDistanceTo(explosionPosition, Now()));
     const bool isFriendlyFire = victim == &attacker || !AreEnemies(*victim, attacker);
     if (isFriendlyFire) damage *= DamageRules::FriendlyFireFactor(DamageRules::AttackKind::Explosion);
-    DealDamage(*victim, attacker, damage, item, kBodyHitBox);
+    DealDamage(*victim, attacker, damage, weaponId, kBodyHitBox);
 }
 
 // ---- damage ----
@@ -452,7 +463,8 @@ void Match::FallToDeath(Fighter& victim, const UPDATE_SUICIDE&) {
     if (phase_ == Phase::Playing && victim.isAlive) DieWithoutKiller(victim);
 }
 
-// Kills a player who has fallen. The protocol needs a killer for each death, so that the victim is his own.
+// Kills a player who has fallen. The protocol needs a killer for each death, so that the victim is sent as
+// his own killer.
 void Match::DieWithoutKiller(Fighter& victim) {
     constexpr int kNoWeapon = 0;
     Kill(victim, victim, kNoWeapon, kBodyHitBox);
@@ -489,28 +501,29 @@ int Match::ReduceHealth(Fighter& victim, int hitBox, double damage, DamageRules:
 
 // Returns whether the weapon hurts by bullets, blows or an explosion, because armour protects differently
 // against them. A weapon without a row in the weapon table can only be the bomb, which explodes.
-DamageRules::AttackKind Match::AttackKindOf(int weapon) const {
-    const WeaponData* weaponData = FindWeaponData(weapon);
+DamageRules::AttackKind Match::AttackKindOf(int weaponId) const {
+    const WeaponData* weaponData = FindWeaponData(weaponId);
     const bool isBomb = !weaponData;
     return isBomb ? DamageRules::AttackKind::Explosion : DamageRules::AttackKindOf(weaponData->Class);
 }
 
-// Damages a fighter, tells all clients, and kills him if no health is left. All attacks between players end
-// here, so that protection after a spawn, armour and assists are the same for each of them.
-void Match::DealDamage(Fighter& victim, Fighter& attacker, double damage, int weapon, int hitBox) {
+// Damages a fighter, tells all clients, and kills him if no health is left. Every attack of a player on
+// another one calls this function, so that protection after a spawn, armour and assists work the same for all
+// of them.
+void Match::DealDamage(Fighter& victim, Fighter& attacker, double damage, int weaponId, int hitBox) {
     if (damage <= 0 || !victim.isAlive || Now() < victim.invulnerableUntil) return;
     RememberAttacker(victim, attacker);
-    const int lostHealth = ReduceHealth(victim, hitBox, damage, AttackKindOf(weapon));
+    const int lostHealth = ReduceHealth(victim, hitBox, damage, AttackKindOf(weaponId));
     SYNC_DAMAGE push;
     push.victimCharIndex = static_cast<std::int16_t>(victim.index);
     push.attackerIndex = static_cast<std::int16_t>(attacker.index);
     push.damage = static_cast<std::int16_t>(lostHealth);
     push.hitNodeType = static_cast<std::int16_t>(hitBox);  // part of the body
     push.health = static_cast<std::int16_t>(victim.health);
-    push.WID = weapon;                                   // item id of the weapon
+    push.WID = weaponId;                                 // item id of the weapon
     push.AC = static_cast<std::uint8_t>(victim.armour);  // armour that is left
     Broadcast(push);
-    if (victim.health <= 0) Kill(victim, attacker, weapon, hitBox);
+    if (victim.health <= 0) Kill(victim, attacker, weaponId, hitBox);
 }
 
 // ---- kills ----
@@ -526,25 +539,25 @@ void Match::BroadcastStat(const Fighter& fighter, eUserReplicationInfoType stat,
 
 // Kills a fighter, tells all clients, and counts the kill. Between rounds, players can still be killed, but
 // nothing is counted. `attacker` is the victim himself if he has fallen or blown himself up.
-void Match::Kill(Fighter& victim, Fighter& attacker, int weapon, int hitBox) {
+void Match::Kill(Fighter& victim, Fighter& attacker, int weaponId, int hitBox) {
     const bool isCounted = phase_ == Phase::Playing;
     victim.isAlive = false;
     victim.killStreak = 0;
     victim.health = 0;
     Fighter* const assister = isCounted ? FindAssister(victim, attacker) : nullptr;
-    SYNC_DIE death = KillMessage(victim, attacker, assister, weapon, hitBox);
+    SYNC_DIE death = KillMessage(victim, attacker, assister, weaponId, hitBox);
     death.dp = DropWeaponOnDeath(victim);  // the weapon that he drops
     Broadcast(death);
     OnDeathOrLeave(victim);
-    if (isCounted) CountDeath(victim, attacker, assister, weapon, hitBox);
+    if (isCounted) CountDeath(victim, attacker, assister, weaponId, hitBox);
 }
 
 // Counts a death for the victim, the attacker and the player who has helped him, if there is one, and tells
 // all clients their new scores. Then the game mode decides what follows.
-void Match::CountDeath(Fighter& victim, Fighter& attacker, Fighter* assister, int weapon, int hitBox) {
+void Match::CountDeath(Fighter& victim, Fighter& attacker, Fighter* assister, int weaponId, int hitBox) {
     ++victim.deaths;
     const bool isEnemyKilled = &victim != &attacker && AreEnemies(victim, attacker);
-    if (isEnemyKilled) CountKill(attacker, weapon, hitBox);
+    if (isEnemyKilled) CountKill(attacker, weaponId, hitBox);
     if (assister) CountAssist(*assister);
     if (isEnemyKilled) BroadcastStat(attacker, Score, attacker.Score());
     BroadcastStat(victim, Death, victim.deaths);
@@ -559,7 +572,7 @@ DropItem Match::DropWeaponOnDeath(const Fighter& victim) {
     const int dropId = nextDropId_++;
     drop.GUID = dropId;            // the id by which messages identify the dropped weapon
     drop.RM = kDroppedWeaponTime;  // seconds until it disappears
-    drop.pos = FallStartingAt(victim.position);
+    drop.pos = DropPathFrom(victim.position);
     if (victim.weapons.empty()) return drop;
     const EquipWeaponInfo& first = victim.weapons.front();
     const int slot = first.ES, item = first.WID, magazine = first.MG, reserve = first.CMA;
@@ -577,10 +590,10 @@ void Match::CountAssist(Fighter& assister) {
 }
 
 // Counts a killed enemy for the score, the account's record and missions.
-void Match::CountKill(Fighter& attacker, int weapon, int hitBox) {
+void Match::CountKill(Fighter& attacker, int weaponId, int hitBox) {
     ++attacker.kills;
     // Missions can ask for kills with a pistol, a knife or a grenade.
-    const WeaponData* weaponData = FindWeaponData(weapon);
+    const WeaponData* weaponData = FindWeaponData(weaponId);
     if (weaponData && weaponData->TargetSlot >= 0 && weaponData->TargetSlot < kWeaponSlotCount)
         ++attacker.killsBySlot[static_cast<std::size_t>(weaponData->TargetSlot)];
     CountSpecialKills(attacker, hitBox);
@@ -609,7 +622,7 @@ void Match::CountSpecialKills(Fighter& attacker, int hitBox) {
 Fighter* Match::FindAssister(const Fighter& victim, const Fighter& attacker) const {
     for (const auto& fighter : fighters_) {
         const bool isInvolved = fighter.get() == &victim || fighter.get() == &attacker;
-        if (fighter->player->account.id == victim.previousAttacker && !isInvolved &&
+        if (fighter->player->account.id == victim.previousAttackerAccount && !isInvolved &&
             AreEnemies(*fighter, victim))
             return fighter.get();
     }
@@ -650,14 +663,14 @@ void Match::BreakObject(Fighter& fighter, const UPDATE_BREAK_OBJECT& report) {
 // object gets the message, too. Otherwise an older message about another player's switch could arrive later,
 // and leave his client in the wrong state.
 void Match::SwitchObject(Fighter& fighter, const UPDATE_USE_OBJECT& report) {
-    constexpr RateLimit kLimit{.burst = 3,
-                               .secondsPerUse = 2};  // clients that weren't manipulated stay below it
+    constexpr RateLimit kLimit{.burst = 3, .secondsPerUse = 2};  // more than unmodified clients send
     const int object = report.ON;
     const bool isOn = report.S != 0;
     if (object < 0 || object >= kMaxMapObjects) return;
     if (!realm_.rateLimiter.TryConsume(kLimit, "switched objects of " + fighter.player->account.key)) return;
     // Nothing has changed if the object is in the reported state already.
-    const bool hasChanged = isOn ? activeObjects_.insert(object).second : activeObjects_.erase(object) > 0;
+    const bool hasChanged =
+        isOn ? switchedOnObjects_.insert(object).second : switchedOnObjects_.erase(object) > 0;
     if (!hasChanged) return;
     SYNC_USE_OBJECT push;
     push.ON = object;       // the object's number
@@ -695,7 +708,7 @@ Match::DroppedAmmo Match::AmmoOfDroppedWeapon(const UPDATE_DROP_ITEM& report, co
 // Returns the message that shows a dropped weapon on all clients, and which weapon the fighter has in hand
 // now. Clients let the weapon fall from the reported position, unless that is too far from the fighter.
 SYNC_DROP_ITEM Match::DropMessage(const Fighter& fighter, const UPDATE_DROP_ITEM& report, int dropId,
-                                  int droppedWeapon) {
+                                  int droppedWeaponId) {
     const int droppedSlot = report.SI, newSlot = report.NEWSI;
     const EquipWeaponInfo* newWeapon = fighter.WeaponInSlot(newSlot);
     const bool isPositionValid = glm::distance(glm::vec3(report.pos.vP), fighter.position) <= kItemReach;
@@ -705,24 +718,25 @@ SYNC_DROP_ITEM Match::DropMessage(const Fighter& fighter, const UPDATE_DROP_ITEM
     push.NEWSI = newSlot;                       // slot of the weapon in hand now
     push.dropWSI = droppedSlot;                 // slot of the dropped weapon
     push.dp = {.GUID = dropId,                  // id of the dropped weapon
-               .ID = droppedWeapon,             // item id
+               .ID = droppedWeaponId,           // item id
                .RM = kDroppedWeaponTime,        // seconds until it disappears
-               .pos = isPositionValid ? report.pos : FallStartingAt(fighter.position)};
+               .pos = isPositionValid ? report.pos : DropPathFrom(fighter.position)};
     return push;
 }
 
 // Puts a weapon on the ground, with its ammunition, while the fighter changes to another weapon. The server
-// keeps the fighter's own position for the weapon, to check later who is near enough to pick it up.
+// remembers the fighter's position as that of the weapon, to check later who is near enough to pick the
+// weapon up.
 void Match::DropWeapon(Fighter& fighter, const UPDATE_DROP_ITEM& report) {
     const int droppedSlot = report.SI, newSlot = report.NEWSI;
     const auto weapon = std::ranges::find(fighter.weapons, droppedSlot, &EquipWeaponInfo::ES);
     if (!fighter.isAlive || !fighter.hasConfirmedSpawn || weapon == fighter.weapons.end()) return;
-    const int item = weapon->WID, dropId = nextDropId_++;
-    const auto [magazine, reserve] = AmmoOfDroppedWeapon(report, *weapon, fighter.ammo[item]);
-    const SYNC_DROP_ITEM push = DropMessage(fighter, report, dropId, item);
-    AddDroppedWeapon(dropId,
-                     {.item = item, .magazine = magazine, .reserve = reserve, .position = fighter.position});
-    fighter.ammo[item] -= magazine + reserve;
+    const int weaponId = weapon->WID, dropId = nextDropId_++;
+    const auto [magazine, reserve] = AmmoOfDroppedWeapon(report, *weapon, fighter.ammo[weaponId]);
+    const SYNC_DROP_ITEM push = DropMessage(fighter, report, dropId, weaponId);
+    AddDroppedWeapon(
+        dropId, {.item = weaponId, .magazine = magazine, .reserve = reserve, .position = fighter.position});
+    fighter.ammo[weaponId] -= magazine + reserve;
     fighter.weapons.erase(weapon);
     fighter.activeSlot = newSlot;
     Broadcast(push);

@@ -36,9 +36,10 @@ bool PlayerMovement::CanTeleportTo(const glm::vec3& target, double now) const {
            glm::distance(target, *teleportTarget_) <= kMaxDistance;
 }
 
-// Adds the time since the last report to the time that the player can have run. That budget is limited to his
-// network delay, because a slow connection can hold back reports for that long. While positions are rejected,
-// the limit grows, so that a mistake of the server never stops a player for good.
+// The budget is the time that the player has had for running and hasn't used yet. Adds the time since his
+// last report to it. The budget is limited to his network delay, because a slow connection can hold back
+// reports for that long. While positions are rejected, the limit grows, so that a player whose positions are
+// wrongly rejected isn't stuck for good.
 void PlayerMovement::UpdateTravelTimeBudget(double networkDelay, double now) {
     const double elapsed = now - lastUpdate_;
     const double rejectedTime = now - rejectedSince_.value_or(now);
@@ -47,14 +48,15 @@ void PlayerMovement::UpdateTravelTimeBudget(double networkDelay, double now) {
 }
 
 // Moves the player if he can have run to the target since his last position, or was allowed to teleport
-// there. Returns false if neither is possible. If he can only have teleported, the time that he could have
-// run before is lost, because otherwise he could run on with it from the new position.
+// there. Returns false if neither is possible. If he can only have teleported, his unused travel time is set
+// to 0. Otherwise he could use it to run too far from the new position at once.
 bool PlayerMovement::TryTravelTo(const glm::vec3& target, double now) {
     const double travelTime = MinTravelTime(position, target);
     const bool canHaveRun = travelTime <= travelTimeBudget_;
     const bool canHaveTeleported = CanTeleportTo(target, now);
     if (!canHaveRun && !canHaveTeleported) {
-        // The longer positions are rejected, the more travel time UpdateTravelTimeBudget() allows.
+        // While positions are rejected, UpdateTravelTimeBudget() allows more and more travel time, so that
+        // the player isn't stuck for good.
         if (!rejectedSince_) rejectedSince_ = now;
         return false;
     }
@@ -94,8 +96,8 @@ std::optional<double> PlayerMovement::TryMoveTo(const glm::vec3& newPosition, do
     return secondsUntilVisible;
 }
 
-// Returns the smallest distance to where the player was in the last moments, because the attacker aims at a
-// position that is a little old.
+// Returns the smallest distance between the attacker and the positions that this player had in the last
+// moments, because the attacker's screen shows him a little late.
 float PlayerMovement::MinRecentDistanceTo(const glm::vec3& attacker, double now) const {
     constexpr double kMaxAge = 1.5;  // seconds
     float smallest = glm::distance(attacker, position);

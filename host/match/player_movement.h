@@ -15,17 +15,21 @@
 
 namespace host {
 
-inline constexpr double kMaxNetworkDelay = 8;  // seconds; what is delayed for longer may be lost
+// The longest network delay for which the server makes allowances, in seconds.
+inline constexpr double kMaxNetworkDelay = 8;
 
 class PlayerMovement {
 public:
     glm::vec3 position{};
     InterpolatedPosition interpolatedPosition;  // where the other clients show the player
-    int teleportCount = 0;                      // changes with each spawn, so that delayed actions notice it
-    double stationarySince = 0;                 // since when the player has stayed in the same small area
+    // Grows with each spawn and teleport, so that a delayed action can tell whether the player has respawned
+    // meanwhile.
+    int teleportCount = 0;
+    double stationarySince = 0;  // since when the player has stayed in the same small area
 
     void Teleport(const glm::vec3& newPosition, double now);
-    // Lets the player jump to that position once, because raid clients place their players themselves.
+    // Accepts one teleport to that position. At the start of a raid's stage, the client itself moves its
+    // player there, which can be farther than he could have run.
     void AllowTeleportTo(const glm::vec3& target, double now);
     void ClearPositionHistory() { history_.clear(); }
     bool HasSpawned() const { return !history_.empty(); }  // since the player joined the match
@@ -36,7 +40,9 @@ public:
                                     const InterpolatedPosition::IsPathClear& isPathClear);
 
     // Lag compensation: attackers aim at where their clients still show the player.
-    float MinRecentDistanceTo(const glm::vec3& attacker, double now) const;  // the smallest distance
+    // Lag compensation: attackers aim at where their clients still show the player. Returns the smallest
+    // distance between the attacker and the player's recent positions.
+    float MinRecentDistanceTo(const glm::vec3& attacker, double now) const;
     std::vector<glm::vec3> RecentPositions(double networkDelay, double now) const;
 
 private:

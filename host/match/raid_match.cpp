@@ -25,7 +25,7 @@ constexpr int kPlayersWin = 0, kMonstersWin = 1;
 // Durations in seconds.
 constexpr double kPreparationTime = GameDefine::ROUND_START_READY_WAITING_TIME_SEC;
 constexpr int kRevivalDecisionTime = 60;       // a dead player's time to pay for his revival
-constexpr double kMaxRevivalDelay = 15;        // how late his client can get the offer
+constexpr double kMaxRevivalDelay = 15;        // how late his client can get the offer to pay
 constexpr double kProtectionAfterRevival = 8;  // enough to get away from monsters
 
 struct Difficulty {
@@ -44,8 +44,8 @@ double MonsterFraction(const std::vector<int>& percentages, std::size_t players)
     return std::clamp(percentages[index], 1, 100) / 100.0;
 }
 
-// Selects a fraction of the elements of a list at regular intervals, beginning with the first one. With the
-// fraction 0.5, it is every second element.
+// Selects a fraction of the elements of a list, spread evenly over it. With the fraction 0.5, it is every
+// second element, beginning with the first one.
 class FractionSelector {
 public:
     explicit FractionSelector(double fraction) : fraction_(fraction) {}
@@ -61,7 +61,7 @@ private:
     double due_ = 1;  // how many elements are due to be selected; each element adds the fraction
 };
 
-// Describes a box for clients. Without a spawn point (-1), a monster leaves the box behind.
+// Describes a box for clients. `spawnPoint` is -1 for a box that a killed monster leaves behind.
 BoxInfo BoxDescription(int boxId, int item, int spawnPoint) {
     BoxInfo box;
     box.UID = boxId;                                 // id of the box
@@ -130,7 +130,7 @@ std::vector<int> RaidMatch::GunsThatNobodyHas() const {
 }
 
 // Fills the stage's spawn points with boxes and monsters. If only a fraction of the monsters appears, they
-// are taken at regular intervals, beginning with the first one.
+// are spread evenly over the spawn points: with half of the monsters, every second point has one.
 void RaidMatch::AddStage(const MapTool::DataV2::StageData& data, const StageSetup& setup) {
     Stage& stage = stages_.emplace_back();
     stage.data = &data;
@@ -196,11 +196,12 @@ void RaidMatch::AddMonster(const MonsterData& data, const MapTool::SpawnPointDat
     const int monsterId = nextId_++;
     const int health = FullHealthOf(data, setup);
     const int damage = static_cast<int>(data.Damage * setup.monsterDamageFactor);
+    auto& allMonsters = stage.info.mil;
     std::vector<int>& monstersAtStart = stage.info.sml;  // those that are there when the stage begins
-    stage.info.mil.push_back({.UID = monsterId,          // id of the monster
-                              .ID = static_cast<std::uint8_t>(data.ID),       // kind of monster
-                              .RP = static_cast<std::int16_t>(point._index),  // spawn point
-                              .HP = health});                                 // health
+    allMonsters.push_back({.UID = monsterId,             // id of the monster
+                           .ID = static_cast<std::uint8_t>(data.ID),       // kind of monster
+                           .RP = static_cast<std::int16_t>(point._index),  // spawn point
+                           .HP = health});                                 // health
     monstersAtStart.push_back(monsterId);
     Monster& monster = stage.monsters[monsterId];
     monster = {.data = &data,
@@ -243,6 +244,7 @@ SYNC_STAGE_LIST_INFO RaidMatch::StageListFor(const Player& viewer) {
         // The name comes from the database, because a disconnected fighter has no Player.
         const auto account = realm_.accounts.FindById(accountId);
         const std::string name = account ? account->name : "";
+        // Only the player himself gets his secret key; the others get a public one.
         list.ul.push_back({.UKey = Player::KeyShownTo(viewer, accountId),   // the player's key
                            .CI = static_cast<std::int16_t>(fighter.index),  // index in the match
                            .equipWeaponInfos = StartingWeapons(fighter),
@@ -317,13 +319,18 @@ int RaidMatch::RankOf(const Fighter& fighter) const {
     if (isDisconnected)
         for (const auto& [account, other] : disconnected_) players.push_back(other.get());
 
-    // Among equal players, the one who comes first in the match has the better rank.
-    const auto self = std::ranges::find(players, &fighter);
-    const auto isBetter = [&](const Fighter* other) { return other->IsRankedBefore(fighter); };
-    const auto isBetterOrEqual = [&](const Fighter* other) { return !fighter.IsRankedBefore(*other); };
-    const auto betterPlayers =
-        std::count_if(players.begin(), self, isBetterOrEqual) + std::count_if(self, players.end(), isBetter);
-    return 1 + static_cast<int>(betterPlayers);
+    int rank = 1;
+    bool isListedBefore = true;  // players with equal results are ranked by their order in the match
+    for (const Fighter* other : players) {
+        if (other == &fighter) {
+            isListedBefore = false;
+            continue;
+        }
+        const bool isBetter = other->IsRankedBefore(fighter);
+        const bool isEqual = !isBetter && !fighter.IsRankedBefore(*other);
+        if (isBetter || (isEqual && isListedBefore)) ++rank;
+    }
+    return rank;
 }
 
 // The table of prizes has a row for each map, difficulty and place in the list of results.
@@ -355,9 +362,9 @@ void RaidMatch::StartStage() {
 // players can't survive a stage by leaving. ResumeStageClock() starts the time again when a player returns.
 double RaidMatch::StageTime() const { return (fighters_.empty() ? emptySince_ : Now()) - stageStartedAt_; }
 
-// Checks whether the stage ends now because of its time, and starts the timer for that otherwise. In a
-// survival stage (outTime), the players win if one of them is alive at that time. In a stage with a time
-// limit (limitTime), they lose if they haven't cleared it by then.
+// Ends the stage, or the raid, if the time of one of the stage's conditions is up. Otherwise starts timers
+// that check again. In a survival stage (outTime), the players win if one of them is alive when the time is
+// up. In a stage with a time limit (limitTime), they lose if they haven't cleared it by then.
 void RaidMatch::CheckTimeConditions() {
     constexpr double kRoundingError = 0.01;        // seconds
     const bool isClockPaused = fighters_.empty();  // until ResumeStageClock()
@@ -371,17 +378,18 @@ void RaidMatch::CheckTimeConditions() {
         const double timeLeft = duration - StageTime();
         const bool isTimeUp = timeLeft < kRoundingError;
         if (isTimeUp) return isSurvivalStage ? EndSurvivalStage() : EndMatch(kMonstersWin);
-        // Each condition has a timer of its own, and the next condition's timer doesn't stop it.
+        // Each condition has a timer of its own. The first one that runs out normally ends the stage, and the
+        // end of the stage cancels the others.
         AddRoundTimer(timeLeft, [this] { CheckTimeConditions(); });
     }
 }
 
-// Called when the time of a survival stage is up. The players have won the stage if one of them is alive. If
-// all are dead, one of them may have paid for his revival in the last moment, so that the raid is only lost a
-// little later.
+// Called when the time of a survival stage is up. If one of the players is alive, they have won the stage. If
+// all are dead, the raid isn't lost at once. The server waits for a moment, because the message of a player
+// who has paid for his revival may still be on its way.
 void RaidMatch::EndSurvivalStage() {
-    constexpr double kRetryInterval = 0.5;
-    constexpr double kPaymentDelay = 1.5;  // on a slow connection
+    constexpr double kRetryInterval = 0.5;  // seconds
+    constexpr double kPaymentDelay = 1.5;   // seconds that the message about a payment can take
     if (IsAnybodyAlive()) return EndStage();
     if (TimeLeftToRevive() < -kPaymentDelay) return EndMatch(kMonstersWin);
     ScheduleInRound(kRetryInterval, [this] { CheckTimeConditions(); });
@@ -446,8 +454,8 @@ void RaidMatch::RestoreHealth(Fighter& fighter) const {
     fighter.armour = WearsArmour(fighter) ? kFullArmour : 0;
 }
 
-// Heals a living player at the end of a stage. Disconnected players are healed, too, and told when they
-// return.
+// Heals a living player at the end of a stage. Disconnected players are healed, too, and their clients get
+// the new health when they return.
 void RaidMatch::HealAfterStage(Fighter& fighter) {
     const bool isDead = fighter.health == 0;
     if (isDead) return;
@@ -562,8 +570,8 @@ void RaidMatch::ChangeMonsterState(Fighter& sender, const UPDATE_MONSTER_CHANGE_
 // Returns the seconds for which the victim can still step back from an attack. His client shows the attack
 // later than the monster controller's, so that he gets the time that messages take to his client and back.
 double RaidMatch::SecondsToDodge(const Fighter& victim) const {
-    // In seconds. The monster controller's client waits for so long before it reports most hits, so that a
-    // part of the time is over already.
+    // The monster controller's client reports most hits only after this delay, in seconds. That part of the
+    // victim's time to dodge is over when the report arrives.
     constexpr double kReportDelay = 0.1;
     constexpr double kMaxDelay = 0.5;
     const bool isController = victim.index == monsterControllerIndex_;  // he has seen the attack at once
@@ -679,7 +687,7 @@ SYNC_DIE RaidMatch::DeathMessage(const Fighter& fighter) {
     SYNC_DIE push;
     push.charIndex = push.killerIndex = push.assistCharIndex = static_cast<std::int16_t>(fighter.index);
     push.hitNode = kBodyHitBox;
-    push.dp.pos = FallStartingAt(fighter.position);
+    push.dp.pos = DropPathFrom(fighter.position);
     push.RDW = kRevivalDecisionTime;  // seconds to decide
     return push;
 }
@@ -707,15 +715,16 @@ ANS_PLAYER_REVIVAL RaidMatch::HandleRevivalDecision(Fighter& fighter, const REQ_
     return answer;
 }
 
-// Lets a dead or returning player play on, and tells all clients except that of `excluded`. The caller has
-// restored the health of a dead player before. The player is placed where he is safe, and protected for some
-// seconds, because monsters could kill him again at once.
+// Lets a player play on after his death or a disconnect, and tells all clients except that of `excluded`.
+// That is a player who has just returned: his client gets the same in the answer to his request to join. The
+// caller has restored the health of a dead player before. The player is placed where he is safe, and
+// protected for some seconds, because monsters could kill him again at once.
 void RaidMatch::Revive(Fighter& fighter, const Player* excluded) {
     fighter.isAlive = true;
     fighter.invulnerableUntil = Now() + kProtectionAfterRevival;
     fighter.Teleport(RevivalPosition(fighter), Now());
-    SYNC_PLAYER_REVIVAL revival;  // lets the others read that the player is back
-    revival.UT = kRevived;
+    SYNC_PLAYER_REVIVAL revival;                            // lets the others read that the player is back
+    revival.UT = kRevived;                                  // the only value that clients don't ignore
     revival.CI = static_cast<std::int16_t>(fighter.index);  // player
     Broadcast(revival, excluded);
     SYNC_RESPAWN respawn;  // places the player
@@ -848,7 +857,8 @@ void RaidMatch::AddReturningPlayerState(Fighter& fighter, RaidSnapshotInfo& snap
 // Lets a player play on after his return. If he was dead when he lost his connection, he still is, and can
 // decide about his revival again.
 void RaidMatch::ReviveOrOfferRevival(Fighter& fighter) {
-    constexpr double kTimeToSeeRaid = 2;  // seconds before the player is told that the raid is lost
+    // In seconds. If nobody can play on, the returning player sees the raid for this long before it ends.
+    constexpr double kTimeToSeeRaid = 2;
     const bool isDead = fighter.health == 0;
     if (isDead) {
         OfferRevival(fighter);
@@ -938,23 +948,23 @@ void RaidMatch::DamageMonstersByExplosion(Fighter& thrower, const std::vector<st
 }
 
 // Damages the monsters that a shot or a melee attack has hit. The report contains a monster's id for each
-// pellet that has hit one. Attacks that arrive together after a network delay take effect one after the
-// other, so that the damage can follow a little later.
+// pellet that has hit one. If several attacks arrive together after a network delay, they take effect one
+// after the other. Their damage can therefore come a little later.
 void RaidMatch::DamageMonstersByWeapon(Fighter& attacker, const UPDATE_PLAYER_ATTACK_MONSTER& report) {
-    const int item = report.weaponIndex;
+    const int weaponId = report.weaponIndex;
     const std::vector<std::int16_t>& hitMonsters = report.ml;
-    const WeaponData* weapon = FindWeaponData(item);
+    const WeaponData* weapon = FindWeaponData(weaponId);
     if (!weapon) return;
     const int pelletsPerShot = std::max(weapon->ShotsPerAmmo, 1);
     if (std::ssize(hitMonsters) > pelletsPerShot) return;
-    const bool wasWeaponUsed = TryUseWeapon(attacker, item) != nullptr;
+    const bool wasWeaponUsed = TryUseWeapon(attacker, weaponId) != nullptr;
     if (!wasWeaponUsed) return;
-    const auto timing = ScheduleAttack(attacker, item);
+    const auto timing = ReserveAttackTime(attacker, weaponId);
     if (!timing) return;
     const std::map<int, MonsterHit> hitsByMonster = FindMonsterHits(attacker, *weapon, report);
-    RunAtAttackTime(*timing, attacker, [this, hitsByMonster, item](Fighter& fighter) {
+    RunAtAttackTime(*timing, attacker, [this, hitsByMonster, weaponId](Fighter& fighter) {
         for (const auto& [monsterId, hit] : hitsByMonster) {
-            const bool hasStageEnded = DamageMonster(fighter, monsterId, item, hit);
+            const bool hasStageEnded = DamageMonster(fighter, monsterId, weaponId, hit);
             if (hasStageEnded) return;
         }
     });
@@ -992,27 +1002,27 @@ std::map<int, RaidMatch::MonsterHit> RaidMatch::FindMonsterHits(const Fighter& a
 }
 
 // Damages a monster that an explosion has hit on the thrower's client, and returns whether that has ended the
-// stage. After a network delay, the report can arrive together with the one about the throw. Then the damage
-// follows when the projectile explodes.
+// stage. After a network delay, the report can arrive before the projectile explodes on the server. Then the
+// monster is damaged at the explosion.
 bool RaidMatch::DamageMonsterByExplosion(Fighter& thrower, int monsterId) {
     const Monster* monster = FindLivingMonster(monsterId);
     if (!monster) return false;
     Projectile* const projectile = thrower.FindProjectileExplodedNear(PositionOf(*monster), monsterId, Now());
     if (!projectile) {
         RunAtNextExplosionOf(thrower, monsterId, [this, monsterId](Fighter& fighter) {
-            // Nobody needs to know then whether the stage has ended.
+            // The result isn't needed here, because no other monsters are damaged in this call.
             DamageMonsterByExplosion(fighter, monsterId);
         });
         return false;
     }
     projectile->damagedVictims.insert(monsterId);  // the same explosion can't damage it twice
-    const int damage = FindWeaponData(projectile->item)->AmmoDamage;
-    return DamageMonster(thrower, monsterId, projectile->item,
+    const int damage = FindWeaponData(projectile->weaponId)->AmmoDamage;
+    return DamageMonster(thrower, monsterId, projectile->weaponId,
                          {.damage = static_cast<std::int16_t>(damage), .hitBoxes = {kBodyHitBox}});
 }
 
 // Damages a monster, and tells all clients. Returns whether the monster's death has ended the stage.
-bool RaidMatch::DamageMonster(Fighter& attacker, int monsterId, int weapon, const MonsterHit& hit) {
+bool RaidMatch::DamageMonster(Fighter& attacker, int monsterId, int weaponId, const MonsterHit& hit) {
     Monster* const monster = FindLivingMonster(monsterId);
     if (!monster) return false;
     monster->health = std::max(monster->health - hit.damage, 0);
@@ -1021,12 +1031,12 @@ bool RaidMatch::DamageMonster(Fighter& attacker, int monsterId, int weapon, cons
     push.AI = static_cast<std::int16_t>(attacker.index);  // index of the attacker
     push.MD = hit.damage;                                 // damage
     push.MH = monster->health;                            // the monster's remaining health
-    push.WID = weapon;                                    // item id of the weapon
+    push.WID = weaponId;                                  // item id of the weapon
     push.hbt = hit.hitBoxes;                              // where each pellet has hit
     Broadcast(push);
     if (monster->health > 0) return false;
     KillMonster(attacker, monsterId, *monster);
-    const bool isStageCleared = IsStageCleared(monsterId);
+    const bool isStageCleared = IsStageCleared(monsterId);  // some stages end with a certain monster
     if (isStageCleared) EndStage();
     return isStageCleared;
 }
@@ -1092,8 +1102,8 @@ void RaidMatch::TakeSupply(Fighter& fighter, const UPDATE_STAGE_GET_ITEM& report
     push.FT = box.supply->FuncType;                      // effect
     push.TV = ApplySupply(*box.supply, fighter);         // the new health, or how much was refilled
     Broadcast(push);
-    if (!IsBoxOfMap(boxId)) return;  // a monster's box stays empty
-    RecordOpenedBox(boxId, fighter);
+    if (!IsBoxOfMap(boxId)) return;   // a box that a monster has left behind stays empty
+    RecordOpenedBox(boxId, fighter);  // the first opening can cost him his points
     RefillBoxLater(boxId, [&box] { box.isFull = true; });
 }
 
@@ -1112,9 +1122,9 @@ ANS_GET_DROP_ITEM RaidMatch::PickUpWeapon(Fighter& fighter, const REQ_GET_DROP_I
     const int boxId = request.GUID;
     const auto found = droppedWeapons_.find(boxId);
     const DroppedWeapon weapon = found == droppedWeapons_.end() ? DroppedWeapon() : found->second;
-    const ANS_GET_DROP_ITEM answer = Match::PickUpWeapon(fighter, request);  // throws if it isn't there
+    const ANS_GET_DROP_ITEM answer = Match::PickUpWeapon(fighter, request);  // throws if he can't take it
     if (IsBoxOfMap(boxId)) {
-        RecordOpenedBox(boxId, fighter);
+        RecordOpenedBox(boxId, fighter);  // the first opening can cost him his points
         RefillBoxLater(boxId, [this, boxId, weapon] { droppedWeapons_[boxId] = weapon; });
     }
     return answer;

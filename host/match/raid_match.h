@@ -76,7 +76,7 @@ private:
     void CheckForWinner() override;
     bool EndsSoon() const override { return true; }
     std::optional<Winner> WinnerWithoutOpponents() const override;
-    std::vector<int> VictoryStatistics() const override { return {}; }
+    std::vector<int> VictoryStatIndices() const override { return {}; }
     int ScorePerExperiencePoint() const override { return kRaidScorePerExperiencePoint; }
     double LoserRewardFraction() const override;
     std::vector<Gift> PrizesFor(const Fighter& fighter, bool hasWon) const override;
@@ -153,7 +153,7 @@ private:
     void DamageMonstersByExplosion(Fighter& thrower, const std::vector<std::int16_t>& hitMonsters);
     // Both return whether the stage has ended with this hit.
     bool DamageMonsterByExplosion(Fighter& thrower, int monsterId);
-    bool DamageMonster(Fighter& attacker, int monsterId, int weapon, const MonsterHit& hit);
+    bool DamageMonster(Fighter& attacker, int monsterId, int weaponId, const MonsterHit& hit);
     glm::vec3 PlaceDroppedBox(const Monster& monster);
     void KillMonster(Fighter& attacker, int monsterId, const Monster& monster);
 

@@ -31,7 +31,7 @@ private:
     }
     void PlaceRoundItems() override;
     void OnTimeUp() override;
-    std::vector<int> VictoryStatistics() const override { return {kMatchesWon, kEliminationMatchesWon}; }
+    std::vector<int> VictoryStatIndices() const override { return {kMatchesWon, kEliminationMatchesWon}; }
 };
 
 }  // namespace host

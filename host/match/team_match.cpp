@@ -54,9 +54,9 @@ void TeamMatch::AddPoint(int team) {
     Broadcast(score);
 }
 
-// Counts how often in a row a player has killed himself or a team mate, and starts anew if he has lived long
-// before. From the second time on, he respawns later: see RespawnLater(). Otherwise he could get new grenades
-// sooner by killing himself.
+// Counts how often in a row a player has killed himself or a team mate. The count starts again if the player
+// has lived for some time since his last spawn. From the second time on, he respawns later: see
+// RespawnLater(). Otherwise he could get new grenades sooner by killing himself.
 void TeamMatch::CountSelfKill(Fighter& fighter) const {
     constexpr double kNormalLifetime = 20;  // seconds
     const bool hasLivedLong = Now() > fighter.invulnerableUntil + kNormalLifetime;

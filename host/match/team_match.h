@@ -43,8 +43,8 @@ private:
         return FindByIndex(winner) == &fighter;
     }
     int WinnerShownTo(const Fighter& viewer, Winner winner) const override;
-    // Death matches have no counter of their own.
-    std::vector<int> VictoryStatistics() const override { return {kMatchesWon}; }
+    // A victory only counts for the number of all won matches: there is no separate one for death matches.
+    std::vector<int> VictoryStatIndices() const override { return {kMatchesWon}; }
 };
 
 }  // namespace host
