@@ -1,5 +1,4 @@
-// Tools for the designers of raid maps, to be used by a future map editor. The game itself doesn't need
-// them.
+// Tools for the designers of raid maps, to be used by a future map editor. The game itself doesn't need them.
 //
 // The old file format (DataV1) has a folder for each map and a file for each stage. It can be converted into
 // the new format (DataV2), one file for all maps. CamController is a camera that flies over the map.

@@ -53,8 +53,7 @@ glm::vec3 FindLanding(const glm::vec3& position, const glm::vec3& pathEnd) {
     return pathBack.status == NavPath::NotFound ? pathEnd : pathBack.corners.back();
 }
 
-// Returns whether a leap would carry a monster through the player, who would see only the inside of its
-// body.
+// Returns whether a leap would carry a monster through the player, who would see only the inside of its body.
 bool PassesThroughPlayer(const glm::vec3& from, const glm::vec3& to, const glm::vec3& playerPosition) {
     constexpr float kMinDistance = 2;  // from the player, so that the bodies don't overlap
     const glm::vec2 leap(to.x - from.x, to.z - from.z);
@@ -150,8 +149,7 @@ std::optional<AttackRoute> FindAttackRoute(const MonsterRow& row, const glm::vec
     if (path.status == NavPath::Complete) return AttackRoute{attackPosition};
     if (path.status == NavPath::NotFound) return std::nullopt;
 
-    // The end of the path is as near as the monster can walk. If it is there already, it needs another
-    // route.
+    // The end of the path is as near as the monster can walk. If it is there already, it needs another route.
     const glm::vec3 pathEnd = path.corners.back();
     const bool isAtPathEnd = IsSamePosition(pathEnd, monsterPosition);
     const bool canAttackFromPathEnd = !isAtPathEnd && CanAttack(row, playerPosition, pathEnd);
@@ -199,8 +197,7 @@ bool CanLeap(const glm::vec3& from, const glm::vec3& to, float maxDistance) {
 namespace {
 
 // Returns the next position of a monster that circles around a player at `distance`: to the left, or to the
-// right if walls leave more room there. `fromPlayer` is the horizontal offset from the player to the
-// monster.
+// right if walls leave more room there. `fromPlayer` is the horizontal offset from the player to the monster.
 glm::vec3 MoveAroundPlayer(const glm::vec3& playerPosition, const glm::vec3& monsterPosition,
                            const glm::vec3& fromPlayer, float distance) {
     constexpr float kCircleStep = 50;        // degrees

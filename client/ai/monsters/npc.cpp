@@ -400,7 +400,7 @@ void NormalZombieSyncObject::Hit(int attackerIndex, int /*damage*/,
     // A player who attacks loses the protection that each respawn gives.
     player->_ignoredByMonstersUntil = 0;
 
-    // When the local player hits a monster, this client shows the blood immediately, without the server.
+    // This client has already shown the blood of the local player's shots when he fired them.
     const bool isBloodAlreadyShown = IsLocalPlayer(attackerIndex);
     if (isBloodAlreadyShown) return;
     for (const std::uint8_t hitBox : hitBoxes)

@@ -150,8 +150,7 @@ void HostDecisionState::SendState(std::int16_t state) {
     PVEMode::Current()->SendMonsterState(Monster()._uid, state);
 }
 
-// Sends where the monster walks or leaps to. All clients move it there when the server passes the message
-// on.
+// Sends where the monster walks or leaps to. All clients move it there when the server passes the message on.
 void HostDecisionState::SendMove(const glm::vec3& destination) {
     isSyncSend = true;  // no further decision until the server has answered
     _sendTime = Now();
@@ -199,8 +198,7 @@ void SearchZomebieState::Decide(const PlayerList& playerList) {
     AttackOrApproach(playerList, FindFirstPlayerInSight(playerList));
 }
 
-// Chases the nearest player or the last shooter. If there is neither, the monster walks to a random
-// position.
+// Chases the nearest player or the last shooter. If there is neither, the monster walks to a random position.
 void RamdomMoveState::Decide(const PlayerList& playerList) {
     const int nearestPlayer = FindNearestPlayer(playerList);
     const int target = nearestPlayer >= 0 ? nearestPlayer : FindShooter(playerList);

@@ -349,7 +349,7 @@ AIManager::Zombie AIManager::CreateZombie(int uid, int zombieID) {
     if (!row || !ReadZombieInfo(*row, info)) return nullptr;
     const float healthFactor = MultiZombieHP, damageFactor = MultiZombieAttack;
     SetStrength(info, *row, healthFactor, damageFactor);
-    info.ZombieID = zombieID;  // the zombie's kind
+    info.ZombieID = zombieID;  // the zombie's kind, which its projectiles need
     info.Index = uid;          // this zombie's own number
 
     const std::string& modelName = row->BundleName;

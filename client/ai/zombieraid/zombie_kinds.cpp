@@ -652,8 +652,7 @@ void ABRSamZacoZombie::LetFollowersWalk() {
     }
 }
 
-// Walks to the target. A follower walks beside its leader instead, who also tells the followers when to
-// walk.
+// Walks to the target. A follower walks beside its leader instead, who also tells the followers when to walk.
 Coroutine ABRSamZacoZombie::Move() {
     if (!IsJumping()) {
         FollowLeader();
@@ -673,7 +672,8 @@ void ABRSamZacoZombie::LetFollowersAttack(const Game3rdPlayer& target) {
     }
 }
 
-// Attacks the target. The events of the animation turn on the collider that hurts players.
+// Attacks the target. The events of the animation turn on the collider that hurts players. Without a target,
+// the attack ends immediately, and the zombie stands still until the state "Idle" has found a new target.
 Coroutine ABRSamZacoZombie::Attack() {
     StopMoving();
     const Player player = Target();
