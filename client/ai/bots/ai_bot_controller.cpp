@@ -23,7 +23,12 @@ using namespace engine;
 namespace {
 
 constexpr glm::vec3 kForward{0, 0, 1};
-constexpr float kArrivalDistance = 3;  // metres from its destination at which a bot has arrived
+
+// A bot has arrived when it is at most this many metres away from its destination.
+constexpr float kArrivalDistance = 3;
+
+// The state of dead bots, and of all bots after the end of a round.
+constexpr auto kInactive = eAIBotState::Dead;
 
 double GameTime() { return World::current->clock.gameTime; }
 
@@ -106,10 +111,9 @@ void AIBotController::ChangeState(eAIBotState state) {
     if (_nextState != eAIBotState::Dead) _nextState = state;
 }
 
-// Runs the bot's AI for one frame. At the end of a round, bots that are still alive also enter the state
-// Dead, in which they stand still.
+// Runs the bot's AI for one frame. At the end of a round, bots that are still alive stop and stand still.
 void AIBotController::OnUpdate() {
-    if (IsRoundOver(botGameMode->phase) && !gamePlayer->IsDead) ChangeState(eAIBotState::Dead);
+    if (IsRoundOver(botGameMode->phase) && !gamePlayer->IsDead) ChangeState(kInactive);
     SwitchState();
     UpdateState();
     MovePlayer();
@@ -143,7 +147,7 @@ void AIBotController::EnterState() {
             return StartWalking();
         case eAIBotState::Attack:
             return StartFighting();
-        case eAIBotState::Dead:  // also the state of living bots when the round is over
+        case kInactive:
             return StandStill();
     }
 }
@@ -158,12 +162,15 @@ void AIBotController::StartWalking() {
     const auto& nextWaypoint = curTargetPoint;
     if (!nextWaypoint) return ChangeState(eAIBotState::Idle);
     _navAgent->SetDestination(nextWaypoint->Pos());
-    _lastMovedTime = GameTime();  // A bot that has just started to walk isn't stuck.
+    // Restarts the time that CheckStuck() measures, because a bot that has only just started to walk isn't
+    // stuck.
+    _lastMovedTime = GameTime();
     _stateCoroutine = RunCoroutine(LookAround());
 }
 
 void AIBotController::StartFighting() {
-    _lastContactTime = GameTime();  // Long after its last fight, a bot searches for enemies.
+    // Restarts the time after which a bot without a fight goes to the nearest enemy.
+    _lastContactTime = GameTime();
     _stateCoroutine = RunCoroutine(Fight());
     _strafeCoroutine = RunCoroutine(Strafe());
 }
@@ -178,8 +185,8 @@ void AIBotController::StandStill() {
     gamePlayer->SetGoalPos(gamePlayer->GetPos(), kNoVelocity);
 }
 
-// Chooses a new destination when a walking bot has arrived or is stuck, and keeps a fighting bot aimed at its
-// target.
+// Chooses a new destination when a walking bot has arrived or is stuck, and keeps a fighting bot aimed at
+// its target.
 void AIBotController::UpdateState() {
     if (_curState == eAIBotState::Move && !IsClimbing()) {
         const bool hasArrived = _navAgent->RemainingDistance() <= kArrivalDistance;
@@ -199,8 +206,8 @@ Coroutine AIBotController::Rest() {
 
 // ---- movement ----
 
-// Moves the bot's player to the position of its navigation agent, through the function that moves remote
-// players in online matches.
+// Moves the bot's player to the position of its navigation agent. SetGoalPos() moves and animates the
+// player's body like that of a remote player in an online match.
 void AIBotController::MovePlayer() {
     if (!_navAgent->IsEnabled()) return;
     _navAgent->speed = levelTable.RunMoveSpeed;
@@ -209,7 +216,7 @@ void AIBotController::MovePlayer() {
 }
 
 // Returns whether the bot has hardly moved for kMaxStuckTime, for example because two bots block each other
-// in a narrow passage. After each result `true`, the time is measured anew.
+// in a narrow passage. When the function returns true, it starts to measure the time from zero again.
 bool AIBotController::CheckStuck() {
     constexpr float kMinMovement = 1;
     constexpr double kMaxStuckTime = 1.5;  // seconds
@@ -253,7 +260,8 @@ bool AIBotController::GoToNearestEnemy() {
 }
 
 // Sends the bot to a random waypoint near an enemy's position, so that the bot doesn't always come from the
-// same side. Returns false if no such waypoint can be reached on a safe path.
+// same side. Returns false if there is no such waypoint, or if all paths to them pass positions where
+// teammates have just died.
 bool AIBotController::GoToWaypointNear(const glm::vec3& position) {
     constexpr float kMaxDistance = 35;
     std::vector<Ref<StrategicPoint>> waypoints;
@@ -316,21 +324,32 @@ namespace {
 // How a player climbs a ladder: vertically along the rungs, and then over the upper edge to the top.
 struct ClimbPath {
     glm::vec3 lowestRung, highestRung, top;
-    float height;      // of the rungs
-    float stepLength;  // from the highest rung to the top
+    float height;            // from the lowest to the highest rung
+    float lengthAcrossEdge;  // from the highest rung to the top
+
+    float Length() const { return height + lengthAcrossEdge; }
 };
 
 ClimbPath FindClimbPath(const glm::vec3& foot, const glm::vec3& top) {
-    constexpr float kRungsOffset = 0.2f;  // horizontal position of the rungs: 0 is the foot, 1 the top
+    // Where the rungs stand on the horizontal way from the foot (0) to the top (1) of the ladder.
+    constexpr float kRungsOffset = 0.2f;
     const glm::vec3 lowestRung = Lerp(foot, {top.x, foot.y, top.z}, kRungsOffset);
     const glm::vec3 highestRung(lowestRung.x, top.y, lowestRung.z);
     return {lowestRung, highestRung, top, top.y - foot.y, glm::distance(highestRung, top)};
 }
 
-// Returns the position on the path after a distance from the lowest rung.
+// Returns the point that a player reaches after `climbed` metres on the path, measured from the lowest rung.
 glm::vec3 PositionOnPath(const ClimbPath& path, float climbed) {
     if (climbed < path.height) return Lerp(path.lowestRung, path.highestRung, climbed / path.height);
-    return Lerp(path.highestRung, path.top, (climbed - path.height) / path.stepLength);
+    return Lerp(path.highestRung, path.top, (climbed - path.height) / path.lengthAcrossEdge);
+}
+
+// Returns where the bot is on its path when the navigation agent is `agentHeight` metres above the foot of
+// the ladder. The agent's way is a straight line, so its height tells which fraction of the way it has
+// covered. The bot has covered the same fraction of its longer path.
+glm::vec3 PositionAtAgentHeight(const ClimbPath& path, float agentHeight) {
+    const float fraction = Clamp01(agentHeight / path.height);
+    return PositionOnPath(path, fraction * path.Length());
 }
 
 }  // namespace
@@ -342,15 +361,13 @@ void AIBotController::ClimbLadder() {
     constexpr float kMinLadderHeight = 0.1f;
     const glm::vec3 agentPosition = _navAgent->NextPosition();
     const auto [foot, top] = NextLadder();
-    const bool isLadder = top.y - foot.y >= kMinLadderHeight;  // or else a link on level ground
+    // Links of the navigation mesh can also connect two places on level ground.
+    const bool isLadder = top.y - foot.y >= kMinLadderHeight;
     if (!isLadder) return gamePlayer->SetGoalPos(agentPosition, _navAgent->velocity);
 
     const ClimbPath path = FindClimbPath(foot, top);
-    const float pathLength = path.height + path.stepLength;
-    _navAgent->speed = QivData::MovementConstants::kClimbSpeed * glm::distance(foot, top) / pathLength;
-
-    const float progress = Clamp01((agentPosition.y - foot.y) / path.height);  // 0 at the foot, 1 at the top
-    gamePlayer->SetGoalPos(PositionOnPath(path, progress * pathLength), _navAgent->velocity);
+    _navAgent->speed = QivData::MovementConstants::kClimbSpeed * glm::distance(foot, top) / path.Length();
+    gamePlayer->SetGoalPos(PositionAtAgentHeight(path, agentPosition.y - foot.y), _navAgent->velocity);
 }
 
 // Returns the first living enemy near the bot who isn't behind a wall. Enemies behind the bot's back count,
@@ -371,7 +388,9 @@ AIBotController::Player AIBotController::FindEnemyNearLadder() const {
 void AIBotController::LookAroundOnLadder() {
     if (const Player enemy = FindEnemyNearLadder()) {
         LookAt(enemy->GetEyePos());
-        CanAttackTaget(enemy);  // succeeds in one of the next calls, when the bot has turned to the enemy
+        // Starts the fight as soon as the bot has turned far enough to see the enemy, which can take a few
+        // calls.
+        CanAttackTaget(enemy);
         return;
     }
     const auto [foot, top] = NextLadder();
@@ -413,8 +432,8 @@ bool AIBotController::CanAttackTaget(const Player& enemy) {
     return true;
 }
 
-// Makes the nearest enemy that the bot sees its attack target, or clears the target if it sees none. The
-// state also changes, in CanAttackTaget(): if the bot sees an enemy, it fights.
+// Chooses the nearest visible enemy as the attack target, or clears the target if the bot sees no enemy. If
+// the bot sees one, CanAttackTaget() also starts the fight.
 void AIBotController::SearchTarget() {
     Player nearest;
     float nearestDistance = 0;
@@ -443,17 +462,25 @@ Coroutine AIBotController::Fight() {
     ChangeState(eAIBotState::Move);
 }
 
+namespace {
+
+// Waits until the frame that is nearest to a game time. Seconds() alone would continue in the first frame
+// after that time, on average half a frame too late, so half a frame is subtracted.
+Wait UntilNearestFrame(double gameTime) {
+    const Clock& clock = World::current->clock;
+    return Seconds(gameTime - clock.gameTime - clock.deltaTime / 2);
+}
+
+}  // namespace
+
 // Fires a random number of shots, with `shotInterval` seconds between them. Only the first shot can hit,
 // because the bot's accuracy is the percentage of bursts that hit.
 Coroutine AIBotController::FireBurst(float shotInterval) {
     const int shotCount = levelTable.GetRandShootCount();
-    const Clock& clock = World::current->clock;
-    double nextShotTime = clock.gameTime;
+    double nextShotTime = GameTime();
     for (int shot = 1; shot <= shotCount; ++shot) {
         nextShotTime += shotInterval;
-        // A coroutine continues in the first frame after its time. Half a frame less selects the nearest
-        // frame instead, so that bots fire as fast as players.
-        co_await Seconds(nextShotTime - clock.gameTime - clock.deltaTime / 2);
+        co_await UntilNearestFrame(nextShotTime);  // so that bots fire as fast as players
         const bool canHitTarget = shot == 1;
         FireShot(canHitTarget);
     }
@@ -463,7 +490,7 @@ Coroutine AIBotController::FireBurst(float shotInterval) {
 float AIBotController::ShotInterval() const {
     constexpr float kDefaultInterval = 0.1f;
     // GetBuffedValue() returns the weapon's milliseconds per shot, or -1 if the character has no passive
-    // effects.
+    // effects. Bots wait one millisecond less than that.
     const float milliseconds = gamePlayer->GetBuffedValue(ItemFuncType::AddFirerate_Percent) - 1;
     return milliseconds > 0 ? milliseconds / 1000 : kDefaultInterval;
 }
@@ -505,17 +532,31 @@ void AIBotController::UseUpRound() {
     Mag = std::max(loadedRounds - 1, 0);
 }
 
-// Decides by chance, with the bot's accuracy, whether a shot hits the attack target. The bot also has to see
-// it.
+// Decides by chance, with the bot's accuracy, whether a shot hits the attack target. The shot only hits if
+// the bot also sees the target.
 bool AIBotController::IsTargetHit() {
     const bool isAccurate = attackTarget && levelTable.RandAttackSuccess();
     return isAccurate && CanAttackTaget(attackTarget);
 }
 
-// Returns the sideways direction in which the bot has to step out of the local player's line of fire, or zero
-// if it isn't in the way. Only bots of the local player's team step aside.
-glm::vec3 AIBotController::DirectionOutOfLineOfFire() const {
+namespace {
+
+// Returns whether a bot is close to the line in which a player looks. `toBot` leads from the player to the
+// bot, and `right` is the horizontal direction to the player's right.
+bool IsInLineOfFire(const glm::vec3& toBot, const glm::vec3& right) {
     constexpr float kMaxDistanceAhead = 16, kMaxDistanceAside = 1.6f;  // metres
+    // `forward` stays horizontal when the player looks up or down, because it is calculated from `right`.
+    const glm::vec3 forward(-right.z, 0, right.x);
+    const float distanceAhead = glm::dot(toBot, forward);
+    const bool isAhead = distanceAhead > 0 && distanceAhead <= kMaxDistanceAhead;
+    return isAhead && std::abs(glm::dot(toBot, right)) <= kMaxDistanceAside;
+}
+
+}  // namespace
+
+// Returns the sideways direction in which the bot has to step out of the local player's line of fire, or
+// zero if it isn't in the way. Only bots of the local player's team step aside.
+glm::vec3 AIBotController::DirectionOutOfLineOfFire() const {
     const auto localPlayer = botGameMode->GetGamePlayer();
     const bool isAlive = localPlayer && !localPlayer->GetDeadState();
     const auto localCharacter = isAlive ? localPlayer->GetMy3rdPlayer() : nullptr;
@@ -523,14 +564,10 @@ glm::vec3 AIBotController::DirectionOutOfLineOfFire() const {
     if (!localCharacter || localPlayer->team != bot->team) return {0, 0, 0};
 
     const glm::vec3 right = localPlayer->cameraLookRotation * glm::vec3(1, 0, 0);
-    const glm::vec3 forward(-right.z, 0, right.x);
     const glm::vec3 toBot = bot->GetPos() - localCharacter->GetPos();
-    const float distanceAhead = glm::dot(toBot, forward);
-    const float distanceAside = glm::dot(toBot, right);
-    const bool isAhead = distanceAhead > 0 && distanceAhead <= kMaxDistanceAhead;
-    const bool isInLineOfFire = isAhead && std::abs(distanceAside) <= kMaxDistanceAside;
-    if (!isInLineOfFire) return {0, 0, 0};
-    return distanceAside < 0 ? -right : right;
+    if (!IsInLineOfFire(toBot, right)) return {0, 0, 0};
+    const bool isLeftOfLine = glm::dot(toBot, right) < 0;
+    return isLeftOfLine ? -right : right;
 }
 
 // Returns a random direction for a step: left, right, forwards or backwards, or zero for no step.

@@ -81,7 +81,7 @@ void AIBotLocalServer::OnPhysicsStep() {
 }
 
 // Delivers a message to the client as if the game server had sent it. The client handles it before this
-// function returns, so the caller can read the new health and scores at once.
+// function returns, so the caller can read the new health and scores immediately.
 void AIBotLocalServer::SendNow(const std::string& messageName, std::string json) {
     QivSignalR::Manager::PushFakeMessage(QivSignalR::eHubType::game, messageName, std::move(json));
 }
@@ -142,8 +142,8 @@ void AIBotLocalServer::HitGrenade(const Player& attacker, const Player& victim, 
 
 namespace {
 
-// Returns how much damage the victim's armour lets through, and how much armour is left. Which piece protects
-// the victim depends on the part of the body that is hit.
+// Returns how much damage the victim's armour lets through, and how much armour is left. Which piece
+// protects the victim depends on the part of the body that is hit.
 DamageRules::DamageResult ReduceByArmour(const Game3rdPlayer& victim, int hitBoxType,
                                          DamageRules::AttackKind attackKind, double damage) {
     const eEquipSlot armourSlot = DamageRules::ArmourSlotFor(hitBoxType);
@@ -160,22 +160,24 @@ bool IsVulnerable(const Game3rdPlayer& player) {
 
 }  // namespace
 
-// Takes health and armour from a player who was hit, and kills a player without any health left. Teammates do
-// little or no damage to each other. Players who have just respawned are protected, and nobody is hurt after
-// the end of a round. The weapon has to exist.
+// Takes health and armour from a player who was hit, and kills a player without any health left. Teammates
+// do little or no damage to each other. Players who have just respawned are protected, and nobody is hurt
+// after the end of a round. `weaponItemID` has to be the id of a known weapon.
 void AIBotLocalServer::DamagePlayer(const Player& victim, const Player& attacker, double damage,
                                     int weaponItemID, int hitBoxType) {
     const WEAPONINFO& weapon = *WeaponButeManager::GetWeaponInfo(weaponItemID);
     const auto attackKind = DamageRules::AttackKindOf(weapon.nWeaponClass);
     if (_gameMode->IsSameTeam(*attacker, *victim)) damage *= DamageRules::FriendlyFireFactor(attackKind);
-    if (damage <= 0 || !IsVulnerable(*victim) || IsRoundOver(_gameMode->phase)) return;
+    const bool canBeHurt = IsVulnerable(*victim) && !IsRoundOver(_gameMode->phase);
+    if (damage <= 0 || !canBeHurt) return;
     RememberAttacker(*victim, attacker);
 
     const DamageRules::DamageResult result = ReduceByArmour(*victim, hitBoxType, attackKind, damage);
     const int lostHealth = std::min(victim->replicationData._hp, static_cast<int>(result.damage));
     TakeHealth(*victim, *attacker, lostHealth, result.armour, weaponItemID, hitBoxType);
 
-    // The client has handled the lost health already. A player who left meanwhile doesn't die.
+    // The references become null if a player leaves the match while the client handles the lost health. The
+    // victim doesn't die then.
     const bool areBothInMatch = victim && attacker;
     if (areBothInMatch && victim->replicationData._hp <= 0) Die(victim, attacker, weaponItemID, hitBoxType);
 }
@@ -230,8 +232,8 @@ DropItem AIBotLocalServer::CreateDropItem(int itemID, int seconds, const glm::ve
 
 namespace {
 
-// Returns the player whom the message about a death names as assistant; never null. The message always has to
-// name one: if nobody gets an assist, it is the last attacker.
+// Returns the player whom the death message names as assistant. The message needs a name even if nobody gets
+// an assist; then it names the last attacker. Never null.
 AIBotLocalServer::Player AssistantInDeathMessage(const AIBotGame3rdPlayer& victim,
                                                  const AIBotLocalServer::Player& killer) {
     if (victim.PriveusAttacker) return victim.PriveusAttacker;  // hit the victim before the killer did
@@ -272,7 +274,8 @@ void AIBotLocalServer::KillPlayer(const Player& victim, const Player& killer, in
     Send(message);  // The client marks the victim as dead.
 
     AddPointAgainst(victim->team);
-    // The client has handled the death and the point already. Players who left meanwhile get no statistics.
+    // The references become null if a player leaves the match while the client handles the messages above.
+    // In that case, no statistics are sent, and nobody respawns.
     const bool areBothInMatch = victim && killer;
     if (!areBothInMatch) return;
     SendStatisticsOfKill(victim, killer);
@@ -316,8 +319,8 @@ void AIBotLocalServer::SendStatisticsOfKill(const Player& victim, const Player& 
     SendDeathAndRecovery(victim);
 }
 
-// Sends the values of a player who has died, and then those with which the player will respawn, because the
-// respawn message doesn't contain them.
+// Sends the health and the dead state of a player who has died, and then those with which the player will
+// respawn, because the respawn message doesn't contain them.
 void AIBotLocalServer::SendDeathAndRecovery(const Player& victim) {
     constexpr int kDead = 1, kAlive = 0;
     SendPlayerValue(*victim, Health, 0);
@@ -358,7 +361,7 @@ void AIBotLocalServer::Fire2(int charIndex, int weaponItemID, const Bullets& bul
                      bullet.hitNodeType);
 }
 
-// Shows that a player takes the weapon of a slot in hand.
+// Shows that a player now holds the weapon from the slot `slot`.
 void AIBotLocalServer::ChangeWeapon(const Game3rdPlayer& sender, eEquipSlot slot) {
     const auto weapon = sender.weaponSlotMgr->GetPlayerWeapon(slot);
     if (!weapon) return;
@@ -375,7 +378,7 @@ void AIBotLocalServer::SendDropItem(const Game3rdPlayer& sender, eEquipSlot next
     constexpr int kDroppedWeaponLifetime = 1000;  // seconds
     SYNC_DROP_ITEM message;
     message.charIndex = ToInt16(sender.playerIndex);
-    message.WID = ItemIdInSlot(sender, next);  // the weapon that is in hand now
+    message.WID = ItemIdInSlot(sender, next);  // the weapon that the player holds after the drop
     message.NEWSI = static_cast<int>(next);    // slot of that weapon
     message.dropWSI = static_cast<int>(drop);  // slot of the dropped weapon
     message.dp = CreateDropItem(ItemIdInSlot(sender, drop), kDroppedWeaponLifetime, pos, vel, rot);

@@ -48,15 +48,15 @@ void AIBotGame3rdPlayer::SetAssistant(const Player& attacker) {
     AssistTime = 0;
 }
 
-// Updates the bot's AI and its body. After some seconds, it forgets the earlier attacker, who then gets no
-// assist any more.
+// Updates the player's body, and the AI if the player is a bot. Some seconds after SetAssistant(), the
+// player forgets that attacker, who then gets no assist any more.
 void AIBotGame3rdPlayer::Update(float deltaTime) {
     constexpr float kMaxAssistTime = 10;  // seconds
     if (AIController) AIController->OnUpdate();
     Game3rdPlayer::Update(deltaTime);
     if (!PriveusAttacker) return;
     AssistTime += deltaTime;
-    if (AssistTime > kMaxAssistTime) PriveusAttacker = nullptr;  // the earlier attacker
+    if (AssistTime > kMaxAssistTime) PriveusAttacker = nullptr;  // no assist any more
 }
 
 // ---- the local player ----
@@ -67,7 +67,7 @@ GameMode_AI_TD& TrainingMode(GameMode& mode) { return dynamic_cast<GameMode_AI_T
 
 }  // namespace
 
-// Also adds a navigation agent to the local player, so that bots walk around the player.
+// Also adds a navigation agent to the local player, so that bots don't walk into the player.
 void AIBotGamePlayer::OnRespawn(const glm::vec3& pos, const glm::quat& rot) {
     GamePlayer::OnRespawn(pos, rot);
     movement.SetInAirState(PLAYER_JUMPFALL_STATE);
@@ -77,7 +77,7 @@ void AIBotGamePlayer::OnRespawn(const glm::vec3& pos, const glm::quat& rot) {
     agent->updatesRotation = false;
 }
 
-// Finishes reloading at once, because no server has to confirm it.
+// Finishes reloading immediately, because no server has to confirm it.
 void AIBotGamePlayer::SendReloadFinish() { OnMessageReloadFinish(); }
 
 void AIBotGamePlayer::SendFire(int weaponItemID, const Bullets& bulletList) {

@@ -29,7 +29,10 @@ public:
     glm::vec3 mySpawnPos{0};                    // where this player respawns: its first spawn position
     std::vector<Player> enemyPlayerList;
     Player LastAttacker;
-    Player PriveusAttacker;  // gets the assist if LastAttacker kills this player; null if too long ago
+
+    // The enemy whose hit came before the latest one, and who gets the assist if another player kills this
+    // one. Null again some seconds later.
+    Player PriveusAttacker;
 
 private:
     float AssistTime = 0;  // seconds since SetAssistant()

@@ -6,7 +6,7 @@
 
 #include "engine/scene/component.h"
 
-// A waypoint. Its object's position is the only thing that counts, so the object is inactive during a match.
+// A waypoint. Only the position of its scene object is used, so the object is inactive during a match.
 class StrategicPoint : public engine::Component {
 public:
     struct NodeInfo {  // a connection to another waypoint

@@ -38,8 +38,8 @@ std::string ReadTextAsset(const std::string& asset, const std::string& bundle) {
     return file ? file->text : "";
 }
 
-// Whether the bracket at `index` begins or ends an empty list or object. IndentJson() puts no line break
-// between the brackets of such a pair.
+// Return whether the bracket at `index` begins or ends an empty list or object. IndentJson() writes such a
+// pair of brackets without a line break between them.
 bool BeginsEmptyBlock(const std::string& json, std::size_t index) {
     return json[index + 1] == '}' || json[index + 1] == ']';
 }
@@ -47,27 +47,32 @@ bool EndsEmptyBlock(const std::string& json, std::size_t index) {
     return json[index - 1] == '{' || json[index - 1] == '[';
 }
 
-// Adds line breaks and indentation to JSON, so that people can read it. Texts in quotation marks are copied
-// unchanged.
+// Appends the text in quotation marks that begins at `index` to `out`, and returns the index of its closing
+// quotation mark.
+std::size_t CopyQuotedText(const std::string& json, std::size_t index, std::string& out) {
+    out += json[index];
+    for (++index; index < json.size(); ++index) {
+        out += json[index];
+        if (json[index] == '"') break;
+        const bool isEscaped = json[index] == '\\';  // An escaped quotation mark doesn't end the text.
+        if (isEscaped) out += json[++index];
+    }
+    return index;
+}
+
+// Adds line breaks and indentation to JSON, so that people can read it. Outside of texts in quotation marks,
+// `json` must not contain spaces or line breaks yet.
 std::string IndentJson(const std::string& json) {
     constexpr std::size_t kIndentation = 4;
     std::string out;
     std::size_t depth = 0;
-    bool isInString = false;
     const auto startNewLine = [&] { out += '\n' + std::string(depth * kIndentation, ' '); };
     for (std::size_t i = 0; i < json.size(); ++i) {
         const char character = json[i];
-        if (isInString && character == '\\') {  // An escaped quotation mark doesn't end the string.
-            out += character;
-            out += json[++i];
-            continue;
-        }
-        if (character == '"') isInString = !isInString;
-        if (isInString) {
-            out += character;
-            continue;
-        }
         switch (character) {
+            case '"':
+                i = CopyQuotedText(json, i, out);
+                break;
             case '{':
             case '[':
                 ++depth;
@@ -138,10 +143,10 @@ StageData LoadStageWithGoal(const fs::path& file) {
 
 }  // namespace
 
-// Loads all stages of a folder and its subfolders. Files whose path contains `excludedText` are skipped,
-// because they aren't stages. `isUnfolded` says whether an editor shows the contents of the folder. Save()
-// passes it on when it loads the folder again.
-void StageDataLoader::Load(const fs::path& root, bool isUnfolded, const std::string& excludedText) {
+// Loads all stages of a folder and its subfolders. Files whose path contains `excludedPathPart` are skipped,
+// because they aren't stages. `isUnfolded` says whether an editor shows the contents of the folder; Save()
+// keeps that setting.
+void StageDataLoader::Load(const fs::path& root, bool isUnfolded, const std::string& excludedPathPart) {
     _workingDirectory = root;
     _foldout = isUnfolded;
     Release();
@@ -150,17 +155,17 @@ void StageDataLoader::Load(const fs::path& root, bool isUnfolded, const std::str
         const fs::path& path = entry.path();
         if (entry.is_directory()) {
             StageDataLoader& subfolder = _dirs.emplace_back();
-            subfolder.Load(path, isUnfolded, excludedText);
+            subfolder.Load(path, isUnfolded, excludedPathPart);
             continue;
         }
-        const bool isExcluded = path.string().find(excludedText) != std::string::npos;
+        const bool isExcluded = path.string().find(excludedPathPart) != std::string::npos;
         if (path.extension() != ".json" || isExcluded) continue;
         _files.emplace_back(path.filename().string(), LoadStageWithGoal(path));
     }
 }
 
-// Loads all stages that the bundle's map file lists in any variation of the map. Variations can share stages,
-// so each stage is loaded only once.
+// Loads all stages that the bundle's map file lists in any variation of the map. Variations can share
+// stages, so each stage is loaded only once.
 void StageDataLoader::LoadFromBundle(const std::string& bundleName) {
     _files.clear();
     const std::string mapJson = ReadTextAsset("map", bundleName);
@@ -254,18 +259,18 @@ void Save(const MapDataManager& maps) { WriteFile(GetFilePath(), IndentJson(ToJs
 // Converts a stage from the old file format to the new one.
 StageData Upgrade(const DataV1::StageData& old) {
     constexpr int kDefaultDropRate = 30;  // percent, because the old format doesn't have drop rates
-    const auto& [id, stageNumber, stageType, clearConditions, spawnPoints, startAnimation, droppedItemIds,
-                 fixedBoxCount, spawnBoxCount] = old;
     StageData stage;
-    stage._id = id;
-    stage._stageNumber = stageNumber;
-    stage._stageType = stageType;
-    stage._stageClearCondList = clearConditions;
-    stage._spawnPointDataList = spawnPoints;
-    stage._stageStartAnimation = startAnimation;
+    stage._id = old._id;
+    stage._stageNumber = old._sn;
+    stage._stageType = old._bs;
+    stage._stageClearCondList = old._sccl;
+    stage._spawnPointDataList = old._spdl;
+    stage._stageStartAnimation = old._ssa;
+    const std::vector<int>& droppedItemIds = old._dil;
     for (const int itemId : droppedItemIds) stage._dropItemInfoList.push_back({itemId, kDefaultDropRate});
-    stage._fixedBoxCount = fixedBoxCount;  // only for the designers, like the next one
-    stage._spawnBoxCount = spawnBoxCount;
+    // The game ignores the numbers of boxes, which are only information for the designers.
+    stage._fixedBoxCount = old._fixedBoxCount;
+    stage._spawnBoxCount = old._spawnBoxCount;
     return stage;
 }
 

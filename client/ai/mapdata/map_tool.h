@@ -47,7 +47,7 @@ inline constexpr const char* fileName_Stage = "StageData_{0}.json";
 
 namespace DataV1 {
 
-// The file map.json, which lists the stages of a map.
+// The file map.json: the variations of a map, each with a list of its stages.
 struct MapDataManager {
     std::vector<MapVariationElement> _mdel;  // the variations of the map
     HAS_FIELDS(MapDataManager)
@@ -79,8 +79,8 @@ class StageDataLoader : public PVE::IMapLoader {
 public:
     using Files = std::vector<std::pair<std::string, StageData>>;  // file names and their stages
 
-    // Skips files whose path contains `excludedText`.
-    void Load(const std::filesystem::path& root, bool isUnfolded, const std::string& excludedText);
+    // Skips files whose path contains `excludedPathPart`.
+    void Load(const std::filesystem::path& root, bool isUnfolded, const std::string& excludedPathPart);
     void LoadFromBundle(const std::string& bundleName);
     void Save(const std::filesystem::path& root, const StageData& stageData);
     static void ToJson(const std::filesystem::path& rootPath, const StageData& stageData);
@@ -143,7 +143,7 @@ public:
 class CamController : public engine::Component {
 public:
     float speedKey = 10;           // metres per second
-    float mouseSensitivity = 100;  // degrees per second and unit of mouse movement
+    float mouseSensitivity = 100;  // degrees per second that the camera turns while a mouse axis is 1
     float yaw = 0, pitch = 0;      // degrees
     HAS_FIELDS(CamController)
 

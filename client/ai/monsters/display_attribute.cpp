@@ -30,7 +30,9 @@ void DisplayAttribute::Init() {
     _currentPlayAniName.clear();
     if (!_Animator) return;
     SetBlocksPlayers(true);
-    _Animator->animateWhenInvisible = true;  // Shots can hit a monster that the local player doesn't see.
+    // The hit boxes have to move with the animation even if the local player doesn't see the monster,
+    // because shots can still hit it.
+    _Animator->animateWhenInvisible = true;
     if (const auto events = _Animator->Owner().Get<DummyAniEvent>()) events->_model = this;
 }
 
@@ -86,7 +88,8 @@ void DisplayAttribute::SetOpacity(float opacity) {
             if (const auto material = renderer->MakeMaterialUnique(i)) material->colour.a = opacity;
 }
 
-// Returns 0 if the last animation hasn't started yet, or if the animator has already gone on to another one.
+// Returns how much of the animation that PlayAnimation() started last has been played, from 0 to 1. Returns
+// 0 if the animator hasn't begun it yet, or already plays another one.
 float DisplayAttribute::AnimationProgress() const {
     if (!IsPlayAnimationClip(_currentPlayAniName)) return 0;
     return std::min(static_cast<float>(_Animator->CurrentState().normalisedTime), 1.0f);
@@ -115,8 +118,8 @@ void DummyAniEvent::AttackOff() {
     if (const auto* monster = FindMonster()) monster->_curState->OnAttackLanded();
 }
 
-// Plays a sound of the current clip, like a step. A leaping monster is silent: its walk clip continues on the
-// animation layer that the leap hides, and would still trigger the sounds of steps.
+// Plays a sound of the current clip, like a step. A leaping monster is silent: its walk clip continues on
+// the animation layer that the leap hides, and would still trigger the sounds of steps.
 void DummyAniEvent::PlaySound(const std::string& name) {
     const auto* monster = FindMonster();
     const bool isLeaping = monster && monster->IsLeaping();

@@ -46,7 +46,7 @@ bool CanHitBody(const glm::vec3& arm, const glm::vec3& playerPosition) {
     });
 }
 
-// Returns where a monster lands that leaps from the end of its path to ground that it can't reach on foot:
+// A monster can leap from the end of its path to ground that it can't reach on foot. Returns where it lands:
 // the point of the ground around `position` that is nearest to the path's end.
 glm::vec3 FindLanding(const glm::vec3& position, const glm::vec3& pathEnd) {
     const NavPath pathBack = FindPath(position, pathEnd);
@@ -87,8 +87,8 @@ bool IsInMeleeRange(const glm::vec3& playerPosition, float range, const glm::vec
     return CanHitBody(chest + hop, playerPosition);
 }
 
-// Returns whether the player is within reach at the moment of the animation at which a strike does its
-// damage.
+// Returns whether a strike hits the player. Called when the strike of the attack animation lands, and to
+// find out in advance whether a strike from a position would hit.
 bool DoesMeleeHit(const MonsterRow& row, const glm::vec3& playerPosition, const glm::vec3& monsterPosition) {
     return IsInMeleeRange(playerPosition, row.MaxHitDistance(), monsterPosition);
 }
@@ -102,8 +102,8 @@ bool CanAttack(const MonsterRow& row, const glm::vec3& playerPosition, const glm
 }
 
 // Returns where the monster moves during an attack: to where its arm just reaches the player, so that the
-// player sees all of it. If it is too near, it steps back, unless its strike would miss from there. The lunge
-// is short, so that players can dodge by stepping back in time.
+// player sees the whole monster. A monster that is too near steps back, unless its strike would then miss.
+// The lunge is short, so that players can dodge the strike by stepping back before it lands.
 glm::vec3 LungeDestination(const MonsterRow& row, const glm::vec3& playerPosition,
                            const glm::vec3& monsterPosition) {
     const glm::vec3 toPlayer(playerPosition.x - monsterPosition.x, 0, playerPosition.z - monsterPosition.z);
@@ -121,45 +121,48 @@ namespace {
 // Where a monster goes next to get to an attack position.
 struct AttackRoute {
     glm::vec3 destination;
-    bool leadsThroughPlayer = false;  // It is a leap through the player, and therefore the last resort.
+
+    // The monster would leap through the player's body, so this route is used only if there is no other.
+    bool leadsThroughPlayer = false;
 };
 
-// Returns how a monster leaps to an attack position to which no path leads. If the monster is near enough, it
-// leaps at once. Otherwise, it walks to `pathEnd` first, if `canWalkFirst` is true.
+// Returns how a monster leaps to an attack position to which no path leads. If the monster is near enough,
+// it leaps immediately. Otherwise, it walks to `pathEnd` first, if `mayWalkFirst` is true.
 std::optional<AttackRoute> FindLeap(const glm::vec3& attackPosition, const glm::vec3& pathEnd,
                                     const glm::vec3& playerPosition, const glm::vec3& monsterPosition,
-                                    bool canWalkFirst) {
+                                    bool mayWalkFirst) {
     constexpr float kMaxLeap = 8;
     const glm::vec3 landing = FindLanding(attackPosition, pathEnd);
     const bool canLeapNow = CanLeap(monsterPosition, landing, kMaxLeap);
     if (canLeapNow)
         return AttackRoute{landing, PassesThroughPlayer(monsterPosition, landing, playerPosition)};
     const bool isAtPathEnd = IsSamePosition(pathEnd, monsterPosition);
-    const bool canLeapLater = canWalkFirst && !isAtPathEnd && CanLeap(pathEnd, landing, kMaxLeap);
+    const bool canLeapLater = mayWalkFirst && !isAtPathEnd && CanLeap(pathEnd, landing, kMaxLeap);
     return canLeapLater ? std::optional(AttackRoute{pathEnd}) : std::nullopt;
 }
 
 // Returns how a monster gets to an attack position, or nothing if it can't. It leaps only if it can't walk.
 std::optional<AttackRoute> FindAttackRoute(const MonsterRow& row, const glm::vec3& attackPosition,
                                            const glm::vec3& playerPosition, const glm::vec3& monsterPosition,
-                                           bool canWalkToLeap) {
+                                           bool mayWalkToLeap) {
     const NavPath path = FindPath(monsterPosition, attackPosition);
     if (path.status == NavPath::Complete) return AttackRoute{attackPosition};
     if (path.status == NavPath::NotFound) return std::nullopt;
 
-    const glm::vec3 pathEnd = path.corners.back();  // as near as the monster can walk
+    // The end of the path is as near as the monster can walk. If it is there already, it needs another route.
+    const glm::vec3 pathEnd = path.corners.back();
     const bool isAtPathEnd = IsSamePosition(pathEnd, monsterPosition);
     const bool canAttackFromPathEnd = !isAtPathEnd && CanAttack(row, playerPosition, pathEnd);
     if (canAttackFromPathEnd) return AttackRoute{pathEnd};
-    return FindLeap(attackPosition, pathEnd, playerPosition, monsterPosition, canWalkToLeap);
+    return FindLeap(attackPosition, pathEnd, playerPosition, monsterPosition, mayWalkToLeap);
 }
 
 }  // namespace
 
 // Returns where the monster has to go next to attack the player, or nothing if it can't reach the player.
 //
-// Players can stand in narrow corners and on objects where monsters can't walk. The monster then attacks from
-// a position beside or below the player. It leaps through the player only if there is no other route.
+// Players can stand in narrow corners and on objects where monsters can't walk. The monster then attacks
+// from a position beside or below the player. It leaps through the player only if there is no other route.
 std::optional<glm::vec3> FindAttackPosition(const MonsterRow& row, const glm::vec3& playerPosition,
                                             const glm::vec3& monsterPosition) {
     constexpr float kGroundSearchRadius = 8;
@@ -168,9 +171,10 @@ std::optional<glm::vec3> FindAttackPosition(const MonsterRow& row, const glm::ve
         const auto position = NearestGround(playerPosition + offset, kGroundSearchRadius);
         if (!position || IsSamePosition(*position, monsterPosition)) continue;
         if (!CanAttack(row, playerPosition, *position)) continue;
-        // A leap that is possible now is better than a walk to where the monster could leap from.
-        const bool canWalkToLeap = !leapThroughPlayer.has_value();
-        const auto route = FindAttackRoute(row, *position, playerPosition, monsterPosition, canWalkToLeap);
+        // Once a leap through the player has been found, the monster takes that leap rather than walk to a
+        // position from where it could leap elsewhere.
+        const bool mayWalkToLeap = !leapThroughPlayer.has_value();
+        const auto route = FindAttackRoute(row, *position, playerPosition, monsterPosition, mayWalkToLeap);
         if (route && !route->leadsThroughPlayer) return route->destination;
         if (route && !leapThroughPlayer) leapThroughPlayer = route->destination;
     }
@@ -190,31 +194,41 @@ bool CanLeap(const glm::vec3& from, const glm::vec3& to, float maxDistance) {
     return glm::length(leap) < maxDistance && !IsBlocked(start, leap);
 }
 
-// Returns where the monster moves next during a whirlwind attack: to the player, and then in a circle around
-// the player.
-//
-// The monster circles because directly in front of the player it would fill the screen, and would block the
-// player's way out of a corner. It circles to the left, or to the right if walls leave more room there.
-std::optional<glm::vec3> FindWhirlwindPosition(const MonsterRow& row, const glm::vec3& playerPosition,
-                                               const glm::vec3& monsterPosition, float distanceToKeep) {
-    constexpr float kCircleStep = 50;  // degrees
-    constexpr float kTolerance = 1;    // metres
-    const auto attackPosition = FindAttackPosition(row, playerPosition, monsterPosition);
-    const glm::vec3 fromPlayer(monsterPosition.x - playerPosition.x, 0, monsterPosition.z - playerPosition.z);
-    const bool isNearPlayer = glm::length(fromPlayer) <= distanceToKeep + kTolerance;
-    if (!attackPosition || !isNearPlayer) return attackPosition;
+namespace {
 
+// Returns the next position of a monster that circles around a player at `distance`: to the left, or to the
+// right if walls leave more room there. `fromPlayer` is the horizontal offset from the player to the monster.
+glm::vec3 MoveAroundPlayer(const glm::vec3& playerPosition, const glm::vec3& monsterPosition,
+                           const glm::vec3& fromPlayer, float distance) {
+    constexpr float kCircleStep = 50;        // degrees
+    constexpr float kMinExtraRoomRight = 1;  // metres
     const glm::vec3 circleCentre(playerPosition.x, monsterPosition.y, playerPosition.z);
     const auto moveOnCircle = [&](float angle) {
-        const glm::vec3 offset = FromEuler({0, angle, 0}) * Normalised(fromPlayer) * distanceToKeep;
+        const glm::vec3 offset = FromEuler({0, angle, 0}) * Normalised(fromPlayer) * distance;
         return MoveAlongGround(monsterPosition, circleCentre + offset);
     };
     const glm::vec3 left = moveOnCircle(kCircleStep);
     const glm::vec3 right = moveOnCircle(-kCircleStep);
-    // Walls shorten the monster's way to one side.
-    const float wayLeft = glm::distance(monsterPosition, left);
-    const float wayRight = glm::distance(monsterPosition, right);
-    return wayRight > wayLeft + kTolerance ? right : left;
+    const float roomLeft = glm::distance(monsterPosition, left);  // Walls stop the monster earlier.
+    const float roomRight = glm::distance(monsterPosition, right);
+    return roomRight > roomLeft + kMinExtraRoomRight ? right : left;
+}
+
+}  // namespace
+
+// Returns where the monster moves next during a whirlwind attack: to the player, and then in a circle around
+// the player.
+//
+// The monster circles because directly in front of the player it would fill the screen, and would block the
+// player's way out of a corner.
+std::optional<glm::vec3> FindWhirlwindPosition(const MonsterRow& row, const glm::vec3& playerPosition,
+                                               const glm::vec3& monsterPosition, float distanceToKeep) {
+    constexpr float kTolerance = 1;  // metres
+    const auto attackPosition = FindAttackPosition(row, playerPosition, monsterPosition);
+    const glm::vec3 fromPlayer(monsterPosition.x - playerPosition.x, 0, monsterPosition.z - playerPosition.z);
+    const bool isNearPlayer = glm::length(fromPlayer) <= distanceToKeep + kTolerance;
+    if (!attackPosition || !isNearPlayer) return attackPosition;
+    return MoveAroundPlayer(playerPosition, monsterPosition, fromPlayer, distanceToKeep);
 }
 
 }  // namespace PVE

@@ -17,8 +17,7 @@ using MonsterRow = QivData::ZombieInfoTable::Info;
 // hit a player who stands higher, the monster stretches or hops.
 bool IsInMeleeRange(const glm::vec3& playerPosition, float range, const glm::vec3& monsterPosition);
 
-// Returns whether the player is within reach at the moment of the animation at which a strike does its
-// damage.
+// Returns whether a strike that lands now hits the player.
 bool DoesMeleeHit(const MonsterRow& row, const glm::vec3& playerPosition, const glm::vec3& monsterPosition);
 
 // Returns whether the monster can start an attack: the player is near enough, and the strike hits after the

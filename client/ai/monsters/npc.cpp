@@ -106,7 +106,7 @@ void NPC::SetUpAgent() {
     agent.speed = static_cast<float>(_monsterData->MoveSpeed);
     agent.stoppingDistance = StoppingDistance();
     agent.isStopped = false;
-    // Wide monsters keep away from the corners of walls, so that their bodies don't pass through them.
+    // Wide monsters walk around corners at a larger distance, so that their bodies don't stick in the wall.
     agent.cornerClearance = std::max(BodyRadius() - agent.radius, 0.0f);
 }
 
@@ -164,7 +164,7 @@ void NPC::UnLinkModelToAgent() {
     model.SetActive(false);
 }
 
-// Moves the agent at once, but leaves the model where it is. MoveModelToAgent() lets it catch up.
+// Moves the agent immediately, but leaves the model where it is. MoveModelToAgent() lets it catch up.
 void NPC::WarpAgent(const glm::vec3& position) {
     const SceneObject& agentObject = _navMeshAgent->Owner();
     const glm::vec3 modelPosition = agentObject.WorldPose().position + _modelOffset;
@@ -172,8 +172,8 @@ void NPC::WarpAgent(const glm::vec3& position) {
     _modelOffset = modelPosition - agentObject.WorldPose().position;
 }
 
-// Starts a leap to a position on another level. The navigation agent is there at once, and the visible model
-// follows it through the air in MoveModelToAgent().
+// Starts a leap to a position on another level. The navigation agent is there immediately, and the visible
+// model follows it through the air in MoveModelToAgent().
 void NPC::Leap(const glm::vec3& position) {
     const glm::vec3 direction = position - GetPos();
     _navMeshAgent->Owner().SetRotation(RotationFacing({direction.x, 0, direction.z}));
@@ -189,20 +189,22 @@ void NPC::MoveBy(const glm::vec3& offset) {
     _navMeshAgent->Owner().SetPosition(MoveAlongGround(position, position + offset));
 }
 
-// Lets the visible model follow its agent, which WarpAgent() and Leap() move at once. Leaps to another level,
-// and hops during an attack, also lift the model. Dead monsters only finish their leap.
+// Lets the visible model follow its agent, which WarpAgent() and Leap() put at its new position immediately.
+// Leaps to another level, and hops during an attack, also lift the model. The model of a dead monster
+// follows only until the end of a leap.
 void NPC::MoveModelToAgent(float deltaTime) {
     const float distance = glm::length(_modelOffset);
     const bool isBehind = distance > 0;
     const bool isAtAgent = distance == 0 && _attackHopHeight == 0 && _modelHeight == 0;
     if (!_modelObj || !_navMeshAgent || isAtAgent) return;
 
-    float height = _attackHopHeight * JumpCurve(_modelObj->AnimationProgress());
+    const float hopHeight = _attackHopHeight * JumpCurve(_modelObj->AnimationProgress());
+    float targetHeight = hopHeight;
     if (isBehind && IsLeaping())
-        height = ContinueLeap(deltaTime);
+        targetHeight = ContinueLeap(deltaTime);
     else if (isBehind && !_isDead)
         ReduceModelOffset(deltaTime);
-    LiftModel(height, deltaTime);
+    LiftModel(targetHeight, deltaTime);
     UpdateAirAnimation();
     const glm::vec3 agentPosition = _navMeshAgent->Owner().WorldPose().position;
     _modelObj->Owner().SetPosition(agentPosition + _modelOffset + glm::vec3(0, _modelHeight, 0));
@@ -216,11 +218,12 @@ float NPC::ContinueLeap(float deltaTime) {
     return height;
 }
 
-// Lifts the model to a height above the ground. If the model is higher, it falls instead of dropping at once.
-void NPC::LiftModel(float height, float deltaTime) {
-    constexpr float kFallSpeed = 30;
+// Lifts the model to a height above the ground. If the model is higher than that, it comes down with
+// kFallSpeed instead of jumping to the new height.
+void NPC::LiftModel(float targetHeight, float deltaTime) {
+    constexpr float kFallSpeed = 30;  // metres per second
     const float fallingHeight = _modelHeight - kFallSpeed * deltaTime;
-    _modelHeight = std::max({height, fallingHeight, 0.0f});
+    _modelHeight = std::max({targetHeight, fallingHeight, 0.0f});
 }
 
 // Moves the model one step closer to its agent, and returns the distance that remains. A model that doesn't
@@ -262,8 +265,8 @@ float NPC::BodyRadius() const {
     return kUnscaledBodyRadius * ModelScale();
 }
 
-// Returns how far the monster stays away from players: far enough for them to see the whole monster, but near
-// enough to strike them.
+// Returns how far the monster stays away from players: far enough for them to see the whole monster, but
+// near enough to strike them.
 float NPC::DistanceToKeep() const {
     constexpr float kFractionOfStrikeRange = 0.94f;
     return kFractionOfStrikeRange * _monsterData->StrikeRange();
@@ -338,7 +341,8 @@ void NormalZombieSyncObject::SyncFrameState(eSyncFrameEvent event, const Sync& s
     if (event == eSyncFrameEvent::dead) ChangeState(eAiState::dead, sync);
 }
 
-// Executes the host's decision to attack.
+// Executes the host's decision to attack. The host is the player whose client decides for all what the
+// monsters do.
 void NormalZombieSyncObject::SetState(const Sync& sync) {
     const auto* decision = dynamic_cast<const SyncState*>(sync.get());
     if (!decision) return;
@@ -347,8 +351,8 @@ void NormalZombieSyncObject::SetState(const Sync& sync) {
     if (isAttack) QueueAttack();
 }
 
-// Queues an attack on the monster's target for the current frame. The attack isn't delayed any further, so
-// that the same time passes between the host's decision and the strike on all clients.
+// Queues an attack on the monster's target for the current frame, so that the time between the host's
+// decision and the strike is the same on all clients, except for the delay of the connection.
 void NormalZombieSyncObject::QueueAttack() {
     auto& manager = Manager::Instance();
     manager.QueueDecision(std::make_shared<SyncAttack>(_uid, manager.Now(), targetIndex));
@@ -381,7 +385,7 @@ void NormalZombieSyncObject::Dead() {
     _isDead = true;
 }
 
-// Takes the monster out of the stage. Its object exists until the end of the raid.
+// Removes the monster from the stage. Its object exists until the end of the raid.
 void NormalZombieSyncObject::Destroy() { Manager::Instance().DeactivateMonster(_uid); }
 
 // ---- being hit ----
@@ -396,8 +400,9 @@ void NormalZombieSyncObject::Hit(int attackerIndex, int /*damage*/,
     // A player who attacks loses the protection that each respawn gives.
     player->_ignoredByMonstersUntil = 0;
 
-    const bool isBloodShown = IsLocalPlayer(attackerIndex);  // since the local player has fired the shot
-    if (isBloodShown) return;
+    // This client has already shown the blood of the local player's shots when he fired them.
+    const bool isBloodAlreadyShown = IsLocalPlayer(attackerIndex);
+    if (isBloodAlreadyShown) return;
     for (const std::uint8_t hitBox : hitBoxes)
         SpawnBloodEffect(player->GetPos(), static_cast<eHitBoxType>(hitBox));
 }
@@ -423,8 +428,8 @@ void NormalZombieSyncObject::SpawnBloodEffect(const glm::vec3& shotFrom, const g
     SpawnBlood(hitPos, hitPos - shotFrom, /*isBody=*/false);
 }
 
-// Shows blood that sprays from a hit, and a decal on the wall behind the monster, or on the ground if no wall
-// is near. If the body was hit, the decal on the ground lies on the attacker's side of the monster.
+// Shows blood that sprays from a hit, and a decal on the wall behind the monster, or on the ground if no
+// wall is near. If the body was hit, the decal on the ground lies on the attacker's side of the monster.
 void NormalZombieSyncObject::SpawnBlood(const glm::vec3& hitPos, const glm::vec3& dir, bool isBody) {
     constexpr float kEffectTime = 3;
     constexpr float kMaxDecalDistance = 4.5f;
@@ -472,9 +477,10 @@ void AssaultZombieSyncObject::Init() {
     ResetDamageCount();
 }
 
-// Prepares the counting of damage: whenever the total exceeds another threshold, the monster turns to the
-// player who has dealt the most. Weak monsters have lower thresholds, so that they also change their target
-// before they die. Strong monsters pass more thresholds, because the damage between two of them is limited.
+// Prepares the counting of damage: whenever the total damage of all players passes the next threshold, the
+// monster turns to the player who has dealt the most. Weak monsters have lower thresholds, so that they also
+// change their target before they die. The distance between two thresholds is at most kMaxDamagePerStep, so
+// strong monsters pass more of them.
 void AssaultZombieSyncObject::ResetDamageCount() {
     constexpr int kThresholdCount = 30;
     constexpr int kStepsUntilDeath = 5, kMaxDamagePerStep = 3000;
@@ -485,8 +491,8 @@ void AssaultZombieSyncObject::ResetDamageCount() {
     _totalDamage = _curStep = 0;
 }
 
-// Also adds up the damage that each player has done to the monster, because the player who has done the most
-// may become its next target.
+// Shows the hit like the base class, and adds up the damage of each player, because the player who has done
+// the most may become the next target.
 void AssaultZombieSyncObject::Hit(int attackerIndex, int damage, const std::vector<std::uint8_t>& hitBoxes) {
     NormalZombieSyncObject::Hit(attackerIndex, damage, hitBoxes);
     const auto damageOfPlayer = _damageMeter.find(attackerIndex);
@@ -571,8 +577,9 @@ float TitanBossAi::DistanceToKeep() const {
     return factor * AssaultZombieSyncObject::DistanceToKeep();
 }
 
-// Starts the whirlwind's animation if one was decided, and otherwise walks. The animator continues from
-// movingStart to movingAttack by itself.
+// If the host has decided on a whirlwind, starts its animation. Otherwise, the boss walks. After the clip
+// movingStart, in which the boss winds up, the animator plays movingAttack by itself, in which the boss
+// spins.
 void TitanBossAi::MoveStart() {
     constexpr float kStartAnimationSpeed = 2;
     if (!IsWhirling()) return AssaultZombieSyncObject::MoveStart();
@@ -604,7 +611,9 @@ bool TitanBossAi::IsMovingAttack() const {
 // Shows the effects of a whirlwind, in which the boss spins and hits all players around it. The animation
 // clips call this function with their events.
 void TitanBossAi::ShowWhirlwindEffect(DisplayAttribute& model, eEffectEvent event) {
-    constexpr float kUntilNextEvent = 999, kUntilRemoved = -1;  // seconds
+    // Durations of effects, in seconds. The next event removes an effect long before 999 seconds are over,
+    // and -1 stands for no time limit.
+    constexpr float kUntilNextEvent = 999, kUntilRemoved = -1;
     const Ref<SceneObject> body = &model._Animator->Owner();
     const auto replaceEffect = [&](eEventName effect, float duration) {
         RemoveWhirlwindEffect();

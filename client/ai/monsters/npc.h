@@ -55,8 +55,8 @@ public:
     void LinkModelToAgent(const engine::Ref<engine::NavAgent>& agent);
     void UnLinkModelToAgent();
     void SetEnalbeNaveMeshAgent(bool isEnable);
-    void WarpAgent(const glm::vec3& position);  // moves the agent at once; the model walks after it
-    void Leap(const glm::vec3& position);       // moves the agent at once; the model flies after it
+    void WarpAgent(const glm::vec3& position);  // moves the agent immediately; the model walks after it
+    void Leap(const glm::vec3& position);       // moves the agent immediately; the model flies after it
     bool IsLeaping() const { return _leapLength > 0; }
     void MoveBy(const glm::vec3& offset);  // stops where the ground ends
     void PlaySpawnRise();                  // shows the monster rising out of the ground
@@ -64,7 +64,7 @@ public:
     float ModelScale() const;
     float BodyRadius() const;
     virtual float DistanceToKeep() const;    // from players, so that they see the whole monster
-    virtual float StoppingDistance() const;  // from the destination of a long walk
+    virtual float StoppingDistance() const;  // how far before its destination the monster normally stops
 
     engine::Ref<engine::NavAgent> _navMeshAgent;  // null while the monster takes no part in a stage
     int _id = 0;                                  // the id of its row in the zombie table
@@ -78,7 +78,7 @@ public:
     int _spawnIndex = 0;  // the spawn point's number
     NPCModelEvent _OnModelEvent;
     bool _isAttacking = false;   // the monster may come nearer to players than DistanceToKeep()
-    float _attackHopHeight = 0;  // how high it hops during the current attack
+    float _attackHopHeight = 0;  // metres that the monster hops up in the current attack
 
 private:
     void SetUpAgent();
@@ -88,7 +88,7 @@ private:
     void MoveModelToAgent(float deltaTime);
     float ContinueLeap(float deltaTime);
     float ReduceModelOffset(float deltaTime);
-    void LiftModel(float height, float deltaTime);
+    void LiftModel(float targetHeight, float deltaTime);
     void UpdateAirAnimation();
 
     glm::vec3 _modelOffset{0};  // from the agent to the model; shrinks until the model has caught up

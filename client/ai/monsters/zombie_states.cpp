@@ -32,8 +32,8 @@ constexpr float kMaxDelay = 1.1f, kMaxWhirlwindDelay = 2;
 
 double Now() { return World::current->clock.gameTime; }
 
-// Returns where a player is. Other players' models follow their real positions with a delay, but the position
-// of the local player is exact.
+// Returns a player's position: the exact one of the local player, and that of the visible model for others.
+// Their models follow their real positions with a delay.
 glm::vec3 PositionOf(const Game3rdPlayer& player) {
     const auto localPlayer = PVEMode::Current()->GetGamePlayer();
     const bool isLocal = localPlayer->GetPlayerIndex() == player.playerIndex;
@@ -157,8 +157,8 @@ void HostDecisionState::SendMove(const glm::vec3& destination) {
     PVEMode::Current()->SendMoveMonster(Monster()._uid, Agent().NextPosition(), destination);
 }
 
-// Sends where the lunge ends, and then the attack. The lunge ends there on all clients, and the server checks
-// from there whom the strike can hit.
+// Sends where the lunge ends, and then the attack. The lunge ends there on all clients, and the server
+// checks from there whom the strike can hit.
 void HostDecisionState::SendAttack(std::int16_t attackType, const Game3rdPlayer& player) {
     SendMove(LungeDestination(player));
     SendState(attackType);
@@ -171,8 +171,8 @@ int HostDecisionState::FindShooter(const PlayerList& playerList) const {
     return player && CanReach(*player) ? Monster().attacker : -1;
 }
 
-// Attacks a player, or walks to a position from where this is possible. If `index` is -1, the monster turns
-// to the player who shot it. Without a target that it can reach, it becomes idle.
+// Attacks a player, or walks to a position from where this is possible. If `index` is -1, the monster chases
+// the player who shot it last. Without a target that it can reach, it becomes idle.
 void HostDecisionState::AttackOrApproach(const PlayerList& playerList, int index) {
     if (index < 0) index = FindShooter(playerList);
     Monster().targetIndex = index;
@@ -232,10 +232,19 @@ void SearchAssaultZomebieState::Decide(const PlayerList& playerList) {
 
 // ---- moving ----
 
-// Starts a move that the host has decided: a leap if the destination is on another level to which no path
-// leads, otherwise a walk.
-void MoveZomebieState::Enter(NPC& npc, const Sync& sync) {
+namespace {
+
+// Returns whether a move needs a leap, because its destination is on another level to which no path leads.
+bool MustLeap(const SyncMove& move) {
     constexpr float kMaxLeap = 20;
+    return CanLeap(move._start, move._goal, kMaxLeap) &&
+           FindPath(move._start, move._goal).status == NavPath::Partial;
+}
+
+}  // namespace
+
+// Starts a leap or a walk that the host has decided.
+void MoveZomebieState::Enter(NPC& npc, const Sync& sync) {
     HostDecisionState::Enter(npc, sync);
     const auto* move = dynamic_cast<const SyncMove*>(sync.get());
     if (!move) return;
@@ -243,30 +252,29 @@ void MoveZomebieState::Enter(NPC& npc, const Sync& sync) {
     Monster().MoveStart();   // plays the walking animation
     Agent().stoppingDistance = StoppingDistanceFor(*move);
     PrepareMove(*move);  // corrects the position of a monster that is far from where the host has it
-    const bool mustLeap = CanLeap(move->_start, move->_goal, kMaxLeap) &&
-                          FindPath(move->_start, move->_goal).status == NavPath::Partial;
-    if (mustLeap) return Monster().Leap(move->_goal);
-    // The path depends on the host's start, so that the monster takes the same path on all clients.
+    if (MustLeap(*move)) return Monster().Leap(move->_goal);
+    // The path begins at the position that the monster has on the host's client, so that the monster takes
+    // the same path on all clients.
     Agent().SetDestination(move->_goal, move->_start);
 }
 
-// Returns how far from its destination the monster stops. After a short walk, it stops exactly there, because
-// it may be unable to attack from its normal stopping distance.
+// Returns how far from its destination the monster stops. After a short walk, it stops exactly there,
+// because it may be unable to attack from its normal stopping distance.
 float MoveZomebieState::StoppingDistanceFor(const SyncMove& move) const {
     const float normalDistance = Monster().StoppingDistance();
     const bool isShortWalk = glm::distance(move._start, move._goal) < normalDistance + 1;
     return isShortWalk ? 0 : normalDistance;
 }
 
-// Moves the monster to where it is on the host's client before a new move begins, if the difference is too
-// large.
+// Before a new move begins, moves the monster to its position on the host's client if it is far away from
+// there.
 void MoveZomebieState::PrepareMove(const SyncMove& move) {
     constexpr float kMaxDifference = 4;
     if (glm::distance(Agent().NextPosition(), move._start) > kMaxDifference) Monster().WarpAgent(move._start);
 }
 
-// Moves the monster to where it is on the host's client, if the difference is too large and the monster is
-// behind.
+// Moves the monster to its position on the host's client if it is more than `maxDistance` away from there
+// and has a longer way to the destination.
 void MoveZomebieState::WarpIfPathIsShorter(const SyncMove& move, float maxDistance) {
     if (glm::distance(Agent().NextPosition(), move._start) <= maxDistance) return;
     const float localPathLength = Agent().FindPathTo(move._goal).Length();
@@ -295,7 +303,9 @@ bool MoveZomebieState::IsDecisionDue() const {
 }
 
 bool MoveZomebieState::HasArrived() const {
-    constexpr float kTolerance = 0.1f;  // The agent stops right at its stopping distance.
+    // The agent stops right at its stopping distance, so the remaining distance may never become smaller
+    // than that.
+    constexpr float kTolerance = 0.1f;
     const NavAgent& agent = Agent();
     if (agent.isStopped || !agent.HasPath()) return true;
     return agent.RemainingDistance() < agent.stoppingDistance + kTolerance;
@@ -304,9 +314,9 @@ bool MoveZomebieState::HasArrived() const {
 // Sends the monster to where it already is.
 void MoveZomebieState::StopOnAllClients() { SendMove(Agent().NextPosition()); }
 
-// Attacks the target or follows it, and stops the monster on all clients if it can't reach the target any
-// more. On a long walk, the move is sent again from time to time: obstacles delay the monster differently on
-// each client, and every move corrects its position.
+// Only the host's client calls this function. Attacks the target or follows it, and stops the monster on all
+// clients if it can't reach the target any more. On a long walk, the move is sent again from time to time:
+// obstacles delay the monster differently on each client, and every move corrects its position.
 void MoveZomebieState::ChaseTarget(const PlayerList& playerList) {
     constexpr double kResendInterval = 2;  // in seconds
     const auto* player = FindAlivePlayer(playerList, Monster().targetIndex);
@@ -317,7 +327,7 @@ void MoveZomebieState::ChaseTarget(const PlayerList& playerList) {
         return StopOnAllClients();
     }
     const bool hasTargetMoved = glm::distance(Agent().Destination(), *attackPosition) > kMaxTargetMovement;
-    const double timeSinceLastMove = TimeInState();  // Each move starts this state, and its time, again.
+    const double timeSinceLastMove = TimeInState();  // Each move enters this state anew.
     if (hasTargetMoved || timeSinceLastMove > kResendInterval) SendMove(*attackPosition);
 }
 
@@ -364,8 +374,9 @@ void AttackZomebieState::Enter(NPC& npc, const Sync& order) {
     Monster()._attackHopHeight = target ? HopHeightTo(*target) : 0;
 }
 
-// Returns the index of the player to attack. Only the host's client knows whom the monster was chasing, and
-// has put that into its own copy of the order. On other clients, the monster attacks the nearest player.
+// Returns the index of the player to attack. The order from the server doesn't say who that is. Only the
+// host's client knows whom the monster was chasing, and adds that player to the order that it executes
+// itself. On other clients, the monster attacks the nearest player.
 int AttackZomebieState::ChooseTarget(const Sync& order) const {
     const auto* attack = dynamic_cast<const SyncAttack*>(order.get());
     const bool isTargetKnown = attack && attack->_targetIdx >= 0;
@@ -436,7 +447,7 @@ void AttackZomebieState::Lunge() {
 
 // Turns the monster smoothly to a player.
 void AttackZomebieState::TurnTo(const Game3rdPlayer& player) {
-    constexpr float kTurnRate = 10;  // The turning speed per second is this many times the remaining angle.
+    constexpr float kTurnRate = 10;  // degrees per second for each degree that is left
     SceneObject& object = Agent().Owner();
     glm::vec3 toPlayer = player.GetPos() - Agent().NextPosition();
     toPlayer.y = 0;
@@ -445,10 +456,11 @@ void AttackZomebieState::TurnTo(const Game3rdPlayer& player) {
     object.SetRotation(Slerp(object.WorldPose().rotation, RotationFacing(toPlayer), Clamp01(fraction)));
 }
 
-// The host's client sends the destination of a lunge as a short move: the monster lunges there. Returns false
-// for a longer move, which ends the attack.
+// The host's client sends the destination of a lunge as a short move: the monster lunges there. Returns
+// false for a longer move, which ends the attack.
 bool AttackZomebieState::HandleMove(const SyncMove& move) {
-    constexpr float kSlopeTolerance = 0.3f;  // Lunges are measured horizontally.
+    // kMaxLunge is a horizontal distance. On a slope, the distance between start and end is a little longer.
+    constexpr float kSlopeTolerance = 0.3f;
     if (glm::distance(move._start, move._goal) > kMaxLunge + kSlopeTolerance) return false;
     _lungeEnd = move._goal;
     return true;
@@ -523,8 +535,8 @@ void TitanMoveState::PrepareWhirlwind(const SyncMove& move) {
     WarpIfPathIsShorter(move, walkSpeed * kMaxWhirlwindDelay);
 }
 
-// Prepares the boss for a move towards a player. If the boss is far behind its position on the host's client,
-// it is moved there.
+// Prepares the boss for a move towards a player. If the boss is far behind its position on the host's
+// client, it is moved there.
 void TitanMoveState::PrepareChase(const SyncMove& move) {
     const float walkSpeed = static_cast<float>(MonsterData().MoveSpeed);
     Agent().speed = walkSpeed;

@@ -175,9 +175,14 @@ private:
     void TurnTo(const Game3rdPlayer& player);
 
     int _targetIndex = -1;
-    glm::vec3 _lungeEnd{0};   // where the monster lunges to, or where it was when the strike landed
     bool _isLunging = false;  // until the strike lands
-    double _strikeTime = 0;   // when the strike landed; 0 before that, and after the hit test
+
+    // Until the strike lands, the end of the lunge; after that, where the monster stood when the strike
+    // landed.
+    glm::vec3 _lungeEnd{0};
+
+    // When the strike landed. 0 before that, and again after the test whether the strike has hit the player.
+    double _strikeTime = 0;
 };
 
 // Keeps chasing the same player after the attack.
@@ -223,7 +228,8 @@ private:
 
     static constexpr double attackTime = 5;  // the length of a whirlwind in seconds
 
-    // Game time in seconds. Each is 0 while the boss isn't in a whirlwind, or doesn't chase a player.
+    // Game time in seconds. The first two are 0 if there is no whirlwind, the third is 0 if the boss chases
+    // nobody.
     double startTime = 0;          // when the whirlwind started
     double hitTime = 0;            // when the whirlwind last hit players
     double followTargetTime = 0;   // when the boss started to chase a player

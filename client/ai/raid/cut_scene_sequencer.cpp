@@ -23,8 +23,9 @@ void CutSceneSequencer::Init() {
     if (_cutSceneCamera) _cutSceneCamera->Owner().SetActive(false);
 }
 
-// Plays the cut scene of a stage, and calls `endCallback` at its end, or at once if the stage has none. A cut
-// scene that is still running is replaced, and its callback isn't called.
+// Plays the cut scene of a stage, and calls `endCallback` at its end. It replaces a running cut scene, whose
+// callback isn't called. If the stage has no cut scene, `endCallback` is called immediately, and a running
+// cut scene continues.
 void CutSceneSequencer::Play(int stageIndex, Handler<> endCallback) {
     const auto belongsToStage = [stageIndex](const CutSceneSequenceSet& cutScene) {
         return std::ranges::count(cutScene._stageIndexList, stageIndex) > 0;
@@ -33,8 +34,8 @@ void CutSceneSequencer::Play(int stageIndex, Handler<> endCallback) {
     const auto cutScene = std::ranges::find_if(cutScenes, belongsToStage);
     if (cutScene == cutScenes.end() || !_cutSceneCamera) return endCallback();
     auto& cameras = GameCameraManager::Instance();
-    const bool isPlayersCameraActive = !_playSequenceCoroutine.IsRunning();
-    if (isPlayersCameraActive) _cameraBefore = cameras.currentState;  // for the return in Stop()
+    const bool isReplacingCutScene = _playSequenceCoroutine.IsRunning();
+    if (!isReplacingCutScene) _cameraBefore = cameras.currentState;  // for the return in Stop()
     cameras.SetCameraMode(GameCameraManager::CameraState::WorldCamera);
     _endCallback = std::move(endCallback);
     _cutSceneCamera->Owner().SetActive(true);
@@ -93,9 +94,9 @@ Coroutine CutSceneSequencer::MoveCamera(CutSceneSequenceData step) {
     }
 }
 
-// Ends the cut scene and returns to the camera that was active before, for example that of a dead player. The
-// callback is called first. If another camera has been activated since the cut scene began, for example by
-// the callback, that camera stays active.
+// Ends the cut scene and returns to the camera that was active before, for example that of a dead player.
+// The callback is called first. If another camera has been activated since the cut scene began, for example
+// by the callback, that camera stays active.
 void CutSceneSequencer::Stop() {
     if (!_playSequenceCoroutine.IsRunning()) return;
     _cutSceneCamera->Owner().SetActive(false);

@@ -84,8 +84,8 @@ void Manager::Init() {
     if (const auto cutScenes = CutSceneSequencer::Instance()) cutScenes->Init();
 }
 
-// Creates the players, and the monsters and boxes of all stages, then starts a stage. Players get their start
-// positions in the first stage. A second call for the same raid does nothing.
+// Creates the players, and the monsters and boxes of all stages, then starts a stage. Players get their
+// start positions in the first stage. A second call for the same raid does nothing.
 int Manager::Setup(int startStageID, const std::vector<StageInfo>& stages,
                    const std::vector<Ref<Game3rdPlayer>>& players) {
     if (_isSetup) return kSuccess;
@@ -191,7 +191,8 @@ const SpawnPointData* FindStartOfPlayer(const MapTool::DataV2::StageData& stage,
 }  // namespace
 
 // Adds a player at his start position in the first stage. _playerList is indexed by character index, so it
-// also gets empty entries for players who left before the raid began.
+// also gets empty entries for players who left before the raid began. Players have to be added in the order
+// of their indices, because those entries count as known players.
 void Manager::AddPlayer(const StageInfo& firstStage, const Ref<Game3rdPlayer>& character) {
     const StageData* data = FindStageData(firstStage.ID);
     if (!data) return QivLog::LogError("not found DataV2.StageData");
@@ -259,7 +260,8 @@ void Manager::ApplyMonsterSnapshot(const MonsterSnapshotInfo& snapshot, NPC& mon
     monster._hp = snapshot.HP;
     monster._navMeshAgent->Warp(snapshot.vPos);
     const std::int16_t action = snapshot.S;
-    const bool isAttacking = action != MonsterAction::kEndWhirl;  // also the value before the first attack
+    // The server also sends kEndWhirl for a monster that hasn't attacked yet.
+    const bool isAttacking = action != MonsterAction::kEndWhirl;
     if (isAttacking) QueueAction(monster._uid, action);
     QueueMove(monster._uid, kAtOnce, snapshot.vPos, snapshot.vToPos);
 }
@@ -379,8 +381,8 @@ std::optional<glm::vec3> FindEdgeOfSpawnArea(const glm::vec3& centre, const glm:
 
 }  // namespace
 
-// Moves monsters away from where a player respawns, because those that have killed the player may still stand
-// there.
+// Moves monsters away from where a player respawns, because those that have killed the player may still
+// stand there.
 void Manager::ClearSpawnArea(const glm::vec3& position) {
     for (const auto& monster : _npcList) {
         const Agent& agent = monster->_navMeshAgent;
@@ -483,10 +485,10 @@ void Manager::CarryOutDueDecisions() {
 void Manager::CarryOut(const Sync& decision, NPC& monster) {
     using enum eSyncFrameEvent;
     switch (decision->_type) {
-        case state:  // The host has chosen an attack. For a strike, the monster queues an `attack` next.
+        case state:  // Prepares an attack that the host has chosen. A strike then follows as an `attack`.
             return monster.SetState(decision);
-        case move:
-        case attack:  // The monster strikes.
+        case move:  // These three begin what the monster does from now on.
+        case attack:
         case dead:
             return monster.SyncFrameState(decision->_type, decision);
         case destroy:
@@ -507,8 +509,8 @@ bool HasEnabledAgent(const NPC& monster) {
     return monster._navMeshAgent && monster._navMeshAgent->IsEnabled();
 }
 
-// Returns how far an object at `position` has to move horizontally to be `minDistance` away from `other`. The
-// result is zero if the distance is large enough, or if the two positions are on different floors.
+// Returns how far an object at `position` has to move horizontally to be `minDistance` away from `other`.
+// The result is zero if the distance is large enough, or if the two positions are on different floors.
 glm::vec3 OffsetToDistance(const glm::vec3& position, const glm::vec3& other, float minDistance) {
     constexpr float kFloorHeight = 4;
     const glm::vec3 difference = position - other;
@@ -532,8 +534,8 @@ bool TouchesPlayer(const NPC& monster, const glm::vec3& player) {
 }
 
 // Returns how far a monster has to step back from a player. It normally keeps a distance from which the
-// player sees all of it. A monster that attacks, or that couldn't hit the player from there, may stand closer
-// as long as it doesn't touch the player.
+// player sees all of it. A monster that attacks, or that couldn't hit the player from there, may stand
+// closer as long as it doesn't touch the player.
 glm::vec3 OffsetFromPlayer(const NPC& monster, const glm::vec3& player) {
     const glm::vec3 position = monster._navMeshAgent->NextPosition();
     const glm::vec3 stepBack = OffsetToDistance(position, player, monster.DistanceToKeep());
@@ -545,9 +547,9 @@ glm::vec3 OffsetFromPlayer(const NPC& monster, const glm::vec3& player) {
     return OffsetFromTouch(monster, player);
 }
 
-// Returns how far a monster has to move away from another monster, which moves as far in the other direction.
-// Both also move sideways, because they would otherwise form a queue in front of a player instead of
-// surrounding the player.
+// Returns how far a monster has to move away from another monster, which moves as far in the other
+// direction. Both also move sideways, because they would otherwise form a queue in front of a player instead
+// of surrounding the player.
 glm::vec3 OffsetFromMonster(const NPC& monster, const NPC& other) {
     const float minDistance = monster.BodyRadius() + other.BodyRadius();
     const glm::vec3 apart = OffsetToDistance(monster._navMeshAgent->NextPosition(),
@@ -591,7 +593,8 @@ void Manager::SeparateMonsters(float dt) {
 
 // ---- active monsters ----
 
-// Lets a monster take part from the next update on. Does nothing if it is active already.
+// Puts a monster into the current stage, where it acts from the next update on. Does nothing if the monster
+// is active already.
 void Manager::ActivateMonster(int uid) {
     const auto found = std::ranges::find(_npcList, uid, [](const auto& monster) { return monster->_uid; });
     if (found == _npcList.end()) return;

@@ -1,8 +1,8 @@
 // The stages, the monsters and the clock of a raid.
 //
 // All monsters of a raid are created at its beginning, and each stage activates its own. The host's client
-// decides what the monsters do. The server sends its decisions to all clients a little ahead of time, and the
-// manager keeps them until they are due, so that monsters do the same on all clients.
+// decides what the monsters do. The server sends its decisions to all clients a little ahead of time, and
+// the manager keeps them until they are due, so that monsters do the same on all clients.
 #pragma once
 
 #include <functional>
@@ -92,7 +92,8 @@ public:
 
     // ---- spawn points and items ----
 
-    bool GetSpawnPoint(eSpawnType type, int index, glm::vec3& position) const;  // or zero, and false
+    // If there is no such point, sets `position` to zero and returns false.
+    bool GetSpawnPoint(eSpawnType type, int index, glm::vec3& position) const;
     std::optional<glm::vec3> FindSpawnPoint(eSpawnType type, int index) const;
     void ClearSpawnArea(const glm::vec3& position);
     glm::quat GetLookRot(const glm::vec3& position) const { return SpawnRotation(position); }

@@ -95,7 +95,7 @@ void PVEMode::FUNC_SYNC_CHANGE_HOST(Hub&, const Push& push) {
     RaidInfo().hostIndex = newHost;
 }
 
-// Removes a player who has left from the list of participants.
+// A player has left the raid: removes him from the list of participants.
 void PVEMode::FUNC_SYNC_PLAYER_OUT(Hub&, const Push& push) {
     const int playerIndex = QivSignalR::ReadPush<SYNC_PLAYER_OUT>(push).charIndex;
     std::vector<AIGameUserData>& players = RaidInfo().ul;
@@ -185,7 +185,8 @@ void PVEMode::AddPlayer(const AIGameUserData& user) {
     const int playerIndex = user.CI;
     const Player player = Create3rdPlayer(user.UKey, playerIndex);
     static_cast<PVE3rdPlayer&>(*player)._pvePoint = cStartPvePoint;  // points that pay for opening boxes
-    // A player who has lost his connection is missing in the room, but the message has his name, too.
+    // GameRoom doesn't list a player who has lost his connection. His name then comes from the server's list
+    // of this raid's players.
     const auto* roomUser = GameRoom::sData().Find(user.UKey);
     const std::string& nickname = roomUser ? roomUser->NN : user.NN;
     const int characterID = playerDatas()[user.UKey]._characterID;
@@ -288,8 +289,8 @@ void ApplyStatistics(GameMode& mode, const RaiderSnapshotInfo& snapshot) {
 
 }  // namespace
 
-// Brings the raid to the state of the snapshot. The stage comes first, because players are spawned in it, and
-// the HUD last, because it shows values of both.
+// Brings the raid to the state of the snapshot. The stage comes first, because players are spawned in it,
+// and the HUD last, because it shows values of both.
 void PVEMode::ApplyRaidSnapshot(const RaidSnapshotInfo& raid) {
     const int hostIndex = raid.HI;
     const std::vector<RaiderSnapshotInfo>& players = raid.RL;
@@ -303,13 +304,13 @@ void PVEMode::ApplyRaidSnapshot(const RaidSnapshotInfo& raid) {
 }
 
 // Starts the stage that the others are playing, and brings its monsters and boxes to the state of the
-// snapshot. The stage's clock starts last, when everything is in place. Returns false if the map doesn't have
-// this stage.
+// snapshot. The stage's clock starts last, when everything is in place. Returns false if the map doesn't
+// have this stage.
 bool PVEMode::RestoreStage(const RaidSnapshotInfo& raid) {
     const int stageID = raid.SID;
     const std::vector<int>& fullBoxes = raid.BL;
-    constexpr float kNoCountdown = 0;  // The stage has begun already.
-    StartCountdown(kNoCountdown);
+    constexpr float kNoCountdown = 0;      // The stage has begun already.
+    StartCountdown(kNoCountdown);          // also removes old items from the map
     const int result = MapSetup(stageID);  // creates the monsters and boxes
     if (result != Manager::kSuccess) return false;
     Manager& manager = Manager::Instance();
@@ -351,13 +352,20 @@ void PVEMode::ApplyPlayerSnapshot(const RaiderSnapshotInfo& snapshot, const Raid
     else
         RespawnFromSnapshot(snapshot);
     constexpr int kNoWeapon = 0, kBody = static_cast<int>(eHitBoxType::Body);
-    if (health == 0) LetPlayerDie(playerIndex, kNoWeapon, kBody);
+    // A dead player has been spawned first, so that his body lies at the position of the snapshot.
+    if (health == 0) ShowPlayerDeath(playerIndex, kNoWeapon, kBody);
     if (isLocalPlayer && revivalDecisionTime > 0) ShowReviveMenuUi(static_cast<float>(revivalDecisionTime));
     ApplyStatistics(*this, snapshot);
-    if (isLocalPlayer) ShowOwnKills(kills);
-    // The local player has been given the points that everybody starts with, so a bought box is paid again.
+    if (isLocalPlayer) RestoreOwnScore(kills, hasPaidForBox);
+}
+
+// Shows the local player's kills, and takes away the points that he has spent.
+void PVEMode::RestoreOwnScore(int kills, bool hasPaidForBox) {
+    ShowOwnKills(kills);
+    // The local player has just got the full starting points again, so the price of a box that he bought
+    // before is subtracted once more.
     constexpr int kBoxPrice = cStartPvePoint;
-    if (isLocalPlayer && hasPaidForBox) SpendPoints(kBoxPrice);
+    if (hasPaidForBox) SpendPoints(kBoxPrice);
 }
 
 // Spawns the living local player at the position of the snapshot, with the weapons that he had.
@@ -680,7 +688,9 @@ void PVEMode::OnReceiveGameEnd(int winTeam) {
     // A running cut scene would hide the result.
     if (const auto cutScenes = CutSceneSequencer::Instance()) cutScenes->Stop();
     Define::SoundMgr().StopBGM();
-    _music = nullptr;  // the sound object is reused for the music of the result
+    // The sound object plays the music of the result from now on, which mustn't be stopped with the raid's
+    // music.
+    _music = nullptr;
     RaidEvents::Instance().reviveOfferEnded();
     const auto [stageNumber, stageCount] = Manager::Instance().StageProgress();
     LastMatch::Instance().reachedStage = stageNumber;
@@ -701,8 +711,8 @@ void PVEMode::SendMoveMonster(int uid, const glm::vec3& from, const glm::vec3& t
     SendToServer(move);
 }
 
-// Tells the server that a monster begins or ends an attack. The server informs all clients except the host's,
-// so the host's client queues the action itself.
+// Tells the server that a monster begins or ends an attack. The server informs all clients except the
+// host's, so the host's client queues the action itself.
 void PVEMode::SendMonsterState(int uid, std::int16_t state) {
     if (!IsHost()) return;
     UPDATE_MONSTER_CHANGE_STATE change;

@@ -104,7 +104,7 @@ private:
     using StageData = MapTool::DataV2::StageData;
     static constexpr int kUnchanged = -1;  // for UpdateScoreBoardTeamKillCount()
 
-    // Plain names for functions of the match mode.
+    // Readable names for functions of the base class GameMode, whose own names don't say what they do.
     void ShowHud() { SetGameHudRootAlpha(true, /*duration=*/0); }
     void HideHud() { SetGameHudRootAlpha(false, /*duration=*/0); }
     void StartCountdown(float seconds) { OnRecevieSetRoundStartReady(seconds); }
@@ -138,6 +138,7 @@ private:
     void RestoreHud(const QivServerCommon::GameProtocol::RaidSnapshotInfo& raid);
     void ApplyPlayerSnapshot(const QivServerCommon::GameProtocol::RaiderSnapshotInfo& snapshot,
                              const QivServerCommon::GameProtocol::RaidSnapshotInfo& raid);
+    void RestoreOwnScore(int kills, bool hasPaidForBox);
     void RemovePlayersWhoLeft(
         const std::vector<QivServerCommon::GameProtocol::RaiderSnapshotInfo>& remainingPlayers);
     void RespawnLocalPlayer(const QivServerCommon::GameProtocol::RaiderSnapshotInfo& snapshot,
@@ -152,7 +153,7 @@ private:
     void OnRevivalAnswer(const QivServerCommon::GameProtocol::ANS_PLAYER_REVIVAL& answer);
     void OnPlayerRevival(int charIndex);
     void ObserveAfterDeath(const Player& killer) override;
-    void LetPlayerDie(int playerIndex, int weaponItemID, int hitBoxType);
+    void ShowPlayerDeath(int playerIndex, int weaponItemID, int hitBoxType);
     void LetLocalPlayerDie(const Player& localPlayer, int weaponItemID);
     void ObserveRespawnedPlayer(int playerIndex);
     void OnLocalPlayerRespawned(const glm::vec3& position, float protectionTime);
@@ -183,7 +184,8 @@ private:
     void ShowGoals(const StageData& stage);
     void UpdateScoreBoardGoalKil(int killCount);
     void ShowKillsInStage(int kills) { UpdateScoreBoardGoalKil(kills); }
-    void UpdateScoreBoardTeamKillCount(int myKillCount, int allKillCount);  // or kUnchanged
+    // A number that is kUnchanged stays as it is on the HUD.
+    void UpdateScoreBoardTeamKillCount(int myKillCount, int allKillCount);
     void ShowOwnKills(int kills) { UpdateScoreBoardTeamKillCount(kills, kUnchanged); }
     void ShowTeamKills(int kills) { UpdateScoreBoardTeamKillCount(kUnchanged, kills); }
     void UpdateRanks();

@@ -118,11 +118,11 @@ void PVEMode::OnMsgSCDie(Hub&, const Push& push) {
 
 // The killer's index is ignored, because the killer is a monster.
 void PVEMode::OnRecevieSetDie(int charIndex, int /*killerIndex*/, int killWeaponItemID, int hitBoxType) {
-    LetPlayerDie(charIndex, killWeaponItemID, hitBoxType);
+    ShowPlayerDeath(charIndex, killWeaponItemID, hitBoxType);
 }
 
 // Shows a player's death with the dead body, the camera and a chat message, and updates the ranking.
-void PVEMode::LetPlayerDie(int playerIndex, int weaponItemID, int hitBoxType) {
+void PVEMode::ShowPlayerDeath(int playerIndex, int weaponItemID, int hitBoxType) {
     const Player victim = Get3rdPlayer(playerIndex);
     if (!victim) return;
     const bool isLocalPlayer = IsLocalPlayer(playerIndex);
@@ -181,8 +181,8 @@ void PVEMode::OnRecevieSetRespawn(int charIndex, const glm::vec3& position, floa
         ObserveRespawnedPlayer(charIndex);
 }
 
-// Lets the eliminated local player, who can only watch, observe a player who has respawned, unless he
-// observes another one already.
+// An eliminated local player can only watch. If he watches nobody yet, he now observes the player who has
+// respawned.
 void PVEMode::ObserveRespawnedPlayer(int playerIndex) {
     const bool isObserving = Cameras::Instance().currentState == Cameras::CameraState::ObservePV;
     if (!isObserving) {
@@ -248,16 +248,16 @@ void PVEMode::OnBoxRefilled(int stageID, int itemUid) {
 
 // A player has taken an item: applies its effect, and removes the item.
 void PVEMode::OnItemTaken(const SYNC_STAGE_GET_ITEM& push) {
-    constexpr auto kRefillsGuns = ItemFuncType::AllAmmoRefill, kHeals = ItemFuncType::HealPlayer_Absolute;
+    constexpr auto kRefillGuns = ItemFuncType::AllAmmoRefill, kHealPlayer = ItemFuncType::HealPlayer_Absolute;
     const int finderIndex = push.CI, newHealth = push.TV, itemUid = push.UID;
     const auto effect = static_cast<ItemFuncType>(push.FT);
     const bool isObserved = Cameras::Instance().currentPlayer == finderIndex;
     if (isObserved) RaidEvents::Instance().consumableFound(effect);
-    if (effect == kRefillsGuns) {
+    if (effect == kRefillGuns) {
         RefillGuns(finderIndex);
         PlayPickupSound("drop_item_magazine", finderIndex);
     }
-    if (effect == kHeals) {
+    if (effect == kHealPlayer) {
         HealPlayer(finderIndex, newHealth);
         PlayPickupSound("drop_item_hp", finderIndex);
     }
@@ -282,8 +282,8 @@ void PVEMode::OnSYNC_REMOVE_DROP_ITEM(Hub&, const Push& push) {
     RemoveItem(itemUid);
 }
 
-// Removes an item that has been taken or has expired. If the local player has asked for it, his request ends,
-// and he pays nothing.
+// Removes an item that has been taken or has expired. If the local player has asked for it, his request
+// ends, and he pays nothing.
 void PVEMode::RemoveItem(int uid) {
     const bool wasInBox = InteractItemElement::Deactivate(uid);
     if (!wasInBox) DropItemElement::Remove(uid);
@@ -331,7 +331,8 @@ void PVEMode::RefillGuns(int playerIndex) {
         const auto gun = player->weaponSlotMgr->GetPlayerWeapon(slot);
         if (gun && gun->weaponInfo) RefillGun(*gun, player->weaponSlotMgr->InitialReserveAmmo(slot));
     }
-    if (IsLocalPlayer(playerIndex)) _pvPlayerViewer->PlayHealEffect();  // ammunition has the same effect
+    // Ammunition packs show the same visual effect as medicine packs.
+    if (IsLocalPlayer(playerIndex)) _pvPlayerViewer->PlayHealEffect();
 }
 
 // ---- knives and explosions ----
@@ -363,8 +364,8 @@ float SquaredBlastDistance(const NPC& monster, const glm::vec3& explosion) {
 
 // Returns whether an explosion is near enough to hurt a monster, and no obstacle protects the monster.
 //
-// The squared distance is compared with the plain range on purpose: explosions hurt monsters only within the
-// square root of the range.
+// The range is deliberately compared with the squared distance: explosions hurt monsters only within the
+// square root of the range, which is a few metres.
 bool IsHurtByExplosion(const NPC& monster, const glm::vec3& explosion, const WEAPONINFO& weapon,
                        LayerMask obstacles) {
     constexpr glm::vec3 kChestHeight{0, 1.5f, 0};
@@ -377,10 +378,16 @@ bool IsHurtByExplosion(const NPC& monster, const glm::vec3& explosion, const WEA
     return !BlocksBlast(hit) && DealsBlastDamage(weapon, std::sqrt(squaredDistance));
 }
 
+// Returns what can stop the ray from an explosion to a monster: walls, and monsters themselves. Without
+// them, the ray would go on to a wall behind the monster, which would then seem to protect it.
+LayerMask ExplosionObstacles(LayerMask monsterHitBoxes) {
+    return World::current->layers.Mask({"WorldModel"}) | monsterHitBoxes;
+}
+
 }  // namespace
 
-// Returns the monsters that an explosion hurts. Explosions of other players hurt none here, because their own
-// clients report them.
+// Returns the uids of the monsters that an explosion hurts. Returns none for explosions of other players,
+// because the client of each player reports whom his explosions hurt.
 std::vector<std::int16_t> PVEMode::CheckAIBomb(int attacker, const WEAPONINFO& weapon,
                                                const glm::vec3& explosion) {
     if (!IsLocalPlayer(attacker)) return {};
@@ -391,10 +398,8 @@ std::vector<std::int16_t> PVEMode::CheckAIBomb(int attacker, const WEAPONINFO& w
 std::vector<std::int16_t> PVEMode::HitMonstersWithExplosion(const WEAPONINFO& weapon,
                                                             const glm::vec3& explosion) {
     constexpr int kExplosion = 0;  // instead of a weapon's id
-    // A wall protects a monster only if a ray from the explosion hits the wall before the monster. Monsters
-    // count as obstacles, because the ray would otherwise go on to a wall behind them.
     const auto monsterHitBoxes = static_cast<LayerMask>(_gamePlayer->GetEnemyHitBoxLayer());
-    const LayerMask obstacles = World::current->layers.Mask({"WorldModel"}) | monsterHitBoxes;
+    const LayerMask obstacles = ExplosionObstacles(monsterHitBoxes);
     std::vector<std::int16_t> hurtMonsters;
     for (const auto& monster : Manager::Instance().GetLiveNpcList()) {
         const bool isAlive = monster && !monster->_isDead;  // The list also contains dead bodies.

@@ -1,5 +1,5 @@
-// What the HUD shows of a raid. The mode only sends events. If no HUD widget listens to one, the HUD's layout
-// lacks that widget, and an error is logged.
+// What the HUD shows of a raid. The mode only sends events. If no HUD widget listens to one, the HUD's
+// layout lacks that widget, and an error is logged.
 #include <algorithm>
 #include <type_traits>
 
@@ -33,7 +33,7 @@ RaidEvents& Events() { return RaidEvents::Instance(); }
 constexpr auto kKillBoss = eStageClearCondition::tagetMonsterKill;
 constexpr auto kKillMonsters = eStageClearCondition::monsterKillCount;
 constexpr auto kSurvive = eStageClearCondition::outTime;
-constexpr auto kBeFast = eStageClearCondition::limitTime;
+constexpr auto kFinishInTime = eStageClearCondition::limitTime;
 
 // What the HUD shows in the middle of the screen when a stage with a certain goal begins.
 struct Announcement {
@@ -63,11 +63,11 @@ int NumberOfGoal(const MapTool::DataV2::StageData& stage, const MapTool::StageCl
     const auto goal = condition._scc;
     const int killsOrSeconds = condition._vbscc;
     if (goal == kKillMonsters) {
-        const auto* stageInfo = manager.playingStageInfo();
-        const std::size_t monsterCount = stageInfo ? stageInfo->sml.size() : 0;
+        const auto* serverInfo = manager.playingStageInfo();  // sent by the server
+        const std::size_t monsterCount = serverInfo ? serverInfo->sml.size() : 0;
         return stage.RequiredKills(condition, monsterCount);
     }
-    const bool isTimeGoal = goal == kSurvive || goal == kBeFast;
+    const bool isTimeGoal = goal == kSurvive || goal == kFinishInTime;
     return isTimeGoal ? killsOrSeconds - static_cast<int>(manager.StageTime()) : killsOrSeconds;
 }
 
@@ -75,7 +75,7 @@ int NumberOfGoal(const MapTool::DataV2::StageData& stage, const MapTool::StageCl
 
 // ---- the stage ----
 
-// Shows the goals of a new stage, and the boss's health if it has one.
+// Shows the goals of a new stage, and the boss's health if the stage has a boss.
 void PVEMode::StageChangeUI(int stageID) {
     const StageData* stage = stageID != 0 ? Manager::Instance().playingStageData() : nullptr;
     if (!stage) {
@@ -111,7 +111,7 @@ void PVEMode::ResetScoreBoard() {
     Events().goalsReset();
 }
 
-// Shows the goals of a stage instead of those of the last one.
+// Shows the goals of a stage, and removes the goals of the previous stage.
 void PVEMode::ShowGoals(const StageData& stage) {
     SendOrLogError(Events().goalsReset, "[ SetScoreBoardUi ] ScoreBoardHUD is null");
     for (const auto& condition : stage._stageClearCondList) {
@@ -153,10 +153,10 @@ const MapTool::StageClearConditionInfo* FindBossGoal(const MapTool::DataV2::Stag
 // Shows the boss's health bar in stages whose goal is to kill the boss, and hides it in all others. The bar
 // starts full. If the boss is hurt already when a player joins, RestoreHud() corrects it.
 void PVEMode::UpdateBossHealthBar(const StageData& stage) {
-    const bool isBarMissing = Events().bossHealthShown.IsEmpty();
-    if (isBarMissing) return QivLog::LogError("[ CheckBossStage ] NHUDZombieHPinfo is null");
-    const auto* stageInfo = Manager::Instance().playingStageInfo();
-    if (!stageInfo) return;
+    const bool hasListener = !Events().bossHealthShown.IsEmpty();
+    if (!hasListener) return QivLog::LogError("[ CheckBossStage ] NHUDZombieHPinfo is null");
+    const auto* serverInfo = Manager::Instance().playingStageInfo();  // sent by the server
+    if (!serverInfo) return;
     const auto* bossGoal = FindBossGoal(stage);
     if (!bossGoal) return Events().bossHealthHidden();
     const int bossID = bossGoal->_vbscc;
@@ -165,15 +165,15 @@ void PVEMode::UpdateBossHealthBar(const StageData& stage) {
     if (!row)
         return QivLog::LogError("[ CheckBossStage ] Can't Find ZombieInfo from ZombieInfotable ID : " +
                                 std::to_string(bossID));
-    const int maxHealth = stageInfo->TGMH, health = maxHealth;
+    const int maxHealth = serverInfo->TGMH, health = maxHealth;
     Events().bossHealthShown(row->ThumbNail, row->NameID, maxHealth, health);
 }
 
 // Updates the health bar of the current stage's boss.
 void PVEMode::ShowBossHealth(int health) {
-    const auto* stageInfo = Manager::Instance().playingStageInfo();
-    if (!stageInfo) return;
-    const int maxHealth = stageInfo->TGMH;
+    const auto* serverInfo = Manager::Instance().playingStageInfo();  // sent by the server
+    if (!serverInfo) return;
+    const int maxHealth = serverInfo->TGMH;
     ShowBossHPUi(health, maxHealth);
 }
 

@@ -56,8 +56,8 @@ QivServerCommon::LobbyProtocol::InventoryItem ToInventoryItem(const QivData::Rew
 
 }  // namespace
 
-// Returns the text that says how many revival coins the player has. A player without any reads what one costs
-// in the shop instead.
+// Returns the text that says how many revival coins the player has. If the player has no coins, the text
+// names the price of a coin in the shop instead.
 std::string FormatRevivalCoins(int count) {
     const Shop::Offer* const offer = FindCoinInShop();
     if (count <= 0 && offer) return Format(UILabelEx::GetString(kNoRevivalCoins), offer->Price);
@@ -92,7 +92,7 @@ struct RankRewards {
     PVERewardPopupSlot::Rewards rewards;
 };
 
-// Collects the rewards of each rank. Ranks keep the order in which the table mentions them first.
+// Collects the rewards of each rank. The ranks are in the order of their first rows in the table.
 std::vector<RankRewards> GroupByRank(const std::vector<const QivData::AiZombieRewordInfoTable::Info*>& rows) {
     const auto* rewardTable = GameData::getRewardInfoTable();
     std::vector<RankRewards> groups;
@@ -138,8 +138,8 @@ void PVEUserViewer::OnActivated() {
     if (_storyScrollBar) _storyScrollBar->Set(0);
 }
 
-// The room's settings have changed: shows the story of the chosen map, and remembers the difficulty, on which
-// the rewards in the popup depend.
+// The room's settings have changed: shows the story of the chosen map, and remembers the difficulty, on
+// which the rewards in the popup depend.
 void PVEUserViewer::OnUpdateRoomInfo(const GameRoom::RoomInfo& room) {
     const int mapIndex = room.MI;
     const int difficulty = room.RO.D;  // RO: the room's options

@@ -106,7 +106,8 @@ void DownloadZombie(const QivData::ZombieInfoTable::Info& row) {
 void DownloadRounds(int mapID, int difficulty) {
     const auto* const roundTable = GameData::getZombieRoundInfoTable();
     const auto* const zombieTable = GameData::getZombieInfoTable();
-    const bool hasAllTables = roundTable && GameData::getZombieWaveInfoTable() && zombieTable;
+    const auto* const waveTable = GameData::getZombieWaveInfoTable();  // AddZombieIDs() reads this table.
+    const bool hasAllTables = roundTable && waveTable && zombieTable;
     if (!hasAllTables) return;
     std::vector<int> zombieIDs;
     for (const auto* const round : roundTable->GetAllItemSameID(mapID, difficulty)) {
@@ -261,8 +262,8 @@ void ABRGameMode::OnRaidDamage(int victim, int damage) {
     MatchEvents::Instance().damageTaken(victim, damage, kNoPlayer);
 }
 
-// Lets a player die as if he had killed himself. The killer is a zombie, whose index could also be a
-// player's.
+// Lets a player die as if he had killed himself. The killer is a zombie. Its index isn't passed on, because
+// the base class would take it for the index of a player.
 void ABRGameMode::OnRecevieSetDie(int charIndex, int /*killerIndex*/, int killWeaponItemID, int hitBoxType) {
     GameMode::OnRecevieSetDie(charIndex, charIndex, killWeaponItemID, hitBoxType);
 }
@@ -326,10 +327,33 @@ void ABRGameMode::SendSupply(int /*playerIndex*/, int supplyType, int specialWea
 
 namespace {
 
-// Tells the server which zombies the local player has hit. Explosions have no bullets.
+// Tells the server which zombies the local player has hit. `bullets` is empty for explosions.
 void ReportZombieHits(int playerIndex, int weaponItemID, const std::vector<std::int16_t>& zombieUids,
                       const std::vector<FIREBULLETINFO>& bullets) {
     Game_Interwork::update_UPDATE_RAID_FIRE(playerIndex, weaponItemID, zombieUids, bullets);
+}
+
+}  // namespace
+
+namespace {
+
+// Describes a blow that has hit a zombie as the client shows it.
+AttackRayResult MeleeHit(const HitBox& hitBox, int zombieUid) {
+    AttackRayResult hit;
+    hit.point = hitBox.Owner().WorldPose().position;
+    hit.hitLayer = hitBox.Owner().layer;
+    hit.hitCharIndex = static_cast<std::int16_t>(zombieUid);
+    hit.hitNodeType = hitBox.type;  // part of the body
+    return hit;
+}
+
+// Describes a blow for the server, which treats it like a shot with one bullet.
+FIREBULLETINFO MeleeBullet(const glm::vec3& direction, int hitBoxType) {
+    FIREBULLETINFO bullet;
+    bullet.shotDir = direction;
+    bullet.hitCharIndex = AttackRayResult::NOBODY;  // This field is only for players.
+    bullet.hitNodeType = static_cast<std::int16_t>(hitBoxType);
+    return bullet;
 }
 
 }  // namespace
@@ -343,21 +367,12 @@ void ABRGameMode::SendKnifeAttack(Game3rdPlayer& attacker, int /*attackType*/, i
     const auto zombie = manager ? manager->GetZombieByUID(zombieUid) : nullptr;
     const auto hitBox = zombie ? zombie->GetHitBox(static_cast<eHitBoxType>(hitBoxType)) : nullptr;
     if (!localPlayer || !hitBox) return;
-    AttackRayResult hit;
-    hit.point = hitBox->Owner().WorldPose().position;
-    hit.hitLayer = hitBox->Owner().layer;
-    hit.hitCharIndex = static_cast<std::int16_t>(zombieUid);
-    hit.hitNodeType = hitBox->type;  // part of the body
+    const AttackRayResult hit = MeleeHit(*hitBox, zombieUid);
     const bool isZombieHit = localPlayer->HitZombie(hit, attacker.GetEyePos());
     if (!isZombieHit) return;
-
-    // The server treats a blow like a shot with one bullet.
-    FIREBULLETINFO bullet;
-    bullet.shotDir = shotDir;
-    bullet.hitCharIndex = AttackRayResult::NOBODY;  // This field is only for players.
-    bullet.hitNodeType = static_cast<std::int16_t>(hitBoxType);
-    const std::vector<std::int16_t> hitZombies{hit.hitCharIndex};
-    ReportZombieHits(localPlayer->GetPlayerIndex(), weaponItemID, hitZombies, {bullet});
+    const std::vector<std::int16_t> hitZombies{static_cast<std::int16_t>(zombieUid)};
+    ReportZombieHits(localPlayer->GetPlayerIndex(), weaponItemID, hitZombies,
+                     {MeleeBullet(shotDir, hitBoxType)});
 }
 
 namespace {
@@ -375,8 +390,8 @@ bool IsHurtByExplosion(const AIZombieBase& zombie, const glm::vec3& explosion, c
 
 }  // namespace
 
-// Returns the zombies that an explosion hurts. Explosions of other players hurt none here, because their own
-// clients report them.
+// Returns the uids of the zombies that an explosion hurts. Returns none for explosions of other players,
+// because the client of each player reports whom his explosions hurt.
 std::vector<std::int16_t> ABRGameMode::CheckAIBomb(int attacker, const WEAPONINFO& weapon,
                                                    const glm::vec3& explosion) {
     if (!IsLocalPlayer(attacker) || !AIManager::Instance()) return {};

@@ -16,7 +16,7 @@ class ABRGameMode : public GameMode {
 public:
     enum class ABRDifficult : int { Easy, Normal, Hard };
 
-    static ABRGameMode* Current();  // null unless the current match is a zombie raid of this mode
+    static ABRGameMode* Current();  // null unless the current match is in this mode
 
     void AddGamePlayerComponent(engine::SceneObject& object) override;
     engine::Owned<Game3rdPlayer> Create3rdPlayer() override;

@@ -31,7 +31,7 @@ bool CanUseSupplies(const ABRGamePlayer& player) {
 
 }  // namespace
 
-// The local player has touched the supply. He gets it at once, or starts to use it for some seconds.
+// The local player has touched the supply. He gets it immediately, or starts to use it for some seconds.
 void ABRSupply::OnTriggerEnter(Collider& other) {
     TriggerVolume::OnTriggerEnter(other);
     const SceneObject& visitor = other.Owner();
@@ -45,7 +45,7 @@ void ABRSupply::OnTriggerEnter(Collider& other) {
     const bool needsNoWaiting = IsImmediately;
     if (needsNoWaiting) return GetSupply();
     _user = player;
-    const auto& lookTarget = SeeTargetObject;
+    const auto& lookTarget = SeeTargetObject;  // The player needn't keep looking at this object.
     player->StartUsingSupply(SupplyType, lookTarget, {this, &ABRSupply::GetSupply});
 }
 

@@ -55,8 +55,8 @@ void AIEnemyController::PlaceOnGround() {
     SnapToFloor();
 }
 
-// Puts the enemy exactly on the floor, because the navigation mesh only roughly follows it. The search starts
-// a little above the enemy, which may be slightly below the floor.
+// Puts the enemy exactly on the floor, because the navigation mesh only roughly follows it. The search
+// starts a little above the enemy, which may be slightly below the floor.
 void AIEnemyController::SnapToFloor() {
     constexpr glm::vec3 kDown{0, -1, 0};
     const glm::vec3 above = Owner().WorldPose().position + glm::vec3(0, 1, 0);
@@ -104,8 +104,8 @@ void AIEnemyController::FindTarget() {
 // ---- states ----
 
 // Runs the current state again and again, until RestartStateLoop() replaces this loop by a new one. A state
-// can cause that while it starts. For example, "Idle" switches to "Move" at once if the enemy has a target.
-// The loop id has changed then, and this loop ends.
+// can start a new loop while it is being started here: for example, "Idle" switches to "Move" immediately if
+// the enemy has a target. The loop id then differs from `ownLoopId`, and this loop ends.
 Coroutine AIEnemyController::RunStateLoop() {
     const int ownLoopId = _stateLoopId;
     for (;;) {
@@ -121,8 +121,9 @@ Coroutine AIEnemyController::RunStateLoop() {
     }
 }
 
-// Stops the current state and starts the one that is set now. Starting the state can call this function
-// again. The nested call has then started the valid loop already, so its coroutine handle isn't overwritten.
+// Stops the running state, and starts the state Current_State_Name. Starting a state can call this function
+// again. That inner call has then started a newer loop, so the outer call mustn't overwrite the newer loop's
+// coroutine handle.
 void AIEnemyController::RestartStateLoop() {
     UpdateStateCoroutine.Stop();
     Current_State.Stop();

@@ -53,7 +53,7 @@ public:
     Ref<StrategicPoint> CurrentTarget;
     glm::vec3 TargetPos{0};
     State CurrentState = State::Normal;  // how aware the enemy is of its target, see SetAwareness()
-    bool SendServerMessage = true;       // whether this client is the room master's; never read
+    bool SendServerMessage = true;       // unused; true on the room master's client
     bool CanMove = true;
     bool FindingTargetActive = true;  // whether the enemy chooses actions, see StopChoosingActions()
     float PointDistenceRange = 5;     // unused

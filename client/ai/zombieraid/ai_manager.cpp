@@ -210,23 +210,26 @@ double SpawnDelay(int zombieID) {
 }  // namespace
 
 // Spawns a wave of the wave table, and waits until its zombies are dead. Unlike in DoOneRound(), this client
-// chooses the zombies itself. If the table lacks the number of zombies of a kind, that kind is left out, and
-// the wave ends without waiting.
+// chooses the zombies itself.
+//
+// Mistakes in the table don't stop the match. If the number of zombies of a kind is missing, that kind is
+// left out, and the wave ends without waiting. If there are no spawn points, no zombies appear.
 Coroutine AIManager::RunWave(int waveID, float timeLimit, bool isLastWave) {
     constexpr int kLastRound = 5;
     const bool isEndOfMatch = CurrentRound() == kLastRound && isLastWave;
     const WaveInfo wave = ReadWave(waveID);
     const std::size_t kindCount = std::min(wave.zombieIDs.size(), wave.counts.size());
-    const bool isRowValid = wave.zombieIDs.size() == wave.counts.size();
-    if (!isRowValid) co_await NextFrame();
+    const bool hasMistake = wave.zombieIDs.size() != wave.counts.size();
+    if (hasMistake) co_await NextFrame();  // Such a wave also takes at least one frame.
     if (!wave.spawnPoints.empty()) {
         for (std::size_t i = 0; i < kindCount; ++i)
             co_await SpawnKind(wave.zombieIDs[i], wave.counts[i], wave.spawnPoints);
         const bool isCountMissing = kindCount < wave.zombieIDs.size();
         if (isCountMissing) co_return;
     }
-    co_await WaitForEnd(isEndOfMatch ? kNoTimeLimit : timeLimit);  // At the end, players have to kill all.
-    co_await NextFrame();                                          // The next wave begins a frame later.
+    // The last wave of the match has no time limit, because players have to kill all of its zombies.
+    co_await WaitForEnd(isEndOfMatch ? kNoTimeLimit : timeLimit);
+    co_await NextFrame();  // The next wave begins a frame later.
 }
 
 // Spawns zombies of one kind at random spawn points, with a pause after each of them.
@@ -258,8 +261,8 @@ namespace {
 
 using Info = AIZombieBase::ZombieInfomation;
 
-// Reads the damage after which a zombie forgets who has hurt it. The table has it as a percentage of the
-// health. Returns false if the table has no number there.
+// Reads how much damage a player has to do before the zombie forgets who has hurt it. The zombie table
+// contains a percentage of the zombie's health. Returns false if that entry isn't a number.
 bool ReadRageLimit(const QivData::ZombieInfoTable::Info& row, float& limit) {
     float percent = 0;
     const char* const begin = row.RageDamageLimit.data();
@@ -285,7 +288,8 @@ std::map<eWeaponClass, float> ReadDamageFactors(const QivData::ZombieInfoTable::
             {WEAPON_CLASS_SUBMACHINEGUN, row.AmmoDamage_SMG}, {WEAPON_CLASS_THROWN, row.AmmoDamage_GN}};
 }
 
-// Copies the values of a kind of zombie from the zombie table. Returns false if the row is invalid.
+// Copies the values of a kind of zombie from the zombie table. Returns false if the rage limit isn't a
+// number. The table stores this limit as text, but the other numbers as numbers, which need no check.
 bool ReadZombieInfo(const QivData::ZombieInfoTable::Info& row, Info& info) {
     info.NameIndex = row.NameID;                              // text id of the name
     info.isBoss = row.isBoss > 0;                             // whether it is a boss
@@ -345,7 +349,7 @@ AIManager::Zombie AIManager::CreateZombie(int uid, int zombieID) {
     if (!row || !ReadZombieInfo(*row, info)) return nullptr;
     const float healthFactor = MultiZombieHP, damageFactor = MultiZombieAttack;
     SetStrength(info, *row, healthFactor, damageFactor);
-    info.ZombieID = zombieID;  // the zombie's kind
+    info.ZombieID = zombieID;  // the zombie's kind, which its projectiles need
     info.Index = uid;          // this zombie's own number
 
     const std::string& modelName = row->BundleName;
@@ -426,8 +430,8 @@ void ChangeAnnouncedTarget(std::map<int, std::map<int, std::vector<Monster_Info>
 
 }  // namespace
 
-// Gives zombies new targets: the server has picked other players. Zombies of later waves get theirs when they
-// spawn.
+// Gives zombies new targets: the server has picked other players. Zombies of later waves get theirs when
+// they spawn.
 void AIManager::ChangeTargets(const std::vector<Monster_Pick_Info>& newTargets) {
     for (const Monster_Pick_Info& pick : newTargets) {
         const int zombieUid = pick.UID;

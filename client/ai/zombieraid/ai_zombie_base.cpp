@@ -217,7 +217,7 @@ void AIZombieBase::LoseTarget() {
 }
 
 // Starts the special attack that some kinds of zombies have. The zombie chooses no other actions until the
-// attack has ended, and hits never make it flinch again.
+// attack has ended. From now on until its death, it doesn't flinch when it is hit.
 void AIZombieBase::StartSpecialAttack() {
     if (Current_State_Name == "SpecialAttack") return;
     PlayHit = false;
@@ -253,7 +253,7 @@ void AIZombieBase::AttackOrChase() {
     _Agent->SetEnabled(true);
     if (IsStuck()) {
         GoToNearestWayPoint();
-        SetAwareness(kUnaware);
+        SetAwareness(kUnaware);  // OnNormal() then starts the chase again.
         return;
     }
     if (CanAttack(*player))
@@ -262,7 +262,7 @@ void AIZombieBase::AttackOrChase() {
         QueueState("Move");  // begins when the current state has ended
 }
 
-// Starts an attack, at once if the zombie is walking. Other states end first.
+// Starts an attack, immediately if the zombie is walking. Other states end first.
 void AIZombieBase::StopAndAttack() {
     if (_Agent->HasPath()) _Agent->acceleration = kBrakingAcceleration;
     const bool isWalking = Current_State_Name == "Move";
@@ -335,7 +335,8 @@ void AIZombieBase::Walk(const std::string& animation, float speed) {
     _Agent->isStopped = false;
     SetAnimation(animation, speed);
 
-    // On the way to a jump, the zombie doesn't step aside for others, or it would miss the start of the link.
+    // On the way to a jump, the zombie doesn't step aside for others, because it would miss the place where
+    // the jump starts.
     const auto nextJump = _Agent->NextLink();
     _Agent->avoidsAgents = !nextJump;
 }
@@ -346,7 +347,8 @@ Coroutine AIZombieBase::Move() {
     const bool hasTarget = TargetIdx != -1;
     const bool canWalk = !IsJumping() && CanMove && hasTarget;
     if (!canWalk) {
-        if (!IsJumping()) _Agent->SetEnabled(false);  // a jump still needs the agent
+        // An enabled agent would go on moving the zombie. Only a jump still needs the agent.
+        if (!IsJumping()) _Agent->SetEnabled(false);
         co_await NextFrame();
         co_return;
     }
@@ -380,9 +382,10 @@ Coroutine AIZombieBase::Move_test() {
 Coroutine AIZombieBase::Idle() {
     constexpr double kCheckInterval = 1;  // seconds
     CanMove = false;
-    IdleTime = 0;  // when the next animation starts: at once
+    IdleTime = 0;  // when the next animation starts: immediately
     for (;;) {
-        _Agent->SetEnabled(false);  // OnAlert() and OnRage() turn it on when the zombie gets a target.
+        // OnAlert() and OnRage() turn the agent on whenever the zombie has a target.
+        _Agent->SetEnabled(false);
         const bool hasAnimationEnded = RealTime() >= IdleTime;
         if (hasAnimationEnded) IdleTime = RealTime() + PlayIdleAnimation();
         if (Target()) break;
@@ -435,8 +438,8 @@ void AIZombieBase::Brake() {
 
 // ---- jumping ----
 
-// Waits until the path leads over a link, which connects two parts of the ground, and moves the zombie to the
-// other end. A zombie that can't jump waits there until it has another path.
+// Waits until the zombie is at a link, which connects two parts of the ground, and moves it to the link's
+// other end. A zombie that can't jump waits in front of the link until it has another path.
 Coroutine AIZombieBase::CrossLinks() {
     constexpr double kRetryInterval = 0.5;  // seconds
     for (;; co_await NextFrame()) {
@@ -449,13 +452,13 @@ Coroutine AIZombieBase::CrossLinks() {
         } else if (jumpsOverLinks) {
             co_await Jump();
         } else {
-            _Agent->CompleteLink(_Agent->LinkEnd());  // The zombie is at the other end at once.
+            _Agent->CompleteLink(_Agent->LinkEnd());  // The zombie is at the other end immediately.
         }
     }
 }
 
-// Marks the link in front of the zombie, so that paths of zombies that can't jump avoid it from now on. Their
-// agents don't use the area kJumpArea, see SetUpAgent().
+// Marks the link in front of the zombie, so that paths of zombies that can't jump avoid it from now on.
+// Their agents don't use the area kJumpArea, see SetUpAgent().
 void AIZombieBase::MarkNextLinkAsJump() {
     if (const auto link = _Agent->NextLink()) link->area = kJumpArea;
 }
@@ -469,10 +472,11 @@ constexpr double kTakeOffTime = 0.5, kAirTime = 0.9;
 
 // Jumps to the end of the current link. Meanwhile, the zombie chooses no actions.
 Coroutine AIZombieBase::Jump() {
-    const bool isInSpecialAttack = !ChoosesActions();  // Special attacks have stopped the choice of actions.
-    isOnOffmesh = true;                                // The zombie is jumping.
+    // Outside a jump, only a special attack keeps the zombie from choosing actions.
+    const bool isInSpecialAttack = !ChoosesActions();
+    isOnOffmesh = true;  // The zombie is jumping.
     StopChoosingActions();
-    _Agent->avoidsAgents = false;  // until the zombie walks again
+    _Agent->avoidsAgents = false;  // until Walk() turns it on again
     _Agent->updatesRotation = false;
 
     LookAt(_Agent->LinkEnd());
@@ -489,8 +493,9 @@ Coroutine AIZombieBase::Jump() {
     _Agent->updatesRotation = true;
 }
 
-// Returns the control points of the curve on which the zombie jumps over a link. They pull it up first, and
-// down to the landing position later. It lands a little behind the link's end, and not on an edge.
+// Returns the control points of the curve on which the zombie jumps over a link. The first points pull the
+// zombie up, the later ones down to the landing position, which is a little behind the link's end so that
+// the zombie doesn't land on an edge.
 std::vector<glm::vec3> AIZombieBase::JumpCurveOver(const glm::vec3& linkEnd) const {
     constexpr float kCurveHeight = 8, kCurveDepth = -5;  // relative to the start
     constexpr float kDistanceBehindLink = 8, kSearchRadius = 2;
@@ -539,8 +544,8 @@ void AIZombieBase::OnHit(int /*weaponType*/, int attackerIndex, eHitBoxType /*hi
     if (!HitCoroutine.IsRunning()) HitCoroutine = RunCoroutine(Flinch());
 }
 
-// Counts the damage that each player has done. When one player reaches the limit, all counts start again from
-// 0. At present, nothing depends on these counts.
+// Counts the damage that each player has done. When one player reaches the limit, all counts start again
+// from 0. At present, nothing depends on these counts.
 void AIZombieBase::CountDamage(int playerIndex, float damage) {
     float& damageOfPlayer = DamageSaver[playerIndex];
     const bool isBelowLimit = _MyInfo.RageDamageLimit > damageOfPlayer + damage;
@@ -550,8 +555,7 @@ void AIZombieBase::CountDamage(int playerIndex, float damage) {
         DamageSaver.clear();
 }
 
-// Flinches: plays an animation, and stops the zombie meanwhile unless it resists stunning. Afterwards, the
-// state "Move" lets the agent accelerate and walk again.
+// Flinches: plays an animation, and stops the zombie meanwhile unless it resists stunning.
 Coroutine AIZombieBase::Flinch() {
     PlaySound(ZSoundType::Hit);
     SetAnimation("Hit", 1);
@@ -562,12 +566,12 @@ Coroutine AIZombieBase::Flinch() {
         StopMoving();
     }
     co_await Seconds(duration);
-    CanMove = true;        // StopMoving() has set it to false.
+    CanMove = true;        // Walk() then lets the agent move again.
     co_await NextFrame();  // The zombie can flinch again from the next frame on.
 }
 
-// Returns how many seconds the zombie flinches: normally one. While the animator blends two clips, it is the
-// time for which the first of them has been playing.
+// Returns how many seconds the zombie flinches: normally one. While the animator blends two clips, the
+// zombie flinches as long as the first of the two clips has been playing.
 double AIZombieBase::FlinchDuration() const {
     constexpr double kNormalDuration = 1;
     const auto clips = _Animator ? _Animator->ClipsPlaying() : ClipList();
@@ -575,8 +579,8 @@ double AIZombieBase::FlinchDuration() const {
     return isBlending ? clips[0]->seconds * _Animator->CurrentState().normalisedTime : kNormalDuration;
 }
 
-// Tells the server that the zombie has hit a player. Each client reports only hits on its own player, so that
-// each hit is reported once.
+// Tells the server that the zombie has hit a player. Each client reports only hits on its own player, so
+// that each hit is reported once.
 void AIZombieBase::AddDamageToPlayer(SceneObject& target) {
     const Player player = FindOwner(target);
     if (player && IsLocalPlayer(*player) && CanBeHurt(*player))

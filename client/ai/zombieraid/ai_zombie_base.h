@@ -85,8 +85,8 @@ public:
     void PlaySound(ZSoundType type);
 
 protected:
-    // Accelerations in metres per second squared. With the first one, zombies start and stop at once. With
-    // the second one, they slow down before they stop.
+    // Accelerations in metres per second squared. With the first one, zombies start and stop immediately.
+    // With the second one, they slow down before they stop.
     static constexpr float kInstantAcceleration = 5e9f, kBrakingAcceleration = 120;
 
     engine::CoroutineHandle StartState(const std::string& state) override;

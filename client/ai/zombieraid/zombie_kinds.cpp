@@ -155,7 +155,7 @@ Coroutine ABRGhostZombie::Attack() {
     co_await PauseBetweenStates();
 }
 
-// Hits during an attack do no damage. Instead, the ghost hits back at the player who has shot.
+// While the ghost attacks, it can't be hurt. Instead, it hits back at the player who has shot at it.
 void ABRGhostZombie::OnHit(int weaponType, int attackerIndex, eHitBoxType hitBoxType, int damage,
                            int remainingHealth) {
     const bool isInvulnerable = Current_State_Name == "Attack";
@@ -211,7 +211,8 @@ void ABRHostZombie::AddState() {
     isHaveRun = true;
 }
 
-// Stands still and throws projectiles at several players. Without a target, the attack ends at once.
+// Stands still and throws projectiles at several players. Without a target, the attack ends immediately, and
+// the zombie stands still until the state "Idle" has found a new target.
 Coroutine ABRHostZombie::Attack() {
     constexpr double kThrowTime = 1;  // seconds until the animation throws
     StopMoving();
@@ -232,8 +233,8 @@ void ABRHostZombie::ThrowProjectiles() {
     for (const Player& player : ChooseTargets(mainTarget)) ThrowProjectileAt(*player);
 }
 
-// Returns the target and up to three other players in attack range: one for each tenth of its health that the
-// zombie has lost.
+// Returns the target and up to three other players in attack range: one for each tenth of its health that
+// the zombie has lost.
 std::vector<AIZombieBase::Player> ABRHostZombie::ChooseTargets(const Player& mainTarget) const {
     constexpr int kMaxExtraTargets = 3;
     const int extraTargets = std::clamp(LostHealthTenths(_MyInfo), 0, kMaxExtraTargets);
@@ -306,8 +307,9 @@ void ABREliteZombie::SpecialAttack_AddDamageToPlayer(SceneObject& target) {
 
 void ABREliteZombie::OnChangeTarget() { StartSpecialAttack(); }
 
-// Walks to a new target, and then starts to spin. If the target dies or leaves meanwhile, the elite chooses
-// other actions again, which StartSpecialAttack() has stopped.
+// Walks to a new target, and then starts to spin. StartSpecialAttack() has stopped the choice of other
+// actions, and Spin() resumes that choice at its end. If the target dies or leaves before the spin, this
+// function resumes it.
 Coroutine ABREliteZombie::ApproachToSpin() {
     _Agent->SetEnabled(true);
     _Agent->speed = _MyInfo.MoveSpeed;
@@ -343,6 +345,7 @@ Coroutine ABREliteZombie::Spin() {
         _Agent->isStopped = false;  // The target may have moved away since the last Brake().
         Chase(*player);
         if (HasReached(*player)) Brake();
+        // A jump plays other animations, after which the elite has to spin again.
         if (_Animator && !_Animator->CurrentState().Is("RotatingAttack"))
             SetAnimation("RotatingAttack", SpinSpeed);
         co_await Seconds(kSteeringInterval);
@@ -365,6 +368,11 @@ void ABREliteZombie::OnHit(int weaponType, int attackerIndex, eHitBoxType hitBox
         AIZombieBase::OnHit(weaponType, attackerIndex, hitBoxType, remainingDamage, remainingHealth);
         DropShield();  // A shield that lets damage through is used up.
     }
+    PrepareVolleyIfDue();
+}
+
+// Starts to aim if the zombie has to fire a volley and isn't doing so already.
+void ABREliteZombie::PrepareVolleyIfDue() {
     const bool isAlive = _MyInfo.CurHp > 0, isFiring = Current_State_Name == kFireVolley;
     if (isAlive && !isFiring && IsVolleyDue()) SwitchTo(kFireVolley);
 }
@@ -425,6 +433,7 @@ void ABREliteZombie::FireMissile(const glm::vec3& pos) {
     object->SetActive(true);
     const auto missile = object->Get<EliteMissileScript>();
     if (!missile) return Destroy(object);
+    // Each client reports only the damage to its own player.
     const auto explode = [object, zombie = Ref<ABREliteZombie>(this)] {
         if (zombie) zombie->DamageLocalPlayerNear(object->WorldPose().position);
         Destroy(object);
@@ -588,7 +597,7 @@ void ABRSamZacoZombie::AppointNewLeader(const Group& followers) {
         } else {
             newLeader = follower;
             newLeader->StartGroup();
-            newLeader->SendServerMessage = true;  // never read
+            newLeader->SendServerMessage = true;  // unused, like the member itself
         }
     }
 }
@@ -663,7 +672,8 @@ void ABRSamZacoZombie::LetFollowersAttack(const Game3rdPlayer& target) {
     }
 }
 
-// Attacks the target. The events of the animation turn on the collider that hurts players.
+// Attacks the target. The events of the animation turn on the collider that hurts players. Without a target,
+// the attack ends immediately, and the zombie stands still until the state "Idle" has found a new target.
 Coroutine ABRSamZacoZombie::Attack() {
     StopMoving();
     const Player player = Target();

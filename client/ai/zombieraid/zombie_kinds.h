@@ -109,6 +109,7 @@ private:
     engine::Coroutine ShiledCalc();
     void FireMissile(const glm::vec3& pos);
     int AbsorbDamage(int damage);
+    void PrepareVolleyIfDue();
     bool IsVolleyDue() const;
 
     engine::CoroutineHandle ShiledTimeCalcer;

@@ -107,8 +107,8 @@ bool IsVulnerable(const Game3rdPlayer& player) {
 
 }  // namespace
 
-// Ends the flight at the first object that the projectile hits. If that is a player, one of the clients tells
-// the server.
+// Ends the flight at the first object that the projectile hits. If that is a player, the client for which
+// ReportsHits() is true tells the server. That is the room master's client.
 void ABRZombieProjectile::OnHit(SceneObject& hitObject) {
     if (_hasHit) return;
     _hasHit = true;
@@ -143,7 +143,7 @@ void EliteMissileScript::SetCurvInfo(const glm::vec3& start, const glm::vec3& ab
 }
 
 // Moves the missile along a Bezier curve to its destination, where it explodes. The curve leads from the
-// destination back to the start, so its fraction is 1 at first, and 0 at the end of the flight.
+// destination back to the start, so the missile's place on the curve goes from 1 to 0 during the flight.
 Coroutine EliteMissileScript::Fly(std::vector<glm::vec3> fromEndToStart, float flightTime) {
     const glm::vec3 destination = fromEndToStart[0], aboveDestination = fromEndToStart[1];
     const double arrivalTime = World::current->clock.realTime + flightTime;
