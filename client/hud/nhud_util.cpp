@@ -109,9 +109,10 @@ void NHUDUtil::ForgetLostTarget() {
     if (!isFiring || _hasDraggedAway || !IsTargetVisible()) _assistTarget = {};
 }
 
-// Answers whether the character under the cross-hair is an enemy. `player` is null for a monster; in a raid,
-// only monsters are enemies.
-static bool IsEnemyHit(const Ref<Game3rdPlayer>& player) {
+// Answers whether this hit box belongs to an enemy. In a raid, all players fight together, and only monsters
+// are enemies.
+static bool BelongsToEnemy(const HitBox& hitBox) {
+    const auto player = hud::FindPlayer(hitBox.ParentCharacterIndex);
     const bool isMonster = !player;
     if (hud::IsMode(ModeIndex_AIRaid)) return isMonster;
     const auto myCharacter = hud::MyCharacter();
@@ -130,10 +131,10 @@ bool NHUDUtil::TargetEnemyUnderCrossHair() {
 
     const Hit hit = CastRayThroughCrossHair(kMaxDistance);
     const auto hitBox = hit ? hit.Object().Get<HitBox>() : nullptr;
-    if (!hitBox) return false;
+    const bool isOnEnemy = hitBox && BelongsToEnemy(*hitBox);
+    if (!isOnEnemy) return false;
     const auto player = hud::FindPlayer(hitBox->ParentCharacterIndex);
-    if (!IsEnemyHit(player)) return false;
-    if (player) {
+    if (player) {  // not for the monsters of a raid, which have no names
         TargetPlayer = player;
         ShowAimedName(player->playerIndex);
     }
