@@ -77,14 +77,12 @@ void PlaySound(const std::string& name) {
     Define::SoundMgr().PlaySound(name, noSource, kIsFromOtherPlayer);
 }
 
-// Announces the last minute with a voice, and counts the last five seconds with a sound. The clock is updated
-// many times a second, so a sound plays only if the label still shows the previous second.
-static void PlayCountdownSounds(const Label& label, int secondsLeft, const std::string& newText) {
+// Announces the last minute with a voice, and counts the last five seconds with a sound.
+static void PlayCountdownSounds(int secondsLeft, bool isNewSecond, bool wasLastMinute) {
     constexpr int kSecondsWithSound = 5;
-    const bool hasLastMinuteBegun = secondsLeft == 59 && label.colour == kWhite;  // red from now on
+    const bool hasLastMinuteBegun = secondsLeft == 59 && !wasLastMinute;
     if (hasLastMinuteBegun) PlaySound("sound_ann_last_minute");
     const bool isCounted = secondsLeft > 0 && secondsLeft <= kSecondsWithSound;
-    const bool isNewSecond = label.text != newText;
     if (isCounted && isNewSecond) PlaySound("sound_daegi_bang_count");
 }
 
@@ -94,8 +92,14 @@ void ShowTime(const Ref<Label>& label, double seconds) {
     constexpr double kMaxSeconds = 24 * 3600;
     const int secondsLeft = static_cast<int>(std::clamp(seconds, 0.0, kMaxSeconds));
     const std::string text = Format("{0} : {1:00}", secondsLeft / 60, secondsLeft % 60);
-    if (label) PlayCountdownSounds(*label, secondsLeft, text);
-    SetText(label, text);  // after the sounds, which need the old text to notice a new second
+    if (label) {
+        // The label still shows the time of the previous call. Many calls come in the same second, but each
+        // sound may play only once.
+        const bool isNewSecond = label->text != text;
+        const bool wasLastMinute = label->colour != kWhite;
+        PlayCountdownSounds(secondsLeft, isNewSecond, wasLastMinute);
+    }
+    SetText(label, text);
     const bool isLastMinute = secondsLeft < 60;
     SetColour(label, isLastMinute ? kWarningRed : kWhite);
 

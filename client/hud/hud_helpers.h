@@ -35,12 +35,15 @@ inline constexpr int kRedTeam = 0, kBlueTeam = 1;  // numbers of the teams
 GameMode* Mode();  // null outside a match
 bool IsMode(eModeIndex mode);
 const DMGameMode* DeathmatchMode();  // null in other modes
-GamePlayer* LocalPlayer();           // input, camera and weapons of the player at this device, or null
-Ref<Game3rdPlayer> MyCharacter();  // the body of the player at this device, as other players see it; or null
+// Input, camera and weapons of the player at this device. Null outside a match.
+GamePlayer* LocalPlayer();
+// The body of the player at this device, as other players see it. Null until the player has joined the match.
+Ref<Game3rdPlayer> MyCharacter();
 bool IsLocalPlayer(int index);
 bool IsLocalPlayerDead();
 int MyTeam();  // the number of the local player's team, or -1 without a local player
-// Answers whether a win of this team is shown as a victory. Observers see the win of any team as a victory.
+// Answers whether the player at this device sees "victory" when this team wins: players only for their own
+// team, observers for any team.
 bool IsVictory(int team);
 const std::map<int, Ref<Game3rdPlayer>>& Players();  // of the running match, by character index
 Ref<Game3rdPlayer> FindPlayer(int index);
@@ -55,8 +58,8 @@ glm::vec3 WorldToScreen(const glm::vec3& position);
 bool AreOverlapping(engine::Widget& first, engine::Widget& second);  // on the screen
 
 double Now();  // the real-time clock in seconds; it also runs while the game is paused
-// Animations between rounds wait by the real-time clock: game time runs late on slow devices, but the server
-// begins the next round on time.
+// Waits until the real-time clock reaches `time`, in seconds. Animations between rounds use this clock,
+// because game time falls behind on slow devices, but the server begins the next round on time.
 engine::Wait UntilRealTime(double time);
 void PlaySound(const std::string& name);  // at full volume, without a position in the world
 

@@ -17,7 +17,7 @@ public:
     void CancleCountDown() { Hide(); }
 
 private:
-    // In place of the seconds at the last beep: the sound of the last five seconds has begun.
+    // Special value of _lastBeepSecond: the long sound of the last five seconds has begun.
     static constexpr int kFinalSound = -1;
 
     void OnFrame() override;

@@ -97,7 +97,7 @@ void NHUDChatting::AddPacketListner() {
                                  {this, &NHUDChatting::OnEnterClick});
 }
 
-// Empties and closes the chat. The recipients go back to everybody, because nobody in the lobby would receive
+// Empties and closes the chat. New messages go to everybody again, because in the lobby nobody would receive
 // messages to the team.
 void NHUDChatting::ExitWorld() {
     if (_ChatArea) _ChatArea->Clear();

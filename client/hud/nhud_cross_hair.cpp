@@ -47,7 +47,7 @@ MovementState MovementStateOf(const GamePlayer& me, const WEAPONINFO& weapon) {
     if (!me.movement.GetIsMoved()) return isCrouching ? kCrouching : kStanding;
     if (isCrouching || me.movement.GetMovementType() == MOVETYPE_WALK) return kWalking;
 
-    // Rifles are as precise as while standing until the player has picked up speed.
+    // A player who has just begun to run still shoots a rifle as precisely as a standing player.
     const auto& body = me.GetPlayerObject();
     const bool isSlow = body && glm::length(glm::vec2(body->_Velocity.x, body->_Velocity.z)) < 1;
     return weapon.nWeaponClass == WEAPON_CLASS_RIFLE && isSlow ? kStanding : kRunning;
@@ -112,8 +112,9 @@ void NHUDCrossHair::OnInit() {
     SetActive(_TypeB, false);
 }
 
-// Shows the cross-hair that fits the weapon, or hides both. _TypeA consists of four lines that move apart
-// with the spread of the shots; _TypeB contains the sights of the launchers.
+// There are two cross-hairs: _TypeA consists of four lines that move apart with the spread of the shots, and
+// _TypeB contains the sights of the launchers. Shows the cross-hair that fits the weapon, or hides both
+// cross-hairs.
 void NHUDCrossHair::OnShow(bool isShow, int weaponID) {
     constexpr float kBloomOfNewWeapon = 0.2f;
     const WEAPONINFO* weapon = isShow ? WeaponButeManager::GetWeaponInfo(weaponID) : nullptr;
@@ -144,8 +145,8 @@ void NHUDCrossHair::HideHitMarker() {
 // Bloom is the part of the spread that grows with each shot of a burst and recovers after the burst.
 
 // Updates the cross-hair's colour and size, and also the spread and the recoil of the local player's next
-// shot: the weapons read them from the cross-hair, so that shots land inside it. A living player watches
-// themselves, so the watched player's weapon is their own.
+// shot. The weapons read the spread and the recoil from the cross-hair, so that shots land inside the
+// cross-hair. The watched player's weapon is the local player's own weapon while the local player is alive.
 void NHUDCrossHair::OnUpdate() {
     auto& previousWeaponID = privWeaponIndex;
     constexpr float kFixedSize = 4;  // for weapons without spread
@@ -183,7 +184,8 @@ void NHUDCrossHair::UpdateColour() {
         hud::SetColour(sight, isRed ? hud::kRed : hud::kWhite);
 }
 
-// Selects how the next shot turns the view sideways: the weapon's table has a row for each part of a burst.
+// Selects the row of the weapon's table of sideways recoil that the next shot uses. Each row of the table
+// applies to a part of a burst.
 void NHUDCrossHair::UpdateSidewaysRecoil(const GamePlayer& me, const WEAPONINFO& weapon) {
     const int shots = me.ShotsInBurst();
     // The first value of a row is the number of the last shot in a burst to which the row applies.
@@ -209,8 +211,8 @@ float SpreadOnScreen(const WEAPONINFO& weapon, std::size_t tableRow, std::size_t
     return crossHairWidth / 2;
 }
 
-// Returns the smallest bloom to which the weapon recovers. Only that of sniper rifles depends on the zoom
-// step; all other weapons have the values of the normal view.
+// Returns the bloom at which the recovery ends. For sniper rifles, this minimum depends on the zoom step. All
+// other weapons use the minimum of the view without zoom.
 float MinBloom(const WEAPONINFO& weapon, std::size_t tableRow, std::size_t tableColumn) {
     const bool isSniper = weapon.nWeaponClass == WEAPON_CLASS_SNIPER;
     const std::size_t row = isSniper ? tableRow : WEAPONINFO::kNormalView;
@@ -233,9 +235,9 @@ void NHUDCrossHair::UpdateSpread(const GamePlayer& me, const WEAPONINFO& weapon)
     UpdateBloom(me, weapon, MinBloom(weapon, tableRow, tableColumn));
 }
 
-// Increases the bloom with each shot, and otherwise lets it recover. Each shot doubles the bloom and adds the
-// weapon's own value, so that long bursts become inaccurate quickly. A sniper rifle that exceeds its maximum
-// starts anew at the smallest bloom.
+// Increases the bloom with each shot, and lets the bloom recover between shots. Each shot doubles the bloom
+// and adds the weapon's bloom per shot, so that long bursts become inaccurate quickly. At the maximum, the
+// bloom stops growing; only the bloom of a sniper rifle returns to the minimum.
 void NHUDCrossHair::UpdateBloom(const GamePlayer& me, const WEAPONINFO& weapon, float minBloom) {
     auto& bloom = m_fCircleRealSize;
     auto& previousShots = m_nTempShotCount;
@@ -244,7 +246,7 @@ void NHUDCrossHair::UpdateBloom(const GamePlayer& me, const WEAPONINFO& weapon, 
     const float bloomRecovery = weapon.fChangeMovingRealSizeDecrease;
     // OnUpdate is called at a fixed rate, so the recovery doesn't depend on the frame rate.
     constexpr float kRecoveryStep = 1 / 60.0f;
-    bloom = std::max(bloom, minBloom);
+    bloom = std::max(bloom, minBloom);  // minBloom depends on the player's movement, so it may have grown
     const int shots = me.GetShotRepeatCount();
     const bool hasFired = shots >= 1 && shots != previousShots;
     if (hasFired)

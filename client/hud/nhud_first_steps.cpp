@@ -32,17 +32,20 @@ REGISTER_COMPONENT(NHUDFirstSteps)
 
 namespace {
 
-// Returns the name under which the settings store the learned steps. Touch controls have steps of their own,
-// because a player who can play with keys doesn't know the touch controls yet.
+// Returns the name of the setting that stores which steps of this tutorial the player has learned. Touch
+// controls have a setting of their own, because a player who can play with keys doesn't know the touch
+// controls yet.
 const char* LearnedStepsSetting(bool withTouch) { return withTouch ? "firstStepsThumbs" : "firstStepsKeys"; }
 
 // Ids of texts that name the control to touch.
-constexpr int kLeftThumb = 111261, kRightThumb = 111262, kFireButton = 111263, kReloadButton = 111264;
-constexpr int kWeaponSlotsBelow = 111265, kJumpButton = 111266, kCrouchButton = 111267, kZoomButton = 111268;
-constexpr int kGrenadeAndFireButton = 111269, kMinimapName = 111270;
+constexpr int kLeftThumbText = 111261, kRightThumbText = 111262, kFireButtonText = 111263,
+              kReloadButtonText = 111264;
+constexpr int kWeaponSlotsText = 111265, kJumpButtonText = 111266, kCrouchButtonText = 111267,
+              kZoomButtonText = 111268;
+constexpr int kGrenadeAndFireText = 111269, kMinimapText = 111270;
 // Ids of texts that name the action. The menu names some of the actions, too; their ids are in text_id.
-constexpr int kLookAround = 111202, kChangeWeapons = 111203, kLookThroughSights = 111226;
-constexpr int kThrowGrenade = 111227, kFollowArrows = 111228;
+constexpr int kLookAroundText = 111202, kChangeWeaponsText = 111203, kUseSightsText = 111226;
+constexpr int kThrowGrenadeText = 111227, kFollowArrowsText = 111228;
 
 struct Hint {
     std::array<int, 4> keys;  // codes of the keys for the action; unused elements are 0
@@ -50,16 +53,16 @@ struct Hint {
     int actionText;           // text id of what the control does
 };
 // The index is NHUDFirstSteps::Step.
-constexpr Hint kHints[] = {{{'w', 'a', 's', 'd'}, kLeftThumb, text_id::kKeyWalk},
-                           {{kMouseKey}, kRightThumb, kLookAround},
-                           {{keys::Mouse0}, kFireButton, text_id::kKeyFire},
-                           {{'r'}, kReloadButton, text_id::kKeyReload},
-                           {{'1', '2', '3'}, kWeaponSlotsBelow, kChangeWeapons},
-                           {{keys::Space}, kJumpButton, text_id::kKeyJump},
-                           {{keys::LeftShift}, kCrouchButton, text_id::kKeyDuck},
-                           {{keys::Mouse1}, kZoomButton, kLookThroughSights},
-                           {{'4', keys::Mouse0}, kGrenadeAndFireButton, kThrowGrenade},
-                           {{}, kMinimapName, kFollowArrows}};
+constexpr Hint kHints[] = {{{'w', 'a', 's', 'd'}, kLeftThumbText, text_id::kKeyWalk},
+                           {{kMouseKey}, kRightThumbText, kLookAroundText},
+                           {{keys::Mouse0}, kFireButtonText, text_id::kKeyFire},
+                           {{'r'}, kReloadButtonText, text_id::kKeyReload},
+                           {{'1', '2', '3'}, kWeaponSlotsText, kChangeWeaponsText},
+                           {{keys::Space}, kJumpButtonText, text_id::kKeyJump},
+                           {{keys::LeftShift}, kCrouchButtonText, text_id::kKeyDuck},
+                           {{keys::Mouse1}, kZoomButtonText, kUseSightsText},
+                           {{'4', keys::Mouse0}, kGrenadeAndFireText, kThrowGrenadeText},
+                           {{}, kMinimapText, kFollowArrowsText}};
 
 // Returns the names of the keys to press, like "W A S D", or what to touch.
 std::string ControlNames(const Hint& hint, bool withTouch) {
@@ -132,9 +135,8 @@ void NHUDFirstSteps::LoadProgress() {
     _learnedSteps = static_cast<unsigned>(Settings::Instance().GetInt(LearnedStepsSetting(_usesTouch)));
 }
 
-// Finds out what the player has learned since the last update, and shows the next hint. What has been learned
-// is stored separately for touch controls and for the keyboard, so a player who changes between them starts
-// anew.
+// Finds out what the player has learned since the last update, and shows the next hint. The learned steps are
+// stored separately for touch controls and for the keyboard, so a change of the controls loads other steps.
 void NHUDFirstSteps::OnUpdate() {
     const bool hasChangedControls = Controls::Instance().usesTouch != _usesTouch;
     if (hasChangedControls) LoadProgress();
@@ -142,8 +144,9 @@ void NHUDFirstSteps::OnUpdate() {
     const GamePlayer* me = hud::LocalPlayer();
     const bool hasCharacter = me && hud::MyCharacter();  // false until the player has joined the match
     const auto slots = hasCharacter ? me->weaponSlotMgr() : nullptr;
-    if (!slots || hud::IsLocalPlayerDead()) {
-        _lastState.reset();
+    const bool isPlaying = slots && !hud::IsLocalPlayerDead();
+    if (!isPlaying) {
+        _lastState.reset();  // otherwise a respawn with a new position and new weapons would count as actions
         return Hide();
     }
     UpdateProgress(*me, *slots);
@@ -186,12 +189,14 @@ void NHUDFirstSteps::UpdateProgress(const GamePlayer& me, const GameWeaponSlotMg
         ResetHintTimers();
     } else if (!isCountingDown) {
         DetectActions(me, *_lastState, state);
-        NoticeVisibleEnemy();
+        const bool isEnemyVisible = _enemyDistance < kNoEnemyDistance;
+        if (isEnemyVisible) RestartEnemySearch();
     }
     _lastState = state;
 }
 
-// After each respawn, the hints that wait for a fight, or for a long search for enemies, wait anew.
+// Some hints show only after the player has fired, or has searched for enemies for a long time. Both count
+// from the last respawn.
 void NHUDFirstSteps::ResetHintTimers() {
     _lastShotTime = 0;  // not fired yet, see HasFiredSinceSpawn
     _searchStartTime = hud::Now();
@@ -218,10 +223,9 @@ void NHUDFirstSteps::DetectActions(const GamePlayer& me, const PlayerState& befo
     if (after.grenades < before.grenades) MarkLearned(Throw);
 }
 
-// A player who sees an enemy after the hint to follow the map has learned to use the map.
-void NHUDFirstSteps::NoticeVisibleEnemy() {
-    const bool isEnemyVisible = _enemyDistance < kNoEnemyDistance;
-    if (!isEnemyVisible) return;
+// Called while the player sees an enemy: the search for the next enemy begins when this enemy is out of
+// sight. If the hint to follow the map was shown before, the player has learned to use the map.
+void NHUDFirstSteps::RestartEnemySearch() {
     const bool wasToldToFollowMap = _hintTimes[FollowMap] != 0;
     if (wasToldToFollowMap) MarkLearned(FollowMap);
     _searchStartTime = hud::Now();
@@ -259,19 +263,22 @@ void NHUDFirstSteps::MarkLearned(Step step) {
 
 // ---- which hint comes next ----
 
-bool NHUDFirstSteps::IsBriefHintDue(Step step) const {
+// Answers whether an optional hint can show. Such a hint shows for some seconds in each match, until the
+// player has learned the step.
+bool NHUDFirstSteps::CanShowOptionalHint(Step step) const {
     constexpr double kHintSeconds = 7;
     const bool isExpired = _hintTimes[step] != 0 && hud::Now() - _hintTimes[step] >= kHintSeconds;
     return !HasLearned(step) && !isExpired;
 }
 
-// Answers whether the weapon can zoom: the normal view counts as the first of its zoom steps.
+// Answers whether the weapon can zoom, which means that it has more zoom steps than the first one, the normal
+// view.
 static bool HasSights(const WEAPONINFO* weapon) { return weapon && weapon->uZoomFOVFullStep > 1; }
 
 // Returns the hint that helps the player most at this moment, if any. Walking and looking around come first,
 // because nothing else works without them. Hints to walk, look, fire and reload are urgent: they stay until
-// the player has learned the action. During the countdown before a round, only the first two hints show,
-// because the player can only look around.
+// the player has learned the action. During the countdown before a round, no hints for a fight show, because
+// the player can't fight yet.
 std::optional<NHUDFirstSteps::Step> NHUDFirstSteps::NextHint(const GamePlayer& me,
                                                              const GameWeaponSlotMgr& slots) const {
     constexpr float kSightsDistance = 45;  // enemies farther away are hard to hit without using the sights
@@ -287,7 +294,8 @@ std::optional<NHUDFirstSteps::Step> NHUDFirstSteps::NextHint(const GamePlayer& m
     if (!HasLearned(Reload) && isMagazineHalfEmpty) return Reload;
     if (!isEnemyVisible) return NextHintOutsideFight(me);
 
-    if (HasSights(me.CurWeaponInfo()) && _enemyDistance > kSightsDistance && IsBriefHintDue(Aim)) return Aim;
+    if (HasSights(me.CurWeaponInfo()) && _enemyDistance > kSightsDistance && CanShowOptionalHint(Aim))
+        return Aim;
     return {};
 }
 
@@ -301,13 +309,14 @@ std::optional<NHUDFirstSteps::Step> NHUDFirstSteps::NextHintOutsideFight(const G
     // The hint tells the player to follow the arrows of teammates on the map. In a raid, the hint isn't
     // needed, because the map shows the monsters.
     const bool doTeammatesLeadToFight = HasLivingTeammates(me) && !hud::IsMode(ModeIndex_AIRaid);
-    if (isLost && doTeammatesLeadToFight && IsBriefHintDue(FollowMap)) return FollowMap;
+    if (isLost && doTeammatesLeadToFight && CanShowOptionalHint(FollowMap)) return FollowMap;
 
-    if (IsBriefHintDue(Jump)) return Jump;
-    if (IsBriefHintDue(Crouch)) return Crouch;
-    const bool hasFought = HasFiredSinceSpawn();  // before that, the next two hints are of no use
+    if (CanShowOptionalHint(Jump)) return Jump;
+    if (CanShowOptionalHint(Crouch)) return Crouch;
+    // Hints to change weapons and to throw grenades wait until the first shot after a respawn.
+    const bool hasFought = HasFiredSinceSpawn();
     const bool hasGrenade = _lastState && _lastState->grenades > 0;
-    if (hasFought && IsBriefHintDue(ChangeWeapon)) return ChangeWeapon;
-    if (hasFought && hasGrenade && IsBriefHintDue(Throw)) return Throw;
+    if (hasFought && CanShowOptionalHint(ChangeWeapon)) return ChangeWeapon;
+    if (hasFought && hasGrenade && CanShowOptionalHint(Throw)) return Throw;
     return {};
 }

@@ -54,7 +54,7 @@ private:
     static PlayerState CurrentState(const GamePlayer& me, const GameWeaponSlotMgr& slots);
     void UpdateProgress(const GamePlayer& me, const GameWeaponSlotMgr& slots);
     void DetectActions(const GamePlayer& me, const PlayerState& before, const PlayerState& after);
-    void NoticeVisibleEnemy();
+    void RestartEnemySearch();
     void DetectWalking(const PlayerState& before, const PlayerState& after);
     void DetectLooking(const PlayerState& before, const PlayerState& after);
     void ResetHintTimers();
@@ -63,9 +63,7 @@ private:
     std::optional<Step> NextHintOutsideFight(const GamePlayer& me) const;
     void ShowHint(Step step);
     bool HasLearned(Step step) const { return _learnedSteps >> step & 1; }
-    // Whether a hint that shows only for some seconds can show now. Urgent hints don't ask this: they stay
-    // until the player has learned the step.
-    bool IsBriefHintDue(Step step) const;
+    bool CanShowOptionalHint(Step step) const;
     void MarkLearned(Step step);
 
     unsigned _learnedSteps = 0;             // a bit for each Step, with the current kind of controls
@@ -75,6 +73,6 @@ private:
     float _angleTurned = 0;                 // how far the player has turned the view so far, in radians
     float _enemyDistance = 0;               // distance of the nearest visible enemy, or kNoEnemyDistance
     double _lastShotTime = 0;               // 0 if the player hasn't fired since the last respawn
-    double _searchStartTime = 0;            // since when the player has seen no enemy; at first the respawn
+    double _searchStartTime = 0;            // when the player last saw an enemy, or else the last respawn
     std::array<double, kStepCount> _hintTimes{};  // when each hint was first shown in this match, or 0
 };

@@ -26,7 +26,7 @@ void NHUDFlashBang::ShowFlashBangScreen(float seconds) {
     const double fadeEnd = fadeStart + std::max(roundToTenths(seconds * kFadingFraction), kMinFadeSeconds);
     SetFadeTimes(fadeStart, fadeEnd);
     flashCoroutine.Stop();
-    flashCoroutine = RunCoroutine(FlashBang());
+    flashCoroutine = RunCoroutine(FlashBang());  // fades the white screen
 }
 
 // Sets when the white screen fades. A weak flash during a strong one doesn't shorten the strong one.
@@ -37,7 +37,7 @@ void NHUDFlashBang::SetFadeTimes(double fadeStart, double fadeEnd) {
 }
 
 // Shows the white screen and, behind it, a picture of what the player saw last. Both fade out together.
-Coroutine NHUDFlashBang::FadeFlash() {
+Coroutine NHUDFlashBang::FadeWhiteScreen() {
     const auto& lastViewPicture = ScreenEffectTexture;
     const auto& initialPictureAlpha = StartAlpha;
     if (lastViewPicture) lastViewPicture->texture = GameCameraManager::Instance().GetScreenCapture();

@@ -22,8 +22,8 @@ public:
 
 private:
     void SetFadeTimes(double fadeStart, double fadeEnd);
-    engine::Coroutine FlashBang() { return FadeFlash(); }
-    engine::Coroutine FadeFlash();
+    engine::Coroutine FlashBang() { return FadeWhiteScreen(); }
+    engine::Coroutine FadeWhiteScreen();
 
     // In game time: when the white screen begins to fade, and when it is gone.
     double _fadeStartTime = 0, _fadeEndTime = 0;

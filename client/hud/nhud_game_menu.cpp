@@ -62,7 +62,8 @@ void NHUDGameMenu::Onclick_ExitButton() {
                   {this, leaveMatch}, {this, &NHUDGameMenu::Show});
 }
 
-// When the match ends, leaving costs nothing any more, so the question closes.
+// When the match ends, leaving costs nothing any more, so the menu stops asking whether the player really
+// wants to leave.
 void NHUDGameMenu::AddPacketListner() {
     AddListner("SYNC_GAME_END", {this, [this](HubProxy&, const HubMessage&) { _question.Withdraw(); }});
 }
@@ -84,13 +85,14 @@ void NHUDOption::BindToggles(const Toggles& group, const std::function<void(int)
                                   }});
 }
 
-// Binds an option that can only be on or off, and that has a toggle for each.
+// Binds an option that has one toggle for "on" and one for "off".
 void NHUDOption::BindOnAndOff(const Toggles& group, void (*applyOption)(bool isOn)) {
     BindToggles(group, [applyOption](int index) { applyOption(index == kOnToggle); });
 }
 
-// Connects each option with the function that changes it. All changes apply at once. They are stored when
-// GameOption::Save is called the next time, which a change of the quality does itself.
+// Connects the toggles of each option with the function that changes the option. All changes apply at once,
+// but only a change of the graphics quality also saves the options. Other changes are saved with the next
+// call of GameOption::Save.
 void NHUDOption::BindAllToggles() {
     const auto changeEffectLevel = [](int index) {
         GameOption::ChangeEffectLevel(static_cast<eEffectLevel>(index));

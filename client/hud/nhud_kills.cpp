@@ -56,9 +56,9 @@ constexpr std::array<MedalAppearance, 10> kMedalAppearances{{{"", ""},
                                                              {"First_Kill", "sound_sol_rad_res_allm_god_01"},
                                                              {"Head_Shot", "sound_Ann_Kil_Me_Hea_01"}}};
 
-// Answers whether a kill by this player can be the first kill that is announced to the local player. Each
-// team has a first kill of its own; in a deathmatch, there is one for all players.
-bool CountsAsFirstKill(const Game3rdPlayer& killer) {
+// Answers whether the first kill by this player is announced to the local player. Each team has a first kill
+// of its own; in a deathmatch, there is one for all players.
+bool IsInMyTeamOrDeathmatch(const Game3rdPlayer& killer) {
     return hud::DeathmatchMode() || killer.team == hud::MyTeam();
 }
 
@@ -76,7 +76,7 @@ void NHUDKillMarkShower::OnLateJoin() {
     const int teamScore = hud::MyTeam() == hud::kRedTeam ? mode.RedTeamScore : mode.BlueTeamScore;
     const auto hasKilled = [](const auto& entry) {
         const auto& player = entry.second;
-        return player && CountsAsFirstKill(*player) && player->replicationData._kill > 0;
+        return player && IsInMyTeamOrDeathmatch(*player) && player->replicationData._kill > 0;
     };
     _hadFirstKill = teamScore > 0 || std::ranges::any_of(hud::Players(), hasKilled);
 }
@@ -94,13 +94,13 @@ void NHUDKillMarkShower::OnKill(int victimIndex, int killerIndex, int weaponItem
     const auto victim = hud::FindPlayer(victimIndex), killer = hud::FindPlayer(killerIndex);
     const bool isByBomb = weaponItemID == ItemManager::GetFixedItemID(eFixedItem::C4);
     if (isByBomb || !victim || !killer) return;
-    if (hud::IsLocalPlayer(victimIndex)) victim->killStreak = 0;
+    if (hud::IsLocalPlayer(victimIndex)) victim->killStreak = 0;  // ShowOwnKill counts the streak
     const bool isEnemy = !hud::Mode()->IsSameTeam(*killer, *victim);
     if (!isEnemy) return;
     const bool isHeadShot = hitBoxType == static_cast<int>(eHitBoxType::Head);
     if (hud::IsLocalPlayer(killerIndex))
         ShowOwnKill(*killer, *victim, isHeadShot);
-    else if (!_hadFirstKill && CountsAsFirstKill(*killer))
+    else if (!_hadFirstKill && IsInMyTeamOrDeathmatch(*killer))
         ShowFirstKill(*killer, victim->strUserName);
 }
 
@@ -168,8 +168,9 @@ void NHUDKillMarkShower::PlayVoice(const Medal& medal) {
     if (!voice.empty()) _voice = Define::SoundMgr().PlaySound(voice, Ref<SceneObject>(), false);
 }
 
-// Shows the waiting medals one after the other: each grows, then its text shows, then it fades out. A medal
-// stays in the queue while it is on the screen, because Add puts new ones behind it.
+// Shows the waiting medals one after the other: each grows, then its text shows, then it fades out. The medal
+// on the screen stays at the front of the queue until it has faded out. Add relies on that and inserts new
+// medals behind it.
 Coroutine NHUDKillMarkShower::ShowWaitingMedals() {
     constexpr float kNormalSeconds = 0.6f;
     const auto& medalWidget = KillMarkWidget;
@@ -186,7 +187,8 @@ Coroutine NHUDKillMarkShower::ShowWaitingMedals() {
         if (fadeTween) fadeTween->Restart();
         co_await Seconds(fadeTween ? fadeTween->duration : 0);
         SetActive(medalWidget, false);
-        if (!_medals.empty()) _medals.pop_front();  // a new match has removed all medals (see OnInit)
+        const bool hasNewMatchBegun = _medals.empty();  // OnInit removes all medals
+        if (!hasNewMatchBegun) _medals.pop_front();
     }
 }
 
@@ -208,8 +210,8 @@ void NHUDKillMarkSaver::AddKillMark(const std::string& sprite) {
 }
 
 void NHUDKillMarkSaver::ShowLater(const std::string& sprite) {
-    auto& waitingKills = waitList;
-    waitingKills.push_back(sprite);
+    auto& waitingSprites = waitList;
+    waitingSprites.push_back(sprite);
     if (!markMoveCo.IsRunning()) markMoveCo = RunCoroutine(MarkMover());
 }
 
@@ -224,17 +226,17 @@ void NHUDKillMarkSaver::ShowMark(const Icon& icon, const std::string& sprite) {
 Coroutine NHUDKillMarkSaver::ShowWaitingKills() {
     const auto& iconRow = MarkshowerRoot;
     auto& icons = MarkList;
-    auto& waitingKills = waitList;
+    auto& waitingSprites = waitList;
     constexpr double kHiddenSeconds = 0.2, kSecondsToNextKill = 0.6;
-    while (!waitingKills.empty()) {
+    while (!waitingSprites.empty()) {
         const Icon oldestIcon = icons.front();
         icons.pop_front();
         icons.push_back(oldestIcon);
         oldestIcon->Owner().SetActive(false);
         co_await Seconds(kHiddenSeconds);
         oldestIcon->Owner().SetSiblingIndex(iconRow->Owner().ChildCount());
-        ShowMark(oldestIcon, waitingKills.front());
-        waitingKills.pop_front();
+        ShowMark(oldestIcon, waitingSprites.front());
+        waitingSprites.pop_front();
         co_await Seconds(kSecondsToNextKill);
     }
 }

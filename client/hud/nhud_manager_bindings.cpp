@@ -85,7 +85,7 @@ void BindRounds(NHUDManager& hud, MatchEvents& match) {
 }
 
 // Adds each player who joins to the list of players, and creates a name plate over the player's head.
-void BindJoiningPlayers(NHUDManager& hud, MatchEvents& match) {
+void BindOtherPlayersJoining(NHUDManager& hud, MatchEvents& match) {
     BindSignal<NHUDTabBoard>(hud, match.playerJoined, &NHUDTabBoard::OnMsgSCPlayerIn);
     BindSignal<NHUDPlayerHpBar>(hud, match.playerJoined,
                                 [](NHUDPlayerHpBar& namePlates, int characterIndex, int /*team*/) {
@@ -94,7 +94,7 @@ void BindJoiningPlayers(NHUDManager& hud, MatchEvents& match) {
 }
 
 // Prepares the HUD of a player who has joined a running match.
-void BindLateJoin(NHUDManager& hud, MatchEvents& match) {
+void BindLocalPlayerJoiningLate(NHUDManager& hud, MatchEvents& match) {
     HideOn<NHUDPlayerHpBar>(hud, match.joinedInProgress);  // the name plates, until the player spawns
     BindSignal<NHUDScoreBoard>(hud, match.joinedInProgress, &NHUDScoreBoard::OnLateJoin);
     BindSignal<NHUDKillMarkShower>(hud, match.joinedInProgress, &NHUDKillMarkShower::OnLateJoin);
@@ -109,12 +109,12 @@ void BindSpawn(NHUDManager& hud, MatchEvents& match) {
     ShowOn<NHUDPlayerInfomation>(hud, spawned);  // health and armour
     ShowOn<NHUDPlayerHpBar>(hud, spawned);       // names over players' heads
     ShowOn<NHUDMobileInputUI>(hud, spawned);     // touch controls
-    BindSignal<NHUDMobileInputUI>(hud, spawned, &NHUDMobileInputUI::ShowLiveUI);  // with the fire button
+    BindSignal<NHUDMobileInputUI>(hud, spawned, &NHUDMobileInputUI::ShowLiveUI);  // controls to play
     HideOn<NHUDFlashBang>(hud, spawned);                                          // the white screen
 }
 
-// Shows a dead player who has killed them. Where the match has no respawn, the camera then follows teammates,
-// and the HUD shows the teammate's state instead of the player's own.
+// When the local player dies, shows who killed them. In modes without respawn, the camera then follows
+// teammates, and the HUD shows the teammate's state instead of the player's own.
 void BindDeath(NHUDManager& hud, MatchEvents& match) {
     auto& watching = match.observingStarted;
     BindSignal<NHUDRespawn>(hud, match.localPlayerDied, &NHUDRespawn::RespawnStart);   // the cause of death
@@ -134,7 +134,7 @@ void BindWatchedPlayer(NHUDManager& hud, MatchEvents& match) {
 }
 
 // Shows damage, flash-bangs, and the progress of actions that take time.
-void BindEffectsAndProgress(NHUDManager& hud, MatchEvents& match) {
+void BindScreenEffectsAndProgressBar(NHUDManager& hud, MatchEvents& match) {
     BindSignal<NHUDHitEffect>(hud, match.damageTaken, &NHUDHitEffect::OnDamage);
     BindSignal<NHUDFlashBang>(hud, match.playerBlinded, &NHUDFlashBang::ShowFlashBangScreen);
     // A lambda, because ShowProgress has two overloads.
@@ -189,7 +189,8 @@ void BindBomb(NHUDManager& hud, MatchEvents& match) {
     BindSignal<NHUDMobileInputUI>(hud, match.canDefuse, &NHUDMobileInputUI::EnableDisarmBomb);
 }
 
-// Shows the stages, scores and boss monsters of a raid, and lets dead players choose to be revived.
+// Shows the stages, scores and boss monsters of a raid, and lets dead players choose to be revived. The
+// classes with "Zombie" in their names are the HUD of raids.
 void BindRaid(NHUDManager& hud, PVE::RaidEvents& raid) {
     raid.reviveMenu = hud.GetHUD<NHUDZombieReviveMenu>();  // the raid asks whether this menu is open
     BindSignal<NHUDZombieStageInfo>(hud, raid.stageStarted, &NHUDZombieStageInfo::ShowStageInfo);
@@ -236,12 +237,12 @@ void NHUDManager::BindMatch(MatchEvents& match) {
 
     BindHudVisibility(*this, match);
     BindRounds(*this, match);
-    BindJoiningPlayers(*this, match);
-    BindLateJoin(*this, match);
+    BindOtherPlayersJoining(*this, match);
+    BindLocalPlayerJoiningLate(*this, match);
     BindSpawn(*this, match);
     BindDeath(*this, match);
     BindWatchedPlayer(*this, match);
-    BindEffectsAndProgress(*this, match);
+    BindScreenEffectsAndProgressBar(*this, match);
     BindWeapons(*this, match);
     BindMessagesAndMenu(*this, match);
     BindBomb(*this, match);

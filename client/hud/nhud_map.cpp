@@ -208,7 +208,8 @@ const Ref<NHUDMinimapProps>& NHUDMap::TakeIcon() {
     return icon;
 }
 
-// Shows one more icon at a position of the world. The rotation is in degrees on the map.
+// Shows one more icon at a position of the world. The rotation is relative to the picture of the map, in
+// degrees counter-clockwise.
 void NHUDMap::AddIcon(MinimapPropType type, const glm::vec3& position, float rotation) {
     const auto& icon = TakeIcon();
     if (!icon || !icon->Icon) return;
@@ -221,7 +222,8 @@ void NHUDMap::AddIcon(MinimapPropType type, const glm::vec3& position, float rot
     icon->Owner().SetActive(true);
 }
 
-// Moves an icon that would be outside the visible part of the map to its edge.
+// Returns the position of an icon on the map. If the icon would be outside the visible part of the map,
+// returns a position at the edge of that part.
 glm::vec2 NHUDMap::ClampToMapEdge(const glm::vec2& position, const glm::vec2& iconSize) const {
     constexpr glm::vec2 kUnlimited(1e6f);
     const glm::vec2 halfMaskSize = Mask ? Mask->size / 2.0f / _miniMapScale : kUnlimited;

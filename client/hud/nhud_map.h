@@ -81,7 +81,7 @@ private:
     glm::vec2 ClampToMapEdge(const glm::vec2& position, const glm::vec2& iconSize) const;
 
     std::vector<engine::Ref<NHUDMinimapProps>> _icons;
-    std::size_t _iconCount = 0;      // how many of the icons are in use; each update counts anew
+    std::size_t _iconCount = 0;      // how many of the icons are in use; each update starts at 0
     glm::vec2 _pixelsPerUnit{1, 1};  // pixels of the texture for each unit of the world
 };
 

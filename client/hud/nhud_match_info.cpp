@@ -69,11 +69,11 @@ void NHUDMatchInfo::Fade(const Ref<Widget>& widget, float alpha, float seconds) 
 namespace {
 
 constexpr float kQuickFade = 0.5f, kSlowFade = 1.5f;  // durations in seconds
-constexpr double kResultFadeInTime = 0.7, kResultVisibleTime = 1.4, kResultFadeOutTime = 2.9,
-                 kResultEndTime = 4.4;
+constexpr double kResultFadeInStart = 0.7, kResultVisibleFrom = 1.4, kResultFadeOutStart = 2.9,
+                 kResultEnd = 4.4;
 
 // When the icons of attack and defence begin to swap their colours, in seconds since their panel appeared.
-constexpr double kSwapStartTime = 1;
+constexpr double kColourSwapStart = 1;
 
 }  // namespace
 
@@ -83,9 +83,9 @@ Coroutine NHUDMatchInfo::PlayResult(int winTeam, bool isSideChange) {
     const Ref<Label> result = ResultLabel(winTeam);
     const double startTime = Now();
     Fade(BackGround, kBackgroundAlpha, kQuickFade);
-    co_await hud::UntilRealTime(startTime + kResultFadeInTime);
+    co_await hud::UntilRealTime(startTime + kResultFadeInStart);
     Fade(result, 1, kQuickFade);
-    co_await hud::UntilRealTime(startTime + kResultVisibleTime);
+    co_await hud::UntilRealTime(startTime + kResultVisibleFrom);
     if (isSideChange)
         co_await FinishResultWithSideChange(startTime, result);
     else
@@ -95,35 +95,36 @@ Coroutine NHUDMatchInfo::PlayResult(int winTeam, bool isSideChange) {
 
 Coroutine NHUDMatchInfo::FinishResult(double startTime, Ref<Label> result) {
     Fade(BackGround, 0, kSlowFade);
-    co_await hud::UntilRealTime(startTime + kResultFadeOutTime);
+    co_await hud::UntilRealTime(startTime + kResultFadeOutStart);
     Fade(result, 0, kSlowFade);
-    co_await hud::UntilRealTime(startTime + kResultEndTime);
+    co_await hud::UntilRealTime(startTime + kResultEnd);
 }
 
 // Shows that the teams change sides, fades out, and announces the second half of the match.
 Coroutine NHUDMatchInfo::FinishResultWithSideChange(double startTime, Ref<Label> result) {
-    constexpr double kAnnouncementEndTime = 5.4;
+    constexpr double kAnnouncementEnd = 5.4;
     const auto& sideChangePanel = RuleChangeRoot;
     const auto& secondHalfText = StartSecondRoundText;
-    co_await ShowSideChange(startTime + kResultVisibleTime);
+    co_await ShowSideChange(startTime + kResultVisibleFrom);
     for (const Ref<Widget>& widget : {sideChangePanel, BackGround, Ref<Widget>(result)})
         Fade(widget, 0, kQuickFade);
-    co_await hud::UntilRealTime(startTime + kResultEndTime);
+    co_await hud::UntilRealTime(startTime + kResultEnd);
     SetActive(secondHalfText, true);
-    co_await hud::UntilRealTime(startTime + kAnnouncementEndTime);
+    co_await hud::UntilRealTime(startTime + kAnnouncementEnd);
 }
 
 // Lets the next round explain its goal, because the players have another goal on their new side.
-static void ExplainGoalAgain() {
+static void ShowGoalInNextRound() {
     if (const auto roundStart = NHUDManager::Find<NHUDRoundStart>()) roundStart->IsFirstRoundByRule = true;
 }
 
-// Shows a panel with the icons of attack and defence, and swaps their team colours. Takes 2.5 seconds. The
-// caller fades the panel out together with the result.
-Coroutine NHUDMatchInfo::ShowSideChange(double startTime) {
-    constexpr double kEndTime = 2.5;
+// Shows a panel with the icons of attack and defence, and swaps their team colours. `panelStartTime` is when
+// the panel appears, on the real-time clock. The coroutine ends 2.5 seconds later, and the caller fades the
+// panel out together with the result.
+Coroutine NHUDMatchInfo::ShowSideChange(double panelStartTime) {
+    constexpr double kPanelSeconds = 2.5;
     const auto& sideChangePanel = RuleChangeRoot;
-    ExplainGoalAgain();
+    ShowGoalInNextRound();
     const BombGameMode* bombMode = BombGameMode::Current();
     const bool isRedAttackingNow = bombMode && bombMode->currentAttackTeam == hud::kRedTeam;
     // The game mode already has the new sides, so the animation begins with the old ones.
@@ -131,19 +132,19 @@ Coroutine NHUDMatchInfo::ShowSideChange(double startTime) {
     if (RotationTweener) RotationTweener->SetValue(RotationTweener->from);
     SetActive(sideChangePanel, true);
     Fade(sideChangePanel, 1, kQuickFade);
-    co_await hud::UntilRealTime(startTime + kSwapStartTime);
+    co_await hud::UntilRealTime(panelStartTime + kColourSwapStart);
     if (RotationTweener) RotationTweener->Restart();
-    co_await SwapSideColours(startTime, isRedAttackingNow);
-    co_await hud::UntilRealTime(startTime + kEndTime);
+    co_await SwapSideColours(panelStartTime, isRedAttackingNow);
+    co_await hud::UntilRealTime(panelStartTime + kPanelSeconds);
 }
 
 // Blends the colours of the old sides into those of the new ones, within a second.
-Coroutine NHUDMatchInfo::SwapSideColours(double startTime, bool isRedAttackingNow) {
+Coroutine NHUDMatchInfo::SwapSideColours(double panelStartTime, bool isRedAttackingNow) {
     const float oldSides = isRedAttackingNow ? kBlueAttacks : kRedAttacks;
     const float newSides = isRedAttackingNow ? kRedAttacks : kBlueAttacks;
     for (float progress = 0; progress < 1;) {
         co_await NextFrame();
-        progress = Clamp01(static_cast<float>(Now() - startTime - kSwapStartTime));
+        progress = Clamp01(static_cast<float>(Now() - panelStartTime - kColourSwapStart));
         SetSideColours(std::lerp(oldSides, newSides, progress));
     }
 }

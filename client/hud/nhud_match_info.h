@@ -31,8 +31,8 @@ private:
     engine::Coroutine PlayResult(int winTeam, bool isSideChange);
     engine::Coroutine FinishResult(double startTime, engine::Ref<engine::Label> result);
     engine::Coroutine FinishResultWithSideChange(double startTime, engine::Ref<engine::Label> result);
-    engine::Coroutine SwapSideColours(double startTime, bool isRedAttackingNow);
-    engine::Coroutine ShowSideChange(double startTime);
+    engine::Coroutine SwapSideColours(double panelStartTime, bool isRedAttackingNow);
+    engine::Coroutine ShowSideChange(double panelStartTime);
     void Fade(const engine::Ref<engine::Widget>& widget, float alpha, float seconds);
     void SetSideColours(float blueAttackFraction);
 

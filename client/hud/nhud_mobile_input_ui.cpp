@@ -65,8 +65,8 @@ const WEAPONINFO* MyWeapon() {
 
 // ---- how the fire button follows the finger ----
 
-// Moves the fire button to the finger that touches its half of the screen, and leaves the button where the
-// finger is lifted.
+// The fire button belongs to the right half of the screen. The button moves to a finger that touches that
+// half, and stays where the finger is lifted.
 class FireButtonHandler {
 public:
     explicit FireButtonHandler(const Ref<TouchArea>& button) : _button(button) {
@@ -192,16 +192,19 @@ void NHUDMobileInputUI::BindStick() {
     stickArea->onRelease.Add({this, &NHUDMobileInputUI::OnMoveRelease});
 }
 
-// Connects the areas of the screen with what a finger does there:
+// Connects the touch areas of the screen with what a finger does there:
 // - on the fire button: fires and turns the view
 // - where no button is: turns the view, and also fires if the finger comes down near the fire button
 // - on all other buttons: turns the view when the finger is dragged
 void NHUDMobileInputUI::BindViewAndFire() {
-    const auto& freeArea = AimInput;  // the part of the screen without buttons
-    const auto& areasWithButtons = DragAreas;
-    if (freeArea) freeArea->onPress.Add({this, &NHUDMobileInputUI::OnAimClick});
+    const auto& freeArea = AimInput;           // the part of the screen without buttons
+    const auto& otherButtonAreas = DragAreas;  // all but the fire button
+    if (freeArea) freeArea->onPress.Add({this, &NHUDMobileInputUI::OnAimClick});  // may also fire
+    if (FireBtn) FireBtn->onPress.Add({this, &NHUDMobileInputUI::OnFirePress});
+    for (const auto& area : {freeArea, FireBtn})
+        if (area) area->onRelease.Add({this, &NHUDMobileInputUI::OnFingerLifted});
 
-    std::vector<Ref<TouchArea>> areasThatTurnView = areasWithButtons;
+    std::vector<Ref<TouchArea>> areasThatTurnView = otherButtonAreas;
     areasThatTurnView.insert(areasThatTurnView.end(), {freeArea, FireBtn});
     for (const auto& area : areasThatTurnView) {
         if (!area) continue;
@@ -209,9 +212,6 @@ void NHUDMobileInputUI::BindViewAndFire() {
         area->onDrag.Add({this, &NHUDMobileInputUI::OnAimDrag});
         area->onDragEnd.Add({this, &NHUDMobileInputUI::OnAimDragEnd});
     }
-    for (const auto& area : {freeArea, FireBtn})
-        if (area) area->onRelease.Add({this, &NHUDMobileInputUI::OnFingerLifted});
-    if (FireBtn) FireBtn->onPress.Add({this, &NHUDMobileInputUI::OnFirePress});
 }
 
 void NHUDMobileInputUI::BindScoreButton() {
@@ -272,8 +272,8 @@ void NHUDMobileInputUI::Hide() {
     CentreStick();
 }
 
-// Shows all controls when the player spawns. What the fingers began in the previous life ends, except that a
-// held stick goes on moving the player.
+// Shows all controls when the player spawns. Actions that a finger started before the player's death, such as
+// firing, end. Only a stick that a finger still holds goes on moving the player.
 void NHUDMobileInputUI::ShowLiveUI() {
     SetActive(inputRoot, true);
     SetActive(commonRoot, true);
@@ -313,9 +313,9 @@ void NHUDMobileInputUI::OnMovePress() {
     OnMoveDrag();
 }
 
-// A finger that begins to pull takes the stick from a palm that was there first. Such a finger also takes the
-// stick from a finger that moves the player but has been silent: the system may have missed its release, and
-// the player would run for ever.
+// A finger that begins to pull takes the stick from a palm that was there first. A pulling finger also takes
+// the stick from a finger that moves the player but has sent no events for some time. The system may have
+// missed the release of that finger, and the player would run for ever.
 void NHUDMobileInputUI::OnMoveDrag() {
     const UiEvent& event = UiEvent::Current();
     const bool isPulling = IsPulling(event.position);
@@ -326,9 +326,9 @@ void NHUDMobileInputUI::OnMoveDrag() {
     UpdateStick();
 }
 
-// A finger that rests in the centre of the stick and sends no events keeps the stick, even if another finger
-// pulls, because the player may stand still to defuse the bomb. Only when that other finger is lifted does
-// the resting one lose the stick.
+// A finger that rests in the centre of the stick keeps the stick while another finger pulls, because the
+// player may stand still to defuse the bomb. When the pulling finger is lifted, the resting finger can lose
+// the stick: the system may have missed its release, and the next finger on the stick has to move the player.
 void NHUDMobileInputUI::OnMoveRelease() {
     if (_stickPower == 0 && IsPulling(UiEvent::Current().position)) _stick.Drag();
     _stick.Release();
@@ -345,8 +345,9 @@ void NHUDMobileInputUI::UpdateStick() {
     if (isEventOfStickFinger) PullStick(PressPosition(), FingerPosition());
 }
 
-// Sets the player's direction and speed by the finger's distance from the stick's centre. The trembling of a
-// resting finger has no effect, because any step would interrupt planting or defusing the bomb.
+// Sets the player's direction and speed by the finger's position relative to the centre of the stick. Small
+// movements of a resting finger don't move the player, because even one step would interrupt planting or
+// defusing the bomb.
 void NHUDMobileInputUI::PullStick(const glm::vec2& centre, const glm::vec2& finger) {
     const auto& circle = StickArea;
     const auto& knob = StickIn;
@@ -389,7 +390,8 @@ void NHUDMobileInputUI::OnAimDrag() {
 
 // Turns the view after the finger.
 void NHUDMobileInputUI::TurnView() {
-    // What a drag across the whole screen adds to AngleDelta, in the units that GamePlayer expects.
+    // The change of AngleDelta for a drag across the whole screen, horizontally and vertically. See
+    // TouchInput for the units.
     constexpr glm::vec2 kDeltaPerScreen(120, 2.5f);
     const glm::vec2 step = TakeViewMovement();
     const bool isResting = step == glm::vec2(0);
@@ -398,15 +400,16 @@ void NHUDMobileInputUI::TurnView() {
     if (const auto aim = NHUDUtil::instance()) aim->CheckDragAssist(UiEvent::Current().movement);
 }
 
-// Returns how far the view turns after a finger that is this far ahead of it, in pixels. The view stays half
-// a pixel behind, so that the trembling of a resting finger doesn't turn it.
+// `offset` leads from the point up to which the view has followed the finger to the finger itself, in pixels.
+// Returns how much of `offset` the view follows now. The view stays half a pixel behind the finger, so that
+// the trembling of a resting finger doesn't turn the view.
 static glm::vec2 StepTowardsFinger(const glm::vec2& offset) {
     const float distance = glm::length(offset);
     return distance <= kViewSlack ? glm::vec2(0) : offset * (1 - kViewSlack / distance);
 }
 
-// Returns how far the view follows the finger in this event, in pixels, and remembers the point that it has
-// reached.
+// Returns how far the view follows the finger in this event, in pixels, and remembers up to which point on
+// the screen the view has followed the finger.
 glm::vec2 NHUDMobileInputUI::TakeViewMovement() {
     const UiEvent& event = UiEvent::Current();
     const glm::vec2 previousPosition = event.position - event.movement;
@@ -442,7 +445,9 @@ void NHUDMobileInputUI::OnFirePress() {
 }
 
 void NHUDMobileInputUI::OnFireRelease() {
-    _trigger.Drag();  // a finger that was on the screen until now isn't a silent one
+    // Drag() tells _trigger that the finger was on the screen until now. Otherwise _trigger could take the
+    // finger for one whose release got lost.
+    _trigger.Drag();
     _trigger.Release();
     UpdateTrigger();
 }
@@ -641,7 +646,8 @@ void DelayFire::OnFrame() {
     if (hasChangedWeapon) ClearButton();
     if (!isPress || hud::LocalPlayer()->GetZoomStep() != 0) return;
     _secondsHeld += static_cast<float>(World::current->clock.deltaTime);
-    // While the weapon can't fire yet, the player may still release the button, and wouldn't want the scope.
+    // The scope stays closed until the weapon is ready. If the player releases the button before that, the
+    // scope would only flash up.
     const WEAPON_HANDACT action = hud::LocalPlayer()->GetHandAct();
     const bool isBusy = action == HANDACT_ATTACK || action == HANDACT_SELECT;
     const auto controls = NHUDManager::Find<NHUDMobileInputUI>();

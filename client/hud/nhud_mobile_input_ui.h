@@ -115,17 +115,18 @@ private:
     void StopHiddenAction();
 
     std::unique_ptr<FireButtonHandler> _fireBtnHandler;
-    int _nextKeyCode = 0;                      // a second button, pressed in the same frame as ButtonKeyCode
-    engine::TouchCapture _trigger, _stick;     // decide which of several fingers fires, and which one walks
-    std::optional<int> _firingFinger;          // the finger that fires
-    std::optional<int> _fingerOnFireButton;    // the finger that the fire button follows
-    std::map<int, glm::vec2> _viewFollowedTo;  // by finger: up to which point the view has turned, in pixels
-    float stickAreaSize = 1;                   // radius of the stick's circle, in units of the HUD's layout
-    glm::vec3 _stickHome{0};                   // where the circle shows while no finger touches it
-    std::optional<int> _currTouchID;           // the finger that holds the stick
-    bool showZoomBtn = true;                   // whether the weapon can zoom
-    double _scoreButtonPressTime = 0;          // on the real-time clock
-    bool _closesScoresOnRelease = true;        // whether the scores were open when the button was pressed
+    int _nextKeyCode = 0;                    // a second button, pressed in the same frame as ButtonKeyCode
+    engine::TouchCapture _trigger, _stick;   // decide which of several fingers fires, and which one walks
+    std::optional<int> _firingFinger;        // the finger that fires
+    std::optional<int> _fingerOnFireButton;  // the finger that the fire button follows
+    // For each finger, the position on the screen up to which the view has followed the finger, in pixels.
+    std::map<int, glm::vec2> _viewFollowedTo;
+    float stickAreaSize = 1;             // radius of the stick's circle, in units of the HUD's layout
+    glm::vec3 _stickHome{0};             // where the circle shows while no finger touches it
+    std::optional<int> _currTouchID;     // the finger that holds the stick
+    bool showZoomBtn = true;             // whether the weapon can zoom
+    double _scoreButtonPressTime = 0;    // on the real-time clock
+    bool _closesScoresOnRelease = true;  // whether the scores were open when the button was pressed
 };
 
 // The fire button of sniper rifles: holding it looks through the scope, releasing it shoots.

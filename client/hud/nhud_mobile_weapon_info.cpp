@@ -48,7 +48,7 @@ void NHUDMobileWeaponInfo::ShowWeapons(const GameWeaponSlotMgr* weapons, eEquipS
         const auto weapon = weapons ? weapons->GetPlayerWeapon(slot) : nullptr;
         const bool isSelectable = weapon && weapon->enable && weapon->weaponInfo;
         if (isSelectable)
-            slotWidget->SetInfo(*weapon, slot == selectedSlot);
+            slotWidget->SetInfo(*weapon, slot == selectedSlot);  // shows the weapon
         else
             slotWidget->SetEmpty();
     }

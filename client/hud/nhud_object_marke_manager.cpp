@@ -69,15 +69,15 @@ void NHUDObjectMarkeManager::OnInit() {
     if (!markerTemplate) return;
     for (const auto type : {ObjectMarkType::BombSiteA, ObjectMarkType::BombSiteB, ObjectMarkType::DropedC4,
                             ObjectMarkType::PlacedC4}) {
-        const Marker marker = CopyTemplate(*markerTemplate);
+        const Marker marker = CreateMarker(*markerTemplate);
         marker->markType = type;
         hud::SetSpriteImage(marker->_Icon, AppearanceOf(type).spriteName);
         hud::SetColour(marker->_Icon, AppearanceOf(type).color);
     }
 }
 
-// Adds a copy of a template, either the one for icons or the one for name tags, to the list of markers.
-NHUDObjectMarkeManager::Marker NHUDObjectMarkeManager::CopyTemplate(NHUDObjectMark& markerTemplate) {
+// Creates a marker as a copy of the template for icons or for name tags, and adds it to the list of markers.
+NHUDObjectMarkeManager::Marker NHUDObjectMarkeManager::CreateMarker(NHUDObjectMark& markerTemplate) {
     return _markList.emplace_back(Copy(&markerTemplate.Owner(), UiRoot)->Get<NHUDObjectMark>());
 }
 
@@ -106,13 +106,13 @@ void NHUDObjectMarkeManager::ShowMark(ObjectMarkType type, bool show) {
 
 // Adds a marker that follows an object on the screen, so that the player finds it. Returns the id of the new
 // marker, or -1 if the layout has no markers.
-int NHUDObjectMarkeManager::AddMarker(const std::string& name, const std::string& sprite,
-                                      const Ref<SceneObject>& target) {
+int NHUDObjectMarkeManager::AddItemMarker(const std::string& name, const std::string& sprite,
+                                          const Ref<SceneObject>& target) {
     constexpr int kNoMarker = -1;
     const auto& markerTemplate = _originalObject;
     auto& nextId = _uid;
     if (!markerTemplate) return kNoMarker;
-    const Marker marker = CopyTemplate(*markerTemplate);
+    const Marker marker = CreateMarker(*markerTemplate);
     marker->Owner().name = name;
     marker->_uid = nextId;
     ++nextId;
@@ -124,12 +124,12 @@ int NHUDObjectMarkeManager::AddMarker(const std::string& name, const std::string
 }
 
 int NHUDObjectMarkeManager::AddTraceDropItem(const std::string& markName, const Ref<SceneObject>& target) {
-    return AddMarker(markName, markName, target);
+    return AddItemMarker(markName, markName, target);
 }
 
 int NHUDObjectMarkeManager::AddPVEDropItem(const QivData::ConsumableInfo::Info& item,
                                            const Ref<SceneObject>& target) {
-    return AddMarker(std::to_string(item.ID), "HUD_A", target);
+    return AddItemMarker(std::to_string(item.ID), "HUD_A", target);
 }
 
 void NHUDObjectMarkeManager::RemoveMark(int uid) {
@@ -211,7 +211,7 @@ void NHUDObjectMarkeManager::AddNameTag(const Game3rdPlayer& player) {
 NHUDObjectMarkeManager::Marker NHUDObjectMarkeManager::FindOrCreateNameTag(int characterIndex) {
     if (const Marker existing = FindUserMark(characterIndex)) return existing;
     const auto& nameTagTemplate = _originNameMark;
-    const Marker nameTag = CopyTemplate(*nameTagTemplate);
+    const Marker nameTag = CreateMarker(*nameTagTemplate);
     nameTag->markType = ObjectMarkType::ObserverPlayerName;
     nameTag->traceUser = characterIndex;
     return nameTag;

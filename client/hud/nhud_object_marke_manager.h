@@ -45,7 +45,7 @@ public:
     void AddUserName(int characterIndex);
     void SetUserNameShow(int characterIndex, bool isShow);
 
-    // Mark an item on the ground. They return the id that RemoveMark takes.
+    // Both functions mark an item on the ground, and return the id with which RemoveMark removes the marker.
     int AddTraceDropItem(const std::string& markName, const engine::Ref<engine::SceneObject>& target);
     int AddPVEDropItem(const QivData::ConsumableInfo::Info& item,
                        const engine::Ref<engine::SceneObject>& target);
@@ -56,14 +56,14 @@ public:
 
 private:
     using Marker = engine::Ref<NHUDObjectMark>;
-    int AddMarker(const std::string& name, const std::string& sprite,
-                  const engine::Ref<engine::SceneObject>& target);
+    int AddItemMarker(const std::string& name, const std::string& sprite,
+                      const engine::Ref<engine::SceneObject>& target);
     bool IsNameCovered(engine::Widget& name) const;
     Marker GetObjectMark(ObjectMarkType type) const;
     Marker FindUserMark(int characterIndex) const;
     void AddNameTag(const Game3rdPlayer& player);
     Marker FindOrCreateNameTag(int characterIndex);
-    Marker CopyTemplate(NHUDObjectMark& markerTemplate);
+    Marker CreateMarker(NHUDObjectMark& markerTemplate);
     void UpdateMarkerOnScreen(NHUDObjectMark& marker) const;
 
     std::vector<Marker> _markList;

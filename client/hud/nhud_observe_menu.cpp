@@ -44,7 +44,8 @@ constexpr bool kDownTheList = true, kUpTheList = false;    // for MoveToNextPlay
 
 GameCameraManager& CameraManager() { return GameCameraManager::Instance(); }
 
-// Returns the next living player to watch. That is the player who is watched now only if no other is alive.
+// Returns the next living player to watch. If nobody else is alive, returns the player who is already
+// watched, or null if that player is dead, too.
 Ref<Game3rdPlayer> NextLivingPlayer() {
     const auto next =
         hud::Mode() ? hud::Mode()->GetSurvivalNext3rdPlayer(CameraManager().currentPlayer) : nullptr;

@@ -127,7 +127,7 @@ private:
 
     // Returns a name that another name of this width would cover at this position, or null.
     const NHUDHpBarProp* FindOverlappingName(const glm::vec2& position, float width) const {
-        constexpr float kTolerance = 0.5f;  // names that stand exactly above each other don't overlap
+        constexpr float kTolerance = 0.5f;  // for rounding errors, because names are stacked without a gap
         const auto overlaps = [&](const NHUDHpBarProp* other) {
             const glm::vec2 distance = glm::abs(glm::vec2(other->Owner().WorldPose().position) - position);
             return distance.x < (width + NameWidth(*other)) / 2 && distance.y < kNameHeight - kTolerance;
@@ -199,8 +199,8 @@ void NHUDPlayerHpBar::OnUpdate() {
 void NHUDPlayerHpBar::UpdateNamePlate(NHUDHpBarProp& plate, const Game3rdPlayer& player,
                                       const Game3rdPlayer& viewer, NameLayout& layout) const {
     const Ref<SceneObject> head = player.Gv_InfoPos();
-    const bool hasName = head && &player != &viewer && !player.IsDead;
-    if (!hasName) return plate.Owner().SetActive(false);
+    const bool canHaveName = head && &player != &viewer && !player.IsDead;
+    if (!canHaveName) return plate.Owner().SetActive(false);
     const glm::vec3 screenPosition = hud::WorldToScreen(head->WorldPose().position);
     const bool isInView = layout.IsInView(screenPosition);
     const bool isVisible = IsNameVisible(player, viewer, isInView);
@@ -211,7 +211,8 @@ void NHUDPlayerHpBar::UpdateNamePlate(NHUDHpBarProp& plate, const Game3rdPlayer&
     layout.PlaceName(plate, screenPosition);
 }
 
-// Enemies are named only while the player aims at them, teammates whenever they are in view or near.
+// Enemies are named only while the player aims at them. Teammates are named whenever they are in view or
+// near.
 bool NHUDPlayerHpBar::IsNameVisible(const Game3rdPlayer& player, const Game3rdPlayer& viewer,
                                     bool isInView) const {
     const bool isAimedAt = player.playerIndex == lastAimedIndex;
@@ -239,11 +240,11 @@ void NHUDPlayerName::OnInit() {
 void NHUDPlayerName::OnUpdate() {
     auto& fadeStep = alpSetting;
     constexpr int kMaxStep = 3;
-    constexpr float kAlphaPerStep = 0.3f;  // 0.9 at the end of the fade
+    constexpr float kAlphaPerStep = 0.3f;  // the name stays slightly transparent
     const auto aim = NHUDUtil::instance();
     if (!aim || !UserNameLabel) return;
     const bool isCrossHairOnEnemy = aim->IsAiming;
-    const auto& enemy = aim->TargetPlayer;
+    const auto& enemy = aim->TargetPlayer;  // the monsters of a raid have no names and aren't stored here
     if (isCrossHairOnEnemy && enemy) SetText(UserNameLabel, enemy->strUserName);
     const auto namePlates = NHUDManager::Find<NHUDPlayerHpBar>();
     const bool hasNamePlate = enemy && namePlates && namePlates->HasNamePlate(enemy->playerIndex);

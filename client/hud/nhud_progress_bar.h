@@ -17,7 +17,7 @@ public:
     void OnInit() override { Hide(); }
     void Hide() override;
     void ExitWorld() override { Hide(); }
-    // Both call the handler when the time is over, but not if the bar is hidden before.
+    // Both functions call onDone after `seconds`, unless the bar is hidden earlier.
     void ShowProgress(const std::string& message, float seconds, engine::Handler<> onDone);
     void ShowProgress(int stringID, float seconds, engine::Handler<> onDone);  // -1 shows no text
     void HIdeProgress() { Hide(); }

@@ -334,7 +334,7 @@ void NHUDZombieStageInfo::ShowStageInfo(int titleStringID, int messageStringID,
     hud::SetStringID(_titleText, titleStringID);
     hud::SetStringID(_messageText, messageStringID);
     _animationCoroutine.Stop();
-    _animationCoroutine = RunCoroutine(ShowAnimation());
+    _animationCoroutine = RunCoroutine(ShowAnimation());  // plays the announcement
 }
 
 // Starts the tweens that let the message appear. Returns how many seconds the tweens take.
@@ -359,7 +359,9 @@ Coroutine NHUDZombieStageInfo::PlayAnnouncement() {
     if (fadeOut) fadeOut->Restart();
     co_await Seconds(fadeOut ? fadeOut->duration : 0);
     SetActive(announcement, false);
-    if (fadeOut) fadeOut->Restart(/*forward=*/false);  // fades in again, so that the next message is visible
+    // The fade has left the announcement transparent. Played backwards, the fade makes the next announcement
+    // visible again.
+    if (fadeOut) fadeOut->Restart(/*forward=*/false);
     Hide();
 }
 

@@ -73,7 +73,7 @@ private:
     void ShowRanking(const std::vector<engine::Ref<Game3rdPlayer>>& players);
 };
 
-// The list of all players with their scores, beside the whole map.
+// The list of all players with their scores, which shows together with the large map.
 class NHUDZombieTabBoard : public NHUDWindow {
 public:
     engine::Ref<engine::Grid> _userSlotGrid;

@@ -89,7 +89,7 @@ void NHUDRespawn::RespawnComplete() {
     SetOtherElementsShown(true);
 }
 
-// Shows or hides the player's health, the minimap, and the objects in Away.
+// Shows or hides the player's health, the minimap, and the other objects that are hidden until the respawn.
 void NHUDRespawn::SetOtherElementsShown(bool shown) {
     if (const auto health = NHUDManager::Find<NHUDPlayerInfomation>())
         shown ? health->Show() : health->Hide();

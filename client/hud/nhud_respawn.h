@@ -1,4 +1,4 @@
-// Shows a dead player who has killed them, and how long it takes until they respawn.
+// After the local player's death, shows who killed them, and how long the respawn takes.
 #pragma once
 
 #include <vector>

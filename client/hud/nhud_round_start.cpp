@@ -24,10 +24,10 @@ REGISTER_COMPONENT(NHUDRoundStart)
 
 namespace {
 
-// Why the player has to wait.
+// Ids of texts that tell the player why they have to wait.
 constexpr int kOthersAreLoading = 110604, kOpponentLostConnection = 110678, kPlayerLostConnection = 110681;
 constexpr int kNextRoundSoon = 110685;  // "You play as soon as the next round begins."
-// What the player has to do in the round.
+// Ids of texts that tell the player what to do in the round.
 constexpr int kPlantBomb = 100959, kGuardSites = 100960, kSurvive = 110675;
 
 // Sprites beside the goal.
@@ -112,10 +112,12 @@ void NHUDRoundStart::ShowGoal() {
     SetActive(ModeGoalPanel, true);
 }
 
+// Numbers that the countdown shows before a round, one for each second.
+static constexpr int kCountdownSeconds = 3;
+
 // Shows the goal as soon as the result of the previous round has disappeared, and counts down the last
 // seconds.
 Coroutine NHUDRoundStart::RunCountdown(float secondsToStart) {
-    constexpr int kCountdownSeconds = 3;
     const double roundStart = Now() + secondsToStart, countdownStart = roundStart - kCountdownSeconds;
     const auto resultPanel = NHUDManager::Find<NHUDMatchInfo>();  // of the previous round
     SetActive(CountDownText, false);
@@ -125,16 +127,23 @@ Coroutine NHUDRoundStart::RunCountdown(float secondsToStart) {
     if (resultPanel) resultPanel->Hide();
     ShowGoal();
     co_await hud::UntilRealTime(countdownStart);
+    co_await CountDownLastSeconds(roundStart);
+    EndCountdown();
+}
+
+// Shows the seconds until the round starts as large numbers. `roundStart` is on the real-time clock. A player
+// who joins late sees only the numbers whose second isn't over.
+Coroutine NHUDRoundStart::CountDownLastSeconds(double roundStart) {
     SetActive(CountDownText, true);
     for (int secondsLeft = kCountdownSeconds; secondsLeft > 0; --secondsLeft) {
         const double nextNumberTime = roundStart - secondsLeft + 1;
-        if (Now() >= nextNumberTime) continue;  // the player has joined too late for this number
+        const bool isTooLate = Now() >= nextNumberTime;
+        if (isTooLate) continue;
         hud::PlaySound(Format("sound_count_{0:00}", secondsLeft));
         SetText(CountDownText, std::to_string(secondsLeft));
         if (CountDownScaleTween) CountDownScaleTween->Restart();
         co_await hud::UntilRealTime(nextNumberTime);
     }
-    EndCountdown();
 }
 
 void NHUDRoundStart::EndCountdown() {

@@ -33,6 +33,7 @@ private:
     void ShowGoal();
     engine::Coroutine RoundStart(float secondsToStart) { return RunCountdown(secondsToStart); }
     engine::Coroutine RunCountdown(float secondsToStart);
+    engine::Coroutine CountDownLastSeconds(double roundStart);
 
     engine::CoroutineHandle _coRoundStart;
 };

@@ -25,8 +25,8 @@ namespace {
 constexpr int kRoundsToWin = 2110102, kKillsToWin = 583;
 
 // Shows an icon for each player of the team: the living first, then the dead in black. The icons of the
-// player's own team have its colour, those of the other team are grey.
-void ShowLivingPlayers(const std::vector<Ref<Sprite>>& icons, int team) {
+// player's own team have the team's colour, and the icons of the other team are grey.
+void ShowTeamIcons(const std::vector<Ref<Sprite>>& icons, int team) {
     constexpr Colour kDead{0.098f, 0.098f, 0.098f, 1}, kOtherTeam{0.392f, 0.396f, 0.392f, 1};
     std::size_t playerCount = 0, livingCount = 0;
     for (const auto& [index, player] : hud::Players()) {
@@ -68,7 +68,8 @@ void NHUDScoreBoard::StartClock() {
     CountDown(secondsOnClock);
 }
 
-// Stops the clock while the match waits for a player. It goes on with the time that is left now.
+// Stops the clock while the match waits for a player. When the match continues, the clock goes on from the
+// time at which it was stopped.
 void NHUDScoreBoard::PauseClock() {
     if (!GameStarted) return;
     GameStarted = false;
@@ -98,8 +99,8 @@ void NHUDScoreBoard::ShowGoal(int roundsToWin, int killsToWin) {
     SetText(_goalValueText, std::to_string(countsRounds ? roundsToWin : killsToWin));
 }
 
-// The player's own score has a coloured outline, the other one a grey one. In a deathmatch, the player's
-// score is on the left; in other modes, that of the red team.
+// The player's own score has a coloured outline, and the other score a grey outline. In a deathmatch, the
+// player's score is on the left. In other modes, the score of the red team is on the left.
 void NHUDScoreBoard::HighlightOwnScore() {
     const auto& leftScore = MyScore;
     const auto& rightScore = EnemyScore;
@@ -152,8 +153,8 @@ void NHUDScoreBoard::ShowTeamScores(const GameMode& mode) {
     const auto& blueScore = EnemyScore;
     SetText(redScore, std::to_string(mode.RedTeamScore));
     SetText(blueScore, std::to_string(mode.BlueTeamScore));
-    ShowLivingPlayers(LeftTeamUnit, hud::kRedTeam);
-    ShowLivingPlayers(RightTeamUnit, hud::kBlueTeam);
+    ShowTeamIcons(LeftTeamUnit, hud::kRedTeam);
+    ShowTeamIcons(RightTeamUnit, hud::kBlueTeam);
 }
 
 // Shows the kills of the player, or of the player whom an observer watches, beside those of the best player.

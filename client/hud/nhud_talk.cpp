@@ -110,8 +110,9 @@ void NHUDMobileRadioMessage::InputPlayRadioSoundKey(int index) {
 
 // Sends the message to the team, unless the player has sent too many.
 void NHUDMobileRadioMessage::SendMessage(const Game3rdPlayer& speaker, int message) {
-    constexpr int Message_Answer = 3;  // the category of all radio messages
-    if (!CheckCanSendRadioMessage()) {
+    constexpr int Message_Answer = 3;                   // the category of all radio messages
+    const bool isAllowed = CheckCanSendRadioMessage();  // also counts this attempt
+    if (!isAllowed) {
         ChattingManager::Instance().OnGetChatting_Game("", ChattingType::AdminMessage,
                                                        UILabelEx::GetString(kTooManyMessages));
         return;
@@ -121,10 +122,10 @@ void NHUDMobileRadioMessage::SendMessage(const Game3rdPlayer& speaker, int messa
     ShowInChat(speaker, message);
 }
 
-// Called for each attempt to send a radio message; answers whether the message may be sent. Attempts count in
-// pairs: if the second one follows the first within two seconds, messages are blocked for three seconds. The
-// second attempt of a slower pair is free, and the next attempt begins a new pair.
-bool NHUDMobileRadioMessage::MaySendMessage() {
+// Counts an attempt to send a radio message, and answers whether the message may be sent. Two attempts within
+// two seconds block all messages for three seconds. If the second attempt comes later, it is allowed, and the
+// next attempt counts as a first one again.
+bool NHUDMobileRadioMessage::CountAttempt() {
     auto& isBlocked = BlockMessage;
     auto& attemptsInPair = SoundPlayCount;
     auto& firstAttemptTime = _lastSendTime;

@@ -45,13 +45,13 @@ private:
     void ToggleTab(int tab);
     void OpenTab(int tab);
     void SendMessage(const Game3rdPlayer& speaker, int message);
-    bool CheckCanSendRadioMessage() { return MaySendMessage(); }
-    bool MaySendMessage();
+    bool CheckCanSendRadioMessage() { return CountAttempt(); }
+    bool CountAttempt();
     void OnReceiveRadioMessage(int charIndex, int message);
 
     int CurState = -1;  // the open tab, or -1
     engine::CoroutineHandle _delayedHide;
-    int SoundPlayCount = 0;                          // attempts in the current pair, see MaySendMessage
+    int SoundPlayCount = 0;                          // attempts in the current pair, see CountAttempt
     bool BlockMessage = false;                       // whether the player has sent too many messages
     double _lastSendTime = 0, _lastBlockedTime = 0;  // on the real-time clock
 };

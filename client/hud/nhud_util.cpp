@@ -88,8 +88,9 @@ void NHUDUtil::OnFrame() {
     if (me) UpdateAssist(*me, isCrossHairOnEnemy);
 }
 
-// While a finger fires beside an enemy, aim assist turns the view to that enemy. Players with a mouse don't
-// use the fire button on the screen, so they get no such help.
+// While a finger holds the fire button and the cross-hair is near an enemy, but not on the enemy, aim assist
+// turns the view to that enemy. Players with a mouse don't use the fire button on the screen, so they get no
+// such help.
 void NHUDUtil::UpdateAssist(GamePlayer& me, bool isCrossHairOnEnemy) {
     const bool needsAssist = !isCrossHairOnEnemy && _isAssistEnabled && IsFingerOnFireButton();
     if (needsAssist) {
@@ -108,10 +109,12 @@ void NHUDUtil::ForgetLostTarget() {
     if (!isFiring || _hasDraggedAway || !IsTargetVisible()) _assistTarget = {};
 }
 
-// Answers whether the character under the cross-hair is an enemy. `player` is null for a monster; in a raid,
-// only monsters are enemies.
-static bool IsEnemyHit(const Ref<Game3rdPlayer>& player) {
-    if (hud::IsMode(ModeIndex_AIRaid)) return !player;
+// Answers whether this hit box belongs to an enemy. In a raid, all players fight together, and only monsters
+// are enemies.
+static bool BelongsToEnemy(const HitBox& hitBox) {
+    const auto player = hud::FindPlayer(hitBox.ParentCharacterIndex);
+    const bool isMonster = !player;
+    if (hud::IsMode(ModeIndex_AIRaid)) return isMonster;
     const auto myCharacter = hud::MyCharacter();
     return player && myCharacter && !hud::Mode()->IsSameTeam(*player, *myCharacter);
 }
@@ -128,10 +131,10 @@ bool NHUDUtil::TargetEnemyUnderCrossHair() {
 
     const Hit hit = CastRayThroughCrossHair(kMaxDistance);
     const auto hitBox = hit ? hit.Object().Get<HitBox>() : nullptr;
-    if (!hitBox) return false;
+    const bool isOnEnemy = hitBox && BelongsToEnemy(*hitBox);
+    if (!isOnEnemy) return false;
     const auto player = hud::FindPlayer(hitBox->ParentCharacterIndex);
-    if (!IsEnemyHit(player)) return false;
-    if (player) {
+    if (player) {  // not for the monsters of a raid, which have no names
         TargetPlayer = player;
         ShowAimedName(player->playerIndex);
     }
@@ -140,7 +143,8 @@ bool NHUDUtil::TargetEnemyUnderCrossHair() {
 }
 
 // Makes the enemy under the cross-hair the target of aim assist. If aim assist already follows another enemy,
-// that one stays the target while they are near the cross-hair, because the new one may only be running past.
+// that other enemy stays the target while near the cross-hair, because the new enemy may only be running
+// past.
 void NHUDUtil::SetAssistTarget(const Ref<HitBox>& hitBox, const glm::vec3& aimPoint) {
     constexpr float kMaxDistance = Dist;
     const bool hasOtherTarget =
@@ -166,16 +170,17 @@ void NHUDUtil::CheckAssistAiming(GamePlayer& me) {
     if (!_isEnemyNearCrossHair || _hasDraggedAway) me.ClearAssistAim();
 }
 
-// While the player fires at an enemy, only that enemy's colliders count: otherwise recoil, or another enemy
-// who runs past, would turn the view to somebody else.
-bool NHUDUtil::CountsForAssist(const AssistCollider& collider) const {
+// While the player fires at an enemy, aim assist ignores the colliders of all other characters. Otherwise
+// recoil, or another enemy who runs past, would turn the view to somebody else.
+bool NHUDUtil::CanBeAssistTarget(const AssistCollider& collider) const {
     const auto& target = _assistTarget.hitBox;
     return !target || collider.ParentCharacterIndex == target->ParentCharacterIndex;
 }
 
 // Returns the first assist collider in this direction, or no hit if a wall comes before it. Assist colliders
 // surround the characters and are larger than their bodies, so that aim assist also helps shots that miss.
-// Colliders that don't count are passed: the next ray starts right behind their surface.
+// The ray goes through colliders that aim assist ignores (see CanBeAssistTarget): behind the surface of such
+// a collider, a new ray starts.
 Hit NHUDUtil::CastForAssistCollider(const glm::vec3& direction, float length) const {
     constexpr float kStepInside = 0.01f;  // a ray that starts inside a collider doesn't hit it again
     const CastFilter filter(Walls() | World::current->layers.Mask({"AssistCollider"}), Triggers::Hit);
@@ -185,7 +190,7 @@ Hit NHUDUtil::CastForAssistCollider(const glm::vec3& direction, float length) co
                                 length - travelled, filter);
         if (!hit || IsWall(hit)) return {};
         const auto collider = hit.Object().FindInAncestors<AssistCollider>();
-        if (collider && CountsForAssist(*collider)) return hit;
+        if (collider && CanBeAssistTarget(*collider)) return hit;
         travelled += hit.distance + kStepInside;
     }
     return {};
@@ -197,8 +202,9 @@ NHUDUtil::NearbyEnemy NHUDUtil::FindEnemyNearCrossHair() const {
     const Hit hitInView = CastForAssistCollider(Cameras::ViewDirection(), kMaxDistance);
     if (!hitInView) return {};
 
-    // The colliders are larger than the body, so their centre can be behind a wall or another enemy. That
-    // other enemy then becomes the target.
+    // The cross-hair can touch the edge of a collider whose centre is behind a wall or another enemy. Aim
+    // assist would turn the view to the wall, so a second ray checks the centre. If the ray hits another
+    // enemy first, that enemy becomes the target.
     const glm::vec3 offset = hitInView.Object().WorldPose().position - Cameras::ViewPosition();
     const Hit hitAtCentre = CastForAssistCollider(offset, glm::length(offset));
     if (!hitAtCentre || IsHiddenByWall(offset)) return {};

@@ -38,7 +38,7 @@ private:
     bool TargetEnemyUnderCrossHair();
     bool IsDragAwayFromTarget(const glm::vec2& drag) const;
     void UpdateAssistAfterDrag(const glm::vec2& drag);
-    bool CountsForAssist(const AssistCollider& collider) const;
+    bool CanBeAssistTarget(const AssistCollider& collider) const;
     void SetAssistTarget(const engine::Ref<HitBox>& hitBox, const glm::vec3& aimPoint);
     void CheckAssistAiming(GamePlayer& me);
     bool IsTargetVisible() const;
@@ -54,7 +54,8 @@ private:
 
     bool _isAssistEnabled = false;
     bool _isEnemyNearCrossHair = false;  // whether an enemy is near enough to the cross-hair for aim assist
-    // Whether the player dragged away from the enemy. Dragging back, or firing anew, resets this to false.
+    // Whether the player dragged away from the enemy. Dragging back, or releasing the fire button, resets
+    // this.
     bool _hasDraggedAway = false;
     struct {
         engine::Ref<HitBox> hitBox;
