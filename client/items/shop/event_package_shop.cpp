@@ -93,8 +93,8 @@ bool IsMonthlyPackage(int packageGroup) {
     return package && package->PackType == static_cast<int>(PackageType::MonthlyPackage);
 }
 
-// Tells the player that today's reward of the monthly package is in the mail. Today is the last of the
-// claimed days that the server has sent with the package.
+// Tells the player that today's reward of the monthly package is in the mail. The server has sent the days
+// whose rewards are claimed. The last day in that list is today.
 void ShowClaimedDailyReward(const PackageInfo& package) {
     const std::vector<int>& claimedDays = package.LSL;
     if (claimedDays.empty()) return;
