@@ -31,8 +31,8 @@ void ShowClaimError(int resultCode) {
                               kMessageSeconds);
 }
 
-// Stores the player's new balance of gold or cash. Ignores other values of `currency`: the server only sends
-// a currency if the player has paid for a late claim.
+// Stores the new balance after the player has paid gold or cash for the reward of a missed day. After free
+// claims, `currency` has another value, and nothing changes.
 void UpdateBalanceAfterClaim(eFixedItem currency, int balance) {
     if (currency == ItemManager::kGold || currency == ItemManager::kCash)
         ItemManager::Instance().SetBalance(currency, balance);
@@ -46,8 +46,9 @@ void AttendanceEventDataHandler::ForgetEvents() {
     _requestedOnDay = -1;
 }
 
-// Requests the attendance events, unless the server has already sent today's. "Today" is the server's day, so
-// its time is requested first. `onDone` runs in any case, also if a request fails or the events are known.
+// Requests the attendance events (daily login rewards), unless the client has already requested them today.
+// "Today" is the server's day, so the server's time is requested first. `onDone` runs in any case, also if a
+// request fails or the events are known.
 void AttendanceEventDataHandler::RequestTodaysEvents(Handler<> onDone) {
     const auto onServerTime = [this, onDone](const ANS_SERVER_TIME& answer) {
         const int resultCode = answer.RS;
@@ -63,18 +64,22 @@ void AttendanceEventDataHandler::RequestTodaysEvents(Handler<> onDone) {
                                       Manager::kBlockInput);
 }
 
+void AttendanceEventDataHandler::StoreEvents(const std::vector<AttendanceData>& runningEvents,
+                                             const std::vector<CheckAttendanceData>& claimedDays) {
+    dataList = runningEvents;
+    checkList = claimedDays;
+}
+
 // Replaces the known events by those that the server sends, or by none if the request fails.
 void AttendanceEventDataHandler::RequestEventList(Handler<> onDone) {
     const auto onEventList = [this, onDone](const ANS_ATTENDANCE_EVENT_LIST& answer) {
         const int resultCode = answer.RS;
         const auto& runningEvents = answer.al;
         const auto& claimedDays = answer.cal;
-        if (resultCode == eRtn_Success) {
-            dataList = runningEvents;
-            checkList = claimedDays;
-        } else {
+        if (resultCode == eRtn_Success)
+            StoreEvents(runningEvents, claimedDays);
+        else
             ForgetEvents();
-        }
         onDone();
     };
     Manager::Request<ANS_ATTENDANCE_EVENT_LIST>(eHubType::lobby, REQ_ATTENDANCE_EVENT_LIST(),
@@ -87,12 +92,12 @@ void AttendanceEventDataHandler::RequestEventsOfNewDay() {
     SendEventList(onNewDay);
 }
 
-// Claims the reward for one day of an event; days are counted from 0. `type` tells the server whether it is
-// today's reward or that of a missed day. `onClaimed` only runs if the player gets the reward.
-void AttendanceEventDataHandler::ClaimReward(eAttendanceReqType type, int eventID, int day,
+// Claims the login reward for one day of an event; days are counted from 0. `claimKind` tells the server
+// whether it is today's reward or that of a missed day. `onClaimed` only runs if the player gets the reward.
+void AttendanceEventDataHandler::ClaimReward(eAttendanceReqType claimKind, int eventID, int day,
                                              Handler<> onClaimed) {
     REQ_CHECK_ATTENDANCE_EVENT request;
-    request.ReqType = static_cast<std::uint8_t>(type);
+    request.ReqType = static_cast<std::uint8_t>(claimKind);
     request.EventID = eventID;
     request.AttendanceTurn = day;
     const auto onAnswer = [this, eventID, day, onClaimed](const ANS_CHECK_ATTENDANCE_EVENT& answer) {
@@ -149,7 +154,8 @@ std::vector<AttendanceProductInfo> AttendanceEventDataHandler::DailyRewards(int 
     const auto* rewardTable = GameData::getAttendanceRewardTable();
     const auto* event = events ? events->GetItem(eventID) : nullptr;
     if (!event || !rewardTable) return dailyRewards;
-    for (const auto* row : rewardTable->GetItemGroupID(event->RewardGroupID)) {
+    const auto rewardRows = rewardTable->GetItemGroupID(event->RewardGroupID);  // a row for each day
+    for (const auto* row : rewardRows) {
         const int day = row->AttendanceTurn;
         const int usableSeconds = Utils::Etc::HourToSecond(row->RewardItemHour);
         const int lateClaimCurrency = row->exteraattendaceItemID, lateClaimPrice = row->exteraattendacePrice;

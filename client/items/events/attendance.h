@@ -1,5 +1,5 @@
-// Attendance events: rewards for logging in every day. Holds what the server reports about the running
-// events, and claims the reward of a day.
+// Attendance events: daily login rewards. Holds what the server reports about the running events, and claims
+// the reward of a day.
 //
 // A "turn" is one day of an event, counted from 0.
 #pragma once
@@ -17,8 +17,11 @@ enum class eAttendanceReqType : std::uint8_t {
 };
 
 enum class eAttendanceCheckType : int {
-    Day_Starting_Type = 1,  // days pass by the calendar, and a missed one can be claimed later
-    Day_Accumulate_Type     // the next day begins only after the player has claimed one, so none is missed
+    // The event's days follow the calendar. The reward of a missed day can be claimed later.
+    Day_Starting_Type = 1,
+    // The event's next day begins only after the player has claimed the reward of the current one, so that no
+    // reward can be missed.
+    Day_Accumulate_Type
 };
 
 // The reward for one day of an event.
@@ -45,8 +48,8 @@ public:
     void SendEventList(engine::Handler<> onDone) { RequestTodaysEvents(std::move(onDone)); }
     // Claims the reward of one day. `onClaimed` runs only if the server accepts the claim. Otherwise the
     // player sees an error, or the new day if the server's day has changed.
-    void SendCheckEvent(eAttendanceReqType type, int eventID, int day, engine::Handler<> onClaimed) {
-        ClaimReward(type, eventID, day, std::move(onClaimed));
+    void SendCheckEvent(eAttendanceReqType claimKind, int eventID, int day, engine::Handler<> onClaimed) {
+        ClaimReward(claimKind, eventID, day, std::move(onClaimed));
     }
 
     bool isCollectibleEvent() const;  // whether any of today's rewards can still be claimed
@@ -64,9 +67,11 @@ private:
     const std::vector<QivServerCommon::LobbyProtocol::AttendanceData>& RunningEvents() const {
         return dataList;
     }
+    void StoreEvents(const std::vector<QivServerCommon::LobbyProtocol::AttendanceData>& runningEvents,
+                     const std::vector<QivServerCommon::LobbyProtocol::CheckAttendanceData>& claimedDays);
     void ForgetEvents();  // so that the events are requested again
     void RequestTodaysEvents(engine::Handler<> onDone);
-    void ClaimReward(eAttendanceReqType type, int eventID, int day, engine::Handler<> onClaimed);
+    void ClaimReward(eAttendanceReqType claimKind, int eventID, int day, engine::Handler<> onClaimed);
     void RequestEventList(engine::Handler<> onDone);
     void RequestEventsOfNewDay();
     void MarkAsClaimed(int eventID, int day);

@@ -47,7 +47,8 @@ int TodayOf(int eventID) { return Attendance().CurrentDay(eventID).value_or(-1);
 enum class ClaimState { Claimed, ClaimableToday, Missed, NotClaimable };
 
 // Tells whether the player has claimed a day's reward or can claim it now. Days can only be missed in events
-// that follow the calendar. In other events, the next day only begins after the player has claimed one.
+// that follow the calendar. In other events, the next day only begins after the player has claimed the reward
+// of the current day.
 ClaimState ClaimStateOf(const AttendanceProductInfo& reward) {
     const int day = reward.turn, today = TodayOf(reward.eventID);
     if (Attendance().IsClaimed(reward.eventID, day)) return ClaimState::Claimed;
@@ -56,7 +57,8 @@ ClaimState ClaimStateOf(const AttendanceProductInfo& reward) {
     return followsCalendar && day < today ? ClaimState::Missed : ClaimState::NotClaimable;
 }
 
-// Returns the amount of counted rewards, such as money, and for how long the player can use any other reward.
+// For counted rewards, such as money, returns the amount. For all others, returns how long the player can use
+// the reward.
 std::string AmountOrUsableTimeOf(const AttendanceProductInfo& reward) {
     const int usableSeconds = reward.ramainTime;
     const bool isCounted = ItemManager::IsCountedItem(reward.ItemID);
@@ -161,8 +163,8 @@ void AttendanceProductObject::OnClickEvent() {
     _checkPopup->ShowPopUp(ItemManager::GetFixedItemIndexByItemID(currencyItemID), price, {this, claimLate});
 }
 
-void AttendanceProductObject::ClaimReward(eAttendanceReqType type) {
-    Attendance().SendCheckEvent(type, _productInfo.eventID, _productInfo.turn,
+void AttendanceProductObject::ClaimReward(eAttendanceReqType claimKind) {
+    Attendance().SendCheckEvent(claimKind, _productInfo.eventID, _productInfo.turn,
                                 {this, &AttendanceProductObject::OnRewardClaimed});
 }
 
@@ -236,7 +238,7 @@ bool AttendanceEventUI::Show() {
 
 // Fills the tabs of both events. Opens the weekly event's tab, unless only the accumulated event has a reward
 // for today. The weekly event follows the calendar, so that players can miss a day. In the accumulated event,
-// the next day only begins after a claim.
+// the next day only begins after the player has claimed the reward of the current day.
 void AttendanceEventUI::ShowEvents() {
     Attendance().MarkSeen();
     const auto weeklyRewards = Attendance().GetweeklyEventData();

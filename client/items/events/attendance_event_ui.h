@@ -59,7 +59,7 @@ private:
                     engine::Handler<> onClaimed);
     void ShowClaimState();
     void LabelClaimButton(bool isToday, bool hasPrice);
-    void ClaimReward(eAttendanceReqType type);
+    void ClaimReward(eAttendanceReqType claimKind);
     void OnRewardClaimed();
 
     AttendanceProductInfo _productInfo;

@@ -76,11 +76,11 @@ void GiftPage::ShowGifts(const std::vector<InventoryItem>& items, const std::vec
         if (item) AddCell(*item);
     };
     for (const InventoryItem& item : items) addCell(ItemManager::CreatePreviewItem(item));
-    for (std::size_t currency = 0; currency < currencyAmounts.size(); ++currency) {
-        const int amount = currencyAmounts[currency];
+    for (std::size_t i = 0; i < currencyAmounts.size(); ++i) {
+        const int amount = currencyAmounts[i];
         if (amount == 0) continue;
-        const int currencyItemID = ItemManager::GetFixedItemID(static_cast<eFixedItem>(currency));
-        addCell(ItemManager::CreatePermanentPreview(currencyItemID, amount));
+        const auto currency = static_cast<eFixedItem>(i);
+        addCell(ItemManager::CreateCountedPreview(ItemManager::GetFixedItemID(currency), amount));
     }
 }
 

@@ -26,7 +26,7 @@ REGISTER_COMPONENT(LevelUpPopupUI)
 
 namespace {
 
-constexpr int kRankAndStep = 800;                // "{0} {1}", the names of a rank and of a step within it
+constexpr int kLevelName = 800;                  // "{0} {1}", the names of a rank and of a step within it
 constexpr int kLevelRewardsSentByMail = 100841;  // "Your level-up rewards are in the mail."
 
 // Inserts the names of a level's rank and step into the text with this id, which has the placeholders {0} and
@@ -38,6 +38,11 @@ std::string FormatLevelName(int formatTextId, const QivData::ExpInfoTable::Info&
 
 // The highest experience of a player on this level. Max_Value is where the next level begins.
 auto HighestExperienceOf(const QivData::ExpInfoTable::Info& level) { return level.Max_Value - 1; }
+
+// Shows the badge of a level. RankUI chooses the badge by a player's experience.
+void ShowBadgeOf(const QivData::ExpInfoTable::Info& level, RankUI& badge) {
+    badge.UpdateUI(HighestExperienceOf(level));
+}
 
 }  // namespace
 
@@ -78,11 +83,11 @@ void LevelUpPopupUI::ShowReachedLevel(int reachedLevel) {
     const auto reached = std::ranges::find(levels, reachedLevel, &QivData::ExpInfoTable::Info::Level);
     if (reached == levels.end()) return;
     const auto& previous = reached == levels.begin() ? *reached : *std::prev(reached);
-    const auto &previousBadge = _beforeRankUI, &reachedBadge = _nextRankUI;
-    previousBadge->UpdateUI(HighestExperienceOf(previous));  // the experience decides which badge is shown
-    reachedBadge->UpdateUI(HighestExperienceOf(*reached));
-    _beforeRankLabel->text = FormatLevelName(kRankAndStep, previous);
-    _nextRankLabel->text = FormatLevelName(kRankAndStep, *reached);
+    RankUI &previousBadge = *_beforeRankUI, &reachedBadge = *_nextRankUI;
+    ShowBadgeOf(previous, previousBadge);
+    ShowBadgeOf(*reached, reachedBadge);
+    _beforeRankLabel->text = FormatLevelName(kLevelName, previous);
+    _nextRankLabel->text = FormatLevelName(kLevelName, *reached);
     _titleLabel->text = FormatLevelName(text_id::kPromoted, *reached);
 }
 

@@ -34,9 +34,8 @@ public:
 
     void Show();  // stays hidden if no event runs
     void Hide();
-    void ShowEventDetail() {
-        eventDetailObj->SetActive(!eventDetailObj->IsLocallyActive());
-    }  // or hides the detail
+    // Shows the event's details, or hides them if they are visible.
+    void ShowEventDetail() { eventDetailObj->SetActive(!eventDetailObj->IsLocallyActive()); }
 
 private:
     engine::Coroutine Loop();

@@ -46,7 +46,7 @@ Ref<MissionUIGoods>& LastClickedCell() {
 // yet.
 void MissionUIItem::Show(const MissionInfo& mission, const Handler<>& claimReward) {
     const int itemID = mission._tableInfo.RewardItem, itemCount = mission._tableInfo.RewardValue;
-    const auto reward = ItemManager::CreatePermanentPreview(itemID, itemCount);
+    const auto reward = ItemManager::CreateCountedPreview(itemID, itemCount);
     Owner().SetActive(reward != nullptr);
     if (!reward) return;
     auto* itemUi = new ItemUI::MailItem;  // rewards are claimed by a click, like the items of a mail

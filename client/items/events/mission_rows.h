@@ -24,7 +24,8 @@ public:
 // The row of a mission: its title, progress and reward.
 class MissionUIElement : public engine::Component {
 public:
-    engine::Ref<engine::SceneObject> _enable, _disable;  // shown if the row has a mission, or if it has none
+    engine::Ref<engine::SceneObject> _enable;   // visible if the row has a mission
+    engine::Ref<engine::SceneObject> _disable;  // visible if the row is empty
     engine::Ref<UILabelEx> _title, _subTitle;
     engine::Ref<engine::ProgressBar> _progressBar;
     engine::Ref<engine::Label> _progressMaxValue, _progressCurValue;
@@ -39,7 +40,8 @@ private:
     void SetProgressBar(double currentValue, double maxValue);
 };
 
-// A simpler cell for a mission's reward. It reacts to double clicks.
+// A cell for a mission's reward that only shows the reward's icon, name and amount, and the mission's state.
+// A double click on the cell runs _doubleClickEvent.
 class MissionUIGoods : public engine::Component {
 public:
     std::vector<engine::Ref<engine::SceneObject>> _missionItemState;  // by MissionInfo::eState; one is shown

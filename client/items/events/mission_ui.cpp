@@ -29,7 +29,7 @@ REGISTER_COMPONENT(MissionUI)
 namespace {
 
 constexpr int kReceivedItem = 200021;   // "You received: {0}."
-constexpr int kNewMissionsOn = 200023;  // "New missions on {1}"; {0} is a number of hours
+constexpr int kNewMissionsOn = 200023;  // "New missions on {1}". The text doesn't use {0}, a number of hours.
 
 struct MissionPage {
     Ref<MissionUI> page;
@@ -155,7 +155,7 @@ void MissionUI::ClaimReward(int missionID) {
     const bool isClaimRunning = _req_mission_reward_sendinig;
     if (isClaimRunning) return;
     _req_mission_reward_sendinig = true;
-    requestMissionNum = missionID;  // the answer may only name the mission that follows
+    requestMissionNum = missionID;  // the answer can contain the next mission instead of the claimed one
     REQ_MISSION_REWARD request;
     request.MI = missionID;
     Manager::Request<ANS_MISSION_REWARD>(eHubType::lobby, request, {this, &MissionUI::ans_mission_reward},

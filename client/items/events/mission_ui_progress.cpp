@@ -178,7 +178,7 @@ void MissionUI::StartNewMissions(const std::vector<MissionData>& newMissions) {
         const int type = MissionTypeOf(*mission);
         if (type == Daily || type == Weekly)
             missionsByType[type].push_back(mission);
-        else  // "Wrong type of mission"
+        else  // the Korean text means "Wrong type of mission"
             QivLog::LogError("미션 타입 에러, errerNum = " + std::to_string(type));
     }
     for (const MissionType type : {Daily, Weekly})
@@ -312,9 +312,9 @@ void MissionUI::PlayGameSync(int misisonDetailType) {
     SendMissionData(eMissionConditionType::eMatchGame, 1, misisonDetailType, 0);
 }
 
-// Adds `count` to the progress of all missions that count an event, such as a match against bots. The match
-// is the condition, and the bots are its first detail. 0 stands for no detail. The server isn't notified;
-// SendMissionData() does that.
+// Adds `count` to the progress of all missions that count an event. For a match against bots, `conditionType`
+// stands for the match and `detailType1` for the bots; 0 means that there is no detail. The server isn't
+// notified; SendMissionData() does that.
 void MissionUI::IncreaseProgressValue(eMissionConditionType conditionType, int count, int detailType1,
                                       int detailType2) {
     if (AreMissionsDisabled()) return;

@@ -16,7 +16,7 @@ struct SYNC_NOTICE;
 enum class eNoticeType : int {
     Normal,             // news
     ServerCheck,        // the servers close for maintenance
-    ServerClose,        // shown like an emergency
+    ServerClose,        // the servers close; shown like an emergency, and starts no count-down
     ServerCloseCancel,  // the servers stay open after all
     Emergency,          // also shown during a match
     Cancel              // withdraws the current notice

@@ -117,8 +117,8 @@ void NoticeMessageLineElement::Show(const std::string& message, float pauseSecon
     SetTextStyle();  // also places the line
     Owner().SetActive(true);
     flowCoroutine.Stop();
-    // While a match loads, its whole screen is hidden. Once it appears, the NotificationManager shows the
-    // notice again.
+    // While a match loads, the match's screen is hidden with this line on it, so that no coroutine can run.
+    // Once the screen appears, the NotificationManager shows the notice again.
     if (!Owner().IsActive()) return;
     flowCoroutine = RunCoroutine(Flow(pauseSeconds, passSeconds));  // lets the text run
 }

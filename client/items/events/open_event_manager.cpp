@@ -32,8 +32,8 @@ void ILobbyEvent::CloseEvent() {
     OpenEventManager::Instance().CheckIsOpenEvent();
 }
 
-// Opens a popup over the lobby. If the game doesn't have that popup, or its configuration has switched it
-// off, the event finishes at once.
+// Opens a popup over the lobby. This event finishes when the player closes the popup. If the game doesn't
+// have that popup, or its configuration has switched the popup off, the event finishes at once.
 void ILobbyEvent::OpenPopup(eLoadContents page) {
     const auto lobby = LobbyScene::instance();
     const ContentsInfo* const info = LobbyScene::GetContentStaticInfo(page);
@@ -217,7 +217,8 @@ void OpenEventManager::QueuePendingEvents(std::span<const std::uint8_t> accountS
     if (!hasClaimedFirstGift) AddEvent(kFirstGift);
     if (hasPartnerReward) AddEvent(kPartnerReward);
     if (hasLevelUpReward) {
-        RewardManager::Instance().LevelUpRewardExist();  // otherwise the event wouldn't request them
+        // Marks the rewards as available, because the event only requests rewards that are.
+        RewardManager::Instance().LevelUpRewardExist();
         AddEvent(eLobbyEvent::levelup);
     }
     if (hasAttendanceReward)

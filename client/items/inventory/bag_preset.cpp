@@ -23,7 +23,8 @@ REGISTER_COMPONENT(BagPreset)
 
 struct BagPreset::State : Object {
     Ref<BagPreset> panel;  // the one that was opened last
-    // The bag without a gun that the player had chosen when he last closed the panel; kNoBag if it had a gun.
+    // The bag that was chosen when the player last closed the panel, if that bag had no gun; otherwise
+    // kNoBag.
     int lastUnarmedBag = ItemManager::kNoBag;
 
     static State& Instance() { return ProcessState::Get<State>(); }
@@ -166,7 +167,7 @@ void BagPreset::UpdateBag(eEquipSlot slot) {
     if (slotInfo == slots.end() || !slotInfo->_uiItem) return;
     const auto item = ItemManager::Instance().GetItemByEquipInfo(slot);
     if (slotInfo->_emptyUi) slotInfo->_emptyUi->SetActive(!item);
-    ItemUI::EquipItem::ShowInCell(*slotInfo->_uiItem, item, InventoryUiItem::eItemLocate::bag);
+    ItemUI::ShowOwnedItem(*slotInfo->_uiItem, item, InventoryUiItem::eItemLocate::bag);
 }
 
 // Swaps the two main weapons of the current bag, and reports it to the server. The lobby shows that it is

@@ -30,8 +30,8 @@ public:
 
     static void UpdateUI(eEquipSlot slot);  // updates the panel that was opened last
 
-    // Changes to a bag with a gun if the current one has none. The player may only have looked into an empty
-    // bag, or his only gun has expired.
+    // Changes to a bag with a gun if the current one has none. The player may not have wanted that: a click
+    // that shows a bag's contents also makes the bag the current one, and guns can expire.
     static void SwitchToArmedBag();
 
 private:

@@ -152,8 +152,8 @@ void InventoryEquipPopup::ShowPopup(std::int64_t uid, eItemLocate openWith) {
     ShowPopup(ItemManager::Instance().GetItem(uid), openWith);
 }
 
-// Opens the popup for this kind of item: pieces and premium items have their own. `openWith` is the list in
-// which the player has clicked the item.
+// Opens the popup for this kind of item. Premium items have a popup of their own, and so have pieces, from
+// which the player puts an item together. `openWith` is the list in which the player has clicked the item.
 void InventoryEquipPopup::ShowPopup(const ItemManager::Item& itembase, eItemLocate openWith) {
     const auto lobby = LobbyScene::instance();
     if (!itembase || !lobby) return;

@@ -28,7 +28,7 @@ using Options = std::vector<int>;  // classes of weapons or types of grenades
 
 bool Contains(const Options& options, int value) { return std::ranges::count(options, value) > 0; }
 
-// The player's items of a class for which the condition holds.
+// Returns the player's items that have the C++ type T and meet the condition.
 template <class T, class Condition>
 Items FindItems(Condition isListed) {
     Items items;
@@ -242,7 +242,7 @@ void InventoryUi::ShowPage(int pageIndex) {
     for (const auto& cell : cells) {
         const auto item = itemIndex < listedItems.size() ? listedItems[itemIndex] : nullptr;
         ++itemIndex;
-        ItemUI::EquipItem::ShowInCell(*cell, item, InventoryUiItem::eItemLocate::inven);
+        ItemUI::ShowOwnedItem(*cell, item, InventoryUiItem::eItemLocate::inven);
     }
 }
 

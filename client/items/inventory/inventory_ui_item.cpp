@@ -34,7 +34,8 @@ void SetVisible(const Ref<T>& part, bool isVisible) {
     if (part) part->Owner().SetActive(isVisible);
 }
 
-// Tells whether the item is being used up: its time starts when the player equips it, and has an end.
+// Tells whether the item's limited time is running. The time starts when the player equips the item for the
+// first time. Permanent items have no such time.
 bool IsTimeRunning(const ItemBase& item) {
     const int now = static_cast<int>(World::current->clock.realTime);
     return item.isActive && item.remainTime >= now;
@@ -111,8 +112,7 @@ Handler<const std::vector<std::int64_t>&>& ItemUI::Base::onUpdateChildItems() {
 
 // Shows an item of the player in this cell. Null hides the cell. A cell's ItemUI decides what the cell shows
 // and what a click does. With EquipItem, a click opens the item's popup.
-void ItemUI::EquipItem::ShowInCell(InventoryUiItem& cell, const ItemManager::Item& item,
-                                   InventoryUiItem::eItemLocate containingList) {
+void ItemUI::ShowOwnedItem(InventoryUiItem& cell, const ItemManager::Item& item, eItemLocate containingList) {
     if (!cell.HasItemUi()) {
         auto* itemUi = new EquipItem;
         itemUi->uiElement = &cell;
@@ -154,6 +154,9 @@ void InventoryUiItemPiece::SetInformation(const ItemBase& piece) {
 
 // Shows an item of the player, and from now on updates its remaining time. The list that contains the cell
 // decides what a click on the cell offers. Returns the item, or null if the player doesn't have it.
+//
+// The cell's ItemUI decides what is shown about the item, and what a click does. Cells that react to clicks
+// have got their ItemUI before. The cell owns its ItemUI and deletes it.
 ItemManager::Item InventoryUiItem::ShowItem(std::int64_t uid, eItemLocate containingList) {
     _uid = uid;
     itemlocate = containingList;
@@ -161,8 +164,8 @@ ItemManager::Item InventoryUiItem::ShowItem(std::int64_t uid, eItemLocate contai
     Owner().SetActive(bool(item));
     if (!item) return nullptr;
     Owner().name = std::to_string(uid);
-    if (!_itemUi) SetItemUi(new ItemUI::Base);
-    _itemUi->UpdateUi(*this, *item);  // shows the icon and the name
+    if (!_itemUi) SetItemUi(new ItemUI::Base);  // shows the item, and ignores clicks
+    _itemUi->UpdateUi(*this, *item);            // shows the icon and the name
     ShowAmount(*item);
     StartTimeUpdates();
     return item;
@@ -221,7 +224,8 @@ void InventoryUiItem::ShowRemainingTime(const ItemBase& item) {
     }
     const bool isUsable = IsTimeRunning(item);
     Owner().SetActive(isUsable);
-    const bool isExpiryTime = itemlocate != eItemLocate::none;  // otherwise remainTime holds seconds
+    // remainTime is the time at which the item expires. Without a list, it is the number of seconds left.
+    const bool isExpiryTime = itemlocate != eItemLocate::none;
     if (isUsable) SetText(_remainText, Etc::GetRemainTime(item.remainTime, isExpiryTime));
 }
 

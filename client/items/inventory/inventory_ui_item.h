@@ -45,12 +45,16 @@ public:
 // An item that the player owns. A click opens the popup with its details.
 class EquipItem : public Base {
 public:
-    static void ShowInCell(InventoryUiItem& cell, const ItemManager::Item& item, eItemLocate containingList);
     void OnClick(std::int64_t uid) override;
 
 private:
+    friend void ShowOwnedItem(InventoryUiItem& cell, const ItemManager::Item& item,
+                              eItemLocate containingList);
+
     engine::Ref<InventoryUiItem> uiElement;
 };
+
+void ShowOwnedItem(InventoryUiItem& cell, const ItemManager::Item& item, eItemLocate containingList);
 
 // An item that is attached to a mail. A click takes it.
 class MailItem : public Base {

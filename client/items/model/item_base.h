@@ -21,8 +21,8 @@ public:
     std::int64_t UID = 0;  // unique id, assigned by the server; negative if the client made the item
     int itemID = 0;
     Kind kind = Kind::none;
-    // When the item expires, in seconds on the real-time clock. For previews, it is the number of seconds
-    // that remain. kForever: never
+    // When the item expires, in seconds on the real-time clock. For items that are only displayed, such as
+    // rewards: the number of seconds for which the player could use the item. kForever: the item is permanent
     int remainTime = kForever;
     int ItemCount = 0;
     std::int16_t expiredHour = kForever;  // how long the item can be used in total, in hours

@@ -43,6 +43,9 @@ Owned<ItemBase> New() {
     return Owned<ItemBase>(new T);
 }
 
+using CurrencyItem = GoodsItem;  // also the class of experience
+using OtherCountedItem = FixedItem;
+
 // Makes an object of the class for this kind of item. Null for kinds that a player can't own. Counted items
 // have two classes: one for experience and the currencies, and one for the others, like tickets.
 Owned<ItemBase> NewItemOfKind(Kind kind, bool isExperienceOrCurrency) {
@@ -58,7 +61,7 @@ Owned<ItemBase> NewItemOfKind(Kind kind, bool isExperienceOrCurrency) {
         case Kind::Package:
             return New<PackageItem>();
         case Kind::fixedItem:  // a counted item
-            return isExperienceOrCurrency ? New<GoodsItem>() : New<FixedItem>();
+            return isExperienceOrCurrency ? New<CurrencyItem>() : New<OtherCountedItem>();
         case Kind::Item_Piece:  // several pieces make a whole item
             return New<ItemPiece>();
         default:
@@ -134,9 +137,9 @@ ItemManager::Item ItemManager::CreateItem(std::int64_t uid, int id, int remainTi
     return item;
 }
 
-// Returns the item with this unique id, and adds it if the account doesn't have it yet. Without a unique id
-// (0), it returns the account's only item if the item is a counted one, like gold, and otherwise adds a new
-// one. Null if a player can't own such an item.
+// Returns the item with this unique id, and adds it if the account doesn't have it yet. If `uid` is 0, the
+// kind of item decides: an account has each counted item, like gold, only once, so that one is returned. Of
+// other items, a new one is added. Returns null if a player can't own such an item.
 ItemManager::Item ItemManager::FindOrAddItem(std::int64_t uid, int itemID) {
     const int countedItem = GetFixedItemIndexByItemID(itemID);
     const bool isCounted = countedItem >= 0;
@@ -188,7 +191,7 @@ Owned<ItemBase> ItemManager::CreatePreviewItem(const InventoryItem& item) {
     return CreatePreviewItem(item.ID, item.RemainTime, isInUse, lifetimeHours, count);
 }
 
-Owned<ItemBase> ItemManager::CreatePermanentPreview(int itemID, int count) {
+Owned<ItemBase> ItemManager::CreateCountedPreview(int itemID, int count) {
     constexpr int kRemainingSeconds = ItemBase::kForever, kLifetimeHours = ItemBase::kForever;
     constexpr bool kIsInUse = false;
     return CreatePreviewItem(itemID, kRemainingSeconds, kIsInUse, kLifetimeHours, count);
@@ -313,8 +316,8 @@ const BagInfo* ItemManager::Bag(int idx) const {
     return found == _bags.end() ? nullptr : &found->second;
 }
 
-// Replaces the contents of a bag with those that the server has sent: an item's unique id for each slot, or
-// 0. Ignores items that the player doesn't own or that can't be put into a bag.
+// Replaces the contents of a bag (a loadout) with those that the server has sent: an item's unique id for
+// each slot, or 0. Ignores items that the player doesn't own or that can't be put into a bag.
 void ItemManager::ReplaceBagContents(int bagIndex, const std::vector<std::int64_t>& itemUIDs) {
     _bags[bagIndex] = {};
     for (std::size_t slot = 0; slot < itemUIDs.size(); ++slot) {
@@ -342,9 +345,9 @@ void LogBagEvent(ItemManager::EventLog* log, const ItemManager& manager, int bag
 
 }  // namespace
 
-// Puts a weapon or a part of a costume into a slot of a bag. If the first main weapon's slot is taken and the
-// second one is free, the item goes into the second. All changes are added to `bagChanges`, so that the
-// caller can send them to the server.
+// Puts a weapon or a part of a costume into a slot of a bag (a loadout). If the first main weapon's slot is
+// taken and the second one is free, the item goes into the second. All changes are added to `bagChanges`, so
+// that the caller can send them to the server.
 void ItemManager::PutIntoBag(std::int64_t uid, eEquipSlot slot, int bagIndex, EventLog* bagChanges) {
     using enum eEquipSlot;
     if (bagIndex == kCurrentBag) bagIndex = currentBagIndex;

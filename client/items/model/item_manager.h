@@ -71,7 +71,7 @@ public:
     static engine::Owned<ItemBase> CreatePreviewItem(int id, int remainTime, bool isActive, int expireHour,
                                                      int count);
     static engine::Owned<ItemBase> CreatePreviewItem(const InventoryItem& item);
-    static engine::Owned<ItemBase> CreatePermanentPreview(int itemID, int count);  // never expires
+    static engine::Owned<ItemBase> CreateCountedPreview(int itemID, int count);  // never expires
 
     Item GetItem(std::int64_t _uid) const;
     Item GetItemByID(int itemID) const;  // the first one, if there are several

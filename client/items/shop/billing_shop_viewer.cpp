@@ -104,8 +104,8 @@ Coroutine ShopProductItem::WaitForMarketPrice() {
     if (!marketPrice.empty()) price->text = marketPrice;
 }
 
-// Starts the purchase. Gold is paid with cash, after a popup has asked for confirmation. Cash is paid with
-// real money, through the platform's store.
+// Starts the purchase. Gold is bought with cash, the game's second currency, after a popup has asked for
+// confirmation. Cash is bought with real money, through the platform's store.
 void ShopProductItem::OnClick() {
     const auto* offer = Shop::FindOffer(shopItemInfo);
     if (!offer) return;
@@ -161,8 +161,9 @@ void BillingShopViewer::OnApplicationPause(bool isPaused) {
 
 // ---- popup: gold for cash ----
 
-// The argument is "popup," and then either an offer's id or kPurchaseSucceeded, which shows the thanks for a
-// purchase that is already complete.
+// Shows what the second part of `contentsInfo->argm` says. The argument has two parts with a comma between
+// them: the word "popup", and either an offer's id or kPurchaseSucceeded. With kPurchaseSucceeded, the popup
+// only thanks the player for a purchase that is already complete.
 void BuyGpPopup::Enter(ContentsInfo* contentsInfo, Handler<> showStartFunc) {
     const std::string& argument = contentsInfo->argm;
     const std::size_t afterComma = std::min(argument.find(',') + 1, argument.size());
@@ -188,12 +189,13 @@ void BuyGpPopup::ShowOffer(const Shop::Offer& offer) {
     const int balanceAfterwards = balance - offer.Price;
     const bool canAfford = balanceAfterwards >= 0;
     const auto &affordablePanel = possibleRoot, &tooExpensivePanel = impossibleRoot;
+    const auto &tooExpensiveTitle = impossibleTitle, &tooExpensiveText = impossibleDesc;
     ShowRoot(canAfford ? affordablePanel : tooExpensivePanel);
     buyPrice->text = Format("{0:N0}", offer.Price);
     ShowBalance(balance, balanceAfterwards);
     const auto [title, text] = Shop::GetInsufficientFundsText(offer.PriceType);
-    impossibleTitle->text = title;
-    impossibleDesc->text = text;
+    tooExpensiveTitle->text = title;
+    tooExpensiveText->text = text;
     buyButton->SetEnabled(true);  // the last purchase has disabled it
 }
 

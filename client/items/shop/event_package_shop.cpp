@@ -93,8 +93,8 @@ bool IsMonthlyPackage(int packageGroup) {
     return package && package->PackType == static_cast<int>(PackageType::MonthlyPackage);
 }
 
-// Tells the player that today's reward of the monthly package is in the mail. Today is the last of the
-// claimed days that the server has sent with the package.
+// Tells the player that today's reward of the monthly package is in the mail. The server has sent the days
+// whose rewards are claimed. The last day in that list is today.
 void ShowClaimedDailyReward(const PackageInfo& package) {
     const std::vector<int>& claimedDays = package.LSL;
     if (claimedDays.empty()) return;
@@ -251,8 +251,8 @@ void EventPackageShop::SetEventPackageInfo(const QivData::PackageInfoTable::Info
 
 // ---- buying ----
 
-// Asks the player to confirm that he wants to buy the level or monthly package. The question is another one
-// if he already owns something that it contains.
+// Asks the player to confirm that he wants to buy the level or monthly package. If he already owns
+// something that the package contains, the question says so.
 void EventPackageShop::OnClickUiBtn_BuyPackage() {
     const auto* package = Packages().GetItem(currentPackage);
     const auto* offer = Packages().GetPackageShopInfo(currentPackage);
@@ -266,8 +266,8 @@ void EventPackageShop::OnClickUiBtn_BuyPackage() {
                                   Format(UILabelEx::GetString(kBuyQuestion), name, price), buy, {});
 }
 
-// Opens the popup of a normal package. If the player already owns something that it contains, he is asked
-// first.
+// Opens the popup of a normal package. If the player already owns something that the package contains, he is
+// first asked whether he wants to buy the package anyway.
 void EventPackageShop::BuyPackage(int offerID) {
     const auto* package = Packages().GetPackageInfoByShopID(offerID);
     if (!package || package->PackageGroup == -1) return;
@@ -359,8 +359,9 @@ void EventPackageShop::ShowNotifyOwnedItemPopup(bool canBuy, const Handler<>& bu
 
 // ---- daily rewards of the monthly package ----
 
-// Claims today's reward of each monthly package that the player has bought. The server decides whether it is
-// due, because the date there can differ from the player's. If it isn't, nothing is shown.
+// Claims today's reward of each monthly package that the player has bought. The server decides whether the
+// reward is due, because the server's date can differ from the player's. If no reward is due,
+// nothing is shown.
 void EventPackageShop::Request_MonthlyPackageReward() {
     const std::vector<PackageInfo>& packagesWithRewardsLeft = MyInfo::Instance().incompletePackageList;
     for (const PackageInfo& package : packagesWithRewardsLeft) {

@@ -30,20 +30,21 @@ void AddCurrencies(const std::vector<int>& amounts) {
 // currencies like gold, to what the player has, and opens the page that shows them.
 void OnBoxOpened(const SYNC_OPEN_RANDOMBOX& message) {
     const int boxID = message.BID, boxesSinceRareItem = message.SPC;
-    const std::vector<SelectedItem>& contents = message.SIL;
-    const std::vector<int>& currencyAmounts = message.GD;
-    const std::vector<InventoryItem>& newItems = message.IL;
+    const std::vector<SelectedItem>& shownContents = message.SIL;
+    const std::vector<int>& addedCurrencies = message.GD;
+    const std::vector<InventoryItem>& addedItems = message.IL;
 
-    OpenedBox::Instance().contents = contents;
+    OpenedBox::Instance().contents = shownContents;
     OpenedBox::Instance().id = boxID;
     // The shop shows how many more boxes the player has to open for a guaranteed rare item.
     MyInfo::Instance().SetRandomBoxStack(boxID, boxesSinceRareItem);
-    AddCurrencies(currencyAmounts);
-    for (const InventoryItem& item : newItems) ItemManager::ApplyReceivedItem(item);
+    AddCurrencies(addedCurrencies);
+    for (const InventoryItem& item : addedItems) ItemManager::ApplyReceivedItem(item);
 
-    if (!newItems.empty()) ItemUI::MarkNewItemsInLobby();
+    if (!addedItems.empty()) ItemUI::MarkNewItemsInLobby();
     const auto lobby = LobbyScene::instance();
-    if (lobby && !contents.empty()) lobby->LoadContents(eLoadContents::gachaResult, "");  // opens the page
+    if (lobby && !shownContents.empty())
+        lobby->LoadContents(eLoadContents::gachaResult, "");  // opens the page
 }
 
 }  // namespace

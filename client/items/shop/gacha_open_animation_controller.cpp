@@ -14,9 +14,9 @@ FIELDS(GachaOpenAnimationController, void, _normalBoxAnimator, _rareBoxAnimator,
        _rareBoxOpenEffect, _goldenBoxes)
 REGISTER_COMPONENT(GachaOpenAnimationController)
 
-// Plays the animation of an opening box. The rare box and the rare effect announce that it contains a rare
-// item. To build up suspense, each of them sometimes appears without one. Golden boxes always look like the
-// rare box, so that only the effect tells what they contain.
+// Plays the animation of an opening box. A rare-looking box or effect hints at a rare item. To build up
+// suspense, each of these hints sometimes also appears when the box contains no rare item. Golden boxes
+// always look rare, so that only the effect is a hint.
 void GachaOpenAnimationController::DoOpenAnimation(int boxID, bool isRareIncluded,
                                                    Handler<> onAnimationDone) {
     constexpr float kFalseHintProbability = 0.05f;

@@ -128,8 +128,9 @@ void GachaShopElement::ShowBox(const Shop::Offer& offer, const OnRequestBuy& onR
 void GachaShopElement::ShowPriceButtons(const Shop::Offer& offer, const OnRequestBuy& onRequestBuy) {
     auto offers = Shop::OffersOfSameItem(offer);
     std::ranges::sort(offers, {}, &Shop::Offer::GetItemCount);
-    for (std::size_t i = 0; i < _priceRoots.size(); ++i) {
-        const PriceRoot& priceButton = _priceRoots[i];
+    const auto& priceButtons = _priceRoots;
+    for (std::size_t i = 0; i < priceButtons.size(); ++i) {
+        const auto& priceButton = priceButtons[i];
         const bool hasOffer = i < offers.size();
         priceButton.rootObject->SetActive(hasOffer);
         if (!hasOffer) continue;

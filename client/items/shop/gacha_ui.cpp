@@ -155,19 +155,20 @@ void GachaUi::Enter(ContentsInfo* contentsInfo, Handler<> showStartFunc) {
 // after the animation. Returns whether the page was closed before.
 bool GachaUi::Show() {
     for (const auto& viewer : {_resultOneViewer, _resultTenViewer}) viewer->Owner().SetActive(false);
-    const bool isOpening = UiContents::Show();
+    const bool wasClosed = UiContents::Show();
     _resultItem = Gacha::GetGachaItemResult();  // what the box contained
-    _isOpen = true;
-    _backKeyToken.Acquire();  // the back key skips the animation, and then closes the page
+    _isOpen = true;                             // the page, not the box
+    _backKeyToken.Acquire();                    // the back key skips the animation, and then closes the page
     const bool isSceneLoaded = bool(_gachaSceneModel);
     if (isSceneLoaded)
-        DoOpenEvent();  // plays the animation
+        PlayOpeningAnimation();
     else
-        LoadScene();  // plays the animation afterwards
-    return isOpening;
+        LoadSceneAndPlay();
+    return wasClosed;
 }
 
-void GachaUi::LoadScene() {
+// Loads the 3D scene. OnGachaModelLoadDone() then plays the animation.
+void GachaUi::LoadSceneAndPlay() {
     constexpr int kBundlePriority = 256;  // the priority that all ordinary content is downloaded with
     Define::QivDataLoader()->LoadResourceBundle(kSceneAsset, {this, &GachaUi::OnGachaModelLoadDone},
                                                 kBundlePriority);

@@ -62,13 +62,13 @@ public:
 private:
     void OnGachaModelLoadDone();
     void DoOpenEvent() { PlayOpeningAnimation(); }
-    void LoadScene();
+    void LoadSceneAndPlay();
     void PlayOpeningAnimation();
     void OnOpenEventDone();
     void CloseBox();
 
     engine::Ref<GachaOpenAnimationController> _gachaSceneModel;  // the 3D scene, null until it is loaded
     std::vector<Gacha::SelectedItem> _resultItem;
-    bool _isOpen = false;
+    bool _isOpen = false;               // whether the page is open
     PopupManager::Token _backKeyToken;  // keeps the back key from closing the page before the items are shown
 };

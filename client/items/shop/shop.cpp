@@ -107,7 +107,8 @@ std::string Shop::PriceText(const Offer& offer) {
     return price;
 }
 
-// The name of the icon beside a price. Prices in real money have no icon.
+// Returns the name of the icon beside a price. Prices in real money have none, because their text contains
+// the currency's sign. Everything that has no icon of its own here is shown as a gift.
 const char* Shop::CurrencyIcon(int currencyItemID) {
     switch (ItemManager::CurrencyOf(currencyItemID)) {
         case ItemManager::kGold:
@@ -166,23 +167,23 @@ namespace {
 
 // What it means for the player to buy an item, which depends on whether he already owns it.
 enum class PurchaseKind {
-    FirstOne,       // he doesn't have the item
-    ForAnotherBag,  // he has it permanently, but an item can only be in one bag
-    ForLongerUse,   // he only has it for a limited time
-    NotPossible,    // he can't use a second one, or has a package that can't be bought again
+    FirstOne,      // he doesn't have the item
+    AnotherOne,    // he has it permanently, but needs one for each bag (loadout) in which he wants to use it
+    ForLongerUse,  // he only has it for a limited time
+    NotPossible,   // he can't use a second one, or has a package that can't be bought again
 };
 
 PurchaseKind KindOfPurchase(int itemID) {
     if (!Shop::IsOwned(itemID)) return PurchaseKind::FirstOne;
     const bool isPackage = !ItemManager::Instance().GetItemByID(itemID);  // packages aren't stored as items
     if (isPackage || Shop::IsOwnedPermanently(itemID)) return PurchaseKind::NotPossible;
-    return HasPermanentItem(itemID) ? PurchaseKind::ForAnotherBag : PurchaseKind::ForLongerUse;
+    return HasPermanentItem(itemID) ? PurchaseKind::AnotherOne : PurchaseKind::ForLongerUse;
 }
 
 }  // namespace
 
-// Opens the popup that sells an item. If the player already owns the item, he is told so first, and asked
-// whether he wants another one if he can use it.
+// Opens the popup that sells an item. If the player already owns the item, another popup tells him so first.
+// If a second one would be of use to him, that popup also asks whether he wants to buy it.
 void Shop::RequestBuyPopup(const Offer& offer) {
     constexpr bool kCanBuyAgain = true, kCannotBuyAgain = false;
     const auto openBuyPopup = [offerID = offer.ID] { CurrentPage().onRequestShowBuyPopup(offerID); };
@@ -190,7 +191,7 @@ void Shop::RequestBuyPopup(const Offer& offer) {
     switch (KindOfPurchase(offer.GetItemCode)) {
         case PurchaseKind::FirstOne:
             return openBuyPopup();
-        case PurchaseKind::ForAnotherBag:
+        case PurchaseKind::AnotherOne:
             return PopupManager::ShowCommonPopup(ePopupType::TwoButton, text_id::kNotice, kBuyForAnotherBag,
                                                  {&CurrentPage(), openBuyPopup}, {});
         case PurchaseKind::ForLongerUse:
@@ -215,7 +216,7 @@ int Shop::PurchaseErrorTextID(int result) {
         case eRtn_Restricted_Package_By_Purchase_Count:
         case eRtn_Restricted_Package_By_BuyCheckStartDay:  // a first-purchase package, but not his first one
             return kSoldOnlyOnce;
-        case eRtn_MaxCount_Over_Randombox_RewardGoods:
+        case eRtn_MaxCount_Over_Randombox_RewardGoods:  // he can't hold more of what the random box contains
             return text_id::kCrateRewardsFull;
         default:
             return text_id::kPurchaseFailed;
@@ -297,7 +298,8 @@ void ApplyPurchase(int offerID, const ANS_BUY_ITEM& answer) {
     SetBalance(paidCurrency, balanceAfterPaying);
     if (hasBoughtCurrency) SetBalance(boughtCurrency, newBalanceOfBought);
     const int itemCount = boughtItem.C;
-    SendAnalytics("ItemBuySuccess", boughtItem, "Count", itemCount);  // currencies have the id 0
+    // If the player has only bought a currency, boughtItem is empty, and the item id 0 is reported.
+    SendAnalytics("ItemBuySuccess", boughtItem, "Count", itemCount);
 }
 
 // Updates the item that can be used longer, and subtracts the price. Returns the item.
@@ -333,6 +335,9 @@ void Shop::req_buy_item(int offerID, OnBuyResult callback) {
 
 // Buys more time for an item that the player owns. `onDone` gets the seconds for which the item could be used
 // before (`secondsBefore`) and can be used now, so that the popup can show both.
+//
+// After a double click, the server answers twice, but the popup may only be notified once. So `onDone` is
+// kept in PendingRequests, from which the first answer removes it.
 void Shop::ExtendUsableTime(std::int64_t itemUID, int offerID, int secondsBefore,
                             OnPeriodExtentionResult onDone) {
     PendingRequests::Instance().onExtensionResult = std::move(onDone);
@@ -343,7 +348,6 @@ void Shop::ExtendUsableTime(std::int64_t itemUID, int offerID, int secondsBefore
         const int result = answer.RS;
         const auto item = result == 0 ? ApplyExtension(answer) : nullptr;
         const int secondsAfter = item ? UsableSeconds(*item, answer.ii.RemainTime) : 0;
-        // Takes the callback out, so that the second answer after a double click doesn't call it again.
         const auto notifyCaller = std::exchange(PendingRequests::Instance().onExtensionResult, {});
         notifyCaller(secondsBefore, secondsAfter, result);
     };

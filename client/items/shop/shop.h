@@ -40,7 +40,8 @@ public:
     // ---- offers ----
 
     static const Offer* FindOffer(int offerID);  // null if the shop table has no such row
-    // All offers of the same item, for other times or in other quantities. Includes `offer`.
+    // All offers of the same item, including `offer`. They differ in the quantity, or in how long the player
+    // can use the item.
     static std::vector<const Offer*> OffersOfSameItem(const Offer& offer);
     static std::string PriceText(const Offer& offer);     // with the currency's sign for real money
     static const char* CurrencyIcon(int currencyItemID);  // name of the icon; "" for real money

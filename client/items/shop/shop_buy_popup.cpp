@@ -59,8 +59,9 @@ std::string NamesOfAlternatives(int itemID) {
     return names;
 }
 
-// Whether the player owns an item of this kind that he hasn't equipped. He is reminded of it, because the
-// shop's preview has already shown him with the item.
+// Whether the player owns an item of this kind that he hasn't equipped. The popup then reminds him to equip
+// it: the shop's preview shows the lobby's character with the item, so he could think that he already wears
+// it.
 bool HasUnequippedItem(int itemID) {
     using Kind = ItemBase::Kind;
     const Kind kind = QivData::Table::GetCode(itemID);
@@ -144,8 +145,8 @@ std::string ShopBuyPopup::Description(const Shop::Offer& offer) {
     return description;
 }
 
-// Shows the buttons that suit the item: most can be bought again, others can only be used longer once the
-// player owns one. An item that never expires can't be extended.
+// Shows the buttons that suit the item. Some items can be bought again. Of others the player can have only
+// one: if he owns it, he can only buy more time for it. Permanent items need no more time.
 void ShopBuyPopup::ShowPurchaseButtons(int itemID) {
     enum PurchaseType { ExtendOnly, BuyOnly, BuyOrExtend, AlwaysBuy };  // the column Type of the item table
     const auto ownedItems = ItemManager::Instance().GetAllItemByID(itemID);

@@ -78,7 +78,7 @@ ShopCategory ShopCategoryOf(int midCategory) {
             return ShopCategory::Main_Weapon;
         case ShopUi::Sub:  // secondary weapons
             return ShopCategory::Sub_Weapon;
-        case ShopUi::Meele:
+        case ShopUi::Meele:  // melee weapons
             return ShopCategory::Meele_Weapon;
         case ShopUi::Throw:
             return ShopCategory::Throw_Weapon;
@@ -101,7 +101,7 @@ ShopCategory ShopCategoryOf(int midCategory) {
     }
 }
 
-// The viewer that shows the offers of a middle category.
+// The viewer that shows the offers of a middle category (a tab of the second row).
 ShopViewer::ShopViewerType ViewerTypeOf(int midCategory) {
     switch (midCategory) {
         case ShopUi::PremiumWeapon:
@@ -112,7 +112,7 @@ ShopViewer::ShopViewerType ViewerTypeOf(int midCategory) {
             return ShopViewer::Gacha;
         case ShopUi::Gp:  // gold
         case ShopUi::Cash:
-            return ShopViewer::Billing;
+            return ShopViewer::Billing;  // shows offers of currencies
         default:
             return ShopViewer::NormalShop;
     }
@@ -120,9 +120,9 @@ ShopViewer::ShopViewerType ViewerTypeOf(int midCategory) {
 
 bool IsPermanent(const Shop::Offer& offer) { return offer.Hour == ItemBase::kForever; }
 
-// Adds an offer to the list, unless the list already has one of the same item: the popup of the listed offer
-// also sells the item for other times. If the listed offer and the new one are both permanent, the new one
-// takes its place.
+// Adds an offer to the list, unless the list already has an offer of the same item. Each item is listed only
+// once, because the popup of an offer shows all durations for which the item is sold. If the listed offer and
+// the new one are both permanent, the new one is listed instead, at the end of the list.
 void AddOrReplaceOffer(std::vector<const Shop::Offer*>& list, const Shop::Offer& offer) {
     const auto sameItem = std::ranges::find(list, offer.ItemGroup, &Shop::Offer::ItemGroup);
     const bool isListed = sameItem != list.end();
@@ -195,7 +195,7 @@ void ShopUi::SetPageCallbacks() {
     callbacks._ServerTiemCheck = {this, &ShopUi::CheckOnSale};           // is it on sale?
     callbacks._ChangeHold = {this, &ShopUi::SelectPrice};                // in the buy popup
     callbacks._notifiOwned = {this, &ShopUi::ShowNotifiOwnedItemPopup};  // asks whether to buy again
-    callbacks.onLinkToBilling = {this, &ShopUi::LinkToBillingPage};      // sells gold, cash and tickets
+    callbacks.onLinkToBilling = {this, &ShopUi::LinkToBillingPage};      // opens the page for a currency
     callbacks.onRefreshViewer = {this, &ShopUi::RefreshViewer};          // draws the offers anew
 }
 
@@ -324,8 +324,9 @@ bool ShopUi::IsInSelectedCategories(const Offer& offer) const {
     return CheckTopItem(offer) && CheckMidItem(offer) && CheckSideItem(offer);
 }
 
-// Whether the selected top category contains this offer. Most top categories leave out premium items, which
-// have a category of their own.
+// Whether the selected top category allows this offer. An offer is only listed if IsInMidCategory() and
+// IsInSideCategory() allow it, too. Most top categories leave out premium items, which have a category of
+// their own.
 bool ShopUi::IsInTopCategory(const Offer& offer) const {
     const int offeredItemID = offer.GetItemCode;
     const auto* item = GameData::FindItem(offeredItemID);
@@ -339,8 +340,8 @@ bool ShopUi::IsInTopCategory(const Offer& offer) const {
         case CashItem:  // gold and random boxes are paid with cash, too, but are listed elsewhere
             return isNormalItem && paidWith == kCash && !SellsCurrency(offer) && !SellsRandomBoxes(offer);
         case PremiumItem:
-            // Premium items, random boxes and tickets have nothing in common that could be tested here.
-            // IsInMidCategory() tests for each of them.
+            // There is nothing to test here: premium items, random boxes and tickets have nothing in common.
+            // Each has a middle category of its own, for which IsInMidCategory() tests the offer.
             return true;
         default:  // Billing: offers of gold and cash
             return SellsCurrency(offer);
