@@ -18,15 +18,15 @@ REGISTER_COMPONENT(AssistCollider)
 
 namespace {
 
-// The radius of the sphere by which aim assist finds an enemy's head or body. The server can set the
-// radius, which is 1 otherwise.
+// The radius of the sphere by which aim assist finds an enemy's head or body, in world units. The server can
+// set the radius. The default is 1.
 float DefaultRadius(eHitBoxType type) {
     const auto& config = ServiceManager::Instance().platformConfig;
     const std::string& text = type == eHitBoxType::Head ? config.HeadAssistRadius : config.BodyAssistRadius;
     return text.empty() ? 1 : std::stof(text);
 }
 
-// A layer mask has a bit for each layer.
+// Whether the mask contains this layer. A layer mask has a bit for each layer.
 bool IsInLayerMask(int layer, LayerMask mask) { return (mask >> layer & 1) != 0; }
 
 }  // namespace
@@ -50,7 +50,7 @@ void AssistCollider::CreateSphere(float radius, const glm::vec3& centre) {
     _collider->isTrigger = true;
 }
 
-// Removes the sphere from the character's model, because the model is used again for others.
+// Removes the sphere from the character's model, because the model will be reused for another character.
 void AssistCollider::OnDestroyed() {
     if (_collider) Destroy(&_collider->Owner());
 }
@@ -83,7 +83,7 @@ void AssistColliderManager::AddAssistColliders(int characterIndex, const HitBoxM
         const auto assistCollider = hitBox->Owner().Add<AssistCollider>();
         assistCollider->type = type;
         assistCollider->SetHitBox(DefaultRadius(type), characterIndex, centre);  // creates the sphere
-        _HitCols.push_back(assistCollider);                                      // the enemy's spheres
+        _HitCols.push_back(assistCollider);                                      // remembers the sphere
     }
 }
 

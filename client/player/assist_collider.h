@@ -17,7 +17,8 @@ public:
     eHitBoxType type = eHitBoxType::Max;
     HAS_FIELDS(AssistCollider)
 
-    // Creates the sphere around this hit box by which aim assist finds the enemy.
+    // Creates the sphere by which aim assist finds the enemy, around the hit box that this component belongs
+    // to. `centre` is relative to that hit box.
     void SetHitBox(float radius, int characterIndex, const glm::vec3& centre);
     void ActiveCollider(bool active);
     void SetRadius(float radius);

@@ -50,8 +50,8 @@ bool BombGamePlayer::HasFloor() const {
                         World::current->layers.Mask({"WorldModel"})));
 }
 
-// Whether the player stands next to the planted bomb. In the game mode, the bomb on the ground is `dropedC4`,
-// also when it has been planted.
+// Whether the player stands next to the planted bomb. `dropedC4` is the bomb that lies on the ground, whether
+// it was dropped or planted.
 bool BombGamePlayer::IsNearPlantedBomb() const {
     constexpr float kMaxDistance = 4;
     const auto* mode = BombGameMode::Current();
@@ -109,7 +109,8 @@ void BombGamePlayer::UpdateAction() {
 void BombGamePlayer::TryStartAction() {
     if (!_actionButton.HasUnusedPress() || IsMoving() || movement.IsInAir()) return;
     const WEAPON_HANDACT act = GetHandAct();
-    const bool isWeaponChanging =  // which would stop the action at once
+    // Changing to another weapon would cancel planting or defusing at once.
+    const bool isWeaponChanging =
         act == HANDACT_SELECT || act == HANDACT_READYACT_END || Mode().IsPickupPending();
     if (isWeaponChanging) return;
     if (CheckCanDefuseBomb())
@@ -156,7 +157,7 @@ void BombGamePlayer::StartPlanting(const glm::vec3& position, const glm::vec3& a
     MatchEvents::Instance().progressStarted(kPlantingTextID, kPlantingTime, {this, finishPlanting});
 }
 
-// The progress bar is full: the bomb is planted.
+// Called when the progress bar is full. Tells the server that the bomb is planted.
 void BombGamePlayer::DonePlaceC4(const glm::vec3& position, const glm::vec3& angles) {
     if (_bDead || playerBombState != PLAYER_BOMB_SETUP) return;
     Game_Interwork::update_FINISH_SETUP_C4(position, angles, PlayerInBombsite);

@@ -15,7 +15,8 @@ public:
     void OnRespawn(const glm::vec3& pos, const glm::quat& rot) override;
     void ChangeWeapon(const Weapon& weapon) override;
     void UpdateCheckInput() override;
-    void ActionByModeItem() override;  // the fire button is down, with the bomb in the player's hands
+    // Starts to plant the bomb. Called while the player holds down the fire button with the bomb in hand.
+    void ActionByModeItem() override;
     void OnCommandOn_Action() override { _isActionKeyDown = true; }
 
     // Starts to plant the bomb at this position, with these angles in degrees.
@@ -25,8 +26,8 @@ public:
     // over. He has to press the button again to start anew.
     void SetToCancleState();
     void PutAwayC4();  // changes to another weapon if the player holds the bomb
-    // Whether the player is in a bomb site, where attackers can plant. Always true for defenders, for whom it
-    // has no effect.
+    // Tells the player whether he is in a bomb site, where attackers can plant the bomb. Defenders ignore the
+    // value.
     void SetCanInterectC4(bool TF);
     void SetPlayerInBombsite(bool isInBombsite, int bombsiteIndex);
 

@@ -53,13 +53,15 @@ void GamePlayer::Initialize() {
     body._Velocity = {0, 0, 0};
     SubscribeToBody(body);
     InitVars();  // prepares the player's first life
-    // Of some keys the last one that was pressed has to win, for example of those that choose a weapon.
+    // If the player presses several keys that choose a weapon, the last one counts. Controls keeps the order
+    // in which such keys were pressed.
     for (const KeyBinding& binding : KeyBindings())
         if (binding.dependsOnOrder) Controls::Instance().orderedKeys.insert(binding.key);
     Cameras::Instance().ResetCameraFov();
 }
 
-// Subscribes to what the body notices: items on the ground, boxes that sell items, and the ground itself.
+// Subscribes to the events of the player's body, the capsule that moves through the map: it comes near an
+// item on the ground or a box that sells items, or it lands on the ground or leaves it.
 void GamePlayer::SubscribeToBody(GamePlayerObject& body) {
     body.OnInteractDropItem = {this, &GamePlayer::OnInteractDropItem};
     body.OnExitDropItem = {this, &GamePlayer::OnExitDropItem};
@@ -86,8 +88,8 @@ void GamePlayer::ResetShooting() {
     m_dwUpdateAnglesYawTime = World::current->clock.realTime;  // when recoil was last updated
 }
 
-// Sets which weapon each number key selects. Key 1 selects the main weapon that the player used last, and a
-// new life starts with the first one.
+// Sets which weapon each number key selects. Key 1 selects the main weapon that the player used last. After a
+// respawn, that is the first main weapon.
 void GamePlayer::ResetWeaponKeys() {
     weaponSlotTargetByKey = {{kMainWeaponKey, eEquipSlot::WEAPONSLOT_MAIN_1},
                              {'2', eEquipSlot::WEAPONSLOT_PISTOL},
@@ -177,7 +179,8 @@ void GamePlayer::ShowFirstPersonView() {
     Mode().GetPvPlayerViewer().SetSitDown(/*isSit=*/false, /*isImmediate=*/true);
 }
 
-// Lets the animation clips of the arms tell the player when a knife can hit, or a magazine is in the gun.
+// Lets the animation clips of the arms call QivOnModelKey at certain moments, for example when a knife can
+// hit or when a magazine is in the gun.
 void GamePlayer::ConnectArmsEvents() {
     Mode().GetPvPlayerViewer().SetOnAnimationKeyEvent({this, &GamePlayer::QivOnModelKey});
 }
@@ -233,7 +236,7 @@ Coroutine GamePlayer::StartMultiKillTime(float time) {
     multikillCount = 0;
 }
 
-// Lets the dead player watch the next player who lives. Returns false if there is none.
+// Lets the dead player watch the next player who is alive. Returns false if there is none.
 bool GamePlayer::ChangeToNextPlayer() { return Mode().ObserveNextPlayer(); }
 
 // Lets the dead player watch the player with this index. Returns false if that isn't possible.

@@ -155,9 +155,10 @@ public:
     const WEAPONINFO* RequestedWeaponInfo() const;
 
     PlayerMovement movement{*this};
-    int team = 0;                    // 0 or 1; 2 for observers
-    bool isStartEnGagement = false;  // the server has been told that the player takes part in the fight
-    int multikillCount = 0;          // enemies killed in quick succession
+    int team = 0;  // 0 or 1; 2 for observers
+    // The server has been told that the player has attacked or started to plant the bomb in this match.
+    bool isStartEnGagement = false;
+    int multikillCount = 0;                    // enemies killed in quick succession
     glm::quat cameraLookRotation{1, 0, 0, 0};  // where the camera looks, with recoil
 
     void SetMultikillCount(int count) { multikillCount = count > 30 ? 1 : count; }
@@ -173,8 +174,9 @@ public:
     void SetTargetTm(const DisplayAttribute& monster, const AssistCollider& hit);
     void SetTargetTm(const glm::vec3& position);
     void ClearAssistAim();
-    // Aim assist stops when a second has passed since the last press of the fire button, or the last drag
-    // while firing at an enemy. UpdateAssistTime counts that time, and ClearUnInputTime starts it again.
+    // Aim assist stops one second after the player last pressed the fire button, or last dragged his finger
+    // over the screen while he fired at an enemy. UpdateAssistTime counts that time, and ClearUnInputTime
+    // starts it again.
     void UpdateAssistTime();
     void ClearUnInputTime();
     bool IsAssistTimeLeft() const { return CanAssistAcivated; }
@@ -215,8 +217,8 @@ public:
     virtual bool DropItem(eEquipSlot targetSlot);
     void UpdateDropWeaponSlot(eEquipSlot dropSlot);  // the server has confirmed that the weapon was dropped
     void ClearDropWeaponList();  // forgets the items within reach, so that the HUD offers none
-    // Ask the server for an item that lies on the ground, or for one from a box that costs raid points. Both
-    // functions return whether the request was sent.
+    // Ask the server for an item that lies on the ground, or for an item that a box sells for the points of a
+    // raid. Both functions return whether the request was sent.
     bool SendGetDropItem(int itemID, int itemUID);
     bool SendGetInteractItem(int itemID, int itemUID, int cost);
     void PlayPVAnimation(PV_ANIM_IDX animation, float speed = 1);
@@ -311,8 +313,8 @@ protected:
     void FireBullets(const WEAPONINFO& weapon, bool isLeftHand);
     QivServerCommon::GameProtocol::FIREBULLETINFO FirePellet(const WEAPONINFO& weapon, const glm::vec3& eye,
                                                              const glm::vec3& direction, bool isLeftHand);
-    // Called for each pellet of a shot. Raids remember here which monster it has hit, and send that in a list
-    // of its own, because the pellet's message is only for players who were hit.
+    // Called for each pellet of a shot. In a raid, this remembers which monster the pellet has hit, because
+    // FIREBULLETINFO can only name players. The monsters are sent in a separate message.
     virtual void OnPelletTraced(const AttackRayResult&, const glm::vec3& /*from*/,
                                 QivServerCommon::GameProtocol::FIREBULLETINFO&) {}
     void ShootLauncher();
@@ -380,8 +382,8 @@ protected:
     void OnInteractInteractItem(InteractItemElement& item);
     void OnExitInteractItme(InteractItemElement& item);
     void OnSlotEvent(eEquipSlot slot);
-    void SendDrop(const PlayerWeapon& weapon, eEquipSlot slot, eEquipSlot nextSlot,
-                  const glm::vec3& position);
+    void DropAndSwitchWeapon(const PlayerWeapon& weapon, eEquipSlot slot, eEquipSlot nextSlot,
+                             const glm::vec3& position);
     bool DropOldAndRequestWeapon(int droppedItemUID, eEquipSlot slot);
     bool BuyWeapon(int itemID, int itemUID, int cost);
     bool RequestPickup(int itemUID, eEquipSlot slot, bool shouldEquip, int cost = 0);
@@ -407,7 +409,7 @@ protected:
     // The angles towards which recoil turns the gun. 0 while the gun returns to its normal direction.
     float m_fAddGoalPitch = 0, m_fAddGoalYaw = 0, m_fAddGoalRoll = 0;
     glm::vec2 _AddRotCamera{0};        // swing of the camera during a knife attack, see KnifeAttactCameraWave
-    glm::vec2 _recoilCompensation{0};  // how far aim assist has turned the view against the present recoil
+    glm::vec2 _recoilCompensation{0};  // the part of the current recoil that aim assist has undone
     double m_dwUpdateAnglesYawTime = 0;  // when the recoil was last updated, in seconds
     // Where aim assist's target is, relative to the centre of the screen, in units of the HUD's layout. These
     // don't depend on the number of pixels.
@@ -421,7 +423,7 @@ protected:
     ButtonPress _fireButton;
     bool isFire = false;              // the arms play their firing animation
     bool _isChargeReleased = false;   // the button of the knife's second attack was released in this frame
-    double m_dwPreviousShotTime = 0;  // milliseconds
+    double m_dwPreviousShotTime = 0;  // when the last shot was fired, in milliseconds of real time
     double _barrelsReadyTime = 0;     // when spinning barrels can fire, in milliseconds; 0: they don't spin
     int m_nShotRepeatCount = 0;       // shots in the current burst; 0 while the button is up
     int m_nOneShotRepeatCount = 0;    // shots in the previous burst

@@ -26,8 +26,9 @@ void GamePlayer::UpdateCheckInput() {
         _queuedInput = {};
 }
 
-// Ends a charged knife attack whose button was released in this frame. Runs after all keys, because the
-// button can be pressed and released in one frame. Opening a menu releases the button, too.
+// Ends a charged knife attack whose button was released in this frame. Has to be called after all keys have
+// been handled, because the button can be pressed and released in one frame. Opening a menu releases the
+// button, too.
 void GamePlayer::ReleasePendingCharge() {
     const bool isChargeReleased = std::exchange(_isChargeReleased, false);
     if (isChargeReleased) ReleaseChargedAttack();

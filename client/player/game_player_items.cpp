@@ -58,24 +58,25 @@ bool GamePlayer::DropItem(eEquipSlot targetSlot) {
     if (!weapon) return false;
     const glm::vec3 position = DropPosition();
     slots->SetEnable(false, targetSlot);  // excludes the dropped weapon from the choice of the next slot
-    SendDrop(*weapon, targetSlot, /*nextSlot=*/slots->GetFirstEquipSlot(), position);
+    DropAndSwitchWeapon(*weapon, targetSlot, /*nextSlot=*/slots->GetFirstEquipSlot(), position);
     return true;
 }
 
-// Tells the server about a dropped item, which others can pick up with the ammunition that is left. The
-// functions of the match that send the message also put the weapon of `nextSlot` into the player's hands.
-void GamePlayer::SendDrop(const PlayerWeapon& weapon, eEquipSlot slot, eEquipSlot nextSlot,
-                          const glm::vec3& position) {
+// Tells the server about a dropped item, which others can pick up with the ammunition that is left. Both
+// SendDropC4 and SendDropItem also put the weapon of `nextSlot` into the player's hands.
+void GamePlayer::DropAndSwitchWeapon(const PlayerWeapon& weapon, eEquipSlot slot, eEquipSlot nextSlot,
+                                     const glm::vec3& position) {
     const auto body = _my3rdPlayer->GetTrans();
     const glm::quat bodyRotation = body ? body->WorldPose().rotation : glm::quat(1, 0, 0, 0);
-    const glm::vec3 velocity = bodyRotation * glm::vec3(0, 0, 1);  // one world unit per second
-    const glm::quat itemRotation = _my3rdPlayer->Gv_LookRot();     // where the player looks
+    // The clients multiply this direction by the force of the throw.
+    const glm::vec3 throwDirection = bodyRotation * glm::vec3(0, 0, 1);
+    const glm::quat itemRotation = _my3rdPlayer->Gv_LookRot();  // where the player looks
     const int reserveAmmo = weapon.CurMaxAmmo, roundsInMagazine = weapon.CurAmmo;
     if (slot == kBombSlot)
-        Mode().SendDropC4(*_my3rdPlayer, nextSlot, position, velocity, itemRotation);
+        Mode().SendDropC4(*_my3rdPlayer, nextSlot, position, throwDirection, itemRotation);
     else
-        Mode().SendDropItem(*_my3rdPlayer, nextSlot, slot, position, velocity, itemRotation, reserveAmmo,
-                            roundsInMagazine);
+        Mode().SendDropItem(*_my3rdPlayer, nextSlot, slot, position, throwDirection, itemRotation,
+                            reserveAmmo, roundsInMagazine);
 }
 
 // The server has confirmed that the weapon was dropped. Empties its slot. The two main weapons share a key,
@@ -109,8 +110,8 @@ void GamePlayer::OnExitDropItem(DropItemElement& item) {
 
 namespace {
 
-// The slot for another main weapon: a free one if possible, otherwise the one that the player uses now. While
-// he holds another kind of weapon, that is the first one.
+// The slot for another main weapon: an empty one if possible, otherwise the one that the player uses now. If
+// he holds a weapon of another kind, the first main slot is used.
 eEquipSlot SlotForMainWeapon(const std::vector<eEquipSlot>& emptySlots, eEquipSlot currentSlot) {
     using enum eEquipSlot;
     for (const eEquipSlot slot : {WEAPONSLOT_MAIN_1, WEAPONSLOT_MAIN_2})
@@ -213,8 +214,8 @@ bool GamePlayer::DropOldAndRequestWeapon(int droppedItemUID, eEquipSlot slot) {
     return RequestPickup(droppedItemUID, slot, shouldEquip);
 }
 
-// Asks the server for a weapon. With `shouldEquip` the player takes it in his hands at once, and the buttons
-// that he holds down for the old one are released. `cost` is in raid points.
+// Asks the server for a weapon. With `shouldEquip` the player takes the weapon in his hands at once, and the
+// buttons that he holds down to use his previous weapon count as released. `cost` is in points of the raid.
 bool GamePlayer::RequestPickup(int itemUID, eEquipSlot slot, bool shouldEquip, int cost) {
     const auto touchInput = MatchEvents::Instance().touchInput;
     if (touchInput && shouldEquip) touchInput->Clear();

@@ -26,7 +26,7 @@ using namespace engine;
 
 namespace {
 
-// The magnification of the weapon's scope at a zoom step; 1 or 0 is the normal view.
+// The magnification of the weapon's scope at a zoom step. A magnification of 0 or 1 means the normal view.
 float Magnification(const WEAPONINFO& weapon, int zoomStep) {
     return weapon.fZoomFOV.at(static_cast<std::size_t>(zoomStep));
 }
@@ -55,8 +55,9 @@ void GamePlayer::UpdatePlayerCameraRoatation(float frameTime) {
     TurnByTouch(std::exchange(touchInput->AngleDelta, {0, 0}));
 }
 
-// Compares the frame with the average of the last ten, itself included. After a long frame the average starts
-// again, so that a lasting low frame rate counts as normal from the next frame on.
+// Whether this frame took more than twice as long as the average of the last ten, itself included. After a
+// long frame the average starts again, so that a lasting low frame rate counts as normal from the next frame
+// on.
 bool GamePlayer::IsFrameTooLong(float frameTime) {
     constexpr std::size_t kFrameCount = 10;
     _frameTimes.push_back(frameTime);
@@ -67,10 +68,10 @@ bool GamePlayer::IsFrameTooLong(float frameTime) {
     return isTooLong;
 }
 
-// `drag` is how far fingers were dragged over the screen, in the units of TouchInput::AngleDelta. The same
-// movement turns the view by the same angle at any frame rate.
+// Turns the view by touch, by the same angle at any frame rate. `drag` is how far the player has dragged his
+// fingers: x grows by 120 over the width of the screen, and y is in radians, see TouchInput::AngleDelta.
 void GamePlayer::TurnByTouch(const glm::vec2& drag) {
-    // Radians per unit of drag.x: at the lowest sensitivity, and how much the highest adds.
+    // Radians per unit of drag.x at the lowest sensitivity, and what is added to them at the highest.
     constexpr float kSlowestYaw = 1.0f / 60, kYawRange = 0.135f;
     if (drag != glm::vec2(0)) ClearAssistAim();
     const bool isZoomed = m_uCurZoomStep != 0;
@@ -98,14 +99,15 @@ float GamePlayer::RadiansPerMouseStep() const {
     const float magnification = weapon ? Magnification(*weapon, m_uCurZoomStep) : 0;
     const bool isMagnified = m_uCurZoomStep != 0 && magnification > 0;
     if (!isMagnified) return QivInputManager::RadiansPerMouseStep(QivInputManager::MouseSensitivity());
-    // The scope enlarges the image by the ratio of these tangents. The view turns more slowly by as much.
+    // The scope enlarges the image by tan(normal FOV / 2) / tan(scope FOV / 2), so the view has to turn more
+    // slowly by the same factor.
     const float scopeFov = Define::_DEFAULT_FOV / magnification;
     return QivInputManager::RadiansPerMouseStep(QivInputManager::ZoomMouseSensitivity()) *
            std::tan(scopeFov / 2) / std::tan(Define::_DEFAULT_FOV / 2);
 }
 
-// Turns the view by these angles, and adds the recoil of the gun. Has to be called in every frame, also with
-// zeros, because the recoil moves on.
+// Turns the view by these angles, and adds the recoil of the gun. Has to be called in every frame, even with
+// zeros, because it also updates the recoil.
 void GamePlayer::UpdateRotation(float yaw, float pitch, float roll) {
     if (!CurWeaponInfo()) return;
     TurnView(yaw, pitch, roll);
@@ -148,7 +150,7 @@ void GamePlayer::PointSightAtShots() {
     Mode().GetPvPlayerViewer().TurnWeapon(offset);
 }
 
-// Aiming steadies all guns but sniper rifles.
+// Whether aiming reduces the recoil now. Aiming steadies all guns except for sniper rifles.
 bool GamePlayer::IsRecoilReduced() const {
     return m_uCurZoomStep != 0 && CurWeaponInfo()->nWeaponClass != WEAPON_CLASS_SNIPER;
 }
@@ -187,8 +189,9 @@ void GamePlayer::UpdatePlayerCameraAssistRoatation(float frameTime) {
 // Turns the view a little towards the target of aim assist. `toTarget` leads there from the centre of the
 // screen.
 //
-// As long as recoil has moved the view, the rotation only undoes that, and just the rest of it changes where
-// the player aims. Otherwise the view would move past the target when the recoil fades.
+// While recoil has moved the view, aim assist first undoes the recoil. Only what aim assist turns beyond that
+// changes the direction in which the player aims. Otherwise the view would move past the target when the
+// recoil fades.
 void GamePlayer::ApplyAimAssist(const glm::vec2& toTarget, float frameTime) {
     // Radians per second, for each unit of the HUD's layout between the target and the centre of the screen.
     constexpr float kSpeed = 0.015f * 0.5f;
@@ -259,8 +262,8 @@ float StepTowards(float angle, float goal, float step) {
 }
 
 // Moves a recoil angle towards its goal, as fast as the weapon table says. Without a goal, or beyond the
-// weapon's limit, the angle fades. A goal of 0 means that there is none. `duration` is in seconds. Callers
-// pass more than the time that has passed if the recoil should move faster.
+// weapon's limit, the angle fades. A goal of 0 means that there is none. `duration` is the time that has
+// passed, in seconds, which callers multiply by a factor to make the recoil move faster.
 void UpdateRecoilAngle(float& angle, float& goal, bool isBeyondLimit, const SHOTREACT& speeds,
                        float duration) {
     constexpr float kTableSpeed = 100;  // radians per second for a speed of 1 in the weapon table
@@ -271,7 +274,8 @@ void UpdateRecoilAngle(float& angle, float& goal, bool isBeyondLimit, const SHOT
 }
 
 // Moves the roll to its goal at once, and lets it fade slowly after that. A goal of 0 means that there is
-// none. So far no shot rolls the gun: its goal is a fraction of the present roll, which is 0 from the start.
+// none. At present no gun ever rolls, because each shot sets the goal to a fraction of the current roll, and
+// the roll is 0 from the start.
 void UpdateRecoilRoll(float& roll, float& goal, float frameTime) {
     constexpr float kFading = 0.7853982f;  // radians per second
     if (goal == 0) return FadeToZero(roll, kFading * frameTime);
@@ -294,15 +298,15 @@ const SHOTREACT& FindShotReact(int shot, const std::array<SHOTREACT, 13>& entrie
 
 }  // namespace
 
-// How much of the recoil is left at the present zoom step, from 0 to 1. This scales the limits of the recoil
+// How much of the recoil is left at the current zoom step, from 0 to 1. This scales the limits of the recoil
 // and, for sniper rifles, also the recoil of each shot.
 float GamePlayer::RecoilFractionAtZoom(const WEAPONINFO& weapon) const {
     return weapon._zoomReactRate[weapon.ZoomTableRow(m_uCurZoomStep)];
 }
 
-// Moves the gun's recoil on by one frame: towards the goals that the last shot has set, or back to zero. Aim
-// assist causes a second update in the same frame. That one finds no time left for the yaw, but moves pitch
-// and roll on by another frame.
+// Moves the gun's recoil on by one frame: towards the goals that the last shot has set, or back to zero.
+// While aim assist is active, this runs twice per frame. The yaw moves by the time since the last update, so
+// the second call doesn't change it, but pitch and roll move twice.
 void GamePlayer::UpdateAddAngles() {
     const WEAPONINFO* weapon = CurWeaponInfo();
     if (!weapon) return;
@@ -315,8 +319,8 @@ void GamePlayer::UpdateAddAngles() {
     UpdateRecoilRoll(m_fAddRoll, m_fAddGoalRoll, frameTime);
 }
 
-// Recoil turns the gun to both sides, and the weapon table has a limit for that, as a negative angle.
-// `duration` is in seconds.
+// Moves the horizontal recoil angle by `duration` seconds. The weapon table limits how far recoil turns the
+// gun to either side, and gives that limit as a negative angle.
 void GamePlayer::MoveRecoilYaw(const WEAPONINFO& weapon, float duration) {
     const float recoilFraction = RecoilFractionAtZoom(weapon);
     const float speedFactor = 2 - recoilFraction;  // weaker recoil also moves faster
@@ -327,8 +331,8 @@ void GamePlayer::MoveRecoilYaw(const WEAPONINFO& weapon, float duration) {
     UpdateRecoilAngle(m_fAddYaw, m_fAddGoalYaw, isBeyondLimit, speeds, speedFactor * duration);
 }
 
-// Recoil only lifts the gun, and never lowers it. Upward angles are negative, like the limit in the weapon
-// table. `duration` is in seconds.
+// Moves the vertical recoil angle by `duration` seconds. Recoil only lifts the gun, and never lowers it.
+// Upward angles are negative, like the limit in the weapon table.
 void GamePlayer::MoveRecoilPitch(const WEAPONINFO& weapon, float duration) {
     const float recoilFraction = RecoilFractionAtZoom(weapon);
     const float speedFactor = 2 - recoilFraction;  // weaker recoil also moves faster

@@ -56,7 +56,8 @@ void QivMoveObject::Move(const glm::vec3& newPos) {
 }
 
 // Changes the velocity by friction and acceleration, and returns how far the body moves in `dt` seconds. The
-// velocity approaches the one at which both are equal. The result doesn't depend on the frame rate.
+// velocity approaches the one at which friction cancels the acceleration. The result doesn't depend on the
+// frame rate.
 glm::vec3 QivMoveObject::MoveWithFriction(float friction, const glm::vec3& acceleration, float dt) {
     const float decay = std::exp(-friction * dt);
     const glm::vec3 finalVelocity = acceleration / friction;

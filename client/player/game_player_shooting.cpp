@@ -44,8 +44,8 @@ bool HasSpinningBarrels(const WEAPONINFO& weapon) {
     return weapon.CheckGunAttribute(eGunTypeLeftClick, GUN_LEFTCLICK::eDelayFire);
 }
 
-// Whether a press of the button first shows a shot without firing one. That is how weapons work which the
-// weapon table assigns to the second main slot. At present, it assigns all main weapons to the first one.
+// Whether the first shot after a press of the button is only an animation with a sound, without a bullet.
+// That is so for weapons of the second main slot. At present, the weapon table has none of them.
 bool StartsWithoutShot(const WEAPONINFO& weapon) { return weapon.equipSlot == eEquipSlot::WEAPONSLOT_MAIN_2; }
 
 // What the hands are doing in each animation state of the arms. In all other states they are idle.
@@ -87,8 +87,8 @@ constexpr PV_ANIM_STATE kGunStates[] = {
     PV_ANIM_STATE::IdleToDash,   PV_ANIM_STATE::ZoomToIdle, PV_ANIM_STATE::IdleToZoom,
     PV_ANIM_STATE::Zoom_Fire};
 
-// Whether a shot adds to the burst, by whose length the recoil is chosen. A throw of a grenade has recoil,
-// too, but isn't part of a burst.
+// Whether a shot that is fired in this animation state counts as part of a burst. The length of the burst
+// decides about the recoil. Throwing a grenade also causes recoil, but isn't part of a burst.
 bool IsCountedInBurst(PV_ANIM_STATE state) {
     return std::ranges::find(kGunStates, state) != std::end(kGunStates);
 }
@@ -116,7 +116,8 @@ void GamePlayer::PressFireButton() {
     if (_fireButton.IsActive()) OnAttackKeyDown(/*isSecondaryAttack=*/false);
 }
 
-// Runs when the button is released. A press that hasn't fired yet gets a last chance, or is queued.
+// Runs when the button is released. If the press hasn't fired a shot yet, this tries once more to fire, and
+// otherwise queues the shot.
 void GamePlayer::ReleaseFireButton() {
     if (_fireButton.HasUnusedPress() && CanAct()) OnAttackKeyDown(/*isSecondaryAttack=*/false);
     if (_fireButton.HasUnusedPress() && CanQueueShot()) _queuedInput.action = QueuedInput::Action::Shoot;
@@ -201,8 +202,8 @@ void GamePlayer::OnFireWithoutAmmo() {
     ChangeWeaponSlot(weaponSlotMgr()->GetFirstEquipSlot_Bullet());
 }
 
-// Shotguns stop reloading when the player wants to fire. That takes a new press, so that holding the button
-// after a shot doesn't stop it.
+// Shotguns stop reloading when the player presses the fire button again. A button that is still down from the
+// last shot doesn't interrupt the reload.
 void GamePlayer::InterruptReload(const WEAPONINFO& weapon) {
     StopShooting();
     const bool canInterrupt = weapon.CheckGunAttribute(eGunTypeReload, GUN_RELOAD::eEnableInterruptReload);
@@ -225,8 +226,9 @@ void GamePlayer::TryFireGun(const WEAPONINFO& weapon) {
     }
     const bool isNewPress = _fireButton.HasUnusedPress();
     const bool isShotDue = ClaimNextShot(weapon);
-    // A press of a semi-automatic gun's button is used up even if it comes too early for the next shot.
-    if (isShotDue || IsSemiAutomatic(weapon)) _fireButton.UsePress();
+    // A semi-automatic gun uses up the press even if the press comes too early for the next shot.
+    const bool isPressUsedUp = isShotDue || IsSemiAutomatic(weapon);
+    if (isPressUsedUp) _fireButton.UsePress();
     if (!isShotDue) return;
     if (isNewPress && StartsWithoutShot(weapon))
         PlayStateFire();  // only the animation and the sound
@@ -257,9 +259,9 @@ void GamePlayer::SpinUpBarrels() {
     Define::SoundMgr().PlaySound("barrels_spin", nullptr, /*is3rdPlayer=*/false);
 }
 
-// Whole milliseconds between two shots. In spite of its name, AddFirerate_Percent isn't a percentage here,
-// but this time after all buffs. Bolt-action rifles, and guns that fire automatically through a scope, always
-// have the rate that the weapon table gives for their scope.
+// The time between two shots, in whole milliseconds. In spite of its name, AddFirerate_Percent returns this
+// time with all buffs, and not a percentage. Bolt-action rifles, and guns that fire automatically through a
+// scope, always use the time that the weapon table has for the zoomed view.
 double GamePlayer::ShotInterval(const WEAPONINFO& weapon) const {
     const bool isBoltAction = IsSemiAutomatic(weapon) && weapon.HasScope();
     const bool hasScopeRate =
@@ -334,8 +336,8 @@ int GamePlayer::ShotsInBurst() const {
     return canContinueBurst ? shotsInLastBurst : 0;
 }
 
-// The column of the weapon table's spread and recoil for the way in which the player moves: standing,
-// crouching, running, walking or in the air.
+// The column in the spread and recoil tables of WEAPONINFO. There is one for each way to move: standing,
+// crouching, running, walking, and in the air.
 std::size_t GamePlayer::MovementColumn() {
     const auto crossHair = MatchEvents::Instance().crossHair;
     return crossHair ? crossHair->m_nCurDetailMoveIndex : 0;
@@ -357,12 +359,13 @@ int RandomPercent() { return Define::rand() % 100; }
 enum RecoilSideColumn : std::size_t { kLastShotOfRow, kLeftChance, kCentreChance, kRightChance };
 
 // The side that a random number from 0 to 99 chooses, by a weapon's chances for each side. With
-// `areSidesSwapped`, left and right have each other's chance. The centre gets one percent more than its
-// chance, and the last side one less.
+// `areSidesSwapped`, left and right have each other's chance.
 GUN_ROTATION_LEFT_CENTER_RIGHT PickRecoilSide(const std::array<std::uint8_t, 4>& chances, int randomPercent,
                                               bool areSidesSwapped) {
     const int leftChance = chances[areSidesSwapped ? kRightChance : kLeftChance];
     if (randomPercent < leftChance) return GUN_ROTATION_LEFT;
+    // Because of the <=, the centre is chosen one percent more often than the table says, and the right side
+    // one percent less often.
     const bool isCentre = randomPercent <= leftChance + chances[kCentreChance];
     return isCentre ? GUN_ROTATION_CENTER : GUN_ROTATION_RIGHT;
 }
@@ -410,7 +413,8 @@ float GamePlayer::ChooseRecoilSide(float yaw) {
     return side == GUN_ROTATION_LEFT ? yaw : -yaw;
 }
 
-// Draws the side by the chances that the weapon table has for the present part of the burst.
+// Chooses the side at random, once for each part of a burst. The weapon table divides a burst into parts, by
+// the number of the shot, and each part has its own chances.
 GUN_ROTATION_LEFT_CENTER_RIGHT GamePlayer::DrawRecoilSide() {
     const auto crossHair = MatchEvents::Instance().crossHair;
     const int partOfBurst = crossHair ? crossHair->m_nCurSideDirectState : 0;  // a row of the table
@@ -509,14 +513,14 @@ FIREBULLETINFO GamePlayer::FirePellet(const WEAPONINFO& weapon, const glm::vec3&
 
 namespace {
 
-// Adds `distance` to how far a shot is from the centre, horizontally or vertically. In half of the cases the
-// result is mirrored.
+// Adds `distance` to the horizontal or vertical offset of a shot from the centre. In half of the cases the
+// result changes its sign, so that shots go to both sides.
 float SpreadFurther(float offset, float distance) {
     const bool isMirrored = Define::rand() % 2 == 0;
     return isMirrored ? -offset - distance : offset + distance;
 }
 
-// Spreads the shot of a player who jumps or falls by another part of the largest spread.
+// Shots of a player who jumps or falls spread further, by a fraction of the weapon's largest spread.
 glm::vec2 SpreadInAir(const glm::vec2& offset, float maxSpread) {
     constexpr float kExtraFraction = 0.3f;
     const float extraSpread = maxSpread * kExtraFraction;

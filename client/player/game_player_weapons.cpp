@@ -31,7 +31,7 @@ namespace {
 
 constexpr glm::vec3 kForward{0, 0, 1};
 constexpr int kNextSlot = 1, kPreviousSlot = -1;  // directions in which the player looks for a weapon
-// All messages about knife attacks contain this direction, wherever the player looks.
+// All messages about knife attacks contain this direction, because the server doesn't use it.
 constexpr glm::vec3 kStrikeDirection = kForward;
 
 // Whether a rocket can start at the muzzle. If the player stands close to a wall, the muzzle is inside or
@@ -115,8 +115,8 @@ void GamePlayer::PlayPVAnimation(PV_ANIM_IDX animation, float speed) {
     Mode().GetPvPlayerViewer().PlayPVAnimation(animation, speed);
 }
 
-// Plays the sound of a shot, and a warning when the magazine is nearly empty. A semi-automatic weapon also
-// leaves its firing animation here, because each of its shots needs a new press of the button.
+// Plays the sound of a shot, and a warning when the magazine is nearly empty. For a semi-automatic weapon
+// this also ends the firing animation, because each of its shots needs a new press of the button.
 void GamePlayer::PlayPVGunFireSound() {
     const WEAPONINFO* weapon = CurWeaponInfo();
     if (!weapon || weapon->_soundCount < 0) return;
@@ -194,7 +194,8 @@ void GamePlayer::LoadMagazineOrShell() {
 }
 
 // Puts the arms back into their normal pose, and tells the server that the gun is loaded. Shotguns have an
-// animation for that. If it plays already, the reload has ended before.
+// animation that returns to the normal pose. If that animation was the last to be started, the reload has
+// already been ended, and nothing is done.
 void GamePlayer::EndReload(const WEAPONINFO& weapon) {
     const bool isShotgun = weapon.nWeaponClass == WEAPON_CLASS_SHOTGUN;
     const bool hasEndedAlready = isShotgun && _curAnimIndex == PV_ANIM_IDX_RELOAD_TO_IDLE;
@@ -204,7 +205,8 @@ void GamePlayer::EndReload(const WEAPONINFO& weapon) {
     Mode().GetPvPlayerViewer().ResetWeaponAnimationState();
 }
 
-// The match confirms that the player has finished reloading. The arms return to their normal pose.
+// Called when the end of the reload has been confirmed, in online matches by the server. The arms return to
+// their normal pose.
 void GamePlayer::OnMessageReloadFinish() { Mode().GetPvPlayerViewer().FinishReload(); }
 
 // ---- zoom, and the weapon's second action ----
@@ -231,13 +233,15 @@ void GamePlayer::OnZoomKeyDown() {
     if (!areHandsBusy) ZoomTo(weapon, NextZoomStep());
 }
 
-// A sniper rifle's bolt is worked after each shot, outside the scope.
+// Whether the player works the bolt of a sniper rifle. He does that after each shot, while the view isn't
+// zoomed.
 bool GamePlayer::IsWorkingBolt(const WEAPONINFO& weapon) const {
     const bool isSniper = weapon.nWeaponClass == WEAPON_CLASS_SNIPER;
     return isSniper && GetHandAct() == HANDACT_ATTACK && m_uCurZoomStep == 0;
 }
 
-// Guns that are raised to the eye zoom as long as that animation takes, others at once.
+// Changes to another zoom step. Guns that are raised to the eye take a moment for that, other guns zoom at
+// once.
 void GamePlayer::ZoomTo(const WEAPONINFO& weapon, int step) {
     const bool hasAnimation = weapon.isZoomAnimationAction;
     if (hasAnimation) PlayZoomAnimation(step);
@@ -366,7 +370,7 @@ Coroutine GamePlayer::SwingKnife() {
     }
 }
 
-// How far the present attack with the knife reaches. All strikes of a combo reach as far as the first one.
+// How far the current attack with the knife reaches. All strikes of a combo reach as far as the first one.
 float GamePlayer::KnifeRange(const WEAPONINFO& weapon) const {
     const bool isHeavy = KnifeAttackType() == kHeavyMeleeAttack;
     const auto& rangeByStrike = isHeavy ? weapon.fKnifeBigshotRange : weapon.fKnifeNormalRange;
@@ -451,7 +455,8 @@ float CameraSwing(float progress) {
 
 }  // namespace
 
-// `direction` is in degrees: 0 is down, and 90 to the right. `amplitude` is in radians, `time` in seconds.
+// Swings the camera in this direction and back, during a knife attack. `direction` is in degrees: 0 swings
+// the camera down, 90 to the right. `amplitude` is in radians, `time` in seconds.
 Coroutine GamePlayer::StartKnifeAttactCameraWave(float direction, float amplitude, float time) {
     const float angle = glm::radians(direction);
     return SwingCamera(glm::vec2(std::cos(angle), std::sin(angle)) * amplitude, time);

@@ -8,7 +8,7 @@ class TMGamePlayer : public GamePlayer {};
 
 class DMGamePlayer : public GamePlayer {
 public:
-    // The hit box layers of both teams, because everybody is an enemy in this mode.
+    // The hit box layers of both teams, because everybody is an enemy in death match.
     int GetEnemyHitBoxLayer() const override;
 };
 

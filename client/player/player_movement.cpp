@@ -110,29 +110,33 @@ glm::quat PlayerMovement::Heading() const {
     return IsRising() ? m_rJumpedRot : FromEuler({0, ToEuler(GameCameraManager::ViewRotation()).y, 0});
 }
 
-// Changes the velocity to what the player wants: on the ground, in the air or on a ladder. The speed limit
-// comes last, because it also applies to a player who has just jumped or grabbed a ladder.
-void PlayerMovement::ApplyMoveInput(const WEAPONINFO& weapon, glm::vec3& velocity, float dt) {
+// Changes the velocity to what the player wants: on the ground, in the air or on a ladder. Returns whether a
+// jump has begun. The speed limit comes last, because it also applies to a player who has just jumped or
+// grabbed a ladder.
+bool PlayerMovement::ApplyMoveInput(const WEAPONINFO& weapon, glm::vec3& velocity, float dt) {
     const float speedFactor = UpdateSpeedFactor(weapon);
     const glm::quat heading = Heading();
     const glm::vec3 dir = Normalised({_moveDir.x, 0, _moveDir.z}) * _movePower;
     velocity += VelocityChange(dir, velocity, heading, dt, speedFactor);
-    HandleJumpAndLadder(heading, velocity);
+    const bool hasJustJumped = HandleJumpAndLadder(heading, velocity);
     constexpr float kMaxRunSpeed = MovementConstants::kMaxRunSpeed;  // the same on the ground and in a jump
     LimitRunningSpeed(velocity, std::max(speedFactor * kMaxRunSpeed, 0.0f));
+    return hasJustJumped;
 }
 
-// Starts a jump if the player wants to, or moves him up or down a ladder. A frame can have several movement
-// steps, and only the first one starts a jump.
-void PlayerMovement::HandleJumpAndLadder(const glm::quat& heading, glm::vec3& velocity) {
+// Starts a jump if the player wants to, or moves him up or down a ladder. Returns whether a jump has begun. A
+// frame can have several movement steps, and only the first one starts a jump.
+bool PlayerMovement::HandleJumpAndLadder(const glm::quat& heading, glm::vec3& velocity) {
     TryGrabLadder();
     const bool wantsToJump = _moveDir.y != 0;  // the jump key sets y
     _moveDir.y = 0;
+    bool hasJustJumped = false;
     if (wantsToJump && IsClimbing())
         JumpOffLadder();
     else if (wantsToJump)
-        StartJump(heading, velocity);
+        hasJustJumped = StartJump(heading, velocity);
     if (IsClimbing()) Climb(heading, velocity);
+    return hasJustJumped;
 }
 
 // Moves the player by one frame. At a low frame rate that takes several steps, so that he jumps as far and as
@@ -181,14 +185,14 @@ glm::vec3 PlayerMovement::UpdateVelocity(const WEAPONINFO& weapon, glm::vec3 vel
     constexpr float kWaitingFallSpeed = 9.8f;  // keeps players on the ground until the round starts
     const bool isWaitingForRound = _player.isRoundReady();
     if (isWaitingForRound) velocity.y = -kWaitingFallSpeed;
-    m_bJumpFirstMoment = false;  // StartJump sets it if a jump begins in this step
+    bool hasJustJumped = false;
     if (_player.CanAct())
-        ApplyMoveInput(weapon, velocity, dt);
+        hasJustJumped = ApplyMoveInput(weapon, velocity, dt);
     else if (!IsInAir())
         velocity.x = velocity.z = 0;  // in the air, a player who has died flies on
     // A player who has just jumped is still on the ground, but hasn't landed.
-    const bool hasJustJumped = m_bJumpFirstMoment;
     if (!hasJustJumped) CheckLandingPos(velocity, dt);  // lets the player land, or begin to fall
+    m_bJumpFirstMoment = hasJustJumped;                 // for HasHitCeiling
     UpdateJump(dt, velocity);
     return velocity;
 }
@@ -237,8 +241,9 @@ bool PlayerMovement::IsWallInReach() const {
                         World::current->layers.Mask({"Character_Collider"})));
 }
 
-// Starts to climb if the player is at a ladder and moves. A player who stays on the ground leaves the
-// ladder, whose trigger offers the ladder again in the next frame.
+// Starts to climb if the player is at a ladder and moves. A player who stays on the ground is no longer
+// marked as being at the ladder. The ladder's trigger volume marks him again as long as he stands in it and
+// looks at the ladder.
 void PlayerMovement::TryGrabLadder() {
     const bool isAtLadder = m_eLadderState != PLAYER_LADDER_NONE_STATE;
     if (!isAtLadder) return;
@@ -270,8 +275,8 @@ void PlayerMovement::Climb(const glm::quat& heading, glm::vec3& velocity) {
     velocity = isSteppingOff ? heading * glm::vec3(0, 0, speed) : glm::vec3(0, speed, 0);
 }
 
-// A climber who has nothing in front of him any more has reached the upper end of the ladder. A player who
-// jumped at the ladder from below can also have nothing in front of him at first, and climbs a moment later.
+// A climber who has nothing in front of him any more has reached the upper end of the ladder, and steps off.
+// If something is in front of him again, he goes on climbing.
 void PlayerMovement::DetectLadderEnd(glm::vec3& velocity) {
     const bool isWallInReach = IsWallInReach();
     if (!isWallInReach && m_eLadderState != PLAYER_LADDER_ESCAPE) velocity.y = 0;
@@ -299,21 +304,21 @@ void PlayerMovement::JumpOffLadder() {
     m_ePlayerInAirState = PLAYER_FALL_STATE;
 }
 
-// Jumps in the direction of `heading`, if the player stands on ground that isn't too steep. A ducking player
-// stands up in any case. His jump starts faster, because IsDucking() stays true until he has released the
-// button.
-void PlayerMovement::StartJump(const glm::quat& heading, glm::vec3& velocity) {
+// Jumps in the direction of `heading`, if the player stands on ground that isn't too steep, and returns
+// whether a jump has begun. A ducking player stands up in any case. He still counts as ducking (IsDucking)
+// until he releases the button, and therefore jumps with a higher start speed.
+bool PlayerMovement::StartJump(const glm::quat& heading, glm::vec3& velocity) {
     constexpr float kMaxSlope = 0.8f;  // radians
-    if (IsRising()) return;
+    if (IsRising()) return false;
     StartSitDown(/*isSit=*/false);  // stands up
     const float slope = glm::radians(AngleBetween({0, 1, 0}, Body()._GroundNormal));
     const bool canJump = Body()._IsOnGround && slope < kMaxSlope;
-    if (!canJump) return;
+    if (!canJump) return false;
     velocity.y = IsDucking() ? kDuckedJumpStartSpeed : kJumpStartSpeed;
     RememberJumpStart(heading, velocity.y);
     m_ePlayerInAirState = PLAYER_JUMP_STATE;
-    m_bJumpFirstMoment = true;                                 // this step can't end the jump yet
     _player.SendSyncGVAnimType(GamePlayer::GVSync_JumpBegin);  // shows the jump to the others
+    return true;
 }
 
 // The direction of a jump stays the same while the jump rises. Its speed and height are measured from its
@@ -329,7 +334,7 @@ namespace {
 // The upward speed of a jump at a height above its start: the less is left of the full height, the slower.
 float JumpSpeedAt(float height, float startSpeed, float dt) {
     constexpr float kMinSpeed = 2.8f;  // world units per second, so that the jump reaches its full height
-    constexpr float kExtraSpeed = 35;  // for each second that the step takes, so that longer steps are faster
+    constexpr float kExtraSpeed = 35;  // per second of `dt`: about 0.6 at 60 steps per second
     const float remainingFraction = 1 - height / MovementConstants::kJumpHeight;
     return std::max(startSpeed * remainingFraction + dt * kExtraSpeed, kMinSpeed);
 }
@@ -345,24 +350,25 @@ void PlayerMovement::UpdateJump(float dt, glm::vec3& velocity) {
     if (velocity.y <= 0) return StopRising();
     const float startSpeed = m_fJumpFirstVelocityY, startHeight = m_vJumpedPos.y;
     const float height = Body().Position().y, heightAboveStart = height - startHeight;
-    const bool hasEnded = heightAboveStart >= MovementConstants::kJumpHeight || HasHitCeiling(height, dt);
+    const bool hasEnded = heightAboveStart >= MovementConstants::kJumpHeight ||
+                          HasHitCeiling(height, /*previousHeight=*/m_fJumpBeforeHeight, dt);
     if (hasEnded) StopRising();
     const float speed = hasEnded ? 0 : JumpSpeedAt(heightAboveStart, startSpeed, dt);
     velocity.y = std::min(speed, startSpeed);  // a long step would make the jump faster than at its start
-    m_fJumpBeforeHeight = height;              // for HasHitCeiling in the next step
+    m_fJumpBeforeHeight = height;              // the previous height for HasHitCeiling in the next step
     m_bJumpFirstMoment = false;
 }
 
 // A ceiling has stopped the player if he has hardly risen since the previous step. The first step of a jump
 // has no previous one to compare with.
-bool PlayerMovement::HasHitCeiling(float height, float dt) const {
+bool PlayerMovement::HasHitCeiling(float height, float previousHeight, float dt) const {
     constexpr float kStoppedSpeed = 0.7f;  // world units per second
     const bool isFirstStep = m_bJumpFirstMoment;
-    const float previousHeight = m_fJumpBeforeHeight;
     return !isFirstStep && (height - previousHeight) / dt <= kStoppedSpeed;
 }
 
 // Slows a jump down while the player still touches the ground, unless an obstacle is right above him.
+// UpdateJump sets the speed anew after this, but ends the jump if no upward speed is left.
 void PlayerMovement::SlowJumpStart(glm::vec3& velocity, float dt) const {
     constexpr float kDeceleration = 10;
     const Hit obstacle =
@@ -559,8 +565,8 @@ bool PlayerMovement::IsStepAudible() const {
     return !isTooSlow;
 }
 
-// Plays the sound of the ground under the player. His own steps are quieter than those of others, which tell
-// him more.
+// Plays the sound of the ground under the player. His own footsteps are quieter, so that he can hear the
+// footsteps of others.
 void PlayerMovement::PlayFootSound(bool isLeft) {
     constexpr float kVolume = 0.5f;
     if (!IsStepAudible()) return;

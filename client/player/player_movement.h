@@ -62,8 +62,8 @@ private:
 
     void Step(const WEAPONINFO& weapon, float dt);
     glm::vec3 UpdateVelocity(const WEAPONINFO& weapon, glm::vec3 velocity, float dt);
-    void HandleJumpAndLadder(const glm::quat& heading, glm::vec3& velocity);
-    void ApplyMoveInput(const WEAPONINFO& weapon, glm::vec3& velocity, float dt);
+    bool HandleJumpAndLadder(const glm::quat& heading, glm::vec3& velocity);
+    bool ApplyMoveInput(const WEAPONINFO& weapon, glm::vec3& velocity, float dt);
     void MoveBody(const glm::vec3& offset, float dt);
     void FollowGround(float startHeight, float verticalOffset, float dt);
     void MoveCameraAfterStep(float frameTime);
@@ -77,11 +77,11 @@ private:
     bool IsRising() const;   // in the first part of a jump
     bool IsJumping() const;  // rising, or falling after a jump
     bool IsDucking() const;  // also in the air, where the player keeps his height
-    void StartJump(const glm::quat& heading, glm::vec3& velocity);
+    bool StartJump(const glm::quat& heading, glm::vec3& velocity);
     void RememberJumpStart(const glm::quat& heading, float startSpeed);
     void UpdateJump(float dt, glm::vec3& velocity);
     void StopRising();
-    bool HasHitCeiling(float height, float dt) const;
+    bool HasHitCeiling(float height, float previousHeight, float dt) const;
     void CheckLandingPos(glm::vec3& velocity, float dt);
     void UpdateAirState(glm::vec3& velocity, float dt);
     void Land();
@@ -124,7 +124,8 @@ private:
     // ---- the current jump ----
 
     bool m_bJumpFirstMoment = false;  // the jump has begun in this step
-    float m_fRatioBeforeJump = 0;     // see GetMoveRatio; the speed of a jump can't be changed in the air
+    // The last result of GetMoveRatio(). While a jump rises, this keeps the value from before the jump.
+    float m_fRatioBeforeJump = 0;
     float m_fJumpFirstVelocityY = 0;  // upward speed at the start of the jump
     float m_fJumpBeforeHeight = 0;  // height of the player's feet in the world, in the previous call of Step
     glm::vec3 m_vJumpedPos{0};      // where the jump began

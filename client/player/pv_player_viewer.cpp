@@ -28,7 +28,7 @@ using CameraType = Cameras::CameraType;
 
 struct PvPlayerViewer::State {
     AK47Controller armsAnimator;  // chooses the animations of the arms, for all weapons
-    OnKey onAnimationKey;         // receives the events in their clips
+    OnKey onAnimationKey;         // receives the events in the animation clips of the arms
     Ref<QivPVModelObject> armsModel;
     // Transitions that are running. A new one stops the previous one of its kind.
     CoroutineHandle cameraHeightChange, armsMove, armsZoom, worldZoom;
@@ -61,8 +61,8 @@ float TransitionProgress(double startTime, double duration) {
     return duration > 0 ? Clamp01(static_cast<float>(elapsed / duration)) : 1;
 }
 
-// The animator's state for each animation of the arms. The game names what the player does, like the first
-// strike of a combo, and the animator names its clips, like AttackA.
+// Maps each animation of the arms to the animator's state. PV_ANIM_IDX is named after what the player does,
+// like the first strike of a combo, and PV_ANIM_STATE after the clip, like AttackA.
 struct StateOfArms {
     PV_ANIM_IDX animation;
     PV_ANIM_STATE state;
@@ -95,7 +95,7 @@ constexpr StateOfArms kStatesOfArms[] = {
     {PV_ANIM_IDX_CUSTOM_A, PV_ANIM_STATE::Custom_A},
 };
 
-// None for animations that the arms don't have.
+// Returns the animator's state that plays this animation, or none if the table has no such state.
 std::optional<PV_ANIM_STATE> StateOfAnimation(PV_ANIM_IDX animation) {
     for (const StateOfArms& row : kStatesOfArms)
         if (row.animation == animation) return row.state;
@@ -221,7 +221,7 @@ void PvPlayerViewer::PlayPVAnimation(PV_ANIM_IDX animationIndex, float animation
         // ReloadSpeed is 0 while no player is shown.
         if (speed > 0) _state->armsAnimator.SetPVAnimState(*state, speed);
     }
-    if (isRaisingWeapon) ApplyPoseNow();
+    if (isRaisingWeapon) ApplyPoseNow();  // otherwise the new weapon could be seen in the old pose
 }
 
 // The speed of an animation state, as a factor. It is 1 except for reloading, which buffs make faster.
@@ -271,7 +271,8 @@ void PvPlayerViewer::PlayWeaponAnimation(const std::string& animName) {
 
 void PvPlayerViewer::ResetWeaponAnimationState() { PlayWeaponAnimation("W_Idle"); }
 
-// Plays the reload animation, with the motion before it if the weapon has one. `buffedSpeed` is a factor.
+// Plays the reload animation. Some weapons start with another animation (pre-reload). `buffedSpeed` is a
+// factor.
 void PvPlayerViewer::StartReload(float buffedSpeed) {
     const WEAPONINFO* weapon = WeaponButeManager::GetWeaponInfo(currentWeapon);
     const bool hasPreReload = weapon && weapon->CheckGunAttribute(eGunTypeReload, GUN_RELOAD::eHasPreReload);
@@ -338,8 +339,8 @@ void PvPlayerViewer::PlayFireEffect(const WEAPONINFO& weaponInfo, bool isDualLef
         Define::EffectManager().Spawn(eEventName::Shell_Target, shell, kShellDuration);
 }
 
-// Moves the one of a pair of weapons that fires. Single weapons are moved by events in the animation of the
-// arms instead, see PlayWeaponAnimation.
+// Plays the firing animation of one weapon of a pair. Single weapons are moved by events in the animation of
+// the arms instead, see PlayWeaponAnimation.
 void PvPlayerViewer::MoveFiredWeapon(bool isLeftWeapon) {
     const auto& model = _state->armsModel;
     if (!model) return;
@@ -347,7 +348,8 @@ void PvPlayerViewer::MoveFiredWeapon(bool isLeftWeapon) {
     if (firedWeapon && firedWeapon->GetAnimator()) firedWeapon->GetAnimator()->Play("W_Fire", 0);
 }
 
-// Shows the flash at the muzzle. It is as large on models of any scale, and smaller for pistols.
+// Shows the flash at the muzzle. The size of the flash doesn't depend on the scale of the weapon's model, but
+// pistols have a smaller flash.
 void PvPlayerViewer::SpawnMuzzleFlash(const WEAPONINFO& weapon, const Ref<SceneObject>& muzzle) {
     constexpr float kDuration = 2;  // seconds
     const float size = weapon.nWeaponClass == WEAPON_CLASS_PISTOL ? 0.7f : 1;
@@ -366,8 +368,8 @@ void PvPlayerViewer::ConfirmHit(bool isHeadShot) {
     MatchEvents::Instance().hitConfirmed(false);  // the server tells later whether it was a kill
 }
 
-// Shows the flight of a bullet from the muzzle to what it has hit. If that is a player, a sound confirms the
-// hit. The two HitBox layers are those of the two teams, and a layer mask has a bit for each layer.
+// Shows the flight of a bullet from the muzzle to what it has hit. A sound confirms the hit if that is a
+// player: his hit boxes are in one of the two HitBox layers, one for each team.
 void PvPlayerViewer::PlayTracerEffect(const WEAPONINFO& weapon, const AttackRayResult& rayResult,
                                       const glm::vec3& shootDir, bool isDualLeft) {
     constexpr float kDistanceFromMuzzle = 2;
@@ -380,7 +382,8 @@ void PvPlayerViewer::PlayTracerEffect(const WEAPONINFO& weapon, const AttackRayR
                                   RotationFacing(direction), 1);
 }
 
-// Returns where the rocket starts.
+// Shows the shot of a launcher on the player's own weapon, and returns the position from which the rocket
+// flies.
 glm::vec3 PvPlayerViewer::PlayLauncherEffect(const PlayerWeapon& weapon, const glm::vec3& /*targetPos*/,
                                              int /*characterIdx*/) {
     if (!weapon.weaponInfo) return glm::vec3(0);
@@ -388,7 +391,7 @@ glm::vec3 PvPlayerViewer::PlayLauncherEffect(const PlayerWeapon& weapon, const g
     return MuzzlePosition(*weapon.weaponInfo, false);
 }
 
-// The head of a loaded rocket can be seen at the muzzle of a launcher.
+// Shows or hides the head of the loaded rocket at the muzzle of a launcher.
 void PvPlayerViewer::ShowLoadedRocket(bool isShown) {
     const WEAPONINFO* weapon = WeaponButeManager::GetWeaponInfo(currentWeapon);
     if (const auto rocket = weapon ? GetWeaponSocket(*weapon, "bullet", false) : nullptr)
@@ -526,8 +529,9 @@ void PvPlayerViewer::PlaceArms(const glm::vec3& position, const glm::quat& rotat
 
 namespace {
 
-// Converts angles from the centre of the screen, because the world and the arms have a camera each. The
-// result leads to the same point on the screen with the field of view of the camera that shows the arms.
+// The world and the arms are drawn by two cameras with different fields of view. This converts the angles
+// between a point and the centre of the screen from the world's camera to that of the arms, so that both draw
+// the point at the same position on the screen.
 glm::vec2 WorldToArmsAngles(const glm::vec2& angles) {
     constexpr float kMinTangent = 0.01f;  // avoids a division by zero
     const auto tangentOfHalfFov = [](CameraType type) {

@@ -13,7 +13,7 @@ using namespace engine;
 FIELDS(MatchKeyList, void, line)
 REGISTER_COMPONENT(MatchKeyList)
 
-// Creates a line for each action. Keys that follow each other and do the same share a line.
+// Creates a line for each action. Neighbouring rows of KeyBindings() with the same description share a line.
 void MatchKeyList::OnCreated() {
     int previousDescriptionID = 0;
     for (const KeyBinding& binding : KeyBindings()) {

@@ -17,7 +17,7 @@ namespace keys = engine::keys;
 
 namespace {
 
-// Numbers of the texts that say what the keys do, beside those that text_ids.h has.
+// Ids of the texts that say what the keys do. text_ids.h has further ones, which other classes also use.
 constexpr int kZoomOrHeavyAttack = 111208;
 constexpr int kMainWeapons = 111210, kPistol = 111211, kKnife = 111212, kGrenade = 111213, kBomb = 111214;
 constexpr int kPreviousWeapon = 111215, kNextWeapon = 111224;
@@ -27,7 +27,7 @@ constexpr int kRadioCalls = 111218;
 constexpr int kScoreBoard = 111219, kChat = 111220, kMenu = 111221;
 constexpr int kSensitivity = 111222, kFullScreen = 111223, kZoomMap = 111229;
 
-// Numbers of the texts with the names of keys.
+// Ids of the texts with the names of keys.
 constexpr int kSpaceTextID = 111251, kShiftTextID = 111252, kTabTextID = 111253, kReturnTextID = 111254,
               kEscapeTextID = 111255;
 constexpr int kLeftButtonTextID = 111256, kRightButtonTextID = 111257, kWheelTextID = 111258,
@@ -64,8 +64,9 @@ void PlantOrDefuseBomb(GamePlayer& player) { player.OnCommandOn_Action(); }
 void DropCurrentWeapon(GamePlayer& player) { player.DropItem(player.weaponSlotMgr()->curSlot); }
 void SwitchToPreviousWeapon(GamePlayer& player) { player.ChangePreWeapon(); }
 
-// Marks a key that has to be handled in the order in which the player presses keys. The last of them wins,
-// for example if he chooses two weapons.
+// Marks a key for which the order of presses matters: if the player presses the keys of two weapons, he gets
+// the one that he pressed last. Keys without this mark take effect as early as possible, even before keys
+// that were pressed earlier.
 constexpr KeyBinding KeepPressOrder(KeyBinding binding) {
     binding.dependsOnOrder = true;
     return binding;
@@ -126,7 +127,7 @@ std::string KeyName(int key) {
                                                     {keys::Mouse0, kLeftButtonTextID},
                                                     {keys::Mouse1, kRightButtonTextID},
                                                     {kWheelKey, kWheelTextID},
-                                                    {kMouseKey, kMouseTextID}};
+                                                    {/*movement of the mouse*/ kMouseKey, kMouseTextID}};
     if (const auto textID = kTextIDByKey.find(key); textID != kTextIDByKey.end())
         return UILabelEx::GetString(textID->second);  // in the player's language
     if (key >= keys::F1 && key <= keys::F11) return "F" + std::to_string(key - keys::F1 + 1);

@@ -108,8 +108,9 @@ void Game3rdPlayer::CreateModel(bool isMatchWaiting) {
     if (isMatchWaiting) ReportModelReady(isLoaded);
 }
 
-// Tells the match not to wait for this player's model any more: in the next frame, when the model has been
-// shown. The match doesn't wait for a model that has to be downloaded, because that can take long.
+// Reports this player's model as ready, so that the match can start. A loaded model is reported one frame
+// later, when it has been drawn. A model that has to be downloaded is reported at once, because the download
+// can take long.
 void Game3rdPlayer::ReportModelReady(bool isLoaded) {
     constexpr double kNextFrame = 0;  // seconds
     const auto endWaiting = [this] { _gameMode.RemoveCreatingList(ukey, characterID); };
@@ -179,11 +180,12 @@ const char* CalloutName(PlayerVoiceType callout) {
 
 }  // namespace
 
-// Lets the player call something out, but not more often than every five seconds.
+// Lets the player call something out, but not more often than every five seconds. A callout counts even if
+// the character has no sound for it.
 void Game3rdPlayer::PlayVoice(PlayerVoiceType voiceType) {
     constexpr double kMinInterval = 5;  // seconds
     const char* const name = CalloutName(voiceType);
-    if (!name) return;
+    if (!name) return;  // the server has sent a callout that this client doesn't know
     const double now = World::current->clock.realTime;
     if (now - LastVoicePlayed < kMinInterval) return;
     LastVoicePlayed = now;

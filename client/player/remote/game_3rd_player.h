@@ -51,7 +51,8 @@ enum class eVoiceType : int {
     DontShoot,
     Max
 };
-// Whether a player moves up or down, for example on stairs. Only his animation clips make footsteps then.
+// Whether a player moves up or down, for example on stairs. While he does, only the events in his animation
+// clips play footsteps. On level ground, footsteps are also played at regular intervals.
 enum class ChracFxVelocityState : int {
     CHARAC_Y_VELOCITY_UP,
     CHARAC_Y_VELOCITY_DOWN,
@@ -107,7 +108,8 @@ public:
 
     // ---- the character model that shows the player to the others ----
 
-    // The marker that the model wears, as the local player sees it: 0 is that of enemies, -1 is none.
+    // Shows or removes the light that marks the character model as an enemy. `team` is relative to the local
+    // player: 0 is an enemy, and any other value removes the light.
     virtual void SetTeam(int team);
     virtual void SetHitBoxActiveCollider(bool isActive);
     void SetGVModelRender(bool shown);
@@ -207,13 +209,13 @@ private:
     void PlayDeathCry() const;
     void SpawnBloodDecals(const glm::vec3& wound, const glm::vec3& shotDirection, bool isBody);
     void _ProcessVelocityY(const glm::vec3& vecDir);
-    void PlaySound(float deltaTime, bool isMoving);
+    void PlaySound(float deltaTime, bool hasMoved);
     bool HasJustSpawned() const;
     void UpdateInterpolationTime(float sinceLastUpdate);
     void StartInterpolation(const glm::vec3& position, const glm::vec3& velocity);
     void InterpolatePosition(float deltaTime, bool isUpToDate);
     void MoveTowardsGoal(float deltaTime);
-    void UpdateHasMoved(bool isMoving);
+    bool UpdateHasMoved(bool isMoving);
     bool IsFootstepAudible() const;
     void AnimateLegs(float deltaTime, const glm::vec3& velocity);
     void OnFootSound(bool isLeft);
@@ -231,8 +233,8 @@ private:
     // ---- movement: each update from the server gives a goal, and the model moves there smoothly ----
 
     double m_nLastTime = 0;  // when the server last sent the player's position, in real time
-    // Where the player stands still, by an update that came right after his respawn. It may have been sent
-    // before the respawn, so it is only used a little later.
+    // A position from the server at which the player stands still. The message arrived right after his
+    // respawn and may have been sent before it, so the position is only used a little later.
     std::optional<glm::vec3> _pendingStopPosition;
     bool _isInterpolating = false;  // the model is still on its way to the position that the server has sent
     bool _wasUpdated = false;       // false until the first frame has put the model in its place

@@ -76,7 +76,8 @@ void Game3rdPlayer::SetGoalPos(const glm::vec3& position, const glm::vec3& veloc
 }
 
 // Lets the character model move to a new position, and get there when the next update is due. `velocity` is
-// the player's own, and animates the legs.
+// how fast the player himself runs, as the server says. It only animates the legs: the model moves as fast as
+// it needs to reach `position` in time.
 void Game3rdPlayer::StartInterpolation(const glm::vec3& position, const glm::vec3& velocity) {
     const double now = World::current->clock.realTime;
     const auto sinceLastUpdate = static_cast<float>(now - m_nLastTime);
@@ -143,9 +144,9 @@ void Game3rdPlayer::Update(float deltaTime) {
     AnimateLegs(deltaTime, velocity);
     InterpolatePosition(deltaTime, isUpToDate);
     const bool isMoving = HorizontalSpeed(velocity) > kMinSpeed;
-    UpdateHasMoved(isMoving);        // before PlaySound, which only plays footsteps if the player has moved
-    PlaySound(deltaTime, isMoving);  // footsteps
-    ClimbLadders(velocity);          // after the other animations, because climbing replaces them
+    const bool hasMoved = UpdateHasMoved(isMoving);
+    PlaySound(deltaTime, isMoving && hasMoved);  // footsteps
+    ClimbLadders(velocity);                      // after the other animations, because climbing replaces them
 }
 
 // Uses the position that SetGoalPos has put off, because it came right after the respawn.
@@ -166,12 +167,13 @@ void Game3rdPlayer::InterpolatePosition(float deltaTime, bool isUpToDate) {
     _wasUpdated = true;
 }
 
-// Finds out whether the player is far enough from where he last stood still. Smaller movements make no
+// Returns whether the player is far enough from where he last stood still. Smaller movements make no
 // footsteps.
-void Game3rdPlayer::UpdateHasMoved(bool isMoving) {
+bool Game3rdPlayer::UpdateHasMoved(bool isMoving) {
     constexpr float kMinDistance = 1;      // world units
     if (!isMoving) m_vOldPos = m_vCurPos;  // where the player last stood still
     m_bHasMoved = glm::distance(m_vCurPos, m_vOldPos) > kMinDistance;
+    return m_bHasMoved;
 }
 
 // Moves the character model by one frame towards the position that the server has sent, but not beyond it. In
@@ -200,7 +202,8 @@ void Game3rdPlayer::FadeNearCamera() {
         if (weapon) weapon->SetOpacity(opacity);
 }
 
-// From 0 for a teammate right in front of the camera to 1. Enemies and the dead are always opaque.
+// The opacity of the model: 0 for a teammate right in front of the camera, 1 for a teammate who is at least
+// kOpaqueDistance away. Enemies and the dead always have 1.
 float Game3rdPlayer::OpacityNearCamera() const {
     using Cameras = GameCameraManager;
     constexpr float kInvisibleDistance = 2.5f, kOpaqueDistance = 6;
@@ -295,9 +298,9 @@ void Game3rdPlayer::_ProcessVelocityY(const glm::vec3& vecDir) {
 }
 
 // Plays a footstep at regular intervals while the player runs on level ground.
-void Game3rdPlayer::PlaySound(float deltaTime, bool isMoving) {
+void Game3rdPlayer::PlaySound(float deltaTime, bool hasMoved) {
     const bool isDucking = PoseState == CharPoseState::Pose_Sit;
-    if (!isMoving || !m_bHasMoved || isDucking || !curWeaponInfo) return;
+    if (!hasMoved || isDucking || !curWeaponInfo) return;
     if (m_eVelState != CHARAC_Y_VELOCITY_ZERO) return;
     _curMoveSoundTime += deltaTime;
     if (_curMoveSoundTime < _MOVESOUNDGAP * (1 + curWeaponInfo->fMoveSpeedPenalty)) return;

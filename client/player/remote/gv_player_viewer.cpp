@@ -61,7 +61,7 @@ void GvPlayerViewer::RunWhenLoaded(std::function<void()> action) {
         gv_DownloadCallback.push_back(std::move(action));
 }
 
-// Gives the model back to the factory, which uses it again for others.
+// Gives the model back to the factory, which reuses it for other characters.
 void GvPlayerViewer::RemoveGvModel() {
     gv_DownloadCallback.clear();
     gv_AssistColMgr.ClearAssistCollider();

@@ -39,7 +39,8 @@ bool IsRaid() {
                        eModeSettingCategory::Category_AI;
 }
 
-// The limb that moves along when this one is hit, so that the joint between them bends.
+// The limb that moves along when this one is hit, so that the body bends. For the head, the upper arms, the
+// thighs and the pelvis, that is the chest.
 RagdollInfo ConnectedLimb(RagdollInfo limb) {
     switch (limb) {
         case kLeftForearm:

@@ -69,7 +69,8 @@ float BuffedReloadSpeed(const WEAPONINFO& weapon, Buffs buffs) {
     return (1 + addedPercent / 100) * weapon.ReloadRate;
 }
 
-// The milliseconds between two shots. In spite of its name, fShootPerMilliseconds is that time, too.
+// The milliseconds between two shots. In spite of its name, fShootPerMilliseconds also holds milliseconds per
+// shot.
 float BuffedShotInterval(const WEAPONINFO& weapon, Buffs buffs) {
     const float addedPercent = SumOfBuffs(ItemFuncType::AddFirerate_Percent, buffs);
     const float shotsPerMinute = weapon.fShootPerMin_Save;

@@ -30,7 +30,7 @@ public:
     static float GetBuffedWeaponValue(ItemFuncType type, const WEAPONINFO& weapon,
                                       std::initializer_list<const Passive*> passives);
 
-    // `value` is the item's id.
+    // Whether the local player can do this action now. `value` is the id of the item that the action uses up.
     static bool IsPossible(WeaponActionType type, int value);
     static bool DoWeaponAction(WeaponActionType type, int value, const std::function<void()>& done);
     static bool Func_Heal_Absolute(std::int64_t uid);

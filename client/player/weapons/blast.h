@@ -12,7 +12,8 @@ inline bool BlocksBlast(const engine::Hit& hit) {
     return material == "Metal" || material == "Stone" || material == "Wood";
 }
 
-// Damage falls with the distance. Less than one point is none.
+// Whether the explosion does any damage at this distance. Damage falls with the distance, and less than one
+// health point doesn't count.
 inline bool DealsBlastDamage(const WEAPONINFO& weapon, float distance) {
     return QivData::DamageRules::ExplosionDamage(weapon.fAmmoDamage, weapon.fRange, distance) >= 1;
 }

@@ -128,7 +128,7 @@ GameWeaponSlotMgr::Weapon GameWeaponSlotMgr::Replace(eEquipSlot slot, int weapon
     weapon->CurrentEquipedSlot = slot;
     weapon->SetAmmo(reserveAmmo, roundsInMagazine, magazineSize);
     OnSlotDataChange(slot);  // notifies the subscribers, like the HUD
-    return weapon;
+    return weapon;           // a weak reference: null if a subscriber has removed the weapon
 }
 
 void GameWeaponSlotMgr::Remove(eEquipSlot slot) {

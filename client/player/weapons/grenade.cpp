@@ -245,6 +245,7 @@ float Grenade::GetBlindSeconds(float squaredDistance, float range, bool isSeen) 
         {0.6f, 3.4f},           // beyond 77 %
         {0.4f, 5.1f},           // beyond 63 %
         {0.2f, 6.8f},           // beyond 45 %
+        // Nearer players are blinded for kLongestTime.
     };
     const float squaredRange = range * range;
     const auto* const found = std::ranges::find_if(

@@ -15,7 +15,8 @@ struct WEAPONINFO;
 
 class Grenade : public engine::Component {
 public:
-    // `throwerIndex` is the character index of the thrower, `force` what accelerates the grenade.
+    // `throwerIndex` is the character index of the thrower. `force` is the direction and the strength of the
+    // throw, which the physics engine turns into the start velocity.
     static void Throw(int throwerIndex, int weaponItemID, const glm::vec3& pos, const glm::vec3& force);
 
     void Create(int throwerIndex, int weaponItemID, const glm::vec3& pos, const glm::vec3& force,

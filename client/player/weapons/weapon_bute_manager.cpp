@@ -31,8 +31,8 @@ glm::vec3 ParseVector(const std::string& list) {
     return {numbers[0], numbers[1], numbers[2]};
 }
 
-// Fills one of the weapon's small tables, like that of its spread. Each of these columns of the weapon file
-// holds a list with the numbers of one row of the small table.
+// Fills a two-dimensional table of WEAPONINFO, for example that of the spread. Each of `columns` is a column
+// of the weapon file, whose text is a list with the numbers of one row.
 template <class Table>
 void ReadRows(const Row& row, std::initializer_list<Column> columns, Table& table) {
     std::size_t index = 0;
@@ -222,8 +222,8 @@ void ReadRateOfFire(const Row& row, WEAPONINFO& weapon) {
     weapon.dwDelayOneShootNum = delay[2];
 }
 
-// Reads how the cross-hair opens with each shot and closes again, by which it shows the spread. "RealSize" is
-// how far it is open. In spite of its name, the last number, "Min", is the widest that shots open it.
+// Reads how far each shot opens the cross-hair, and how fast the cross-hair closes again. The last number of
+// the column is called "Min", but is the widest opening that shots can cause.
 void ReadCrossHair(const Row& row, WEAPONINFO& weapon) {
     std::array<float, 5> crossHair{};
     JsonLoader::SetArrData(row.ChangeMovingRealSize, crossHair);
@@ -233,7 +233,8 @@ void ReadCrossHair(const Row& row, WEAPONINFO& weapon) {
     JsonLoader::SetArrData(row.CrossHairRatioPerRealSize, weapon.fCrossHairSizeRatioPerRealSize);
 }
 
-// The column holds five numbers that describe the flight of a grenade.
+// Reads the flight of a grenade from one column: speed, angle, gravity, air resistance, and the time until it
+// explodes.
 void ReadGrenade(const Row& row, WEAPONINFO& weapon) {
     std::array<float, 5> flight{};
     JsonLoader::SetArrData(row.ThrowVelAngleGravityAirResTime, flight);
@@ -267,7 +268,8 @@ void ReadWeaponType(const Row& row, WEAPONINFO& weapon) {
 }
 
 // Reads what the weapon does when the player fires ("LeftClick"), presses the second button ("RightClick"),
-// zooms or reloads. "Action" is for weapons that use up an item: what that does, and the item.
+// zooms or reloads. ActionType and ActionValue are for weapons that use up an item: what happens, and the
+// item's id.
 void ReadFireModes(const Row& row, WEAPONINFO& weapon) {
     JsonLoader::SetGunAttributeType(weapon.tGunAttributes, row.GunAttributeType_LeftClick,
                                     row.GunAttributeType_RightClick, row.GunAttributeType_Zoom,

@@ -10,9 +10,10 @@ class WeaponButeManager {
 public:
     static void Initialize();  // reads the weapon table, and forgets what was read before
 
-    static const WEAPONINFO* GetWeaponInfo(int itemID);                 // null if the item isn't a weapon
-    static const std::unordered_map<int, WEAPONINFO>& weaponInfoMap();  // by weapon id, not by item id
-    static void InitBuffs(int itemID);  // reads the buffs that the item gives to its weapon
+    static const WEAPONINFO* GetWeaponInfo(int itemID);  // null if the item isn't a weapon
+    // All weapons by weapon id. Items have ids of their own, so use GetWeaponInfo for an item id.
+    static const std::unordered_map<int, WEAPONINFO>& weaponInfoMap();
+    static void InitBuffs(int itemID);  // reads the buffs of this weapon item into its WEAPONINFO
 
     // Attributes are flags, see json_loader.h. The checks ask for any of those in `bits`. An item that isn't
     // a weapon counts as having all of them.

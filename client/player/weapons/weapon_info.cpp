@@ -14,7 +14,7 @@ const std::string& WEAPONINFO::SoundOf(eAnimationSoundEvent event) const {
 
 bool WEAPONINFO::HasScope() const { return CheckGunAttribute(eGunTypeZoom, GUN_ZOOM::eFullZoom); }
 
-// The flags that describe how a gun works. An unknown type has all flags set (-1).
+// The flags that describe how a gun works. `type` says which of its functions is meant.
 int WEAPONINFO::GetGunAttribute(GunAttributeType type) const {
     switch (type) {
         case eGunTypeLeftClick:  // how the gun fires
@@ -26,7 +26,7 @@ int WEAPONINFO::GetGunAttribute(GunAttributeType type) const {
         case eGunTypeReload:  // how it is reloaded
             return tGunAttributes.iReloadAttr;
     }
-    return -1;
+    return -1;  // only for numbers that GunAttributeType doesn't have
 }
 
 int WEAPONINFO::GetKnifeAttribute(KnifeAttributeType type) const {

@@ -97,7 +97,8 @@ struct WEAPONINFO {
     float fZoomInSpeedFOV = 0, fZoomOutSpeedFOV = 0, fZoomInFireAnimMultiplier = 0;
     std::array<float, 3> _zoomReactRate{};  // fraction of the recoil that is left at each step
     std::array<float, 3> _pvModelFov{};     // field of view for the arms at each step, in degrees
-    // Whether the arms raise the weapon to the eye before the view has zoomed. Other weapons zoom at once.
+    // Whether the arms visibly raise the weapon to the eye while the view zooms in. For other weapons the
+    // view zooms at once.
     bool isZoomAnimationAction = false;
 
     // ---- rate of fire ----
@@ -114,9 +115,9 @@ struct WEAPONINFO {
     // A row for each zoom step (see ZoomTableRow), a column for each CrossHairState::m_nCurDetailMoveIndex.
     static constexpr std::size_t kNormalView = 0;    // the row without zoom
     Grid<float, 3, 5> fMinPerturb{}, fMaxPerturb{};  // smallest and largest spread, per unit of distance
-    // The cross-hair is never less open than 1 minus this value (0 is closed, 1 fully open).
+    // How far the cross-hair can close: 0 keeps it fully open, 1 lets it close completely.
     Grid<float, 3, 5> fDetailPerturbShotRatio{};
-    // Recoil of one shot, and the limit that the recoil of many reaches, in radians.
+    // Recoil of a single shot, and the limit for the sum of the recoil of a burst, in radians.
     Grid<float, 3, 5> fDetailReactPitchShotRatio{}, fDetailReactYawShotRatio{};
     Grid<float, 3, 5> fFullReactPitch{}, fFullReactYaw{};
 
