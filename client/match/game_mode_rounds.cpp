@@ -106,7 +106,7 @@ UserEquipData EquipmentOf(const PlayerSnapshotInfo& player) {
     return equipment;
 }
 
-// The player's entry in the list of the room's users.
+// The player's entry in the list of the room's users, where Game3rdPlayer::Init() finds the experience.
 RoomUserInfo RoomUserOf(const PlayerSnapshotInfo& player) {
     const std::string& nickname = player.NN;
     const auto team = player.T;
@@ -117,7 +117,7 @@ RoomUserInfo RoomUserOf(const PlayerSnapshotInfo& player) {
     user.NN = nickname;
     user.TI = team;
     user.SI = seat;
-    user.ST = eRoom_Waiting;  // state in the room
+    user.ST = eRoom_Waiting;  // state in the waiting room, which has no meaning during a match
     user.TE = totalExperience;
     return user;
 }
@@ -296,8 +296,8 @@ void GameMode::OnRecevieSetRoundEnd() {
     Profile::sData().Clear();
 }
 
-// Plays the music of victory or defeat, as it is for the player whom the camera follows. A draw counts as a
-// victory.
+// Plays the music of victory if the team of the player whom the camera follows has won, otherwise that of
+// defeat. A draw counts as a victory.
 void GameMode::PlayRoundEndBGM(int winTeam) {
     const Player watched = Get3rdPlayer(Cameras::Instance().currentPlayer);
     if (!watched) return;
@@ -305,8 +305,9 @@ void GameMode::PlayRoundEndBGM(int winTeam) {
     Define::SoundMgr().PlayBgm(hasWon ? "roundwin" : "roundlose");
 }
 
-// Plays the music of victory or defeat at the end of the match. An observer hears the music of victory if the
-// watched player has left, which may be what ended the match.
+// Plays the music of victory or defeat at the end of the match, for the team of the player whom the camera
+// follows. If an observer's watched player has left, there is no team to go by, and the music of victory is
+// played.
 void GameMode::PlayGameEndBGM(int winTeam) {
     const int watchedIndex = Cameras::Instance().currentPlayer;
     const Player watched = Get3rdPlayer(watchedIndex);
@@ -360,8 +361,8 @@ Wait GameMode::WaitForRespawn(const Player& deadPlayer) const {
     });
 }
 
-// Shows the body of the player whom the camera followed. If nobody respawns, the camera then moves on to
-// another player.
+// Shows the body of the player whom the camera followed. If neither the local player nor the dead player has
+// respawned after that, ObserveAfterDeath() decides what the camera shows next.
 Coroutine GameMode::DieCamera(Player killer) {
     const Player deadPlayer = Get3rdPlayer(Cameras::Instance().currentPlayer);
     co_await WaitForRespawn(deadPlayer);
