@@ -223,7 +223,7 @@ void Game_Interwork::update_THROW_GRENADE(int weaponItemID, const glm::vec3& pos
     SendToGameServer(update);
 }
 
-// Tells the game server that a grenade of the local player has exploded close to somebody.
+// Tells the game server that a grenade of the local player has exploded close to a player.
 void Game_Interwork::update_HIT_GRENADE(int /*attackerIndex*/, const glm::vec3& explosion, int weaponItemID,
                                         int victimIndex) {
     UPDATE_HIT_GRENADE update;

@@ -150,7 +150,8 @@ GameMode::Player GameMode::Create3rdPlayer(const std::string& ukey, int playerIn
     return player;
 }
 
-// Adds a player of the match. Somebody who joins again, after a lost connection, replaces the earlier object.
+// Adds a player of the match. If the player has joined before, and lost the connection, the new object
+// replaces the earlier one.
 void GameMode::Add3rdPlayer(const std::string& ukey, Owned<Game3rdPlayer> player) {
     const auto replaced = std::exchange(_3rdPlayersByUkey[ukey], std::move(player));
     if (!replaced) return;

@@ -345,8 +345,8 @@ void GameMode::OnGameEndMessage(GameMode& mode, const SYNC_GAME_END& message) {
     MissionUI::GameEndSync(mode.gameModeIndex);
 }
 
-// The server has removed the local player from the match. While the match is loading, this means that it has
-// begun without this client, which then joins it like somebody who comes later.
+// The server has removed the local player from the match. If this client is still loading the match, the
+// match has begun without the local player, who then joins it like a late joiner.
 void GameMode::OnMsgSCForcedExitWorld(Hub&, const Push&) {
     const auto client = Define::QivClient();
     if (phase != Phase::Loading) return client->EndSession("", text_id::kAwayTooLong);
@@ -542,7 +542,7 @@ void GameMode::OnRecevieSetPlayerOut(int charIndex) {
 }
 
 // Removes a player who has left the match, and shows a message about it in the chat. If the local player has
-// watched that player in first person, the camera needs somebody else to follow.
+// watched that player in first person, the camera has to follow another player.
 void GameMode::RemovePlayer(const Player& player) {
     const int playerIndex = player->playerIndex;
     const std::string userKey = player->ukey;
@@ -950,9 +950,9 @@ void GameMode::OnRecevieSetDropItem(int charIndex, int dropSlot, const DropItem&
     DropItemElement::Create(drop);
 }
 
-// Empties the slot of a weapon that the local player has dropped. If that was to make room for another
-// weapon, the dropped weapon's uid is kept, because the player gets it back if the server refuses the other
-// one.
+// Empties the slot of a weapon that the local player has dropped. If the player has dropped it to make room
+// for a new weapon, its uid is kept, because the player gets the old weapon back if the server refuses the
+// new one.
 void GameMode::RemoveDroppedWeapon(eEquipSlot slot, int droppedItemUid) {
     const bool makesRoomForPickup = _pendingPickup && _pendingPickup->slot == slot;
     if (makesRoomForPickup) _pendingPickup->droppedItemUid = droppedItemUid;

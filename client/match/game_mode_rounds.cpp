@@ -68,8 +68,8 @@ bool RemoveUnfinishedModel(std::map<std::string, std::vector<int>>& modelsByUser
 }  // namespace
 
 // A character model is finished, or its player has left. After the last model, the server is told that
-// loading has ended, because the match begins when all clients have said so. If the last model belongs to
-// somebody who joins a running match, nothing is sent.
+// loading has ended, because the match begins when all clients have said so. If the last model belongs to a
+// player who joins a running match, nothing is sent.
 void GameMode::OnModelFinished(const std::string& userKey, int characterItemID) {
     const bool wasLastModel = RemoveUnfinishedModel(UnfinishedModels(), userKey, characterItemID);
     if (!wasLastModel) return;
@@ -171,8 +171,8 @@ void GameMode::SetLocalPlayerInfo(const PlayerSnapshotInfo& localPlayer) {
     OnRecevieSetEnterMyInfo(playerIndex, team, nickname);
 }
 
-// Lets somebody who has joined a running match watch it like a dead player, until the server spawns the
-// player.
+// The local player has joined a running match: lets the player watch it like a dead player until the first
+// spawn.
 void GameMode::WatchUntilFirstSpawn(int localPlayerIndex) {
     const Player noKiller;
     Cameras::Instance().SetPlayer(localPlayerIndex, Cameras::CameraState::DeadCam);
@@ -201,8 +201,8 @@ void GameMode::AddPlayersOfRunningMatch(const std::vector<PlayerSnapshotInfo>& p
 
 namespace {
 
-// Shows the HUD of a dead player, who watches the others, to somebody who has just joined a running match.
-// Observers have a HUD of their own.
+// Shows the HUD of a dead player, because the local player has just joined a running match and hasn't spawned
+// yet. Observers have a HUD of their own.
 void ShowHudOfDeadPlayer() {
     constexpr bool kIsCrossHairVisible = false;
     constexpr int kNoWeapon = 0;
@@ -373,8 +373,8 @@ Coroutine GameMode::DieCamera(Player killer) {
     ObserveAfterDeath(killer);
 }
 
-// By default, the camera stays at the player's own body. Only somebody who joined while the match waits for
-// opponents watches a teammate.
+// By default, the camera stays at the local player's own body. While the match waits for opponents, a player
+// whom nobody has killed, for example after joining late, watches a teammate.
 void GameMode::ObserveAfterDeath(const Player& killer) {
     if (!killer && phase == Phase::Waiting) ObserveTeammates();
 }
@@ -391,8 +391,8 @@ void GameMode::OnObservedPlayerLeft() {
     MatchEvents::Instance().nobodyToObserve();
 }
 
-// Watches a living teammate. If there is none, somebody who has just joined sees the map instead of the
-// loading screen, because there is no own body yet. Returns false if the camera stays where it is.
+// Watches a living teammate. If there is none and the local player has just joined, shows the map instead of
+// the loading screen, because the player has no body yet. Returns false if the camera stays where it is.
 bool GameMode::ObserveTeammates() {
     if (ObserveNextPlayer()) return true;
     const bool hasJustJoined = QivSceneManager::IsLoadingScreenShown();

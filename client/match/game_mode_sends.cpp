@@ -130,8 +130,9 @@ void GameMode::FinishPickup(int itemUid, bool isGranted) {
     InteractItemElement::AllowPickupAgain(itemUid);
 }
 
-// The server has refused a weapon. If the player has dropped another one to make room, requests that one
-// back. It goes into the player's hands unless the player has selected a different weapon in the meantime.
+// The server has refused a new weapon. If the local player has dropped the old weapon to make room, requests
+// the old weapon back. The player takes it in hand again, unless the player has switched weapons in the
+// meantime.
 void GameMode::RequestDroppedWeaponBack(const PendingPickup& pickup) {
     const auto localPlayer = _gamePlayer ? _gamePlayer->GetMy3rdPlayer() : nullptr;
     if (!localPlayer || pickup.droppedItemUid == 0) return;

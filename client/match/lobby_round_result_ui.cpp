@@ -175,7 +175,7 @@ void TDResultViewer::Setup() {
 }
 
 // Compares the best players of both teams. Returns 1 if `a` was better, -1 if `b` was, and 0 if they are
-// equal. Here, assists count before deaths; in SortByUserRank(), it is the other way round.
+// equal. Here, assists count before deaths; in SortByUserRank(), deaths count before assists.
 int TDResultViewer::FindAcePlayer(const UserGameResult& a, const UserGameResult& b) {
     const auto sortKey = [](const UserGameResult& user) {
         const int kills = user.K, deaths = user.D, assists = user.A;
@@ -332,8 +332,8 @@ void AiRaidResultViewer::ShowOutcome(bool hasWon) {
     if (hasWon) _gameResultText->colour = kVictoryColour;
 }
 
-// After a victory, shows the local player's rank among the players; after a defeat, how far they got.
-// Somebody who has won alone sees neither.
+// After a victory, shows the local player's rank among the players; after a defeat, the stage that they have
+// reached. A player who has won alone sees neither.
 void AiRaidResultViewer::ShowRankOrStage(const Users& sortedUsers, bool hasWon) {
     if (!_gradeText) return;
     UILabelEx& rankOrStageText = *_gradeText;
