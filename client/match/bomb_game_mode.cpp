@@ -129,7 +129,8 @@ void BombGameMode::OnRecevieSetPlayerIn(const std::string& userKey, int playerIn
 
 // The handlers of messages about the bomb.
 struct BombGameMode::BombPushHandlers {
-    // Keeps the bomb's state for ApplySnapshot(), because it arrives before the snapshot of the match.
+    // The local player joins a running match. The server sends the bomb's state first and the other data of
+    // the match after that, so the bomb's state is kept until ApplySnapshot().
     static void OnBombStateReceived(BombGameMode& mode, const SYNC_BLASTING_MODE_STATE_INFO& message) {
         mode._bombState = std::make_unique<BombState>(message);
     }
@@ -173,8 +174,7 @@ struct BombGameMode::BombPushHandlers {
     }
 };
 
-// Subscribes to the messages of all modes, and to those about the bomb. When the local player joins late, the
-// bomb's state arrives before the snapshot of the match, so it is kept until ApplySnapshot().
+// Subscribes to the messages of all modes, and to those about the bomb.
 void BombGameMode::RegisterPacketMessages() {
     GameMode::RegisterPacketMessages();
     SubscribeToCarryingPushes();
@@ -353,8 +353,8 @@ void BombGameMode::OnRoundEndMessage(BombGameMode& mode, const SYNC_ROUND_END& m
     mode.OnRoundEnd(message.winTeam, hasBombExploded, nextAttackTeam);
 }
 
-// Removes the bomb at the end of a round, and lets the teams change sides if `nextAttackTeam` is another
-// team.
+// Removes the bomb at the end of a round. Attackers and defenders swap their roles if `nextAttackTeam` isn't
+// the team that has attacked in this round.
 void BombGameMode::OnRoundEnd(int winTeam, bool hasBombExploded, int nextAttackTeam) {
     if (hasBombExploded && Bomb()) ShowExplosion();
     StopBombActions();
@@ -381,8 +381,8 @@ void BombGameMode::ShowExplosion() const {
     Define::SoundMgr().PlaySound("sound_c4_explosion", {}, false);
 }
 
-// Stops the local player's planting or defusing, because its progress bar must not finish it in the next
-// round.
+// Cancels the local player's planting or defusing at the end of a round. Otherwise the progress bar would go
+// on, and the bomb would be planted or defused in the next round.
 void BombGameMode::StopBombActions() {
     const auto player = LocalBombPlayer();
     if (!player) return;
@@ -391,14 +391,14 @@ void BombGameMode::StopBombActions() {
     if (wasPlanting) player->ChangePreWeapon();
 }
 
-// Sets whether the local player plants or defuses the bomb.
+// Sets the local player's role: attackers plant the bomb, defenders defuse it, and observers do neither.
 void BombGameMode::UpdateRole() {
     using enum BombGamePlayer::BombRule;
     const auto player = LocalBombPlayer();
     if (!player) return;
     auto& role = player->PlayerRule;
     if (player->team == Game3rdPlayer::OBSERVER_TEAM)
-        role = Max;  // observers neither attack nor defend
+        role = Max;  // observer
     else
         role = player->team == currentAttackTeam ? Attack : Defense;
 }
@@ -441,8 +441,8 @@ void BombGameMode::ObserveAfterDeath(const Player&) {
     MatchEvents::Instance().nobodyToObserve();
 }
 
-// Shows the match to a player who joins while it is running, with the bomb. The server has sent the bomb's
-// state before the snapshot, but only during a round, because there is no bomb between rounds.
+// Shows the running match that the local player has just joined, with the bomb. The server has sent the
+// bomb's state before, but only during a round, because there is no bomb between rounds.
 void BombGameMode::ApplySnapshot(const GameSnapshotInfo& snapshot) {
     const bool isSecondTeamAttacking = snapshot.TS;
     currentAttackTeam = isSecondTeamAttacking ? 1 : 0;
@@ -460,13 +460,11 @@ void BombGameMode::ApplyBombState(const BombState& bomb) {
     const bool isDiscovered = bomb.FO;
     const auto secondsLeft = static_cast<float>(bomb.RBT);  // until the explosion
     const glm::vec3 position(bomb.PX, bomb.PY, bomb.PZ);
-    const bool isPlanted = bombSite >= kBombSiteA && bombSite <= kBombSiteC;
-    if (isPlanted) {
-        ShowPlantedBomb(position, secondsLeft, static_cast<eBombSite>(bombSite));
-        SetBombDiscovered(isDiscovered);
-    } else if (bombSite == kNoBombSite) {
-        ShowCarriedOrDroppedBomb(carrierIndex, position);
-    }
+    if (bombSite == kNoBombSite) return ShowCarriedOrDroppedBomb(carrierIndex, position);
+    const bool isSiteKnown = bombSite >= kBombSiteA && bombSite <= kBombSiteC;
+    if (!isSiteKnown) return;  // the message is faulty, so no bomb is shown
+    ShowPlantedBomb(position, secondsLeft, static_cast<eBombSite>(bombSite));
+    SetBombDiscovered(isDiscovered);
 }
 
 void BombGameMode::ShowCarriedOrDroppedBomb(int carrierIndex, const glm::vec3& position) {

@@ -54,7 +54,7 @@ public:
 
     engine::Ref<BombGamePlayer> LocalBombPlayer() const;
     int CurrentBombSite() const override { return _curBombSite; }
-    void GetC4();  // asks the server for the bomb on the ground, which the player stands on
+    void GetC4();  // asks the server for the dropped bomb that the local player has touched
     bool DroppedC4ActiveSelf() const { return dropedC4 && dropedC4->IsOn(); }
     engine::Ref<engine::SceneObject> GetDroppedC4Transform() const;
 
@@ -99,6 +99,7 @@ private:
     engine::Ref<SoundObject> _c4PlacedBGM;  // music while the bomb is planted
     double _explosionTime = 0;              // when the bomb explodes, in seconds on the real-time clock
 
-    // The bomb's state when the local player joins a running match, kept until the match's snapshot arrives.
+    // The bomb's state when the local player joins a running match, kept for ApplySnapshot(). The server
+    // sends the other data of the match after it.
     std::unique_ptr<BombState> _bombState;
 };

@@ -154,7 +154,7 @@ Coroutine C4Script::EnablePickupAfterThrow() {
 }
 
 // Whether the bomb lies near the local player who has thrown it, for example because it bounced off a wall.
-// The player would pick it up at once.
+// If the bomb could be picked up now, the thrower would get it back at once.
 bool C4Script::IsThrowerNearby() const {
     constexpr float kMinDistance = 5;
     const auto* mode = BombGameMode::Current();
@@ -235,8 +235,8 @@ void C4Direction::OnTriggerExit(Collider& other) {
     const auto player = FindLocalPlayer(other);
     if (!player) return;
     player->SetCanInterectC4(false);
-    // `true` although the player is leaving, because the message about the cancelled planting names this
-    // site.
+    // Stores this site once more although the player is leaving it: SetToCancleState() sends a message that
+    // names the site where planting or defusing was cancelled.
     player->SetPlayerInBombsite(true, BombSite);
     player->SetToCancleState();  // stops planting or defusing
     MatchEvents::Instance().promptHidden();

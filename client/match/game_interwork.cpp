@@ -23,7 +23,8 @@ namespace {
 
 constexpr bool kBlocksInput = true;  // the player can do nothing else until the answer arrives
 
-// Finds an item that req_use_supply_item() has named by its index or by its uid. An index is tried first.
+// Finds the item of an answer to req_use_supply_item(). The number is the index of a fixed item, like revival
+// coins, or the uid of any other item.
 ItemManager::Item FindItemByIndexOrUid(int indexOrUid) {
     const auto& items = ItemManager::Instance();
     const auto fixedItem = items.GetFixedItemBaseByIdx(indexOrUid);
@@ -95,8 +96,9 @@ InGamePos MakeInGamePos(const glm::vec3& position, const glm::vec3& velocity, co
 
 // ---- entering and leaving the match ----
 
-// Asks the game server to let the local player into the match of a room. If the player isn't in a room, the
-// room number isn't positive. Then nothing is sent, and no handler is called.
+// Asks the game server to let the local player into the match of a room. If the player isn't in a room, which
+// means that `roomNumber` isn't positive, there is no match to join. Then nothing is sent, and no handler is
+// called.
 void Game_Interwork::request_Login(const std::string& nickname, int mapIndex, eModeIndex mode, int team,
                                    int roomNumber, int characterID, engine::Handler<> onSuccess,
                                    engine::Handler<> onRefused) {
@@ -105,7 +107,7 @@ void Game_Interwork::request_Login(const std::string& nickname, int mapIndex, eM
     handlers.onLoginRefused = std::move(onRefused);
     const bool isInRoom = ToInt16(roomNumber) > 0;
     if (!isInRoom) return;
-    REQ_LOGIN joinRequest;  // enters a match; the account is logged in before
+    REQ_LOGIN joinRequest;  // joins a match; the account is logged in before
     joinRequest.nickName = nickname;
     joinRequest.mapIndex = ToInt16(mapIndex);
     joinRequest.MT = mode;  // game mode
@@ -221,7 +223,7 @@ void Game_Interwork::update_THROW_GRENADE(int weaponItemID, const glm::vec3& pos
     SendToGameServer(update);
 }
 
-// Tells the game server that a grenade of the local player has exploded close to somebody.
+// Tells the game server that a grenade of the local player has exploded close to a player.
 void Game_Interwork::update_HIT_GRENADE(int /*attackerIndex*/, const glm::vec3& explosion, int weaponItemID,
                                         int victimIndex) {
     UPDATE_HIT_GRENADE update;
@@ -401,8 +403,8 @@ void SendBombSite(int bombSite) {
     SendToGameServer(update);
 }
 
-// Sends a message about something that the local player has done at a bomb site, with the position of the
-// bomb. Another such message reports that the local player has seen the planted bomb.
+// Sends a message with a bomb site and the position of the bomb: the local player has begun to plant the
+// bomb, has planted it, or has seen the planted bomb. The type of the message, `Update`, says which.
 template <class Update>
 void SendBombSiteAndPosition(int bombSite, const glm::vec3& position, const glm::vec3& rotation) {
     Update update;

@@ -27,7 +27,8 @@ public:
     static void request_Login(const std::string& nickname, int mapIndex, eModeIndex mode, int team,
                               int roomNumber, int characterID, engine::Handler<> onSuccess,
                               engine::Handler<> onRefused = {});
-    // This client has loaded a running match. The answer is the JSON of ANS_INTRUSION_LOADING_END.
+    // Tells the server that this client has loaded a match that was already running. The handler gets the
+    // server's answer with the state of the match, the JSON of ANS_INTRUSION_LOADING_END.
     static void REQ_INTRUSION_LOADING_END(engine::Handler<const std::string&> answer);
     static void update_ENTER_WORLD();
     static void update_EXIT_WORLD();

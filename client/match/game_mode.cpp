@@ -78,7 +78,8 @@ GameMode::PlayerData& GameMode::SetPlayerEquipData(const UserEquipData& user) {
 }
 
 // Stores a user's character, weapons and costumes. The server sends one list of item ids: first the weapons,
-// in the order of their slots, then the costumes, whose slot is in the costume table.
+// in the order of their slots, then the costumes, whose slot is in the costume table. If the list is shorter
+// than the number of weapon slots, the last slots keep their weapons.
 GameMode::PlayerData& GameMode::StoreEquipment(const std::string& userKey, int characterItemID,
                                                const std::vector<int>& itemIds) {
     PlayerData& equipment = playerDatas()[userKey];
@@ -86,7 +87,8 @@ GameMode::PlayerData& GameMode::StoreEquipment(const std::string& userKey, int c
     auto& costumeIdBySlot = equipment._armors;
     equipment._characterID = characterItemID;
     costumeIdBySlot.clear();
-    const std::size_t weaponCount = std::min<std::size_t>(itemIds.size(), ItemManager::MaxWeaponSlot);
+    constexpr std::size_t kWeaponSlotCount = ItemManager::MaxWeaponSlot;
+    const std::size_t weaponCount = std::min(itemIds.size(), kWeaponSlotCount);
     for (std::size_t slot = 0; slot < weaponCount; ++slot)
         weaponIdBySlot[slot] = std::max(itemIds[slot], 0);  // the server can send -1 for an empty slot
     for (std::size_t i = weaponCount; i < itemIds.size(); ++i)
@@ -117,7 +119,8 @@ GameMode::PlayerData& GameMode::UpdateModeItem(const UserEquipData& user) {
     const auto& rules = GameRoom::currentRoomInfo().RO;
     const bool allowsOneWeaponClass = rules.SPW;
     const int allowedWeaponClass = rules.SPWT;
-    if (allowsOneWeaponClass) CalcItem(allowedWeaponClass, data._weaponIDs);  // empties the slots of others
+    // Empties the slots with weapons of other classes.
+    if (allowsOneWeaponClass) CalcItem(allowedWeaponClass, data._weaponIDs);
     data._weaponIDs[static_cast<std::size_t>(eEquipSlot::MODEITEMSLOT1)] = 0;
     return data;
 }
@@ -147,7 +150,8 @@ GameMode::Player GameMode::Create3rdPlayer(const std::string& ukey, int playerIn
     return player;
 }
 
-// Adds a player of the match. Somebody who joins again, after a lost connection, replaces the earlier object.
+// Adds a player of the match. If the player has joined before, and lost the connection, the new object
+// replaces the earlier one.
 void GameMode::Add3rdPlayer(const std::string& ukey, Owned<Game3rdPlayer> player) {
     const auto replaced = std::exchange(_3rdPlayersByUkey[ukey], std::move(player));
     if (!replaced) return;
@@ -290,6 +294,7 @@ void GameMode::Initialize() {
     Application::Instance().runsInBackground = true;
     const int mapIndex = Define::QivClient()->QivSceneManager().curMapIndex;
     const auto* mapTable = GameData::getMapInfoTable();
+    // QivSceneManager::LoadMap() has refused unknown maps, so this is only a safeguard.
     const bool isMapKnown = mapTable && mapTable->GetItem(mapIndex);
     if (!isMapKnown)
         return QivLog::LogError("GameMode.Initialize MapTable Error Index - " + std::to_string(mapIndex));
@@ -328,7 +333,7 @@ void GameMode::EnterWorld() {
     UpdateUserRank();
 }
 
-// Prepares the HUD for a new match, and hides the elements that a match begins without.
+// Prepares the HUD for a new match, and hides the elements that aren't needed yet: those with isHideOnStart.
 void GameMode::ResetHud() {
     constexpr bool kIsLoadingScreenGone = false;
     if (!_gameHud) return;

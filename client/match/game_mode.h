@@ -244,7 +244,8 @@ public:
     bool ObserveNextPlayer();
     bool ObserveNextPlayer(int index);
     bool GetNextObserverPlayer(int& next) const;  // character index of the next player to watch
-    // The living player with the next higher index, after the highest the lowest; null if there is no other.
+    // The living player with the next higher character index. After the highest index, the search goes on
+    // with the lowest. Null if nobody else lives.
     Player GetSurvivalNext3rdPlayer(int index) const;
     Player GetSurvivalNext3rdPlayer(int team, int index) const;
 
@@ -277,13 +278,16 @@ protected:
     // An item that the local player has asked for, until the server has answered.
     struct PendingPickup {
         int uid = 0;
-        int points = 0;        // price of the item
-        bool isWeapon = true;  // false: a consumable of a raid, which the server grants with a push
+        int points = 0;  // price of the item in a raid, otherwise 0
+
+        // False for a consumable of a raid. The server doesn't answer the request for it, but sends a message
+        // of its own when the player gets the consumable.
+        bool isWeapon = true;
 
         // The weapon that the player dropped to make room. It is requested back if the new one was refused.
         eEquipSlot slot = eEquipSlot::None;
         int droppedItemUid = 0;
-        int selectionCount = 0;  // GameWeaponSlotMgr::weaponSwitchCount at the time of the request
+        int weaponSwitchCount = 0;  // GameWeaponSlotMgr::weaponSwitchCount at the time of the request
     };
 
     // Handles a message of the server until the match is left. Some messages still arrive while the next
@@ -344,7 +348,8 @@ protected:
     void ApplyStats(Game3rdPlayer& player, const QivServerCommon::GameProtocol::PlayerSnapshotInfo& snapshot);
     void AddPlayersOfRunningMatch(
         const std::vector<QivServerCommon::GameProtocol::PlayerSnapshotInfo>& players);
-    // Brings a match that is already running to its present state.
+    // Shows the state of the running match that the local player has just joined: the phase, the scores, the
+    // items on the ground and the map's objects.
     virtual void ApplySnapshot(const QivServerCommon::GameProtocol::GameSnapshotInfo& snapshot);
     // Shows the map's breakable and usable objects in their present state.
     static void ApplyMapSnapshot(const QivServerCommon::GameProtocol::GameSnapshotInfo& snapshot);
@@ -359,7 +364,7 @@ protected:
 
     bool IsLocalPlayer(int charIndex) const;
     bool IsNewPlayer(const Game3rdPlayer& player, const std::string& userKey, int playerIndex) const;
-    void InitialisePlayer(const Player& player);
+    void AddToMatch(const Player& player);
     static void RestoreHealth(Game3rdPlayer& player);
     void SetUpLocalPlayer(const Player& player);
     void RespawnPlayer(const Player& player, const glm::vec3& position);
@@ -377,10 +382,10 @@ protected:
     struct GrantedWeapon {
         int uid = 0, itemID = 0, slot = 0;
         int reserveAmmo = 0, ammo = 0, magazineSize = 0;
-        bool wantedInHand = false;  // the player wanted to hold the weapon when sending the request
+        bool takeInHand = false;  // whether the player wanted to hold the weapon when asking for it
     };
     void ReceiveWeapon(const GameWeaponSlotMgr& slots, const GrantedWeapon& weapon, int resultCode,
-                       int selectionCountAtRequest);
+                       int switchCountAtRequest);
     void FinishPickup(int itemUid, bool isGranted);  // the server has granted or refused the item
     void RequestPickup(const engine::Ref<GameWeaponSlotMgr>& slots, int itemUid, eEquipSlot slot,
                        bool takeInHand, int points);

@@ -14,7 +14,8 @@ GameModeAdapter::~GameModeAdapter() = default;
 
 namespace {
 
-// Creates the object with the rules of a game mode. Returns null for modes that have no match.
+// Creates the object with the rules of a game mode. Team deathmatch has no class of its own, because its
+// rules are those of the base class, GameMode. Returns null for modes that have no match.
 engine::Owned<GameMode> NewGameMode(eModeIndex modeType) {
     using Mode = engine::Owned<GameMode>;
     switch (modeType) {
@@ -63,8 +64,8 @@ void GameModeAdapter::Clear() {
 void GameModeAdapter::OnEnterWorld() {
     if (_gameMode) _gameMode->EnterWorld();
 }
-// Ends the match once. ExitWorld() is called through a Handler, which catches exceptions, because the player
-// must be able to leave even if something fails there.
+// Ends the match; further calls do nothing. ExitWorld() is called through a Handler, which catches
+// exceptions, because the player must be able to leave even if something fails there.
 void GameModeAdapter::OnExitWorld() {
     if (!_gameMode || _hasExited) return;
     _hasExited = true;

@@ -53,7 +53,7 @@ void ApplyRewards(const ANS_TRAINING_GAME_END& answer) {
     if (hasReachedNewLevel) RewardManager::Instance().LevelUpRewardExist();  // the lobby shows the reward
 }
 
-// In a training match, bots and the local player have the same class.
+// Casts a player of a training match. There, bots and the local player are all AIBotGame3rdPlayer objects.
 AIBotLocalServer::Player ToTrainingPlayer(const GameMode::Player& player) {
     return dynamic_cast<AIBotGame3rdPlayer*>(player.Get());
 }
@@ -198,7 +198,8 @@ void GameMode_AI_TD::AddToListsOfEnemies(const AIBotLocalServer::Player& newPlay
 
 namespace {
 
-// The message by which a game server announces a round, with the goals that are set in the room.
+// The message by which a game server announces a round. It contains options of the room: how many kills win a
+// round, how long a round lasts, and how many rounds win the match.
 SYNC_ROUND_START_READY MakeRoundStartMessage() {
     const auto& rules = GameRoom::currentRoomInfo().RO;
     const int killsToWin = rules.GK, roundSeconds = rules.GT;
@@ -362,15 +363,15 @@ UserGameResult ResultOf(const Game3rdPlayer& player) {
     return result;
 }
 
-// Adds experience and gold to the local player's result. Without an answer of the server, the totals are
-// those from before the match.
+// Adds experience and gold to the local player's result. If the server hasn't granted any, the totals are
+// those from before the match, and the gained amounts in `answer` are 0.
 void AddRewards(UserGameResult& result, const ANS_TRAINING_GAME_END& answer) {
     const int resultCode = answer.RS;
-    const bool hasAnswer = resultCode == 0;
+    const bool areRewardsGranted = resultCode == 0;
     const int goldBefore =
         ItemManager::Instance().GetFixedItemCountByIdx(static_cast<int>(eFixedItem::Point1));
-    const auto totalExperience = hasAnswer ? answer.TotalExp : MyInfo::Instance().CurExp;
-    const auto totalGold = hasAnswer ? answer.TotalGold : goldBefore;
+    const auto totalExperience = areRewardsGranted ? answer.TotalExp : MyInfo::Instance().CurExp;
+    const auto totalGold = areRewardsGranted ? answer.TotalGold : goldBefore;
     const bool hasReachedNewLevel = answer.ISLVUP;
     result.TE = totalExperience;
     result.TG = totalGold;

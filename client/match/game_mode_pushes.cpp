@@ -345,8 +345,8 @@ void GameMode::OnGameEndMessage(GameMode& mode, const SYNC_GAME_END& message) {
     MissionUI::GameEndSync(mode.gameModeIndex);
 }
 
-// The server has removed the local player from the match. While the match is loading, this means that it has
-// begun without this client, which then joins it like somebody who comes later.
+// The server has removed the local player from the match. If this client is still loading the match, the
+// match has begun without the local player, who then joins it like a late joiner.
 void GameMode::OnMsgSCForcedExitWorld(Hub&, const Push&) {
     const auto client = Define::QivClient();
     if (phase != Phase::Loading) return client->EndSession("", text_id::kAwayTooLong);
@@ -369,8 +369,8 @@ void GameMode::OnRecevieSetEnterMyInfo(int charIndex, int team, const std::strin
 
 namespace {
 
-// The snapshot of a player who joins at the start of the match. All players are dead until the first round
-// begins.
+// Makes a PlayerSnapshotInfo for a player who joins at the start of the match. All players are dead until the
+// first round begins.
 PlayerSnapshotInfo SnapshotOfNewPlayer(const SYNC_PLAYER_IN& message, int characterItemID) {
     PlayerSnapshotInfo player;
     player.UKey = message.UKey;     // user key
@@ -394,16 +394,17 @@ void DownloadWeapons(const GameMode::WeaponList& weapons) {
 
 }  // namespace
 
-// A player joins at the start of the match. Players who join later come with a snapshot, so this message is
-// turned into one, too, and all players are added in the same way.
+// A player joins at the start of the match. The server announces late joiners with a PlayerSnapshotInfo,
+// which has their score, health, weapon and position. This message is converted to one, so that
+// AddPlayerFromSnapshot() can add all players.
 void GameMode::OnMsgSCPlayerIn(Hub&, const Push& push) {
     const auto message = QivSignalR::ReadPush<SYNC_PLAYER_IN>(push);
     const int characterItemID = playerDatas()[message.UKey]._characterID;
     AddPlayerFromSnapshot(SnapshotOfNewPlayer(message, characterItemID));
 }
 
-// Adds a player who joins the match, and shows the player's present state. A snapshot of somebody who is in
-// the match already only renews the weapons.
+// Adds a player who joins the match, with the score, health, weapon and position in `snapshot`. Somebody who
+// is in the match already only gets the snapshot's weapons.
 void GameMode::AddPlayerFromSnapshot(const PlayerSnapshotInfo& snapshot) {
     const int playerIndex = snapshot.CI, team = snapshot.T;
     const bool wasAdded = AddPlayerOrRenewWeapons(snapshot);
@@ -474,21 +475,21 @@ constexpr const GameMode::WeaponList* kKeepWeapons = nullptr;  // Game3rdPlayer:
 
 }  // namespace
 
-// Adds a player to the match. CreatePlayerObject() has created the player's object before, when the server
-// announced the player. Somebody who is in the match already only gets new weapons.
+// Adds a player to the match. CreatePlayerObject() has created an empty object for the player before, when
+// the server announced the user key. Somebody who is in the match already only gets new weapons.
 void GameMode::OnRecevieSetPlayerIn(const std::string& userKey, int playerIndex, int characterItemID,
                                     int team, const std::string& nickname, int respawnMilliseconds,
                                     const WeaponList& weapons) {
     const Player player = Get3rdPlayer(userKey);
-    if (!player)  // the user key isn't logged
+    if (!player)  // "***" stands for the user key, which isn't logged because it identifies an account
         return QivLog::LogError(
             Format("GameMode.OnRecevieSetPlayerIn() _3rdPlayer is null. UKey:{0} Nick:{1}", "***", nickname));
     ReplaceWeapons(*player->weaponSlotMgr, weapons);
     if (!IsNewPlayer(*player, userKey, playerIndex)) return;
-    player->Init(userKey, playerIndex, team, characterItemID, nickname,
-                 kKeepWeapons);  // ReplaceWeapons() has set them
+    // Stores the player's data in the object. The weapons are kept, because ReplaceWeapons() has set them.
+    player->Init(userKey, playerIndex, team, characterItemID, nickname, kKeepWeapons);
     player->respawnTime = static_cast<float>(respawnMilliseconds);
-    InitialisePlayer(player);
+    AddToMatch(player);
 }
 
 // Whether a player isn't in the match yet. The server can announce the local player again, but if it
@@ -504,9 +505,9 @@ bool GameMode::IsNewPlayer(const Game3rdPlayer& player, const std::string& userK
     return !isIndexInUse;
 }
 
-// Completes a player who has joined and whose name and team are known: creates the character model, and shows
-// it with the first weapon.
-void GameMode::InitialisePlayer(const Player& player) {
+// Lets a player whose name and team are known appear in the match: creates the character model, and shows it
+// with the first weapon.
+void GameMode::AddToMatch(const Player& player) {
     const int playerIndex = player->playerIndex;
     CreateThirdPersonModel(*player);
     SetTeam(*player);                        // updates the enemy marker
@@ -541,7 +542,7 @@ void GameMode::OnRecevieSetPlayerOut(int charIndex) {
 }
 
 // Removes a player who has left the match, and shows a message about it in the chat. If the local player has
-// watched that player in first person, the camera needs somebody else to follow.
+// watched that player in first person, the camera has to follow another player.
 void GameMode::RemovePlayer(const Player& player) {
     const int playerIndex = player->playerIndex;
     const std::string userKey = player->ukey;
@@ -597,7 +598,8 @@ glm::vec3 GameMode::GetLookPosOnSpawn(int team, int /*index*/) const {
 
 namespace {
 
-// The directions around a spawn point. Direction 0 leads to the fight, negative numbers are to its left.
+// The directions around a spawn point. Direction 0 leads to the point that GetLookPosOnSpawn() returns, which
+// is called the fight here. Negative directions are to the left of it.
 constexpr int kDirectionCount = 24;
 constexpr int kDegreesPerDirection = 360 / kDirectionCount;
 using DistanceByDirection = std::array<float, kDirectionCount>;
@@ -931,7 +933,8 @@ void GameMode::OnRecevieSetWeaponInfo(int charIndex, int weaponItemID, int slot,
     const Player player = Get3rdPlayer(charIndex);
     if (!player || player->team == Game3rdPlayer::OBSERVER_TEAM) return;
     if (weaponItemID == 0 || slot < 0) return;
-    // The weapon can be new in this match, for example after a lost connection.
+    // This client may not have downloaded the weapon yet, for example because it missed a message about the
+    // weapon while the connection was lost.
     IngameLoader::Instance().DownloadDuringMatch(weaponItemID);
     if (equip && !IsLocalPlayer(charIndex)) player->ChangeWeapon(weaponItemID);
 }
@@ -943,13 +946,13 @@ void GameMode::OnRecevieSetDropItem(int charIndex, int dropSlot, const DropItem&
     if (isLocalPlayer)
         RemoveDroppedWeapon(static_cast<eEquipSlot>(dropSlot), drop.GUID);
     else if (player)
-        player->RemoveWeapon();  // from the model's hand; the server's message also names the next weapon
+        player->RemoveWeapon();  // from the model's hand; OnRecevieSetWeaponInfo() puts the next one there
     DropItemElement::Create(drop);
 }
 
-// Empties the slot of a weapon that the local player has dropped. If that was to make room for another
-// weapon, the dropped weapon's uid is kept, because the player gets it back if the server refuses the other
-// one.
+// Empties the slot of a weapon that the local player has dropped. If the player has dropped it to make room
+// for a new weapon, its uid is kept, because the player gets the old weapon back if the server refuses the
+// new one.
 void GameMode::RemoveDroppedWeapon(eEquipSlot slot, int droppedItemUid) {
     const bool makesRoomForPickup = _pendingPickup && _pendingPickup->slot == slot;
     if (makesRoomForPickup) _pendingPickup->droppedItemUid = droppedItemUid;

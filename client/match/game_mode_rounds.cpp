@@ -68,8 +68,8 @@ bool RemoveUnfinishedModel(std::map<std::string, std::vector<int>>& modelsByUser
 }  // namespace
 
 // A character model is finished, or its player has left. After the last model, the server is told that
-// loading has ended, because the match begins when all clients have said so. If the last model belongs to
-// somebody who joins a running match, nothing is sent.
+// loading has ended, because the match begins when all clients have said so. If the last model belongs to a
+// player who joins a running match, nothing is sent.
 void GameMode::OnModelFinished(const std::string& userKey, int characterItemID) {
     const bool wasLastModel = RemoveUnfinishedModel(UnfinishedModels(), userKey, characterItemID);
     if (!wasLastModel) return;
@@ -106,7 +106,7 @@ UserEquipData EquipmentOf(const PlayerSnapshotInfo& player) {
     return equipment;
 }
 
-// The player's entry in the list of the room's users.
+// The player's entry in the list of the room's users, where Game3rdPlayer::Init() finds the experience.
 RoomUserInfo RoomUserOf(const PlayerSnapshotInfo& player) {
     const std::string& nickname = player.NN;
     const auto team = player.T;
@@ -117,7 +117,7 @@ RoomUserInfo RoomUserOf(const PlayerSnapshotInfo& player) {
     user.NN = nickname;
     user.TI = team;
     user.SI = seat;
-    user.ST = eRoom_Waiting;  // state in the room
+    user.ST = eRoom_Waiting;  // state in the waiting room, which has no meaning during a match
     user.TE = totalExperience;
     return user;
 }
@@ -171,8 +171,8 @@ void GameMode::SetLocalPlayerInfo(const PlayerSnapshotInfo& localPlayer) {
     OnRecevieSetEnterMyInfo(playerIndex, team, nickname);
 }
 
-// Lets somebody who has joined a running match watch it like a dead player, until the server spawns the
-// player.
+// The local player has joined a running match: lets the player watch it like a dead player until the first
+// spawn.
 void GameMode::WatchUntilFirstSpawn(int localPlayerIndex) {
     const Player noKiller;
     Cameras::Instance().SetPlayer(localPlayerIndex, Cameras::CameraState::DeadCam);
@@ -201,8 +201,8 @@ void GameMode::AddPlayersOfRunningMatch(const std::vector<PlayerSnapshotInfo>& p
 
 namespace {
 
-// Shows the HUD of a dead player, who watches the others, to somebody who has just joined a running match.
-// Observers have a HUD of their own.
+// Shows the HUD of a dead player, because the local player has just joined a running match and hasn't spawned
+// yet. Observers have a HUD of their own.
 void ShowHudOfDeadPlayer() {
     constexpr bool kIsCrossHairVisible = false;
     constexpr int kNoWeapon = 0;
@@ -296,8 +296,8 @@ void GameMode::OnRecevieSetRoundEnd() {
     Profile::sData().Clear();
 }
 
-// Plays the music of victory or defeat, as it is for the player whom the camera follows. A draw counts as a
-// victory.
+// Plays the music of victory if the team of the player whom the camera follows has won, otherwise that of
+// defeat. A draw counts as a victory.
 void GameMode::PlayRoundEndBGM(int winTeam) {
     const Player watched = Get3rdPlayer(Cameras::Instance().currentPlayer);
     if (!watched) return;
@@ -305,8 +305,9 @@ void GameMode::PlayRoundEndBGM(int winTeam) {
     Define::SoundMgr().PlayBgm(hasWon ? "roundwin" : "roundlose");
 }
 
-// Plays the music of victory or defeat at the end of the match. An observer hears the music of victory if the
-// watched player has left, which may be what ended the match.
+// Plays the music of victory or defeat at the end of the match, for the team of the player whom the camera
+// follows. If an observer's watched player has left, there is no team to go by, and the music of victory is
+// played.
 void GameMode::PlayGameEndBGM(int winTeam) {
     const int watchedIndex = Cameras::Instance().currentPlayer;
     const Player watched = Get3rdPlayer(watchedIndex);
@@ -360,8 +361,8 @@ Wait GameMode::WaitForRespawn(const Player& deadPlayer) const {
     });
 }
 
-// Shows the body of the player whom the camera followed. If nobody respawns, the camera then moves on to
-// another player.
+// Shows the body of the player whom the camera followed. If neither the local player nor the dead player has
+// respawned after that, ObserveAfterDeath() decides what the camera shows next.
 Coroutine GameMode::DieCamera(Player killer) {
     const Player deadPlayer = Get3rdPlayer(Cameras::Instance().currentPlayer);
     co_await WaitForRespawn(deadPlayer);
@@ -372,8 +373,8 @@ Coroutine GameMode::DieCamera(Player killer) {
     ObserveAfterDeath(killer);
 }
 
-// By default, the camera stays at the player's own body. Only somebody who joined while the match waits for
-// opponents watches a teammate.
+// By default, the camera stays at the local player's own body. While the match waits for opponents, a player
+// whom nobody has killed, for example after joining late, watches a teammate.
 void GameMode::ObserveAfterDeath(const Player& killer) {
     if (!killer && phase == Phase::Waiting) ObserveTeammates();
 }
@@ -390,8 +391,8 @@ void GameMode::OnObservedPlayerLeft() {
     MatchEvents::Instance().nobodyToObserve();
 }
 
-// Watches a living teammate. If there is none, somebody who has just joined sees the map instead of the
-// loading screen, because there is no own body yet. Returns false if the camera stays where it is.
+// Watches a living teammate. If there is none and the local player has just joined, shows the map instead of
+// the loading screen, because the player has no body yet. Returns false if the camera stays where it is.
 bool GameMode::ObserveTeammates() {
     if (ObserveNextPlayer()) return true;
     const bool hasJustJoined = QivSceneManager::IsLoadingScreenShown();

@@ -53,10 +53,10 @@ void GameMode::SendDropItem(Game3rdPlayer&, eEquipSlot nextSlot, eEquipSlot drop
 
 namespace {
 
-// Whether the player has selected another weapon since sending a request. `selectionCountAtRequest` is how
-// often the player had selected weapons until then.
-bool HasSwitchedWeapons(const GameWeaponSlotMgr& slots, int selectionCountAtRequest) {
-    return slots.weaponSwitchCount != selectionCountAtRequest;
+// Whether the player has switched weapons since sending a request. `switchCountAtRequest` is how often the
+// player had switched weapons until then.
+bool HasSwitchedWeapons(const GameWeaponSlotMgr& slots, int switchCountAtRequest) {
+    return slots.weaponSwitchCount != switchCountAtRequest;
 }
 
 }  // namespace
@@ -68,20 +68,20 @@ bool GameMode::SendGetDropItem(Game3rdPlayer& sender, int itemUid, eEquipSlot sl
     return true;
 }
 
-// Asks the server for a weapon on the ground, which costs `points`. The answer can arrive after the match, or
-// after the player has selected another weapon.
+// Asks the server for a weapon on the ground. `points` is its price in a raid, otherwise 0. The answer can
+// arrive after the player has switched weapons, or when the match no longer exists. `mode` and `slots` are
+// weak references, which are null then.
 void GameMode::RequestPickup(const Ref<GameWeaponSlotMgr>& slots, int itemUid, eEquipSlot slot,
                              bool takeInHand, int points) {
     const Ref<GameMode> mode = this;
-    // How often the player has selected a weapon so far. After the answer, HasSwitchedWeapons() compares this
-    // number with the new one.
-    const int selectionCount = slots->weaponSwitchCount;
-    _pendingPickup = {.uid = itemUid, .points = points, .slot = slot, .selectionCount = selectionCount};
-    const auto onAnswer = [mode, itemUid, slots, selectionCount](int resultCode,
-                                                                 const GrantedWeapon& weapon) {
+    const int switchCount = slots->weaponSwitchCount;  // HasSwitchedWeapons() compares it after the answer
+    _pendingPickup = {.uid = itemUid, .points = points, .slot = slot, .weaponSwitchCount = switchCount};
+    const auto onAnswer = [mode, itemUid, slots, switchCount](int resultCode, const GrantedWeapon& weapon) {
         const bool isGranted = resultCode == 0;
+        // After a refusal, FinishPickup() requests the weapon back that was dropped to make room, and
+        // ReceiveWeapon() does nothing.
         if (mode) mode->FinishPickup(itemUid, isGranted);
-        if (mode && slots) mode->ReceiveWeapon(*slots, weapon, resultCode, selectionCount);
+        if (mode && slots) mode->ReceiveWeapon(*slots, weapon, resultCode, switchCount);
     };
     SendPickupRequest(itemUid, slot, takeInHand, onAnswer);
 }
@@ -90,26 +90,27 @@ void GameMode::RequestPickup(const Ref<GameWeaponSlotMgr>& slots, int itemUid, e
 // the weapon.
 void GameMode::SendPickupRequest(int itemUid, eEquipSlot slot, bool takeInHand,
                                  std::function<void(int resultCode, const GrantedWeapon& weapon)> onAnswer) {
-    const auto onFieldsReceived = [onAnswer = std::move(onAnswer)](int resultCode, int uid, int weaponItemID,
-                                                                   int weaponSlot, int reserveAmmo, int ammo,
-                                                                   int magazineSize, bool wantedInHand) {
+    // Game_Interwork passes the answer as single values, which are put into a GrantedWeapon here.
+    const auto onServerAnswer = [onAnswer = std::move(onAnswer)](int resultCode, int uid, int weaponItemID,
+                                                                 int weaponSlot, int reserveAmmo, int ammo,
+                                                                 int magazineSize, bool wasWantedInHand) {
         onAnswer(resultCode, {.uid = uid,
                               .itemID = weaponItemID,
                               .slot = weaponSlot,
                               .reserveAmmo = reserveAmmo,
                               .ammo = ammo,
                               .magazineSize = magazineSize,
-                              .wantedInHand = wantedInHand});
+                              .takeInHand = wasWantedInHand});
     };
-    Game_Interwork::req_get_drop_item(itemUid, static_cast<int>(slot), takeInHand, onFieldsReceived);
+    Game_Interwork::req_get_drop_item(itemUid, static_cast<int>(slot), takeInHand, onServerAnswer);
 }
 
-// Puts a weapon that the local player has picked up into its slot. The player also takes it in hand if the
-// player wanted that and hasn't selected another weapon since, or if it replaces the weapon in hand.
+// Puts a weapon that the local player has picked up into its slot. The player also takes the weapon in hand
+// if the player wanted that and hasn't switched weapons since, or if the slot is the one in hand. After a
+// refusal, nothing happens.
 void GameMode::ReceiveWeapon(const GameWeaponSlotMgr& slots, const GrantedWeapon& weapon, int resultCode,
-                             int selectionCountAtRequest) {
-    const bool isStillWantedInHand =
-        weapon.wantedInHand && !HasSwitchedWeapons(slots, selectionCountAtRequest);
+                             int switchCountAtRequest) {
+    const bool isStillWantedInHand = weapon.takeInHand && !HasSwitchedWeapons(slots, switchCountAtRequest);
     const bool replacesWeaponInHand = slots.curSlot == static_cast<eEquipSlot>(weapon.slot);
     const bool takeInHand = isStillWantedInHand || replacesWeaponInHand;
     OnRecevieSetGetDropItem(resultCode, weapon.uid, weapon.itemID, weapon.slot, weapon.reserveAmmo,
@@ -129,12 +130,13 @@ void GameMode::FinishPickup(int itemUid, bool isGranted) {
     InteractItemElement::AllowPickupAgain(itemUid);
 }
 
-// The server has refused a weapon. If the player has dropped another one to make room, requests that one
-// back. It goes into the player's hands unless the player has selected a different weapon in the meantime.
+// The server has refused a new weapon. If the local player has dropped the old weapon to make room, requests
+// the old weapon back. The player takes it in hand again, unless the player has switched weapons in the
+// meantime.
 void GameMode::RequestDroppedWeaponBack(const PendingPickup& pickup) {
     const auto localPlayer = _gamePlayer ? _gamePlayer->GetMy3rdPlayer() : nullptr;
     if (!localPlayer || pickup.droppedItemUid == 0) return;
-    const bool takeInHand = !HasSwitchedWeapons(*localPlayer->weaponSlotMgr, pickup.selectionCount);
+    const bool takeInHand = !HasSwitchedWeapons(*localPlayer->weaponSlotMgr, pickup.weaponSwitchCount);
     SendGetDropItem(*localPlayer, pickup.droppedItemUid, pickup.slot, takeInHand);
 }
 

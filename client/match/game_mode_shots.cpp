@@ -20,7 +20,9 @@ using namespace engine;
 namespace {
 
 constexpr float kMarkOffset = 0.01f;  // distance of a decal from its wall, so that the wall doesn't cover it
-constexpr float kBodyRadius = 0.9f;   // of the local player, for bullets that come near
+
+// Radius of the upright cylinder around the local player's eyes in which a bullet counts as a hit.
+constexpr float kBodyRadius = 0.9f;
 
 // Each team's hit boxes have a layer of their own, so that shots can ignore those of teammates.
 bool IsHitBox(const SceneObject& object) {
@@ -108,14 +110,13 @@ namespace {
 // The point at which a bullet's line comes nearest to the local player's camera, seen from above. If the
 // bullet flies away from the camera, the point is behind the bullet's start.
 struct NearestPoint {
-    float distanceFromStart = 0;   // between the bullet's start and the point; negative behind the start
+    float distanceFromStart = 0;   // along the bullet's path, not along the ground; negative behind the start
     float horizontalDistance = 0;  // between the point and the camera
     glm::vec3 point{0};
 };
 
-// Finds the point at which a bullet comes nearest to the camera, to see whether the bullet hits the local
-// player. `direction` has the length 1. Heights are ignored, because PassesThroughLocalPlayer() checks them,
-// as well as whether the point is behind the bullet's start. Returns null if the bullet flies vertically.
+// Finds the point at which a bullet comes nearest to the camera, seen from above. `direction` has the length
+// 1. Returns null if the bullet flies vertically.
 std::optional<NearestPoint> FindNearestPointToCamera(const glm::vec3& start, const glm::vec3& direction,
                                                      const glm::vec3& cameraPosition) {
     const glm::vec2 flatDirection(direction.x, direction.z);
@@ -124,7 +125,9 @@ std::optional<NearestPoint> FindNearestPointToCamera(const glm::vec3& start, con
     const bool isVertical = flatLength < 1e-3f;
     if (isVertical) return std::nullopt;
     NearestPoint nearest;
-    // Projects the vector from the bullet's start to the camera onto the bullet's direction.
+    // Projects the vector from the bullet's start to the camera onto the bullet's direction. The first
+    // division by flatLength gives the distance along the ground, the second one that along the bullet's
+    // path.
     nearest.distanceFromStart = glm::dot(toCamera, flatDirection) / (flatLength * flatLength);
     nearest.horizontalDistance = glm::distance(toCamera, flatDirection * nearest.distanceFromStart);
     nearest.point = start + direction * nearest.distanceFromStart;
@@ -144,8 +147,8 @@ bool PassesThroughLocalPlayer(const NearestPoint& nearestToEyes, const glm::vec3
 
 // If a bullet passes through the local player's body, replaces its hit by one at the body, and returns true.
 // In first person the body has no hit boxes, so the bullet would fly on to the wall behind the player, who
-// would hear that impact, too.
-bool StopAtLocalPlayer(AttackRayResult& hit, const glm::vec3& start, const glm::vec3& direction) {
+// would hear that impact, too. The new hit has no object, because nothing is damaged or marked there.
+bool StopBulletAtLocalPlayer(AttackRayResult& hit, const glm::vec3& start, const glm::vec3& direction) {
     const glm::vec3 eyes = GameCameraManager::ViewPosition();
     const auto nearest = FindNearestPointToCamera(start, direction, eyes);
     if (!nearest || !PassesThroughLocalPlayer(*nearest, eyes)) return false;
@@ -198,7 +201,7 @@ AttackRayResult GameMode::ProcFire(const WEAPONINFO& weapon, const glm::vec3& st
     DamageBreakable(hit, weapon, direction);
     const Player localPlayer = _gamePlayer ? _gamePlayer->GetMy3rdPlayer() : nullptr;
     const bool canHitLocalPlayer = !isLocalPlayersShot && CanHitLocalPlayer(localPlayer, hitBoxMask);
-    const bool hitsLocalPlayer = canHitLocalPlayer && StopAtLocalPlayer(hit, start, direction);
+    const bool hitsLocalPlayer = canHitLocalPlayer && StopBulletAtLocalPlayer(hit, start, direction);
     if (!hitsLocalPlayer && IsWall(hit)) ShowBulletImpact(hit);
     return hit;
 }

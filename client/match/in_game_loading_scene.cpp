@@ -31,8 +31,8 @@ REGISTER_COMPONENT(InGameLoadingScene)
 
 namespace {
 
-// The loading screen doesn't wait longer for the map's light. Slow phones then show the map without its full
-// light.
+// The map's lighting is computed when the map has been loaded. After this time, the loading screen goes away
+// even if the lighting isn't finished. Slow phones then show the map without its full light for a while.
 constexpr double kMaxLightBakingSeconds = 2;
 constexpr int kFirstTip = 48, kLastTip = 73;  // numbers of the texts with tips
 
@@ -129,7 +129,7 @@ namespace {
 
 // Stores which characters, weapons and costumes the players bring along, and applies the mode's rules: some
 // weapons aren't allowed, others are added.
-void PrepareEquipment(GameMode& mode) {
+void StoreAllowedEquipment(GameMode& mode) {
     const auto& equipmentOfAll = GameRoom::GetUEDList();
     GameMode::SetPlayerEquipData(equipmentOfAll);
     mode.UpdateModeItem(equipmentOfAll);
@@ -148,8 +148,9 @@ void InGameLoadingScene::StartLoadingMatch() {
     }
     AssetBundles::AssetBundleManager::ClearErrors();  // earlier errors must not end this match
     mode->RegisterPacketMessages();                   // subscribes to the server's messages
-    PrepareEquipment(*mode);
-    mode->DownloadResource(*loadMapInfo);  // only what this mode needs in addition to the players' equipment
+    StoreAllowedEquipment(*mode);
+    mode->DownloadResource(*loadMapInfo);  // only what this mode needs in addition, like the bomb
+    // Downloads the players' equipment and all else that the match needs, then loads the map.
     IngameLoader::Instance().StartLoading(modeIndex, *loadMapInfo);
     const bool isProgressShown = _coUpdateLoadingPer.IsRunning();
     if (!isProgressShown) _coUpdateLoadingPer = RunCoroutine(ShowProgress());  // the dots after "Loading"
@@ -174,29 +175,36 @@ void InGameLoadingScene::KeepOnlyPicture() {
     DestroyNow(this);
 }
 
-void InGameLoadingScene::RemoveLoadingUI(Handler<> callback) {
+void InGameLoadingScene::RemoveLoadingUI(Handler<> onFadedOut) {
     _isFadingOut = true;
-    RunCoroutine(FadeOut(std::move(callback)));
+    RunCoroutine(FadeOut(std::move(onFadedOut)));
 }
+
+namespace {
+
+// Fades the picture out: plays the animations backwards that have faded it in.
+void PlayBackwards(const std::vector<Ref<Tween>>& fadeInAnimations) {
+    for (const auto& animation : fadeInAnimations) animation->Play(/*forward=*/false);
+}
+
+}  // namespace
 
 // Removes the loading screen: waits for the map's light, hides the texts, fades out the picture, and shows
 // the HUD.
-Coroutine InGameLoadingScene::FadeOut(Handler<> callback) {
-    const auto& fadeAnimations = Tweens;
+Coroutine InGameLoadingScene::FadeOut(Handler<> onFadedOut) {
+    const auto& fadeInAnimations = Tweens;
     const auto& picturePanel = UIRoot;
     const double startTime = World::current->clock.realTime;
     while (IsBakingMapLight() && World::current->clock.realTime - startTime < kMaxLightBakingSeconds)
         co_await EndOfFrame();
-    for (const auto& animation : fadeAnimations) animation->SetEnabled(true);
+    for (const auto& animation : fadeInAnimations) animation->SetEnabled(true);
     HideMapNamePanel();
     co_await EndOfFrame();
-    constexpr bool kIsForward =
-        false;  // the animations have faded the picture in; backwards they fade it out
-    for (const auto& animation : fadeAnimations) animation->Play(kIsForward);
+    PlayBackwards(fadeInAnimations);
     co_await Seconds(LongestTween());
     ShowHud();
     Destroy(picturePanel);
-    callback();
+    onFadedOut();
     // This component can belong to the panel itself, or to another object of the scene.
     const bool belongsToOtherObject = picturePanel != &Owner();
     if (belongsToOtherObject) Destroy(&Owner());

@@ -17,7 +17,7 @@ public:
     static bool IsShown();  // false as soon as the fade-out begins
 
     // Fades the loading screen out, shows the HUD, calls the handler and destroys this object.
-    void RemoveLoadingUI(engine::Handler<> callback);
+    void RemoveLoadingUI(engine::Handler<> onFadedOut);
 
     // For a match that ends while it loads: stops loading. The picture stays until the next scene comes.
     void KeepOnlyPicture();
@@ -31,7 +31,7 @@ private:
     void StartLoadingMatch();
     engine::Coroutine ShowProgress();
     engine::Coroutine WarmUpShaders();
-    engine::Coroutine FadeOut(engine::Handler<> callback);
+    engine::Coroutine FadeOut(engine::Handler<> onFadedOut);
     void HideMapNamePanel();
     void ShowHud() const;
     void StopTweens();

@@ -84,7 +84,7 @@ void IngameLoader::DownloadEquipmentOfAll() {
 
 // Downloads what a match needs, then loads the map. If something can't be downloaded in time, the player
 // leaves the match. `weaponSpawnRow` is the map's row in the table of weapons that lie on the ground.
-Coroutine IngameLoader::Loading(eModeIndex mode, int mapIndex, int weaponSpawnRow) {
+Coroutine IngameLoader::DownloadAndLoadMap(eModeIndex mode, int mapIndex, int weaponSpawnRow) {
     co_await EndOfFrame();  // so that StartLoading() returns before anything is loaded
     RequestDownloads(mode, weaponSpawnRow);
     const auto* loader = Define::QivDataLoader();

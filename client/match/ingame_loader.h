@@ -26,7 +26,10 @@ public:
     void DownloadDuringMatch(int weaponItemID);
 
 private:
-    engine::Coroutine Loading(eModeIndex mode, int mapIndex, int weaponSpawnRow);
+    engine::Coroutine Loading(eModeIndex mode, int mapIndex, int weaponSpawnRow) {
+        return DownloadAndLoadMap(mode, mapIndex, weaponSpawnRow);
+    }
+    engine::Coroutine DownloadAndLoadMap(eModeIndex mode, int mapIndex, int weaponSpawnRow);
     void RequestDownloads(eModeIndex mode, int weaponSpawnRow);
     void DownloadEquipmentOfAll();
     void SetDownLoadResourcesData(const std::string& ukey);  // downloads all that a player brings along

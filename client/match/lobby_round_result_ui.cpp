@@ -85,13 +85,13 @@ RewardBonus FindRewardBonus() {
             .hasMoreGold = isBonusEvent || (result && result->buffRoomGoldRate > 0)};
 }
 
-// The ending is "nd" for every rank.
+// The text for a player's rank: "1nd", "2nd", "3nd" and so on. The table has the same ending for all ranks.
 std::string RankText(int rank) { return Format("{0}nd", rank); }
 
 }  // namespace
 
 void LobbyRoundResultProp::Set(const UserGameResult& user, int rank, bool isBestOfTeam, bool isBestOfMatch) {
-    ShowTexts(user, rank);
+    ShowPlayer(user, rank);
     ShowBonusArrows(user);
     const bool hasReachedNewLevel = user.ISLVUP, wearsPremiumItem = user.IV;
     ::Show(levelUpMark, hasReachedNewLevel);
@@ -103,7 +103,7 @@ void LobbyRoundResultProp::Set(const UserGameResult& user, int rank, bool isBest
 }
 
 // Shows a player's name, statistics and rewards. The local player's row has another colour.
-void LobbyRoundResultProp::ShowTexts(const UserGameResult& user, int rank) {
+void LobbyRoundResultProp::ShowPlayer(const UserGameResult& user, int rank) {
     const int kills = user.K, deaths = user.D, score = user.S;
     const int gainedGold = user.GG, gainedExperience = user.GE;
     const std::string &nickname = user.nn, &clan = user.CN;
@@ -175,7 +175,7 @@ void TDResultViewer::Setup() {
 }
 
 // Compares the best players of both teams. Returns 1 if `a` was better, -1 if `b` was, and 0 if they are
-// equal. Here, assists count before deaths; in SortByUserRank(), it is the other way round.
+// equal. Here, assists count before deaths; in SortByUserRank(), deaths count before assists.
 int TDResultViewer::FindAcePlayer(const UserGameResult& a, const UserGameResult& b) {
     const auto sortKey = [](const UserGameResult& user) {
         const int kills = user.K, deaths = user.D, assists = user.A;
@@ -216,19 +216,16 @@ void TDResultViewer::FillTeamTables(const Users& users) {
     }
     SortByUserRank(redTeam);
     SortByUserRank(blueTeam);
-    const bool areBestPlayersMarked = !redTeam.empty() && !blueTeam.empty();
-    const int comparison = CompareBestPlayers(redTeam, blueTeam);
-    const bool isRedBetter = comparison > 0, isBlueBetter = comparison < 0;
+    FirstPlayerMarks redMarks, blueMarks;  // no marks
+    const bool areMarksShown = !redTeam.empty() && !blueTeam.empty();
+    if (areMarksShown) {
+        const int comparison = FindAcePlayer(redTeam[0], blueTeam[0]);  // positive: red was better
+        redMarks = {.isBestOfTeam = true, .isBestOfMatch = comparison > 0};
+        blueMarks = {.isBestOfTeam = true, .isBestOfMatch = comparison < 0};
+    }
     const auto &redRows = _redTeamProps, &blueRows = _blueTeamProps;
-    FillRows(redRows, redTeam, {.isBestOfTeam = areBestPlayersMarked, .isBestOfMatch = isRedBetter});
-    FillRows(blueRows, blueTeam, {.isBestOfTeam = areBestPlayersMarked, .isBestOfMatch = isBlueBetter});
-}
-
-// Returns 1 if the best player of team A was better than that of team B, -1 if it was the other way round,
-// and 0 if they are equal or a team is empty.
-int TDResultViewer::CompareBestPlayers(const Users& sortedTeamA, const Users& sortedTeamB) {
-    if (sortedTeamA.empty() || sortedTeamB.empty()) return 0;
-    return FindAcePlayer(sortedTeamA[0], sortedTeamB[0]);
+    FillRows(redRows, redTeam, redMarks);
+    FillRows(blueRows, blueTeam, blueMarks);
 }
 
 // Shows how many points each team has. The labels are found by name, because the layout doesn't refer to
@@ -271,8 +268,9 @@ void DMResultViewer::SetupResultProp(const Users& users, int winTeam) {
     FillTable(users, isDraw);
 }
 
-// Fills the table of a deathmatch. The winner is marked as the best player of the team and of the match,
-// because there are no teams. After a draw, or if the player was alone, nobody is marked.
+// Fills the table of a deathmatch. The winner gets both marks, for the best of a team and for the best of the
+// match, because all players are in the same list. After a draw, or if the player was alone, nobody is
+// marked.
 void DMResultViewer::FillTable(const Users& users, bool isDraw) {
     Users sortedUsers = users;
     SortByUserRank(sortedUsers);
@@ -314,8 +312,8 @@ void AiRaidResultViewer::Setup() {
     _gameResultText = FindLabel("LBgameResult");
 }
 
-// Shows whether the players have beaten the raid, and their statistics. After a victory, the first player is
-// marked as the best of the team and of the match, because there is only one team.
+// Shows whether the players have beaten the raid, and their statistics. After a victory, the first player
+// gets both marks, for the best of a team and for the best of the match, because there is only one team.
 void AiRaidResultViewer::SetupResultProp(const Users& users, int winTeam) {
     constexpr int kMonsterTeam = 1;
     const bool hasWon = winTeam != kMonsterTeam;
@@ -334,8 +332,8 @@ void AiRaidResultViewer::ShowOutcome(bool hasWon) {
     if (hasWon) _gameResultText->colour = kVictoryColour;
 }
 
-// After a victory, shows the local player's rank among the players; after a defeat, how far they got.
-// Somebody who has won alone sees neither.
+// After a victory, shows the local player's rank among the players; after a defeat, the stage that they have
+// reached. A player who has won alone sees neither.
 void AiRaidResultViewer::ShowRankOrStage(const Users& sortedUsers, bool hasWon) {
     if (!_gradeText) return;
     UILabelEx& rankOrStageText = *_gradeText;
@@ -420,7 +418,7 @@ bool LobbyRoundResultUI::ShowResult() {
         QivLog::LogError(" *** [ LobbyRoundResult.Show ] ugrl Count is Zero ");
     // The table asks LobbyEventManager which events have increased the rewards, so it has to know them first.
     LobbyEventManager::SetGameEventInfo(lobbyEvents);
-    const auto resultTable = FindResultViewer(LastMatch::Instance().mode);
+    const auto resultTable = FindResultTable(LastMatch::Instance().mode);
     _currentResultViewer = resultTable;
     if (!resultTable) return false;
     resultTable->Setup();
@@ -435,7 +433,8 @@ namespace {
 // Adds the tickets, coins and the like among a match's rewards to the player's account. Gold and experience
 // are skipped, because ApplyRewards() sets them to the totals that the server has sent.
 void AddCurrencies(const std::vector<QivServerCommon::LobbyProtocol::InventoryItem>& rewards) {
-    constexpr int kLastWithTotal = static_cast<int>(eFixedItem::Point1);  // experience, then gold
+    // The fixed items up to this one are experience and gold.
+    constexpr int kLastWithTotal = static_cast<int>(eFixedItem::Point1);
     for (const auto& reward : rewards) {
         const int currencyIndex = ItemManager::GetFixedItemIndexByItemID(reward.ID);  // -1: another item
         const auto count = reward.C;
@@ -479,7 +478,7 @@ void LobbyRoundResultUI::FUNC_SYNC_GAME_END(HubProxy&, const HubMessage& push) {
     ApplyRewards(QivSignalR::ReadPush<SYNC_GAME_END>(push));
 }
 
-Ref<ResultViewerBase> LobbyRoundResultUI::FindResultViewer(eModeIndex mode) const {
+Ref<ResultViewerBase> LobbyRoundResultUI::FindResultTable(eModeIndex mode) const {
     if (!_uiRoot) return {};
     if (mode == ModeIndex_AIRaid) return _uiRoot->FindInDescendants<AiRaidResultViewer>();
     if (mode == ModeIndex_DeathMatch) return _uiRoot->FindInDescendants<DMResultViewer>();

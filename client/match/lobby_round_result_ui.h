@@ -34,7 +34,7 @@ public:
     void Set(const UserGameResult& user, int rank, bool isBestOfTeam, bool isBestOfMatch);  // shows a player
 
 private:
-    void ShowTexts(const UserGameResult& user, int rank);
+    void ShowPlayer(const UserGameResult& user, int rank);
     void ShowBonusArrows(const UserGameResult& user);
     void SetColor(const engine::Colour& colour);
 };
@@ -82,7 +82,6 @@ public:
 
 private:
     void FillTeamTables(const Users& users);
-    static int CompareBestPlayers(const Users& sortedTeamA, const Users& sortedTeamB);
     void ShowTeamScores();
     void ShowTitle(const Users& users, int winTeam);
 
@@ -141,7 +140,7 @@ private:
     bool ShowResult();
     void ShowUnloadingSign(bool isResultShown);
     static void ApplyRewards(const QivServerCommon::GameProtocol::SYNC_GAME_END& result);
-    engine::Ref<ResultViewerBase> FindResultViewer(eModeIndex mode) const;
+    engine::Ref<ResultViewerBase> FindResultTable(eModeIndex mode) const;
     engine::Coroutine UnloadMatch(bool continuesToLobby);
     void OnMatchUnloaded(bool continuesToLobby);
 

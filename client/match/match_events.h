@@ -40,11 +40,12 @@ public:
     Signal<> matchInitialised;  // the local player exists, and the HUD can initialise itself
     Signal<> worldEntered;
     Signal<> worldLeft;  // the match's world is left
-    // The local player enters the match (false), or the loading screen has gone (true). Both times, the HUD
-    // elements that are hidden at the start of a match have to be hidden.
+    // Tells the HUD to hide the elements that aren't needed yet, those with isHideOnStart. Sent when the
+    // local player enters the match (false), and again when the loading screen has gone (true), because the
+    // HUD works behind the loading screen and may have shown such elements.
     Signal<bool> startElementsHidden;
-    Signal<bool> hudActivationRequested;  // whether the HUD is active at all
-    Signal<bool> hudVisibilityRequested;  // false while the loading screen covers the match
+    Signal<bool> hudActivationRequested;  // whether the HUD is active; otherwise it ignores the server
+    Signal<bool> hudVisibilityRequested;  // whether an active HUD is visible; false behind loading screens
     Signal<float> roundCountdownStarted;  // seconds until the round starts
     Signal<> roundCountdownEnded;
     Signal<int, bool> roundEnded;   // the team that has won, and whether the teams change sides

@@ -28,6 +28,13 @@ constexpr double kMaxWorldSeconds = 20;  // until a loaded map must have created
 // Compiles a part of the shaders that the loaded map needs. Returns false when all are done.
 bool CompileMapShaders() { return Window::instance && Window::instance->WarmUpShaders(); }
 
+// Creates the HUD's objects. If the HUD couldn't be loaded, StartMatch() reports the error.
+void CreateHud() {
+    if (const auto hudTemplate = Define::QivDataLoader()->GetAsset<Template>(kHudName)) hudTemplate->Copy();
+}
+
+void HideHud() { MatchEvents::Instance().hudActivationRequested(false); }
+
 }  // namespace
 
 // Downloads a map's scene and then loads it. If LoadMap() or Stop() is called before the download has ended,
@@ -76,11 +83,11 @@ void QivSceneManager::OnSceneBundleDownloaded() {
 
 // Shows the map as soon as it is loaded, then loads the HUD and starts the match. Each map has to contain a
 // QivWorld component. If a faulty map has none, StartMatch() reports the error after a time limit.
-Coroutine QivSceneManager::WaitForSceneLoadDone(std::shared_ptr<SceneLoad> sceneLoad) {
+Coroutine QivSceneManager::FinishLoadingMap(std::shared_ptr<SceneLoad> mapLoad) {
     constexpr float kReadyToActivate = 0.9f;  // the rest of the progress is the activation itself
-    while (sceneLoad->Progress() < kReadyToActivate) co_await NextFrame();
+    while (mapLoad->Progress() < kReadyToActivate) co_await NextFrame();
     while (CompileMapShaders()) co_await EndOfFrame();  // so that the map's first frames don't stutter
-    sceneLoad->Activate();
+    mapLoad->Activate();
     const double startTime = World::current->clock.realTime;
     while (!QivWorld::instance() && World::current->clock.realTime - startTime < kMaxWorldSeconds)
         co_await EndOfFrame();
@@ -88,7 +95,7 @@ Coroutine QivSceneManager::WaitForSceneLoadDone(std::shared_ptr<SceneLoad> scene
 
     const auto hudLoadedFlag = StartLoadingHud();
     while (!*hudLoadedFlag) co_await NextFrame();  // the flag is also set if loading fails
-    if (const auto hud = Define::QivDataLoader()->GetAsset<Template>(kHudName)) hud->Copy();
+    CreateHud();
     StartMatch();
 }
 
@@ -110,8 +117,8 @@ void QivSceneManager::StartMatch() {
         QivLog::LogError("the map has no " + missingPart + " : " + curMapName);
         return LeaveMatchWithError();
     }
-    MatchEvents::Instance().hudActivationRequested(false);  // hides the HUD until GameMode::EnterWorld()
-    Define::QivDataLoader()->StopLoadCoroutine();           // no new downloads start
+    HideHud();                                     // until GameMode::EnterWorld()
+    Define::QivDataLoader()->StopLoadCoroutine();  // no new downloads start
     // If the match can't be entered, the player must not be left behind the loading screen.
     try {
         DoAfterSceneLoad();  // enters the match
@@ -123,7 +130,7 @@ void QivSceneManager::StartMatch() {
 
 // Enters the match, now that its map and HUD are loaded: prepares the input, applies the player's options and
 // starts the game mode.
-void QivSceneManager::DoAfterSceneLoad() {
+void QivSceneManager::EnterMatch() {
     const auto client = Define::QivClient();
     client->InitClient();
     client->IsStart = true;  // the match updates each frame from now on

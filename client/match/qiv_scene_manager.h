@@ -3,6 +3,7 @@
 
 #include <memory>
 #include <string>
+#include <utility>
 
 #include "client/net/protocol/mode_index.h"
 #include "engine/core/coroutine.h"
@@ -27,10 +28,14 @@ public:
 
 private:
     void OnSceneBundleDownloaded();
-    engine::Coroutine WaitForSceneLoadDone(std::shared_ptr<engine::SceneLoad> sceneLoad);
+    engine::Coroutine WaitForSceneLoadDone(std::shared_ptr<engine::SceneLoad> mapLoad) {
+        return FinishLoadingMap(std::move(mapLoad));
+    }
+    engine::Coroutine FinishLoadingMap(std::shared_ptr<engine::SceneLoad> mapLoad);
     std::shared_ptr<const bool> StartLoadingHud();
     void StartMatch();
-    void DoAfterSceneLoad();
+    static void DoAfterSceneLoad() { EnterMatch(); }
+    static void EnterMatch();
     static void LeaveMatchWithError();  // tells the player that the connection has failed
 
     int latestRequest = 0;  // number of the latest LoadMap(); downloads for earlier maps are ignored

@@ -113,8 +113,8 @@ void GameMode_Eliminate::OnRecevieSetDie(int charIndex, int killerIndex, int kil
     if (IsLocalPlayer(charIndex)) MatchEvents::Instance().observingStarted();
 }
 
-// Shows somebody who joins during the match the map's weapons that nobody has taken yet. Spawn points are
-// numbered from 1, and a weapon's GUID is the number of its spawn point.
+// The local player has joined a running match: shows the map's weapons that nobody has taken yet. Spawn
+// points are numbered from 1, and a weapon's GUID is the number of its spawn point.
 void GameMode_Eliminate::ApplySnapshot(const QivServerCommon::GameProtocol::GameSnapshotInfo& snapshot) {
     GameMode::ApplySnapshot(snapshot);
     const auto weaponSpawns = WeaponSpawns::instance();

@@ -106,13 +106,14 @@ void GameCameraManager::Update() {
     if (!_isInitialized) return;
     SetGameCameraFov(_gameFov);  // the vertical field of view depends on the window, which can be resized
     const auto &armsCamera = _pvCamera, &worldCamera = _gameCamera;
-    const int modeIndex = static_cast<int>(currentState);
-    if (currentState != kNoCameraMode) {
-        const auto& mode = cameraModes[static_cast<std::size_t>(modeIndex)];
-        if (!mode)
-            return QivLog::LogError(" *** [GameCameraManager] CameraMode " + std::to_string(modeIndex) +
+    const CameraState currentCameraMode = currentState;
+    if (currentCameraMode != kNoCameraMode) {
+        const auto& cameraMode = cameraModes[static_cast<std::size_t>(currentCameraMode)];
+        if (!cameraMode)
+            return QivLog::LogError(" *** [GameCameraManager] CameraMode " +
+                                    std::to_string(static_cast<int>(currentCameraMode)) +
                                     " is null Check is Created");
-        mode->Update(armsCamera, worldCamera);
+        cameraMode->Update(armsCamera, worldCamera);
     }
     UpdateNearClipPlane();
     if (IsWatchingInFirstPerson()) FollowObservedPlayer();
@@ -132,17 +133,18 @@ void GameCameraManager::FollowObservedPlayer() {
 
 namespace {
 
-// The third-person model of a player is shown when the player is watched from behind, and again when a
-// first-person view moves on to another player. The local player's own model is hidden in first person;
-// OnChangePVObserver() hides that of another player.
+// Shows the third-person model of a player who is watched from behind. When the first-person view changes
+// from one player to another, the model of the previous player is shown again. The local player's own model
+// is hidden in first person; OnChangePVObserver() hides that of another player.
 void UpdateModelVisibility(GameMode& mode, const Ref<Game3rdPlayer>& previousPlayer,
-                           const Ref<Game3rdPlayer>& player, GameCameraManager::CameraState cameraState) {
+                           const Ref<Game3rdPlayer>& player, GameCameraManager::CameraState newCameraMode) {
     using CameraState = GameCameraManager::CameraState;
-    const bool isFirstPerson = cameraState == CameraState::ObservePV || cameraState == CameraState::PlayCam;
+    const bool isFirstPerson =
+        newCameraMode == CameraState::ObservePV || newCameraMode == CameraState::PlayCam;
     const bool leavesPreviousPlayer = previousPlayer && previousPlayer != player;
-    if (cameraState == CameraState::ObserveGV) mode.SetPlayerModelVisible(player, true);
+    if (newCameraMode == CameraState::ObserveGV) mode.SetPlayerModelVisible(player, true);
     if (isFirstPerson && leavesPreviousPlayer) mode.SetPlayerModelVisible(previousPlayer, true);
-    if (cameraState == CameraState::PlayCam) mode.SetPlayerModelVisible(player, false);
+    if (newCameraMode == CameraState::PlayCam) mode.SetPlayerModelVisible(player, false);
 }
 
 }  // namespace
@@ -152,20 +154,21 @@ void GameCameraManager::SetPlayer(int characterIndex, CameraState cameraState) {
 }
 
 // Lets the cameras follow another player, or the same one in another camera mode.
-void GameCameraManager::FollowPlayer(const Ref<Game3rdPlayer>& player, CameraState cameraState) {
+void GameCameraManager::FollowPlayer(const Ref<Game3rdPlayer>& player, CameraState newCameraMode) {
     GameMode& mode = *CurrentMode();
     const auto previousPlayer = FindPlayer(currentPlayer);
     currentPlayer = player->playerIndex;
     const bool isOtherPlayer = previousPlayer != player;
-    // The HUD also has to know when the death camera ends, because the same player may have respawned. The
-    // camera mode is compared here, before SetCameraMode() changes it.
-    const bool endsDeathCamera = currentState == CameraState::DeadCam;
+    const CameraState previousCameraMode = currentState;  // SetCameraMode() changes it
+    // The HUD also has to know when the death camera ends, because the same player may have respawned.
+    const bool endsDeathCamera = previousCameraMode == CameraState::DeadCam;
     if (isOtherPlayer || endsDeathCamera) MatchEvents::Instance().watchedPlayerChanged();
     ResetCameraFov();
-    UpdateModelVisibility(mode, previousPlayer, player, cameraState);
-    const bool followsLocalPlayer = cameraState == CameraState::PlayCam;  // the local player's own view
-    if (followsLocalPlayer) ShowArmsAndWeaponOf(*player);  // those of others are shown by SetCameraMode()
-    SetCameraMode(cameraState);
+    UpdateModelVisibility(mode, previousPlayer, player, newCameraMode);
+    // SetCameraMode() shows the arms of other players, but not those of the local player.
+    const bool isLocalPlayersOwnView = newCameraMode == CameraState::PlayCam;
+    if (isLocalPlayersOwnView) ShowArmsAndWeaponOf(*player);
+    SetCameraMode(newCameraMode);
     mode.SetTeamBeacon();  // updates the enemy markers, which depend on the followed player's team
 }
 
@@ -206,8 +209,8 @@ void GameCameraManager::SetGameCameraFov(float horizontalFov) {
 
 namespace {
 
-// How far the upper edge of the view rises for each unit of distance along the view direction. It is above
-// the view direction by half the height of the view, measured along the camera's up vector.
+// The slope of the upper edge of the view frustum: its height above the camera for each unit of distance
+// along the view direction. `viewDirectionY` is the vertical part of the view direction.
 float TopEdgeSlope(float viewDirectionY, float verticalFov) {
     const float halfViewHeight = std::tan(glm::radians(verticalFov / 2));
     const float upVectorY = std::sqrt(std::max(1 - viewDirectionY * viewDirectionY, 0.0f));
@@ -281,7 +284,8 @@ std::shared_ptr<Texture> GameCameraManager::GetScreenCapture() const {
 namespace {
 
 // Combines the horizontal and the vertical offsets of a shaking camera. A missing offset is 0. If there are
-// more horizontal than vertical offsets, the camera rests at the end for as many steps as are missing.
+// fewer vertical than horizontal offsets, the camera also rests at the end: with 3 horizontal offsets and 1
+// vertical one, it shakes for 3 steps and rests for 2.
 std::vector<glm::vec2> CombineShakeOffsets(const std::vector<float>& offsetsX,
                                            const std::vector<float>& offsetsY) {
     const std::size_t countX = offsetsX.size(), countY = offsetsY.size();

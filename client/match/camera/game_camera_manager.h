@@ -98,7 +98,7 @@ private:
     void CreateCameraModes();
     bool IsWatchingInFirstPerson() const { return currentState == CameraState::ObservePV; }
     static void ShowArmsAndWeaponOf(const Game3rdPlayer& player);
-    void FollowPlayer(const engine::Ref<Game3rdPlayer>& player, CameraState cameraState);
+    void FollowPlayer(const engine::Ref<Game3rdPlayer>& player, CameraState newCameraMode);
     void FollowObservedPlayer();  // each frame, in the mode ObservePV
     void OnChangePVObserver();
     void StopFirstPersonView();

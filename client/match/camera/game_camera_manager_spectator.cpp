@@ -40,8 +40,8 @@ bool LoadsSingleShells(const WEAPONINFO& gun) {
     return (reloadFlags & kHasAnimationBefore) && (reloadFlags & kHasAnimationAfter);
 }
 
-// Called when the arms have finished a reload animation. A watched player who loads single shells repeats it
-// for each shell, until the server says that the player has finished.
+// Called when the arms have finished a reload animation. If the watched player loads single shells, the
+// animation starts again for the next shell, until the server says that the player has finished reloading.
 void RepeatShellAnimation() {
     const WEAPONINFO* gun = ShownWeapon();
     const auto watchedPlayer = CurrentMode().Get3rdPlayer(GameCameraManager::Instance().currentPlayer);
@@ -268,8 +268,8 @@ void LeaveKnifeMarkInView(const WEAPONINFO& knife, float markAngle) {
 
 }  // namespace
 
-// The watched player has attacked with a knife: leaves its mark. `knifeAttack` is one of the two slashes or
-// the heavy attack, and its mark has the angle of that movement.
+// The watched player has attacked with a knife: leaves a scratch on the wall. `knifeAttack`, which is the
+// first slash, the second slash or the heavy attack, decides the angle of the scratch.
 void GameCameraManager::CheckPVObserverKnifeAttack(int knifeAttack) {
     const auto player = CurrentMode().Get3rdPlayer(currentPlayer);
     if (!player)
