@@ -139,7 +139,7 @@ MobileLoginUI::MobileLoginUI(const Ref<Login>& login, const Ref<Component>& rout
     uiRoot->Child("guest/Sprite")->Get<Button>()->onClick.Set({this, &MobileLoginUI::OnClickGuestLogin});
 }
 
-// Hides the screen, and starts its animations backwards.
+// Hides the screen, and plays the animations with which it has opened backwards.
 void MobileLoginUI::Hide() {
     for (const auto& tween : _tweensLogin) {
         tween->finished.Clear();
