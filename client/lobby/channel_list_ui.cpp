@@ -84,13 +84,15 @@ void ReplaceProfile(const ANS_XJ_LOBBY_ENTER& answer) {
     // Initialize() clears these two keys, and the answer doesn't contain them.
     const std::string userKey = my.UKey, sessionKey = my.SKey;
     const std::string &nickname = answer.NN, &newToken = answer.XjTokenNew;
-    const int experience = answer.GD.empty() ? 0 : answer.GD[0];  // the first of the account's counters
+    const auto& counters = answer.GD;  // experience, money and the like; the experience comes first
+    const int experience = counters.empty() ? 0 : counters[0];
     my.Initialize();
     my.SetInfo(userKey, nickname, experience, sessionKey);
     if (!IsBlank(newToken)) my.XjToken = newToken;  // otherwise the old token stays valid
 }
 
-// Deletes the inventories of all accounts that were used before, and returns an empty one for the player.
+// Deletes the inventories of all accounts that have logged in earlier on this client, and returns an empty
+// inventory for the present player.
 ItemManager& CreateEmptyInventory() {
     const std::string allAccounts;
     ItemManager::Clear(allAccounts);
@@ -221,7 +223,7 @@ void ChannelListUi::CoverScreen() {
     coverFade.finished.Clear();
     channelList.SetActive(false);
     coverFade.Owner().SetActive(true);
-    coverFade.Restart(/*forward=*/false);  // fades in
+    coverFade.Restart(/*forward=*/false);  // backwards, because the tween fades the cover out
 }
 
 // Fades out the cover of the screen, and then removes it, because it would block touches.
@@ -261,8 +263,8 @@ void ChannelListUi::ReqMoverEntry() {
                                               {this, &ChannelListUi::OnSessionResumed}, Manager::kBlockInput);
 }
 
-// The login server has resumed the player's session, or has refused to. Its answer contains new keys for the
-// session, and the channels.
+// The login server has resumed the player's session, or has refused to. Its answer contains the list of
+// channels and new keys for the session.
 void ChannelListUi::OnSessionResumed(const ANS_CHANNEL_MOVER_ENTRY& answer) {
     const bool isRefused = answer.RS != eRtn_Success;  // result code
     if (isRefused) return OnAuthHubError();
@@ -298,7 +300,8 @@ void ChannelListUi::ReconnectOrReturnToLogin() {
 
 // Enters the channel that the player has chosen. The buttons are disabled until that has succeeded or failed.
 void ChannelListUi::EnterChannel(int channelNumber) {
-    const bool acceptsInput = enableInput;  // not while the list opens, or while a channel is being entered
+    // False while the list opens, and while the player enters a channel.
+    const bool acceptsInput = enableInput;
     if (!acceptsInput) return;
     const auto& channels = ChannelListManager::Instance().chList;
     const bool isListed = std::ranges::count(channels, channelNumber, &ChannelInfo::ChNum) > 0;
@@ -321,10 +324,11 @@ void ChannelListUi::ConnectToLobby(int channelNumber) {
 }
 
 // Enables or disables all buttons of the list. They are disabled while the player enters a channel.
+// ShowPage() then disables the arrows again that lead to no page.
 void ChannelListUi::SetButtonsEnabled(bool enabled) {
     enableInput = enabled;
     for (const auto& button : goRoot->FindAllInDescendants<Button>()) button->SetEnabled(enabled);
-    if (enabled) ShowPage(0);  // disables the page arrows that lead to no page
+    if (enabled) ShowPage(0);
 }
 
 // Asks the lobby server for the player's data, once the client is connected to it.
@@ -376,8 +380,8 @@ void ChannelListUi::OnSuccessLogin() {
     RunCoroutine(WaitforDownload());
 }
 
-// Waits for the downloads, and then connects to the game server. It doesn't wait for the answer about the
-// server's time, because the game server can be reached without it.
+// Waits for the downloads, and then connects to the game server. The server's time, which tells the client
+// when missions are renewed, is requested as well. The connection doesn't wait for that answer.
 Coroutine ChannelListUi::WaitforDownload() {
     while (Define::QivDataLoader()->IsDownloading()) co_await EndOfFrame();
     Alarm::instance().Request_ServerTime({});
@@ -398,8 +402,8 @@ void ChannelListUi::ConnectingGameHub() {
                                     {this, onLost});
 }
 
-// The player couldn't enter the channel: tells him why and leads back to the login. That closes all
-// connections, because an attempt to restore one of them would hide the message.
+// The player couldn't enter the channel: tells him why, and leads back to the login. EndSession() also closes
+// all connections. Otherwise a popup about a lost connection could hide the message.
 void ChannelListUi::ReturnToLogin(int resultCode) {
     Define::QivClient()->EndSession(text_id::kNotice, LoginErrorText(resultCode));
     SetButtonsEnabled(true);

@@ -77,7 +77,8 @@ private:
     void ConnectingGameHub();
     void SetButtonsEnabled(bool enabled);
 
-    bool enableInput = false;     // whether a channel can be chosen: false while the list opens
+    // Whether the player can choose a channel: not while the list opens, and not while he enters a channel.
+    bool enableInput = false;
     int failedReconnects = 0;     // attempts in a row that the login server has refused
     int sendingMessageID = -1;    // the message about the last refused attempt
     SubLoading::Handle _loading;  // covers the screen until the lobby has loaded

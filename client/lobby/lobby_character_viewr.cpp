@@ -37,6 +37,8 @@ bool IsWeaponLoaded(int weaponItemID) {
     return Define::QivGVModelFactory().IsCompleteLoadingWeaponAssets(weaponItemID);
 }
 
+void DownloadWeapon(int weaponItemID) { Define::QivGVModelFactory().DownloadWeaponAssets(weaponItemID, {}); }
+
 }  // namespace
 
 void LobbyCharacterViewr::OnCreated() {
@@ -45,9 +47,8 @@ void LobbyCharacterViewr::OnCreated() {
 
 void LobbyCharacterViewr::OnDestroyed() { ReleaseModel(); }
 
-// Returns the character's model to the factory's pool. AttachModel() has switched off that the model looks
-// where its player aims. Matches take their models from the same pool and need that, so it is switched on
-// again.
+// Returns the character's model to the factory's pool. In matches, a model turns to where its player aims.
+// The lobby switches that off, so it has to be switched on again for the next match.
 void LobbyCharacterViewr::ReleaseModel() {
     if (characterObj) characterObj->SetLookIKActive(true);
     Define::QivGVModelFactory().Remove3rdPlayer(std::exchange(characterObj, nullptr));
@@ -88,7 +89,7 @@ void LobbyCharacterViewr::Show(int characterItemID, int weaponItemID) {
     if (weaponItemID > 0) weaponID = weaponItemID;
     if (characterItemID > 0) SetCharacter(characterItemID);
     coWaitWeaponDownloadAssets.Stop();
-    coWaitWeaponDownloadAssets = RunCoroutine(LoadAndEquipWeapon());
+    coWaitWeaponDownloadAssets = RunCoroutine(ShowCharacterWithWeapon());
 }
 
 // Hides the character. A download that still runs goes on, but its result stays hidden, too.
@@ -119,9 +120,9 @@ bool LobbyCharacterViewr::AttachModel() {
 
 // Prepares a model from the factory's pool. Its last user may have changed its look.
 void LobbyCharacterViewr::DressModel(QivGVModelObject& model) const {
-    model.ModelClear();  // removes such changes
+    model.ModelClear();  // removes the costumes and other changes of the last user
     model.WearCostumes(costumes);
-    model.SetLookIKActive(false);  // in matches he looks where the player aims
+    model.SetLookIKActive(false);  // the model doesn't follow an aim here, as it does in matches
     model.Show();
 }
 
@@ -141,17 +142,21 @@ bool LobbyCharacterViewr::AttachWantedModel() {
     return AttachModel();
 }
 
-// Whether the character and his weapon have been downloaded. The character's model is attached as soon as it
-// is there.
-bool LobbyCharacterViewr::AreModelsLoaded() { return AttachWantedModel() && IsWeaponLoaded(weaponID); }
+// Puts the character's model into the scene if it has been downloaded. Returns whether both the character and
+// his weapon are ready.
+bool LobbyCharacterViewr::TryAttachModels() {
+    const bool isCharacterAttached = AttachWantedModel();
+    return isCharacterAttached && IsWeaponLoaded(weaponID);
+}
 
 // Downloads the weapon, waits for it and for the character, whose download SetCharacter() has started, and
-// then shows both. Gives up after a while, because a missing asset would keep the coroutine waiting forever.
-Coroutine LobbyCharacterViewr::LoadAndEquipWeapon() {
+// then shows the character with the weapon. Gives up after a while, because a missing asset would keep the
+// coroutine waiting forever.
+Coroutine LobbyCharacterViewr::ShowCharacterWithWeapon() {
     constexpr double kTimeout = 30;  // seconds
     const double deadline = World::current->clock.realTime + kTimeout;
-    if (!IsWeaponLoaded(weaponID)) Define::QivGVModelFactory().DownloadWeaponAssets(weaponID, {});
-    while (!AreModelsLoaded()) {
+    if (!IsWeaponLoaded(weaponID)) DownloadWeapon(weaponID);
+    while (!TryAttachModels()) {
         if (World::current->clock.realTime > deadline) {
             QivLog::LogError("can't load character " + std::to_string(characterID) + " with weapon " +
                              std::to_string(weaponID));
@@ -159,12 +164,12 @@ Coroutine LobbyCharacterViewr::LoadAndEquipWeapon() {
         }
         co_await EndOfFrame();
     }
-    EquipWeapon();
+    EquipWeaponAndShow();
 }
 
-// Puts the weapon `weaponID` into the character's hands, and shows him. A visible character with a new weapon
-// is shown again, because his pose depends on the weapon.
-void LobbyCharacterViewr::EquipWeapon() {
+// Puts the weapon `weaponID` into the character's hands, and shows him unless Off() has hidden him. For a new
+// weapon, ShowCharacter() also runs if he is visible already, because it chooses the pose for the weapon.
+void LobbyCharacterViewr::EquipWeaponAndShow() {
     const auto& heldWeapon = characterObj->weaponObj;
     const bool needsWeapon = !heldWeapon || heldWeapon->_itemID != weaponID;
     if (needsWeapon) GiveWeapon(characterObj, weaponID);
@@ -180,24 +185,24 @@ void LobbyCharacterViewr::ShowCharacter() {
     characterObj->PlayAnimState(GetLobbyIdleName(), kBodyLayer);
 }
 
-// Plays an animation of the arms on top of the body's animation. In the states Idle and Ready the arms repeat
-// it: the first time at once, later after random pauses. ShowCharacter() hides it again.
+// Plays an animation of the arms on top of the body's animation. In the states Idle and Ready the animation
+// is repeated as long as there is a character: the first time at once, later after random pauses.
 Coroutine LobbyCharacterViewr::PlayArmsAnimation() {
     using enum LobbyCharacterAnimation;
     constexpr const char* kArmsAnimation = "idle";  // the same in all states
     constexpr double kAnimationSeconds = 3;
-    constexpr float kMinPause = 10, kMaxPause = 20;          // seconds
-    const bool hasAnimation = CurrentAnimationState != Max;  // Max stands for no animation
-    if (!characterObj || !hasAnimation) co_return;
+    constexpr float kMinPause = 10, kMaxPause = 20;  // seconds
+    constexpr auto kNoAnimation = Max;
+    if (!characterObj || CurrentAnimationState == kNoAnimation) co_return;
     const bool repeats = CurrentAnimationState == Idle || CurrentAnimationState == Ready;
     const auto animator = characterObj->GetAnimator();
     if (animator) animator->SetLayerWeight(kArmsLayer, 1);
-    double secondsToRepeat = kAnimationSeconds;  // without a pause
+    double secondsUntilRepeat = kAnimationSeconds;  // no pause before the first repetition
     while (characterObj) {
         characterObj->PlayAnimState(kArmsAnimation, kArmsLayer);
         if (!repeats) co_return;
-        co_await Seconds(secondsToRepeat);
-        secondsToRepeat = kAnimationSeconds + Random::Instance().NextFloat(kMinPause, kMaxPause);
+        co_await Seconds(secondsUntilRepeat);
+        secondsUntilRepeat = kAnimationSeconds + Random::Instance().NextFloat(kMinPause, kMaxPause);
     }
 }
 

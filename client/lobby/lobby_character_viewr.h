@@ -19,7 +19,8 @@ public:
     void SetLobbymain(const glm::vec3& position);      // the player's own character, at that position
     void Off();
 
-    // What AnimationStart() plays with the arms: Idle and Ready repeat, the others play once, Max is nothing.
+    // The situation of the character. It decides how AnimationStart() moves his arms: repeatedly for Idle and
+    // Ready, not at all for Max, and once for the others.
     enum class LobbyCharacterAnimation : int { Idle, InvenIdel, Ready, Lose, Win, Max };
     LobbyCharacterAnimation CurrentAnimationState = LobbyCharacterAnimation::Max;
     engine::Coroutine AnimationStart() { return PlayArmsAnimation(); }
@@ -33,11 +34,11 @@ private:
     bool AttachModel();
     void DressModel(QivGVModelObject& model) const;
     void PlaceModel(engine::SceneObject& model);
-    bool AreModelsLoaded();
+    bool TryAttachModels();
     bool AttachWantedModel();
     void ReleaseModel();
-    engine::Coroutine LoadAndEquipWeapon();
-    void EquipWeapon();
+    engine::Coroutine ShowCharacterWithWeapon();
+    void EquipWeaponAndShow();
     void ShowCharacter();
     engine::Coroutine PlayArmsAnimation();
     std::string GetLobbyIdleName() const;

@@ -46,18 +46,19 @@ constexpr int kNobodyWaiting = 110854;      // "Nobody else is waiting yet. Warm
 constexpr int kSameTrainingAgain = 110864;  // "The same again. Touch anything to change it."
 constexpr int kRejoinQuestion = 110861;     // "Your match is still running. Go back to it?"
 
-// Up to these levels, the page shows beginners the way to the training, and then to "Quick match".
+// Beginners get a hint at the button for the training up to the first level, and then a hint at the button
+// for "Quick match" up to the second one.
 constexpr int kLastTrainingHintLevel = 3, kLastQuickPlayHintLevel = 5;
 
 // Whether the servers offer clans at present. They can switch off a feature for all players.
-bool AreClansAvailable() { return !DialogPopup::IsCloseContents(eLoadContents::clan); }
+bool AreClansAvailable() { return !DialogPopup::IsCloseContents(PageId::clan); }
 
 void SendAnalytics(const std::string& event) {
     if (auto* analytics = PlatformDependency::Elements::analytics())
         analytics->SendEventMessage(event, {{"NickName", MyInfo::Instance().NickName}});
 }
 
-void OpenPage(eLoadContents page, const std::string& argument = "") {
+void OpenPage(PageId page, const std::string& argument = "") {
     LobbyScene::instance()->OpenPage(page, argument);
 }
 
@@ -66,7 +67,7 @@ void OpenRewardPopups() { OpenEventManager::Instance().InitOpenEvent(); }
 
 // Opens the page of a room. With `startsByItself`, the page acts as if the player had pressed its start
 // button: the countdown to the match begins, or the player joins the match if it is running already.
-void OpenRoom(eLoadContents page, bool startsByItself) {
+void OpenRoom(PageId page, bool startsByItself) {
     OpenPage(page, startsByItself ? GameRoomUi::kAutoStart : "");
 }
 
@@ -91,10 +92,10 @@ void LobbyMain::Enter(ContentsInfo* contentsInfo, Handler<> showStartFunc) {
     ServiceManager::Instance().localizing.onLanguageChanged.Add({this, &LobbyMain::UpdateTexts});
     if (AreClansAvailable()) FollowClanChanges();
     UpdateUI_Clan();
-    ShowGuidButton();  // hints for beginners, and a mark for package rewards
+    ShowGuidButton();  // hints for beginners, and a mark if a bought package has a reward to claim
 }
 
-// Shows the buttons that lead into the shop, except on iOS, where the lobby doesn't offer them.
+// Shows the buttons that lead into the shop. They are hidden on iOS.
 void LobbyMain::ShowStoreButtons() {
     const bool hasStore = ServiceManager::Instance().servicePlatform != eServicePlatform::mobile_ios;
     for (const auto& button : {storeBtn, specialBtn})
@@ -116,7 +117,7 @@ bool LobbyMain::Show() {
     LobbyScene::instance()->Show3DCharacter_lobbymain();
     MarkMenuButtons();
     if (lobbyEventUI) lobbyEventUI->Show();
-    AttendanceEventDataHandler::Instance().Init();  // daily rewards are requested again when they are needed
+    AttendanceEventDataHandler::Instance().Init();  // forgets the daily rewards; they may be out of date
     OpenRewardPopups();
     return true;
 }
@@ -159,7 +160,7 @@ bool LobbyMain::IsExperienceShown() const { return myTotalExp == MyInfo::Instanc
 void LobbyMain::ShowNewExperience() {
     UpdateUI_Profile();
     ShowGuidButton();
-    OpenEventManager::Instance().AddAndOpenEvent(eLobbyEvent::levelup);  // opens only if there is a reward
+    OpenEventManager::Instance().AddAndOpenEvent(eLobbyEvent::levelup);  // a popup, if there is a reward
 }
 
 namespace {
@@ -208,7 +209,7 @@ void LobbyMain::UpdateUI_Clan() {
     if (clanMarkUI) clanMarkUI->SetClanMark(clan.MarkInfo);
 }
 
-// Shows beginners which button to press next, and everybody whether a package has a reward to claim.
+// Shows beginners which button to press next, and shows a mark if a bought package has a reward to claim.
 void LobbyMain::ShowGuidButton() {
     const bool needsTraining = levelValue <= kLastTrainingHintLevel;
     trainingHint->SetActive(needsTraining);
@@ -232,11 +233,12 @@ namespace {
 // Opens the room that the servers have found for "Quick match".
 void OpenQuickMatchRoom() {
     constexpr float kMessageSeconds = 5;
-    // If the match runs already, the player had lost his connection to it, and returns at once.
+    // "Quick match" leads into a running match only if the player has lost his connection to that match. He
+    // returns to it at once.
     const bool returnsToMatch = GameRoom::currentRoomInfo().S == eRoom_Playing;  // state of the room
     const bool isFirstInRoom = GameRoom::UsersByKey().Count() == 1;
     if (isFirstInRoom) MessageManager::AddMessage(kFirstInRoom, kMessageSeconds);
-    OpenRoom(eLoadContents::quickjoin, returnsToMatch);
+    OpenRoom(PageId::quickjoin, returnsToMatch);
 }
 
 // Nobody else waits for a match: the player trains against bots, until MatchFinder tells him that another
@@ -246,7 +248,7 @@ void TrainWhileSearching() {
     constexpr bool kStartsByItself = true;
     MessageManager::AddMessage(kNobodyWaiting, kMessageSeconds);
     MatchFinder::Instance().StartSearch();
-    OpenRoom(eLoadContents::training, kStartsByItself);
+    OpenRoom(PageId::training, kStartsByItself);
 }
 
 }  // namespace
@@ -271,7 +273,7 @@ void LobbyMain::OnClickUiBtn_Roomlist() {
 
 void LobbyMain::OnRoomListRequestResult(int code) {
     if (code == eRtn_Success)
-        OpenPage(eLoadContents::roomlist);
+        OpenPage(PageId::roomlist);
     else
         ShowRoomError(code);
 }
@@ -282,7 +284,7 @@ void LobbyMain::OnClickUiBtn_Training() {
     constexpr float kMessageSeconds = 3;
     const bool startsByItself = GameRoom::HasPlayedTraining();
     if (startsByItself) MessageManager::AddMessage(kSameTrainingAgain, kMessageSeconds);
-    OpenRoom(eLoadContents::training, startsByItself);
+    OpenRoom(PageId::training, startsByItself);
     SendAnalytics("Training");
 }
 
@@ -314,7 +316,7 @@ void LobbyMain::RejoinMatch(int roomNumber) {
         constexpr float kMessageSeconds = 3;
         const bool isMatchOver = code == eRtn_JoinRoom_EmptyRoom;  // no room is left to join
         if (code == eRtn_Success)
-            OpenRoom(eLoadContents::joinroom, kStartsByItself);
+            OpenRoom(PageId::joinroom, kStartsByItself);
         else if (isMatchOver)
             MessageManager::ShowError(text_id::kMatchIsOver, kMessageSeconds);
         else
@@ -327,8 +329,8 @@ void LobbyMain::RejoinMatch(int roomNumber) {
 
 void LobbyMain::OnClickUiBtn_Profile() {
     const auto lobby = LobbyScene::instance();
-    if (lobby->IsOpenPopupContent(eLoadContents::profile)) return;
-    lobby->OpenPopupPage(eLoadContents::profile);
+    if (lobby->IsOpenPopupContent(PageId::profile)) return;
+    lobby->OpenPopupPage(PageId::profile);
     SendAnalytics("Profile");
 }
 
@@ -336,4 +338,4 @@ void LobbyMain::OnClickUiBtn_QuickStore() { LobbyScene::instance()->OnClickUiBtn
 
 void LobbyMain::OnClickUiBtn_Clan() { LobbyScene::instance()->OnClickUiBtn_clan(); }
 
-void LobbyMain::OnClickUiBtn_PackageShop() { OpenPage(eLoadContents::packageShop); }
+void LobbyMain::OnClickUiBtn_PackageShop() { OpenPage(PageId::packageShop); }

@@ -15,10 +15,11 @@ struct Info;
 class LobbyMain : public UiContents {
 public:
     engine::Ref<engine::Label> nickName, levelText, expText, clanName;
-    engine::Ref<engine::ProgressBar> levelProgressBar;                // progress to the next level
-    engine::Ref<engine::SceneObject> storeBtn, specialBtn, clanRoot;  // null or hidden on some platforms
-    engine::Ref<engine::SceneObject> trainingHint, quickPlayHint;     // show beginners what to press next
-    engine::Ref<engine::SceneObject> packageNews;                     // marks that a reward can be claimed
+    engine::Ref<engine::ProgressBar> levelProgressBar;             // progress to the next level
+    engine::Ref<engine::SceneObject> storeBtn, specialBtn;         // lead into the shop; hidden on iOS
+    engine::Ref<engine::SceneObject> clanRoot;                     // hidden if the player has no clan
+    engine::Ref<engine::SceneObject> trainingHint, quickPlayHint;  // show beginners what to press next
+    engine::Ref<engine::SceneObject> packageNews;  // mark: a bought package has a reward to claim
     engine::Ref<ClanMarkUI> clanMarkUI;
     engine::Ref<LobbyEventUI> lobbyEventUI;
     HAS_FIELDS(LobbyMain)

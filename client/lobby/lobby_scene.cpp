@@ -74,7 +74,7 @@ constexpr int kNoDailyReward = 110910;         // "There is no daily reward righ
 
 // What belongs to a page of the lobby: its layout, background, menu button and title. See ContentsInfo.
 struct Page {
-    eLoadContents openEvent;
+    PageId openEvent;
     const char *contentsKey, *background = "", *btnName = "";
     int stringID = -1;
 };
@@ -116,7 +116,7 @@ constexpr Page kPages[] = {
     {firstLoginrewardPopup, "startgiftpopup_new"},
     {preResisterRewardPopup, "preregistpopup"},
 };
-static_assert(EnumName<eLoadContents{std::size(kPages) + 1}>().empty(),
+static_assert(EnumName<PageId{std::size(kPages) + 1}>().empty(),
               "a page without an entry in kPages would never open");
 
 }  // namespace
@@ -144,7 +144,7 @@ struct LobbyScene::NewIndicators {
 Ref<LobbyScene> LobbyScene::instance() { return State::Instance().instance; }
 bool& LobbyScene::isShowNewShopItems() { return NewIndicators::Instance().isShowNewShopItems; }
 
-const ContentsInfo* LobbyScene::GetContentStaticInfo(eLoadContents key) {
+const ContentsInfo* LobbyScene::GetContentStaticInfo(PageId key) {
     const auto& pages = State::Instance().pages;
     const auto found = std::ranges::find(pages, key, &ContentsInfo::openEvent);
     return found == pages.end() ? nullptr : &*found;
@@ -162,7 +162,7 @@ void LobbyScene::ConnectSocialHubs() {
     if (!instance()) return;
     ChattingManager::Instance().ConnectChat_Lobby();
     Buddy_Interwork::ConnectBuddy();
-    if (!DialogPopup::IsCloseContents(eLoadContents::clan)) Clan_Interwork::ConnectClanHub(-1);
+    if (!DialogPopup::IsCloseContents(PageId::clan)) Clan_Interwork::ConnectClanHub(-1);
 }
 
 // Connects to the servers for chat, friends and clan, continues to load the game's content in the background,
@@ -179,9 +179,10 @@ void LobbyScene::OnCreated() {
 // The player has entered the lobby: opens its first page, and catches up on what has waited for him. Expired
 // items are removed, and purchases that were interrupted are completed.
 void LobbyScene::OnStart() {
-    // The expired items can include all guns in the player's bag. In that case another bag is selected.
+    // A bag is the player's loadout. If all of its guns have expired, another bag is selected.
     ItemManager::RequestExpiredItemRemoval({this, &BagPreset::SwitchToArmedBag});
-    OpenPage(startContentsKey);
+    const PageId firstPage = startContentsKey;
+    OpenPage(firstPage);
     MarkMenuButtons();
     if (bgm) bgm->Play();
     ShowChannel();
@@ -266,7 +267,7 @@ void LobbyScene::ShowChannel() {
 }
 
 // The main page that is open, which can have popups and add-ons on top. `none` if no page is open.
-eLoadContents LobbyScene::MainPage() const {
+PageId LobbyScene::MainPage() const {
     const auto* main = uiContentsLoader->GetMainContents();
     return main ? main->contentsInfo.openEvent : none;
 }
@@ -274,20 +275,20 @@ eLoadContents LobbyScene::MainPage() const {
 // The back key closes what is on top: a popup, the bag, or the page. On the first page it leaves the channel.
 void LobbyScene::OnExitCommand() {
     if (PopupManager::IsActiveIssueToken()) return;  // a message or a countdown handles the key
-    const eLoadContents page = MainPage();
+    const PageId page = MainPage();
     if (uiContentsLoader->IsOpenPopup()) return GoBack();
     if (page == lobbymain) return OnClickBackToChannel();
-    // The bag is a page that belongs to the inventory page, and closes with it. In a room, the bag's page
+    // The bag's page is an add-on of the inventory page, and closes with that page. In a room, the bag's page
     // lies over the room's rules, and closes alone.
     const bool isBagOnTop = page != inven && uiContentsLoader->GetContent(bagpreset);
     if (isBagOnTop) return ClosePage(bagpreset);
     ConfirmLeavingRoom({this, &LobbyScene::GoBack});
 }
 
-// Runs `next`. A player who waits in an online room is asked first, because another player may take his place
-// as soon as he leaves.
+// Runs `next`. A player who waits in an online room is asked first whether he wants to leave the room,
+// because another player may take his place.
 void LobbyScene::ConfirmLeavingRoom(Handler<> next) {
-    const eLoadContents page = MainPage();
+    const PageId page = MainPage();
     const bool isInOnlineRoom = page == quickjoin || page == joinroom || page == makeroom;
     if (!isInOnlineRoom) return next();
     PopupManager::ShowCommonPopup(ePopupType::TwoButton, text_id::kNotice, kLeaveRoomQuestion,
@@ -298,8 +299,8 @@ void LobbyScene::ConfirmLeavingRoom(Handler<> next) {
 
 namespace {
 
-// Whether the servers have closed a page for all players. If so, a dialog says it.
-bool IsClosedByServers(eLoadContents page) {
+// Whether the servers have closed a page for all players. If so, a dialog tells the player.
+bool IsClosedByServers(PageId page) {
     const auto dialogs = DialogPopup::Instance();
     return dialogs ? dialogs->ContentsClose(page) : DialogPopup::IsCloseContents(page);
 }
@@ -317,7 +318,7 @@ void ShowMissingPageError(const ContentsInfo& page) {
 // `arguments` is a list like "popup,12". If its first word is "popup" or "addon", the page opens over the
 // main page instead of replacing it, see ContentsInfo. The page itself reads the rest, for example which
 // items the shop is to show first.
-void LobbyScene::OpenPage(eLoadContents pageId, const std::string& arguments, Handler<> onClosed) {
+void LobbyScene::OpenPage(PageId pageId, const std::string& arguments, Handler<> onClosed) {
     if (IsClosedByServers(pageId)) return;
     const ContentsInfo* const page = GetContentStaticInfo(pageId);
     if (page && !HasPage(page->contentsKey))
@@ -329,21 +330,22 @@ void LobbyScene::OpenPage(eLoadContents pageId, const std::string& arguments, Ha
 // Loads a page's layout, and shows the title, buttons and background that belong to the page. Some pages have
 // an add-on: a second page that opens over the first one, and closes with it.
 void LobbyScene::LoadPage(const ContentsInfo& page, const std::string& arguments, Handler<> onClosed) {
-    ContentsInfo opening = page;
-    opening.argm = arguments;
-    opening.CloseUiEvent = std::move(onClosed);
-    const bool isMainPage = opening.IsMain();  // unless the first argument is "popup" or "addon"
+    ContentsInfo pageToOpen = page;
+    pageToOpen.argm = arguments;
+    pageToOpen.CloseUiEvent = std::move(onClosed);
+    // The first argument can make the page a popup or an add-on, so `page` itself can't answer this.
+    const bool isMainPage = pageToOpen.IsMain();
     if (isMainPage) ShowMenuFor(page);
     ShowBackgroundOf(page);
 
     Handler<> onLoaded;
     const bool hasAddOn = page.addOn != none;
     if (hasAddOn) onLoaded = {this, &LobbyScene::OpenAddOnOfCurrentPage};
-    uiContentsLoader->Load(std::move(opening), onLoaded);
+    uiContentsLoader->Load(std::move(pageToOpen), onLoaded);
 }
 
-// A page with an add-on has been loaded: opens the add-on. The player may have opened another page meanwhile,
-// so the add-on of the current page counts.
+// A page with an add-on has been loaded: opens the add-on. If the player has opened another page meanwhile,
+// the add-on of that page is opened, if it has one.
 void LobbyScene::OpenAddOnOfCurrentPage() {
     if (curContentsInfo && curContentsInfo->addOn != none) OpenAddOn(curContentsInfo->addOn);
 }
@@ -365,23 +367,23 @@ void LobbyScene::ShowBackgroundOf(const ContentsInfo& page) {
     if (sceneBackgroundLoader) sceneBackgroundLoader->SetTexture(page.background);
 }
 
-void LobbyScene::OpenPopupPage(eLoadContents pageId, const std::string& arguments, Handler<> onClosed) {
+void LobbyScene::OpenPopupPage(PageId pageId, const std::string& arguments, Handler<> onClosed) {
     const std::string popupMark = ContentsInfo::kPopup;
     OpenPage(pageId, arguments.empty() ? popupMark : popupMark + "," + arguments, std::move(onClosed));
 }
 
-void LobbyScene::OpenAddOn(eLoadContents pageId) { OpenPage(pageId, ContentsInfo::kAddon); }
+void LobbyScene::OpenAddOn(PageId pageId) { OpenPage(pageId, ContentsInfo::kAddon); }
 
 void LobbyScene::ClosePage(const std::string& contentsKey) {
     uiContentsLoader->CloseContentsByContentsKey(contentsKey);
 }
 
-void LobbyScene::ClosePage(eLoadContents pageId) {
+void LobbyScene::ClosePage(PageId pageId) {
     if (const ContentsInfo* page = GetContentStaticInfo(pageId)) ClosePage(page->contentsKey);
 }
 
 // Whether this page is open as a popup, and was opened last.
-bool LobbyScene::IsOpenPopupContent(eLoadContents key) const {
+bool LobbyScene::IsOpenPopupContent(PageId key) const {
     return uiContentsLoader->IsOpenPopup() && curContentsInfo && curContentsInfo->openEvent == key;
 }
 
@@ -398,10 +400,11 @@ void LobbyScene::GoBack() {
 
 // ---- the menu ----
 
-// The menu's buttons open these pages. GP are game points and CP cash points, the game's two currencies. With
-// kPopup, a page opens over the present one instead of replacing it.
+// Each button of the menu opens a page. With kPopup, the page lies over the present one instead of replacing
+// it. OpenIfAvailable() is for pages that the servers can close. GP (game points) and CP (cash points) are
+// the game's two currencies.
 void LobbyScene::OnClickUiBtn_lobbymain() { OpenPage(lobbymain); }
-void LobbyScene::OnClickUiBtn_inven() { OpenPage(inven); }
+void LobbyScene::OnClickUiBtn_inven() { OpenPage(inven); }  // inventory
 void LobbyScene::OnClickUiBtn_store() { OpenPage(store); }
 void LobbyScene::OnClickUiBtn_store_GP() { OpenCurrencyShop(ShopUi::Gp); }
 void LobbyScene::OnClickUiBtn_store_CP() { OpenCurrencyShop(ShopUi::Cash); }
@@ -409,9 +412,9 @@ void LobbyScene::OnClickUiBtn_mail() { OpenIfAvailable(mail); }
 void LobbyScene::OnClickUiBtn_friend() { OpenIfAvailable(Friend, ContentsInfo::kPopup); }
 void LobbyScene::OnClickUiBtn_mission() { OpenIfAvailable(mission, ContentsInfo::kPopup); }
 void LobbyScene::OnClickUiBtn_clan() { OpenIfAvailable(clan, ContentsInfo::kPopup); }
-void LobbyScene::OnClickUiBtn_attendanceEvent() { OpenEventPopup(); }
+void LobbyScene::OnClickUiBtn_attendanceEvent() { OpenEventPopup(); }  // daily rewards
 void LobbyScene::OnClickUiBtn_option() {
-    const bool isOpen = IsOpenPopupContent(option);
+    const bool isOpen = IsOpenPopupContent(option);  // opening it again would discard unsaved changes
     if (!isOpen) OpenPopupPage(option);
 }
 
@@ -434,7 +437,7 @@ void LobbyScene::OpenEventPopup() {
 
 // Opens a page. If the servers have closed it, a short message tells the player, in place of the dialog that
 // OpenPage() would open.
-void LobbyScene::OpenIfAvailable(eLoadContents page, const std::string& arguments) {
+void LobbyScene::OpenIfAvailable(PageId page, const std::string& arguments) {
     if (DialogPopup::IsCloseContents(page))
         MessageManager::ShowError(text_id::kNotAvailableYet, MessageManager::kErrorSeconds);
     else
@@ -469,8 +472,7 @@ void LobbyScene::SetContentsIconState() {
 }
 
 // Marks the menu buttons of the shop and the inventory if there are new items, so that the player looks at
-// them. The shop's mark doesn't come back once the player has seen the new items, which sets
-// isShowNewShopItems().
+// them. Once he has seen the shop's new items, isShowNewShopItems() is true, and the shop isn't marked again.
 void LobbyScene::MarkNewItems() {
     const auto* shopTable = QivData::GameData::getShopInfoTabel();
     const bool hasNewShopItems =
@@ -483,8 +485,8 @@ void LobbyScene::MarkNewItems() {
     }
 }
 
-// Remembers that the page of the menu button with this key has something new. The button is marked, also when
-// the player comes back from a match, until he presses it or RemoveNewEventIndicator() is called.
+// Marks the menu button with this key, because its page has something new. The mark stays until the player
+// presses the button or RemoveNewEventIndicator() is called. A match in between doesn't remove the mark.
 void LobbyScene::AddNewEventIndicator(const std::string& key) {
     auto& buttonKeys = NewIndicators::Instance().newEventIndicators;
     if (std::ranges::count(buttonKeys, key) == 0) buttonKeys.push_back(key);

@@ -16,6 +16,8 @@
 #include "engine/render/camera.h"
 #include "engine/render/light.h"
 
+using PageId = eLoadContents;  // a page of the lobby
+
 struct ContentsInfo;
 namespace QivServerCommon::LobbyProtocol {
 struct ANS_CHANNEL_LEAVE;
@@ -31,8 +33,8 @@ public:
     using Ref = engine::Ref<T>;
     using ObjectRef = Ref<engine::SceneObject>;
 
-    static Ref<LobbyScene> instance();                                   // null outside the lobby
-    static const ContentsInfo* GetContentStaticInfo(eLoadContents key);  // null if there is no such page
+    static Ref<LobbyScene> instance();                            // null outside the lobby
+    static const ContentsInfo* GetContentStaticInfo(PageId key);  // null if there is no such page
     static bool HasPage(const std::string& contentsKey);
     // Connects to the servers for chat, friends and clan, unless the client is connected already. Does
     // nothing outside the lobby.
@@ -40,7 +42,7 @@ public:
 
     // ---- marks at the menu buttons, for what is new; they can be changed outside the lobby, too ----
 
-    static bool& isShowNewShopItems();                         // whether the player has seen the new items
+    static bool& isShowNewShopItems();  // whether the player has seen the shop's new items
     static void AddNewEventIndicator(const std::string& key);  // marks the menu button with this key
     // Removes the mark. Call this when the player has pressed the menu button, or its page has nothing new
     // any more.
@@ -51,16 +53,17 @@ public:
     Ref<NotificationManager> notificationManager;
     Ref<engine::Label> channelNumLabel, gamePoint, cashPoint;
     Ref<UILabelEx> title;
-    eLoadContents startContentsKey = eLoadContents::lobbymain;
+    PageId startContentsKey = PageId::lobbymain;
     std::vector<Ref<engine::Light>> lobbyLights;
     ObjectRef lobbyBackground, lobbyTopBar, rightBottomMenu, backBtn, optionBtn;
     Ref<LobbyCharacterViewr> lobbyCharacterViewer;
     ObjectRef lobbycharacterViewerPivot;
-    std::vector<eLoadContents> CharacterAccept;  // pages that show the player's character
+    std::vector<PageId> CharacterAccept;  // pages that show the player's character
     Ref<engine::Widget> uiSelectedSprite;
     std::vector<Ref<LobbySceneBtn>> contentsBtns;
     Ref<UITextureLoader> sceneBackgroundLoader;
-    Ref<engine::AlphaTween> userEventCloseTween, _loadingUiTween;  // overlays; see SetUserEventClose()
+    Ref<engine::AlphaTween> userEventCloseTween;  // blocks all touches during a purchase
+    Ref<engine::AlphaTween> _loadingUiTween;      // covers the lobby while something loads
     Ref<engine::AudioSource> bgm;
     ObjectRef qualityPanel;  // graphics settings for developers; F2 shows it
     HAS_FIELDS(LobbyScene)
@@ -69,26 +72,24 @@ public:
 
     // `onClosed` runs when the page has closed again. A popup lies over all pages. An add-on belongs to the
     // page below it, and closes with that page.
-    void OpenPage(eLoadContents pageId, const std::string& arguments = "", engine::Handler<> onClosed = {});
-    void OpenPopupPage(eLoadContents pageId, const std::string& arguments = "",
-                       engine::Handler<> onClosed = {});
-    void OpenAddOn(eLoadContents pageId);
+    void OpenPage(PageId pageId, const std::string& arguments = "", engine::Handler<> onClosed = {});
+    void OpenPopupPage(PageId pageId, const std::string& arguments = "", engine::Handler<> onClosed = {});
+    void OpenAddOn(PageId pageId);
     void ClosePage(const std::string& contentsKey);
-    void ClosePage(eLoadContents pageId);
+    void ClosePage(PageId pageId);
     void GoBack();
 
-    void LoadContents(eLoadContents pageId, const std::string& arguments, engine::Handler<> onClosed = {}) {
+    void LoadContents(PageId pageId, const std::string& arguments, engine::Handler<> onClosed = {}) {
         OpenPage(pageId, arguments, std::move(onClosed));
     }
-    void LoadContents_popup(eLoadContents pageId, const std::string& arguments,
-                            engine::Handler<> onClosed = {}) {
+    void LoadContents_popup(PageId pageId, const std::string& arguments, engine::Handler<> onClosed = {}) {
         OpenPopupPage(pageId, arguments, std::move(onClosed));
     }
-    void LoadContents_addon(eLoadContents pageId) { OpenAddOn(pageId); }
+    void LoadContents_addon(PageId pageId) { OpenAddOn(pageId); }
     void CloseContentsByContentsKey(const std::string& contentsKey) { ClosePage(contentsKey); }
-    void CloseContentsByContentsKey(eLoadContents key) { ClosePage(key); }
+    void CloseContentsByContentsKey(PageId key) { ClosePage(key); }
     void ContentsToBack() { GoBack(); }
-    bool IsOpenPopupContent(eLoadContents key) const;
+    bool IsOpenPopupContent(PageId key) const;
 
     // ---- menu ----
 
@@ -141,7 +142,7 @@ private:
     void OnStart() override;
     void OnFrame() override;
 
-    eLoadContents MainPage() const;
+    PageId MainPage() const;
     void OpenForumOnFirstVisit();
     static void RequestPushMessageReward();
     void CompleteInterruptedPurchases();
@@ -149,7 +150,7 @@ private:
     void OnExitCommand();
     void ConfirmLeavingRoom(engine::Handler<> next);
     void HandleQualityKeys();
-    void OpenIfAvailable(eLoadContents page, const std::string& arguments = "");
+    void OpenIfAvailable(PageId page, const std::string& arguments = "");
     void OpenCurrencyShop(int shopCategory);
     void LoadPage(const ContentsInfo& page, const std::string& arguments, engine::Handler<> onClosed);
     void ShowMenuFor(const ContentsInfo& page);
@@ -165,7 +166,8 @@ private:
     void ShowChannel();
 
     const ContentsInfo* curContentsInfo = nullptr;  // the page that was opened last
-    engine::Handler<> _leaveServerCallback;         // alive while the player leaves; see ExitServer()
-    std::vector<int> _uiLoadingCaller;              // tickets of callers that still load; see ShowLoadingUi()
-    int uniqueKey = 0;                              // the next ticket
+    // Runs when the player has left the channel. Set only while the server's answer is awaited.
+    engine::Handler<> _leaveServerCallback;
+    std::vector<int> _uiLoadingCaller;  // tickets of callers that still load; see ShowLoadingUi()
+    int uniqueKey = 0;                  // the next ticket
 };

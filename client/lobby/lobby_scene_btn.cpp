@@ -28,7 +28,8 @@ void LobbySceneBtn::SetClosedIcon(bool closed) {
     if (_closedIcon) _closedIcon->SetActive(closed);
 }
 
-// Opens the page, and hides the mark for something new if a press on the button is enough for that.
+// Opens the page. The press also hides the mark for something new, unless the page itself has to remove the
+// mark later (`indicatorSelfOff` is false).
 void LobbySceneBtn::OnClickBtn() {
     if (indicatorSelfOff) {
         SetIndicator(false, true);

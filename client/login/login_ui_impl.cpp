@@ -25,7 +25,8 @@ void LoginUIImpl::Init(const Ref<Component>& loginScene, const Ref<SceneObject>&
     _btnAppleLogin = SetUpButton("AppleBTN", hasAppleLogin, &LoginUIImpl::OnClickAppleLogin);
 }
 
-// Connects a login button, and hides it unless it is offered. Returns null if the layout doesn't contain it.
+// Connects a login button. Hides the button if this platform doesn't offer its kind of account (`isOffered`
+// is false). Returns null if the layout doesn't contain the button.
 Ref<Button> LoginUIImpl::SetUpButton(const char* name, bool isOffered, void (LoginUIImpl::*onClick)()) {
     const auto object = _uiRoot->Child(name);
     if (!object) return nullptr;

@@ -54,7 +54,8 @@ public:
         const std::vector<QivServerCommon::LobbyProtocol::RandomboxStackInfo>& openedBoxes) {
         SetOpenedBoxes(openedBoxes);
     }
-    bool isStackInfoRecived() const;  // whether the server has sent these counts since the login
+    // Whether the server has sent the numbers of opened boxes since the login.
+    bool isStackInfoRecived() const;
     int GetRandomBoxStack(int boxIndex) const;
     void SetRandomBoxStack(int boxIndex, int stack);
 

@@ -35,7 +35,8 @@ void NaverPlug::SyncGameUserId(const std::string& userNickName) {
     if (auto* forum = Elements::naverCafe()) forum->SyncGameUserID(userNickName);
 }
 
-// Starts the screenshot anew if the previous one isn't posted yet.
+// Takes a screenshot and posts it in the forum. If the previous screenshot isn't posted yet, the new one
+// replaces it.
 void NaverPlug::OnClickScreenShotButton() {
     if (!Elements::naverCafe()) return;
     _coScreenShot.Stop();

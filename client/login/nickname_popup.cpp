@@ -55,7 +55,7 @@ void NickNamePopup::ShowCreatePopup(OnNameChosen action) {
 // Lets the lobby open its nickname popup. `action` receives the name once the player has confirmed it.
 void NickNamePopup::ShowChangePopup(OnNameChosen action) {
     NameRequest::Instance()._nextSequence = std::move(action);
-    if (const auto lobby = LobbyScene::instance()) lobby->OpenPopupPage(eLoadContents::changeNickNamePopup);
+    if (const auto lobby = LobbyScene::instance()) lobby->OpenPopupPage(PageId::changeNickNamePopup);
 }
 
 // Begins with an empty input field. Returns false if the popup is already open.
@@ -71,8 +71,8 @@ bool NickNamePopup::Show() {
 // Connects the buttons of the popup's four views.
 void NickNamePopup::BindButtons() {
     const std::pair<Ref<Button>, void (NickNamePopup::*)()> buttons[] = {
-        {createNickNameConfirmBtn, &NickNamePopup::OnCreateConfirm},  // a new player's first name
-        {changeNickNameConfirmBtn, &NickNamePopup::OnChangeConfirm},  // another name
+        {createNickNameConfirmBtn, &NickNamePopup::OnCreateConfirm},  // confirms a new player's first name
+        {changeNickNameConfirmBtn, &NickNamePopup::OnChangeConfirm},  // confirms a changed name
         {changeNickNameCancelBtn, &NickNamePopup::OnClose},
         {failConfirmBtn, &NickNamePopup::BackToInput},          // "OK" below an error
         {recheckConfirmBtn, &NickNamePopup::OnRecheckConfirm},  // "Are you sure?": yes

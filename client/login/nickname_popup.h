@@ -13,8 +13,8 @@
 
 class NickNamePopup : public UiContents {
 public:
-    // Create is the form for a new player, Change the one for another name. Only Change asks the player to
-    // confirm the name, with the "recheck" buttons.
+    // Create is the form in which a new player chooses his first name, and Change the form in which a player
+    // changes his name. Only Change asks him to confirm the name, with the "recheck" buttons.
     enum eCurrState : int { Create, Change };
     using OnNameChosen = engine::Handler<const std::string&>;
 

@@ -33,8 +33,9 @@ bool TermsAndConditionsPopUp::IsAccepted() {
 void TermsAndConditionsPopUp::OnCreated() {
     using ClickHandler = void (TermsAndConditionsPopUp::*)();
     const std::pair<Ref<Button>, ClickHandler> buttons[] = {
-        {_showTermsWebview, &TermsAndConditionsPopUp::OnClickShowTermsOfServices},  // opens the text
-        {_showPrivacyWebview, &TermsAndConditionsPopUp::OnClickShowPrivacyPolicy},  // opens the text
+        // These two buttons open the texts. The others are check boxes.
+        {_showTermsWebview, &TermsAndConditionsPopUp::OnClickShowTermsOfServices},
+        {_showPrivacyWebview, &TermsAndConditionsPopUp::OnClickShowPrivacyPolicy},
         {_termsCheckBtn, &TermsAndConditionsPopUp::OnClickTermsCheckBox},
         {_privacyCheckBtn, &TermsAndConditionsPopUp::OnClickPrivacyCheckBox},
         {_pushAcceptCheckBtn, &TermsAndConditionsPopUp::OnClickPushAcceptCheckBox},

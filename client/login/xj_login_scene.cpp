@@ -185,7 +185,8 @@ void XJLoginScene::OnGuestLogin() {
 // is likely that there is one: the player has logged out, or has closed the popup for the new account's
 // nickname.
 void XJLoginScene::PlayAsGuest() {
-    const bool hasClosedNicknamePopup = !MyInfo::Instance().UKey.empty();  // the new account's key
+    // The key of a new account is stored before the player is asked for a nickname.
+    const bool hasClosedNicknamePopup = !MyInfo::Instance().UKey.empty();
     const bool mayHaveAccount = MustChooseAccount() || hasClosedNicknamePopup;
     if (mayHaveAccount)
         SignInAsGuest(/*isRequestedByPlayer=*/true);
@@ -307,12 +308,15 @@ void XJLoginScene::OnEnterAnswer(const ANS_XJ_AUTH_ENTER& answer) {
             return FetchChannels();
         case eRtn_Account_Has_No_Nick:
             CloseLoginPopups();
-            return _loginUIImpl->SpawnNickNameUI({this, &XJLoginScene::SendNickname});  // asks for one
+            return AskForNickname();
         default:
             QivLog::LogError(Format("[ XJLoginScene::ResEnterAuth] fail code : {0}", resultCode));
             ShowLoginButtonsWithError();
     }
 }
+
+// Asks a new player for a nickname, and sends it to the server.
+void XJLoginScene::AskForNickname() { _loginUIImpl->SpawnNickNameUI({this, &XJLoginScene::SendNickname}); }
 
 // The login was accepted: its popups aren't needed any more, and the e-mail address can be remembered.
 void XJLoginScene::CloseLoginPopups() {
@@ -321,29 +325,31 @@ void XJLoginScene::CloseLoginPopups() {
     _xjRegisterPopupUIImpl->SetActive(false);
 }
 
-// Remembers the e-mail address with which the player has signed in. It is empty after another kind of login,
-// because the next start would ask for a password otherwise.
+// Remembers the e-mail address with which the player has signed in. After another kind of login, no address
+// is stored, because the next start asks for the password of a stored address.
 void XJLoginScene::SaveEmailForNextLogin() const {
     const bool usedEmailLogin = Blackboard::Instance().LastLoginType == XJ;  // the publisher's account
     XJLoginPopupImpl::SaveLastEmail(usedEmailLogin ? _email : "");
 }
 
-// Sends a new player's nickname to the server. If it is refused, the player can choose another one.
+// Sends a new player's nickname to the server. If the name is refused, the player can choose another one.
 void XJLoginScene::SendNickname(const std::string& nickname) {
     REQ_XJ_SET_NICKNAME request;
     request.NN = nickname;
     const auto onAnswer = [this, nickname](const ANS_XJ_SET_NICKNAME& answer) {
         const int resultCode = answer.RS;
-        if (resultCode != eRtn_Success) {
-            const int errorText = QivSignalR::ErrorTextId(resultCode, text_id::kNicknameRejected);
-            return _loginUIImpl->SetNicknameFail(errorText);
-        }
+        if (resultCode != eRtn_Success) return ShowNicknameError(resultCode);
         MyInfo::Instance().NickName = nickname;
         _hasNoNickname = false;
         _loginUIImpl->HideNicknameUI();
         FetchChannels();
     };
     AuthHub::Instance().ReqSetNick(request, {this, onAnswer});
+}
+
+void XJLoginScene::ShowNicknameError(int resultCode) {
+    const int errorText = QivSignalR::ErrorTextId(resultCode, text_id::kNicknameRejected);
+    _loginUIImpl->SetNicknameFail(errorText);
 }
 
 void XJLoginScene::FetchChannels() {

@@ -38,9 +38,9 @@ public:
 
     // ---- the publisher's accounts ----
 
-    void ReqXjAuth(const std::string& eMail, const std::string& password);
-    void ReqXjRegister(const std::string& eMail, const std::string& Password, const std::string& NickName,
-                       const std::string& Birthday, int wantsNewsletter);
+    void ReqXjAuth(const std::string& email, const std::string& password);
+    void ReqXjRegister(const std::string& email, const std::string& password, const std::string& nickname,
+                       const std::string& birthday, int newsletter);
     void OnClickXJRegister();
     void ShowRegisterPopup();
     void HideRegisterPopup();
@@ -99,13 +99,14 @@ private:
     void VerifyAppleToken();
     void ReqXjAppleAuth() { LogInWithAppleAccount(); }
     void LogInWithAppleAccount();
-    void ReqBindUserInfo(eProviderType loginType);
+    void ReqBindUserInfo(eProviderType loginType) { SendBirthdayAndEnterGame(loginType); }
+    void SendBirthdayAndEnterGame(eProviderType loginType);
     void SendBirthday(const std::string& birthday);
 
     template <class Answer>
     void StoreAccountKeys(const Answer& answer);
     template <class Answer>
-    void OnProviderAnswer(const Answer& answer, eProviderType type, const char* caller);
+    void OnProviderAnswer(const Answer& answer, eProviderType type, const char* nameInLog);
     void ResXjAuth(const QivServerCommon::AuthProtocol::ANS_XJ_AUTH& answer) { OnLoginAnswer(answer); }
     void OnLoginAnswer(const QivServerCommon::AuthProtocol::ANS_XJ_AUTH& answer);
     void ResXjRegister(const QivServerCommon::AuthProtocol::ANS_XJ_REGISTER& answer) {
@@ -125,7 +126,9 @@ private:
     void CloseLoginPopups();
     void SaveEmailForNextLogin() const;
     void ReqSetNickName(const std::string& nickname) { SendNickname(nickname); }
+    void AskForNickname();
     void SendNickname(const std::string& nickname);
+    void ShowNicknameError(int resultCode);
     void ReqChannelList() { FetchChannels(); }
     void FetchChannels();
     void OnChannelList(const std::vector<ChannelListManager::ChannelInfo>& list);

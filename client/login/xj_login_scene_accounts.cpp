@@ -30,8 +30,9 @@ constexpr int kWantsNewsletter = 1;
 constexpr auto kPublisherAccount = XJ;  // the publisher's kind of account
 constexpr auto kPlatform = ANDROID;     // the servers get the same value from all devices
 
-// Codes of the publisher.
-constexpr int kAccepted = SUCCESS, kBirthdayMissing = BIND_BIRTHDAY;
+// Result codes in the answers of the publisher's service.
+constexpr int kAccepted = SUCCESS, kBirthdayMissing = BIND_BIRTHDAY,
+              kBadCredentials = INVALID_EMAIL_OR_PASSWORD;
 
 // The sign-in service of the outside provider that is in use, for example Facebook. Can be null.
 auto* LoginProvider() { return Elements::login(); }
@@ -47,7 +48,7 @@ void ShowLoginError(const ANS_XJ_AUTH& answer) {
     const bool wasRefusedByPublisher = resultCode == eRtn_Velmarsh_Error;
     if (wasRefusedByPublisher) {
         if (publisherCode == INIT_VALUE) return ShowPopup(kLoginFailed, "Unknown Error");
-        if (publisherCode == INVALID_EMAIL_OR_PASSWORD) return ShowPopup(kLoginFailed, kWrongEmailOrPassword);
+        if (publisherCode == kBadCredentials) return ShowPopup(kLoginFailed, kWrongEmailOrPassword);
         if (publisherCode == NOT_EXIST_USER) return ShowPopup(kLoginFailed, kNoAccountWithEmail);
     }
     MessageManager::ShowError(text_id::kConnectionFailed, MessageManager::kErrorSeconds);
@@ -100,11 +101,11 @@ void XJLoginScene::HideRegisterPopup() {
 }
 
 // Signs in to the player's account at the publisher, which the code calls XJ.
-void XJLoginScene::ReqXjAuth(const std::string& eMail, const std::string& password) {
-    _email = eMail;  // the next login offers this address again
+void XJLoginScene::ReqXjAuth(const std::string& email, const std::string& password) {
+    _email = email;  // the next login offers this address again
     REQ_XJ_AUTH request;
     request.Platform = kPlatform;
-    request.Email = eMail;
+    request.Email = email;
     request.PW = password;
     QivSignalR::Manager::Request<ANS_XJ_AUTH>(QivSignalR::eHubType::auth, request,
                                               {this, &XJLoginScene::OnLoginAnswer},
@@ -128,8 +129,8 @@ void XJLoginScene::OnLoginAnswer(const ANS_XJ_AUTH& answer) {
             return EnterGame(kPublisherAccount);
         case kBirthdayMissing:
             QivLog::LogError("[ XJLoginScene::ResXjAuth] bind birthday.");
-            return ReqBindUserInfo(kPublisherAccount);
-        case INVALID_EMAIL_OR_PASSWORD:
+            return SendBirthdayAndEnterGame(kPublisherAccount);
+        case kBadCredentials:
             return _xjLoginPopupUIImpl->SetInputValue("", "");  // the player has to enter both again
         default:
             QivLog::LogError(Format("[ XJLoginScene::ResXjAuth] fail code : {0}", publisherCode));
@@ -137,18 +138,17 @@ void XJLoginScene::OnLoginAnswer(const ANS_XJ_AUTH& answer) {
     }
 }
 
-// Creates an account at the publisher, which the code calls XJ. `Birthday` is written as "19991231", and
-// `wantsNewsletter` is 1 for yes and 0 for no.
-void XJLoginScene::ReqXjRegister(const std::string& eMail, const std::string& Password,
-                                 const std::string& NickName, const std::string& Birthday,
-                                 int wantsNewsletter) {
-    _email = eMail;  // the next login offers this address again
+// Creates an account at the publisher, which the code calls XJ. `birthday` is written as "19991231", and
+// `newsletter` is 1 if the player wants the publisher's newsletter, otherwise 0.
+void XJLoginScene::ReqXjRegister(const std::string& email, const std::string& password,
+                                 const std::string& nickname, const std::string& birthday, int newsletter) {
+    _email = email;  // the next login offers this address again
     REQ_XJ_REGISTER request;
-    request.Email = eMail;
-    request.PW = Password;
-    request.NN = NickName;
-    request.Birthday = Birthday;
-    request.Newsletter = wantsNewsletter;
+    request.Email = email;
+    request.PW = password;
+    request.NN = nickname;
+    request.Birthday = birthday;
+    request.Newsletter = newsletter;
     request.Platform = kPlatform;
     QivSignalR::Manager::Request<ANS_XJ_REGISTER>(QivSignalR::eHubType::auth, request,
                                                   {this, &XJLoginScene::OnRegistrationAnswer},
@@ -156,12 +156,12 @@ void XJLoginScene::ReqXjRegister(const std::string& eMail, const std::string& Pa
 }
 
 // Handles the answer to ReqXjRegister(): enters the game with the new account, or shows the player why there
-// is none. Both the game's server and the publisher can refuse the account, each with a code of its own.
+// is none. Both the game's server and the publisher (XJ) can refuse the account, each with a code of its own.
 void XJLoginScene::OnRegistrationAnswer(const ANS_XJ_REGISTER& answer) {
     _xjRegisterPopupUIImpl->SetInteractable(true);
     const int resultCode = answer.RS;
     if (resultCode != eRtn_Success) return OnRegistrationRefused(resultCode);
-    StoreAccountKeys(answer);
+    StoreAccountKeys(answer);  // if the publisher refuses the account, the next login replaces the keys
     const int publisherCode = answer.XjCode;
     if (publisherCode != kAccepted) {
         QivLog::LogError(Format("[ XJLoginScene::ResXjRegister] fail code : {0} + reason : {1}",
@@ -255,8 +255,8 @@ void XJLoginScene::ResponseFacebookMe(bool isDone) {
     ShowLoginButtonsWithError();
 }
 
-// Signs in at the game's server with Facebook's access token, which proves that the player has signed in
-// there.
+// Signs in at the game's server with Facebook's access token, which proves that the player has signed in at
+// Facebook. "XJ" in the request's name is the publisher.
 void XJLoginScene::LogInWithFacebookToken() {
     const auto* provider = LoginProvider();
     if (!provider) return QivLog::LogError("[ XJLoginScene::ReqSocialAuth] login elem is null.");
@@ -266,23 +266,23 @@ void XJLoginScene::LogInWithFacebookToken() {
     request.AccessToken = provider->GetAccessToken();
     request.Email = provider->GetEmail();
     const auto onAnswer = [this](const ANS_XJ_SOCIAL_AUTH& answer) {
-        OnProviderAnswer(answer, FACEBOOK, "ResSocialAuth");
+        OnProviderAnswer(answer, FACEBOOK, /*nameInLog=*/"ResSocialAuth");
     };
     AuthHub::Instance().ReqXjSocialAuth(request, {this, onAnswer});
 }
 
-// Enters the game with an outside provider's account. If the publisher says that the account has no birthday,
-// the player's birthday is sent first, whatever result the game's server reports. `caller` is the function's
-// name for the log.
+// The server has answered a login with an outside provider's account: enters the game, or shows an error. If
+// the publisher has no birthday for the account yet, the birthday is sent first. The game's server can report
+// that case as an error, too, so the publisher's code is checked first.
 template <class Answer>
-void XJLoginScene::OnProviderAnswer(const Answer& answer, eProviderType type, const char* caller) {
+void XJLoginScene::OnProviderAnswer(const Answer& answer, eProviderType type, const char* nameInLog) {
     const int resultCode = answer.RS, publisherCode = answer.XjCode;
     const bool needsBirthday = publisherCode == kBirthdayMissing;
     if (needsBirthday || resultCode == 0) StoreAccountKeys(answer);
-    if (needsBirthday) return ReqBindUserInfo(type);
+    if (needsBirthday) return SendBirthdayAndEnterGame(type);
     if (resultCode == 0 && publisherCode == kAccepted) return EnterGame(type);
     const int failCode = resultCode != 0 ? resultCode : publisherCode;
-    QivLog::LogError(Format("[ XJLoginScene::{0}] fail code : {1}", caller, failCode));
+    QivLog::LogError(Format("[ XJLoginScene::{0}] fail code : {1}", nameInLog, failCode));
     ShowLoginButtonsWithError();
 }
 
@@ -320,7 +320,7 @@ void XJLoginScene::VerifyAppleToken() {
     REQ_XJ_APPLE_VERIFY request;
     request.AccessToken = provider->GetAccessToken();
     const auto onAnswer = [this](const ANS_XJ_APPLE_VERIFY& answer) {
-        auto* currentProvider = LoginProvider();           // may have been replaced since the request
+        auto* currentProvider = LoginProvider();  // `provider` may have been replaced since the request
         const bool hasFailed = answer.RS != eRtn_Success;  // result code
         if (hasFailed || !currentProvider) return ShowLoginButtonsWithError();
         currentProvider->SetEmail(answer.Email);
@@ -338,7 +338,7 @@ void XJLoginScene::LogInWithAppleAccount() {
     request.AppleUid = provider->GetAccountUUID();
     request.Email = provider->GetEmail();
     const auto onAnswer = [this](const ANS_XJ_APPLE_AUTH& answer) {
-        OnProviderAnswer(answer, APPLE, "ResXjAppleAuth");
+        OnProviderAnswer(answer, APPLE, /*nameInLog=*/"ResXjAppleAuth");
     };
     AuthHub::Instance().ReqXjAppleAuth(request, {this, onAnswer});
 }
@@ -346,7 +346,7 @@ void XJLoginScene::LogInWithAppleAccount() {
 // ---- the birthday ----
 
 // Sends the player's birthday, which the publisher requires of every account, and then enters the game.
-void XJLoginScene::ReqBindUserInfo(eProviderType loginType) {
+void XJLoginScene::SendBirthdayAndEnterGame(eProviderType loginType) {
     const auto* provider = LoginProvider();
     if (!provider) {
         QivLog::LogError("[ XJLoginScene::ReqBindUserInfo] login elem is null.");
@@ -363,10 +363,11 @@ void XJLoginScene::SendBirthday(const std::string& birthday) {
     request.Birthday = birthday;
     request.Newsletter = kWantsNewsletter;
     const auto onAnswer = [this](const ANS_XJ_BIND_USER_INFO& answer) {
-        // Without an answer the publisher's code has its default value, which means "accepted".
+        // The publisher's code decides. Without an answer, the code has its default value, which means
+        // "accepted", so that case has to be excluded.
         const int resultCode = answer.RS, publisherCode = answer.XjCode;
         const bool hasAnswered = resultCode != QivSignalR::kNoAnswer;
-        if (hasAnswered && publisherCode == kAccepted) return EnterGame(_bindUserType);
+        if (hasAnswered && publisherCode == kAccepted) return EnterGame(_bindUserType);  // kind of account
         QivLog::LogError(Format("[ XJLoginScene::ResBindUserInfo] fail code : {0}", publisherCode));
         ShowLoginButtonsWithError();
     };

@@ -84,6 +84,7 @@ void XJRegisterPopupImpl::Init(const Ref<XJLoginScene>& owner, const Ref<SceneOb
     InitErrorLabels();
     InitBirthdayLists();
     InitButtons();
+    InitNewsletterTick();
     ResetValues();
 }
 
@@ -94,7 +95,7 @@ void XJRegisterPopupImpl::InitInputs() {
     const auto initInput = [this](const char* name, Ref<TextInput>& input, InputCheck checkInput) {
         input = _uiRoot->FindDescendant(name)->Get<TextInput>();
         input->onChange.Set({this, [this, checkInput] { OnInputChanged(checkInput); }});
-        _focusController.Add(input);
+        _focusController.Add(input);  // the Tab key moves between the inputs
     };
     initInput("EmailInput", _emailInput, &XJRegisterPopupImpl::CheckEmail);
     initInput("RetypeEmailInput", _emailRetypeInput, &XJRegisterPopupImpl::CheckRepeatedEmail);
@@ -104,8 +105,9 @@ void XJRegisterPopupImpl::InitInputs() {
 
     _nickNameInput->maxLength = TextFilter::SlangFilter::MAX_NICKNAME_LENGTH;
     _nickNameInput->placeholder = UILabelEx::GetString(kNicknameHint);
-    _passwordInput->filter = &XJLoginPopupImpl::PasswordValidation;
-    _passwordRetypeInput->filter = &XJLoginPopupImpl::PasswordValidation;
+    const auto filterPasswordCharacter = &XJLoginPopupImpl::PasswordValidation;
+    _passwordInput->filter = filterPasswordCharacter;
+    _passwordRetypeInput->filter = filterPasswordCharacter;
 }
 
 // Finds the labels beside the inputs, which tell the player what is wrong with his entries.
@@ -158,9 +160,12 @@ void XJRegisterPopupImpl::InitButtons() {
     bindButton("ButtonCancel", close);
     if (const auto popup = _uiRoot->Get<PagePopup>()) popup->onBack.Set(close);
     bindButton("NewslettersBtn", {this, &XJRegisterPopupImpl::OnClickNewsletter});
-    const auto newsletterTick = _uiRoot->FindDescendant("NewsletterCheckicon");
-    _emailReciveSprite = newsletterTick->Get<Sprite>();
     _buttons = _uiRoot->FindAllInDescendants<Button>();
+}
+
+// Finds the tick that shows whether the player wants the newsletter.
+void XJRegisterPopupImpl::InitNewsletterTick() {
+    _emailReciveSprite = _uiRoot->FindDescendant("NewsletterCheckicon")->Get<Sprite>();
 }
 
 // ---- using the form ----

@@ -37,6 +37,7 @@ private:
     void InitErrorLabels();
     void InitBirthdayLists();
     void InitButtons();
+    void InitNewsletterTick();
     void ArrangeBirthdayLists();
     bool CheckEmail();
     bool CheckRepeatedEmail();

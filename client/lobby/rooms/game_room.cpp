@@ -63,7 +63,8 @@ struct GameRoom::State {
     std::vector<std::string> aiPlayers;
     eRoomLeaveType roomLeaveType = eRoomLeaveType::Self;
     bool playing = false;
-    std::map<int, int> cancelMessages;  // by text id: the last message that told why a countdown stopped
+    // Ids of the last messages that told why a countdown was stopped, by the text id of the reason.
+    std::map<int, int> cancelMessages;
     Callback onRefreshUserList, onChangeRoomMaster, onGameStartCount, onGameStartCancel, onChangeTeam,
         onChangeRoomInfo, onChangeMode, onExitRoom;
     Handler<bool> onChangeAllowObserver, onChangeAllowIntrusion;
@@ -115,7 +116,7 @@ void GameRoom::ClearRoom() {
 std::vector<GameRoom::User> GameRoom::GetTeamToList(int teamIndex) {
     auto users = UsersByKey().ToArrayValue();
     std::erase_if(users, [=](const User& user) { return user.TI != teamIndex; });
-    std::ranges::sort(users, {}, &User::SI);  // seat
+    std::ranges::sort(users, {}, &User::SI);  // slot in the room
     return users;
 }
 
@@ -247,15 +248,15 @@ void ApplySetting(RoomInfo& room, RoomSettingCategory setting, int value) {
             return SetMode(room, /*mode=*/value);
         case RoomSettingCategory::Map:
             return SetMap(room, /*mapID=*/value);
-        case RoomSettingCategory::CustomWeapon:
+        case RoomSettingCategory::CustomWeapon:  // the weapon class of special warfare
             return SetWeaponClass(room, /*indexInList=*/value);
-        case RoomSettingCategory::Persons:
+        case RoomSettingCategory::Persons:  // the maximum of players
             return SetMaxPlayers(room, /*count=*/value);
         case RoomSettingCategory::Time:
             return SetTimeLimit(room, /*seconds=*/value);
         case RoomSettingCategory::GoalKill:
             return SetGoal(room, /*killsOrRounds=*/value);
-        case RoomSettingCategory::ChangeRule:
+        case RoomSettingCategory::ChangeRule:  // the change of sides
             return SetChangeOfSides(room, /*changesSides=*/value == kChangeSides);
         case RoomSettingCategory::Difficult:
             return SetDifficulty(room, /*level=*/value);
@@ -350,7 +351,7 @@ void GameRoom::RequestNewRules(RoomInfo changedRoom) {
     if (isTraining) return ApplyRoomRules(changedRoom);
     if (!IsMaster()) return;
     auto request = MakeRulesRequest(changedRoom);
-    // The server's answer contains only a result code. The new rules are kept here, to be applied then.
+    // The server's answer contains only a result code, so the new rules are kept until the server has agreed.
     State::Instance().requestedRoom = std::move(changedRoom);
     const auto onAnswer = &FUNC_ANS_CHANGE_WATING_ROOM_INFO;
     Manager::Request<ANS_CHANGE_WAITING_ROOM_INFO>(eHubType::game, std::move(request), onAnswer,
@@ -484,8 +485,8 @@ int MyCharacterID() {
 
 }  // namespace
 
-// The match begins: logs the player in to the match, and then loads it. If the match server refuses the
-// login, the player joins late.
+// The match begins: logs the player in to the match, and then loads it. The match server refuses the login if
+// the match has begun without this player. In that case he joins the running match.
 void GameRoom::FUNC_SYNC_GAME_START(Hub&, const Push& push) {
     if (!IsInOnlineRoom()) return;
     _sync_game_start() = ReadPush<SYNC_GAME_START>(push);
@@ -510,23 +511,25 @@ void GameRoom::OnLoginRefused() {
 
 namespace {
 
-void OpenPage(eLoadContents page) {
+void OpenPage(PageId page) {
     if (const auto lobby = LobbyScene::instance()) lobby->OpenPage(page);
 }
 // Opens the room list once it has been fetched. If that has failed, the page shows the list that was fetched
 // before.
-void OpenRoomList(int /*resultCode*/) { OpenPage(eLoadContents::roomlist); }
+void OpenRoomList(int /*resultCode*/) { OpenPage(PageId::roomlist); }
 
 // Leaves a match that can't start, because its scenes are not in the game's content. Opens the room list,
 // which is fetched again. After a training, or without a connection to the game server, the lobby's first
 // page opens instead.
 void AbortMatchStart() {
     constexpr float kMessageSeconds = 3;
-    auto& lateJoin = GameRoom::ans_intrusion_start();  // set if the player has joined a running match
-    lateJoin = nullptr;                                // otherwise the next match would count as one, too
+    // The answer is set if the player has joined a running match. It has to be removed, because the next
+    // match would be treated as a running match otherwise.
+    auto& lateJoinAnswer = GameRoom::ans_intrusion_start();
+    lateJoinAnswer = nullptr;
     MessageManager::ShowError(text_id::kNotAvailableYet, kMessageSeconds);
     auto* const gameServer = QivSignalR::GameHub::Instance();
-    if (GameRoom::IsInTraining() || !gameServer) return OpenPage(eLoadContents::lobbymain);
+    if (GameRoom::IsInTraining() || !gameServer) return OpenPage(PageId::lobbymain);
     NotifyServer<UPDATE_LEAVE_WAITING_ROOM>();
     gameServer->RequestRoomList(&OpenRoomList);
 }
@@ -630,7 +633,7 @@ void GameRoom::FUNC_SYNC_FORCED_EXIT_WAITING_ROOM(Hub&, const Push& push) {
     State::Instance().roomLeaveType = reason;
     if (reason == eRoomLeaveType::MasterKick) MessageManager::AddMessage(kRemovedByMaster, kMessageSeconds);
     if (reason == eRoomLeaveType::GameEnd) MessageManager::AddMessage(text_id::kMatchIsOver, kMessageSeconds);
-    OpenPage(eLoadContents::lobbymain);
+    OpenPage(PageId::lobbymain);
 }
 
 // ---- messages about the room's rules and the start of the match ----

@@ -62,7 +62,8 @@ public:
     static Utils::Database<std::string, User>& UsersByKey() { return sData(); }  // the users of the room
     static User* me();                                                           // null outside a room
     static bool IsMaster() { return me() && me()->RM; }
-    // False outside a room and in the training room. Messages about a room that arrive then are out of date.
+    // False outside a room and in the training room. While this is false, the server's messages
+    // about a room are out of date, because the player has left that room.
     static bool IsInOnlineRoom() { return currentRoomInfo().RN > 0; }
     static bool IsInTraining() { return currentRoomInfo().RN == sAIRoomNo; }
     static bool IsWaitingForMatch() { return currentRoomInfo().S == eRoom_Waiting; }

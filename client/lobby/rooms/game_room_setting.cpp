@@ -76,8 +76,8 @@ int ParseNumber(std::string_view text) {
 void GameSettingBase::Show() { Owner().SetActive(true); }
 void GameSettingBase::Hide() { Owner().SetActive(false); }
 
-// Index of a class of weapons in specialModeWeaponClass, or -1 if it isn't there. Without an argument it is
-// the class that the room has chosen.
+// Index of a weapon class in specialModeWeaponClass, or -1 if that list doesn't contain the class. Without an
+// argument: the index of the class that this room allows.
 int GameSettingBase::GetSpecialModeWeaponIdx(int weaponClass) {
     constexpr int kOfRoom = -1;                                // the default argument
     if (weaponClass == kOfRoom) weaponClass = Room().RO.SPWT;  // class of weapons
@@ -249,9 +249,9 @@ void TMGameSetting::OnCreated() {
     OffToggle->onChange.Add({this, [this] { OnToggleChange(false); }});
 }
 
-// The player has pressed one of two toggles: the teams of a bomb match change sides, or they don't. The press
-// switches the other toggle off, which calls this function as well. Only the call of the toggle that is on
-// now has an effect.
+// One of two toggles has changed: the teams of a bomb match change sides, or they don't. A press changes both
+// toggles, because it switches one on and the other off. Only the toggle that was switched on changes the
+// rule.
 void TMGameSetting::OnToggleChange(bool changesSides) {
     constexpr int kChangeSides = 0, kKeepSides = 1;
     const auto& toggle = changesSides ? OnToggle : OffToggle;

@@ -54,7 +54,8 @@ public:
     DropDown GameTimeDropDown, GoalKillDropDown, PlayRule, Weapon;
     engine::Ref<engine::SceneObject> SpecialModeSetting;
     engine::Ref<engine::Sprite> SPIconSprite;
-    std::vector<std::string> SPIconList;  // names of the weapon classes' icons, as in specialModeWeaponClass
+    // Names of the weapon classes' icons, in the order of specialModeWeaponClass.
+    std::vector<std::string> SPIconList;
     HAS_FIELDS(TDGameSetting)
 
     void Init() override;

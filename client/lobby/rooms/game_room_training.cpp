@@ -119,9 +119,9 @@ bool IsOnBlueTeam(const std::string& userKey) {
     return GameRoom::UsersByKey().Get(userKey).TI == kBlueTeam;  // team
 }
 
-// Gives every bot a character and weapons. Both teams get the same main weapons in the same order, so that
-// neither team has an advantage.
-std::vector<Equipment> EquipBots() {
+// Chooses a character and weapons for every bot. Both teams get the same main weapons in the same order, so
+// that neither team has an advantage.
+std::vector<Equipment> ChooseBotEquipment() {
     BotItems botItems;
     ExcludePlayersEquipment(botItems);
     ItemList redWeapons = botItems.mainWeapons, blueWeapons = botItems.mainWeapons;
@@ -129,8 +129,8 @@ std::vector<Equipment> EquipBots() {
     const auto& botsAndPlayer = GameRoom::TrainingPlayerKeys();
     for (const std::string& userKey : botsAndPlayer) {
         ItemList& mainWeapons = IsOnBlueTeam(userKey) ? blueWeapons : redWeapons;
-        // The player has weapons of his own. Two are taken out of his team's list all the same, because his
-        // team would get other weapons than the enemies otherwise.
+        // The player keeps his own weapons, but two are taken from his team's list for him, too. Otherwise
+        // his bots would get other weapons than the enemy's bots.
         const int firstWeapon = mainWeapons.GetNextItem(), secondWeapon = mainWeapons.GetNextItem();
         const bool isPlayer = userKey == MyInfo::Instance().UKey;
         if (!isPlayer)
@@ -191,7 +191,8 @@ void AddToTrainingRoom(const GameRoom::User& user) {
 }
 
 // The training room of a player who hasn't trained since he has entered the channel. Map, kills and time
-// limit come from the mode table; the constants that begin with kDefault are for a table that lacks them.
+// limit come from the mode table. The constants that begin with kDefault are used only if that table lacks
+// the value.
 GameRoom::RoomInfo DefaultTrainingRoom() {
     constexpr int kDefaultMap = 63;       // id of a map
     constexpr int kDefaultTimeLimit = 5;  // seconds
@@ -205,12 +206,12 @@ GameRoom::RoomInfo DefaultTrainingRoom() {
     room.eMI = ModeIndex_BotMode_TD;  // mode
     room.RT = "AI";                   // title
     room.S = eRoom_Waiting;           // state
-    room.MMC = kMaxPlayers;
-    room.MI = mapID;
-    room.RO.GK = killsToWin;
-    room.RO.GRW = kRoundsToWin;
-    room.RO.GT = timeLimit;
-    room.RO.TB = true;  // this is a training
+    room.MMC = kMaxPlayers;           // maximum of players
+    room.MI = mapID;                  // map
+    room.RO.GK = killsToWin;          // kills that win
+    room.RO.GRW = kRoundsToWin;       // rounds that win
+    room.RO.GT = timeLimit;           // seconds
+    room.RO.TB = true;                // this is a training
     return room;
 }
 
@@ -257,7 +258,7 @@ void GameRoom::AI_FUNC_SYNC_GAME_START() {
     lastRoom = currentRoomInfo();
     lastRoom->S = eRoom_Waiting;  // state of the room
 
-    std::vector<Equipment> equipmentOfAll = EquipBots();
+    std::vector<Equipment> equipmentOfAll = ChooseBotEquipment();
     equipmentOfAll.push_back(PlayerEquipment());
     GameMode::SetPlayerEquipData(equipmentOfAll);
     _sync_game_start().UED = std::move(equipmentOfAll);  // players' equipment

@@ -81,7 +81,7 @@ void GameRoomUi::OnCreated() {
 // this page.
 void GameRoomUi::Enter(ContentsInfo* contentsInfo, Handler<> showStartFunc) {
     constexpr double kAutoStartDelay = 2.5;  // seconds
-    if (contentsInfo->openEvent == eLoadContents::training) GameRoom::CreateTrainingRoom();
+    if (contentsInfo->openEvent == PageId::training) GameRoom::CreateTrainingRoom();
     UiContents::Enter(contentsInfo, std::move(showStartFunc));
     if (const auto lobby = LobbyScene::instance()) lobby->Hide3DCharacter();
     OnReceiveSyncPacket_JoinRoom();                                // shows the room
@@ -100,14 +100,14 @@ void GameRoomUi::OnReceiveSyncPacket_JoinRoom() {
 
 // Sets the callbacks with which the room notifies the page of changes.
 void GameRoomUi::SubscribeToRoom() {
-    GameRoom::onExitRoom() = {};  // belongs to the last room; Exit() sets the one for this room
+    GameRoom::onExitRoom() = {};  // removes the callback of the last room; Exit() sets a new one
     GameRoom::onRefreshUserList() = {this, &GameRoomUi::UpdateUserList};  // users came, left or changed
     GameRoom::onChangeTeam() = {this, &GameRoomUi::UpdateUserList};
     GameRoom::onChangeMode() = {this, &GameRoomUi::OnChangeMode};
     GameRoom::onChangeRoomInfo() = {this, &GameRoomUi::UpdateRoomInfo};
-    GameRoom::onGameStartCount() = {this, &GameRoomUi::OnGameStartCount};
-    GameRoom::onGameStartCancel() = {this, &GameRoomUi::OnGameStartCancel};
-    GameRoom::onChangeRoomMaster() = {this, &GameRoomUi::SetupUiInteractable};
+    GameRoom::onGameStartCount() = {this, &GameRoomUi::OnGameStartCount};       // the countdown has begun
+    GameRoom::onGameStartCancel() = {this, &GameRoomUi::OnGameStartCancel};     // the countdown was stopped
+    GameRoom::onChangeRoomMaster() = {this, &GameRoomUi::SetupUiInteractable};  // enables his buttons
     GameRoom::onChangeAllowObserver() = {this, &GameRoomUi::OnChangeAllowObserver};
     GameRoom::onChangeAllowIntrusion() = {this, &GameRoomUi::OnLateJoiningChanged};
     if (auto* hub = GameHub::Instance()) hub->onChangeLockRoomState = {this, &GameRoomUi::UpdateUiLockState};
@@ -139,7 +139,8 @@ void LeaveCurrentRoom() {
 
 }  // namespace
 
-// Closes the page, and leaves the room. If other code has set onExitRoom(), that code leaves the room later.
+// Closes the page, and leaves the room. If QivClient has set onExitRoom() because a match has ended, the room
+// isn't left here, but when that callback runs.
 void GameRoomUi::Exit() {
     _autoStart.Stop();
     if (_isGameCountDownStarted) StopCountdown();
@@ -318,9 +319,9 @@ void GameRoomUi::UpdateWaitingText() {
     if (waitingText) waitingText->Owner().SetActive(waitsForMaster);
 }
 
-// Shows the start button, and during the countdown the cancel button beside it; `isOpen` is false then. The
-// start button stays visible: the countdown may have begun by itself just before the player presses Start,
-// and that press must not hit Cancel.
+// Shows the start button. During the countdown, `isOpen` is false, and the cancel button appears beside the
+// start button. The start button stays visible, because the countdown may have begun by itself just before
+// the player presses Start, and that press must not hit Cancel.
 void GameRoomUi::SetStartButtonState(bool isOpen) {
     StartButton->Owner().SetActive(true);
     CancleButton->Owner().SetActive(!isOpen);
@@ -358,7 +359,7 @@ void GameRoomUi::UiBtn_ClickStartBtn() {
     if (GameRoom::IsMatchRunning()) {
         // Closing the bag's page chooses a bag with weapons, if the player was looking at an empty one.
         const auto lobby = LobbyScene::instance();
-        if (lobby) lobby->ClosePage(eLoadContents::bagpreset);
+        if (lobby) lobby->ClosePage(PageId::bagpreset);
         return GameRoom::req_intrusion_start();
     }
     if (CheckCanStartMatch()) RequestCountdown();
@@ -406,10 +407,10 @@ void GameRoomUi::UiBtn_ClickCancleBtn() {
 // Opens the page with the player's bags, which covers the room's rules, or closes it.
 void GameRoomUi::OnClickUiBtn_Bag() {
     const auto lobby = LobbyScene::instance();
-    if (lobby->uiContentsLoader->GetContent(eLoadContents::bagpreset))
-        lobby->ClosePage(eLoadContents::bagpreset);
+    if (lobby->uiContentsLoader->GetContent(PageId::bagpreset))
+        lobby->ClosePage(PageId::bagpreset);
     else
-        lobby->OpenAddOn(eLoadContents::bagpreset);
+        lobby->OpenAddOn(PageId::bagpreset);
 }
 
 // Locks the room with a password, which the master types in a popup. If the room has a password already, the
@@ -425,7 +426,7 @@ void GameRoomUi::LockOrUnlockRoom() {
     if (isLocked)
         AskWhetherToUnlock();
     else
-        LobbyScene::instance()->OpenPopupPage(eLoadContents::roomLockPopup, std::to_string(roomNumber));
+        LobbyScene::instance()->OpenPopupPage(PageId::roomLockPopup, std::to_string(roomNumber));
 }
 
 // Opens a popup with the question whether to remove the room's password.
@@ -435,7 +436,7 @@ void GameRoomUi::AskWhetherToUnlock() {
     PopupUI::SetButtonCallback(onYes, onNo);
     // The popup's arguments are the text ids of its title and of the question.
     const std::string titleAndQuestion = Format("{0},{1}", text_id::kNotice, kUnlockQuestion);
-    LobbyScene::instance()->OpenPopupPage(eLoadContents::popup, titleAndQuestion);
+    LobbyScene::instance()->OpenPopupPage(PageId::popup, titleAndQuestion);
 }
 
 // Removes the room's password.
@@ -471,14 +472,15 @@ void GameRoomUi::StopCountdown() {
     _coroutineBgmControl = RunCoroutine(FadeInBgm());
 }
 
-// A countdown begins or stops: ends what has run until now, and updates what the player can press.
+// A countdown begins or stops: ends the previous countdown, the fading of the music and the wait for the
+// match, and updates what the player can press.
 void GameRoomUi::SetCountingDown(bool isCountingDown) {
     _isGameCountDownStarted = isCountingDown;
     const auto& playerList = _currentUserViewer;
     if (playerList) playerList->IsCountDownStarted = isCountingDown;
     _coroutineCountDown.Stop();
     _coroutineBgmControl.Stop();
-    _startTimeout.Stop();            // what was waited for has happened: the countdown began, or was stopped
+    _startTimeout.Stop();            // cancels the error message for a match that doesn't begin
     SetStartButtonInteractable();    // updates all controls that depend on the countdown
     SetUiInteract(!isCountingDown);  // only the cancel button takes touches during the countdown
 }
@@ -487,8 +489,8 @@ void GameRoomUi::SetCountingDown(bool isCountingDown) {
 // pages for bags and chat, which lie over this one, are closed in both cases.
 void GameRoomUi::SetUiInteract(bool on) {
     if (const auto lobby = LobbyScene::instance()) {
-        lobby->ClosePage(eLoadContents::bagpreset);
-        lobby->ClosePage(eLoadContents::chatting);
+        lobby->ClosePage(PageId::bagpreset);
+        lobby->ClosePage(PageId::chatting);
     }
     if (_countVeil) _countVeil->SetActive(!on);
     if (on)

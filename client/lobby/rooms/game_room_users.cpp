@@ -186,7 +186,8 @@ void GameRoomProgressInfo::SetProgressInfo(int mode, int secondsOrRound) {
     _gamePvLabel->text = GetProgressString(mode, secondsOrRound);  // the label for the progress
 }
 
-// The mode's name above its progress. It is empty for modes that aren't listed here.
+// The mode's name above its progress. It is empty for modes without a case here: only their progress is
+// shown.
 std::string GameRoomProgressInfo::GetGameModeString(int mode) {
     switch (mode) {
         case ModeIndex_TeamDeath:

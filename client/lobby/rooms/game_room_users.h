@@ -41,7 +41,7 @@ public:
     virtual void OnUpdatePlayerList(const Users& users) = 0;
     void SetActive(bool active);
 
-    bool IsCountDownStarted = false;  // no changes of teams and permissions then
+    bool IsCountDownStarted = false;  // while the countdown runs, teams and permissions can't be changed
 
 protected:
     using Slots = std::vector<engine::Ref<GameRoomUserSlot>>;

@@ -23,8 +23,8 @@ namespace {
 
 constexpr int kJoinQuestion = 110743;  // "{0} is waiting for a match. Join now?"
 
-// Whether the countdown before a match runs. Only that restricts touches to one object, its cancel button, so
-// any restriction means that the countdown runs.
+// Whether the countdown before a match runs. During the countdown, only its cancel button takes touches.
+// Nothing else uses modalObjects, so the countdown runs if there are any.
 bool IsCountdownRunning() { return Ui::current && !Ui::current->modalObjects.empty(); }
 
 // Whether the question "Join now?" would disturb the player: he reads another popup, types a text, or waits
@@ -73,9 +73,11 @@ void MatchFinder::OnRoomList() {
 
 // Asks the player whether to join the waiting player.
 //
-// An answer within the first second is ignored, because the player can't have read the question yet; he may
-// have pressed the button while he was firing. The question is asked again with the next room list. During
-// the countdown before a training match every answer counts, because each new question stops the countdown.
+// An answer within the first second is ignored, because the player may have pressed the button by accident
+// while he was firing. The question is asked again with the next room list.
+//
+// During the countdown before a training match, early answers count as well. The question has stopped that
+// countdown, and asking again would stop the next one, too.
 void MatchFinder::OfferToJoin(const std::string& waitingPlayer) {
     const double readingSeconds = IsCountdownRunning() ? 0 : 1;
     const double acceptAnswersFrom = World::current->clock.realTime + readingSeconds;

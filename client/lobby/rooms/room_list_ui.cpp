@@ -83,6 +83,38 @@ std::string StateText(const RoomList::Room& room) {
     }
 }
 
+// The name of the room's map, or the map's number if the map table doesn't contain it.
+std::string MapNameOf(const RoomList::Room& room) {
+    const auto* map = FindMap(room);
+    return map ? UILabelEx::GetString(map->NameStringID) : std::to_string(room.Map);
+}
+
+// A number as a text with leading zeros, so that the texts have the same order as the numbers. Without the
+// zeros, "12" would come after "100".
+std::string SortableNumber(int number) { return Format("{0:0000}", number); }
+
+// The text by which the list is sorted. It is the content of the column that the player has chosen. At first
+// the list is sorted by the rooms' numbers.
+std::string SortKey(const RoomList::Room& room) {
+    const int roomNumber = room.RN, playerCount = room.MC;
+    const std::string& title = room.RT;
+    switch (SortedColumn()) {
+        case sortType::title:
+            return title;
+        case sortType::mode:
+            return UILabelEx::GetString(ModeNameTextID(room));
+        case sortType::map:
+            return MapNameOf(room);
+        case sortType::persons:
+            return SortableNumber(playerCount);
+        case sortType::status:
+            return StateText(room);
+        case sortType::no:  // the room's number
+            break;
+    }
+    return SortableNumber(roomNumber);
+}
+
 void Show(const Ref<SceneObject>& object, bool shown) {
     if (object) object->SetActive(shown);
 }
@@ -108,7 +140,7 @@ void RoomListUiElement::ShowRoom(const RoomList::Room& room) {
     const int roomNumber = room.RN, playerCount = room.MC, maxPlayers = room.MMC;
     const std::string& title = room.RT;
     const bool isLocked = room.HasPW;
-    Owner().name = RoomListUiSortBtn::SortKey(room);  // its place in the order, for tests
+    Owner().name = SortKey(room);  // tests check the order of the rows by these names
     _number->text = std::to_string(roomNumber);
     _title->text = title;
     _mode->SetStringID(ModeNameTextID(room));
@@ -180,41 +212,6 @@ void RoomListUiElement::UiBtn_Click() {
 int& RoomListUiSortBtn::sSortValue() { return SortDirection(); }
 sortType& RoomListUiSortBtn::sSortType() { return SortedColumn(); }
 
-namespace {
-
-// The name of the room's map, or the map's number if the map table doesn't contain it.
-std::string MapNameOf(const RoomList::Room& room) {
-    const auto* map = FindMap(room);
-    return map ? UILabelEx::GetString(map->NameStringID) : std::to_string(room.Map);
-}
-
-// A number as a text that can be compared: "0012" comes before "0100", but "12" after "100".
-std::string SortableNumber(int number) { return Format("{0:0000}", number); }
-
-}  // namespace
-
-// The text by which the list is sorted. It is the content of the column that the player has chosen. At first
-// the list is sorted by the rooms' numbers.
-std::string RoomListUiSortBtn::SortKey(const RoomList::Room& room) {
-    const int roomNumber = room.RN, playerCount = room.MC;
-    const std::string& title = room.RT;
-    switch (SortedColumn()) {
-        case sortType::title:
-            return title;
-        case sortType::mode:
-            return UILabelEx::GetString(ModeNameTextID(room));
-        case sortType::map:
-            return MapNameOf(room);
-        case sortType::persons:
-            return SortableNumber(playerCount);
-        case sortType::status:
-            return StateText(room);
-        case sortType::no:  // the column with the numbers
-            break;
-    }
-    return SortableNumber(roomNumber);
-}
-
 // Sorts the list by this column. If the list is sorted by this column already, reverses the order.
 void RoomListUiSortBtn::UiClickBtn() {
     const bool isSortedByThis = SortedColumn() == _sortType;
@@ -251,24 +248,23 @@ double RoomListRefreshButtonUi::GetRemainTime() const {
 
 // Shows the refresh button if the last request is old enough. Otherwise hides the button until it can be used
 // again, so that players don't flood the server with requests.
-void RoomListRefreshButtonUi::HideWhileWaiting() {
-    constexpr double kMargin = 0.5;  // seconds that the button stays hidden after the wait is over
-    const double secondsToWait = SecondsToWait();
-    const bool mustWait = secondsToWait > 0;
+void RoomListRefreshButtonUi::HideDuringCooldown() {
+    constexpr double kMargin = 0.5;  // seconds that the button stays hidden after the cooldown
+    const double cooldown = SecondsOfCooldown();
+    const bool mustWait = cooldown > 0;
     _enableRefresh->Owner().SetActive(!mustWait);
     _buttonEnable.Stop();
     if (mustWait)
-        _buttonEnable =
-            CallLater(secondsToWait + kMargin, {this, &RoomListRefreshButtonUi::HideWhileWaiting});
+        _buttonEnable = CallLater(cooldown + kMargin, {this, &RoomListRefreshButtonUi::HideDuringCooldown});
 }
 
 // Fetches the room list, and then runs `onListFetched`. Does nothing if the last request was too recent.
-void RoomListRefreshButtonUi::OnClickRefresh(Handler<> onListFetched) {
+void RoomListRefreshButtonUi::RefreshRoomList(Handler<> onListFetched) {
     GameHub* const hub = GameHub::Instance();
-    const bool mustWait = SecondsToWait() > 0;
+    const bool mustWait = SecondsOfCooldown() > 0;
     if (mustWait || !hub) return;
     _lastSendTime = World::current->clock.realTime;
-    HideWhileWaiting();
+    HideDuringCooldown();
     const auto onAnswer = [onListFetched](int code) {
         if (code == eRtn_Success)
             onListFetched();
@@ -326,7 +322,7 @@ std::vector<const RoomList::Room*> SortedRooms() {
     std::vector<const RoomList::Room*> rooms;
     for (const auto& room : RoomList::sDataList()) rooms.push_back(&room);
     std::ranges::sort(rooms, {}, [](const auto* room) {
-        return std::pair(ToLower(RoomListUiSortBtn::SortKey(*room)), room->RN);  // room number
+        return std::pair(ToLower(SortKey(*room)), room->RN);  // room number
     });
     const bool isDescending = SortDirection() == kDescending;
     if (isDescending) std::ranges::reverse(rooms);
@@ -342,7 +338,7 @@ void RoomListUi::ClearSelection() {
     for (const auto& row : roomlistElements) row->Select(false);
 }
 
-// Fills the rows with one page of the rooms. No room is selected then.
+// Fills the rows with one page of the rooms, and clears the selection.
 void RoomListUi::ShowPage(int page) {
     ClearSelection();
     const auto rooms = SortedRooms();
@@ -368,9 +364,9 @@ void RoomListUi::OnSelect(int roomNo) {
     _joinBtn->SetEnabled(!isClosed);
 }
 
-void RoomListUi::OnClickMakeRoom() { LobbyScene::instance()->OpenPopupPage(eLoadContents::roomMakePopup); }
+void RoomListUi::OnClickMakeRoom() { LobbyScene::instance()->OpenPopupPage(PageId::roomMakePopup); }
 
-void RoomListUi::OnClickRefreshList() { _refreshBtn->OnClickRefresh({this, &RoomListUi::ShowFirstPage}); }
+void RoomListUi::OnClickRefreshList() { _refreshBtn->RefreshRoomList({this, &RoomListUi::ShowFirstPage}); }
 
 // ---- joining a room ----
 
@@ -383,8 +379,7 @@ void RoomListUi::OnClickJoinRoom() {
     const auto* room = RoomList::Find(roomNumber);
     const bool isLocked = room && room->HasPW == 1;
     if (isLocked)
-        return LobbyScene::instance()->OpenPopupPage(eLoadContents::roomEnterPopup,
-                                                     std::to_string(roomNumber));
+        return LobbyScene::instance()->OpenPopupPage(PageId::roomEnterPopup, std::to_string(roomNumber));
     const std::string noPassword;
     if (auto* hub = GameHub::Instance())
         hub->RequestJoinRoom(roomNumber, noPassword, {this, &RoomListUi::OnJoinRoomRequestResult});
@@ -393,7 +388,7 @@ void RoomListUi::OnClickJoinRoom() {
 // Opens the room that the player has joined, or tells him why he can't. A refusal can also mean that the list
 // is out of date.
 void RoomListUi::OnJoinRoomRequestResult(int code) {
-    if (code == eRtn_Success) return LobbyScene::instance()->OpenPage(eLoadContents::joinroom);
+    if (code == eRtn_Success) return LobbyScene::instance()->OpenPage(PageId::joinroom);
     const int reasonText = JoinErrorTextID(code);
     const float messageSeconds = code == eRtn_JoinRoom_Already_Started ? 1 : 2;
     MessageManager::ShowError(reasonText == kNoJoinErrorText ? kJoinFailed : reasonText, messageSeconds);

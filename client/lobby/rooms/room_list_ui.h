@@ -53,13 +53,14 @@ private:
 class RoomListUiSortBtn : public engine::Component {
 public:
     sortType _sortType = sortType::no;
-    engine::Ref<engine::AlphaTween> _tweener;  // its object has the icons for both directions as children
-    engine::Ref<engine::SceneObject> _mark;    // shown while the list is sorted by this column
+    // Fades in the arrow of the sort direction. The tween's object has an arrow for each direction as
+    // children.
+    engine::Ref<engine::AlphaTween> _tweener;
+    engine::Ref<engine::SceneObject> _mark;  // shown while the list is sorted by this column
     HAS_FIELDS(RoomListUiSortBtn)
 
-    static int& sSortValue();                                // the direction: 0 is ascending, 1 descending
-    static sortType& sSortType();                            // the column by which the list is sorted
-    static std::string SortKey(const RoomList::Room& room);  // rooms are sorted by this text
+    static int& sSortValue();      // the direction: 0 is ascending, 1 descending
+    static sortType& sSortType();  // the column by which the list is sorted
 
     void UiClickBtn();
 
@@ -74,14 +75,15 @@ public:
     engine::Ref<engine::Button> _enableRefresh;  // hidden while the player has to wait
     HAS_FIELDS(RoomListRefreshButtonUi)
 
-    void Init() { HideWhileWaiting(); }
-    void HideWhileWaiting();
-    void OnClickRefresh(engine::Handler<> onListFetched);
+    void Init() { HideDuringCooldown(); }
+    void HideDuringCooldown();
+    void OnClickRefresh(engine::Handler<> onListFetched) { RefreshRoomList(std::move(onListFetched)); }
+    void RefreshRoomList(engine::Handler<> onListFetched);
     double GetRemainTime() const;  // negative while the player has to wait; see the .cpp file
 
 private:
-    // Until the button can be used again; 0 or less if it can be used now.
-    double SecondsToWait() const { return -GetRemainTime(); }
+    // Seconds until the button can be used again; 0 or less if it can be used now.
+    double SecondsOfCooldown() const { return -GetRemainTime(); }
 
     static constexpr double _refreshTime = 3;  // seconds between two requests
     double _lastSendTime = -1;                 // real time of the last request; -1 before the first

@@ -51,16 +51,17 @@ Coroutine Login::FindAccount(std::string accountId, Handler<eExistsAccount> onAn
         int resultCode = kNoAnswerYet;
         bool isFound = false;
     };
-    // The answer arrives in two parts. The result code is the last one, and arrives even without a
-    // connection.
+    // The server's answer comes in two calls: first whether the account exists, then the result code. If the
+    // server can't answer, only onResultCode is called, with an error code. The answer is shared, because the
+    // calls can come after this coroutine was stopped.
     const auto answer = std::make_shared<Answer>();
     const auto onFound = [answer](int isFound) { answer->isFound = isFound != 0; };
     const auto onResultCode = [answer](int resultCode) { answer->resultCode = resultCode; };
     QivSignalR::AuthHub::Instance().RequestIsExistsAccount(accountId, {this, onResultCode}, {this, onFound});
     while (answer->resultCode == kNoAnswerYet) co_await NextFrame();
 
-    const bool hasServerAnswered = answer->resultCode == 0;
-    if (hasServerAnswered)
+    const bool hasSucceeded = answer->resultCode == 0;
+    if (hasSucceeded)
         onAnswer(answer->isFound ? eExistsAccount::existed : eExistsAccount::notExisted);
     else
         ReturnToLoginScreen();

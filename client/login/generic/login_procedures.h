@@ -15,7 +15,8 @@ class LoginUI;
 
 enum class eExistsAccount : int { notExisted, existed };
 
-// What all kinds of login have in common. It finds or creates the account, and asks `_loginUI` for the rest.
+// What all kinds of login have in common. A login finds or creates the account. `_loginUI` asks the player
+// for what is needed, such as the nickname.
 class Login : public engine::Object {
 public:
     using OnResponse = engine::Handler<const QivServerCommon::AuthProtocol::ANS_LOGIN_AUTH&>;

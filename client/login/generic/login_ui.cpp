@@ -139,7 +139,8 @@ MobileLoginUI::MobileLoginUI(const Ref<Login>& login, const Ref<Component>& rout
     uiRoot->Child("guest/Sprite")->Get<Button>()->onClick.Set({this, &MobileLoginUI::OnClickGuestLogin});
 }
 
-// Hides the screen, and starts its animations backwards.
+// Hides the screen at once. Its animations are set to run backwards, which they do when the screen is shown
+// again.
 void MobileLoginUI::Hide() {
     for (const auto& tween : _tweensLogin) {
         tween->finished.Clear();

@@ -98,13 +98,14 @@ float FromPercent(int percent) { return static_cast<float>(percent) / 100; }
 // Touch and the mouse have a sensitivity of their own, but the server stores only one: that of the input
 // which the player used when the options were saved. This device therefore stores both for each account.
 
-// Name of the setting with the sensitivities of the account that is logged in.
+// Name of the setting that stores how fast touch and mouse turn the view, for the account that is logged in.
 std::string SensitivityKey() {
     const std::string& accountKey = MyInfo::Instance().UKey;
     return "Turning " + accountKey;  // this name has to stay, because devices have stored it
 }
 
-// The text of that setting: four percentages, which LoadStoredSensitivity() reads in the same order.
+// The sensitivities as this device stores them: four percentages, which LoadStoredSensitivity() reads in the
+// same order.
 std::string SensitivityText(const GameOption::ServerOptions& options) {
     const GameOption::Sensitivity &touch = options.touchSensitivity, &mouse = options.mouseSensitivity;
     return Format("{0},{1},{2},{3}", GameOption::ToPercent(touch.normal), GameOption::ToPercent(touch.scoped),
@@ -133,13 +134,13 @@ void ApplyServerSensitivity(GameOption::ServerOptions& options, const GameOption
     const bool hasUsedMouse = NHUDFirstSteps::HasUsedControls(kMouse);
     const bool isNewDevice = !hasUsedTouch && !hasUsedMouse;
 
-    // Touch was used: takes every value, even the mouse's default, which older accounts had for both inputs.
-    if (hasUsedTouch) options.touchSensitivity = saved;
-    // The mouse was used: takes every value but the default of touch, which nobody has chosen for a mouse.
-    if (hasUsedMouse && !isTouchDefault) options.mouseSensitivity = saved;
-    // Nothing was used: both inputs take the value, unless it is the other input's default.
-    if (isNewDevice && !isMouseDefault) options.touchSensitivity = saved;
-    if (isNewDevice && !isTouchDefault) options.mouseSensitivity = saved;
+    // If touch was used here, touch takes any value. That includes the mouse's default, because the default
+    // of touch used to be the same. On a new device, the mouse's default is left to the mouse.
+    const bool isForTouch = hasUsedTouch || (isNewDevice && !isMouseDefault);
+    // The mouse never takes the default of touch, which nobody has chosen for a mouse.
+    const bool isForMouse = (hasUsedMouse || isNewDevice) && !isTouchDefault;
+    if (isForTouch) options.touchSensitivity = saved;
+    if (isForMouse) options.mouseSensitivity = saved;
 }
 
 // ---- saving and applying ----
@@ -169,7 +170,7 @@ void ApplyToGraphics(const GameOption::Values& options) {
                                    .ambientOcclusion = options.PostProcessing,
                                    .colourGrading = options.PostProcessing,
                                    .rimLight = options.PostProcessing,
-                                   .flashLights = preset.flashLights};
+                                   .flashLights = preset.flashLights};  // light of shots and explosions
 }
 
 // Switches the lights and effects of the map, if a match is running.
@@ -317,7 +318,7 @@ OptionData GameOption::ToOptionData() {
     const auto toPercentByte = [](float fraction) { return static_cast<std::uint8_t>(ToPercent(fraction)); };
     const Values& options = Current();
     OptionData data;
-    data.GQ = toByte(options.GraphicQuality);
+    data.GQ = toByte(options.GraphicQuality);                           // quality of the graphics
     data.BM = toByte(options.BulletHits);                               // marks of bullets on walls
     data.FE = toByte(options.GunPointFlash);                            // muzzle flash
     data.BT = toByte(options.BulletTraceEffect);                        // trails of bullets

@@ -28,8 +28,8 @@ public:
         eEffectLevel BulletTraceEffect = eEffectLevel::High;  // trails behind bullets
         eEffectLevel BulletHits = eEffectLevel::High;         // marks where bullets hit
         float BgmSound = 1, EffectSound = 1;                  // volumes of music and other sounds, 0 to 1
-        // The player changes only how fast a finger turns the view sideways. With the default for touch, that
-        // is about as fast as up and down.
+        // The sensitivity for touch changes only how fast a finger turns the view to the sides. The speed up
+        // and down is fixed. With the default for touch, both speeds are about equal.
         Sensitivity touchSensitivity{0.2f, 0.2f}, mouseSensitivity{0.5f, 0.5f};
     };
     struct Values : ServerOptions {
@@ -42,10 +42,10 @@ public:
         // Speed of the arms' animation when the player changes the weapon; 1 is normal.
         float ReloadRateDefault = 1;
         float ReloadRate = 1;  // set by a scene for developers, but without any effect
-        // Makes the player accelerate and run faster, except on the way up in a jump: this value is added to
-        // the factor for both.
+        // Added to the factor by which the player's acceleration and running speed are multiplied, except
+        // while he rises in a jump.
         float MoveingRate = QivData::MovementConstants::kAccelerationBonus;
-        int QualityLevel = 0;  // 0 to 2, the highest quality
+        int QualityLevel = 0;  // 0 is the lowest quality, 2 the highest
 
         Sensitivity& SensitivityOf(bool finger) { return finger ? touchSensitivity : mouseSensitivity; }
     };
@@ -55,7 +55,7 @@ public:
     static void Init();
     static void InitDefaultOption();
     static void SetGraphicQuality(eGraphicQuality quality);
-    static void SetQualityLevel(int idx);  // 0 to 2, the highest quality
+    static void SetQualityLevel(int idx);  // 0 is the lowest quality, 2 the highest
     // Passes the current options on to graphics, sound and the running match. It is called after each change,
     // and when the map of a match is loaded.
     static void Apply();

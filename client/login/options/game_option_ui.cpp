@@ -150,14 +150,15 @@ void GameOptionUi::CloseBtn() {
 // Copies the saved options into the page's working copy, and shows them. The player changes only this copy
 // until SaveSetting().
 void GameOptionUi::LoadSetting() {
-    const auto limitLevel = [](eEffectLevel level) {  // the server may have stored another number
+    // The server may have stored another number. High is the smallest level, and Off the largest.
+    const auto limitLevel = [](eEffectLevel level) {
         return std::clamp(level, eEffectLevel::High, eEffectLevel::Off);
     };
     const auto& options = GameOption::Current();
     BulletHits = limitLevel(options.BulletHits);          // marks of bullets on walls
     BulletTrace = limitLevel(options.BulletTraceEffect);  // trails of bullets
     GunPointFlash = limitLevel(options.GunPointFlash);    // muzzle flash
-    GraphicGrade = options.GraphicQuality;
+    GraphicGrade = options.GraphicQuality;                // the working copy of the quality
     _hasSound = options.PlaySound;
     _usesTouch = Controls::Instance().usesTouch;
     for (int i = 0; i < kSliderCount; ++i) LoadSlider(SliderSetting(i));

@@ -139,7 +139,8 @@ void GameOptionUi::ShowPushToastMessage() {
     MessageManager::AddMessage(MessageManager::Normal, message, kMessageSeconds);
 }
 
-// Shows with which provider's account the player is logged in, by its icon, and the beginning of his key.
+// Shows the icon of the provider whose account the player uses, and the first characters of the account's
+// key.
 void GameOptionUi::SetUserLoginInfomation() {
     // By eProviderType: guest, Facebook, Google, the publisher, Apple.
     static constexpr const char* providerIcons[] = {"login_id_icon", "icon_facebook", "", "icon_xj",
@@ -176,7 +177,8 @@ void GameOptionUi::ChangeNickname(const std::string& name) {
             if (popup) popup->ShowFailure(QivSignalR::ErrorTextId(resultCode, text_id::kNicknameRejected));
             return;
         }
-        nickName->text = name;  // the label on this page
+        const auto& nicknameLabel = nickName;
+        nicknameLabel->text = name;
         MyInfo::Instance().NickName = name;
         if (const auto lobbyMain = World::current->Find<LobbyMain>()) lobbyMain->nickName->text = name;
         if (popup) popup->OnClose();
@@ -344,7 +346,7 @@ void GameOptionUi::SwitchLanguage(eLocalizing language) {
 
 // Loads the assets that differ between languages, and waits until each of them is loaded or has failed.
 Coroutine GameOptionUi::LoadLanguageAssets(eLocalizing languageType) {
-    constexpr int kStaysLoaded = 100;  // priority of bundles that the loader never closes
+    constexpr int kStaysLoaded = 100;  // the loader keeps asset files with this priority open
     const auto missingAssets = LocalizingSystemManager::MissingAssets(languageType);
     const auto pendingCount = std::make_shared<std::size_t>(missingAssets.size());
     const auto onLoaded = [pendingCount] { --*pendingCount; };

@@ -20,6 +20,8 @@ struct Profile {
 };
 FIELDS(Profile, void, first_name, last_name, email, id)
 
+constexpr const char* kReadingProfile = "AfterCallMe";  // the log's name for this step
+
 void LogError(const std::string& caller, const std::string& text) {
     QivLog::LogError("[ FacebookAdapter::" + caller + " ] " + text);
 }
@@ -28,24 +30,24 @@ void LogError(const std::string& caller, const std::string& text) {
 // query that the player has cancelled isn't an error.
 std::optional<Profile> ParseProfile(const std::optional<FacebookLibrary::Result>& result) {
     if (!result) {
-        LogError("AfterCallMe", "login result is null.");
+        LogError(kReadingProfile, "login result is null.");
         return std::nullopt;
     }
     if (!result->error.empty()) {
-        LogError("AfterCallMe", "Error Response : " + result->error);
+        LogError(kReadingProfile, "Error Response : " + result->error);
         return std::nullopt;
     }
     if (result->cancelled || result->json.empty()) return std::nullopt;
     try {
         return engine::FromJson<Profile>(result->json);
     } catch (const engine::JsonError& error) {
-        LogError("AfterCallMe", std::string("Error Response : ") + error.what());
+        LogError(kReadingProfile, std::string("Error Response : ") + error.what());
         return std::nullopt;
     }
 }
 
 void LogIfEmpty(const std::string& value, const std::string& name) {
-    if (value.empty()) LogError("AfterCallMe", name + " is null.");
+    if (value.empty()) LogError(kReadingProfile, name + " is null.");
 }
 
 }  // namespace
