@@ -103,7 +103,7 @@ void ClanMemberListSimpleViewUI::RequestNextMembers() {
 
 // ---- the clan ----
 
-// Shows the player's clan with its record and its members. Normal members can't manage the clan, so that the
+// Shows the player's clan with its record and its members. Normal members can't manage the clan, so the
 // second tab only lets them leave it.
 void ClanInfoUI::ShowSubMenu() {
     ClanUISubWindow::ShowSubMenu();
