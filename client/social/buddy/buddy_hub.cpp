@@ -76,9 +76,9 @@ void ShowFriendListError(int resultCode, bool isAcceptingFriendRequest) {
     MessageManager::ShowError(textId, kErrorSeconds);
 }
 
-// Returns whether the callback of a request runs: after a success, and after two errors that the friends page
-// has to react to. If the limit of friend requests is reached, the invited player disappears from the
-// suggestions, as after a success. If a search finds nobody, the search page says so.
+// Returns whether SendRequest() runs the callback of a request. Besides a success, that happens after two
+// errors that the friends page reacts to: when the limit of friend requests is reached, the page removes the
+// invited player from the suggestions; when a search finds nobody, the search page says so.
 template <class Answer>
 bool IsAnswered(const Answer& answer) {
     constexpr bool isInvitation =
@@ -175,9 +175,10 @@ void BuddyHub::req_request_buddy(const std::string& nickName, OnRequestResult ca
     request.NN = nickName;
     SendRequest<ANS_REQUEST_BUDDY>(request, [nickName, callback](const ANS_REQUEST_BUDDY& answer) {
         const QivBuddyInfo* player = Buddy_Interwork::Find(nickName);
-        const bool answersRequest = player && player->BS == eBuddyState::Request;  // player's list
-        if (answer.RS == eRtn_Success)                                             // result code
-            MessageManager::AddMessage(answersRequest ? kNowFriends : kRequestSent, kMessageSeconds);
+        // If that player had sent a friend request before, both are friends now.
+        const bool hadSentRequest = player && player->BS == eBuddyState::Request;
+        if (answer.RS == eRtn_Success)  // result code
+            MessageManager::AddMessage(hadSentRequest ? kNowFriends : kRequestSent, kMessageSeconds);
         callback(nickName);
     });
 }
@@ -247,7 +248,8 @@ void BuddyHub::FUNC_SYNC_CHANGE_USER_STATE(engine::HubProxy&, const engine::HubM
 
 REGISTER_PUSH_HANDLER("SYNC_NEW_REQUEST_BUDDY", &BuddyHub::FUNC_SYNC_NEW_REQUEST_BUDDY, buddy)
 // Another player has sent the local player a friend request, has accepted one, or has ended the friendship.
-// The message contains the record of that player, which names the new list.
+// The message contains the record of that player. The record's field BS names the list to which the player
+// belongs now, for example the friends.
 void BuddyHub::FUNC_SYNC_NEW_REQUEST_BUDDY(engine::HubProxy&, const engine::HubMessage& push) {
     Buddy_Interwork::AddBuddyInfo(ReadPush<SYNC_NEW_REQUEST_BUDDY>(push).bi);
     UpdateRequestIndicator();

@@ -55,7 +55,8 @@ private:
     bool _isOutdated = true;  // the rows are updated in the next frame
 };
 
-// The heading of a player list, with the number of players. A click folds the list up.
+// The heading of a player list, with the number of players. A click hides the rows of the list, or shows them
+// again.
 class BuddyListSubTitle : public engine::Component {
 public:
     eBuddyState TitleType = eBuddyState::None;

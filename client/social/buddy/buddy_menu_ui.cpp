@@ -155,7 +155,7 @@ void SearchBuddySub::OnSearchResult(const QivBuddyInfo* info) {
 // meanwhile.
 void SearchBuddySub::OnClick_SearchBuddyToMyBuddy() {
     const auto onRequestSent = [resultRow = _searchResult](const std::string& nickName) {
-        // A friend request ends a block, so that the player leaves the list of blocked players.
+        // A friend request ends a block, so the player leaves the list of blocked players.
         Buddy_Interwork::RemoveBuddyInfo(nickName);
         if (resultRow) resultRow->UpdateUi(nullptr);
     };

@@ -46,7 +46,7 @@ private:
     void ShowNoConnection();
     void ShowNewRequest();
 
-    engine::CoroutineHandle _waittingDone;  // calls WaittingDone() after a moment
+    engine::CoroutineHandle _waittingDone;  // hides the waiting sign a moment after an answer
 };
 
 // The tab with players that the server suggests as friends.

@@ -52,7 +52,7 @@ bool IsInRoom() {
     return roomNumber != kHasLeftRoom && roomNumber != kNeverInRoom;
 }
 
-// In Deathmatch everybody is an enemy, so that only the spectators form a team.
+// In Deathmatch everybody is an enemy, so only the spectators form a team.
 bool HasTeam() {
     if (!IsInRoom()) return false;
     if (GameRoom::currentRoomInfo().eMI != ModeIndex_DeathMatch) return true;  // game mode
@@ -75,8 +75,8 @@ void ChattingManager::ChangeChattingType_Command(ChattingType type) {
     _TypeChangeCall(type);
 }
 
-// Selects the next type for the player's lines with `up`, otherwise the previous one. The type says who
-// receives a line. Types that nobody would receive are skipped.
+// Chooses who receives the player's next lines: if `up` is true, the next type of line, otherwise the
+// previous one. Types that nobody would receive are skipped.
 void ChattingManager::ChangeChattingType_Scroll(bool up) {
     static constexpr std::array kTypes{ChattingType::NormalMessage, ChattingType::GroupMessage,
                                        ChattingType::ClanMessage, ChattingType::WhisperMessage};
@@ -209,8 +209,9 @@ bool ChattingManager::SendChatting(const std::string& userName, const std::strin
         ShowPenalty(now);
         return false;
     }
-    if (!CheckChattingRule(now)) return false;  // too quick, or too many lines
-    const Chatting_Struct line = ParseMessage(message);
+    const bool isWithinRateLimit = CheckChattingRule(now);
+    if (!isWithinRateLimit) return false;
+    const auto line = ParseMessage(message);
     const std::string &text = line.Message, &recipient = line.toUser;
     if (text.empty()) return true;             // an empty line needn't stay in the input
     if (!CheckRecipients(line)) return false;  // nobody would receive the line
@@ -381,8 +382,8 @@ void ChattingManager::SyncChatRoom(int roomNumber, int teamIndex) {
         LobbyChatHub::ExitWaitGameRoom();
 }
 
-// The chat server has moved the player to the chat of a room, or back to the lobby's (0 or less). Tells the
-// player, unless only his team within the room has changed.
+// The chat server has moved the player to the chat of the room `roomNumber` or, if the number is 0 or less,
+// back to the lobby's chat. Tells the player, unless only his team within the room has changed.
 void ChattingManager::OnChangeRoom(int roomNumber) {
     _state = eState::eEnable;
     if (roomNumber == _announcedRoom) return;

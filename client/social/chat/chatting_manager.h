@@ -53,7 +53,7 @@ public:
     ChattingType CurrentChattingType() const { return _currentChattingType; }
     void ChangeChattingType_Command(ChattingType type);
     void ChangeChattingType_Scroll(bool up);  // selects the next or previous type with recipients
-    void ResumeChattingType();                // keeps the type if it still has recipients
+    void ResumeChattingType();  // keeps the type if it still has recipients, otherwise selects the normal one
     const std::string& GetWhisperTarget() const { return whisperTargetUser; }
     static bool HasRecipients(ChattingType type);            // whether the player is in a team, a clan …
     static bool HasMessageText(const std::string& message);  // whether there is text besides "/w Kim"

@@ -21,7 +21,8 @@ using QivSignalR::Manager;
 
 namespace {
 
-constexpr int kLobbyRoom = -2;             // as room number: the player has left the room
+// Sent as room number, this tells the chat server that the player is back in the lobby.
+constexpr int kLobbyRoom = -2;
 constexpr int kEnteredMatchChat = 100414;  // "You are in the match chat."
 
 bool SendLine(eHubType hub, ChattingType type, const std::string& text, const std::string& recipient) {

@@ -16,7 +16,7 @@ struct Clan {
     static Clan& Instance() { return engine::ProcessState::Get<Clan>(); }
 
     Callback<bool> SetWaitPage;     // shows or hides that the page is waiting for the server
-    Callback<int> OnErrorMessage;   // a result code
+    Callback<int> OnErrorMessage;   // a request has failed; the argument is the server's result code
     Callback<> OnReceiveClanState;  // MyClanInfo was updated
     Callback<> CloseEvent;  // goes back from the open window. Without a handler, the whole page closes.
     Callback<ClanUI::eClanSubMenu> OpenSubMenu;

@@ -27,7 +27,8 @@ constexpr std::size_t kMinNameLength = 2, kMaxNameLength = 12, kMinDescriptionLe
 }  // namespace
 
 // Opens an empty form for a new clan. Going back (`CloseEvent`) returns to the choice between creating and
-// searching a clan. `_startToggle` is the join type that is selected at first.
+// searching a clan. `_startToggle` is the join type that is selected at first: whether everybody may join, or
+// the clan's leaders decide.
 void ClanCreateUI::ShowSubMenu() {
     ClanUISubWindow::ShowSubMenu();
     Clan::Instance().CloseEvent = {this, &ClanCreateUI::Close};

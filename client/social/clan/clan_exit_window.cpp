@@ -44,15 +44,16 @@ void ClanExitWindow::ShowMenu() {
     const MyClanInfo& clan = MyClanInfo::Instance();
     const auto &foundingDate = _creatDate, &leaderName = _master;
     const auto& disbandButton = _breakBtn;
+    const int maxMembers = clan.MamberMaxCount;
     _name->text = clan.ClanName;
     foundingDate->text = ServiceManager::Instance().localizing.FormatDate(clan.ClanCreateDay);
     leaderName->text = clan.MasterName;
-    _memberCount->text = Format("{0} / {1}", clan.ClanMemberCount, clan.MamberMaxCount);
+    _memberCount->text = Format("{0} / {1}", clan.ClanMemberCount, maxMembers);
     _record->text = clan.GetRecordString();
     _rank->text = std::to_string(clan.ClanRank);
     _markUI->SetClanMark(clan.MarkInfo);
-    // Deputies see the button, too, but can't disband the clan: OnBreakUpClan() refuses while there are other
-    // members, and a deputy's clan always has a leader.
+    // Deputies see the button, too, but it only tells them that the clan still has members. Only the last
+    // member can disband a clan, and besides a deputy there is always the leader.
     disbandButton->SetActive(clan.IsLeaderOrDeputy());
 }
 

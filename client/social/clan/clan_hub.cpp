@@ -49,8 +49,8 @@ enum MemberListType : int {
     kMembers,
 };
 
-// Returns whether the answer tells something new about the player's clan. A new number of members only counts
-// while the clan page shows the members, because an update closes the window that the player has open.
+// Returns whether the clan page has to be updated. An update closes the window that the player has open, so a
+// changed number of members is only a reason if that window shows the members.
 bool HasClanChanged(const ANS_CLAN_INFO& answer) {
     const int joinStatus = answer.S, grade = answer.cm.G, memberCount = answer.ci.MC;
     const bool isMember = OwnClan().IsMember();
@@ -122,7 +122,7 @@ void ClanHub::CheckForChanges() {
 }
 
 // Stores the changed clan and updates the clan page. The update closes the window that the player has open,
-// so the page takes no input until then.
+// so the page takes no input until the update is complete.
 void ClanHub::ShowChangedClan(const ANS_CLAN_INFO& answer) {
     ans_clan_state(answer);
     ClanData().ClearMembers();  // the members' grades may have changed, too
@@ -138,23 +138,24 @@ void ClanHub::ans_clan_state(const ANS_CLAN_INFO& answer) {
     StoreClan(answer.ci, joinStatus, grade);
 }
 
-// Stores the clan that the player belongs to, has asked to join, or has left. Without a clan, only that state
-// is stored. MyClanInfo::Ukey is only set for members, so that the lobby doesn't show the other clans as the
-// player's own.
+// Stores the clan that the player belongs to, has asked to join, or has left. If the player has no clan, only
+// `joinStatus` is stored. The clan's key is stored twice: `clanKeyForRequests` names any of these clans in
+// requests, but MyClanInfo::Ukey is only set for members, because the lobby shows that clan as the player's
+// own.
 void ClanHub::StoreClan(const ClanInfo& clan, eClanJoinStatus joinStatus, eClanMemberGrade grade) {
     const std::string& clanKey = clan.CU;
     const bool isMember = joinStatus == eClanJoinStatus::eJoinClan;
     const bool hasAskedToJoin = joinStatus == eClanJoinStatus::eJoinWating;
     const bool hasNoClan = joinStatus == eClanJoinStatus::eNoneState;
 
-    MyClanInfo& ownClan = OwnClan();
-    ownClan.State = joinStatus;
-    ownClan.SetClanUkey(isMember ? clanKey : "");
+    MyClanInfo& storedClan = OwnClan();
+    storedClan.State = joinStatus;
+    storedClan.SetClanUkey(isMember ? clanKey : "");
     if (!isMember) ClanData().ClearMembers();
     if (hasNoClan) return;
-    ownClan.SetInfo(clan);
-    ownClan.SetGrade(grade);
-    ownClan.clanKeyForRequests = clanKey;
+    storedClan.SetInfo(clan);
+    storedClan.SetGrade(grade);
+    storedClan.clanKeyForRequests = clanKey;
     ClanInfo& requestedClan = ClanData().sSignClanInfo;
     if (hasAskedToJoin) requestedClan = clan;
 }
@@ -196,8 +197,8 @@ void ClanHub::req_create_clan(const ClanInfo& info, OnRequestResult callback) {
     const auto storeClan = [info](const ANS_CLAN_CREATE& answer) {
         const std::string& clanKey = answer.CU;
         OwnClan().SetInfo(info);
-        OwnClan().clanKeyForRequests = clanKey;  // stays if the player leaves the clan
-        OwnClan().SetClanUkey(clanKey);          // marks the player as a member until he leaves
+        OwnClan().clanKeyForRequests = clanKey;  // names the clan in requests
+        OwnClan().SetClanUkey(clanKey);          // shows the player as a member, for example in the lobby
     };
     SendRequestAndShowWaiting<ANS_CLAN_CREATE>(*this, request, storeClan, callback);
 }
@@ -277,7 +278,8 @@ void ClanHub::req_appoint_member(const std::string& uKey, eClanCommandType cmd, 
     ApplyMemberCommand(uKey, cmd, callback);
 }
 
-// Carries out what a leader has chosen for a member: another grade, or to be expelled from the clan.
+// Carries out what a leader has chosen for a member: another grade, or to be expelled from the clan. The
+// commands call the leader "master" and a deputy "sub-master".
 void ClanHub::ApplyMemberCommand(const std::string& memberKey, eClanCommandType command,
                                  const OnRequestResult& callback) {
     switch (command) {
@@ -328,7 +330,7 @@ void ClanHub::req_allow_sign_user(const std::string& playerKey, bool isAccepted,
 }
 
 // Accepts or rejects a player who asks to join the clan. If the player has withdrawn the request meanwhile,
-// `onWithdrawn` runs instead of `onDone`.
+// `onWithdrawn` runs instead of `onDone`. After any other error, neither runs.
 void ClanHub::AnswerJoinRequest(const std::string& applicantKey, bool isAccepted,
                                 const OnRequestResult& onDone, const OnRequestResult& onWithdrawn) {
     constexpr int kNoSuchApplicant = eRtn_DB_Clan_User_Dont_Exist;
@@ -336,7 +338,7 @@ void ClanHub::AnswerJoinRequest(const std::string& applicantKey, bool isAccepted
     request.CU = OwnClan().clanKeyForRequests;
     request.MU = applicantKey;
     request.T = isAccepted;  // 1 accepts, 0 rejects
-    const auto callOneOfBoth = [onDone, onWithdrawn](const ANS_CLAN_JOIN_ACCEPT& answer) {
+    const auto onAnswer = [onDone, onWithdrawn](const ANS_CLAN_JOIN_ACCEPT& answer) {
         const int resultCode = answer.RS;
         const bool isWithdrawn = resultCode == kNoSuchApplicant;
         if (isWithdrawn)
@@ -344,7 +346,7 @@ void ClanHub::AnswerJoinRequest(const std::string& applicantKey, bool isAccepted
         else
             onDone();
     };
-    const OnRequestResult noFurtherCallback;
-    SendRequest<ANS_CLAN_JOIN_ACCEPT>(*this, request, callOneOfBoth, noFurtherCallback,
+    const OnRequestResult noCallback;  // `onAnswer` has already called one of the two
+    SendRequest<ANS_CLAN_JOIN_ACCEPT>(*this, request, onAnswer, noCallback,
                                       /*expectedError=*/kNoSuchApplicant);
 }

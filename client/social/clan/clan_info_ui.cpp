@@ -22,7 +22,7 @@ REGISTER_COMPONENT(ClanInfoUI)
 
 namespace {
 
-constexpr int kLeader = 200024, kSubLeader = 200025, kMember = 200026;
+constexpr int kLeader = 200024, kDeputy = 200025, kMember = 200026;
 constexpr int kManageButton = 100063, kLeaveButton = 100064;
 
 // The name of a grade in the list of members. Empty for a grade that this version of the game doesn't know.
@@ -31,7 +31,7 @@ std::string GradeName(eClanMemberGrade grade) {
         case eClanMemberGrade::NormalMember:
             return UILabelEx::GetString(kMember);
         case eClanMemberGrade::SubLeader:
-            return UILabelEx::GetString(kSubLeader);
+            return UILabelEx::GetString(kDeputy);
         case eClanMemberGrade::Leader:
             return UILabelEx::GetString(kLeader);
         default:
@@ -103,7 +103,7 @@ void ClanMemberListSimpleViewUI::RequestNextMembers() {
 
 // ---- the clan ----
 
-// Shows the player's clan with its record and its members. Normal members can't manage the clan, so that the
+// Shows the player's clan with its record and its members. Normal members can't manage the clan, so the
 // second tab only lets them leave it.
 void ClanInfoUI::ShowSubMenu() {
     ClanUISubWindow::ShowSubMenu();

@@ -47,8 +47,8 @@ void MemberManagePopup::Open(const std::string& Ukey, const std::string& Name) {
     Owner().SetActive(true);
 }
 
-// Called when a toggle was switched on or off. Only one command can be selected, so that the other toggles
-// are switched off. Switching off the toggle of the selected command leaves no command selected.
+// Called by a toggle that was switched on or off. A toggle that was switched on selects its command, and the
+// other toggles are switched off. If the selected toggle was switched off, no command is selected.
 void MemberManagePopup::UpdateCommand(eClanCommandType cmd) {
     const auto changedToggle = UiEvent::Sender<Toggle>();
     if (!changedToggle->isOn) {
@@ -119,12 +119,16 @@ void ClanMemberListUI::SearchResult() {
 
 // ---- the window ----
 
-// Shows the tabs that the player may use, and opens the first of them. Leaders and deputies get all tabs, and
-// a player who only looks at the members gets theirs. Normal members can only leave the clan here, so they
-// see the page for leaving without any tabs.
 void ClanManageUI::ShowSubMenu() {
     ClanUISubWindow::ShowSubMenu();
     Clan::Instance().CloseEvent = {this, &ClanManageUI::Back};  // runs when the player goes back
+    ShowPermittedTabs();
+}
+
+// Shows the tabs that the player may use, and opens the first of them. Leaders and deputies get all tabs. A
+// player who only wants to look at the members gets only the tab with the members. Normal members can only
+// leave the clan here, so they see the page for leaving without any tabs.
+void ClanManageUI::ShowPermittedTabs() {
     const bool isOnlyViewing = IsOnlyViewing();
     const bool canManage = !isOnlyViewing && MyClanInfo::Instance().IsLeaderOrDeputy();
     const bool showsMembers = isOnlyViewing || canManage;

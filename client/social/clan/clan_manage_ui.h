@@ -79,6 +79,7 @@ public:
     void Back();
 
 private:
+    void ShowPermittedTabs();
     void OpenLeaveTab() { Open(ClanExit, ClanManage); }
     void Open(eManageSubWin window, eTabBtn tab);  // opens a tab, and closes the others
 };

@@ -57,7 +57,7 @@ private:
     void ShowTexturesOf(int layer);
     std::uint8_t& SelectedId(int layer);
 
-    // The textures that each layer can have, as indices in the table of clan marks. By eMarkType, so that the
-    // first element is unused.
+    // The textures that each layer can have, as indices in the table of clan marks. The array's
+    // index is an eMarkType, so the first element is unused.
     std::array<std::vector<int>, 4> _tableIndicesOfLayer;
 };

@@ -95,7 +95,7 @@ void ClanSearchElementUI::ShowJoinButtons(const ClanInfo& clan) {
 void ClanSearchElementUI::SingUpClan() {
     const auto touched = _clan.TouchedItem();  // the touched clan, even if the row shows another one by now
     if (!touched) return;
-    const auto joinType = static_cast<eClanJoinType>(touched->JT);  // how players join
+    const auto joinType = static_cast<eClanJoinType>(touched->JT);  // whether new members have to be accepted
     const std::string& clanName = touched->CN;
     const bool acceptsEverybody = joinType == eClanJoinType::eAuto;
     const auto join = [clanKey = touched->CU] { Clan::Instance().OnClickSignClan(clanKey); };

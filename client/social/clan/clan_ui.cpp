@@ -31,7 +31,7 @@ namespace {
 
 constexpr int kRankNeededForClans = 100021;  // "Clans open to you at {0} {1}."
 constexpr int kClanCreated = 100039;         // "Your clan has been founded."
-constexpr int kMaxSubLeaders = 100078;       // "Most deputies at clan level {0}: {1}"
+constexpr int kMaxDeputies = 100078;         // "Most deputies at clan level {0}: {1}"
 constexpr int kMemberChanged = 100079;       // "Done."
 constexpr int kLeadersOnly = 111930;         // "Only the clan's leader can do this."
 constexpr int kClanFull = 111932;            // "This clan is full."
@@ -69,8 +69,8 @@ constexpr int kOutdatedCodes[] = {eRtn_DB_Clan_User_Dont_Exist, eRtn_DB_Clan_Don
                                   eRtn_DB_Clan_Another_Join,    eRtn_Clan_Another_Join,
                                   eRtn_DB_Clan_Dont_Break,      eRtn_DB_Clan_Dont_Leave};
 
-// How many sub-leaders a clan of this level can have.
-int SubLeaderLimit(int clanLevel) {
+// How many deputies a clan of this level can have.
+int DeputyLimit(int clanLevel) {
     if (clanLevel < 3) return 2;
     return clanLevel < 7 ? 3 : 4;
 }
@@ -80,7 +80,7 @@ int SubLeaderLimit(int clanLevel) {
 std::string ErrorText(int code) {
     if (code == eRtn_DB_Clan_SubReader_Count_Over) {
         const int clanLevel = MyClanInfo::Instance().ClanLevel;
-        return Format(UILabelEx::GetString(kMaxSubLeaders), clanLevel, SubLeaderLimit(clanLevel));
+        return Format(UILabelEx::GetString(kMaxDeputies), clanLevel, DeputyLimit(clanLevel));
     }
     const std::string number = std::to_string(code);
     const auto known = std::ranges::find(kErrorTexts, code, &std::pair<int, int>::first);
@@ -234,17 +234,17 @@ void ClanUI::ShowClanOnceLoaded() {
 
 void ClanUI::RequestMembers() { Hub().req_memeber_list(kFromStart, {this, &ClanUI::ShowClanOnceLoaded}); }
 
-// Opens the window that fits the player's state.
+// Opens the window that fits the player's state: his clan, the clan that he has asked to join, or the choice
+// between searching a clan and creating one.
 void ClanUI::ShowClanState() {
     _hasRequestedMembers = false;  // the members are requested again the next time
-    switch (MyClanInfo::Instance().State) {
-        case eClanJoinStatus::eJoinClan:
-            return OpenSubMenu(ClanInfo);
-        case eClanJoinStatus::eJoinWating:  // the player has asked to join a clan
-            return OpenSubMenu(FindClan);   // shows that clan, and can withdraw the request
-        default:
-            return OpenSubMenu(Choice);  // to search for a clan or create one
-    }
+    const MyClanInfo& clan = MyClanInfo::Instance();
+    if (clan.IsMember())
+        OpenSubMenu(ClanInfo);
+    else if (clan.HasAskedToJoin())
+        OpenSubMenu(FindClan);  // there the player can also withdraw the request
+    else
+        OpenSubMenu(Choice);
 }
 
 // ---- creating and finding a clan ----

@@ -10,13 +10,13 @@ void MyClanInfo::SetInfo(const ClanInfo& info) {
     ClanDescription = info.DSC;                        // description
     ClanCreateDay = info.DD;                           // founding day
     MarkInfo = info.MI;                                // clan mark
-    SignUpType = static_cast<eClanJoinType>(info.JT);  // how players join
+    SignUpType = static_cast<eClanJoinType>(info.JT);  // whether new members have to be accepted
     ClanLevel = info.L;                                // level
     ClanRank = info.CR;                                // rank
     ClanPoint = info.CP;                               // points
     ClanMemberCount = info.MC;                         // members
-    MamberMaxCount = info.MMC;                         // members that fit
-    CombatResult = info.CCR;                           // match results
+    MamberMaxCount = info.MMC;                         // maximum number of members
+    CombatResult = info.CCR;                           // numbers of matches, wins and losses
 }
 
 std::string MyClanInfo::GetRecordString() const {

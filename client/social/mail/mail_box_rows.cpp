@@ -93,8 +93,8 @@ void MailBoxUiItem::Show(const ShownMail& mail) {
     if (takenCover) takenCover->SetActive(IsTaken(mail));
 }
 
-// Shows an item with its remaining time, in `hours`. Currencies have no remaining time, so that the same
-// label shows how much of the currency the player gets.
+// Shows an item with its remaining time, in `hours`. For currencies, which have no remaining time, the label
+// shows the amount instead.
 void MailBoxUiItem::ShowItem(int itemId, int count, int hours) {
     const int seconds = Etc::HourToSecond(hours);
     constexpr bool kIsInUse = false;  // an item's time doesn't run in the mail
@@ -236,8 +236,8 @@ void MailBoxLetterUI::Init(SendMail sendMail, Handler<int> removeLetter, Handler
     _currentMailData.reset();
 }
 
-// Shows the form for a new note, an open note, or neither, so that the list of notes is visible. In the form,
-// `mail` is the note that the player replies to.
+// Shows the form for a new note, an open note, or neither of them. Without both, the list of notes is
+// visible. In the form, `mail` is the note that the player replies to.
 void MailBoxLetterUI::Show(Type type, const MailMessage* mail) {
     _currentMailData = mail ? std::optional(*mail) : std::nullopt;
     const auto& tabs = _letterTaps;  // one for the received notes, one for writing a note
@@ -269,8 +269,8 @@ void MailBoxLetterUI::FillNoteView(const MailMessage& note) {
     ShowPlainText(sendDayLabel, ServiceManager::Instance().localizing.FormatDate(sendDay));
 }
 
-// Opens the form for a new note to this player. The form is filled in as if the player had sent a note and
-// got a reply.
+// Opens the form for a new note to this player. The form is filled in as for a reply to a note of this
+// player: with the player's name as recipient.
 void MailBoxLetterUI::OpenFormFor(const std::string& recipient) {
     MailMessage noteFromRecipient;
     noteFromRecipient.SN = recipient;  // nickname of the sender

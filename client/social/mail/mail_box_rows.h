@@ -47,7 +47,8 @@ private:
 // A row of a mail list.
 class MailBoxUIElement : public engine::Component {
 public:
-    engine::Ref<engine::SceneObject> _enable, _disable;  // shown with and without a mail
+    // `_enable` is shown if the row has a mail, `_disable` if it has none.
+    engine::Ref<engine::SceneObject> _enable, _disable;
     engine::Ref<engine::Label> _sendDate, _title, _remainTime, _msg;
     engine::Ref<MailBoxUiItem> _uiItem;
     HAS_FIELDS(MailBoxUIElement)

@@ -97,7 +97,7 @@ void MailBoxUI::OnClickMailBoxType(eMailBoxType box) {
     noteWindow->ReturnToList();
     noteWindow->Owner().SetActive(isNoteBox);
     buttonsForAllMails->SetActive(!isNoteBox);
-    req_mailbox_list();
+    req_mailbox_list();  // requests the notes if the box is the one for notes
 }
 
 // Marks the other boxes with new mail. If the page was just opened and its general box has nothing new, the
@@ -157,12 +157,12 @@ void MailBoxUI::UpdateView() {
     _emptyPage->SetActive(isEmpty);
     _removeAllBtn->SetEnabled(!isEmpty);
     _getAllBtn->SetEnabled(holdsItems);
-    UpdateItemMark(holdsItems);
+    UpdateUntakenItemBadge(holdsItems);
 }
 
-// Marks the tab of the current box if the box has items to take. While the mails are loading, the list is
-// empty, so that the mark stays as it was. Notes have no items.
-void MailBoxUI::UpdateItemMark(bool holdsItems) {
+// Marks the tab of the current box if the box has items to take. The mark doesn't change while the mails are
+// loading, because the list may still be empty then. Notes have no items.
+void MailBoxUI::UpdateUntakenItemBadge(bool holdsItems) {
     const bool isLoading = _waitingPage->IsLocallyActive();
     const bool isNoteBox = _currentType == eMailBoxType::eNoteBox;
     if (!isNoteBox && !isLoading) _boxHoldsItems[static_cast<std::size_t>(_currentType)] = holdsItems;

@@ -58,7 +58,7 @@ private:
     void UpdatePageView(int page);
     void UpdateView();  // shows `sData`
     void UpdateRows();
-    void UpdateItemMark(bool holdsItems);
+    void UpdateUntakenItemBadge(bool holdsItems);
     int ClampCurrentPage(int pageCount);
     void OnNoteListShown();
     void UpdateMailElement(MailBoxUIElement& element, const MailMessage* mail);
@@ -122,6 +122,7 @@ private:
         std::int64_t inventoryUid;  // the item's number in the inventory, or kCurrencyUid
     };
     static constexpr std::int64_t kCurrencyUid = 0;  // currencies have no number in the inventory
+    static bool ExtendsTimeOf(const ReceivedItem& known, std::int64_t inventoryUid, int hours);
     // The items taken so far, for the summary that the player sees when all requests are answered.
     std::vector<ReceivedItem> _receivedItems;
     static std::string FormatItemList(const std::vector<ReceivedItem>& items);

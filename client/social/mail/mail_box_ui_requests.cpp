@@ -189,7 +189,7 @@ std::string MailBoxUI::FormatItemList(const std::vector<ReceivedItem>& items) {
 }
 
 // Marks the item of a mail as taken, and adds it to the player's items. The mail can be missing if the list
-// was loaded again meanwhile; then only the server knows that the player has the item.
+// was loaded again meanwhile. The item then appears when the client loads the player's items the next time.
 void MailBoxUI::ApplyTakenItem(const ANS_TAKE_MAILBOX& answer) {
     const InventoryItem& receivedItem = answer.II;
     const int currencyIndex = answer.GI, newTotal = answer.C;
@@ -210,8 +210,8 @@ void MailBoxUI::ReceiveItem(const MailMessage& mail, const InventoryItem& item) 
     if (const auto lobby = LobbyScene::instance()) lobby->SetLobbyMainIndicator();
 }
 
-// Sets the player's new total of a currency. If the mail contains an item, the player already owns it
-// permanently, and gets the currency instead.
+// Sets the player's new total of a currency. The server also gives a currency in place of an item that the
+// player already owns permanently. The mail then shows the currency.
 void MailBoxUI::ReceiveCurrency(MailMessage& mail, int currencyIndex, int newTotal) {
     const bool replacesItem = ItemManager::GetFixedItemIndexByItemID(mail.ID) < 0;
     if (replacesItem) ShowCurrencyInMail(mail, currencyIndex, newTotal);
@@ -228,9 +228,17 @@ void MailBoxUI::ShowCurrencyInMail(MailMessage& mail, int currencyIndex, int new
     mail.IEH = -1;                 // permanent
 }
 
-// Adds an item to the summary of what the player has received. Currencies come first, and equal items are
-// added up. If the player gets an item for a limited time twice, the second one only extends the time of the
-// first, so that the summary counts one.
+// Returns whether a received item only extends the time of one that the player has received before. Such an
+// item keeps its number in the inventory. `hours` is the time of the new item, and not positive for permanent
+// items.
+bool MailBoxUI::ExtendsTimeOf(const ReceivedItem& known, std::int64_t inventoryUid, int hours) {
+    const bool isCurrency = inventoryUid == kCurrencyUid;
+    const bool isTemporary = hours > 0;
+    return isTemporary && !isCurrency && inventoryUid == known.inventoryUid;
+}
+
+// Adds an item to the summary of what the player has received. Currencies come first. Equal items are added
+// up, unless the new one only extends the time of the first.
 void MailBoxUI::AddToReceivedItems(const MailMessage& mail, std::int64_t inventoryUid) {
     const int itemID = mail.ID, count = mail.C, hours = mail.IEH;
     const bool isCurrency = inventoryUid == kCurrencyUid;
@@ -240,11 +248,7 @@ void MailBoxUI::AddToReceivedItems(const MailMessage& mail, std::int64_t invento
         _receivedItems.insert(position, {itemID, count, inventoryUid});
         return;
     }
-    const bool isTemporary = hours > 0;
-    // An item whose time is extended keeps its number in the inventory.
-    const bool isSameInInventory = !isCurrency && inventoryUid == known->inventoryUid;
-    const bool onlyExtendsTime = isTemporary && isSameInInventory;
-    if (!onlyExtendsTime) known->count += count;
+    if (!ExtendsTimeOf(*known, inventoryUid, hours)) known->count += count;
 }
 
 // ---- deleting ----

@@ -5,8 +5,9 @@
 
 using namespace engine;
 
-// Finds the walls on which a hit can leave marks: the first wall from `pos` in the direction `dir`, and the
-// wall that is hit after a reflection by the first one, if that second wall is close enough.
+// Finds the walls on which a hit can leave marks, for example blood: the first wall from `pos` in the
+// direction `dir`, and the wall that a ray hits after the first wall has reflected it, if that second wall is
+// near.
 std::vector<EffectPosDir> Decal::GetArrEffectPosDir(const glm::vec3& pos, const glm::vec3& dir,
                                                     float distance) {
     constexpr float kReflectedDistance = 1;

@@ -139,8 +139,9 @@ void EffectManager::Pools::CreatePool(const QivData::EffectDataTable::Info& row)
     const bool isAttached = row.effectType == "TargetEffect";
     const bool hasFixedPosition = row.effectType == "NonTargetEffect";  // isn't attached to a target
     if (!isAttached && !hasFixedPosition) return;
-    const auto name = ParseEnum<EffectName>(row.eventName);  // the effect's name
-    if (!name) return QivLog::LogError("eventName Parse Error : " + row.eventName);
+    const std::string& effectName = row.eventName;
+    const auto name = ParseEnum<EffectName>(effectName);
+    if (!name) return QivLog::LogError("eventName Parse Error : " + effectName);
     const auto asset = Define::QivDataLoader()->GetAsset<Template>(ToLower(row.prefabPath));
     const bool lacksTarget = isAttached && row.attachTarget.empty();
     if (!asset || lacksTarget) return QivLog::LogError("Load VFX Fail prefabPath : " + row.prefabPath);

@@ -26,7 +26,7 @@ void AreaPosName::OnTriggerExit(Collider& other) {
     onExit();
 }
 
-// Physics reports no exit from a deactivated area, so that listeners have to be notified here.
+// Physics reports no exit from a deactivated area, so listeners have to be notified here.
 void AreaPosName::OnDeactivated() {
     if (_inside) OnTriggerExit(*_inside);
 }

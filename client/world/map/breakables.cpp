@@ -29,13 +29,14 @@ REGISTER_COMPONENT(WorldBreakableObjecList)
 
 namespace {
 
-// Rays from an explosion end this far above the position of their target, because obstacles on the floor that
-// are lower give no cover.
+// Whether a target is behind cover is tested at this height above its position. Lower obstacles on the floor
+// give no cover.
 constexpr glm::vec3 kTargetOffset{0, 0.4f, 0};
 
 LayerMask ExplosionObstacles() { return World::current->layers.Mask({"Default", "WorldModel"}); }
 
-// The index of an object in this list is its number in messages.
+// Returns the breakable objects of the map. The clients name an object in their messages by its index in this
+// list.
 std::vector<Ref<QivBreakableObject>> BreakablesOfMap() {
     const auto map = QivWorld::instance();
     return map ? map->Owner().FindAllInDescendants<QivBreakableObject>()
@@ -185,7 +186,8 @@ void QivExplosionObject::GetHit(const WEAPONINFO& info, const glm::vec3& AttackD
     RunCoroutine(BurnFuse());
 }
 
-// Counts down to the explosion. The barrel loses health every second, so that hits blow it up sooner.
+// Counts down to the explosion. The barrel loses health every second, so fewer hits are enough to
+// blow it up before the countdown ends.
 Coroutine QivExplosionObject::BurnFuse() {
     float& remainingSeconds = CountTime;
     const float& healthLossPerSecond = HPDownInOneCount;
@@ -208,7 +210,8 @@ void QivExplosionObject::Breake() {
     RemoveForEveryone();
 }
 
-// Shows a copy of the barrel's fire for a moment. The timer goes on although the barrel itself disappears.
+// Shows a copy of the barrel's fire for a moment. The copy is hidden by a timer, which still runs although
+// the barrel itself disappears.
 void QivExplosionObject::ShowFire() {
     constexpr double kFireSeconds = 1.5;
     constexpr glm::vec3 kFireOffset{0, -2.5f, 0};
@@ -235,21 +238,24 @@ bool IsHitByBlast(const WEAPONINFO& weapon, const glm::vec3& explosion, const gl
     return !BlocksBlast(hit) && DealsBlastDamage(weapon, distance);
 }
 
-}  // namespace
-
-// Finds the living players whom an explosion damages.
-std::vector<std::int16_t> QivExplosionObject::CheckBoom(const WEAPONINFO& weaponinfo, const glm::vec3& vPos) {
+// Returns the character indices of the living players whom an explosion damages.
+std::vector<std::int16_t> FindBlastVictims(const WEAPONINFO& weapon, const glm::vec3& explosion) {
     std::vector<std::int16_t> victims;
-    const glm::vec3& explosion = vPos;
     const auto* mode = Define::QivClient()->GetGameMode();
     if (!mode) return victims;
     for (const auto& [characterIndex, player] : mode->Get3rdPlayerDictionary()) {
         const bool hasSpawned = player->isParticipate;
         const bool isAlive = !player->IsDead && hasSpawned;
-        if (isAlive && IsHitByBlast(weaponinfo, explosion, player->GetPos()))
+        if (isAlive && IsHitByBlast(weapon, explosion, player->GetPos()))
             victims.push_back(static_cast<std::int16_t>(characterIndex));
     }
     return victims;
+}
+
+}  // namespace
+
+std::vector<std::int16_t> QivExplosionObject::CheckBoom(const WEAPONINFO& weaponinfo, const glm::vec3& vPos) {
+    return FindBlastVictims(weaponinfo, vPos);
 }
 
 // Shows and plays an explosion that damages nobody.

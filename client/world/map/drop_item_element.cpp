@@ -110,10 +110,11 @@ void DropItemElement::OnCollisionEnter(Collider&) {
     coDestory = RunCoroutine(OfferUntilExpired());
 }
 
-// Turns the item that has come to rest into a trigger for players nearby, and removes the item when its time
-// is over.
+// Waits until the item has come to rest, turns the item into a trigger for players nearby, and removes it
+// when its time is over. OnCollisionEnter() starts this coroutine again each time the item touches something,
+// so the item rests if a second passes without another contact.
 Coroutine DropItemElement::OfferUntilExpired() {
-    constexpr double kSettleSeconds = 1;  // seconds since the item last touched the ground
+    constexpr double kSettleSeconds = 1;
     constexpr float kPickupRadius = 3;
     co_await Seconds(kSettleSeconds);
     if (const auto body = Owner().Get<RigidBody>()) Destroy(body);
@@ -151,8 +152,9 @@ void DropItemElement::Offer(OnPick requestItem) {
 // The player has accepted the offer on the screen.
 bool DropItemElement::OnClickChangeWeapon() { return RequestOfferedItem(); }
 
-// Asks the server for the item that the player has accepted. Returns whether the request was sent. The item
-// then ignores players, until AllowPickupAgain() is called because the server has refused the request.
+// Asks the server for the item that the player has accepted. Returns whether the request was sent. Once the
+// request is sent, the item ignores players. If the server refuses the request, AllowPickupAgain() makes the
+// item available again.
 bool DropItemElement::RequestOfferedItem() {
     // A copy, because the player drops his old weapon during the call, which may reset the member.
     const OnPick requestItem = _onClickChangeWeapon;

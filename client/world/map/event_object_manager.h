@@ -9,7 +9,7 @@ class EventObjectManager {
 public:
     enum class eEventType : int {
         none,
-        ktUser  // for players who use a SIM card of that phone company
+        ktUser  // for players who use a SIM card of the phone company KT
     };
 
     static void AddEventObject(eEventType eventType, EventObject& object);

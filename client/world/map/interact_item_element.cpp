@@ -44,8 +44,7 @@ Ref<InteractColliderObject> FindOrAddArea(SceneObject& model) {
     return object->Add<InteractColliderObject>();
 }
 
-// Returns the component that makes a model a box. A model from the pool may still have this component from an
-// earlier match.
+// Returns the component that makes a model a box. Adds one if the area has none.
 Ref<InteractItemElement> FindOrAddBox(SceneObject& area) {
     const auto existing = area.Get<InteractItemElement>();
     return existing ? existing : area.Add<InteractItemElement>();
@@ -70,15 +69,16 @@ Ref<InteractItemElement> InteractItemElement::FindBox(int stageID, int spawnInde
     return found == AllBoxes().end() ? nullptr : *found;
 }
 
-// Places a closed box. Players can buy its content once Activate() has filled it. If the match starts again,
-// the box is already in its place, and is only emptied and closed.
+// Places a closed supply crate, here called box. Players can buy its content once Activate() has filled it.
+// If the match starts again, the box is already in its place, and is only emptied and closed.
 void InteractItemElement::Create(int stageID, int spawnIndex, const glm::vec3& pos, const glm::quat& rot,
                                  const std::string& modelName) {
-    constexpr float kAreaScale = 1.8f;
+    constexpr float kAreaScale = 1.8f;  // enlarges the area in which the box notices players
     if (const auto existingBox = FindBox(stageID, spawnIndex)) return existingBox->DeactivateInteraction();
     const auto model = Define::QivGVModelFactory().GetModel(modelName);
     if (!model) return QivLog::LogError("no model for boxes: " + modelName);
-    const auto area = FindOrAddArea(model->Owner());  // notices players
+    // The model comes from a pool, and may still have its area and box component from an earlier match.
+    const auto area = FindOrAddArea(model->Owner());
     area->Owner().SetLocalScale(glm::vec3(kAreaScale));
     const auto box = FindOrAddBox(area->Owner());
     box->_stageID = stageID;
@@ -124,7 +124,7 @@ void InteractItemElement::PlayAnimation(const std::string& key) const {
 
 // ---- content ----
 
-// Fills the box of a stage with this index. Returns false if the stage has no such box.
+// Fills the stage's box number `spawnIndex` with an item. Returns false if the stage has no such box.
 bool InteractItemElement::Activate(int stageID, int spawnIndex, const DropItem& dropItem, int price) {
     const auto box = FindBox(stageID, spawnIndex);
     if (!box) return false;
@@ -198,18 +198,18 @@ void InteractItemElement::DeactivateInteraction() {
 
 // Opens the box for a player who can pay for its content, and offers him the content. `playerCost` is the
 // number of points that he has in this raid, not the price.
-bool InteractItemElement::OnInteraction(OnPick requestContent, int playerCost) {
+bool InteractItemElement::OnInteraction(OnPick requestPurchase, int playerCost) {
     const int price = _getCost;
     if (!_dropItem || playerCost < price) return false;
     OpenLid();
     const bool isEmpty = _dropItem->ID == 0;
-    if (!isEmpty) OfferContent(std::move(requestContent));
+    if (!isEmpty) OfferContent(std::move(requestPurchase));
     return true;
 }
 
 // Lets the screen ask the player whether he wants to buy the content.
-void InteractItemElement::OfferContent(OnPick requestContent) {
-    _onClickChangeWeapon = std::move(requestContent);  // kept until the player accepts
+void InteractItemElement::OfferContent(OnPick requestPurchase) {
+    _onClickChangeWeapon = std::move(requestPurchase);  // kept until the player accepts
     const auto onAccepted = [self = Ref(this)] { return self && self->BuyOfferedContent(); };
     MatchEvents::Instance().pickupOffered(onAccepted, _dropItem->ID);
 }
@@ -221,8 +221,8 @@ void InteractItemElement::OpenLid() {
     PlayAnimation("open");
 }
 
-// Opens the boxes next to a teammate. The client doesn't know whether the teammate can pay, so that a box can
-// open here and stay closed on the teammate's own screen.
+// Opens the boxes next to a teammate. The client doesn't know whether the teammate can pay, so a box can open
+// here although it stays closed on the teammate's own screen.
 void InteractItemElement::OpenBoxesNear(const glm::vec3& teammate) {
     constexpr float kDistance = 6;
     for (const auto& box : AllBoxes()) {
@@ -236,19 +236,19 @@ void InteractItemElement::OpenBoxesNear(const glm::vec3& teammate) {
 bool InteractItemElement::OnClickChangeWeapon() { return BuyOfferedContent(); }
 
 // Asks the server for the content that the player has agreed to buy. Returns whether the request was sent.
-// The box then ignores players, until AllowPickupAgain() is called because the server has refused the
-// request.
+// Once the request is sent, the box ignores players. If the server refuses the request, AllowPickupAgain()
+// makes the box available again.
 bool InteractItemElement::BuyOfferedContent() {
-    const OnPick& requestContent = _onClickChangeWeapon;
-    if (!requestContent || !_dropItem) {
+    const OnPick& requestPurchase = _onClickChangeWeapon;
+    if (!requestPurchase || !_dropItem) {
         QivLog::LogError(
             " *** [ InteractItemElement.OnClickChangeWeapon ] _onClickChangeWeapon callback Is null");
         return false;
     }
     const int itemID = _dropItem->ID, numberInMatch = _dropItem->GUID;
-    // `requestContent` checks again that the player can pay, because he may have spent his points meanwhile.
+    // `requestPurchase` checks again that the player can pay, because he may have spent his points meanwhile.
     const int price = _getCost;
-    const bool isRequested = requestContent(itemID, numberInMatch, price);
+    const bool isRequested = requestPurchase(itemID, numberInMatch, price);
     if (isRequested && _collider) _collider->SetEnabled(false);
     return isRequested;
 }

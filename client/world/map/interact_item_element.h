@@ -33,7 +33,7 @@ public:
     ~InteractItemElement() override;
 
     // The local player has come near: opens the box and offers its content. False if the player can't pay.
-    bool OnInteraction(OnPick requestContent, int playerCost);
+    bool OnInteraction(OnPick requestPurchase, int playerCost);
     bool OnClickChangeWeapon();  // the local player accepts the offer
     void OnExitBound();          // the local player has gone away: withdraws the offer
 
@@ -45,7 +45,7 @@ public:
     static void DeactivateStageItem(int stageID);
     static void RemoveAll();  // at the end of the match
     static std::vector<glm::vec3> FilledBoxPositions();
-    // Opens the boxes next to a teammate, because everybody sees an open box.
+    // Opens the boxes next to a teammate. A box that a teammate opens has to look open on this client, too.
     static void OpenBoxesNear(const glm::vec3& teammate);
 
 private:
@@ -53,7 +53,7 @@ private:
     void Init(const engine::Ref<QivModelObject>& model, const glm::vec3& pos, const glm::quat& rot);
     void Fill(const DropItem& content, int price);
     void AddCollider();
-    void OfferContent(OnPick requestContent);
+    void OfferContent(OnPick requestPurchase);
     bool BuyOfferedContent();
     void SetInteractable(bool isInteractable);
     void DeactivateInteraction();

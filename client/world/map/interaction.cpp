@@ -43,7 +43,7 @@ bool IsLocalPlayerDead() {
 
 // Shows a text with the control that uses the object: a key, or the touch button.
 void ShowPrompt(int textId) {
-    constexpr float kUntilHidden = 0;  // seconds
+    constexpr float kUntilHidden = 0;  // a duration of 0 shows the text until it is hidden
     const std::string control =
         Controls::Instance().usesTouch ? UILabelEx::GetString(kUseButtonName) : KeyName('e');
     MatchEvents::Instance().promptShown(Format(UILabelEx::GetString(textId), control), kUntilHidden);
@@ -52,8 +52,8 @@ void ShowPrompt(int textId) {
 }  // namespace
 
 // Lets the player use an object, such as a button, and shows how: `prompt` is the id of the text, or -1 for
-// none. Called in each frame, so that nothing happens if the object is offered already. Dead players can't
-// use objects.
+// none. Objects call this function in each frame; if the object is offered already, the call does nothing.
+// Dead players can't use objects.
 void Interaction::Offer(const Component& object, int prompt) {
     if (IsLocalPlayerDead()) return Withdraw(object);
     auto& objects = InteractionState::Instance().objects;

@@ -117,8 +117,8 @@ bool QivButtonTrigger::ConsumePress() {
 // isImmediateEvent would have to be held down. That isn't implemented, so they ignore the press.
 Coroutine QivButtonTrigger::OfferWhileNear() {
     const int& promptTextId = Message;
-    const bool& reactsToPress = isImmediateEvent;
-    for (; isOnTrigger; co_await NextFrame()) {
+    const bool &isPlayerNear = isOnTrigger, &reactsToPress = isImmediateEvent;
+    for (; isPlayerNear; co_await NextFrame()) {
         const bool canBeUsed = IsLookedAt() && (!Event || Event->IsPossible());
         if (!canBeUsed) {
             Interaction::Withdraw(*this);

@@ -93,7 +93,8 @@ void ServiceDoor::SetSolid(bool isSolid) {
 
 // Collects the colliders of the arms. A gate without arms is removed.
 void Gate::OnStart() {
-    // Players stand in the middle of the map until they have been moved to their spawn points.
+    // Players stand in the middle of the map for a moment before they are moved to their spawn points. A gate
+    // that is there mustn't open for them.
     constexpr double kSpawnSeconds = 1;
     _startTime = World::current->clock.gameTime + kSpawnSeconds;
     for (const auto& arm : gates)
@@ -119,13 +120,18 @@ void Gate::OnTriggerStay(Collider& other) {
 // Lets a character through: switches off the collider that blocks the way, rotates the turnstile from one of
 // its three arms to the next, and blocks the way again after some seconds, when nobody stands there.
 Coroutine Gate::Open() {
-    constexpr float kAngleBetweenArms = 120;  // degrees
-    constexpr float kSpeed = 300;             // degrees per second
     constexpr float kRotationSeconds = kAngleBetweenArms / kSpeed;
-    constexpr float kOpenSeconds = 3;  // least time that the gate is open, with the rotation
-    constexpr double kSecondsAfterLastVisitor = 0.2;
+    constexpr float kOpenSeconds = 3;  // shortest time that the gate stays open, including the rotation
     SoundMgr::PlayClip(gateSound, Owner().WorldPose().position);
     SetCollidersEnabled(false);
+    co_await RotateToNextArm();
+    co_await Seconds(kOpenSeconds - kRotationSeconds);
+    while (IsOccupied()) co_await NextFrame();
+    SetCollidersEnabled(true);
+    _isOpen = false;  // the next visitor opens the gate again
+}
+
+Coroutine Gate::RotateToNextArm() {
     for (float rotated = 0; rotated < kAngleBetweenArms; co_await NextFrame()) {
         const float angleInFrame = kSpeed * static_cast<float>(World::current->clock.deltaTime);
         const float angle = std::min(angleInFrame, kAngleBetweenArms - rotated);
@@ -135,10 +141,12 @@ Coroutine Gate::Open() {
     // Turns all arms back at once. The player doesn't see that, because the three arms look the same, but the
     // collider, which belongs to one of them, is back where it blocks the way.
     RotateArms(-kAngleBetweenArms);
-    co_await Seconds(kOpenSeconds - kRotationSeconds);
-    while (World::current->clock.gameTime - _lastVisitTime < kSecondsAfterLastVisitor) co_await NextFrame();
-    SetCollidersEnabled(true);
-    _isOpen = false;  // the next visitor opens the gate again
+}
+
+// Whether a character stands in the gate, or did so a moment ago.
+bool Gate::IsOccupied() const {
+    constexpr double kSecondsAfterLastVisitor = 0.2;
+    return World::current->clock.gameTime - _lastVisitTime < kSecondsAfterLastVisitor;
 }
 
 void Gate::RotateArms(float angle) {
@@ -197,7 +205,7 @@ void VendingMachine::Use() {
 
 // ---- trains ----
 
-// Makes everyone who gets on a child of the train's object, so that the train carries them along.
+// Attaches everyone who gets on to the train's object, so that the train carries them along.
 void Train_PA::OnTriggerEnter(Collider& other) {
     constexpr float kQuietVolume = 0.1f;
     const bool isPartOfMap = other.isStatic;

@@ -20,7 +20,7 @@ class ServiceDoor : public engine::Component {
 public:
     float doorOpenAngle = 90, doorClosedAngle = 0;  // degrees
     // How fast the door rotates. In each frame, the door rotates by the remaining angle times `speed` times
-    // the frame's seconds, so that it slows down towards the end.
+    // the frame's seconds, so the rotation slows down towards the end.
     float speed = 10;
     std::shared_ptr<engine::Sound> openSound, closeSound;
     HAS_FIELDS(ServiceDoor)
@@ -52,8 +52,13 @@ private:
     void OnTriggerEnter(engine::Collider& other) override { OnTriggerStay(other); }
     void OnTriggerStay(engine::Collider& other) override;
     engine::Coroutine Open();
+    engine::Coroutine RotateToNextArm();
+    bool IsOccupied() const;
     void RotateArms(float angle);
     void SetCollidersEnabled(bool isClosed);
+
+    static constexpr float kAngleBetweenArms = 120;  // degrees
+    static constexpr float kSpeed = 300;             // degrees per second
 
     std::vector<engine::Ref<engine::BoxCollider>> boxColliders;  // colliders of the arms
     bool _isOpen = false;

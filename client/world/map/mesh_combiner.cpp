@@ -29,7 +29,7 @@ void AppendMesh(Mesh& merged, const Mesh& mesh, const Pose& pose) {
         vertex.normal = Normalised(pose.rotation * (vertex.normal / scale));
         merged.vertices.push_back(vertex);
     }
-    // Mirroring turns triangles inside out, so that their vertices have to be listed in reverse order.
+    // Mirroring turns triangles inside out, so their vertices have to be listed in reverse order.
     const std::size_t second = isMirrored ? 2 : 1, third = isMirrored ? 1 : 2;
     for (std::size_t i = 0; i + 2 < mesh.indices.size(); i += 3)
         for (const std::size_t index : {i, i + second, i + third})

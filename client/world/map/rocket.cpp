@@ -46,20 +46,28 @@ void QivRoketObject::Launch(int weaponID, int shooterIndex, const glm::vec3& fro
     if (!rocket) return;
     const auto localPlayer = mode->GetGamePlayer();
     const bool isFiredHere = localPlayer && localPlayer->IsPlayer(shooterIndex);
+    // A rocket doesn't destroy itself, because its creator decides what happens after the explosion.
     const auto destroyRocket = [](QivRoketObject& exploded) { Destroy(&exploded.Owner()); };
     rocket->Init(weaponID, {rocket.Get(), destroyRocket}, shooterIndex, isFiredHere);
-    const glm::vec3 direction = Normalised(to - from);
-    const float speed = weapon->fThrowVelocity;
-    const bool fliesInArc = weapon->fGravity > 0;
+    rocket->FireAt(from, to, *weapon);
+}
+
+// Starts the flight towards `target`, along an arc if the weapon has gravity.
+void QivRoketObject::FireAt(const glm::vec3& from, const glm::vec3& target, const WEAPONINFO& weapon) {
+    const glm::vec3 direction = Normalised(target - from);
+    const float speed = weapon.fThrowVelocity;
+    const bool fliesInArc = weapon.fGravity > 0;
     if (fliesInArc)
-        rocket->Move(from, speed, direction);
+        Move(from, speed, direction);
     else
-        rocket->MoveStraight(from, speed, direction);
+        MoveStraight(from, speed, direction);
 }
 
 // Explodes the rocket of this player that is close to the position.
 void QivRoketObject::ExplodeRocketOf(int shooterIndex, const glm::vec3& position) {
-    constexpr float kMaxDistance = 20;  // a rocket farther away was fired later
+    // The rocket that has exploded on the other client must be near this position here, too. A rocket that is
+    // farther away is another one of the same player.
+    constexpr float kMaxDistance = 20;
     for (const auto& rocket : World::current->FindAll<QivRoketObject>()) {
         const bool isOfPlayer = rocket->shooter && rocket->shooter->playerIndex == shooterIndex;
         if (isOfPlayer && glm::distance(rocket->Owner().WorldPose().position, position) < kMaxDistance)
@@ -74,7 +82,7 @@ CastFilter QivRoketObject::Obstacles(int enemyHitBoxes) {
 
 // Prepares a new rocket for its flight. `shooterIndex` is the character index of the player who fires.
 // `isFiredHere` is true for the local player's rockets, whose explosions this client reports.
-void QivRoketObject::Init(int weaponID, Handler<QivRoketObject&> removeRocket, int shooterIndex,
+void QivRoketObject::Init(int weaponID, Handler<QivRoketObject&> onExploded, int shooterIndex,
                           bool isFiredHere) {
     constexpr glm::quat kNoRotation{1, 0, 0, 0};
     ResetTrail();
@@ -84,8 +92,8 @@ void QivRoketObject::Init(int weaponID, Handler<QivRoketObject&> removeRocket, i
     Owner().SetLocalRotation(kNoRotation);                        // whatever rotation the asset has
     Owner().SetLocalScale(glm::vec3(1));                          // whatever scale the asset has
     weaponItemID = weaponID;
-    _destroyThis = std::move(removeRocket);  // called after the explosion
-    _doExplosion = isFiredHere;              // whether this client reports the explosion
+    _destroyThis = std::move(onExploded);  // called after the explosion
+    _doExplosion = isFiredHere;            // whether this client reports the explosion
 }
 
 // Empties the trail, so that it starts where the rocket is fired.
@@ -138,7 +146,7 @@ Coroutine QivRoketObject::Fly(QivData::Trajectory trajectory) {
 }
 
 // Explodes the rocket if there is an obstacle on its path between two times of the flight, and returns
-// whether there is one. The path can be an arc, so that it is tested in short straight pieces.
+// whether there is one. The path can be an arc, so it is tested in short straight pieces.
 bool QivRoketObject::ExplodeOnTrajectory(const QivData::Trajectory& trajectory, float startTime,
                                          float endTime) {
     for (float time = startTime; time < endTime;) {
@@ -177,8 +185,8 @@ void QivRoketObject::DoExplosion() {
     const bool isReportedHere = _doExplosion && weapon;
     _doExplosion = false;  // an explosion is only reported once
     if (isReportedHere) DamageAndReport(*weapon, position);
-    const Handler<QivRoketObject&> removeRocket = std::exchange(_destroyThis, {});
-    removeRocket(*this);
+    const Handler<QivRoketObject&> onExploded = std::exchange(_destroyThis, {});
+    onExploded(*this);
 }
 
 // Tells the server which players or monsters the explosion has hit.

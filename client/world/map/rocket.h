@@ -23,16 +23,16 @@ public:
     // Selects the colliders on which rockets explode: those of the map and of enemies, but not of teammates.
     static engine::CastFilter Obstacles(int enemyHitBoxes);
 
-    // `removeRocket` is called once, after the explosion. `isFiredHere` is true on the client that decides
+    // `onExploded` is called once, after the explosion. `isFiredHere` is true on the client that decides
     // whom the explosion damages.
-    void Init(int weaponID, engine::Handler<QivRoketObject&> removeRocket, int shooterIndex,
-              bool isFiredHere);
+    void Init(int weaponID, engine::Handler<QivRoketObject&> onExploded, int shooterIndex, bool isFiredHere);
     void Move(const glm::vec3& firePos, float moveSpeed, const glm::vec3& dir);  // along an arc
     void MoveStraight(const glm::vec3& firePos, float moveSpeed, const glm::vec3& dir);
     void CompulsionExplosion(const glm::vec3& pos);
 
 private:
     void ResetTrail();
+    void FireAt(const glm::vec3& from, const glm::vec3& target, const WEAPONINFO& weapon);
     void Fire(const QivData::Trajectory& trajectory, const glm::vec3& dir);
     engine::Coroutine Fly(QivData::Trajectory trajectory);
     engine::Coroutine ExplodeAfterFuseTime();

@@ -200,8 +200,9 @@ void CollisionDetector::SetFoundObject(SceneObject& object) {
     FindDone = true;
 }
 
-// The melee attack has touched an object. An object with one of the tags is only stored in FindObject. An
-// object on one of the layers is also passed to `_Detector`, and ends the search until the next attack.
+// The melee attack has touched an object. An object whose tag is in `Tags` is only stored in FindObject. An
+// object whose layer is in `DetactLayer` is also passed to `_Detector`, and ends the search until the next
+// attack.
 void CollisionDetector::OnTriggerEnter(Collider& other) {
     SceneObject& object = other.Owner();
     const bool isAttacking = StartCheck && CheckMode == DetectMode::Trigger;

@@ -87,7 +87,7 @@ void QivGVGrenadeObject::OnPhysicsStep() {
     _rigidBody->AddForce({0, -additionalGravity, 0});
 }
 
-// Only contacts that change the velocity a lot are loud enough.
+// Plays the sound of a bounce if the contact has changed the velocity a lot. Weaker contacts make no sound.
 void QivGVGrenadeObject::PlayBounceSound() {
     constexpr float kLeastVelocityChange = 4;
     if (!_velocityBeforeStep) return;

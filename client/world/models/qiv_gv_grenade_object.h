@@ -45,7 +45,7 @@ private:
     engine::Ref<engine::SphereCollider> _SphereCollider;
     engine::Ref<engine::Trail> _TrailRenderer;
     // The velocity before this physics step. Its difference to the velocity after a contact decides whether
-    // the bounce is heard. Null once a contact has used the value, so that each step has one sound at most.
+    // the bounce is heard. Null once a contact has used the value, so each step has one sound at most.
     std::optional<glm::vec3> _velocityBeforeStep;
     int _boundCount = 0;  // landings since the throw
     bool _isFlying = false;

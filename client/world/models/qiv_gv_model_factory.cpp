@@ -18,7 +18,8 @@ namespace {
 constexpr const char* kThirdPersonLayer = "GVModel";
 
 // Replaces the character's animations. The parameters of his animator keep their values, so that he goes on
-// running or crouching. Triggers aren't set again.
+// running or crouching. Parameters of the type "trigger" aren't copied, because they would start their
+// animations again.
 void SetControllerKeepingParameters(QivGVModelObject& model,
                                     const std::shared_ptr<AnimationController>& controller) {
     using Parameter = StateMachine::Parameter;
@@ -57,7 +58,7 @@ void QivGVModelFactory::DownloadBaseController() {
     }
 }
 
-// Loads the model of a character or another item. `id` is the item that its models show.
+// Loads the model `key` of a character or another item, and creates a pool of copies. `id` is the item's id.
 void QivGVModelFactory::DownloadModelAsset(const std::string& key, int id, Handler<> finishedFunc) {
     if (key.empty() || GvModelPool.contains(key)) return;
     const auto onLoaded = [this, key, id, finishedFunc] {
@@ -96,7 +97,8 @@ void QivGVModelFactory::DownloadWeaponAssets(int weaponID, Handler<> finishedFun
     if (weapon->bPairWeapon) DownloadWeaponModel(weapon->_GVDualWeaponModel, onAssetLoaded);
 }
 
-// Loads the model of a weapon for one hand, unless the model is loaded already.
+// Loads the model that a character holds in one of his hands, unless the model is loaded already. A pair of
+// weapons has two such models.
 void QivGVModelFactory::DownloadWeaponModel(const std::string& modelName, const Handler<>& onLoaded) {
     const auto& weaponPools = pvWeaponPool;
     if (modelName.empty() || weaponPools.contains(modelName)) return;
@@ -246,21 +248,23 @@ void QivGVModelFactory::PrepareAnimations(QivGVModelObject& model, const WEAPONI
     SetControllerKeepingParameters(model, animations);
 }
 
-// Puts a weapon into the right hand. If the weapon is a pair, the second one goes into the left hand. Returns
-// false if a model is missing.
+// Puts a weapon into the right hand of a third-person character. If the weapon is a pair, the second one goes
+// into the left hand. Returns false if a model is missing.
 bool QivGVModelFactory::EquipWeapon(const Ref<QivGVModelObject>& character, const WEAPONINFO& weapon) {
     const auto &rightHand = character->_RightWeaponPoint, &leftHand = character->_LeftWeaponPoint;
     const std::string& rightModelName = weapon._GVWeaponModel;
     const std::string& leftModelName = weapon._GVDualWeaponModel;
     character->_weaponName = rightModelName;
-    character->weaponObj = PutWeaponIntoHand(rightModelName, rightHand, weapon._GVModelScale);
-    if (!character->weaponObj) return false;
+    const auto rightWeapon = PutWeaponIntoHand(rightModelName, rightHand, weapon._GVModelScale);
+    character->weaponObj = rightWeapon;
+    if (!rightWeapon) return false;
     const bool isPair = weapon.bPairWeapon;
     if (!isPair) return true;
     constexpr float kLeftScale = 1;  // the weapon table only has a scale for the right weapon
     character->_DualWeaponName = leftModelName;
-    character->_DualWeaponObj = PutWeaponIntoHand(leftModelName, leftHand, kLeftScale);
-    return bool(character->_DualWeaponObj);
+    const auto leftWeapon = PutWeaponIntoHand(leftModelName, leftHand, kLeftScale);
+    character->_DualWeaponObj = leftWeapon;
+    return bool(leftWeapon);
 }
 
 // Returns a weapon to its pool.

@@ -11,7 +11,8 @@
 
 enum class eAnimationSoundEvent : int;
 
-// Events of animation clips. The clips contain the numbers.
+// Events of animation clips. The clips store the events as numbers, so the order of these values must not
+// change.
 enum class KeyType : int {
     None,
     KnifeOn,       // from here until KnifeOff, the blade hits what it touches

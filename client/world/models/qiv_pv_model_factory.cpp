@@ -144,11 +144,12 @@ bool QivPVModelFactory::ReplaceWeapon(const Ref<QivPVModelObject>& arms, int wea
     if (!weapon || !arms) return false;
     const Controller& animationsOfAllWeapons = BaseController;
     const std::string& weaponClips = weapon->_PVManAnimController;  // for women's arms, too
-    const Controller animations =
-        GetOverrideController(/*cacheKey=*/weaponClips, weaponClips, animationsOfAllWeapons);
+    // The name of the clips is enough as cache key, because all weapons share the base controller.
+    const std::string& cacheKey = weaponClips;
+    const Controller animations = GetOverrideController(cacheKey, weaponClips, animationsOfAllWeapons);
     if (!animations) return false;
     arms->SetAnimatorController(animations);
-    // The arms also move while no camera shows them.
+    // The arms also move while no camera shows them, so that they are in the right pose when they appear.
     if (arms->GetAnimator()) arms->GetAnimator()->animateWhenInvisible = true;
     RemoveWeapon(arms);
     EquipWeapon(*arms, weapon->_PVWeaponModel, weapon->bPairWeapon);

@@ -55,8 +55,8 @@ void QivAudioMixer::DoSmoothTransition(const std::string& snapName, float perTim
     _blend = RunCoroutine(BlendTo(*snapshot, perTime));
 }
 
-// Blends to the settings of another snapshot, for example that of a room. Each setting is the volume or the
-// pitch of a channel; they change one after the other.
+// Changes to another snapshot step by step, one setting after the other. A snapshot is a set of volumes and
+// pitches for the mixer's channels, for example for the inside of a building.
 Coroutine QivAudioMixer::BlendTo(SnapShot target, float secondsPerSetting) {
     constexpr float kStepsPerSecond = 10;
     const int steps = static_cast<int>(secondsPerSetting * kStepsPerSecond);
@@ -73,8 +73,9 @@ Coroutine QivAudioMixer::BlendTo(SnapShot target, float secondsPerSetting) {
     }
 }
 
-// Adds `change` to the volume or pitch of all sources in a channel. The sources keep their differences that
-// way: louder ones stay louder, even if the player turns around in a door and interrupts the transition.
+// Adds `change` to the volume or pitch of all sources in a channel. `setting` says which channel, and whether
+// its volume or its pitch changes. The sources keep their differences that way: louder ones stay louder, even
+// if the player turns around in a door and interrupts the transition.
 void QivAudioMixer::ChangeSetting(std::size_t index, const SnapShotColum& setting, float change) {
     _currentSettings.Colums[index].Value += change;
     const MixerValue property = setting.Target;
@@ -97,7 +98,8 @@ void ManagedAudio::OnCreated() {
     if (mixer && source && TargetChannel != MixerChannel::Max) mixer->SetAudioChannel(TargetChannel, source);
 }
 
-// Blends to the sounds inside a building or outside when the local player comes past.
+// The local player has come to the entrance of a building. Blends to the sounds inside the building or to
+// those outside, whichever this trigger is for.
 void AudioTrigger::OnTriggerEnter(Collider& other) {
     constexpr SoundState kInside = SoundState::FocusCh2, kOutside = SoundState::FocusCh1;
     const bool isSwitchedOff = UseHarfTransition;  // in spite of the name

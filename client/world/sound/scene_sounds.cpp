@@ -34,9 +34,10 @@ struct MusicFade : Object {
 
 // Sets how far new music has faded in, from 0 to 1. That changes the volume of the music's channel and not of
 // its source, because the scene can change the volume of the source in each frame.
-void SetFadeIn(float progress) {
+void SetMusicFadeIn(float progress) {
     ProcessState::Get<MusicFade>().fadeIn = progress;
-    BGMPlayer::SetFadeVolume(BGMPlayer::FadeVolume());  // applies both volumes to the channel
+    // Applies the fade-in together with the volume that SetFadeVolume() has set.
+    BGMPlayer::SetFadeVolume(BGMPlayer::FadeVolume());
 }
 
 // Starts to decode the music, and returns whether it can be played yet. For long music, the decoded beginning
@@ -60,10 +61,11 @@ void BGMPlayer::OnCreated() {
 // have left this scene while its music was quieter.
 void BGMPlayer::OnDestroyed() { SetFadeVolume(1); }
 
-// Cross-fades from the ambient sound of the previous scenes to the music. Otherwise a scene that is open only
-// for a second would interrupt the ambient sound and play a scrap of music.
+// Cross-fades from the ambient sound of the previous scenes to the music. The ambient sound is only destroyed
+// when the music has its full volume. If the player leaves the scene before, the ambient sound plays on in
+// the next one.
 Coroutine BGMPlayer::FadeIn() {
-    SetFadeIn(0);
+    SetMusicFadeIn(0);
     const auto music = bgmSource ? bgmSource->clip : nullptr;
     while (music && !IsPlayable(*music)) co_await NextFrame();
     const auto ambientSound = World::current->Find<StayingSound>();
@@ -71,11 +73,11 @@ Coroutine BGMPlayer::FadeIn() {
     const float ambientVolume = ambientSource ? ambientSource->volume : 0;
     for (float progress = 0; progress < 1;
          progress += static_cast<float>(World::current->clock.deltaTime) / kMusicFadeSeconds) {
-        SetFadeIn(progress);
+        SetMusicFadeIn(progress);
         if (ambientSource) ambientSource->volume = ambientVolume * (1 - progress);
         co_await NextFrame();
     }
-    SetFadeIn(1);
+    SetMusicFadeIn(1);
     if (ambientSound) Destroy(&ambientSound->Owner());
 }
 
@@ -94,9 +96,9 @@ void BGMPlayer::SetFadeVolume(float volume) {
     AudioChannel::Get(kChannel).volume = volume * music.fadeIn * SoundMgr::MusicVolume();
 }
 
-// Each scene contains its own copy of this sound. If the copy of an earlier scene is still playing, the new
-// one is removed. Only the volume of the playing copy is restored, because the music of a scene in between
-// may have lowered it.
+// Each scene contains its own copy of this sound. If the copy of an earlier scene is still playing, it plays
+// on and the new copy is removed. The playing copy gets its full volume back, because the music of a scene in
+// between may have lowered it.
 void StayingSound::OnStart() {
     const auto existing = World::current->PersistentRoot().Child(Owner().name);
     if (!existing) return KeepAcrossScenes(&Owner());

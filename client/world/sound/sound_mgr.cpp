@@ -149,24 +149,31 @@ SoundMgr::PlayingSound SoundMgr::SetUpSource(SoundKind kind, const std::string& 
     const auto clip = FindClip(*row);
     source.clip = clip ? clip : BuiltInClip(soundName);
     ApplyTableRow(sound, *row, isMusic);
-    // All other sounds are quieter while a sound with priority plays, see SoundObject::SetDucking().
-    sound.hasPriority = row->BundleName == "sound_voice" || Contains(kPrioritySounds, soundName);
-    const bool is3D = ToLower(row->Sound3D) == "y";
-    if (is3D || Contains(kVariedSounds, soundName)) VaryPitchAndVolume(sound);
-    if (is3D && !sound.hasPriority && IsLocalPlayerShooting()) sound.baseVolume *= kVolumeUnderOwnShot;
+    SetPriorityAndVariation(sound, *row, soundName);
     source.volume = sound.baseVolume * volumeSetting;
     return &sound;
 }
 
-// Whether the local player has fired a shot just now, which drowns quieter sounds.
+// Decides whether a sound has priority, and varies its pitch and volume. All other sounds are quieter while a
+// sound with priority plays, see SoundObject::SetDucking(). Sounds of the match without priority are also
+// quieter while the local player shoots, because his loud shots drown them.
+void SoundMgr::SetPriorityAndVariation(SoundObject& sound, const QivData::SoundTableInfo::Info& row,
+                                       const std::string& soundName) const {
+    sound.hasPriority = row.BundleName == "sound_voice" || Contains(kPrioritySounds, soundName);
+    const bool is3D = ToLower(row.Sound3D) == "y";
+    if (is3D || Contains(kVariedSounds, soundName)) VaryPitchAndVolume(sound);
+    if (is3D && !sound.hasPriority && IsLocalPlayerShooting()) sound.baseVolume *= kVolumeUnderOwnShot;
+}
+
+// Whether the local player has fired a shot just now.
 bool SoundMgr::IsLocalPlayerShooting() const {
     constexpr double kShotSeconds = 0.25;
     return World::current->clock.realTime - _ownShotTime < kShotSeconds;
 }
 
-// Like SetUpSource(), for an effect at a position. If the same sound starts several times in one frame, only
-// the nearest ones play, because they would drown all other sounds. Returns null if the new sound is too far
-// away for that.
+// Sets up a free source for an effect at a position, without playing it. If the same sound starts more than
+// three times in one frame, only the three nearest ones play, because they would drown all other sounds
+// otherwise. Returns null if the new sound isn't one of them.
 SoundMgr::PlayingSound SoundMgr::SetUpSourceAt(const glm::vec3& position, const std::string& soundName) {
     if (!IsSoundOn()) return {};
     const long currentFrame = World::current->clock.frameNumber;
@@ -175,7 +182,7 @@ SoundMgr::PlayingSound SoundMgr::SetUpSourceAt(const glm::vec3& position, const 
     const auto listener = AudioListener::Current();
     const float distance = listener ? glm::distance(listener->Owner().WorldPose().position, position) : 0;
     SoundsByDistance& sameSounds = _startedThisFrame[soundName];
-    const bool isNearEnough = StopFartherSound(distance, sameSounds);
+    const bool isNearEnough = MakeRoomForSound(distance, sameSounds);
     if (!isNearEnough) return {};
     const PlayingSound sound = SetUpSource(SoundKind::Effect, soundName);
     if (sound) sameSounds.emplace(distance, sound);
@@ -184,7 +191,7 @@ SoundMgr::PlayingSound SoundMgr::SetUpSourceAt(const glm::vec3& position, const 
 
 // Limits how many of the same sounds play. If the limit is reached, stops the farthest sound so that a new
 // one at this distance can play, or returns false if the new sound would be the farthest.
-bool SoundMgr::StopFartherSound(float distance, SoundsByDistance& sameSounds) {
+bool SoundMgr::MakeRoomForSound(float distance, SoundsByDistance& sameSounds) {
     constexpr std::size_t kMostAtOnce = 3;
     if (sameSounds.size() < kMostAtOnce) return true;
     const auto farthest = std::prev(sameSounds.end());
@@ -340,7 +347,7 @@ void SoundMgr::StoreClips(const std::string& clipName, const std::string& bundle
 
 // Returns a clip and its variants, whose names end with a number: "shot", "shot_2", "shot_3" and so on, as
 // far as the table of resources lists them. If the bundle lacks a variant, logs an error and returns an empty
-// list.
+// list. The sound then doesn't count as loaded, so the next request for the sound tries again.
 SoundMgr::ClipVariants SoundMgr::LoadVariants(const std::string& clipName, const std::string& bundle) {
     const auto* resources = GameData::getResourcesTable();
     ClipVariants variants;
