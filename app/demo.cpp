@@ -328,7 +328,7 @@ private:
     // Adds a rifle that the player holds, at the lower right of the view.
     void AddWeapon(const Ref<SceneObject>& head) {
         const auto weapon = AddShape("rifle", {0, 0, 0});
-        weapon->SetParent(head, /*keepGlobalPose=*/false);
+        weapon->SetParent(head, /*keepWorldPose=*/false);
         weapon->SetLocalPose({{0.2f, -0.2f, 0.42f}, FromEuler({-2, -4, 0}), glm::vec3(1)});
         weapon->layer = kWeaponLayer;
     }

@@ -206,7 +206,7 @@ int BuddyService::AddFriendRequest(const Player& player, std::int64_t receiver) 
     if (isBlocked || IsFriendListFull(receiver)) return kOtherFriendListFull;
     const std::string receiverKey = std::to_string(receiver);
     const bool isWithinLimit =
-        realm_.TryConsumeSendLimit(player, kRequestLimit, "friend requests", receiverKey);
+        realm_.TryConsumeRateLimit(player, kRequestLimit, "friend requests", receiverKey);
     if (!isWithinLimit) return eRtn_DB_Too_Many_Request;
     MakeSpaceForRequest(receiver);
     SetAndNotify(receiver, sender, kHasAskedPlayer);

@@ -124,7 +124,7 @@ void ChatService::SendChatMessage(Player& player, const UPDATE_USER_CHAT& messag
     if (!CanPlayersSend(chatType) || IsBlank(text) || Utf16Length(text) > kMaxMessageLength) return;
     const std::string receiverKey = ReceiverKey(player, message);
     const bool isWithinLimit =
-        realm_.TryConsumeSendLimit(player, kMessageLimit, "chat messages", receiverKey);
+        realm_.TryConsumeRateLimit(player, kMessageLimit, "chat messages", receiverKey);
     if (!isWithinLimit) return SendSystemMessage(player, kTooManyMessagesText, kSecondsUntilNextMessage);
     const std::vector<PlayerPtr> receivers = ReceiversOf(player, message);
     if (chatType == kWhisper && receivers.empty()) {

@@ -154,7 +154,7 @@ ANS_CLAN_JOIN ClanService::Join(Player& player, const REQ_CLAN_JOIN& request) {
     CheckIsInNoClan(player);
     if (IsClanFull(*clan)) throw Refusal{eRtn_DB_Clan_User_Max};
     const bool isWithinLimit =
-        realm_.TryConsumeSendLimit(player, kApplicationLimit, "clan applications", ClanKey(clanId));
+        realm_.TryConsumeRateLimit(player, kApplicationLimit, "clan applications", ClanKey(clanId));
     if (!isWithinLimit) throw Refusal{eRtn_DB_Too_Many_Request};
 
     const std::string& clanName = clan->CN;

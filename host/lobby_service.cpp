@@ -626,7 +626,7 @@ ANS_SEND_NOTE LobbyService::SendNote(Player& player, const REQ_SEND_NOTE& reques
     if (receiver->id == player.account.id) throw Refusal{eRtn_NoteBox_Dont_Send_Me};
     if (IsBlank(text) || Utf16Length(text) > kMaxNoteLength) throw Refusal{eRtn_NoteBox_Msg_OverFlow};
     if (realm_.friends.HasBlocked(receiver->id, player.account.id)) return {};
-    const bool isWithinLimit = realm_.TryConsumeSendLimit(player, kNoteLimit, "notes", receiver->key);
+    const bool isWithinLimit = realm_.TryConsumeRateLimit(player, kNoteLimit, "notes", receiver->key);
     if (!isWithinLimit) throw Refusal{eRtn_DB_Too_Many_Request};
     const bool isSent = realm_.accounts.SendNote(*receiver, player.account.name, text, realm_.UnixTime());
     if (!isSent) throw Refusal{eRtn_DB_Too_Many_Request};  // the receiver has too many unread notes

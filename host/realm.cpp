@@ -154,7 +154,7 @@ void Realm::SendMail(Player& player, const Accounts::Mail& mail) {
 
 // Counts a message or request to another player, and returns false if the player has sent too many. All new
 // players behind one IP address also share further limits: see TryConsumeNewPlayerLimits().
-bool Realm::TryConsumeSendLimit(const Player& player, const RateLimit& limit, const std::string& action,
+bool Realm::TryConsumeRateLimit(const Player& player, const RateLimit& limit, const std::string& action,
                                 const std::string& recipient) {
     const bool isWithinOwnLimit = rateLimiter.TryConsume(limit, action + " by " + player.account.key);
     if (!isWithinOwnLimit) return false;

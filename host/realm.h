@@ -73,7 +73,7 @@ struct Realm {
 
     // Returns whether the player may send something to `recipient` now, and counts what he sends. `recipient`
     // can be a player, a clan or a chat room. `action` names what is sent: each action has its own limit.
-    bool TryConsumeSendLimit(const Player& player, const RateLimit& limit, const std::string& action,
+    bool TryConsumeRateLimit(const Player& player, const RateLimit& limit, const std::string& action,
                              const std::string& recipient);
 
     // Chooses which request has to go when a list of friend requests or clan applications is full, and

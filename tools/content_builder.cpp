@@ -121,7 +121,7 @@ std::vector<ContentBuilder::SourceFile> ContentBuilder::FindSources(const std::s
     return sources;
 }
 
-void ContentBuilder::ReadWeapons() {
+void ContentBuilder::GenerateWeaponSources() {
     const auto onError = [this](const std::string& message) { report.errors.push_back(message); };
     const auto onMissing = [this](const std::string& file, int line, const std::string& text) {
         ReportMissing(file, line, text);

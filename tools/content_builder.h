@@ -45,7 +45,7 @@ public:
 
     // Generates sources from the weapons' files. Has to be called before FindSources(), which also returns
     // these sources.
-    void ReadWeapons();
+    void GenerateWeaponSources();
 
     // Calls the function. If the function throws, adds the error to the report, so that the packer goes on
     // and checks the other files, too.

@@ -69,7 +69,7 @@ PackReport Pack(const fs::path& content, const fs::path& out) {
     if (engine::ReadFile(hashFile) == HashOfSourcesAndPackedFiles(content, out)) return {};
 
     ContentBuilder builder(content, out);
-    builder.ReadWeapons();  // first, because it generates sounds, layouts and tables to pack
+    builder.GenerateWeaponSources();  // first, because it generates sounds, layouts and tables to pack
     PackFonts(builder);
     PackTextures(builder);
     PackAtlases(builder);

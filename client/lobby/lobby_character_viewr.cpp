@@ -131,7 +131,7 @@ void LobbyCharacterViewr::PlaceModel(SceneObject& model) {
     constexpr glm::quat kNoRotation{1, 0, 0, 0};
     const auto& modelParent = ModelPos;
     modelParent->SetLocalRotation(kNoRotation);  // the player may have rotated the last model
-    model.SetParent(modelParent, /*keepGlobalPose=*/false);
+    model.SetParent(modelParent, /*keepWorldPose=*/false);
     model.SetLocalPose({.rotation = FromEuler({0, kFacingAngle, 0})});
 }
 

@@ -51,14 +51,14 @@ constexpr int kRejoinQuestion = 110861;     // "Your match is still running. Go 
 constexpr int kLastTrainingHintLevel = 3, kLastQuickPlayHintLevel = 5;
 
 // Whether the servers offer clans at present. They can switch off a feature for all players.
-bool AreClansAvailable() { return !DialogPopup::IsCloseContents(PageId::clan); }
+bool AreClansAvailable() { return !DialogPopup::IsCloseContents(eLoadContents::clan); }
 
 void SendAnalytics(const std::string& event) {
     if (auto* analytics = PlatformDependency::Elements::analytics())
         analytics->SendEventMessage(event, {{"NickName", MyInfo::Instance().NickName}});
 }
 
-void OpenPage(PageId page, const std::string& argument = "") {
+void OpenPage(eLoadContents page, const std::string& argument = "") {
     LobbyScene::instance()->OpenPage(page, argument);
 }
 
@@ -67,7 +67,7 @@ void OpenRewardPopups() { OpenEventManager::Instance().InitOpenEvent(); }
 
 // Opens the page of a room. With `startsByItself`, the page acts as if the player had pressed its start
 // button: the countdown to the match begins, or the player joins the match if it is running already.
-void OpenRoom(PageId page, bool startsByItself) {
+void OpenRoom(eLoadContents page, bool startsByItself) {
     OpenPage(page, startsByItself ? GameRoomUi::kAutoStart : "");
 }
 
@@ -238,7 +238,7 @@ void OpenQuickMatchRoom() {
     const bool returnsToMatch = GameRoom::currentRoomInfo().S == eRoom_Playing;  // state of the room
     const bool isFirstInRoom = GameRoom::UsersByKey().Count() == 1;
     if (isFirstInRoom) MessageManager::AddMessage(kFirstInRoom, kMessageSeconds);
-    OpenRoom(PageId::quickjoin, returnsToMatch);
+    OpenRoom(eLoadContents::quickjoin, returnsToMatch);
 }
 
 // Nobody else waits for a match: the player trains against bots, until MatchFinder tells him that another
@@ -248,7 +248,7 @@ void TrainWhileSearching() {
     constexpr bool kStartsByItself = true;
     MessageManager::AddMessage(kNobodyWaiting, kMessageSeconds);
     MatchFinder::Instance().StartSearch();
-    OpenRoom(PageId::training, kStartsByItself);
+    OpenRoom(eLoadContents::training, kStartsByItself);
 }
 
 }  // namespace
@@ -273,7 +273,7 @@ void LobbyMain::OnClickUiBtn_Roomlist() {
 
 void LobbyMain::OnRoomListRequestResult(int code) {
     if (code == eRtn_Success)
-        OpenPage(PageId::roomlist);
+        OpenPage(eLoadContents::roomlist);
     else
         ShowRoomError(code);
 }
@@ -284,7 +284,7 @@ void LobbyMain::OnClickUiBtn_Training() {
     constexpr float kMessageSeconds = 3;
     const bool startsByItself = GameRoom::HasPlayedTraining();
     if (startsByItself) MessageManager::AddMessage(kSameTrainingAgain, kMessageSeconds);
-    OpenRoom(PageId::training, startsByItself);
+    OpenRoom(eLoadContents::training, startsByItself);
     SendAnalytics("Training");
 }
 
@@ -316,7 +316,7 @@ void LobbyMain::RejoinMatch(int roomNumber) {
         constexpr float kMessageSeconds = 3;
         const bool isMatchOver = code == eRtn_JoinRoom_EmptyRoom;  // no room is left to join
         if (code == eRtn_Success)
-            OpenRoom(PageId::joinroom, kStartsByItself);
+            OpenRoom(eLoadContents::joinroom, kStartsByItself);
         else if (isMatchOver)
             MessageManager::ShowError(text_id::kMatchIsOver, kMessageSeconds);
         else
@@ -329,8 +329,8 @@ void LobbyMain::RejoinMatch(int roomNumber) {
 
 void LobbyMain::OnClickUiBtn_Profile() {
     const auto lobby = LobbyScene::instance();
-    if (lobby->IsOpenPopupContent(PageId::profile)) return;
-    lobby->OpenPopupPage(PageId::profile);
+    if (lobby->IsOpenPopupContent(eLoadContents::profile)) return;
+    lobby->OpenPopupPage(eLoadContents::profile);
     SendAnalytics("Profile");
 }
 
@@ -338,4 +338,4 @@ void LobbyMain::OnClickUiBtn_QuickStore() { LobbyScene::instance()->OnClickUiBtn
 
 void LobbyMain::OnClickUiBtn_Clan() { LobbyScene::instance()->OnClickUiBtn_clan(); }
 
-void LobbyMain::OnClickUiBtn_PackageShop() { OpenPage(PageId::packageShop); }
+void LobbyMain::OnClickUiBtn_PackageShop() { OpenPage(eLoadContents::packageShop); }

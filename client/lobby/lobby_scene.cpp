@@ -74,7 +74,7 @@ constexpr int kNoDailyReward = 110910;         // "There is no daily reward righ
 
 // What belongs to a page of the lobby: its layout, background, menu button and title. See ContentsInfo.
 struct Page {
-    PageId openEvent;
+    eLoadContents openEvent;
     const char *contentsKey, *background = "", *btnName = "";
     int stringID = -1;
 };
@@ -116,7 +116,7 @@ constexpr Page kPages[] = {
     {firstLoginrewardPopup, "startgiftpopup_new"},
     {preResisterRewardPopup, "preregistpopup"},
 };
-static_assert(EnumName<PageId{std::size(kPages) + 1}>().empty(),
+static_assert(EnumName<eLoadContents{std::size(kPages) + 1}>().empty(),
               "a page without an entry in kPages would never open");
 
 }  // namespace
@@ -144,7 +144,7 @@ struct LobbyScene::NewIndicators {
 Ref<LobbyScene> LobbyScene::instance() { return State::Instance().instance; }
 bool& LobbyScene::isShowNewShopItems() { return NewIndicators::Instance().isShowNewShopItems; }
 
-const ContentsInfo* LobbyScene::GetContentStaticInfo(PageId key) {
+const ContentsInfo* LobbyScene::GetContentStaticInfo(eLoadContents key) {
     const auto& pages = State::Instance().pages;
     const auto found = std::ranges::find(pages, key, &ContentsInfo::openEvent);
     return found == pages.end() ? nullptr : &*found;
@@ -162,7 +162,7 @@ void LobbyScene::ConnectSocialHubs() {
     if (!instance()) return;
     ChattingManager::Instance().ConnectChat_Lobby();
     Buddy_Interwork::ConnectBuddy();
-    if (!DialogPopup::IsCloseContents(PageId::clan)) Clan_Interwork::ConnectClanHub(-1);
+    if (!DialogPopup::IsCloseContents(eLoadContents::clan)) Clan_Interwork::ConnectClanHub(-1);
 }
 
 // Connects to the servers for chat, friends and clan, continues to load the game's content in the background,
@@ -181,7 +181,7 @@ void LobbyScene::OnCreated() {
 void LobbyScene::OnStart() {
     // A bag is the player's loadout. If all of its guns have expired, another bag is selected.
     ItemManager::RequestExpiredItemRemoval({this, &BagPreset::SwitchToArmedBag});
-    const PageId firstPage = startContentsKey;
+    const eLoadContents firstPage = startContentsKey;
     OpenPage(firstPage);
     MarkMenuButtons();
     if (bgm) bgm->Play();
@@ -267,7 +267,7 @@ void LobbyScene::ShowChannel() {
 }
 
 // The main page that is open, which can have popups and add-ons on top. `none` if no page is open.
-PageId LobbyScene::MainPage() const {
+eLoadContents LobbyScene::MainPage() const {
     const auto* main = uiContentsLoader->GetMainContents();
     return main ? main->contentsInfo.openEvent : none;
 }
@@ -275,7 +275,7 @@ PageId LobbyScene::MainPage() const {
 // The back key closes what is on top: a popup, the bag, or the page. On the first page it leaves the channel.
 void LobbyScene::OnExitCommand() {
     if (PopupManager::IsActiveIssueToken()) return;  // a message or a countdown handles the key
-    const PageId page = MainPage();
+    const eLoadContents page = MainPage();
     if (uiContentsLoader->IsOpenPopup()) return GoBack();
     if (page == lobbymain) return OnClickBackToChannel();
     // The bag's page is an add-on of the inventory page, and closes with that page. In a room, the bag's page
@@ -288,7 +288,7 @@ void LobbyScene::OnExitCommand() {
 // Runs `next`. A player who waits in an online room is asked first whether he wants to leave the room,
 // because another player may take his place.
 void LobbyScene::ConfirmLeavingRoom(Handler<> next) {
-    const PageId page = MainPage();
+    const eLoadContents page = MainPage();
     const bool isInOnlineRoom = page == quickjoin || page == joinroom || page == makeroom;
     if (!isInOnlineRoom) return next();
     PopupManager::ShowCommonPopup(ePopupType::TwoButton, text_id::kNotice, kLeaveRoomQuestion,
@@ -300,7 +300,7 @@ void LobbyScene::ConfirmLeavingRoom(Handler<> next) {
 namespace {
 
 // Whether the servers have closed a page for all players. If so, a dialog tells the player.
-bool IsClosedByServers(PageId page) {
+bool IsClosedByServers(eLoadContents page) {
     const auto dialogs = DialogPopup::Instance();
     return dialogs ? dialogs->ContentsClose(page) : DialogPopup::IsCloseContents(page);
 }
@@ -318,7 +318,7 @@ void ShowMissingPageError(const ContentsInfo& page) {
 // `arguments` is a list like "popup,12". If its first word is "popup" or "addon", the page opens over the
 // main page instead of replacing it, see ContentsInfo. The page itself reads the rest, for example which
 // items the shop is to show first.
-void LobbyScene::OpenPage(PageId pageId, const std::string& arguments, Handler<> onClosed) {
+void LobbyScene::OpenPage(eLoadContents pageId, const std::string& arguments, Handler<> onClosed) {
     if (IsClosedByServers(pageId)) return;
     const ContentsInfo* const page = GetContentStaticInfo(pageId);
     if (page && !HasPage(page->contentsKey))
@@ -367,23 +367,23 @@ void LobbyScene::ShowBackgroundOf(const ContentsInfo& page) {
     if (sceneBackgroundLoader) sceneBackgroundLoader->SetTexture(page.background);
 }
 
-void LobbyScene::OpenPopupPage(PageId pageId, const std::string& arguments, Handler<> onClosed) {
+void LobbyScene::OpenPopupPage(eLoadContents pageId, const std::string& arguments, Handler<> onClosed) {
     const std::string popupMark = ContentsInfo::kPopup;
     OpenPage(pageId, arguments.empty() ? popupMark : popupMark + "," + arguments, std::move(onClosed));
 }
 
-void LobbyScene::OpenAddOn(PageId pageId) { OpenPage(pageId, ContentsInfo::kAddon); }
+void LobbyScene::OpenAddOn(eLoadContents pageId) { OpenPage(pageId, ContentsInfo::kAddon); }
 
 void LobbyScene::ClosePage(const std::string& contentsKey) {
     uiContentsLoader->CloseContentsByContentsKey(contentsKey);
 }
 
-void LobbyScene::ClosePage(PageId pageId) {
+void LobbyScene::ClosePage(eLoadContents pageId) {
     if (const ContentsInfo* page = GetContentStaticInfo(pageId)) ClosePage(page->contentsKey);
 }
 
 // Whether this page is open as a popup, and was opened last.
-bool LobbyScene::IsOpenPopupContent(PageId key) const {
+bool LobbyScene::IsOpenPopupContent(eLoadContents key) const {
     return uiContentsLoader->IsOpenPopup() && curContentsInfo && curContentsInfo->openEvent == key;
 }
 
@@ -437,7 +437,7 @@ void LobbyScene::OpenEventPopup() {
 
 // Opens a page. If the servers have closed it, a short message tells the player, in place of the dialog that
 // OpenPage() would open.
-void LobbyScene::OpenIfAvailable(PageId page, const std::string& arguments) {
+void LobbyScene::OpenIfAvailable(eLoadContents page, const std::string& arguments) {
     if (DialogPopup::IsCloseContents(page))
         MessageManager::ShowError(text_id::kNotAvailableYet, MessageManager::kErrorSeconds);
     else

@@ -16,8 +16,6 @@
 #include "engine/render/camera.h"
 #include "engine/render/light.h"
 
-using PageId = eLoadContents;  // a page of the lobby
-
 struct ContentsInfo;
 namespace QivServerCommon::LobbyProtocol {
 struct ANS_CHANNEL_LEAVE;
@@ -33,8 +31,8 @@ public:
     using Ref = engine::Ref<T>;
     using ObjectRef = Ref<engine::SceneObject>;
 
-    static Ref<LobbyScene> instance();                            // null outside the lobby
-    static const ContentsInfo* GetContentStaticInfo(PageId key);  // null if there is no such page
+    static Ref<LobbyScene> instance();                                   // null outside the lobby
+    static const ContentsInfo* GetContentStaticInfo(eLoadContents key);  // null if there is no such page
     static bool HasPage(const std::string& contentsKey);
     // Connects to the servers for chat, friends and clan, unless the client is connected already. Does
     // nothing outside the lobby.
@@ -53,12 +51,12 @@ public:
     Ref<NotificationManager> notificationManager;
     Ref<engine::Label> channelNumLabel, gamePoint, cashPoint;
     Ref<UILabelEx> title;
-    PageId startContentsKey = PageId::lobbymain;
+    eLoadContents startContentsKey = eLoadContents::lobbymain;
     std::vector<Ref<engine::Light>> lobbyLights;
     ObjectRef lobbyBackground, lobbyTopBar, rightBottomMenu, backBtn, optionBtn;
     Ref<LobbyCharacterViewr> lobbyCharacterViewer;
     ObjectRef lobbycharacterViewerPivot;
-    std::vector<PageId> CharacterAccept;  // pages that show the player's character
+    std::vector<eLoadContents> CharacterAccept;  // pages that show the player's character
     Ref<engine::Widget> uiSelectedSprite;
     std::vector<Ref<LobbySceneBtn>> contentsBtns;
     Ref<UITextureLoader> sceneBackgroundLoader;
@@ -72,24 +70,26 @@ public:
 
     // `onClosed` runs when the page has closed again. A popup lies over all pages. An add-on belongs to the
     // page below it, and closes with that page.
-    void OpenPage(PageId pageId, const std::string& arguments = "", engine::Handler<> onClosed = {});
-    void OpenPopupPage(PageId pageId, const std::string& arguments = "", engine::Handler<> onClosed = {});
-    void OpenAddOn(PageId pageId);
+    void OpenPage(eLoadContents pageId, const std::string& arguments = "", engine::Handler<> onClosed = {});
+    void OpenPopupPage(eLoadContents pageId, const std::string& arguments = "",
+                       engine::Handler<> onClosed = {});
+    void OpenAddOn(eLoadContents pageId);
     void ClosePage(const std::string& contentsKey);
-    void ClosePage(PageId pageId);
+    void ClosePage(eLoadContents pageId);
     void GoBack();
 
-    void LoadContents(PageId pageId, const std::string& arguments, engine::Handler<> onClosed = {}) {
+    void LoadContents(eLoadContents pageId, const std::string& arguments, engine::Handler<> onClosed = {}) {
         OpenPage(pageId, arguments, std::move(onClosed));
     }
-    void LoadContents_popup(PageId pageId, const std::string& arguments, engine::Handler<> onClosed = {}) {
+    void LoadContents_popup(eLoadContents pageId, const std::string& arguments,
+                            engine::Handler<> onClosed = {}) {
         OpenPopupPage(pageId, arguments, std::move(onClosed));
     }
-    void LoadContents_addon(PageId pageId) { OpenAddOn(pageId); }
+    void LoadContents_addon(eLoadContents pageId) { OpenAddOn(pageId); }
     void CloseContentsByContentsKey(const std::string& contentsKey) { ClosePage(contentsKey); }
-    void CloseContentsByContentsKey(PageId key) { ClosePage(key); }
+    void CloseContentsByContentsKey(eLoadContents key) { ClosePage(key); }
     void ContentsToBack() { GoBack(); }
-    bool IsOpenPopupContent(PageId key) const;
+    bool IsOpenPopupContent(eLoadContents key) const;
 
     // ---- menu ----
 
@@ -142,7 +142,7 @@ private:
     void OnStart() override;
     void OnFrame() override;
 
-    PageId MainPage() const;
+    eLoadContents MainPage() const;
     void OpenForumOnFirstVisit();
     static void RequestPushMessageReward();
     void CompleteInterruptedPurchases();
@@ -150,7 +150,7 @@ private:
     void OnExitCommand();
     void ConfirmLeavingRoom(engine::Handler<> next);
     void HandleQualityKeys();
-    void OpenIfAvailable(PageId page, const std::string& arguments = "");
+    void OpenIfAvailable(eLoadContents page, const std::string& arguments = "");
     void OpenCurrencyShop(int shopCategory);
     void LoadPage(const ContentsInfo& page, const std::string& arguments, engine::Handler<> onClosed);
     void ShowMenuFor(const ContentsInfo& page);

@@ -55,7 +55,7 @@ void NickNamePopup::ShowCreatePopup(OnNameChosen action) {
 // Lets the lobby open its nickname popup. `action` receives the name once the player has confirmed it.
 void NickNamePopup::ShowChangePopup(OnNameChosen action) {
     NameRequest::Instance()._nextSequence = std::move(action);
-    if (const auto lobby = LobbyScene::instance()) lobby->OpenPopupPage(PageId::changeNickNamePopup);
+    if (const auto lobby = LobbyScene::instance()) lobby->OpenPopupPage(eLoadContents::changeNickNamePopup);
 }
 
 // Begins with an empty input field. Returns false if the popup is already open.

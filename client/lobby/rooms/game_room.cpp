@@ -511,12 +511,12 @@ void GameRoom::OnLoginRefused() {
 
 namespace {
 
-void OpenPage(PageId page) {
+void OpenPage(eLoadContents page) {
     if (const auto lobby = LobbyScene::instance()) lobby->OpenPage(page);
 }
 // Opens the room list once it has been fetched. If that has failed, the page shows the list that was fetched
 // before.
-void OpenRoomList(int /*resultCode*/) { OpenPage(PageId::roomlist); }
+void OpenRoomList(int /*resultCode*/) { OpenPage(eLoadContents::roomlist); }
 
 // Leaves a match that can't start, because its scenes are not in the game's content. Opens the room list,
 // which is fetched again. After a training, or without a connection to the game server, the lobby's first
@@ -529,7 +529,7 @@ void AbortMatchStart() {
     lateJoinAnswer = nullptr;
     MessageManager::ShowError(text_id::kNotAvailableYet, kMessageSeconds);
     auto* const gameServer = QivSignalR::GameHub::Instance();
-    if (GameRoom::IsInTraining() || !gameServer) return OpenPage(PageId::lobbymain);
+    if (GameRoom::IsInTraining() || !gameServer) return OpenPage(eLoadContents::lobbymain);
     NotifyServer<UPDATE_LEAVE_WAITING_ROOM>();
     gameServer->RequestRoomList(&OpenRoomList);
 }
@@ -633,7 +633,7 @@ void GameRoom::FUNC_SYNC_FORCED_EXIT_WAITING_ROOM(Hub&, const Push& push) {
     State::Instance().roomLeaveType = reason;
     if (reason == eRoomLeaveType::MasterKick) MessageManager::AddMessage(kRemovedByMaster, kMessageSeconds);
     if (reason == eRoomLeaveType::GameEnd) MessageManager::AddMessage(text_id::kMatchIsOver, kMessageSeconds);
-    OpenPage(PageId::lobbymain);
+    OpenPage(eLoadContents::lobbymain);
 }
 
 // ---- messages about the room's rules and the start of the match ----

@@ -81,7 +81,7 @@ void GameRoomUi::OnCreated() {
 // this page.
 void GameRoomUi::Enter(ContentsInfo* contentsInfo, Handler<> showStartFunc) {
     constexpr double kAutoStartDelay = 2.5;  // seconds
-    if (contentsInfo->openEvent == PageId::training) GameRoom::CreateTrainingRoom();
+    if (contentsInfo->openEvent == eLoadContents::training) GameRoom::CreateTrainingRoom();
     UiContents::Enter(contentsInfo, std::move(showStartFunc));
     if (const auto lobby = LobbyScene::instance()) lobby->Hide3DCharacter();
     OnReceiveSyncPacket_JoinRoom();                                // shows the room
@@ -359,7 +359,7 @@ void GameRoomUi::UiBtn_ClickStartBtn() {
     if (GameRoom::IsMatchRunning()) {
         // Closing the bag's page chooses a bag with weapons, if the player was looking at an empty one.
         const auto lobby = LobbyScene::instance();
-        if (lobby) lobby->ClosePage(PageId::bagpreset);
+        if (lobby) lobby->ClosePage(eLoadContents::bagpreset);
         return GameRoom::req_intrusion_start();
     }
     if (CheckCanStartMatch()) RequestCountdown();
@@ -407,10 +407,10 @@ void GameRoomUi::UiBtn_ClickCancleBtn() {
 // Opens the page with the player's bags, which covers the room's rules, or closes it.
 void GameRoomUi::OnClickUiBtn_Bag() {
     const auto lobby = LobbyScene::instance();
-    if (lobby->uiContentsLoader->GetContent(PageId::bagpreset))
-        lobby->ClosePage(PageId::bagpreset);
+    if (lobby->uiContentsLoader->GetContent(eLoadContents::bagpreset))
+        lobby->ClosePage(eLoadContents::bagpreset);
     else
-        lobby->OpenAddOn(PageId::bagpreset);
+        lobby->OpenAddOn(eLoadContents::bagpreset);
 }
 
 // Locks the room with a password, which the master types in a popup. If the room has a password already, the
@@ -426,7 +426,7 @@ void GameRoomUi::LockOrUnlockRoom() {
     if (isLocked)
         AskWhetherToUnlock();
     else
-        LobbyScene::instance()->OpenPopupPage(PageId::roomLockPopup, std::to_string(roomNumber));
+        LobbyScene::instance()->OpenPopupPage(eLoadContents::roomLockPopup, std::to_string(roomNumber));
 }
 
 // Opens a popup with the question whether to remove the room's password.
@@ -436,7 +436,7 @@ void GameRoomUi::AskWhetherToUnlock() {
     PopupUI::SetButtonCallback(onYes, onNo);
     // The popup's arguments are the text ids of its title and of the question.
     const std::string titleAndQuestion = Format("{0},{1}", text_id::kNotice, kUnlockQuestion);
-    LobbyScene::instance()->OpenPopupPage(PageId::popup, titleAndQuestion);
+    LobbyScene::instance()->OpenPopupPage(eLoadContents::popup, titleAndQuestion);
 }
 
 // Removes the room's password.
@@ -489,8 +489,8 @@ void GameRoomUi::SetCountingDown(bool isCountingDown) {
 // pages for bags and chat, which lie over this one, are closed in both cases.
 void GameRoomUi::SetUiInteract(bool on) {
     if (const auto lobby = LobbyScene::instance()) {
-        lobby->ClosePage(PageId::bagpreset);
-        lobby->ClosePage(PageId::chatting);
+        lobby->ClosePage(eLoadContents::bagpreset);
+        lobby->ClosePage(eLoadContents::chatting);
     }
     if (_countVeil) _countVeil->SetActive(!on);
     if (on)

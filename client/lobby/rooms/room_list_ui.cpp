@@ -364,7 +364,7 @@ void RoomListUi::OnSelect(int roomNo) {
     _joinBtn->SetEnabled(!isClosed);
 }
 
-void RoomListUi::OnClickMakeRoom() { LobbyScene::instance()->OpenPopupPage(PageId::roomMakePopup); }
+void RoomListUi::OnClickMakeRoom() { LobbyScene::instance()->OpenPopupPage(eLoadContents::roomMakePopup); }
 
 void RoomListUi::OnClickRefreshList() { _refreshBtn->RefreshRoomList({this, &RoomListUi::ShowFirstPage}); }
 
@@ -379,7 +379,8 @@ void RoomListUi::OnClickJoinRoom() {
     const auto* room = RoomList::Find(roomNumber);
     const bool isLocked = room && room->HasPW == 1;
     if (isLocked)
-        return LobbyScene::instance()->OpenPopupPage(PageId::roomEnterPopup, std::to_string(roomNumber));
+        return LobbyScene::instance()->OpenPopupPage(eLoadContents::roomEnterPopup,
+                                                     std::to_string(roomNumber));
     const std::string noPassword;
     if (auto* hub = GameHub::Instance())
         hub->RequestJoinRoom(roomNumber, noPassword, {this, &RoomListUi::OnJoinRoomRequestResult});
@@ -388,7 +389,7 @@ void RoomListUi::OnClickJoinRoom() {
 // Opens the room that the player has joined, or tells him why he can't. A refusal can also mean that the list
 // is out of date.
 void RoomListUi::OnJoinRoomRequestResult(int code) {
-    if (code == eRtn_Success) return LobbyScene::instance()->OpenPage(PageId::joinroom);
+    if (code == eRtn_Success) return LobbyScene::instance()->OpenPage(eLoadContents::joinroom);
     const int reasonText = JoinErrorTextID(code);
     const float messageSeconds = code == eRtn_JoinRoom_Already_Started ? 1 : 2;
     MessageManager::ShowError(reasonText == kNoJoinErrorText ? kJoinFailed : reasonText, messageSeconds);

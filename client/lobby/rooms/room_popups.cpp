@@ -100,7 +100,7 @@ void RoomMakePopupUI::OnClick_Yes() {
 void RoomMakePopupUI::OnResult(int code) {
     Close();
     if (code == eRtn_Success)
-        LobbyScene::instance()->OpenPage(PageId::makeroom);
+        LobbyScene::instance()->OpenPage(eLoadContents::makeroom);
     else
         ShowRoomError(code);
 }
@@ -118,7 +118,7 @@ void RoomEnterPopupUI::OnClick_Yes() {
 void RoomEnterPopupUI::OnResult(int code) {
     Close();
     if (code == eRtn_Success)
-        LobbyScene::instance()->OpenPage(PageId::joinroom);
+        LobbyScene::instance()->OpenPage(eLoadContents::joinroom);
     else if (code == eRtn_JoinRoom_ROOM_FULL)
         MessageManager::ShowError(text_id::kRoomFull, kMessageSeconds);
     else if (code == eRtn_JoinRoom_WrongPassword)
