@@ -34,8 +34,8 @@ glm::quat AimSolver::RotationForBone(std::size_t index) const {
     return glm::slerp(noRotation, toTarget, std::min(weight, 1.0f) / remainingBones);
 }
 
-// Returns the animator that poses the bones. The search begins above the solver's object and continues below
-// it, because the solver can be attached on either side of the animator.
+// Returns the animator that poses the bones. Searches the solver's object and its ancestors first, and then
+// its descendants, because the solver can be attached above or below the animator.
 Ref<Animator> AimSolver::FindAnimator() const {
     const Ref<Animator> above = Owner().FindInAncestors<Animator>();
     return above ? above : Owner().FindInDescendants<Animator>();

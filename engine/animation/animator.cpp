@@ -157,7 +157,7 @@ void Animator::Reset() {
 }
 
 // Logs if the game has no state behaviour with the name that the layer's definition contains. This is no
-// error, because tools also play animations without the game's code.
+// error, because tests also play the game's animations without its code.
 void Animator::LogMissingBehaviour(const Layer& layer) const {
     const std::string& behaviourName = layer.definition->entered;
     const bool isMissing = !behaviourName.empty() && !layer.resolvedDefinition->onStateEntered;
