@@ -57,8 +57,7 @@ HubTransport::Event ReadMessage(const element& message) {
 }
 
 // Adds the answer to a call as the packet's last event. An error without a call id concerns the whole
-// connection, and ends it. Packets that answer no call contain neither an id nor an error, and get no event
-// here.
+// connection, and ends it. Packets with neither an id nor an error answer no call, and get no event here.
 void AddAnswer(HubPacket& packet, HubTransport::Event answer, std::optional<std::uint64_t> callId) {
     if (callId) {
         answer.callId = *callId;
