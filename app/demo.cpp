@@ -153,7 +153,7 @@ private:
         return material;
     }
 
-    // A white particleTexture with soft edges.
+    // A white disc with soft edges.
     static std::shared_ptr<Texture> CreateSoftDisc() {
         constexpr int kSize = 64;
         auto texture = std::make_shared<Texture>(glm::ivec2(kSize));

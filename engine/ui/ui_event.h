@@ -17,10 +17,10 @@ namespace engine {
 
 struct UiEvent {
     Ref<Component> sender;     // the component whose event was raised
-    int fingerId = 0;          // the finger's id, see Touch::id
+    int fingerId = 0;          // the finger's id, see TouchEvent::id
     glm::vec2 position{0, 0};  // the finger's position in pixels from the lower left corner of the screen
     glm::vec2 movement{0, 0};  // pixels since the finger's last event
-    float wheel = 0;           // see Touch::wheel
+    float wheel = 0;           // see TouchEvent::wheel
     glm::vec2 pressPosition{0, 0};  // where the finger came down, in pixels
     double pressTime = 0;           // when the finger came down: real time in seconds
     // When the player aimed, in real time. The touch is meant for what the widget showed at that time, see
