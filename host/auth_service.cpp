@@ -393,8 +393,8 @@ ANS_GAME_CHANNEL_LIST AuthService::ListChannels(Player& player, const REQ_GAME_C
 ANS_CHANNEL_MOVER_ENTRY AuthService::ReturnToChannelList(Connection& connection,
                                                          const REQ_CHANNEL_MOVER_ENTRY& request) {
     const std::string& playerKey = request.UKey;
-    // Only clients that signed in with SignInByProviderId() have a return key. Other clients send none:
-    // their secret player key is enough to prove who they are.
+    // The return key from SignInByProviderId(), or from the last return. A client that has signed in
+    // otherwise has none at its first return: the secret player key is enough to prove who the player is.
     const std::string& returnKey = request.SKey;
     const PlayerPtr player = realm_.players.FindByKey(playerKey);
     const bool isInTime = player && realm_.timers.Now() < player->returnDeadline;

@@ -3,7 +3,7 @@
 //
 //     ANS_BUY_ITEM Shop::Buy(Player&, const REQ_BUY_ITEM&);                   clients that have signed in
 //     ANS_GUEST_LOGIN AuthService::SignInGuest(Connection&, const REQ_...&);  all clients
-//     void LobbyService::ChooseBag(Player&, const UPDATE_...&);               the method sends no answer
+//     void LobbyService::ChooseLoadout(Player&, const UPDATE_...&);           the method sends no answer
 //
 // A method is called by the name of its answer, or, if it sends none, by the name of its message.
 #pragma once

@@ -1,7 +1,7 @@
 // Limits how often something may be done: guessing a password, or writing to strangers. A few attempts are
 // allowed at once, further ones only at an interval.
 //
-//     constexpr RateLimit kGuesses{.burst = 10, .interval = 60};
+//     constexpr RateLimit kGuesses{.burst = 10, .secondsPerUse = 60};
 //     if (!realm.rateLimiter.TryConsume(kGuesses, "password of " + name))
 //         throw Refusal{eRtn_DB_Too_Many_Request};
 #pragma once

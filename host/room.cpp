@@ -72,13 +72,13 @@ Seat& Room::Add(Player& player, int team, double now) {
     return *inserted;
 }
 
-// If the master leaves, the player with the lowest seat number takes his place.
+// If the owner leaves, the player with the lowest seat number takes his place.
 void Room::Remove(Player& player) {
     player.room = nullptr;
     std::erase_if(seats, [&](const Seat& seat) { return seat.player.get() == &player; });
     if (owner == &player) {
         owner = nullptr;
-        unsuccessfulWaits.clear();  // the players were tired of waiting for the old master
+        unsuccessfulWaits.clear();  // the players were tired of waiting for the old owner
         if (!seats.empty()) SetOwner(*seats.front().player);
     }
     UpdatePlayerCounts();
@@ -135,7 +135,7 @@ RoomUserInfo Room::UserInfoFor(const Player& viewer, const Seat& seat) const {
     user.UKey = player.KeyShownTo(viewer);                // key; only he himself gets the secret one
     user.SI = seat.number;                                // seat number
     user.ST = isPlaying ? eRoom_Playing : eRoom_Waiting;  // state
-    user.RM = &player == owner;                           // whether he is the master
+    user.RM = &player == owner;                           // whether he is the owner
     user.NN = player.account.name;                        // nickname
     user.TE = player.Experience();                        // total experience
     user.VIP = player.isVip;                              // wears a premium item

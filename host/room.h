@@ -20,7 +20,7 @@ inline constexpr int kObserverTeam = 2;  // teams 0 and 1 play
 // A player's place in a room. Times are in seconds, on the servers' clock.
 struct Seat {
     PlayerPtr player;
-    // Unique in the room. When the master leaves, the player with the lowest number becomes the new master.
+    // Unique in the room. When the owner leaves, the player with the lowest number becomes the new owner.
     int number = 0;
     int team = 0;
     bool isCountdownOver = false;  // whether the player's client has finished the countdown
@@ -47,7 +47,7 @@ public:
     std::optional<Timers::Id> countdownTimer;
     std::unique_ptr<Match> match;  // null before the match starts
     int matchId = 0;               // players remember it to find each other again: see Player::lastMatchId
-    // By account: how often the player has left after waiting in vain for the master to start the match.
+    // By account: how often the player has left after waiting in vain for the owner to start the match.
     std::map<std::int64_t, int> unsuccessfulWaits;
     // Players who have left during a countdown can't come back for a while. The keys are those of accounts,
     // or Player::RateLimitKey().

@@ -448,8 +448,9 @@ ANS_INTRUSION_LOADING_END Match::Join(Player& player, int team) {
     if (const int error = JoinError(player)) throw Refusal{error};
     if (Find(player)) throw Refusal{eRtn_JoinRoom_Already_Join_User};
     Fighter& joiner = AddFighter(player, team);
-    // The answer describes the joiner before his spawn. All messages that are sent in this function reach his
-    // client after the answer, also the one about his spawn.
+    // The answer describes the joiner before his spawn. His client gets the message about the spawn after the
+    // answer. Of the messages that are sent here, only the state of the bomb comes before the answer: see
+    // OnLateJoin().
     ANS_INTRUSION_LOADING_END answer;
     answer.GSI = MatchSnapshot();  // state of the match
     for (const auto& fighter : fighters_) answer.PSIL.push_back(SnapshotOf(*fighter, player));  // the players

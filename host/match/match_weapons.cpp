@@ -52,9 +52,9 @@ SYNC_DIE KillMessage(const Fighter& victim, const Fighter& attacker, const Fight
 
 // ---- loadouts ----
 
-// Returns the player's character and the items of his active bag, which is one of his saved loadouts. Items
-// whose time has run out are replaced by starter items, which every player has. If the room allows only one
-// class of weapons, the player gets one of that class.
+// Returns the player's character and the items of his active loadout. Items whose time has run out are
+// replaced by starter items, which every player has. If the room allows only one class of weapons, the player
+// gets one of that class.
 UserEquipData Match::LoadoutOf(const Player& player) const {
     const Account& account = player.account;
     const auto ownedItems = realm_.accounts.LoadItems(account.id);

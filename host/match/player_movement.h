@@ -39,7 +39,6 @@ public:
     std::optional<double> TryMoveTo(const glm::vec3& newPosition, double networkDelay, double now,
                                     const InterpolatedPosition::IsPathClear& isPathClear);
 
-    // Lag compensation: attackers aim at where their clients still show the player.
     // Lag compensation: attackers aim at where their clients still show the player. Returns the smallest
     // distance between the attacker and the player's recent positions.
     float MinRecentDistanceTo(const glm::vec3& attacker, double now) const;
