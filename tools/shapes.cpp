@@ -111,7 +111,9 @@ void ReadLimb(const std::string& file, const JsonNode& source, const JsonNode& l
     shape.pose.rotation = RotationFromUpAndForward(alongLimb, nearlyFront);
 }
 
-// Reads whether a source describes a box, a cylinder ("tube") or a sphere ("ball"), and the shape's size.
+// Reads whether a source describes a box, a cylinder ("tube"), a sphere ("ball") or a limb, and the shape's
+// size. If a source has several of these keys, the first one in this order counts. A limb also gets its
+// position, its rotation and its default bevel here.
 void ReadKindAndSize(const std::string& file, const JsonNode& source, Shape& shape) {
     const JsonNode *box = source.Find("box"), *cylinder = source.Find("tube"), *sphere = source.Find("ball");
     const auto readAs = [&](Shape::Kind kind, const JsonNode* size) {
@@ -122,8 +124,10 @@ void ReadKindAndSize(const std::string& file, const JsonNode& source, Shape& sha
         readAs(Shape::Kind::Box, box);
     else if (cylinder)
         readAs(Shape::Kind::Cylinder, cylinder);
-    else  // IsPrimitive() has found one of the three keys
+    else if (sphere)
         readAs(Shape::Kind::Sphere, sphere);
+    else  // IsPrimitive() has found one of the four keys
+        ReadLimb(file, source, *source.Find("limb"), shape);
 }
 
 // Reads a single shape. Its pose is relative to the group that contains it.
@@ -136,10 +140,7 @@ Shape ReadShape(const std::string& file, const JsonNode& source, const Colour& c
     shape.bottomScale = static_cast<float>(source.Number("taper", 1));  // narrows the lower end of a box
     shape.sides = static_cast<int>(std::clamp(source.Number("sides", kDefaultSides), 3.0, 64.0));
     shape.pose = ReadPose(file, source);
-    if (const JsonNode* limb = source.Find("limb"))
-        ReadLimb(file, source, *limb, shape);  // last, because this changes the pose and the default bevel
-    else
-        ReadKindAndSize(file, source, shape);
+    ReadKindAndSize(file, source, shape);  // last, because a limb changes the pose and the default bevel
     return shape;
 }
 

@@ -11,9 +11,9 @@ namespace tools {
 // Parses JSON like engine::FromJson(), but calls `onUnknownKey` for each key that T has no field for.
 template <class T>
 T FromJsonStrictly(std::string_view json, std::function<void(std::string_view key)> onUnknownKey) {
-    engine::FieldContext resolver;
-    resolver.onUnknownKey = std::move(onUnknownKey);
-    const engine::FieldContext::Scope scope(resolver);  // FromJson() uses the resolver while `scope` exists
+    engine::FieldContext context;
+    context.onUnknownKey = std::move(onUnknownKey);
+    const engine::FieldContext::Scope scope(context);  // FromJson() uses the context while `scope` exists
     return engine::FromJson<T>(json);
 }
 

@@ -331,7 +331,8 @@ struct FreeTypeConverter {
     }
 };
 
-// Returns whether all curves of a sub-path end where it starts, after rounding to FreeType's units.
+// Returns whether a sub-path is only a point: all ends of its curves, and the control points before them, are
+// at its start after rounding to FreeType's units.
 bool IsSinglePoint(const SubPath& subPath, const FreeTypeConverter& convert) {
     const FT_Vector start = convert(subPath.start);
     const auto isAtStart = [&](const glm::vec2& point) {
