@@ -14,9 +14,9 @@ namespace {
 constexpr int kPushMessage = 1;  // REQ_REFERRAL_REWARD::ReferralType; 0 requests level-up rewards
 }
 
-// Requests the level-up rewards, so that the lobby can show them. The player gets them by mail in any case.
-// If there are none, `onDone` runs at once. In spite of its name, REQ_REFERRAL_REWARD requests level-up
-// rewards by default.
+// Requests the level-up rewards. The server then sends them to the player by mail, and its answer lists them,
+// so that the lobby can show them. If there are none, `onDone` runs at once. In spite of its name,
+// REQ_REFERRAL_REWARD requests level-up rewards by default.
 void RewardManager::RequestLevelUpRewards(Handler<> onDone) {
     const bool hasPendingRewards = isLevelUpReward;
     if (!hasPendingRewards) return onDone();

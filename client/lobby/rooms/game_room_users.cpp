@@ -186,8 +186,7 @@ void GameRoomProgressInfo::SetProgressInfo(int mode, int secondsOrRound) {
     _gamePvLabel->text = GetProgressString(mode, secondsOrRound);  // the label for the progress
 }
 
-// The mode's name above its progress. It is empty for modes without a case here: only their progress is
-// shown.
+// The mode's name above its progress. It is empty for all other modes, for example for a death match.
 std::string GameRoomProgressInfo::GetGameModeString(int mode) {
     switch (mode) {
         case ModeIndex_TeamDeath:
