@@ -292,7 +292,8 @@ void Game3rdPlayer::ShowShot(const WEAPONINFO& weapon, bool isLeftOfPair,
     const auto muzzle = weaponModel ? weaponModel->GetSocket("gunfire") : nullptr;
     if (!muzzle) return;
     for (const glm::vec3& direction : directions) {  // of each pellet
-        ShowPellet(weapon, muzzle->WorldPose().position, direction);
+        const glm::vec3 start = muzzle->WorldPose().position;
+        ShowPellet(weapon, start, direction);
         PlayAnimation(isZoom ? GVAnimType::ZoomFire : GVAnimType::Fire, 1);
         SpawnMuzzleFlash(muzzle);
     }

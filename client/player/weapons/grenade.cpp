@@ -146,7 +146,7 @@ Coroutine Grenade::WarnLocalPlayer() {
     }
 }
 
-// Whether the grenade would hit the player if it exploded now.
+// Whether a living player is in the grenade's range, and no cover protects him.
 bool Grenade::IsInDanger(const Game3rdPlayer& player) const {
     const glm::vec3 position = GetPosition();
     const bool isInRange = glm::distance(position, player.GetEyePos()) <= _WeaponInfo->fRange;

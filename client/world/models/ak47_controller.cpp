@@ -43,7 +43,7 @@ const char* AK47Controller::AnimatorStateName(PV_ANIM_STATE armsState) {
         {IdleToCharge, "IdleToCharge"},
         {ChargeReady, "ChargeReady"},
         {ChargeCancel, "ChargeCancel"},
-        {BigShot, "Charge"},  // the heavy attack, after charging
+        {BigShot, "Charge"},  // the heavy attack, which some knives have to charge
 
         // Grenades.
         {GrenadeReadyBegin, "Grenade_Begin"},

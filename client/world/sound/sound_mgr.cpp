@@ -165,7 +165,7 @@ void SoundMgr::SetPriorityAndVariation(SoundObject& sound, const QivData::SoundT
     if (is3D && !sound.hasPriority && IsLocalPlayerShooting()) sound.baseVolume *= kVolumeUnderOwnShot;
 }
 
-// Whether the local player has fired a shot just now.
+// Whether the local player, or the player whom he watches, has fired a shot just now.
 bool SoundMgr::IsLocalPlayerShooting() const {
     constexpr double kShotSeconds = 0.25;
     return World::current->clock.realTime - _ownShotTime < kShotSeconds;
