@@ -113,8 +113,8 @@ void BindSpawn(NHUDManager& hud, MatchEvents& match) {
     HideOn<NHUDFlashBang>(hud, spawned);                                          // the white screen
 }
 
-// When the local player dies, shows who killed them. In modes without respawn, the camera then follows
-// teammates, and the HUD shows the teammate's state instead of the player's own.
+// When the local player dies, shows who killed them, except in modes without respawn. While a dead player
+// watches somebody else, the HUD shows the watched player's state instead of the player's own.
 void BindDeath(NHUDManager& hud, MatchEvents& match) {
     auto& watching = match.observingStarted;
     BindSignal<NHUDRespawn>(hud, match.localPlayerDied, &NHUDRespawn::RespawnStart);   // the cause of death

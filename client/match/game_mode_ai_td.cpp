@@ -198,8 +198,8 @@ void GameMode_AI_TD::AddToListsOfEnemies(const AIBotLocalServer::Player& newPlay
 
 namespace {
 
-// The message by which a game server announces a round. It contains options of the room: how many kills win a
-// round, how long a round lasts, and how many rounds win the match.
+// The message by which a game server announces a round. It contains options of the room: how many kills or
+// rounds win the match, and how long a round lasts.
 SYNC_ROUND_START_READY MakeRoundStartMessage() {
     const auto& rules = GameRoom::currentRoomInfo().RO;
     const int killsToWin = rules.GK, roundSeconds = rules.GT;

@@ -472,7 +472,7 @@ constexpr double kTakeOffTime = 0.5, kAirTime = 0.9;
 
 // Jumps to the end of the current link. Meanwhile, the zombie chooses no actions.
 Coroutine AIZombieBase::Jump() {
-    // Outside a jump, only a special attack keeps the zombie from choosing actions.
+    // Outside a jump, only special attacks, such as volleys, keep the zombie from choosing actions.
     const bool isInSpecialAttack = !ChoosesActions();
     isOnOffmesh = true;  // The zombie is jumping.
     StopChoosingActions();
