@@ -50,7 +50,7 @@ public:
     static int GetErrorKey();
     static void ClearErrors();
 
-    // Whether the server has answered the last request for the bundle, even if only that it doesn't have it.
+    // Whether the server has answered the last request for the bundle. "Not found" is an answer, too.
     static bool HasHostAnswered(const std::string& bundleName);
     // Call this once after each failure. Returns whether another try makes sense: always while the server
     // can't be reached, but only a few times if it says that it doesn't have the bundle.

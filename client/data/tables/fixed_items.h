@@ -5,7 +5,8 @@
 
 #include "engine/core/process_state.h"
 
-// Messages and accounts list the counts in this order.
+// Things of which an account only has an amount, like gold. Messages and accounts list the amounts in this
+// order.
 enum class eFixedItem : int {
     None = -1,
     Exp,
