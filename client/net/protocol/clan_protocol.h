@@ -56,10 +56,10 @@ struct ClanMember {
     std::int64_t Idx = 0;  // number that orders the members
     std::string UKey;      // the player's key
     std::string NN;        // nickname
-    int P = 0;             // points, which are the player's experience
+    int P = 0;             // the player's total experience, like TE
     int G = 0;             // grade, an eClanMemberGrade
     std::string JD;        // day on which the player joined, or asked to join
-    std::string VD;        // day on which the player was here last
+    std::string VD;        // day on which the player was online last
     int CMC = 0;           // matches played as a member
     int TE = 0;            // total experience
     HAS_FIELDS(ClanMember)

@@ -36,7 +36,7 @@ struct UPDATE_CHANGE_BAGPACK : UPDATE_BASE {
 
 // The player selects another character.
 struct REQ_CHANGE_CHARACTER : REQ_BASE {
-    std::int64_t UID = 0;  // UID of the character, an item
+    std::int64_t UID = 0;  // UID of the character in the inventory
     HAS_FIELDS(REQ_CHANGE_CHARACTER)
 };
 

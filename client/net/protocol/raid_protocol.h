@@ -78,9 +78,10 @@ struct SYNC_CHANGE_HOST : SYNC_BASE {
     HAS_FIELDS(SYNC_CHANGE_HOST)
 };
 
-// The raid's clock on the client that controls the monsters.
+// All clients of a raid send this message every few seconds. If the client that controls the monsters falls
+// silent, the server lets another client control them.
 struct UPDATE_GAME_FRAME : UPDATE_BASE {
-    int frame = 0;
+    int frame = 0;  // the raid's clock on this client, in seconds
     HAS_FIELDS(UPDATE_GAME_FRAME)
 };
 
