@@ -46,8 +46,8 @@ public:
     // files don't fit together. Otherwise, or if the server doesn't answer in time, calls `onContinue`.
     static void RestartIfOutdated(engine::Handler<> onContinue);
 
-    // Downloads the texts of a language that the player has chosen. Tries it once, and answers whether it
-    // succeeded.
+    // Downloads the texts of a language that the player has chosen. Tries the download only once, and
+    // reports whether it has succeeded.
     engine::Coroutine DownloadLanguageDataFile(int languageType, engine::Handler<bool> onFinished);
 
     // Waits longer after each failure. `missingFile` is passed on to onRetryCountdown.
@@ -67,8 +67,8 @@ protected:
 
     struct Request {
         DownloadFileSettingInfo file;
-        // The server's response. The optional is null until it arrives. The pointer is null if nothing has to
-        // be downloaded (any more), for example because the program contains the file.
+        // The server's response. The optional is null until the response arrives. The pointer is null if
+        // nothing has to be downloaded (any more), for example because the program contains the file.
         std::shared_ptr<std::optional<engine::HttpResponse>> download;
         int notFoundCount = 0;  // how often the server has answered that it doesn't have the file
 

@@ -53,7 +53,7 @@ void QivDataLoader::LoadResourceBundle(const std::string& assetName, engine::Han
     LoadBundle(assetName, std::move(onLoaded), /*isScene=*/false, priority);
 }
 
-// Opens the bundle that holds a scene. It stays open.
+// Opens the bundle that holds a scene. The bundle stays open.
 void QivDataLoader::LoadSceneBundle(const std::string& assetName, engine::Handler<> onLoaded) {
     const auto* assetRow = FindAssetRow(assetName);
     const std::string& bundleName = assetRow ? assetRow->QivABData : assetName;

@@ -72,7 +72,7 @@ namespace {
 constexpr int kTermsOfServiceTitle = 101150;
 constexpr int kPrivacyPolicyTitle = 101151;
 
-// A legal text, or a note that it isn't available, because not every server has one.
+// Returns a legal text, or a note that there is none, because not every server has legal texts.
 PopupText LegalText(const std::string& text) {
     return IsBlank(text) ? PopupText(text_id::kNotAvailableOnDevice) : PopupText(text);
 }

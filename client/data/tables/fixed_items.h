@@ -5,8 +5,7 @@
 
 #include "engine/core/process_state.h"
 
-// Things of which an account only has an amount, like gold. Messages and accounts list the amounts in this
-// order.
+// Messages and accounts list the amounts of the fixed items in this order.
 enum class eFixedItem : int {
     None = -1,
     Exp,

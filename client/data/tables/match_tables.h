@@ -58,9 +58,9 @@ struct Info {
     std::string Atlas, ModeIconDir;                          // unused
     bool UseMode = false;                                    // the mode is in the game
 
-    // What players can choose for a room, as comma lists. The goal is the number of kills or rounds that wins
-    // the match. It can have two defaults: one for matches whose teams keep their sides, one for those that
-    // change them.
+    // What players can choose for a room, as comma lists. The goal is the number of kills or rounds that
+    // wins the match. It can have two defaults: one for matches whose teams keep their sides, one for
+    // matches whose teams change sides.
     std::string DefaultOptionPerson, OptionPerson;  // number of players, unused
     std::string DefaultOptionGoal, OptionGoal;
     std::string DefaultOptionTime, OptionTime;  // seconds that a round or match lasts

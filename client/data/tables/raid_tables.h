@@ -16,7 +16,7 @@ struct Info {
     int NameID = 0;                              // text with the monster's name
     int HP = 0;                                  // health points
     int MoveSpeed = 0;                           // units per second
-    std::string WalkAni;                         // animation state for walking, if not the usual one
+    std::string WalkAni;                         // animation state for walking, if not the default
     int Acceleration = 0;                        // units per second, each second
     int Attack_Range = 0;                        // distance at which the monster attacks a player, in units
     int Serch_Range = 0;                         // distance at which the monster notices a player, in units
@@ -24,7 +24,7 @@ struct Info {
     int Shild = 0;                               // damage points that the monster's shield absorbs
     float Attack_rate = 0;                       // seconds that an attack takes
     int GetScore = 0;                            // unused
-    // Damage by one player that makes the monster angry, in percent of HP. It has no effect yet.
+    // Damage by one player that makes the monster angry, in percent of HP. The value has no effect yet.
     std::string RageDamageLimit;
     int isBoss = 0;        // above 0 for a boss
     float SpawnDelay = 0;  // seconds until the next monster of the wave appears

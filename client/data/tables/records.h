@@ -134,7 +134,7 @@ private:
     mutable std::size_t _indexedRowCount = 0;
 };
 
-// Reads one of several numbered columns, so many columns behind `first`:
+// Reads one of several numbered columns. `distance` counts the columns after `first`:
 // ColumnAfter(row, &Info::SpawnNum1, 2) is row.SpawnNum3.
 template <class Row, class Value>
 const Value& ColumnAfter(const Row& row, Value Row::* first, std::size_t distance) {

@@ -154,7 +154,7 @@ struct SYNC_THROW_GRENADE {
     HAS_FIELDS(SYNC_THROW_GRENADE)
 };
 
-// A grenade of the player explodes close to somebody.
+// A grenade of the player has exploded close to a player.
 struct UPDATE_HIT_GRENADE : UPDATE_BASE {
     float3 boomPos;                 // position of the explosion
     int weaponIndex = 0;            // item id of the grenade

@@ -2,7 +2,7 @@
 //
 // Messages travel as JSON, with the fields' names as keys: that is why these are so short, and can't be
 // changed. Where a message, record or field is marked as unused, neither this client nor this project's
-// servers send or read it. Such ones are kept because they are part of the protocol.
+// servers send or read it. Unused parts are kept because they belong to the protocol.
 #pragma once
 
 #include <cstdint>
@@ -226,7 +226,7 @@ struct UPDATE_GAME_OPTION : UPDATE_BASE {
 
 // The application goes to the background, or returns from there.
 struct UPDATE_APP_BACKGROUND_NOTIFY : UPDATE_BASE {
-    bool IsBG = false;  // true when it goes to the background
+    bool IsBG = false;  // true when the application goes to the background
     HAS_FIELDS(UPDATE_APP_BACKGROUND_NOTIFY)
 };
 

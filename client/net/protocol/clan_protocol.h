@@ -127,7 +127,7 @@ struct ANS_CLAN_JOIN_CANCEL : ANS_BASE {
 struct REQ_CLAN_MEMBER_LIST : REQ_BASE {
     int T = 0;            // 1: members, 0: players who want to join
     std::string CU;       // key of the clan
-    std::int64_t LI = 0;  // ClanMember::Idx of the last one that the client has
+    std::int64_t LI = 0;  // ClanMember::Idx of the last player that the client has received
     HAS_FIELDS(REQ_CLAN_MEMBER_LIST)
 };
 
@@ -136,7 +136,7 @@ struct ANS_CLAN_MEMBER_LIST : ANS_BASE {
     HAS_FIELDS(ANS_CLAN_MEMBER_LIST)
 };
 
-// The clan answers a player who wants to join.
+// The clan accepts or declines a player who wants to join.
 struct REQ_CLAN_JOIN_ACCEPT : REQ_BASE {
     std::string CU;  // key of the clan
     std::string MU;  // key of the player

@@ -98,7 +98,8 @@ struct SYNC_EXIT_WORLD {
     HAS_FIELDS(SYNC_EXIT_WORLD)
 };
 
-// The player isn't in the match: it has begun before the client had loaded, or there is none.
+// The player isn't in the match, because the match has begun before the client had loaded, or because there
+// is no match.
 struct SYNC_FORCED_EXIT_WORLD {
     HAS_FIELDS(SYNC_FORCED_EXIT_WORLD)
 };

@@ -14,7 +14,7 @@ struct GameSnapshotInfo {
     int BTS = 0;                          // score of team B
     std::uint8_t GS = 0;                  // unused
     bool TS = false;                      // true if team B attacks
-    MatchPhase PH = MatchPhase::Playing;  // what the match is doing
+    MatchPhase PH = MatchPhase::Playing;  // phase of the match
     int LT = 0;                           // seconds until the round starts, or ends
     std::vector<DropItem> DI;             // items that lie on the ground
     std::vector<int> BO;                  // numbers of the map's broken objects, see SYNC_BREAK_OBJECT

@@ -72,7 +72,8 @@ struct SYNC_CHANNEL_USERINFO {
     HAS_FIELDS(SYNC_CHANNEL_USERINFO)
 };
 
-// The client asks for the server's time. It also measures the latency, see LatencyListener.
+// The client asks for the server's time. The client also measures the latency with this request, see
+// LatencyListener.
 struct REQ_SERVER_TIME : REQ_BASE {
     HAS_FIELDS(REQ_SERVER_TIME)
 };

@@ -241,7 +241,7 @@ enum eReturnType : int {
     eRtn_KT_Event_Finished = 3205,
     eRtn_Blob_Data_Already_True = 3205,
 
-    // goods and attendance
+    // currencies and attendance
     eRtn_User_Goods_Not_Enough = 3300,
     eRtn_User_Attendance_Event_is_End = 3301,
     eRtn_User_Attendance_Already_Exist = 3302,

@@ -64,7 +64,7 @@ struct SelectedItem {
     int RA = 0;    // above 0 for a rare item
     int RIID = 0;  // item id
     int RIH = 0;   // hours for which the item can be used, -1 for ever
-    int RIC = 0;   // how many
+    int RIC = 0;   // how many of the item
     HAS_FIELDS(SelectedItem)
 };
 
