@@ -24,7 +24,8 @@ public:
         return *static_cast<T*>(instance.get());
     }
 
-    // Deletes all instances. The map is emptied before that, because destructors may ask for instances.
+    // Deletes all instances. The map is emptied first: a destructor may call Of(), which would otherwise
+    // change the map while its instances are being deleted.
     static void Clear() { std::exchange(engine::ProcessState::Get<AccountState>()._instances, {}); }
 
 private:

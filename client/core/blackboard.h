@@ -7,7 +7,7 @@
 class Blackboard : public Singleton<Blackboard> {
 public:
     QivServerCommon::AuthProtocol::eProviderType LastLoginType = {};  // account provider of the last login
-    // Whether the session was ended on purpose, by logging out or by a login on another device. The login
-    // scene doesn't log in automatically then.
+    // Whether the player has logged out, or the account has logged in on another device. If so, the login
+    // scene doesn't log in automatically.
     bool FromOption = false;
 };

@@ -42,8 +42,8 @@ const Ref<T>& FindOnceOnGameMain(Ref<T>& component) {
     return component;
 }
 
-// Like FindOnceOnGameMain, but adds the component if the object lacks it. Only tests need that, because they
-// create "GameMain" without its layout.
+// Like FindOnceOnGameMain, but adds the component if the object lacks it. Only tests need that: they create
+// "GameMain" themselves, while the game loads it from a layout with all its components.
 Ref<WorldObjectMgr> FindOrAddWorldObjects(Ref<WorldObjectMgr>& component) {
     FindOnceOnGameMain(component);
     if (component) return component;
@@ -58,10 +58,10 @@ bool& Define::isNewMail() { return Instance().isNewMail; }
 
 // ---- components of "GameMain": found in the world, because its layout creates them ----
 
-// The client itself, which runs in all scenes.
+// The main component of the client: starts and ends matches and sessions, and runs in all scenes.
 Ref<::QivClient> Define::QivClient() { return FindOnceOnGameMain(Instance().client); }
 
-// The state of a match's sound.
+// The state of the sound in a match, for example under water or after a flash grenade.
 Ref<AudioMixerManager> Define::AudioMixerMgr() { return FindOnceOnGameMain(Instance().audioMixerManager); }
 
 // Blends the ambient sounds of a map.
@@ -70,7 +70,7 @@ Ref<QivAudioMixer> Define::AudioMixer() { return FindOnceOnGameMain(Instance().a
 // The server of training matches, which runs inside the client.
 Ref<::AIBotLocalServer> Define::AIBotLocalServer() { return FindOnceOnGameMain(Instance().botServer); }
 
-// The objects of a map by their number.
+// The objects of the current map, by the number that identifies each of them.
 Ref<WorldObjectMgr> Define::QivWorldObjMgr() { return FindOrAddWorldObjects(Instance().worldObjects); }
 
 // ---- managers that aren't components: created at the first call ----
@@ -91,8 +91,8 @@ TextureManager& Define::TextureMgr() { return ProcessState::Get<TextureManager>(
 ::QivDataLoader* Define::QivDataLoader() { return Instance().assetLoader.get(); }
 eDataLoaderType Define::DataLoaderType() { return Instance().loaderType; }
 
-// Replaces the loader of assets by one that opens asset bundles when they are needed (Streaming), or by one
-// that opens all of them in the patch scene (Predownload).
+// Replaces the loader of assets. The new loader opens asset bundles when they are needed (Streaming), or
+// opens all of them before the login (Predownload).
 void Define::CreateQivDataLoader(eDataLoaderType type) {
     Instance().loaderType = type;
     auto& assetLoader = Instance().assetLoader;

@@ -23,12 +23,12 @@ class Define {
 public:
     static constexpr const char* KEY_PRIVACY_POLICY = "PrivacyPolicy";
     static constexpr const char* KEY_TERMS_OF_SERVICE = "TermsOfService";
-    static constexpr float RESPAWN_TIME = 6, SUPERMODE_TIME = 3;  // seconds; SUPERMODE: invulnerable
+    static constexpr float RESPAWN_TIME = 6;    // unused
+    static constexpr float SUPERMODE_TIME = 3;  // seconds for which a player is invulnerable after a respawn
     static constexpr int PLAYER_MAX = 16;
-    // Sizes of a weapon's recoil tables. SHOTTYPE: number of the shot; STATE: how the player moves.
+    // Sizes of a weapon's recoil tables. These constants are unused.
     static constexpr int MAX_DETAILREACTPITCHSHOTTYPE = 8, MAX_DETAILREACTPITCHSTATE = 5;
     static constexpr int MAX_DETAILREACTYAWSHOTTYPE = 8, MAX_DETAILREACTYAWSTATE = 5;
-    // Size of a weapon's table of sideways recoil, whose rows depend on the length of the burst.
     static constexpr int MAX_SIDEDIRECT = 13, MAX_SIDEDIRECT_DIR = 4;
     static constexpr float DefaultPVFov = 75;  // vertical field of view of the player's own arms, in degrees
     static constexpr float _DEFAULT_FOV = 1.87f;  // horizontal field of view of the game camera, in radians

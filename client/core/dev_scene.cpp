@@ -57,16 +57,16 @@ Ref<DevScene> DevScene::instance() { return ProcessState::Get<CurrentDevScene>()
 
 void DevScene::OnCreated() { ProcessState::Get<CurrentDevScene>().scene = this; }
 
-// Returns what this scene knows about a page, for example its layout. Null if the scene doesn't have the
-// page.
+// Returns the entry of a page in this scene's list of pages. Null if the scene doesn't have the page.
 const ContentsInfo* DevScene::FindPage(eLoadContents pageId) const {
     const auto& pages = contentsInfoList;
     const auto* page = std::ranges::find(pages, pageId, &ContentsInfo::openEvent);
     return page == std::end(pages) ? nullptr : page;
 }
 
-// Opens a page, and after it the add-on that belongs to the page. `kindAndArguments` is a comma list: "popup"
-// or "addon" if the page is one of these, and then the arguments that the page reads itself.
+// Opens a page. If the page has an add-on, which is a second page on top of it, opens that, too.
+// `kindAndArguments` is a comma list. Its first word is "popup" or "addon" if the page opens as one of
+// these, see ContentsInfo. The other words are arguments for the page.
 void DevScene::OpenPage(eLoadContents pageId, const std::string& kindAndArguments) {
     const ContentsInfo* page = FindPage(pageId);
     if (!page) return;

@@ -133,7 +133,8 @@ public:
 class ResourcesSwitch : public engine::Component {};
 class StringToByteArray : public engine::Component {};
 
-// Keeps its object when the scene changes. If the object is hidden, it returns to `_parent` and shows again.
+// Keeps its object when the scene changes. When something hides the object and `_parent` is set, the object
+// moves below `_parent` and is shown again.
 class DontDestory : public engine::Component {
 public:
     engine::Ref<engine::SceneObject> _parent;

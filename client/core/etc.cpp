@@ -40,7 +40,8 @@ constexpr DurationTexts kDaysHours = {
 std::string CountWithUnit(std::int64_t count, const TimeUnit& unit) {
     std::string text = UILabelEx::GetString(unit.pluralText);
     const auto* table = QivData::GameData::getStringInfoTable();
-    if (count == 1 && table) table->GetItem(unit.singularText, text);  // keeps the plural if there is none
+    // If there is no singular text, `text` stays the plural.
+    if (count == 1 && table) table->GetItem(unit.singularText, text);
     return engine::Format(text, count);
 }
 

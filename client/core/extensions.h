@@ -57,7 +57,8 @@ struct VectorExtensions {
 };
 
 struct QivTime {
-    static double time() { return engine::World::current->clock.realTime; }  // seconds since the start
+    // Seconds since the program started.
+    static double time() { return engine::World::current->clock.realTime; }
     static std::int64_t ms() { return static_cast<std::int64_t>(ToMilliseconds(time())); }
     static double deltaTime() { return engine::World::current->clock.deltaTime; }
     static unsigned deltaMS() { return static_cast<unsigned>(ToMilliseconds(deltaTime())); }
@@ -78,10 +79,11 @@ struct QivSceneTools {
         if (!obj) return;
         obj->VisitTree([layer](engine::SceneObject& descendant) {
             descendant.layer = layer;
-            return false;  // false: go on
+            return false;  // false: continue with the next object
         });
     }
-    // Draws the object and its descendants in the given sorting layer of transparent things.
+    // Sets the sorting layer of the object and its descendants. Sorting layers decide in which order
+    // transparent objects are drawn.
     static void SetSortLayer(const Object& obj, const std::string& layerName) {
         if (!obj) return;
         for (const auto& renderer : obj->FindAllInDescendants<engine::Renderer>()) {

@@ -156,17 +156,17 @@ void FirstScene::ShowConnectingIfSlow() {
     CallLater(kDelay, {this, showUnlessOtherMessage});
 }
 
-// Shows what the scene is waiting for, in English or Portuguese. In the texts, {0} stands for the seconds and
-// {1} for the detail.
+// Shows what the scene is waiting for, in English or Portuguese. In the texts, {0} stands for `secondsLeft`,
+// and {1} for `detail`, for example the name of a missing file.
 void FirstScene::ShowStatus(const char* inEnglish, const char* inPortuguese, int secondsLeft,
                             const std::string& detail) {
     const bool isBrazilian = ServiceManager::Instance().localizingType() == eLocalizing::br;
     if (_status) _status->text = Format(isBrazilian ? inPortuguese : inEnglish, secondsLeft, detail);
 }
 
-// Tells the player why a download has failed, and when the next attempt starts; 0 seconds: it is running.
-// `missingFile` is empty if the server doesn't answer at all. The texts stand here in both languages, because
-// the table of texts isn't downloaded yet.
+// Tells the player why a download has failed, and when the next attempt starts. `secondsLeft` is 0 when that
+// attempt begins. `missingFile` is empty if the server doesn't answer at all. The texts stand here in both
+// languages, because the table of texts isn't downloaded yet.
 void FirstScene::OnRetryCountdown(int secondsLeft, const std::string& missingFile) {
     if (secondsLeft == 0)
         ShowConnecting();

@@ -78,8 +78,8 @@ void ObjectPoolMgr::ReturnToPool(ObjectPool::Item& item) {
     if (item.gameObject) item.gameObject->SetActive(false);
 }
 
-// Returns an object to its pool, at once or after a delay. The delay runs on the
-// client object, because scenes can end before it.
+// Returns an object to its pool, at once or after a delay. The client object runs the delay, because the
+// scene may end before the delay is over.
 void ObjectPoolMgr::Destroy(const ObjectRef& object, float seconds) {
     ObjectPool::Item* item = Find(object);
     const auto client = Define::QivClient();

@@ -37,8 +37,9 @@ public:
     // is used again. Particle effects restart then.
     static ObjectRef NewItemRotation(const std::string& name, bool isParticle, const ObjectRef& parent);
 
-    static void Destroy(const ObjectRef& object, float seconds = 0);  // returns the object to its pool
-    static void Release(const ObjectRef& object);        // returns the object at once, to its original parent
+    // Both return the object to its pool. Release() also moves the object back to its original parent.
+    static void Destroy(const ObjectRef& object, float seconds = 0);  // after this delay
+    static void Release(const ObjectRef& object);
     static void ClearItemPool(const std::string& name);  // returns all objects to their pool
     static void Dispose();                               // deletes all pools and their objects
 

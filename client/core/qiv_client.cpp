@@ -175,7 +175,7 @@ void QivClient::OnEnterWorld() {
 
 namespace {
 
-// Lets the game hub serve the lobby's rooms again. During a match, the hub serves only the match.
+// Handles the game server's messages about waiting rooms again, which replaces the handlers of the match.
 void RestoreRoomPushes() {
     QivSignalR::GameHub::SetSyncLobby();
     GameRoom::ClearRoom();
@@ -183,7 +183,7 @@ void RestoreRoomPushes() {
 
 }  // namespace
 
-// Sets what happens when the player leaves the room: the game hub serves the lobby's rooms again.
+// When the player leaves the room, messages about waiting rooms are handled again.
 void QivClient::LeaveGameRoom() { GameRoom::onExitRoom() = &RestoreRoomPushes; }
 
 // ---- exits ----
@@ -216,7 +216,7 @@ void QivClient::EndMatch() {
         LastMatch::Instance().mode = mode->gameModeIndex;
     }
     RestartAssetLoader();
-    GameRoom::ans_intrusion_start() = nullptr;  // the state of a match that the player joined while it ran
+    GameRoom::ans_intrusion_start() = nullptr;  // the answer from when the player joined a running match
 }
 
 // Ends the match and shows its result. The server has to be told only if the player leaves early, by the
@@ -239,7 +239,7 @@ void QivClient::ReturnToLogin() {
     EndMatch();
     GameRoom::ClearRoom();
     _sceneSwitcher->SwitchScene(eSceneName::mobileloginscene_new);
-    login = false;  // the player has left the channel
+    login = false;  // the player has left the channel, a group of servers
 }
 
 void QivClient::OnDisconnecting() {
@@ -284,7 +284,7 @@ void QivClient::QuitGame() { Application::Instance().Quit(); }
 
 namespace {
 
-// Sends a notification to those of the main servers that are connected.
+// Sends a notification to the auth, game and lobby server, as far as they are connected.
 template <class Notification>
 void NotifyConnectedServers(const Notification& notification) {
     constexpr std::pair<eConnectAddressType, eHubType> servers[] = {
@@ -381,8 +381,8 @@ void QivClient::SetUserSceneStays(const std::string& sceneName) {
 
 // ---- input, cursor, screen ----
 
-// A locked cursor belongs to the match. The touch that closes the chat controls the player too, although the
-// cursor is still free at that moment.
+// Whether input controls the player. It does while the cursor is locked, and also when the player touches
+// the screen beside the chat: that touch closes the chat, and already counts as input for the match.
 bool QivClient::CanInputPlayer() {
     return Controls::Instance().isCursorLocked || MatchEvents::Instance().isChatClosing();
 }

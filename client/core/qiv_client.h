@@ -31,7 +31,7 @@ public:
 
     USER_STAYS_SCENE UserSceneStays = eNone;
     bool IsStart = false;  // whether the world of a match is running
-    bool login = false;    // whether the player has entered a channel
+    bool login = false;    // whether the player has entered a channel, a group of servers
     eAIBotLevel botlevel = eAIBotLevel::Easy;
     engine::Owned<LatencyListener> latencyListener;  // null after a login on another device
     SceneObject _playableObject;                     // what the local player of a match is copied from
@@ -51,9 +51,10 @@ public:
 
     // ---- matches ----
 
-    void InitClient();     // prepares the input before each match
-    void OnEnterWorld();   // starts the match once its map is loaded
-    void LeaveGameRoom();  // lets the game hub serve rooms again as soon as the player leaves the room
+    void InitClient();    // prepares the input before each match
+    void OnEnterWorld();  // starts the match once its map is loaded
+    // Makes sure that messages about waiting rooms are handled again when the player leaves the room.
+    void LeaveGameRoom();
 
     // ---- exits: callable at any moment, also while a match is loading ----
 
@@ -84,8 +85,8 @@ public:
     void SetScreenMode(bool full);
     bool GetIsFullScreen() const;
 
-    // Shows or hides the loading overlay with a message while a connection is being restored. Code that knows
-    // when its own wait ends uses SubLoading directly.
+    // Shows or hides the loading overlay with a message while a connection is being restored. Code that
+    // waits for something else uses SubLoading directly.
     void SpawnSubLoading(bool show, const std::string& message);
     void ShowReconnecting();  // shows the loading overlay with a button that leads to the login
 

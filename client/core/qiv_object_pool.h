@@ -23,7 +23,7 @@ public:
     const stPoolObject* NewItem(const ObjectRef& parent);  // takes a free object; null if none can be created
     void RemoveItem(const ObjectRef& object);              // returns the object to the pool
     void ClearItem();                                      // returns all objects to the pool
-    void ClearDestoryItem();                               // deletes all objects but the first
+    void ClearDestoryItem();                               // deletes all objects but the first; unused
     bool IsAvailableStates() const;                        // whether an object is free
     void Dispose();                                        // deletes all objects
 

@@ -56,7 +56,7 @@ void SceneSwitcher::BlockSceneChanges() {
 }
 
 // Opens a scene: at once if it is part of the program, otherwise when its bundle has been downloaded. After
-// the end of a session, BlockSceneChanges() lets only scenes open that work without one.
+// BlockSceneChanges(), only a scene that needs no session can open, for example the login.
 void SceneSwitcher::SwitchScene(eSceneName sceneName) {
     const bool needsSession = sceneName != kLoginScene && sceneName != eSceneName::serverCheckScene;
     if (_isBlocked && needsSession) return;

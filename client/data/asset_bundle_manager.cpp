@@ -18,7 +18,7 @@ namespace AssetBundles {
 namespace {
 
 using BundlesByName = std::unordered_map<std::string, std::shared_ptr<engine::Bundle>>;
-constexpr int kMaxKeptPriority = 100;  // bundles up to this priority stay open
+constexpr int kMaxKeptPriority = 100;  // UnloadByList() doesn't close bundles up to this priority
 constexpr int kMaxTries = 4;           // for a bundle that the server doesn't have
 
 void DownloadBundle(const std::string& bundle, const std::string& hash, int priority,
@@ -36,8 +36,8 @@ bool IsSafeName(const std::string& name) {
 struct AssetBundleManager::State : engine::Object {
     engine::BundleCache cache{engine::Application::Instance().dataFolder / "bundles", &DownloadBundle};
     std::shared_ptr<const engine::Manifest> manifest;
-    BundlesByName keepingAssetBundles;                  // open bundles that are only closed by name
-    BundlesByName loadedAssetBundles;                   // open bundles that are closed all at once
+    BundlesByName keepingAssetBundles;                  // open bundles that only Unload() closes
+    BundlesByName loadedAssetBundles;                   // open bundles that UnloadByList() closes, too
     std::unordered_set<std::string> downloadErrorList;  // bundles that have failed
     // Bundles whose last request the server hasn't answered in a usable way.
     std::unordered_set<std::string> unreachableBundles;
@@ -57,8 +57,9 @@ namespace {
 
 AssetBundleManager::State& BundleState() { return engine::ProcessState::Get<AssetBundleManager::State>(); }
 
-// Updates the list of bundles for which the server has given no usable answer: neither the file, nor that it
-// doesn't have it. ShouldRetry() never gives up on these.
+// Updates the list of bundles for which the server has given no usable answer. A usable answer is the file
+// itself, or the message that the server doesn't have the file. ShouldRetry() never gives up on bundles in
+// this list.
 void UpdateUnreachableBundles(const std::string& bundle, const engine::HttpResponse& response) {
     auto& unreachableBundles = BundleState().unreachableBundles;
     const bool isAnswerUsable = response.IsFile() || response.IsNotFound();
@@ -68,13 +69,14 @@ void UpdateUnreachableBundles(const std::string& bundle, const engine::HttpRespo
         unreachableBundles.insert(bundle);
 }
 
-// Downloads one version of a bundle for the cache. `onFetched` receives null if that fails.
+// Downloads one version of a bundle for the cache. `onFetched` receives null if that fails. The network
+// thread searches the file for damage, because that is slow. The cache rejects damaged files.
 void DownloadBundle(const std::string& bundle, const std::string& hash, int priority,
                     engine::BundleCache::FetchCallback onFetched) {
     const std::string url = ServiceManager::Instance().serverURL.AssetURL + bundle + "?version=" + hash;
     const auto onResponse = [bundle, onFetched = std::move(onFetched)](const engine::HttpResponse& response) {
         UpdateUnreachableBundles(bundle, response);  // ShouldRetry() needs to know why a download has failed
-        const bool isVerified = response.isValid;    // otherwise the cache searches the file for damage
+        const bool isVerified = response.isValid;    // Bundle::IsIntact has found no damage
         if (response.Ok())
             onFetched(engine::BundleCache::FetchedFile(response.body, isVerified));
         else
@@ -141,8 +143,9 @@ bool AssetBundleManager::HasHostAnswered(const std::string& bundleName) {
     return !BundleState().unreachableBundles.contains(bundleName);
 }
 
-// Counts a failed try, and returns whether another one makes sense. While the server can't be reached, it
-// does. If the server doesn't have the bundle, the game gives up after some tries.
+// Returns whether another try makes sense after a failed one. While the server can't be reached, it always
+// does. If the server doesn't have the bundle, the game counts the failed tries, and gives up after
+// kMaxTries.
 bool AssetBundleManager::ShouldRetry(const std::string& bundleName) {
     if (!HasHostAnswered(bundleName)) return true;
     const int failedTries = ++BundleState().failedTries[bundleName];
@@ -151,21 +154,21 @@ bool AssetBundleManager::ShouldRetry(const std::string& bundleName) {
     return false;
 }
 
-// Returns whether any of the failed bundles may still come. Calls ShouldRetry for all of them, because it
-// counts their tries.
+// Returns whether another try makes sense for any of the failed bundles. Calls ShouldRetry for all of them,
+// even after the first yes, because each call also counts a failed try.
 bool AssetBundleManager::ShouldRetryErrors() {
     return std::ranges::count_if(BundleState().downloadErrorList, &ShouldRetry) > 0;
 }
 
-// Closes a bundle and returns whether it was open. Bundles that are all loaded before the game starts stay
-// open.
+// Closes a bundle and returns whether it was open. Does nothing if the game opens all bundles before the
+// login (eDataLoaderType::Predownload).
 bool AssetBundleManager::Unload(const std::string& bundleName) {
     if (::Define::DataLoaderType() != eDataLoaderType::Streaming) return false;
     return BundleState().loadedAssetBundles.erase(bundleName) ||
            BundleState().keepingAssetBundles.erase(bundleName);
 }
 
-// Closes all bundles with ordinary content, except for those in the list.
+// Closes all bundles except those in the list, and those with a priority up to kMaxKeptPriority.
 void AssetBundleManager::UnloadByList(const std::vector<std::string>& neededBundles) {
     std::vector<std::string> unneededBundles;  // collected first, because Unload changes the map
     for (const auto& [name, bundle] : BundleState().loadedAssetBundles)

@@ -50,10 +50,10 @@ public:
     static int GetErrorKey();
     static void ClearErrors();
 
-    // Whether the server has answered the last request for the bundle, even if only that it doesn't have it.
+    // Whether the server has answered the last request for the bundle. "Not found" is an answer, too.
     static bool HasHostAnswered(const std::string& bundleName);
     // Call this once after each failure. Returns whether another try makes sense: always while the server
-    // can't be reached, but only a few times if it says that it doesn't have the bundle.
+    // can't be reached, but only a few times if the server doesn't have the bundle.
     static bool ShouldRetry(const std::string& bundleName);
     // Calls ShouldRetry for all failed bundles. Returns whether another try makes sense for any of them.
     static bool ShouldRetryErrors();

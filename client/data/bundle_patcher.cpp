@@ -34,7 +34,7 @@ constexpr int kMaxTriesOfOptionalFile = 3;  // while the server says that it doe
 constexpr std::chrono::seconds kVersionCheckTimeout{4};
 // All downloads are queued at once. Those of higher priority come first.
 constexpr int kFilePriority = 1000, kBundlePriority = 256;
-// The progress after each step of the patch scene, of 10.
+// The progress bar of the patch scene goes from 0 to 10. These are its values after each step.
 constexpr float kProgressAfterTables = 1, kProgressAfterAgreements = 2, kProgressAfterBundles = 7;
 
 struct PatcherInstance {
@@ -121,8 +121,8 @@ DownloadFileSettingInfo ResourcesMapFile() {
             &GameData::SetDataInfoTable, true};
 }
 
-// Sets the table of effects. It is only read when the first effect is shown, so a damaged file has to be
-// found here: ValueAt throws an exception for it.
+// Sets the table of effects. The table is only read when the first effect is shown, so FindJsonValue checks
+// the file here: it throws an exception if the file is damaged.
 void SetEffects(const std::string& json) {
     engine::FindJsonValue(json, {});
     EffectManager::SetEffectData(json);
@@ -318,17 +318,24 @@ void BundlePatcher::RetryDownloads(Requests& requests, std::size_t failedIndex) 
     }
 }
 
+// Waits until a request has been answered or has failed. Meanwhile the progress bar shows the downloads of
+// bundles, which run at the same time.
+engine::Coroutine BundlePatcher::WaitForResponse(const Request* request) {
+    while (!request->HasResponse()) {
+        ReportBundleProgress();
+        co_await engine::NextFrame();
+    }
+}
+
 // Waits for the file of one request, and reads it into the game. Tries again until that succeeds, unless the
-// game works without the file. Each retry also repeats the later requests that have failed.
+// game works without the file. Each retry also repeats the later requests that have failed, so that the
+// player needn't wait for their retries one after the other.
 engine::Coroutine BundlePatcher::FinishDownload(Requests* requests, std::size_t index) {
     Request& request = (*requests)[index];
     if (!request.NeedsDownload()) co_return;  // the file was read from the program itself
     int failures = 0;
     while (true) {
-        while (!request.HasResponse()) {
-            ReportBundleProgress();
-            co_await engine::NextFrame();
-        }
+        co_await WaitForResponse(&request);
         if (ApplyOrSkipOptional(request)) break;
         hasCertificateDateError = request.Response().hasCertificateDateError;
         ++failures;
@@ -392,16 +399,16 @@ bool HasNewVersions(DownloadFileSettingInfo configFile, const engine::HttpRespon
 
 // Downloads the configuration again. If it names new versions of the data, the game starts again from its
 // first scene, because old and new files don't fit together. Otherwise, or if the download fails, calls
-// `onUpToDate`.
-void BundlePatcher::RestartIfOutdated(engine::Handler<> onUpToDate) {
+// `onContinue`.
+void BundlePatcher::RestartIfOutdated(engine::Handler<> onContinue) {
     BundlePatcher* const patcher = Instance();
-    if (!patcher) return onUpToDate();
+    if (!patcher) return onContinue();
     const bool hasConfig = !ServiceManager::Instance().platformConfig.Version.empty();
-    if (!hasConfig) return onUpToDate();
+    if (!hasConfig) return onContinue();
 
     const DownloadFileSettingInfo configFile = ConfigFile(patcher->_configAssetPath, /*apply=*/{});
-    const auto onResponse = [configFile, onUpToDate](const engine::HttpResponse& response) {
-        if (!HasNewVersions(configFile, response)) return onUpToDate();
+    const auto onResponse = [configFile, onContinue](const engine::HttpResponse& response) {
+        if (!HasNewVersions(configFile, response)) return onContinue();
         Define::QivClient()->SceneSwitcher()->SwitchScene(eSceneName::firstScene);
     };
     engine::Http::Get({.url = configFile.Url, .priority = kFilePriority, .timeout = kVersionCheckTimeout},
@@ -434,10 +441,11 @@ engine::Coroutine BundlePatcher::PreDownload() {
 }
 
 struct DownloadedBundlePatcher::BundleDownloads {
-    std::vector<const QivData::ResourcesMap::Info*> missing;  // an asset of each bundle still to be requested
-    std::size_t total = 0;                                    // how many bundles there are
-    std::size_t running = 0;                                  // how many are being downloaded
-    std::size_t finished = 0;                                 // how many are in the cache, or were given up
+    // The bundles that still have to be requested. Each is represented by one of its assets.
+    std::vector<const QivData::ResourcesMap::Info*> missing;
+    std::size_t total = 0;     // how many bundles there are
+    std::size_t running = 0;   // how many are being downloaded
+    std::size_t finished = 0;  // how many are in the cache, or were given up
 
     // The download of an asset's bundle has ended. A failed one is missing again if it may succeed later.
     void OnDownloadEnded(const QivData::ResourcesMap::Info* asset, bool isInCache) {
@@ -479,8 +487,9 @@ void DownloadedBundlePatcher::StartBundleDownloads() {
     }
 }
 
-// Adds up finished and running downloads. Other files are among the running ones, so the sum is limited: the
-// progress must not look complete while a bundle is missing.
+// Adds up finished and running downloads. The running ones can include files that aren't bundles, which
+// makes the sum too high. So the sum is limited, because the progress must not look complete while a bundle
+// is missing.
 void DownloadedBundlePatcher::ReportBundleProgress() {
     if (!_bundleDownloads || _bundleDownloads->total == 0) return;
     const auto total = static_cast<float>(_bundleDownloads->total);
@@ -544,7 +553,8 @@ bool BundlePatcher::ApplyUnlessBuiltIn(const Request& request) {
 }
 
 // Downloads the texts and the agreements of a language. If that fails for the texts, the agreements stay as
-// they are, too, because both have to be in the same language.
+// they are, too, because both have to be in the same language. `onFinished` receives whether the game has
+// the texts now. Texts that are part of the program need no download.
 engine::Coroutine BundlePatcher::DownloadLanguageDataFile(int languageType,
                                                           engine::Handler<bool> onFinished) {
     const auto language = static_cast<eLocalizing>(languageType);

@@ -43,11 +43,11 @@ public:
     engine::Coroutine DownloadAssetBundleManifest();
 
     // Restarts the game from its first scene if the server has new versions of the data, because old and new
-    // files don't fit together. Otherwise, or if the server doesn't answer in time, calls `onUpToDate`.
-    static void RestartIfOutdated(engine::Handler<> onUpToDate);
+    // files don't fit together. Otherwise, or if the server doesn't answer in time, calls `onContinue`.
+    static void RestartIfOutdated(engine::Handler<> onContinue);
 
-    // Downloads the texts of a language that the player has chosen. Tries it once, and answers whether it
-    // succeeded.
+    // Downloads the texts of a language that the player has chosen. Tries the download only once, and
+    // reports whether it has succeeded.
     engine::Coroutine DownloadLanguageDataFile(int languageType, engine::Handler<bool> onFinished);
 
     // Waits longer after each failure. `missingFile` is passed on to onRetryCountdown.
@@ -59,15 +59,16 @@ public:
     bool hasCertificateDateError = false;  // the last download failed because this device's date is wrong
 
     using Files = std::vector<DownloadFileSettingInfo>;
-    static Files StartupFiles();  // all files that a start downloads besides bundles, in the current language
+    // All files except bundles that the game downloads when it starts. Texts are in the current language.
+    static Files StartupFiles();
 
 protected:
     virtual engine::Coroutine PreDownload();
 
     struct Request {
         DownloadFileSettingInfo file;
-        // The server's response. The optional is null until it arrives. The pointer is null if nothing has to
-        // be downloaded (any more), for example because the program contains the file.
+        // The server's response. The optional is null until the response arrives. The pointer is null if
+        // nothing has to be downloaded (any more), for example because the program contains the file.
         std::shared_ptr<std::optional<engine::HttpResponse>> download;
         int notFoundCount = 0;  // how often the server has answered that it doesn't have the file
 
@@ -81,6 +82,7 @@ protected:
     static bool ApplyOrSkipOptional(Request& request);
     void RetryDownloads(Requests& requests, std::size_t failedIndex);
     engine::Coroutine Download(Requests requests, float progressAtEnd);
+    engine::Coroutine WaitForResponse(const Request* request);
     engine::Coroutine FinishDownload(Requests* requests, std::size_t index);
     void ReportProgress(float progress);
     virtual void ReportBundleProgress() {}  // called each frame while Download() waits

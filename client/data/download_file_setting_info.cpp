@@ -15,8 +15,8 @@ DownloadFileSettingInfo::DownloadFileSettingInfo(const std::string& url, std::st
       IsEncrypt(isEncrypt),
       OnHandleDownloadData(std::move(setDataTable)) {}
 
-// Returns the copy that came with the program. It can only be used if the server names the program's own
-// version.
+// Returns the copy of the file that came with the program. The copy can only be used if the server's
+// configuration asks for the version that the program has.
 std::optional<std::string> DownloadFileSettingInfo::LoadByResources() const {
     if (TableVersion != engine::Application::Instance().version) return std::nullopt;
     const std::string assetName = FileName.substr(0, FileName.rfind('.'));

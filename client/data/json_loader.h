@@ -41,7 +41,7 @@ struct GUN_ZOOM {
         eHalfZoomNoImage = 8,
         eRepeatFireInZoom = 16,
         eBackUpZoom = 32,
-        eVariableScope = 64,  // no table can set it
+        eVariableScope = 64,  // unused: no word in the tables stands for it
         eSingleFireInZoom = 128
     };
 };

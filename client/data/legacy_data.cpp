@@ -90,7 +90,8 @@ const CSVBundleInfo::RootObject& CSVBundleInfo::GetBundleInfo(std::string_view t
     return current;
 }
 
-// Adds an entry for each of the two versions ("bl" and "gr") of each weapon's first-person model.
+// Adds an empty entry for each bundle with a first-person model. Each weapon has two such bundles, whose
+// names end in "bl" and "gr".
 void QivBundleDataMgr::InitBundleDataList() {
     for (const char* weapon : {"ak47", "hgrenade", "kucri", "pistol92"})
         for (const char* version : {"bl", "gr"}) BundleDatas[std::string("qiv_pv-") + weapon + "_" + version];

@@ -35,7 +35,7 @@ public:
 
     static CSVData& Instance();
 
-    void InitShopList();    // removes the goods that are not in use
+    void InitShopList();    // removes the items that are not in use
     void InitMapList();     // removes the maps that are not in use
     void InitWeaponList();  // finds the weapons' icons
 

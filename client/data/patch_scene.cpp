@@ -23,7 +23,7 @@ FIELDS(PatchScene, void, versionLabel, percentageLabel, progressbar)
 REGISTER_COMPONENT(PatchScene)
 
 namespace {
-constexpr int kLanguageAssetPriority = 100;  // keeps the bundles open
+constexpr int kLanguageAssetPriority = 100;  // UnloadByList() doesn't close bundles of this priority
 constexpr float kFullProgress = 10, kProgressPerStep = 1;
 constexpr int kServerDoesntAnswer = 110003;  // "The server doesn't answer. Next try in {0} s"
 constexpr int kServerLacksFile = 110009;     // "The server lacks {1}. Next try in {0} s"

@@ -53,7 +53,7 @@ void QivDataLoader::LoadResourceBundle(const std::string& assetName, engine::Han
     LoadBundle(assetName, std::move(onLoaded), /*isScene=*/false, priority);
 }
 
-// Opens the bundle that holds a scene. It stays open.
+// Opens the bundle that holds a scene. The bundle stays open.
 void QivDataLoader::LoadSceneBundle(const std::string& assetName, engine::Handler<> onLoaded) {
     const auto* assetRow = FindAssetRow(assetName);
     const std::string& bundleName = assetRow ? assetRow->QivABData : assetName;
@@ -61,7 +61,8 @@ void QivDataLoader::LoadSceneBundle(const std::string& assetName, engine::Handle
 }
 
 // Opens a bundle and all bundles that it depends on. `name` can be that of the bundle or of an asset in it.
-// `isScene`: the bundle stays open.
+// The streaming loader closes the bundle after use if `priority` is kContentPriority or more, unless
+// `isScene`.
 void QivDataLoader::LoadBundle(const std::string& name, engine::Handler<> onLoaded, bool isScene,
                                int priority) {
     const std::string* const foundBundle = FindBundleName(name);
@@ -92,8 +93,8 @@ QivDataLoader::AssetLoadInfo* QivDataLoader::QueueLoad(const std::string& bundle
     return &load;
 }
 
-// Creates the state of a load. The bundle must not be loading already, because the queue refers to that
-// state.
+// Creates the state of a load. The bundle must not be loading already: its old state would be deleted,
+// although the queue still points to it.
 QivDataLoader::AssetLoadInfo& QivDataLoader::CreateLoadInfo(const std::string& bundle,
                                                             const std::string& hash, bool isScene,
                                                             int priority) {
@@ -132,9 +133,9 @@ void QivDataLoader::LoadResourceBundleByDependencies(AssetLoadInfo& requested) {
     PrioritiseDependencies(requested);
 }
 
-// Queues the bundles that a load depends on, and returns those that weren't loading yet. The load ends after
-// these bundles, because its assets refer to theirs. The bundles get lower priorities, so that they stay open
-// longer: bundles of high priority are closed first.
+// Queues the bundles that a load depends on. The load waits for these bundles, because its assets use assets
+// in them. Returns the bundles that weren't loading yet, so that the caller also queues what they depend on.
+// Bundles of high priority are closed first, so the queued bundles get lower priorities to stay open longer.
 std::vector<QivDataLoader::AssetLoadInfo*> QivDataLoader::QueueDependencies(AssetLoadInfo& load) {
     std::vector<AssetLoadInfo*> newLoads;
     int priority = load.priority;
@@ -234,8 +235,8 @@ void QivDataLoader::UnLoadAsset(const AssetLoadInfo& load) {
     if (!isListed) _soundUnloadList.push_back(bundle);
 }
 
-// Closes the bundle of the map that has been entered, and all bundles with ordinary content except for
-// sounds.
+// Closes the bundles that aren't needed any more when a map has been entered: the map's own bundle, and all
+// others that UnloadByList() closes, except for sounds.
 void QivDataLoader::UnLoadGameMapAssets() {
     const auto client = Define::QivClient();
     const auto* mapRow = client ? FindAssetRow(client->QivSceneManager().curMapName) : nullptr;

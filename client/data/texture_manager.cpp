@@ -6,7 +6,7 @@
 #include "engine/core/text.h"
 
 namespace {
-constexpr int kContentPriority = 256;  // the loader may close the bundles after use
+constexpr int kContentPriority = 256;  // the streaming loader closes bundles of this priority after use
 }
 
 TextureManager::Texture TextureManager::GetTexture(const std::string& name) const {

@@ -96,7 +96,8 @@ void SendRequest(AuthHub& hub, const Message& request, engine::Handler<const Ans
 
 AuthHub& AuthHub::Instance() { return static_cast<AuthHub&>(*Manager::GetHub(eHubType::auth)); }
 
-// Connects to the auth server, which gets to know the player's language and, as a hash, the device.
+// Connects to the auth server. The connection's query contains the player's language, and a hash of the
+// device's id.
 void AuthHub::Connecting(Handler<> onConnected) {
     const std::string language = ServiceManager::Instance().GetStringTableSuffix();
     const std::string deviceHash = engine::HashHex("auth " + engine::Application::Instance().DeviceId());
@@ -109,8 +110,9 @@ void AuthHub::SyncMethodOn() { BindPushHandlers(*this, eHubType::auth); }
 
 // ---- accounts that belong to a device ----
 
-// Asks the server whether this device has an account. If the request succeeds, calls `onHasAccount` with 1 or
-// 0 for yes or no. In any case, calls `onResultCode` afterwards, with 0 for success.
+// Asks the server whether this device has an account. If the request succeeds, calls `onHasAccount` with 1
+// or 0 for yes or no. In any case, calls `onResultCode` afterwards, with 0 for success. A new request
+// replaces the callbacks of the previous one.
 void AuthHub::RequestIsExistsAccount(const std::string& deviceId, Handler<int> onResultCode,
                                      Handler<int> onHasAccount) {
     onRequestResult = std::move(onResultCode);
@@ -158,9 +160,9 @@ void AuthHub::RequestSetNickName(const std::string& deviceId, const std::string&
     Manager::Request<ANS_SET_NICK>(eHubType::auth, request, {this, onAnswer});
 }
 
-// Creates an account for this device. Name and address are those at the outside provider, for example
-// Facebook, or empty without one. `storeType` comes from GetStoreType(). `onResult` receives the server's
-// result code, 0 for success.
+// Creates an account for this device. `userName` and `email` are those of the player's account at an outside
+// provider, for example Facebook. Both are empty if there is no such account. `storeType` comes from
+// GetStoreType(). `onResult` receives the server's result code, 0 for success.
 void AuthHub::RequestCreateAccount(const std::string& deviceId, const std::string& userName,
                                    const std::string& email, int storeType, Handler<int> onResult) {
     onRequestResult = std::move(onResult);
@@ -174,7 +176,8 @@ void AuthHub::RequestCreateAccount(const std::string& deviceId, const std::strin
     Manager::Request<ANS_AUTH_CREATE_ACCOUNT>(eHubType::auth, request, {this, onAnswer});
 }
 
-// Creates an account with the name and address that the platform's login knows, and waits for the result.
+// Creates an account with the user name and the email address that the platform's login provides, and waits
+// for the result.
 engine::Coroutine AuthHub::WaitForCreateAccount(std::string deviceId, Handler<int> onResult) {
     constexpr int kPending = -1;
     const auto* login = PlatformDependency::Elements::login();

@@ -86,7 +86,7 @@ public:
                          Handler<const Auth::ANS_CREATE_GUEST&> onAnswer);
     void ReqGuestLogin(const Auth::REQ_GUEST_LOGIN& request, Handler<const Auth::ANS_GUEST_LOGIN&> onAnswer);
 
-    std::string UserUniqueID;  // the last account that RequestCreateAccount was to create
+    std::string UserUniqueID;  // device id in the last call of RequestCreateAccount
 
 private:
     void OnAccountExists(const Auth::ANS_IS_EXISTED_ACCOUNT& answer);

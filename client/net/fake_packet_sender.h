@@ -10,10 +10,11 @@ namespace Utils {
 
 class FakePacketSender {
 public:
-    // Queues the push `key` for delivery in `waitTime` seconds of real time.
+    // Queues a message that the client receives as if a server had sent it. `key` is the message's name. The
+    // message arrives after `waitTime` seconds of real time.
     void PacketSendTimer(float waitTime, std::string key, std::string json);
 
-    // Delivers the pushes whose time has come. To be called in each physics step.
+    // Delivers the messages whose time has come. To be called in each physics step.
     void Update();
 
 private:

@@ -53,8 +53,8 @@ void SendPositionAgain() {
 
 GameHub* GameHub::Instance() { return dynamic_cast<GameHub*>(Manager::GetHub(eHubType::game)); }
 
-// Connects to the game server. `onLost` is called when the connection is lost, but not when the client closes
-// it. Without `onLost`, a popup tells the player.
+// Connects to the game server. If the connection is lost, `onLost` is called, or a popup tells the player if
+// there is no `onLost`. Neither happens when the client itself closes the connection.
 void GameHub::Connecting(engine::Handler<> onConnected, const engine::HubTransport::Query& query,
                          engine::Handler<> onLost) {
     const auto reportLoss = [onLost](bool stoppedByClient, SignalR::Reason reason) {
@@ -64,8 +64,7 @@ void GameHub::Connecting(engine::Handler<> onConnected, const engine::HubTranspo
             EndSessionAfterConnectionLoss(stoppedByClient, reason);
     };
     Hub* const gameHub = Manager::GetHub(eHubType::game);  // the handlers are only called while it exists
-    const engine::Handler<> onReconnected{gameHub,
-                                          &SendPositionAgain};  // the server may have missed it meanwhile
+    const engine::Handler<> onReconnected{gameHub, &SendPositionAgain};
     const SignalR::OnClose onClosed{gameHub, reportLoss};
     const SignalR::OnError ignoreErrors;  // the connection stays open after an error, and the match goes on
     Manager::Connect(eConnectAddressType::game, {eHubType::game}, std::move(onConnected), onReconnected,
@@ -119,7 +118,8 @@ void GameHub::RequestLockRoom(int roomNo, const std::string& password, OnResult 
         [this](const auto& answer) { LockRoomUpdateData(answer.PW); });  // password
 }
 
-// Opens a new room with the player as its owner. The server doesn't take `allowIntrusion`.
+// Opens a new room with the player as its owner. `allowIntrusion`, whether players may join the running
+// match, is ignored, because the request has no field for it.
 void GameHub::RequestMakeRoom(const std::string& password, bool allowObserver, bool /*allowIntrusion*/,
                               OnResult onResult) {
     onMakeRoomRequestResult = std::move(onResult);
@@ -164,7 +164,7 @@ void GameHub::LockRoomUpdateData(const std::string& password) {
     onChangeLockRoomState();
 }
 
-// The room's owner has set or removed the password: tells the other players in the room.
+// The room's owner has set or removed the password. Shows that to this player, and updates the room's data.
 REGISTER_PUSH_HANDLER("SYNC_CHANGE_WAITING_ROOM_PASSWORD", &GameHub::FUNC_SYNC_CHANGE_WAITING_ROOM_PASSWORD,
                       game)
 void GameHub::FUNC_SYNC_CHANGE_WAITING_ROOM_PASSWORD(engine::HubProxy& hub, const engine::HubMessage& push) {

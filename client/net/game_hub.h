@@ -25,8 +25,8 @@ public:
     static GameHub* Instance();  // null before Manager::Init
 
     // `query` identifies the player by "ukey" and "nick". Connecting removes all push handlers. `onLost` is
-    // called when the connection is lost, or can't be opened at all. Without it, or once its owner is
-    // destroyed, a popup tells the player.
+    // called when the connection is lost, or can't be opened at all. If there is no `onLost`, or the object
+    // that `onLost` belongs to has been destroyed, a popup tells the player instead.
     static void Connecting(engine::Handler<> onConnected, const engine::HubTransport::Query& query,
                            engine::Handler<> onLost = {});
 

@@ -82,7 +82,7 @@ struct Manager::State : engine::Object {
     std::map<std::uint64_t, PendingRequest> pendingRequests;   // by id, so in the order of sending
     std::uint64_t lastRequestId = 0;
     SubLoading::Handle loadingScreen;  // shows that the player has to wait for the server
-    engine::HubProxy missingHub{""};   // handlers get it in place of a hub that doesn't exist
+    engine::HubProxy missingHub{""};   // passed to the handler of a request whose hub doesn't exist
 
     // Returns the connection to a server. The object is created at the first call, and then used again.
     SignalR& FindOrCreateConnection(eConnectAddressType server, const std::string& serverName) {
@@ -142,7 +142,7 @@ struct Manager::State : engine::Object {
 
     // Ends a request and calls its handler with the answer, or with kNoAnswerText if `answer` can't be read.
     // Ignores answers to requests that have timed out or were dropped. If the servers have closed for
-    // maintenance, the handler isn't called: the client leaves for the scene that says so.
+    // maintenance, the handler isn't called: the client opens the scene that tells the player about it.
     void EndRequest(std::uint64_t id, const engine::HubMessage& sentMessage, const std::string& answer) {
         const auto endedRequest = pendingRequests.extract(id);
         if (!endedRequest) return;
@@ -250,7 +250,7 @@ void Manager::Connect(eConnectAddressType server, const std::vector<eHubType>& h
     const auto* serverInfo = GetConnectAddressInfo(server);
     const bool hasAddress = serverInfo && !serverInfo->address.empty();
     if (!hasAddress) QivLog::LogWarning("no address for " + Define::HubName(hubTypes.front()));
-    if (!serverInfo) return;
+    if (!serverInfo) return;  // an empty address goes on, because it closes the old connection
 
     SignalR& connection = ManagerState().FindOrCreateConnection(server, serverInfo->serverName);
     connection.SetConnectCallback(std::move(onConnected), std::move(onReConnected), std::move(onClose),
@@ -292,9 +292,10 @@ void Manager::CloseAll() {
 
 const std::string& Manager::UserKey() { return MyInfo::Instance().UKey; }
 
-// Sends a request, and returns whether that was possible. While the connection is broken, the request waits
-// in the hub. `onAnswer` receives the answer, or a failure if none comes in time. `blocksInput` blocks the
-// player's input meanwhile.
+// Sends a request. While the connection is broken, the request waits in the hub. Returns false if the hub
+// hasn't accepted the request. `onAnswer` receives the server's answer, or a failure if there is none within
+// kRequestTimeout. That time doesn't run while the connection is broken. `blocksInput` blocks the player's
+// input meanwhile, but at most for some seconds if the request goes to a social server.
 bool Manager::Send(eHubType hubType, std::string answerName, std::string json, std::string_view requestName,
                    AnswerHandler onAnswer, bool blocksInput) {
     State& state = ManagerState();
@@ -305,13 +306,13 @@ bool Manager::Send(eHubType hubType, std::string answerName, std::string json, s
         request.inputBlock = IgnoreUiEventManager::BlockInput("request " + std::string(requestName));
 
     const std::string method = "FUNC_" + answerName;  // the server's methods are named after their answers
-    const bool isSent = hub && state.CallServer(*hub, id, method, std::move(json));
+    const bool isAccepted = hub && state.CallServer(*hub, id, method, std::move(json));
     // `request` still exists, because the hub delivers answers and failures in a later frame.
-    if (!isSent)
+    if (!isAccepted)
         request.FailInNextFrame();
     else if (!hub->IsConnected())
         request.StopTimeout();  // UpdateTimeouts() starts the timeout when the connection is restored
-    return isSent;
+    return isAccepted;
 }
 
 // Sends a message that has no answer. Returns whether it was sent.

@@ -27,7 +27,8 @@ void NetworkStatusUi::OnStart() {
 }
 
 // Shows the network's name, the latency, and an icon for the quality of the connection. While the connection
-// is being restored, a text says so instead of the latency, and the popup keeps its last icon.
+// is being restored, the text "Reconnecting" replaces the latency. The popup that OnPressOpenPopup() opens
+// keeps its icon meanwhile.
 void NetworkStatusUi::OnReciveNetworkStatus(const std::string& networkName, int signalLevel,
                                             const std::string& latency) {
     const bool isWifi = IsWifi(networkName);

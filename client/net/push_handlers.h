@@ -14,7 +14,8 @@
 
 namespace QivSignalR {
 
-// Called at the start of the program, see REGISTER_PUSH_HANDLER. Always returns true.
+// Called at the start of the program, see REGISTER_PUSH_HANDLER. Returns true, because that macro
+// initialises a variable with the call.
 bool RegisterPushHandler(const char* pushName, const OnPush& handler, std::initializer_list<eHubType> hubs);
 
 // Replaces all handlers of the hub by those that are registered for it.

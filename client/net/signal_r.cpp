@@ -33,9 +33,9 @@ void SignalR::SetConnectCallback(engine::Handler<> onConnected, engine::Handler<
     this->onError = std::move(onError);
 }
 
-// Opens a connection to the server's address, for hubs that each stand for one of its services. An open
-// connection to the same address stays; one to another address is closed first. An empty address only closes
-// the old connection.
+// Connects to a server. Each hub stands for one service of that server. An open connection to the same
+// address stays; a connection to another address is closed first. An empty address only closes the old
+// connection.
 void SignalR::Connect(const std::string& address, const std::vector<Hub*>& hubs,
                       const engine::HubTransport::Query& query) {
     if (IsAlive() && address == this->address) return;
@@ -48,8 +48,8 @@ void SignalR::Connect(const std::string& address, const std::vector<Hub*>& hubs,
     connection->query = query;
     SubscribeToEvents();
     connection->Open();
-    // While the connection is being restored, a loading screen covers the game, but not always in a match.
-    // That can change in each frame. Add() ignores a handler that it has already.
+    // Checks in each frame whether the loading screen is needed. Add() ignores a handler that was added
+    // before.
     engine::World::current->onFrameStart.Add({this, &SignalR::UpdateLoadingScreen});
 }
 
@@ -85,7 +85,8 @@ bool SignalR::IsBlockingPlayer() const {
     const bool isInMatch = scene == QivClient::eGame || scene == QivClient::eLoading;
     if (!isInMatch) return true;
     if (serverType != eConnectAddressType::game) return false;
-    const bool isTraining = bool(::Define::AIBotLocalServer());  // slow unless it is a training match
+    // Checked last, because this search of the world is slow if there is no local server.
+    const bool isTraining = bool(::Define::AIBotLocalServer());
     return !isTraining;
 }
 

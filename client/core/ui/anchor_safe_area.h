@@ -18,5 +18,6 @@ private:
     static constexpr float PIXEL_OVER_LIMIT = 50;  // notches narrower than this many pixels are ignored
 
     engine::Ref<engine::ScreenAnchor> _anchor;
-    engine::Rect safeArea;  // part of the screen without notches, in pixels, for which the offset was set
+    // The part of the screen without notches when the widget was moved last, in pixels.
+    engine::Rect safeArea;
 };

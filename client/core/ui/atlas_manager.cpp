@@ -45,7 +45,8 @@ void AtlasManager::AddDownloadedAtlases() {
     if (const auto commonAtlas = GetAtlas(kCommonAtlas)) Atlas::defaultAtlas = commonAtlas;
 }
 
-// Gives the sprite another atlas that has an image of the same name.
+// Gives the sprite another atlas. The sprite keeps the name of its image, so the new atlas must have an
+// image of that name.
 void AtlasManager::SetSprite(const std::string& atlasName, Sprite& sprite) {
     const std::string key = ToLower(atlasName);
     const auto atlas = GetAtlas(key);

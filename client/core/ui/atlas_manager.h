@@ -14,8 +14,8 @@ public:
     HAS_FIELDS(AtlasManager)
 
     static engine::Ref<engine::Atlas> GetAtlas(const std::string& key);  // null if there is no such atlas
-    // Adds the atlases that the patch scene has downloaded. The common one becomes the default of all
-    // sprites.
+    // Adds the atlases that were downloaded before the login. The atlas with the common images becomes the
+    // default of all sprites.
     static void AddDownloadedAtlases();
     // Replaces an atlas that has the same key.
     static void Add(const std::string& atlasName, const engine::Ref<engine::Atlas>& atlas);

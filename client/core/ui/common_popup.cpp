@@ -16,7 +16,8 @@ REGISTER_COMPONENT(TextViewPopup)
 
 namespace {
 
-constexpr std::size_t kLastSibling = std::numeric_limits<std::size_t>::max();  // drawn in front of the others
+// The sibling index that puts a popup in front of all other objects with the same parent.
+constexpr std::size_t kLastSibling = std::numeric_limits<std::size_t>::max();
 
 }  // namespace
 
@@ -49,7 +50,8 @@ PopupManager::Action CommonPopup::CloseAndThen(PopupManager::Action action) {
 void CommonPopup::Show(ePopupType popupType, const std::string& title, const std::string& content,
                        PopupManager::Action confirm, PopupManager::Action cancel) {
     const ButtonSet &singleButton = _oneBtnSet, &buttonPair = _twoBtnSet;
-    _issueToken.AcquireWithKeyboard();  // until Hide(), only this popup receives keys
+    PopupManager::Token& inputFocus = _issueToken;
+    inputFocus.AcquireWithKeyboard();  // until Hide(), only this popup receives keys
     ShowTexts(title, content);
     singleButton.Hide();
     buttonPair.Hide();
@@ -72,8 +74,8 @@ void CommonPopup::ShowTexts(const std::string& title, const std::string& content
     contentObject.SetLocalPosition(*_contentPosition + glm::vec3(0, offset, 0));
 }
 
-// Lets keys answer the popup: Return presses the confirm button. The back key presses the cancel button, or
-// the only one. A popup without buttons ignores both keys.
+// Lets keys answer the popup. Return presses the confirm button, and the back key presses the cancel button.
+// If the popup has a single button, both keys press that. A popup without buttons ignores both keys.
 void CommonPopup::OnFrame() {
     const ButtonSet &singleButton = _oneBtnSet, &buttonPair = _twoBtnSet;
     const bool hasTwoButtons = buttonPair.IsVisible();
@@ -95,7 +97,7 @@ void CommonPopup::Hide() {
 
 void TextViewPopup::OnCreated() { _exitBtn->onClick.Set({this, &TextViewPopup::Hide}); }
 
-// Shows the text from its beginning.
+// Opens the popup and scrolls the text to its top.
 void TextViewPopup::Show(const std::string& title, const std::string& content) {
     _issueToken.AcquireWithKeyboard();
     Owner().SetSiblingIndex(kLastSibling);

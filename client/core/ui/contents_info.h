@@ -6,10 +6,11 @@
 #include "client/core/ui/load_contents.h"
 #include "engine/core/signal.h"
 
-// A request to open a page. The lobby keeps a request for each page, and copies it to open the page.
+// Describes how a page opens. The lobby has a description of each page. To open the page, it changes and
+// uses a copy of the description.
 struct ContentsInfo {
     eLoadContents openEvent = eLoadContents::none;
-    std::string contentsKey;                    // name of the page's layout, and its key while it is open
+    std::string contentsKey;                    // name of the page's layout, which also identifies the page
     std::string background;                     // texture behind the page
     std::string btnName;                        // the menu button that opens the page
     int stringID = -1;                          // text id of the lobby's title; -1 keeps the present title
@@ -17,8 +18,8 @@ struct ContentsInfo {
     std::string argm = {};                      // kind of the page, and arguments for it, separated by commas
     engine::Handler<> CloseUiEvent = {};        // called once, when the page has faded out
 
-    // `argm` begins with one of these words if the page is a popup over the other pages, or an add-on of the
-    // page below it. Every other page is a main page.
+    // `argm` begins with one of these words if the page opens over another page. A popup is closed on its
+    // own, while all add-ons of a page are closed together. Every other page is a main page.
     static constexpr const char* kPopup = "popup";
     static constexpr const char* kAddon = "addon";
     bool IsPopup() const { return FirstWord() == kPopup; }

@@ -24,9 +24,9 @@ public:
     void OpenPopup(eDialogType type, std::string title, std::string content,
                    engine::Handler<> onConfirm = {});
 
-    static std::vector<eLoadContents>& closeContentsList();  // the closed pages
+    static std::vector<eLoadContents>& closeContentsList();  // pages that players can't open in this region
     static bool IsCloseContents(eLoadContents page);
-    bool ContentsClose(eLoadContents page);  // answers whether the page is closed, and tells the player
+    bool ContentsClose(eLoadContents page);  // like IsCloseContents, but also tells the player
 
 private:
     struct DialogContent {

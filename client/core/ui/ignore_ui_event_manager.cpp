@@ -6,7 +6,7 @@
 #include "engine/ui/ui.h"
 
 struct IgnoreUiEventManager::State {
-    std::map<int, std::string> activeBlocks;  // tags by number
+    std::map<int, std::string> activeBlocks;  // the tag of each InputBlock that exists, by the block's number
     int lastNumber = 0;
 
     static State& Instance() { return engine::ProcessState::Get<State>(); }

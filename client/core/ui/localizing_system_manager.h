@@ -27,7 +27,8 @@ public:
     std::vector<std::string> UpdateLocalizing(eLocalizing language);
     // Names of the language's assets that aren't loaded.
     static std::vector<std::string> MissingAssets(eLocalizing language);
-    // For texts that are composed of several parts. Labels with a text id are updated automatically.
+    // Sent when the language has changed, so that texts composed of several parts can be composed anew.
+    // Labels with a text id are updated automatically.
     engine::Signal<> onLanguageChanged;
 
     // The language in the settings, as an eLocalizing. Returns false if none is stored.

@@ -22,7 +22,7 @@ REGISTER_COMPONENT(MessageElement)
 // The queue of messages. It is kept when the scene changes.
 struct MessageManager::State {
     std::deque<MessageInfo> queue;
-    Ref<MessageElement> element;  // shows the current message, or showed the last one
+    Ref<MessageElement> element;  // widget of the latest message, which may be hidden already
     int lastUid = -1;
 
     static State& Instance() { return ProcessState::Get<State>(); }
@@ -99,7 +99,8 @@ void MessageManager::SkipToNewest() {
 Coroutine MessageManager::HideCurrentMessage() {
     constexpr float kHideDelay = 0.01f;  // seconds
     constexpr double kFadeOutDuration = 0.1;
-    m_MessageElementPrefab->Renew_Release(kHideDelay);  // hides the message after that time
+    const auto& messageWidget = m_MessageElementPrefab;
+    messageWidget->Renew_Release(kHideDelay);  // hides the message after that time
     co_await Seconds(kFadeOutDuration);
 }
 

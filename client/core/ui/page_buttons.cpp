@@ -38,7 +38,7 @@ void PageButtons::ChangePage(int offset) {
 // Swiping to the left or up opens the next page, because the list follows the finger. Each swipe changes the
 // page only once.
 void PageButtons::HandleSwipe() {
-    constexpr float kMinDistance = 40;  // in units
+    constexpr float kMinDistance = 40;  // in units of the screen's layout
     _swipeDistance += UiEvent::Current().movement / Screen::Instance().PixelsPerUnit();
     const bool isHorizontal = std::abs(_swipeDistance.x) > std::abs(_swipeDistance.y);
     const float distance = isHorizontal ? -_swipeDistance.x : _swipeDistance.y;
@@ -66,7 +66,7 @@ void PageButtons::SetTargetPage(const Ref<Button>& button, int page, bool enable
     button->onClick.Set({this, [this, page] { onPage(page); }});
 }
 
-// Shows the group of numbers that contains the current page.
+// Shows buttons for five pages, one of which is the current page: pages 1 to 5, 6 to 10 and so on.
 void PageButtons::Show(int page, int pageCount) {
     _page = page;
     _pageCount = pageCount;

@@ -36,7 +36,7 @@ private:
     void HandleMouseWheel();
 
     int _page = 0, _pageCount = 0;
-    glm::vec2 _swipeDistance{0, 0};  // how far the current swipe has moved, in units
+    glm::vec2 _swipeDistance{0, 0};  // length of the current swipe, in units of the screen's layout
     bool _hasChangedPage = false;    // the current swipe has changed the page already
     float _wheelDistance = 0;  // notches of the mouse wheel since the last change; touch pads send fractions
 };

@@ -16,7 +16,7 @@ class PagePopup : public engine::Component {
 public:
     engine::Event onBack;  // what the back key does. Without an event, it hides the popup.
     // Return presses the first of these buttons that is visible. Buttons that buy something don't belong
-    // here.
+    // here, because a player could press Return by mistake.
     std::vector<engine::Ref<engine::TouchArea>> confirm;
     bool always = false;  // whether the keys also work while touches are blocked
     HAS_FIELDS(PagePopup)

@@ -26,22 +26,22 @@ struct PopupManager::State {
     };
     Ref<CommonPopup> commonPopup;  // the popups are deleted with their scene
     Ref<TextViewPopup> textViewPopup;
-    int lastToken = 0;
-    std::map<int, OpeningTime> openTokens;  // by number; the last one belongs to the popup in front
+    int lastPopupId = 0;
+    std::map<int, OpeningTime> openPopups;  // by id; the last one is in front
     long lastKeyFrame = -1;                 // the frame in which a popup received a key last
     std::string termsOfService, privacyPolicy;
 
     static State& Instance() { return ProcessState::Get<State>(); }
 
     // The following two functions may only be called while a popup is open.
-    bool IsInFront(int token) const { return openTokens.rbegin()->first == token; }
+    bool IsInFront(int popupId) const { return openPopups.rbegin()->first == popupId; }
     // Whether the popup in front has opened so recently that the player can't have read it yet.
     bool IsFrontPopupNew() const {
         constexpr double kMinSeconds = 0.3;
         constexpr long kMinFrames =
             2;  // for slow devices, where a single frame can take longer than kMinSeconds
         const Clock& clock = World::current->clock;
-        const OpeningTime& opened = openTokens.rbegin()->second;
+        const OpeningTime& opened = openPopups.rbegin()->second;
         return clock.frameNumber - opened.frame <= kMinFrames || clock.realTime - opened.time <= kMinSeconds;
     }
 
@@ -72,7 +72,7 @@ namespace {
 constexpr int kTermsOfServiceTitle = 101150;
 constexpr int kPrivacyPolicyTitle = 101151;
 
-// A legal text, or a note that it isn't available, because not every server has one.
+// Returns a legal text, or a note that there is none, because not every server has legal texts.
 PopupText LegalText(const std::string& text) {
     return IsBlank(text) ? PopupText(text_id::kNotAvailableOnDevice) : PopupText(text);
 }
@@ -84,8 +84,8 @@ PopupText LegalText(const std::string& text) {
 void PopupManager::Token::Acquire() {
     Release();
     auto& state = State::Instance();
-    _number = ++state.lastToken;
-    state.openTokens[_number] = {World::current->clock.frameNumber, World::current->clock.realTime};
+    _number = ++state.lastPopupId;
+    state.openPopups[_number] = {World::current->clock.frameNumber, World::current->clock.realTime};
 }
 
 // The text input behind the popup loses the focus. Otherwise Return would confirm the popup and also send the
@@ -99,9 +99,9 @@ void PopupManager::Token::AcquireWithKeyboard() {
 // Gives the focus back to the text input that had it before, unless another popup is still in front of it.
 void PopupManager::Token::Release() {
     if (_number == -1) return;
-    auto& openTokens = State::Instance().openTokens;
-    const bool isInFront = openTokens.upper_bound(_number) == openTokens.end();
-    openTokens.erase(_number);
+    auto& openPopups = State::Instance().openPopups;
+    const bool isInFront = openPopups.upper_bound(_number) == openPopups.end();
+    openPopups.erase(_number);
     _number = -1;
     const auto textInput = std::exchange(_previousInput, nullptr);
     if (textInput && textInput->IsRunning() && isInFront) textInput->Focus();
@@ -130,7 +130,7 @@ bool PopupManager::Token::TryConsumeKey(int key, bool worksWhileBlocked) const {
 
 bool PopupManager::IsActiveIssueToken() {
     const auto& state = State::Instance();
-    return !state.openTokens.empty() || state.lastKeyFrame == World::current->clock.frameNumber;
+    return !state.openPopups.empty() || state.lastKeyFrame == World::current->clock.frameNumber;
 }
 
 // ---- the common popup ----

@@ -10,7 +10,7 @@
 struct QivHudUtility {
     using Function = engine::Handler<>;
 
-    static void ITweenInitalize();  // forgets all animations of QivItween
+    static void ITweenInitalize();  // see QivItween::Initalize
 
     // The angle at which the player sees an attacker, in degrees: 0 is straight ahead, 90 to the right, 270
     // to the left. Both parameters are directions from the player.

@@ -20,7 +20,7 @@ class QivItween {
 public:
     using Target = engine::Ref<engine::SceneObject>;
 
-    static void Initalize();  // forgets all animations
+    static void Initalize();  // clears the list of animations; none may be running
 
     // `duration` is in seconds. If there is no client object, nothing happens, and the returned
     // handle isn't running.

@@ -58,7 +58,7 @@ SubLoading::Handle SubLoading::ShowReconnecting() {
     return State::Instance().AddReason({"Reconnecting!!!", true});
 }
 
-// Ends all waits. The next Update() then hides the overlay.
+// Drops all reasons to show the overlay, so that the next Update() hides it.
 void SubLoading::ClearReasons() { State::Instance().activeReasons.clear(); }
 
 bool SubLoading::IsVisible() { return State::Instance().shownReason.has_value(); }
@@ -73,15 +73,15 @@ void SubLoading::Update() {
     state.shownReason = reason;
     if (!hasReasonChanged && !needsNewOverlay) return;
     if (needsNewOverlay) state.overlay = CreateOverlay();
-    if (state.overlay)
-        FadeInOrOut(state.overlay, reason);
-    else if (reason)
-        QivLog::LogError("[ QivClient ] SubloadingTest. subloading gameobject is null");
+    if (state.overlay) FadeInOrOut(state.overlay, reason);
 }
 
+// Creates the overlay in the current scene. Logs an error and returns null if that fails.
 Ref<SceneObject> SubLoading::CreateOverlay() {
     const auto layout = Bundle::BuiltIn().Find<Template>("subloading");
-    return layout ? layout->Copy(World::current->Scene().FindDescendant("UI Root")) : nullptr;
+    auto overlay = layout ? layout->Copy(World::current->Scene().FindDescendant("UI Root")) : nullptr;
+    if (!overlay) QivLog::LogError("[ QivClient ] SubloadingTest. subloading gameobject is null");
+    return overlay;
 }
 
 // Fades the overlay in, which covers the screen while the player has to wait, and shows the reason on it.

@@ -21,8 +21,8 @@ public:
 
     // The overlay stays until all handles are released.
     [[nodiscard]] static Handle Show(const std::string& text);
-    // For a lost connection that is being restored. That may take long, so the overlay also offers a button
-    // that leads to the login.
+    // For a lost connection that is being restored. Restoring it may take long, so the overlay also offers a
+    // button that leads to the login.
     [[nodiscard]] static Handle ShowReconnecting();
     // Makes all handles ineffective, so that the next Update() hides the overlay.
     static void ClearReasons();

@@ -26,7 +26,7 @@ void UIButtonContainer::OnCreated() {
         touchArea->onPress.Add({this, [this] { OnPress(true); }});
         touchArea->onRelease.Add({this, [this] { OnPress(false); }});
     }
-    SetContainersColor(_lastSetType);
+    SetContainersColor(_lastSetType);  // the button's current state
 }
 
 void UIButtonContainer::OnDeactivated() {

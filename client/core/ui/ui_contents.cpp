@@ -65,15 +65,16 @@ void UiContents::BringToFront(bool isMainPage) {
     if (const auto parent = Owner().Parent()) Owner().SetSiblingIndex(parent->ChildCount());
 }
 
-// Whether the page is visible, or on its way from invisible to visible. A page that was reopened while it
-// faded out doesn't count: its last fade began in between.
+// Whether the page is visible, or fades in from opacity 0. False if the page was reopened while it faded
+// out, because that fade started at a higher opacity.
 bool UiContents::IsShownOrFadingIn() const {
     const auto& lastFade = *contentsRoot;
     return lastFade.Owner().IsLocallyActive() && lastFade.from == 0 && lastFade.to == 1;
 }
 
-// Fades the page in, also if it was still fading out. Returns false if the page is visible already; then it
-// only unblocks the input, which was blocked when the page was requested.
+// Fades the page in, also if it was still fading out. The input was blocked when the page was requested;
+// OnFinishedShowTween() unblocks it after the fade. If the page is visible already, only unblocks the input,
+// and returns false.
 bool UiContents::Show() {
     const auto& fadeTween = contentsRoot;
     if (IsShownOrFadingIn()) {
@@ -108,14 +109,14 @@ void UiContents::Exit() {
 void UiContents::Hide() {
     const auto onHidden = [this] {
         contentsRoot->Owner().SetActive(false);
-        const auto handlers = std::exchange(_hideStartFunc, {});  // run at the end, despite the name
+        const auto handlers = std::exchange(_hideStartFunc, {});  // called after the fade
         for (const auto& handler : handlers) handler();
     };
     contentsRoot->finished.Set({this, onHidden});
     FadePageTo(*contentsRoot, 0);
 }
 
-// Places the widgets that are anchored to the edges of the lobby's camera.
+// Places the widgets that are anchored to the edges of the screen. Anchors without a camera get the lobby's.
 void UiContents::InitAnchor() {
     for (const auto& anchor : uiAnchors) {
         if (!anchor) continue;

@@ -85,7 +85,7 @@ UiContentsLoader::PageRef UiContentsLoader::FindOrAddPage(const std::string& con
 // Downloads the layout of a page and shows the page. `onShowStart` is called if the layout could be loaded,
 // even if the page stays hidden because the player has requested another one meanwhile.
 void UiContentsLoader::Download(const PageRef& page, Handler<> onShowStart) {
-    constexpr int kPriority = 256;  // the priority of ordinary content
+    constexpr int kPriority = 256;  // the streaming loader closes bundles of this priority after use
     const std::string key = page->contentsInfo.contentsKey;
     ShowDownloadUI();
     const auto onLoaded = [this, page, onShowStart] {
@@ -104,7 +104,7 @@ void UiContentsLoader::ShowPage(openContentsInfo& page, Handler<> onShowStart) {
 }
 
 // Creates a page whose layout has been downloaded, and shows it. If the player has requested another page
-// since, it stays hidden, but will open faster the next time.
+// meanwhile, the downloaded page stays hidden, but will open faster the next time.
 void UiContentsLoader::OnLoadDone(const PageRef& page) {
     const auto& openPages = activeContentsList;
     const auto& latestRequest = openContentsKey;

@@ -20,13 +20,15 @@ public:
     engine::Ref<engine::AlphaTween> tweenAlpha;  // fades the loading indicator
     HAS_FIELDS(UiContentsLoader)
 
-    // Opens a page. `onNext` is called when it starts to show; not if it is visible or downloading already.
+    // Opens a page. `onNext` is called when the page starts to show, but not if the page was visible or
+    // being downloaded already.
     void Load(ContentsInfo contentsInfo, engine::Handler<> onNext = {});
 
     // Closes the popup on top. If there is none, or `closesWholePage` is true, closes the top page with all
     // its popups and add-ons. Returns the number of pages that stay open.
     int ExitTopContents(bool closesWholePage);
-    void ExitAddedContents();  // closes the popup on top, otherwise all add-ons on top
+    // Closes the popup on top. If there is none, closes all add-ons of the top page.
+    void ExitAddedContents();
     void CloseContentsByContentsKey(const std::string& pageKey);
 
     // The following functions return null if no such page is open.

@@ -169,7 +169,7 @@ void UIDropDown::SetOpen(bool isOpen) {
     ShowDropDown(isOpen);
 }
 
-// The header shows the text of the chosen line.
+// Marks the chosen line in the list. That is the line whose text the header shows.
 void UIDropDown::MarkChosenLine() {
     const auto& header = CurrentHold;
     const auto& lines = DropDowns;

@@ -60,7 +60,7 @@ public:
     bool Interactable = true;
     HAS_FIELDS(UIDropDown)
 
-    engine::Signal<int> OnValueChange;  // the player has chosen this line
+    engine::Signal<int> OnValueChange;  // the player has chosen the line with this index
 
     virtual void SetLine(std::vector<DropDownValue> values);  // replaces all lines
     void ChangeIndex(int lineIndex);                    // chooses a line without a call of OnValueChange

@@ -8,7 +8,7 @@
 #include "client/core/ui/ui_drop_down.h"
 #include "engine/ui/button.h"
 
-// A header of the shared list.
+// One of several headers that share one list object. Each header opens the list with lines of its own.
 class UIDropDownListElement : public engine::Component {
 public:
     engine::Ref<UILabelEx> HoldText;

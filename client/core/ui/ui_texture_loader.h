@@ -18,8 +18,9 @@ public:
     int fitHeightWidthValue = -1;  // width or height, depending on fitOption; -1 keeps the present one
     HAS_FIELDS(UITextureLoader)
 
-    void SetTexture(const std::string& key);          // a key of the resources table
-    void SetTextureInBundle(const std::string& key);  // the name of an asset
+    // Both do the same: they show the texture with this name in the resources table.
+    void SetTexture(const std::string& key);
+    void SetTextureInBundle(const std::string& key);
 
 private:
     void OnLoadDone(const std::string& key);

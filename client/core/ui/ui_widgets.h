@@ -59,7 +59,7 @@ private:
     int _finger = 0;  // the finger that drags; others are ignored
 };
 
-// A button whose layout names an object for each of two states. These objects aren't shown or hidden yet.
+// A button whose layout names an object for each of two states. No code switches between these objects.
 class UiButtonEx : public engine::Button {
 public:
     engine::Ref<engine::SceneObject> normalActiveObject, hoverActiveObject;

@@ -43,9 +43,9 @@ struct DamageResult {
     int armour = 0;     // armour points that the player has left
 };
 
-// Armour absorbs a part of each bullet until its points are used up. Knives wear it down by the damage that
-// it lets through, and explosions ignore it. `costume` is what the player wears on the part that was hit, or
-// null.
+// Splits the damage of an attack between a player's armour and his health. Armour protects from bullets and
+// knives until its points are used up, but not from explosions. `costume` is what the player wears on the
+// part of the body that was hit, or null.
 DamageResult ApplyArmour(const CostumeTable::Info* costume, int armour, AttackKind kind, double damage);
 
 // Points of a player. Planting or defusing the bomb counts as a kill.

@@ -5,7 +5,7 @@
 
 #include "engine/core/process_state.h"
 
-// Messages and accounts list the counts in this order.
+// Messages and accounts list the amounts of the fixed items in this order.
 enum class eFixedItem : int {
     None = -1,
     Exp,

@@ -19,10 +19,10 @@ struct Info {
     int StackMax = 0;        // unused
     std::string BuffList;    // comma list of the item's rows in BuffSkillTable: "3,7"
     int IsPremium = 0;       // 1 for premium items
-    int Type = 0;            // decides what happens to a second item, see ExtendsDuration and IsUnique
+    int Type = 0;            // what a second copy of the item does, see ExtendsDuration and IsUnique
     HAS_FIELDS(Info)
 
-    // Another item of this kind makes the one that the player has last longer.
+    // If the player gets this item again, the time of the first one is extended.
     bool ExtendsDuration() const { return Type == 0; }
     // A player who owns the item permanently has no use for another one.
     bool IsUnique() const { return Type == 0 || Type == 2; }
@@ -126,7 +126,7 @@ private:
 
 }  // namespace QivData::ConsumableInfo
 
-// Buffs that items give to the player or weapon that wears them.
+// Buffs: effects that an item has on the player or on a weapon.
 namespace QivData::BuffSkillTable {
 
 struct Info {
@@ -167,7 +167,7 @@ struct Info {
     bool Use = false;  // the pieces can be exchanged
     int ID = 0;
     int PieceGroup = 0;       // unused
-    int ItemPieceID = 0;      // the item that is a piece
+    int ItemPieceID = 0;      // item id of the piece itself
     int NeedCount = 0;        // how many pieces one exchange takes
     int GetItemCode = 0;      // the item that the player gets for them
     int Hour = 0;             // hours that the player may keep the item, -1 for ever

@@ -41,8 +41,8 @@ bool StageData::operator==(const StageData& other) const {
     return comparedFields(*this) == comparedFields(other);
 }
 
-// The goal is meant for a monster at every spawn point. Fewer monsters appear for small teams, which need to
-// kill the same fraction of them.
+// Returns how many monsters the team has to kill. The number in `goal` assumes that a monster appears at
+// every spawn point. For small teams fewer monsters appear, so the number is reduced in proportion.
 int StageData::RequiredKills(const StageClearConditionInfo& goal, std::size_t monsterCount) const {
     const auto& killsForFullTeam = goal._vbscc;
     const auto spawnPointCount = static_cast<std::size_t>(

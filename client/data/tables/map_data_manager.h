@@ -55,7 +55,7 @@ namespace DataV2 {
 
 struct DropItemInfo {
     int _itemID = 0;
-    int _rate = 0;  // how likely the item is
+    int _rate = 0;  // chance of the item in percent; has no effect
     HAS_FIELDS(DropItemInfo)
     bool operator==(const DropItemInfo&) const = default;
 };

@@ -54,13 +54,13 @@ struct Info {
     int NameStringID = 0;
     int ModeType = 0;                                        // the mode as an eModeIndex
     std::string MapList;                                     // comma list of maps that the mode is played on
-    int UpperCategoryNameStringID = 0, UpperCategoryID = 0;  // a group of modes, unused
+    int UpperCategoryNameStringID = 0, UpperCategoryID = 0;  // group of modes, see GetItems
     std::string Atlas, ModeIconDir;                          // unused
     bool UseMode = false;                                    // the mode is in the game
 
-    // What players can choose for a room, as comma lists. The goal is the number of kills or rounds that wins
-    // the match. It can have two defaults: one for matches whose teams keep their sides, one for those that
-    // change them.
+    // What players can choose for a room, as comma lists. The goal is the number of kills or rounds that
+    // wins the match. It can have two defaults: one for matches whose teams keep their sides, one for
+    // matches whose teams change sides.
     std::string DefaultOptionPerson, OptionPerson;  // number of players, unused
     std::string DefaultOptionGoal, OptionGoal;
     std::string DefaultOptionTime, OptionTime;  // seconds that a round or match lasts
@@ -126,7 +126,7 @@ struct Info {
     float OuterRadius = 0;      // from this distance on it can't be heard
     float volume = 0;           // 1 is the clip's own volume
     int preload = 0;            // loaded when needed (0), with a match (1), or when the game starts (2)
-    int Loop = 0;               // 1: the sound repeats, if it is music
+    int Loop = 0;               // 1: music repeats; other sounds ignore this value
     HAS_FIELDS(Info)
 };
 
@@ -181,7 +181,7 @@ struct Info {
     int CharacterType = 0;           // unused
     std::string PVModel;             // the arms that the player sees of himself
     std::string GVModel;             // the model that other players see
-    std::string Gender;              // "man" or "woman": which clips the weapons' animations take
+    std::string Gender;              // "man" or "woman"; weapons have different animations for the two
     std::string soundlist;           // comma list of voices, in the order of VoiceType
     HAS_FIELDS(Info)
 };

@@ -6,7 +6,8 @@
 
 namespace QivData {
 
-// Lengths are in units, speeds in units per second. They hold for a player without a heavy weapon.
+// How a player without a heavy weapon moves. Lengths are in units of the game's world, of which 2.25 are a
+// metre. Speeds are in units per second.
 struct MovementConstants {
     // On the ground a player gains kAcceleration * (1 + kAccelerationBonus) of speed per second, and loses
     // kFriction times his speed. He runs at the speed at which both are equal.

@@ -16,15 +16,15 @@ struct Info {
     int NameID = 0;                              // text with the monster's name
     int HP = 0;                                  // health points
     int MoveSpeed = 0;                           // units per second
-    std::string WalkAni;                         // animation state for walking, if not the usual one
+    std::string WalkAni;                         // animation state for walking, if not the default
     int Acceleration = 0;                        // units per second, each second
-    int Attack_Range = 0;                        // units from which the monster attacks a player
-    int Serch_Range = 0;                         // units from which the monster notices a player
+    int Attack_Range = 0;                        // distance at which the monster attacks a player, in units
+    int Serch_Range = 0;                         // distance at which the monster notices a player, in units
     int Damage = 0;                              // health points that an attack takes
     int Shild = 0;                               // damage points that the monster's shield absorbs
     float Attack_rate = 0;                       // seconds that an attack takes
     int GetScore = 0;                            // unused
-    // Damage by one player that makes the monster angry, in percent of HP. It has no effect yet.
+    // Damage by one player that makes the monster angry, in percent of HP. The value has no effect yet.
     std::string RageDamageLimit;
     int isBoss = 0;        // above 0 for a boss
     float SpawnDelay = 0;  // seconds until the next monster of the wave appears
@@ -37,7 +37,7 @@ struct Info {
           AmmoDamage_SG = 0, AmmoDamage_ML = 0, AmmoDamage_GN = 0;
 
     bool IsHaveShield = false;  // unused
-    float Shiled_Time = 0;      // seconds that the shield holds; 0 until it is broken
+    float Shiled_Time = 0;      // seconds that the shield lasts; 0: the shield lasts until it is broken
     HAS_FIELDS(Info)
 
     // How far the monster's arm reaches. Attack_Range is longer, because the monster still lunges at the
@@ -138,11 +138,11 @@ struct Info {
     int Level = 0;
     int WalkSpeed = 0;         // units per second
     float RunSpeed = 0;        // units per second
-    int AttackRange = 0;       // units from which a bot shoots
+    int AttackRange = 0;       // distance at which a bot shoots, in units
     std::string ReactionRate;  // "least,most" seconds until a bot shoots at a new target
     std::string AttackSpeed;   // "least,most" seconds between two bursts
     std::string ShootCount;    // "2,5": bursts of 2 to 4 shots
-    int Accuracy = 0;          // percent of the bursts that hit: only their first shot can
+    int Accuracy = 0;          // percent of the bursts whose first shot hits; the other shots miss
     int ViewAngle = 0;         // degrees to each side in which a bot notices enemies
     HAS_FIELDS(Info)
 };

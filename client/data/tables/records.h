@@ -122,7 +122,8 @@ private:
     // The slot that holds the value's row, or the free slot where it belongs. Slots that other values have
     // taken are skipped.
     const Row*& FindSlot(Key value) const {
-        constexpr std::size_t kHashMultiplier = 0x9E3779B97F4A7C15u;  // spreads ids that follow each other
+        // Spreads consecutive ids over all slots.
+        constexpr std::size_t kHashMultiplier = 0x9E3779B97F4A7C15u;
         for (std::size_t position = std::hash<Key>()(value) * kHashMultiplier >> 32;; ++position) {
             const Row*& slot = _slots[position & (_slots.size() - 1)];
             if (!slot || Key(slot->*kField) == value) return slot;
@@ -133,7 +134,7 @@ private:
     mutable std::size_t _indexedRowCount = 0;
 };
 
-// Reads one of several numbered columns, so many columns behind `first`:
+// Reads one of several numbered columns. `distance` counts the columns after `first`:
 // ColumnAfter(row, &Info::SpawnNum1, 2) is row.SpawnNum3.
 template <class Row, class Value>
 const Value& ColumnAfter(const Row& row, Value Row::* first, std::size_t distance) {

@@ -29,7 +29,7 @@ namespace QivData::ExpInfoTable {
 
 FIELDS(Info, void, Level, Step, Value, Max_Value, Rank_Icon, Step_Icon, RankStringID, StepStringID)
 
-// The level of a player with that much experience: the first one that ends beyond it.
+// The level of a player with that much experience: the first level whose end (Max_Value) is above `exp`.
 const Info* RootObject::GetItem(int exp) const {
     return FindFirst([&](const Info& row) { return row.Max_Value > exp; });
 }

@@ -10,15 +10,16 @@ namespace QivData::EventDataTable {
 struct Info {
     int EventID = 0;
     int SequenceID = 0;  // unused
-    // An eAttendanceCheckType. 1: the event's days pass, and a player has to pay for those that he missed.
-    // 2: the next reward waits until the player comes.
+    // An eAttendanceCheckType. 1: the event's days follow the calendar, and the player can claim the reward
+    // of a missed day later. 2: the event's next day begins only after the player has claimed the current
+    // reward.
     int EventType = 0;
     std::string StartDate, EndDate;                  // local date and time, see ParseDateTime
     int RewardGroupID = 0;                           // the event's rows in AttendanceRewardTable
     int EventTitleStringID = 0;                      // text on the event's tab
     int EventDesStringID = 0;                        // unused
     int MailTitleStringID = 0, MailDesStringID = 0;  // unused
-    std::string EventImage;                          // texture above the days
+    std::string EventImage;                          // texture above the list of daily rewards
     HAS_FIELDS(Info)
 };
 

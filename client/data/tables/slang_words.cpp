@@ -12,8 +12,8 @@ namespace {
 
 constexpr char16_t kWordBoundary = u'|';
 
-// A word ends where letters, digits and other characters meet, and before a capital letter in the middle of a
-// word, as in "BadWord".
+// Whether a word ends between two characters. It does where the kind of character changes (letter, digit or
+// other), and before a capital letter that follows a small one, as in "BadWord".
 bool IsWordBoundary(char16_t before, char16_t after) {
     const CharacterClass left = engine::CharacterClassOf(before), right = engine::CharacterClassOf(after);
     const auto ignoreCase = [](CharacterClass letter) {

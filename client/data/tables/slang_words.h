@@ -1,8 +1,8 @@
 // Banned words, and how to find them in a text.
 //
-// A word "idiot" is found anywhere, also inside other words. A "|" stands for the beginning or end of a word:
-// "|ass|" is found in "my ass", "Ass2" and "BadAss", but not in "Cassandra". A word can also have one "|"
-// only.
+// A word "idiot" is found anywhere, also inside other words. A "|" stands for the beginning or end of a
+// word: "|ass|" is found in "my ass", "Ass2" and "BadAss", but not in "Cassandra". A word can also have a
+// "|" at one end only.
 #pragma once
 
 #include <memory>

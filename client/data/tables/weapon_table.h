@@ -49,7 +49,8 @@ struct Info {
 
     // ---- abilities: comma lists of words that JsonLoader turns into flags ----
 
-    std::string GunAttributeType_LeftClick, GunAttributeType_RightClick;  // firing, and the second button
+    // What the fire button and the second button do.
+    std::string GunAttributeType_LeftClick, GunAttributeType_RightClick;
     std::string GunAttributeType_Zoom, GunAttributeType_Reload;
     float ReloadSpeed = 0;  // speed factor of reloading, 1 is normal
     std::string KnifeAttributeType_LeftClick, KnifeAttributeType_RightClick;
@@ -59,10 +60,11 @@ struct Info {
     int Range = 0;            // how far a bullet flies, or the radius of an explosion
     int MaxAmmo = 0;          // rounds at the start, magazine included
     int AmmoPerMagazine = 0;  // rounds in a full magazine
-    int AmmoDamage = 0;       // points of one bullet or pellet, or at the centre of an explosion
+    int AmmoDamage = 0;       // damage points of a bullet or pellet, or of an explosion at its centre
 
-    // The most that the recoil of many shots adds up to, in radians below 0, by movement (see PerturbMin1).
-    // Only FullReactYaw1 and FullReactPitch1 are used.
+    // The limit for the total recoil of a burst, in radians. Each column holds five numbers, one for each
+    // way of moving, see PerturbMin1. The numbers are negative. Only FullReactYaw1 and FullReactPitch1 are
+    // used.
     std::string FullReactYaw1, FullReactPitch1, FullReactYaw2, FullReactPitch2, FullReactYaw3,
         FullReactPitch3;
 
@@ -76,8 +78,9 @@ struct Info {
     // trigger continues the burst.
     std::string DelayOneShootTime;
 
-    // How much of the recoil moves the camera. Each column is one part of a burst: its last shot, then the
-    // fractions of yaw and pitch. Columns 1 to 5 are used.
+    // How much of the recoil turns the camera. Each column is for one part of a burst. The column holds the
+    // number of the last shot in that part, then the fractions of the recoil's yaw and pitch that turn the
+    // camera. Columns 1 to 5 are used.
     std::string CameraYawAndPitch1, CameraYawAndPitch2, CameraYawAndPitch3, CameraYawAndPitch4,
         CameraYawAndPitch5, CameraYawAndPitch6, CameraYawAndPitch7, CameraYawAndPitch8, CameraYawAndPitch9,
         CameraYawAndPitch10, CameraYawAndPitch11, CameraYawAndPitch12, CameraYawAndPitch13;
@@ -87,9 +90,10 @@ struct Info {
     std::string ChangeMovingRealSize;
     std::string CrossHairRatioPerRealSize;  // size factors of the cross-hair by movement, see PerturbMin1
 
-    // To which side the recoil goes. Each column is one part of a burst: its last shot, then the chances of
-    // left, centre and right in percent. Column 0 differs: its second number is the chance that a burst keeps
-    // to this order, otherwise left and right are swapped. Columns 0 to 8 are used.
+    // To which side the recoil goes. Each column is for one part of a burst. The column holds the number of
+    // the last shot in that part, then the chances of left, centre and right in percent. Column 0 differs:
+    // its second number is the chance in percent that a burst uses the other columns as they are. Otherwise
+    // left and right are swapped in all of them. Columns 0 to 8 are used.
     std::string SideReactDirect0, SideReactDirect1, SideReactDirect2, SideReactDirect3, SideReactDirect4,
         SideReactDirect5, SideReactDirect6, SideReactDirect7, SideReactDirect8, SideReactDirect9,
         SideReactDirect10, SideReactDirect11, SideReactDirect12;
@@ -121,9 +125,11 @@ struct Info {
 
     // ---- recoil during a burst ----
 
-    // How fast recoil builds up and fades. Each column is one part of a burst: its last shot, then the speeds
-    // of fading and building up, in radians per hundredth of a second. Only ShotReactYaw1_1 and 1_2 and
-    // ShotReactPitch1_1 to 1_4 are used; those that begin with 2 or 3 were meant for the zoom steps.
+    // How fast recoil builds up and fades. Each column is for one part of a burst. The column holds the
+    // number of the last shot in that part, then the speeds of fading and building up, in radians per
+    // hundredth of a second. Only ShotReactYaw1_1, ShotReactYaw1_2 and ShotReactPitch1_1 to
+    // ShotReactPitch1_4 are used. The columns with 2 or 3 before the underscore were meant for the zoom
+    // steps.
     std::string ShotReactYaw1_1, ShotReactYaw1_2, ShotReactYaw1_3, ShotReactYaw1_4, ShotReactYaw1_5;
     std::string ShotReactPitch1_1, ShotReactPitch1_2, ShotReactPitch1_3, ShotReactPitch1_4, ShotReactPitch1_5,
         ShotReactPitch1_6;
@@ -137,9 +143,10 @@ struct Info {
     // Each of these columns holds five numbers: for a player who stands, crouches, runs, walks or is in the
     // air. The number in the column's name is 1 without zoom, and 2 or 3 at zoom step 1 or 2.
 
-    // 1 minus the least that the cross-hair is open. 2 and 3 are only used for sniper rifles.
+    // How far the cross-hair closes again after shots. With 1, the spread returns to PerturbMin; with 0, it
+    // stays at PerturbMax. The columns that end in 2 and 3 are only used for sniper rifles.
     std::string DetailPerturbShot1, DetailPerturbShot2, DetailPerturbShot3;
-    // Recoil of one shot in radians, upwards and sideways. 2 and 3 are unused.
+    // Recoil of one shot in radians, upwards and sideways. The columns that end in 2 and 3 are unused.
     std::string DetailReactPitchShot1, DetailReactPitchShot2, DetailReactPitchShot3;
     std::string DetailReactYawShot1, DetailReactYawShot2, DetailReactYawShot3;
     std::string PerturbMin1, PerturbMin2, PerturbMin3;  // smallest spread, per unit of distance
@@ -168,8 +175,9 @@ struct Info {
     int ActionValue = 0;             // the item that the action uses
     HAS_FIELDS(Info)
 
-    // Damage points of an attack after that distance, or on a part of the body. `hitBox` is an eHitBoxType,
-    // and `attackType` one of those that kHeavyMeleeAttack explains.
+    // What an attack with this weapon does. `distance` is how far the victim is from the shooter or from the
+    // explosion. `hitBox` is the part of the body that was hit, an eHitBoxType. For `attackType`, see
+    // kHeavyMeleeAttack.
     double BulletDamage(double distance, int hitBox) const;
     double HitBoxDamageFactor(int hitBox) const;
     double MeleeDamage(int attackType, int hitBox) const;

@@ -89,7 +89,7 @@ struct UPDATE_CHANGE_WEAPON_SLOT : UPDATE_BASE {
     HAS_FIELDS(UPDATE_CHANGE_WEAPON_SLOT)
 };
 
-// The player attacks for the first time.
+// The player attacks or plants the bomb for the first time in this match.
 struct UPDATE_START_BATTLE_ENGAGEMENT : UPDATE_BASE {
     int EquipSlot = 0;  // slot of the weapon in hand, an eEquipSlot
     HAS_FIELDS(UPDATE_START_BATTLE_ENGAGEMENT)
@@ -139,7 +139,7 @@ struct SYNC_KNIFE_ATTACK {
 
 // The player throws a grenade.
 struct UPDATE_THROW_GRENADE : UPDATE_BASE {
-    static constexpr float kThrowForce = 9000;  // applied to every thrown grenade
+    static constexpr float kThrowForce = 9000;  // force with which the client throws a grenade
     int weaponIndex = 0;                        // item id of the grenade
     float3 shotPos;                             // where the grenade leaves the hand
     float3 shotVel;                             // velocity at that moment
@@ -154,7 +154,7 @@ struct SYNC_THROW_GRENADE {
     HAS_FIELDS(SYNC_THROW_GRENADE)
 };
 
-// A grenade of the player explodes close to somebody.
+// A grenade of the player has exploded close to a player.
 struct UPDATE_HIT_GRENADE : UPDATE_BASE {
     float3 boomPos;                 // position of the explosion
     int weaponIndex = 0;            // item id of the grenade
@@ -251,7 +251,7 @@ struct SYNC_DAMAGE {
     HAS_FIELDS(SYNC_DAMAGE)
 };
 
-// The player has died by a fall, or by the command for it.
+// The player has died by a fall, or by the command for suicide.
 struct UPDATE_SUICIDE : UPDATE_BASE {
     std::int16_t charIndex = 0;  // unused, always 0
     HAS_FIELDS(UPDATE_SUICIDE)
@@ -269,7 +269,7 @@ struct SYNC_DIE {
     std::int16_t killerIndex = 0;  // index of the killer
     int killWeaponIndex = 0;       // item id of the weapon
     std::int16_t hitNode = 0;      // where the player was hit, an eHitBoxType
-    // Index of the player who helped the killer, or of the killer.
+    // Index of the player who helped the killer. If nobody helped, the killer's own index.
     std::int16_t assistCharIndex = 0;
     DropItem dp;           // weapon that the dead player drops
     std::uint8_t RDW = 0;  // in a raid, seconds in which the player can decide about a revival
@@ -285,7 +285,7 @@ struct UPDATE_DROP_ITEM : UPDATE_BASE {
     int SI = 0;     // slot of the dropped weapon, an eEquipSlot
     int CA = 0;     // rounds in the weapon's magazine
     int MA = 0;     // rounds in reserve for the weapon
-    InGamePos pos;  // how the weapon flies
+    InGamePos pos;  // where the weapon starts to fall, and its velocity
     HAS_FIELDS(UPDATE_DROP_ITEM)
 };
 
@@ -342,13 +342,13 @@ struct SYNC_BREAK_OBJECT {
 // The player moves an object of the map, for example a door.
 struct UPDATE_USE_OBJECT : UPDATE_BASE {
     int ON = 0;  // number of the object in the map, see QivTriggeredEvent
-    int S = 0;   // the object's new state
+    int S = 0;   // the object's new state: 1 for on, 0 for off
     HAS_FIELDS(UPDATE_USE_OBJECT)
 };
 
 struct SYNC_USE_OBJECT {
     int ON = 0;  // number of the object in the map, see QivTriggeredEvent
-    int S = 0;   // the object's new state
+    int S = 0;   // the object's new state: 1 for on, 0 for off
     HAS_FIELDS(SYNC_USE_OBJECT)
 };
 

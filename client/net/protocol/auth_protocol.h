@@ -150,7 +150,7 @@ enum ePlatformType : int { WEB = 0, ANDROID = 1, IOS = 2 };
 // The field Provider of REQ_XJ_SOCIAL_AUTH.
 enum eProviderType : int { GUEST = 0, FACEBOOK = 1, GOOGLE = 2, XJ = 3, APPLE = 4 };
 
-// The publisher's result code, in the field XjCode of answers.
+// Result code of the publisher's account service. Answers contain the code in the field XjCode.
 enum eXjCode : int {
     INIT_VALUE = -1,
     SUCCESS = 0,
@@ -210,7 +210,7 @@ struct ANS_XJ_APPLE_AUTH : ANS_BASE {
     HAS_FIELDS(ANS_XJ_APPLE_AUTH)
 };
 
-// The client asks for the address that belongs to an Apple login.
+// The client asks for the email address that belongs to an Apple login.
 struct REQ_XJ_APPLE_VERIFY : REQ_BASE {
     std::string AccessToken;
     HAS_FIELDS(REQ_XJ_APPLE_VERIFY)
@@ -259,13 +259,14 @@ struct ANS_XJ_SET_NICKNAME : ANS_BASE {
     HAS_FIELDS(ANS_XJ_SET_NICKNAME)
 };
 
-// The player has changed the language. It goes to the lobby hub.
+// The player has changed the language. The client sends this message to the lobby server, not to the auth
+// server.
 struct UPDATE_LANGUAGE : UPDATE_BASE {
     std::string lang;  // for example "ENG", as in the query of the auth connection
     HAS_FIELDS(UPDATE_LANGUAGE)
 };
 
-// The player logs in with an address and a password.
+// The player logs in with an email address and a password.
 struct REQ_XJ_AUTH : REQ_BASE {
     int Platform = 0;  // ePlatformType
     std::string Email;
@@ -282,7 +283,7 @@ struct ANS_XJ_AUTH : ANS_BASE {
     HAS_FIELDS(ANS_XJ_AUTH)
 };
 
-// The player creates an account with an address and a password.
+// The player creates an account with an email address and a password.
 struct REQ_XJ_REGISTER : REQ_BASE {
     std::string Email;
     std::string PW;  // password

@@ -2,7 +2,7 @@
 //
 // Messages travel as JSON, with the fields' names as keys: that is why these are so short, and can't be
 // changed. Where a message, record or field is marked as unused, neither this client nor this project's
-// servers send or read it. Such ones are kept because they are part of the protocol.
+// servers send or read it. Unused parts are kept because they belong to the protocol.
 #pragma once
 
 #include <cstdint>
@@ -47,7 +47,7 @@ struct RoomRuleOption {
     int GK = 0;             // kills that win the match
     int GT = 0;             // seconds that a round lasts; without rounds, seconds that the match lasts
     std::int16_t GRW = 0;   // rounds that win the match
-    bool TB = false;        // written, but never read
+    bool TB = false;        // whether this is a training match; nothing reads this
     bool TC = false;        // attackers and defenders swap sides during a bomb match
     bool SPW = false;       // only one class of weapons is allowed
     std::uint8_t SPWT = 0;  // the allowed class if SPW is set, an eWeaponClass
@@ -61,13 +61,13 @@ struct GameInfo {
     int K = 0;              // kills in all matches
     int D = 0;              // deaths in all matches
     int A = 0;              // assists in all matches
-    std::int64_t CUID = 0;  // UID of the selected character, an item
+    std::int64_t CUID = 0;  // UID of the selected character in the inventory
     int INM = 0;            // 1 if there is new mail
     std::string CU;         // key of the player's clan, or empty
     HAS_FIELDS(GameInfo)
 };
 
-// Where a player is. No message carries it.
+// Where a player is. Unused.
 enum UserLocation : int { Lobby = 0, Room = 1 };
 
 // A player of the same channel.
@@ -181,7 +181,7 @@ struct float3 {
     HAS_FIELDS(float3)
 };
 
-// No message carries it.
+// Position and velocity of a player. Unused.
 struct stPlayerPos {
     float3 pos, vel;
     HAS_FIELDS(stPlayerPos)
@@ -226,7 +226,7 @@ struct UPDATE_GAME_OPTION : UPDATE_BASE {
 
 // The application goes to the background, or returns from there.
 struct UPDATE_APP_BACKGROUND_NOTIFY : UPDATE_BASE {
-    bool IsBG = false;  // true when it goes to the background
+    bool IsBG = false;  // true when the application goes to the background
     HAS_FIELDS(UPDATE_APP_BACKGROUND_NOTIFY)
 };
 

@@ -10,8 +10,8 @@ using namespace BaseProtocol;
 // An item that a player owns.
 struct InventoryItem {
     std::int64_t UID = 0;  // identifies this item; 0 means no item
-    int ID = 0;            // item id: what it is
-    int C = 1;             // how many the player has
+    int ID = 0;            // item id: which kind of item this is
+    int C = 1;             // how many of this item the player has
     int RemainTime = -1;   // seconds for which the item can still be used, -1 for ever
     bool IA = false;       // the time is running, because the item is in use
     std::int16_t EH = -1;  // hours for which the item was bought, -1 for ever

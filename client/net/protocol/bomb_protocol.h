@@ -122,13 +122,13 @@ struct SYNC_BLASTING_MODE_STATE_INFO {
 // The player drops the bomb.
 struct UPDATE_DROP_C4_POS : UPDATE_BASE {
     std::int16_t CI = 0;  // the player's index in the match
-    InGamePos Pos;        // how the bomb falls
+    InGamePos Pos;        // where the bomb starts to fall, and its velocity
     HAS_FIELDS(UPDATE_DROP_C4_POS)
 };
 
 struct SYNC_DROP_C4_POS : SYNC_BASE {
     std::int16_t CI = 0;  // the player's index in the match
-    InGamePos Pos;        // how the bomb falls
+    InGamePos Pos;        // where the bomb starts to fall, and its velocity
     HAS_FIELDS(SYNC_DROP_C4_POS)
 };
 

@@ -61,7 +61,7 @@ struct ANS_REQUEST_BUDDY : ANS_BASE {
     HAS_FIELDS(ANS_REQUEST_BUDDY)
 };
 
-// The player answers another one who wants to become a friend.
+// The player accepts or declines another player's friend request.
 struct REQ_PROCESS_BUDDY_REQUEST : REQ_BASE {
     std::string NN;      // nickname
     std::uint8_t R = 0;  // 1 to accept, 0 to decline
@@ -116,7 +116,7 @@ struct ANS_DELETE_BUDDY : ANS_BASE {
     HAS_FIELDS(ANS_DELETE_BUDDY)
 };
 
-// A friend does something else now.
+// A friend's state has changed, for example from the lobby to a match.
 struct SYNC_CHANGE_USER_STATE : SYNC_BASE {
     std::string NN;                      // nickname
     eUserState US = eUserState::LogOut;  // what the friend is doing

@@ -56,10 +56,10 @@ struct ClanMember {
     std::int64_t Idx = 0;  // number that orders the members
     std::string UKey;      // the player's key
     std::string NN;        // nickname
-    int P = 0;             // points, which are the player's experience
+    int P = 0;             // the player's total experience, like TE
     int G = 0;             // grade, an eClanMemberGrade
     std::string JD;        // day on which the player joined, or asked to join
-    std::string VD;        // day on which the player was here last
+    std::string VD;        // day on which the player was online last
     int CMC = 0;           // matches played as a member
     int TE = 0;            // total experience
     HAS_FIELDS(ClanMember)
@@ -127,7 +127,7 @@ struct ANS_CLAN_JOIN_CANCEL : ANS_BASE {
 struct REQ_CLAN_MEMBER_LIST : REQ_BASE {
     int T = 0;            // 1: members, 0: players who want to join
     std::string CU;       // key of the clan
-    std::int64_t LI = 0;  // ClanMember::Idx of the last one that the client has
+    std::int64_t LI = 0;  // ClanMember::Idx of the last player that the client has received
     HAS_FIELDS(REQ_CLAN_MEMBER_LIST)
 };
 
@@ -136,7 +136,7 @@ struct ANS_CLAN_MEMBER_LIST : ANS_BASE {
     HAS_FIELDS(ANS_CLAN_MEMBER_LIST)
 };
 
-// The clan answers a player who wants to join.
+// The clan accepts or declines a player who wants to join.
 struct REQ_CLAN_JOIN_ACCEPT : REQ_BASE {
     std::string CU;  // key of the clan
     std::string MU;  // key of the player

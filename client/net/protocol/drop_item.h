@@ -20,7 +20,7 @@ struct DropItem {
     int GUID = 0;   // number that identifies the item in this match
     int ID = 0;     // item id
     int RM = 0;     // seconds until the item disappears
-    InGamePos pos;  // how the item falls
+    InGamePos pos;  // where the item starts to fall, and its velocity
     HAS_FIELDS(DropItem)
 };
 

@@ -53,7 +53,7 @@ struct UPDATE_ENTER_WORLD : UPDATE_BASE {
     HAS_FIELDS(UPDATE_ENTER_WORLD)
 };
 
-// All players of the match, sent first.
+// All players of the match. The server answers UPDATE_ENTER_WORLD with this message first.
 struct SYNC_ENTER_WORLD {
     std::vector<std::string> RUI;  // the players' keys
     HAS_FIELDS(SYNC_ENTER_WORLD)
@@ -98,7 +98,8 @@ struct SYNC_EXIT_WORLD {
     HAS_FIELDS(SYNC_EXIT_WORLD)
 };
 
-// The player isn't in the match: it has begun before the client had loaded, or there is none.
+// The player isn't in the match, because the match has begun before the client had loaded, or because there
+// is no match.
 struct SYNC_FORCED_EXIT_WORLD {
     HAS_FIELDS(SYNC_FORCED_EXIT_WORLD)
 };
@@ -141,7 +142,7 @@ struct SYNC_TEST_AI : SYNC_BASE {
     HAS_FIELDS(SYNC_TEST_AI)
 };
 
-// The player takes any weapon in hand.
+// A cheat for developers: the player takes a weapon in hand that he needn't own.
 struct UPDATE_CHANGE_DEVMODE_WEAPON : UPDATE_BASE {
     int weaponIdx = 0;  // item id of the weapon
     HAS_FIELDS(UPDATE_CHANGE_DEVMODE_WEAPON)

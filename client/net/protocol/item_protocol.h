@@ -12,7 +12,7 @@ struct BagPackEvent {
     int bagpackIndex = 0;  // index of the bag
     int slotIndex = 0;     // eEquipSlot
     std::int64_t uid = 0;  // UID of the item
-    int itemID = 0;        // what the item is
+    int itemID = 0;        // item id: which kind of item this is
     bool equip = false;    // true puts the item into the slot, false takes it out
     HAS_FIELDS(BagPackEvent)
 };
@@ -36,7 +36,7 @@ struct UPDATE_CHANGE_BAGPACK : UPDATE_BASE {
 
 // The player selects another character.
 struct REQ_CHANGE_CHARACTER : REQ_BASE {
-    std::int64_t UID = 0;  // UID of the character, an item
+    std::int64_t UID = 0;  // UID of the character in the inventory
     HAS_FIELDS(REQ_CHANGE_CHARACTER)
 };
 

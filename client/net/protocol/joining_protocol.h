@@ -14,7 +14,7 @@ struct GameSnapshotInfo {
     int BTS = 0;                          // score of team B
     std::uint8_t GS = 0;                  // unused
     bool TS = false;                      // true if team B attacks
-    MatchPhase PH = MatchPhase::Playing;  // what the match is doing
+    MatchPhase PH = MatchPhase::Playing;  // phase of the match
     int LT = 0;                           // seconds until the round starts, or ends
     std::vector<DropItem> DI;             // items that lie on the ground
     std::vector<int> BO;                  // numbers of the map's broken objects, see SYNC_BREAK_OBJECT
@@ -22,7 +22,7 @@ struct GameSnapshotInfo {
     HAS_FIELDS(GameSnapshotInfo)
 };
 
-// A player whose equipment has to be loaded before joining the match.
+// A player of a running match. A client that joins the match has to load this player's equipment first.
 struct PlayerLoadingInfo {
     std::string UKey;                            // the player's key
     int CID = 0;                                 // item id of the character
@@ -92,7 +92,7 @@ struct REQ_INTRUSION_LOADING_END : REQ_BASE {
     HAS_FIELDS(REQ_INTRUSION_LOADING_END)
 };
 
-// A player of a raid when somebody returns to it.
+// The state of one player of a raid. It is sent to a player who returns to the raid.
 struct RaiderSnapshotInfo {
     std::int16_t CI = 0;  // index in the match
     std::int16_t HP = 0;  // health; 0 if the player has fallen
@@ -126,7 +126,7 @@ struct RaidSnapshotInfo {
     std::int16_t SMT = 0;  // seconds for which the returning player is invulnerable
     // Seconds in which the player can decide about a revival; 0 if the player hasn't fallen.
     std::int16_t RDW = 0;
-    bool PB = false;                      // the player has spent the points for a box of the first stage
+    bool PB = false;                      // the player has paid points to open a box in the first stage
     std::vector<RaiderSnapshotInfo> RL;   // all players, also those whose connection is lost
     std::vector<MonsterSnapshotInfo> ML;  // living monsters of the stage
     std::vector<int> BL;                  // numbers of the stage's boxes that aren't empty

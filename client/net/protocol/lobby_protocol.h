@@ -7,7 +7,7 @@ namespace QivServerCommon::LobbyProtocol {
 
 using namespace BaseProtocol;
 
-// Where a player is. No message carries it.
+// Where a player is. Unused.
 enum eUser_State : int {
     eLogin_State = 1,
     eLobby_State = 2,
@@ -16,10 +16,10 @@ enum eUser_State : int {
     eGame_Result_State = 5
 };
 
-// The client enters the lobby with what the auth server gave the client.
+// The client enters the lobby with the token and the key that the auth server has sent.
 struct REQ_XJ_LOBBY_ENTER : REQ_BASE {
     std::string XjToken;  // token of the login
-    std::string HashKey;  // key of this entry
+    std::string HashKey;  // key for entering the lobby
     HAS_FIELDS(REQ_XJ_LOBBY_ENTER)
 };
 
@@ -72,7 +72,8 @@ struct SYNC_CHANNEL_USERINFO {
     HAS_FIELDS(SYNC_CHANNEL_USERINFO)
 };
 
-// The client asks for the server's time. It also measures the latency, see LatencyListener.
+// The client asks for the server's time. The client also measures the latency with this request, see
+// LatencyListener.
 struct REQ_SERVER_TIME : REQ_BASE {
     HAS_FIELDS(REQ_SERVER_TIME)
 };
@@ -92,7 +93,7 @@ struct ANS_USER_PROFILE : ANS_BASE {
     HAS_FIELDS(ANS_USER_PROFILE)
 };
 
-// The client asks what the lobby should show by itself: rewards, events, first steps.
+// The client asks which pages the lobby should open without the player's doing, for example a daily reward.
 struct REQ_USER_BLOB_DATA : REQ_BASE {
     HAS_FIELDS(REQ_USER_BLOB_DATA)
 };

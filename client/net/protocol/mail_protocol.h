@@ -16,7 +16,7 @@ struct REQ_MAILBOX_LIST : REQ_BASE {
 
 struct ANS_MAILBOX_LIST : ANS_BASE {
     std::vector<MailBox> ML;  // the mails
-    std::vector<int> NB;      // boxes that had unread mails, as eMailBoxType
+    std::vector<int> NB;      // boxes that contained unread mails before this request, as eMailBoxType
     HAS_FIELDS(ANS_MAILBOX_LIST)
 };
 
@@ -28,7 +28,7 @@ struct REQ_NOTEBOX_LIST : REQ_BASE {
 
 struct ANS_NOTEBOX_LIST : ANS_BASE {
     std::vector<NoteBox> ML;  // the notes
-    std::vector<int> NB;      // boxes that had unread mails, as eMailBoxType
+    std::vector<int> NB;      // boxes that contained unread mails before this request, as eMailBoxType
     HAS_FIELDS(ANS_NOTEBOX_LIST)
 };
 
@@ -40,7 +40,7 @@ struct REQ_TAKE_MAILBOX : REQ_BASE {
 };
 
 struct ANS_TAKE_MAILBOX : ANS_BASE {
-    InventoryItem II;  // the item, if the inventory shows it as one
+    InventoryItem II;  // the item; empty if the mail contained an eFixedItem, see GI
     int UID = 0;       // number of the mail
     int ERT = 0;       // seconds until the mail is deleted
     int GI = 0;        // eFixedItem that the player has received, if it is one

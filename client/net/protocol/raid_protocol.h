@@ -25,7 +25,7 @@ struct MonsterInfo {
     HAS_FIELDS(MonsterInfo)
 };
 
-// A box of a stage. An item is in it.
+// A box of a stage, with an item in it.
 struct BoxInfo {
     int UID = 0;                 // number that identifies the box in this match
     std::uint8_t spawnType = 0;  // unused
@@ -78,9 +78,10 @@ struct SYNC_CHANGE_HOST : SYNC_BASE {
     HAS_FIELDS(SYNC_CHANGE_HOST)
 };
 
-// The raid's clock on the client that controls the monsters.
+// All clients of a raid send this message every few seconds. If the client that controls the monsters falls
+// silent, the server lets another client control them.
 struct UPDATE_GAME_FRAME : UPDATE_BASE {
-    int frame = 0;
+    int frame = 0;  // the raid's clock on this client, in seconds
     HAS_FIELDS(UPDATE_GAME_FRAME)
 };
 
@@ -98,7 +99,7 @@ struct MONSERT_MOVE {
     HAS_FIELDS(MONSERT_MOVE)
 };
 
-// A monster goes somewhere. The client that controls the monsters sends it.
+// A monster goes somewhere. The client that controls the monsters sends this message.
 struct UPDATE_MONSTER_VELOCITY_ROTATION : UPDATE_BASE {
     int UID = 0;      // number of the monster
     float3 vFromPos;  // where the monster is
@@ -131,7 +132,7 @@ struct MonsterAction {
     enum : std::int16_t { kEndWhirl, kStrike, kStrikeWhileMoving, kWhirl = kStrikeWhileMoving };
 };
 
-// A monster does something else now. The client that controls the monsters sends it.
+// A monster starts another action. The client that controls the monsters sends this message.
 struct UPDATE_MONSTER_CHANGE_STATE : UPDATE_BASE {
     int UID = 0;             // number of the monster
     std::int16_t State = 0;  // MonsterAction
@@ -176,7 +177,7 @@ struct SYNC_MONSTER_DIE : UPDATE_BASE {
     HAS_FIELDS(SYNC_MONSTER_DIE)
 };
 
-// A monster strikes a player. The client that controls the monsters sends it.
+// A monster strikes a player. The client that controls the monsters sends this message.
 struct UPDATE_MONSTER_ATTACK_PLAYER : UPDATE_BASE {
     int UID = 0;          // number of the monster
     std::int16_t VI = 0;  // index of the player
@@ -199,7 +200,7 @@ struct UPDATE_STAGE_GET_ITEM : UPDATE_BASE {
 struct SYNC_STAGE_GET_ITEM : SYNC_BASE {
     int UID = 0;          // number of the box
     std::int16_t CI = 0;  // the player's index in the match
-    int FT = 0;           // what the item in it does, an ItemFuncType
+    int FT = 0;           // what the item in the box does, an ItemFuncType
     int TV = 0;           // the player's health after healing; for other items, the strength of the effect
     HAS_FIELDS(SYNC_STAGE_GET_ITEM)
 };

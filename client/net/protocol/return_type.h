@@ -15,7 +15,7 @@ enum eReturnType : int {
     eRtn_DB_SP_Fail = 10,
     eRtn_Server_Do_Not_Open = 20,
 
-    // account store
+    // errors of the database of accounts
     eRtn_DB_Password_Not_Matching = 100,
     eRtn_DB_Dont_Make_New_Account = 101,
     eRtn_DB_User_Account_Block = 102,
@@ -34,14 +34,14 @@ enum eReturnType : int {
     eRtn_Req_Nickname_Over_Length = 150,
     eRtn_Req_Nickname_Is_Empty = 151,
 
-    // buddy store
+    // errors of the database of friends
     eRtn_DB_Friend_Delete_Error = 200,
     eRtn_DB_Friend_Dont_Find = 201,
     eRtn_DB_Already_Exists_Friend = 202,
     eRtn_DB_Too_Many_Request = 203,
     eRtn_DB_Max_Request_Buddy = 204,
 
-    // clan store
+    // errors of the database of clans
     eRtn_DB_Clan_Dont_Break = 300,
     eRtn_DB_Clan_Dont_Have_Auth = 301,
     eRtn_DB_Clan_User_Dont_Exist = 302,
@@ -53,7 +53,7 @@ enum eReturnType : int {
     eRtn_DB_Clan_Dont_Leave = 308,
     eRtn_DB_Clan_SubReader_Count_Over = 309,
 
-    // shop, inventory, mail and goods store
+    // errors of the database of the shop, inventories, mails and currencies
     eRtn_DB_ShopItem_Not_Enough_Gold = 400,
     eRtn_DB_ShopItem_Unknown_PriceType = 401,
     eRtn_DB_User_Inven_Dont_Exist_UID = 450,
@@ -195,7 +195,7 @@ enum eReturnType : int {
     eRtn_Table_Dont_Exist_RandomTable = 2902,
     eRtn_Table_Not_Have_Data_AccountDefaultItemTable = 2903,
 
-    // store purchases
+    // purchases with real money in the app stores
     eRtn_FailAreadyPurchase = 3000,
     eRtn_Fail_EmptyPurchaseData = 3001,
     eRtn_Fail_CreateJsonPurchaseData = 3002,
@@ -241,7 +241,7 @@ enum eReturnType : int {
     eRtn_KT_Event_Finished = 3205,
     eRtn_Blob_Data_Already_True = 3205,
 
-    // goods and attendance
+    // currencies and attendance
     eRtn_User_Goods_Not_Enough = 3300,
     eRtn_User_Attendance_Event_is_End = 3301,
     eRtn_User_Attendance_Already_Exist = 3302,

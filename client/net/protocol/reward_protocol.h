@@ -73,7 +73,8 @@ struct LevelUp_Reward {
     HAS_FIELDS(LevelUp_Reward)
 };
 
-// The client asks for the rewards of newly reached levels, or of a link that opened the game.
+// The client asks for the rewards of newly reached levels, or for the reward that a link promises to players
+// who open the game through it.
 struct REQ_REFERRAL_REWARD : REQ_BASE {
     int ReferralType = 0;     // 0: levels, 1: a link
     std::string ReferralStr;  // text of the link

@@ -2,7 +2,7 @@
 #pragma once
 
 enum eRoomJoinOption : int {
-    NoJoinOption,  // in no special way
+    NoJoinOption,  // neither of the following
     CanRejoin,     // the player has lost the connection to the room's match, and can return to it
     CanQuickJoin   // the room is open to players who look for any match
 };

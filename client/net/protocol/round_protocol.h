@@ -88,7 +88,7 @@ struct SYNC_ROUND_START {
     HAS_FIELDS(SYNC_ROUND_START)
 };
 
-// The server corrects the client's clock.
+// The server corrects the remaining time that the client shows.
 struct SYNC_ROUND_TIME {
     int roundTime = 0;  // seconds left
     HAS_FIELDS(SYNC_ROUND_TIME)
@@ -130,7 +130,7 @@ struct UserGameResult {
     HAS_FIELDS(UserGameResult)
 };
 
-// The match is over. Each player receives the own rewards with it.
+// The match is over. Each player gets this message with his own rewards.
 struct SYNC_GAME_END {
     int winTeam = 0;  // team that has won the match, -1 for a draw
     int teamAScore = 0;

@@ -14,7 +14,7 @@ struct REQ_BUY_ITEM : REQ_BASE {
 };
 
 struct ANS_BUY_ITEM : ANS_BASE {
-    InventoryItem ii;  // the bought item, if the inventory shows it as one
+    InventoryItem ii;  // the bought item; empty if nothing was added to the inventory
     int GI = 0;        // eFixedItem that the player has paid with
     int C = 0;         // how much of GI the player has left
     int PGI = -1;      // eFixedItem that the player has bought, -1 for none
@@ -64,7 +64,7 @@ struct SelectedItem {
     int RA = 0;    // above 0 for a rare item
     int RIID = 0;  // item id
     int RIH = 0;   // hours for which the item can be used, -1 for ever
-    int RIC = 0;   // how many
+    int RIC = 0;   // how many of the item
     HAS_FIELDS(SelectedItem)
 };
 
@@ -134,7 +134,7 @@ struct REQ_PACKAGE_REWARD : REQ_BASE {
 };
 
 struct ANS_PACKAGE_REWARD : ANS_BASE {
-    PackageInfo PI;  // the package with what has changed
+    PackageInfo PI;  // the package after the reward was collected
     HAS_FIELDS(ANS_PACKAGE_REWARD)
 };
 

@@ -115,7 +115,7 @@ struct ANS_RAID_RESPAWN_DECIDE : ANS_BASE {
 // The player picks up a supply item.
 struct UPDATE_RAID_SUPPLY : UPDATE_BASE {
     std::uint8_t T = 0;  // kind of supply: 1 is a special weapon
-    int V = 0;           // number of the supply
+    int V = 0;           // number that identifies the supply item
     int V1 = 0;          // item id of the weapon
     HAS_FIELDS(UPDATE_RAID_SUPPLY)
 };
@@ -124,7 +124,7 @@ struct UPDATE_RAID_SUPPLY : UPDATE_BASE {
 struct SYNC_RAID_SUPPLY : SYNC_BASE {
     std::int16_t CI = 0;  // the player's index in the match
     int T = 0;            // kind of supply: 1 is a special weapon
-    int V = 0;            // number of the supply
+    int V = 0;            // number that identifies the supply item
     int V1 = 0;           // item id of the weapon
     HAS_FIELDS(SYNC_RAID_SUPPLY)
 };
