@@ -131,18 +131,20 @@ StateMachine::ResolvedLayer StateMachine::ResolveLayer(const Layer& layer) const
 // Checks a state, and replaces the names of its clips, parameters and transitions by indices. An error stops
 // the reading of the file, so that mistakes in it are found at once.
 StateMachine::ResolvedState StateMachine::ResolveState(const State& state, const Layer& layer) const {
-    if (!(state.speed >= 0)) throw JsonError(state.name + " has a negative speed");
+    const bool isSpeedValid = state.speed >= 0;  // false for NaN, too
+    if (!isSpeedValid) throw JsonError(state.name + " has a negative speed");
     ResolvedState resolved;
     FillInClips(state, resolved);
 
-    // The state that follows at the end of the clip is the target of a transition without conditions.
+    // The state that follows at the end of the clip is the target of a transition without conditions. This
+    // transition comes first in the list, so it wins over others that are possible at the same time.
     const std::string& stateAfterClip = state.then;
-    constexpr float kClipEnd = 1, kNoFade = 0;
+    constexpr float kClipEnd = 1, kAtOnce = 0;
     if (!stateAfterClip.empty())
         resolved.transitions.push_back({.targetState = IndexOf(layer.states, stateAfterClip, "state"),
                                         .conditions = {},
                                         .normalisedExitTime = kClipEnd,
-                                        .fadeSeconds = kNoFade});
+                                        .transitionSeconds = kAtOnce});
     const std::vector<Transition>& transitions = state.next;
     for (const Transition& transition : transitions)
         resolved.transitions.push_back(ResolveTransition(transition, layer));
@@ -177,7 +179,7 @@ StateMachine::ResolvedTransition StateMachine::ResolveTransition(const Transitio
     ResolvedTransition resolved{.targetState = targetState,
                                 .conditions = {},
                                 .normalisedExitTime = normalisedExitTime,
-                                .fadeSeconds = transition.seconds};
+                                .transitionSeconds = transition.seconds};
     for (const std::string& condition : conditions) resolved.conditions.push_back(ParseCondition(condition));
     return resolved;
 }

@@ -73,7 +73,7 @@ public:
         std::string to;                 // the name of the next state
         std::vector<std::string> when;  // all conditions must be true
         float exit = -1;    // the earliest time, as a fraction of the clip's length; below 0: any time
-        float seconds = 0;  // the length of the cross-fade
+        float seconds = 0;  // how long the transition takes
         HAS_FIELDS(Transition)
     };
     // A clip that is blended with others. The nearer the state's two parameters are to `x` and `y`, the
@@ -134,7 +134,7 @@ private:
         std::size_t targetState = 0;
         std::vector<Condition> conditions;
         float normalisedExitTime = -1;  // see Transition::exit
-        float fadeSeconds = 0;          // the length of the cross-fade
+        float transitionSeconds = 0;    // how long the transition takes
     };
     struct ResolvedState {
         std::vector<std::size_t> clipIndices;  // a single clip, or those that the state blends

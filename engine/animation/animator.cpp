@@ -31,49 +31,56 @@ double SecondsUntilExit(float normalisedExitTime, double normalisedTime, double 
 // What a layer is playing. Normalised times are counted in lengths of the state's clip: at 1.5, the clip has
 // played one and a half times.
 //
-// A change of state has two effects. For the game, a cross-fade keeps the previous state as the current one
-// until the fade has ended. For the bones, a pose blend begins: only the new state's clip moves them from now
-// on, and they move smoothly from their previous pose to that clip.
+// A change of state has two effects. For the game, a transition begins: the previous state stays the current
+// one until the transition has ended. For the bones, a cross-fade begins: only the new state's clip moves
+// them from now on, and they move smoothly from their previous pose to that clip.
 struct Animator::Layer {
     struct PendingPlay {
         std::size_t state = 0;
-        double normalisedStart = 0;
+        double normalisedStartTime = 0;
     };
 
-    const StateMachine::Layer* definition;                  // as the controller's file describes the layer
-    const StateMachine::ResolvedLayer* resolvedDefinition;  // the same, with indices instead of names
+    const StateMachine::Layer* definition;  // as the controller's file describes the layer, with names
+    // What the definition names, as indices: the clips, parameters and target states.
+    const StateMachine::ResolvedLayer* definitionWithIndices;
     float weight;
 
     std::size_t state = 0;
     double normalisedTime = 0;
-    // During a cross-fade, both states advance. `nextState` is already the active one: its clip moves the
+    // During a transition, both states advance. `nextState` is already the active one: its clip moves the
     // bones, and its events are called.
-    bool isFading = false;
+    bool isInTransition = false;
     std::size_t nextState = 0;
     double nextNormalisedTime = 0;
-    double fadeDuration = 0;  // seconds
-    double fadeTime = 0;      // seconds of the cross-fade that have passed
+    double transitionDuration = 0;  // seconds
+    double transitionTime = 0;      // seconds of the transition that have passed
 
     bool areStartEventsDue = false;  // the active state hasn't called the events at its clip's very start yet
     std::optional<PendingPlay> pendingPlay{};  // set by Play(): the state that begins in the next update
     // The number of the frame in which pendingPlay was set. The new state doesn't advance in that frame.
     long lastPlayFrame = 0;
 
-    float smoothedWeight = weight;  // moves towards `weight`, so that the bones don't jump
-    double poseBlendDuration = 0;   // seconds that the pose blend takes
+    // Moves towards `weight`, so that the bones don't jump when the game changes the weight.
+    float smoothedLayerWeight = weight;
+    double crossFadeDuration = 0;  // seconds that the bones' cross-fade takes
     double secondsSinceStateChange = 0;
-    // For each bone, its pose after the last update, and the pose from which the current pose blend began.
+    // For each bone, its pose after the last update, and the pose from which the current cross-fade began.
     std::vector<BonePose> lastPose{}, previousStatePose{};
     // For each bone, whether this layer moves the bone, and whether the previous state did.
     std::vector<char> isBoneMoved{}, isBoneMovedByPreviousState{};
 
-    std::size_t ActiveState() const { return isFading ? nextState : state; }
-    double ActiveNormalisedTime() const { return isFading ? nextNormalisedTime : normalisedTime; }
-    void FinishFade();
-    void StartPoseBlend(double duration);
-    float PoseBlendProgress() const;
-    void SmoothWeight(double seconds);
+    std::size_t ActiveState() const { return isInTransition ? nextState : state; }
+    // The clips that a state plays, as indices into the controller's clips.
+    const std::vector<std::size_t>& ClipIndices(std::size_t ofState) const {
+        return definitionWithIndices->states[ofState].clipIndices;
+    }
+    double ActiveNormalisedTime() const { return isInTransition ? nextNormalisedTime : normalisedTime; }
+    void FinishTransition();
+    void StartCrossFade(double duration);
+    float CrossFadeProgress() const;
+    void SmoothLayerWeight(double seconds);
     void BlendInto(std::vector<BonePose>& poseSoFar, const LayerPose& clipPose, double seconds);
+    void BlendClipPose(std::vector<BonePose>& poseSoFar, const LayerPose& clipPose);
     void BlendFromPreviousState(std::vector<BonePose>& poseSoFar);
 };
 
@@ -95,12 +102,11 @@ struct Animator::NextTransition {
     const StateMachine::ResolvedTransition* transition = nullptr;  // null if the state goes on
     // Seconds until the transition begins. If there is none, all seconds of this update.
     double secondsUntilExit = 0;
-    double newNormalisedTime = 0;  // the state's normalised time after these seconds
 };
 
-// A clip's event, or a call of a state behaviour. They wait until all layers have advanced, because the
-// called code may change or destroy the animator.
-struct Animator::PendingCall {
+// A call of the game's code: the event of a clip, or the behaviour of a new state. Callbacks wait until all
+// layers have advanced, because the game may change or destroy the animator.
+struct Animator::PendingCallback {
     std::shared_ptr<AnimationClip> clip{};  // keeps the event alive
     const AnimationClip::Event* event = nullptr;
     StateBehaviour behaviour = nullptr;
@@ -144,13 +150,12 @@ void Animator::Reset() {
     for (const auto& parameter : machine.parameters_) parameterValues_.push_back(parameter.value);
     for (std::size_t i = 0; i < machine.layers_.size(); ++i) {
         const StateMachine::Layer& definition = machine.layers_[i];
-        const StateMachine::ResolvedLayer& resolvedDefinition = machine.resolvedLayers_[i];
         // Each layer begins as if Play() had been called with its first state, so that the next update calls
         // the state's behaviour and first events.
         layers_.push_back({.definition = &definition,
-                           .resolvedDefinition = &resolvedDefinition,
+                           .definitionWithIndices = &machine.resolvedLayers_[i],
                            .weight = definition.weight,
-                           .pendingPlay = Layer::PendingPlay{.state = 0, .normalisedStart = 0},
+                           .pendingPlay = Layer::PendingPlay{.state = 0, .normalisedStartTime = 0},
                            .lastPlayFrame = World::current->clock.frameNumber});
         LogMissingBehaviour(layers_.back());
     }
@@ -160,7 +165,7 @@ void Animator::Reset() {
 // error, because tests also play the game's animations without its code.
 void Animator::LogMissingBehaviour(const Layer& layer) const {
     const std::string& behaviourName = layer.definition->entered;
-    const bool isMissing = !behaviourName.empty() && !layer.resolvedDefinition->onStateEntered;
+    const bool isMissing = !behaviourName.empty() && !layer.definitionWithIndices->onStateEntered;
     if (isMissing) World::current->Log(this, "no state behaviour called " + behaviourName);
 }
 
@@ -182,7 +187,7 @@ const Animator::Layer* Animator::FindLayer(int layer) const {
 Animator::StateLocation Animator::FindState(NameHash state, int layer) const {
     for (std::size_t i = 0; i < layers_.size(); ++i) {
         if (layer != kAnyLayer && i != static_cast<std::size_t>(layer)) continue;
-        const auto& indices = layers_[i].resolvedDefinition->stateIndices;
+        const auto& indices = layers_[i].definitionWithIndices->stateIndices;
         const auto found = indices.find(state.value);
         if (found != indices.end()) return {i, found->second, true};
     }
@@ -191,7 +196,7 @@ Animator::StateLocation Animator::FindState(NameHash state, int layer) const {
 
 // Lets a state begin in the next update. A missing state is only logged, because it is a mistake in
 // the content, and the game can go on.
-void Animator::Play(NameHash state, int layer, double normalisedStart) {
+void Animator::Play(NameHash state, int layer, double normalisedStartTime) {
     RebindIfControllerChanged();
     if (!controller || state == "") return;
     const StateLocation location = FindState(state, layer);
@@ -200,7 +205,7 @@ void Animator::Play(NameHash state, int layer, double normalisedStart) {
         return World::current->Log(this, "no state called " + name);
     }
     Layer& found = layers_[location.layer];
-    found.pendingPlay = {location.state, std::max(normalisedStart, 0.0)};
+    found.pendingPlay = {location.state, std::max(normalisedStartTime, 0.0)};
     found.lastPlayFrame = World::current->clock.frameNumber;
 }
 
@@ -250,12 +255,12 @@ Animator::StateInfo Animator::CurrentState(int layer) const {
 
 bool Animator::InTransition(int layer) const {
     const Layer* found = FindLayer(layer);
-    return found && found->isFading;
+    return found && found->isInTransition;
 }
 
 double Animator::TransitionProgress(int layer) const {
     const Layer* found = FindLayer(layer);
-    return found && found->isFading ? found->fadeTime / found->fadeDuration : 0;
+    return found && found->isInTransition ? found->transitionTime / found->transitionDuration : 0;
 }
 
 // Returns the clips that a layer's current state is playing. The game uses them to find out what a character
@@ -265,7 +270,7 @@ ClipList Animator::ClipsPlaying(int layer) const {
     const Layer* found = FindLayer(layer);
     if (!found) return {};
     ClipList playing;
-    const std::vector<std::size_t>& clipIndices = found->resolvedDefinition->states[found->state].clipIndices;
+    const std::vector<std::size_t>& clipIndices = found->ClipIndices(found->state);
     const BlendWeights weights = ClipWeights(*found, found->state);
     for (std::size_t i = 0; i < clipIndices.size(); ++i)
         if (weights[i] > kMinWeight) playing.push_back(controller->Clips()[clipIndices[i]]);
@@ -276,13 +281,14 @@ ClipList Animator::ClipsPlaying(int layer) const {
 // whose x and y are near the current values of the state's two parameters have the greatest weights. A weight
 // falls with the fourth power of the distance, so that distant clips hardly count.
 Animator::BlendWeights Animator::ClipWeights(const Layer& layer, std::size_t state) const {
-    const StateMachine::ResolvedState& resolvedState = layer.resolvedDefinition->states[state];
+    const std::size_t xParameter = layer.definitionWithIndices->states[state].xParameter;
+    const std::size_t yParameter = layer.definitionWithIndices->states[state].yParameter;
     const std::vector<StateMachine::BlendPoint>& blendPoints = layer.definition->states[state].blend;
     BlendWeights weights{1};  // the result for a single clip; no state has more than kMaxBlendedClips
     float sum = 0;
     for (std::size_t i = 0; i < blendPoints.size(); ++i) {
-        const float dx = parameterValues_[resolvedState.xParameter] - blendPoints[i].x;
-        const float dy = parameterValues_[resolvedState.yParameter] - blendPoints[i].y;
+        const float dx = parameterValues_[xParameter] - blendPoints[i].x;
+        const float dy = parameterValues_[yParameter] - blendPoints[i].y;
         const float squaredDistance = dx * dx + dy * dy + 1e-4f;  // never 0, because it is a divisor
         weights[i] = 1 / (squaredDistance * squaredDistance);
         sum += weights[i];
@@ -294,7 +300,7 @@ Animator::BlendWeights Animator::ClipWeights(const Layer& layer, std::size_t sta
 // Returns how many seconds the clip of a state takes at the state's speed. If the state blends several clips,
 // the result is their weighted average.
 double Animator::StateDuration(const Layer& layer, std::size_t state) const {
-    const std::vector<std::size_t>& clipIndices = layer.resolvedDefinition->states[state].clipIndices;
+    const std::vector<std::size_t>& clipIndices = layer.ClipIndices(state);
     const ClipList& clips = controller->Clips();
     double clipDuration = 0;
     if (clipIndices.size() == 1) {
@@ -304,7 +310,7 @@ double Animator::StateDuration(const Layer& layer, std::size_t state) const {
         for (std::size_t i = 0; i < clipIndices.size(); ++i)
             clipDuration += weights[i] * clips[clipIndices[i]]->Duration();
     }
-    const double speed = layer.definition->states[state].speed;
+    const double speed = layer.definition->states[state].speed;  // at speed 0, the clip never ends
     return speed > 0 ? clipDuration / speed : std::numeric_limits<double>::infinity();
 }
 
@@ -318,84 +324,85 @@ void Animator::Update(double seconds) { UpdateStatesAndBones(seconds, /*advances
 // States that Play() has started in this frame advance as well.
 void Animator::UpdateNow(double seconds) { UpdateStatesAndBones(seconds, /*advancesNewStates=*/true); }
 
-// Advances the states of all layers, poses the bones, and then calls the clips' events. If
-// `advancesNewStates` is true, states that Play() has started in this frame advance as well.
+// Advances the states of all layers, poses the bones, and then runs the callbacks that have become due: the
+// events of clips and the behaviours of new states. If `advancesNewStates` is true, states that Play() has
+// started in this frame advance as well.
 void Animator::UpdateStatesAndBones(double seconds, bool advancesNewStates) {
     RebindIfControllerChanged();
     hasPosedBones_ = false;
     if (!controller) return;
     seconds = std::max(seconds * speed, 0.0);
-    PendingCalls calls;
-    AdvanceLayers(seconds, advancesNewStates, calls);
+    PendingCallbacks callbacks;
+    AdvanceLayers(seconds, advancesNewStates, callbacks);
     if (IsVisible()) {
         ApplyPose(seconds);
         ApplyLookAt();
         hasPosedBones_ = true;
     }
-    RunCalls(calls);  // last, because a call may destroy the animator
+    RunCallbacks(callbacks);  // last, because a callback may destroy the animator
 }
 
-void Animator::AdvanceLayers(double seconds, bool advancesNewStates, PendingCalls& calls) {
+void Animator::AdvanceLayers(double seconds, bool advancesNewStates, PendingCallbacks& callbacks) {
     for (Layer& layer : layers_) {
         const bool isStateNew = layer.lastPlayFrame == World::current->clock.frameNumber;
-        AdvanceLayer(layer, isStateNew && !advancesNewStates ? 0 : seconds, calls);
+        AdvanceLayer(layer, isStateNew && !advancesNewStates ? 0 : seconds, callbacks);
     }
 }
 
-void Animator::RunCalls(const PendingCalls& calls) {
-    const Ref<Animator> self = this;  // becomes null if one of the calls destroys the animator
-    for (const PendingCall& call : calls) {
+void Animator::RunCallbacks(const PendingCallbacks& callbacks) {
+    const Ref<Animator> self = this;  // becomes null if a callback destroys the animator
+    for (const PendingCallback& callback : callbacks) {
         if (!self) return;
-        Call(call);
+        RunCallback(callback);
     }
 }
 
-void Animator::Call(const PendingCall& call) {
-    if (call.event)
-        CallMethod(Owner(), call.event->method, call.event->arguments);
+void Animator::RunCallback(const PendingCallback& callback) {
+    if (callback.event)
+        CallMethod(Owner(), callback.event->method, callback.event->arguments);
     else
-        Handler<>(this, [&] { call.behaviour(*this, call.kind); })();  // logs exceptions
+        Handler<>(this, [&] { callback.behaviour(*this, callback.kind); })();  // logs exceptions
 }
 
 // Advances a layer by `seconds`, from state to state. Events and state behaviours that become due are only
-// added to `calls`: they run when all layers have been posed, because they may destroy the animator.
-void Animator::AdvanceLayer(Layer& layer, double seconds, PendingCalls& calls) {
+// added to `callbacks`: they run when all layers have been posed, because they may destroy the animator.
+void Animator::AdvanceLayer(Layer& layer, double seconds, PendingCallbacks& callbacks) {
     if (layer.pendingPlay) {
         const Layer::PendingPlay play = *layer.pendingPlay;
         layer.pendingPlay.reset();
-        constexpr double kNoFade = 0;
-        EnterState(layer, play.state, play.normalisedStart, kNoFade, calls);
+        constexpr double kAtOnce = 0;
+        EnterState(layer, play.state, play.normalisedStartTime, kAtOnce, callbacks);
     }
-    // When a state or cross-fade ends before `seconds` have passed, the state that follows advances by the
+    // When a state or transition ends before `seconds` have passed, the state that follows advances by the
     // remaining seconds.
-    double secondsLeft = seconds;  // AdvanceFade() and AdvanceState() reduce it
+    double secondsLeft = seconds;  // AdvanceTransition() and AdvanceState() reduce it
     // States that end at once could follow each other forever, so the number of changes is limited.
     constexpr int kMaxStateChanges = 16;
     for (int change = 0; change < kMaxStateChanges; ++change) {
-        const bool hasChanged =
-            layer.isFading ? AdvanceFade(layer, secondsLeft, calls) : AdvanceState(layer, secondsLeft, calls);
+        const bool hasChanged = layer.isInTransition ? AdvanceTransition(layer, secondsLeft, callbacks)
+                                                     : AdvanceState(layer, secondsLeft, callbacks);
         if (!hasChanged) return;
     }
 }
 
-// Advances both states of a cross-fade, and reduces `secondsLeft` by the time that it uses. Returns whether
-// the fade has ended.
-bool Animator::AdvanceFade(Layer& layer, double& secondsLeft, PendingCalls& calls) {
-    const double usedSeconds = std::min(secondsLeft, layer.fadeDuration - layer.fadeTime);
+// Advances both states of a transition, and reduces `secondsLeft` by the time that it uses. Returns whether
+// the transition has ended.
+bool Animator::AdvanceTransition(Layer& layer, double& secondsLeft, PendingCallbacks& callbacks) {
+    const double usedSeconds = std::min(secondsLeft, layer.transitionDuration - layer.transitionTime);
     const double newNormalisedTime =
         layer.nextNormalisedTime + usedSeconds / StateDuration(layer, layer.nextState);
-    AdvanceTimeTo(layer, newNormalisedTime, calls);
+    AdvanceTimeTo(layer, newNormalisedTime, callbacks);
     secondsLeft -= usedSeconds;
     layer.normalisedTime += usedSeconds / StateDuration(layer, layer.state);
-    layer.fadeTime += usedSeconds;
-    if (layer.fadeTime < layer.fadeDuration - kRoundingError) return false;
-    layer.FinishFade();
+    layer.transitionTime += usedSeconds;
+    if (layer.transitionTime < layer.transitionDuration - kRoundingError) return false;
+    layer.FinishTransition();
     return true;
 }
 
-// Ends the cross-fade: its next state becomes the current one.
-void Animator::Layer::FinishFade() {
-    isFading = false;
+// Ends the transition: its next state becomes the current one.
+void Animator::Layer::FinishTransition() {
+    isInTransition = false;
     state = nextState;
     normalisedTime = nextNormalisedTime;
 }
@@ -406,33 +413,39 @@ void Animator::Layer::FinishFade() {
 Animator::NextTransition Animator::FindNextTransition(const Layer& layer, double maxSeconds) const {
     const double stateDuration = StateDuration(layer, layer.state);
     // Without a transition, the state goes on until the end of this update.
-    NextTransition next{.transition = nullptr,
-                        .secondsUntilExit = maxSeconds,
-                        .newNormalisedTime = layer.normalisedTime + maxSeconds / stateDuration};
-    for (const auto& transition : layer.resolvedDefinition->states[layer.state].transitions) {
+    NextTransition next{.transition = nullptr, .secondsUntilExit = maxSeconds};
+    for (const auto& transition : layer.definitionWithIndices->states[layer.state].transitions) {
         const double secondsUntilExit =
             SecondsUntilExit(transition.normalisedExitTime, layer.normalisedTime, stateDuration);
+        // Without the allowance, a rounding error could delay the transition until the next update.
         const bool isInTime = secondsUntilExit <= maxSeconds + kRoundingError;
+        // If several transitions are possible at the same time, the first of them stays the earliest.
         const bool isEarliest = !next.transition || secondsUntilExit < next.secondsUntilExit;
         if (!isInTime || !isEarliest || !AreConditionsTrue(transition)) continue;
-        // The new time is exactly the exit time. If it were calculated from the seconds, rounding errors
-        // could make the clip stop just before.
-        next = {.transition = &transition,
-                .secondsUntilExit = std::min(secondsUntilExit, maxSeconds),
-                .newNormalisedTime = std::max<double>(layer.normalisedTime, transition.normalisedExitTime)};
+        next = {.transition = &transition, .secondsUntilExit = std::min(secondsUntilExit, maxSeconds)};
     }
     return next;
 }
 
+// Returns the normalised time that the current state reaches before the transition begins, or by the end of
+// this update if there is no transition.
+double Animator::NormalisedTimeAt(const NextTransition& next, const Layer& layer) const {
+    if (!next.transition)
+        return layer.normalisedTime + next.secondsUntilExit / StateDuration(layer, layer.state);
+    // This is exactly the exit time, unless that has passed. If the result were calculated from the seconds,
+    // rounding errors could make the clip stop just before.
+    return std::max<double>(layer.normalisedTime, next.transition->normalisedExitTime);
+}
+
 // Advances the current state until its next transition, and reduces `secondsLeft` by the time that it uses.
 // Returns whether the state has changed.
-bool Animator::AdvanceState(Layer& layer, double& secondsLeft, PendingCalls& calls) {
+bool Animator::AdvanceState(Layer& layer, double& secondsLeft, PendingCallbacks& callbacks) {
     const NextTransition next = FindNextTransition(layer, secondsLeft);
-    AdvanceTimeTo(layer, next.newNormalisedTime, calls);
+    AdvanceTimeTo(layer, NormalisedTimeAt(next, layer), callbacks);
     secondsLeft -= next.secondsUntilExit;
     if (!next.transition) return false;
     ResetTriggers(*next.transition);
-    EnterState(layer, next.transition->targetState, 0, next.transition->fadeSeconds, calls);
+    EnterState(layer, next.transition->targetState, 0, next.transition->transitionSeconds, callbacks);
     return true;
 }
 
@@ -443,81 +456,82 @@ void Animator::ResetTriggers(const StateMachine::ResolvedTransition& transition)
             parameterValues_[condition.parameter] = 0;
 }
 
-// Starts a cross-fade to the state, or changes to it immediately if `fadeSeconds` is 0. During the
-// cross-fade, the game still sees the previous state as the current one. The bones follow the new state's
-// clip at once, and a pose blend keeps them from jumping to its pose. `normalisedStart` is where the clip
-// begins: 0.5 is its middle.
-void Animator::EnterState(Layer& layer, std::size_t state, double normalisedStart, double fadeSeconds,
-                          PendingCalls& calls) {
-    if (layer.isFading) layer.FinishFade();  // a previous cross-fade ends at once, in its next state
-    layer.isFading = fadeSeconds > 0;
-    layer.fadeDuration = fadeSeconds;
-    layer.fadeTime = 0;
-    if (layer.isFading) {
+// Starts a transition to the state, or changes to it immediately if `transitionSeconds` is 0. The transition
+// only delays when the game sees the new state as the current one. The bones follow the new state's clip at
+// once, and a cross-fade keeps them from jumping to its pose. `normalisedStartTime` is where the clip begins:
+// 0.5 is its middle.
+void Animator::EnterState(Layer& layer, std::size_t state, double normalisedStartTime,
+                          double transitionSeconds, PendingCallbacks& callbacks) {
+    if (layer.isInTransition) layer.FinishTransition();  // the previous transition ends early
+    layer.isInTransition = transitionSeconds > 0;
+    layer.transitionDuration = transitionSeconds;
+    layer.transitionTime = 0;
+    if (layer.isInTransition) {
         layer.nextState = state;
-        layer.nextNormalisedTime = normalisedStart;
+        layer.nextNormalisedTime = normalisedStartTime;
     } else {
         layer.state = state;
-        layer.normalisedTime = normalisedStart;
+        layer.normalisedTime = normalisedStartTime;
     }
     layer.areStartEventsDue = true;
-    AddStateBehaviourCall(layer, state, calls);
+    AddStateBehaviourCallback(layer, state, callbacks);
 
-    const double minPoseBlendSeconds = layer.definition->states[state].ease;
-    layer.StartPoseBlend(std::max(minPoseBlendSeconds, fadeSeconds));
+    const double minCrossFadeSeconds = layer.definition->states[state].ease;
+    layer.StartCrossFade(std::max(minCrossFadeSeconds, transitionSeconds));
 }
 
-// Adds the call of the layer's state behaviour to `calls`, if the layer has one and the state has a kind.
-void Animator::AddStateBehaviourCall(const Layer& layer, std::size_t state, PendingCalls& calls) const {
+// Adds the layer's state behaviour to `callbacks`, if the layer has one and the state has a kind.
+void Animator::AddStateBehaviourCallback(const Layer& layer, std::size_t state,
+                                         PendingCallbacks& callbacks) const {
     const int kind = layer.definition->states[state].kind;
-    if (layer.resolvedDefinition->onStateEntered && kind != StateMachine::State::kNoKind)
-        calls.push_back({.behaviour = layer.resolvedDefinition->onStateEntered, .kind = kind});
+    if (layer.definitionWithIndices->onStateEntered && kind != StateMachine::State::kNoKind)
+        callbacks.push_back({.behaviour = layer.definitionWithIndices->onStateEntered, .kind = kind});
 }
 
-// Lets the bones move smoothly from their current pose to that of a new state. In the layer's first update,
-// the bones have no current pose yet, so they get the new one at once.
-void Animator::Layer::StartPoseBlend(double duration) {
+// Starts a cross-fade, which moves the bones smoothly from their current pose to that of a new state. In the
+// layer's first update, the bones have no current pose yet, so they get the new one at once.
+void Animator::Layer::StartCrossFade(double duration) {
     const bool hasPose = !lastPose.empty();
-    poseBlendDuration = hasPose ? duration : 0;
+    crossFadeDuration = hasPose ? duration : 0;
     secondsSinceStateChange = 0;
     previousStatePose = lastPose;
     isBoneMovedByPreviousState = isBoneMoved;
 }
 
-// Returns the fraction of the pose blend's time that has passed: 1 if the blend is over.
-float Animator::Layer::PoseBlendProgress() const {
+// Returns the fraction of the cross-fade's time that has passed: 1 if the cross-fade is over.
+float Animator::Layer::CrossFadeProgress() const {
     return static_cast<float>(
-        poseBlendDuration > 0 ? std::min(secondsSinceStateChange / poseBlendDuration, 1.0) : 1);
+        crossFadeDuration > 0 ? std::min(secondsSinceStateChange / crossFadeDuration, 1.0) : 1);
 }
 
-// Sets the time of the active state, and adds the events that its clip has passed to `calls`. During a
-// cross-fade, the next state is the active one.
-void Animator::AdvanceTimeTo(Layer& layer, double newNormalisedTime, PendingCalls& calls) const {
+// Sets the time of the active state, and adds the events that its clip has passed to `callbacks`. During a
+// transition, the next state is the active one.
+void Animator::AdvanceTimeTo(Layer& layer, double newNormalisedTime, PendingCallbacks& callbacks) const {
     const double previousNormalisedTime = layer.ActiveNormalisedTime();
-    if (layer.isFading)
+    if (layer.isInTransition)
         layer.nextNormalisedTime = newNormalisedTime;
     else
         layer.normalisedTime = newNormalisedTime;
-    CollectClipEvents(layer, previousNormalisedTime, calls);
+    CollectClipEvents(layer, previousNormalisedTime, callbacks);
 }
 
-// Adds the events between the previous and the present time of the active state to `calls`. If the state
+// Adds the events between the previous and the present time of the active state to `callbacks`. If the state
 // blends several clips, only the one with the greatest weight calls its events.
-void Animator::CollectClipEvents(Layer& layer, double previousNormalisedTime, PendingCalls& calls) const {
+void Animator::CollectClipEvents(Layer& layer, double previousNormalisedTime,
+                                 PendingCallbacks& callbacks) const {
     const std::shared_ptr<AnimationClip>& clip = MainClip(layer);
     const double from = previousNormalisedTime * clip->Duration();
     const double to = layer.ActiveNormalisedTime() * clip->Duration();
-    // Events at exactly `from` are only included at the start of the state. Later, the last update has
+    // Events at exactly `from` are only included when the state has just begun. Later, the last update has
     // already called them.
-    for (const auto* event : clip->EventsBetween(from, to, /*includesFrom=*/layer.areStartEventsDue))
-        calls.push_back({.clip = clip, .event = event});
+    for (const auto* event : clip->EventsBetween(from, to, /*includesEventsAtStart=*/layer.areStartEventsDue))
+        callbacks.push_back({.clip = clip, .event = event});
     layer.areStartEventsDue = false;
 }
 
 // Returns the clip with the greatest weight in the layer's active state.
 const std::shared_ptr<AnimationClip>& Animator::MainClip(const Layer& layer) const {
-    const std::vector<std::size_t>& clipIndices =
-        layer.resolvedDefinition->states[layer.ActiveState()].clipIndices;
+    const std::vector<std::size_t>& clipIndices = layer.ClipIndices(layer.ActiveState());
     std::size_t mainClip = 0;
     if (clipIndices.size() > 1) {
         const BlendWeights weights = ClipWeights(layer, layer.ActiveState());
@@ -560,21 +574,28 @@ bool Animator::IsVisible() const {
 }
 
 // Blends the pose of this layer's clips over `poseSoFar`, the pose of the layers below. For a short time
-// after a change of state, the bones move smoothly from the previous state's pose to the new one's. `seconds`
-// is the time since the last pose, and advances this movement.
+// after a change of state, a cross-fade moves the bones smoothly from the previous state's pose to the
+// result. `seconds` is the time since the last pose, by which the cross-fade advances.
 void Animator::Layer::BlendInto(std::vector<BonePose>& poseSoFar, const LayerPose& clipPose, double seconds) {
+    BlendClipPose(poseSoFar, clipPose);
+    secondsSinceStateChange += seconds;
+    const bool isCrossFadeActive = CrossFadeProgress() < 1;
+    if (isCrossFadeActive) BlendFromPreviousState(poseSoFar);
+    lastPose = poseSoFar;  // from which the bones move after the next change of state
+}
+
+// Blends the clips' pose over `poseSoFar`, as far as the layer's weight says. Also remembers which bones the
+// clips move, because a cross-fade only moves these bones and those of the previous state.
+void Animator::Layer::BlendClipPose(std::vector<BonePose>& poseSoFar, const LayerPose& clipPose) {
     const std::size_t boneCount = poseSoFar.size();
     isBoneMoved.resize(boneCount);
     for (std::size_t bone = 0; bone < boneCount; ++bone) {
         isBoneMoved[bone] = clipPose.weights[bone] > 0;
         if (!isBoneMoved[bone]) continue;
-        const float weight = std::min(clipPose.weights[bone], 1.0f) * smoothedWeight;
-        poseSoFar[bone] = BlendPoses(poseSoFar[bone], clipPose.bones[bone], weight);
+        // The sum of several clips' weights can be slightly greater than 1, because it is rounded.
+        const float clipWeight = std::min(clipPose.weights[bone], 1.0f);
+        poseSoFar[bone] = BlendPoses(poseSoFar[bone], clipPose.bones[bone], clipWeight * smoothedLayerWeight);
     }
-    secondsSinceStateChange += seconds;
-    const bool isPoseBlendActive = PoseBlendProgress() < 1;
-    if (isPoseBlendActive) BlendFromPreviousState(poseSoFar);
-    lastPose = poseSoFar;  // from which the bones move after the next change of state
 }
 
 // After a change of state, moves the bones smoothly from the previous state's pose to `poseSoFar`. That
@@ -583,7 +604,7 @@ void Animator::Layer::BlendFromPreviousState(std::vector<BonePose>& poseSoFar) {
     const std::size_t boneCount = poseSoFar.size();
     previousStatePose.resize(boneCount);
     isBoneMovedByPreviousState.resize(boneCount);
-    const float progress = PoseBlendProgress();
+    const float progress = CrossFadeProgress();
     const float smoothProgress = progress * progress * (3 - 2 * progress);  // starts and ends slowly
     for (std::size_t bone = 0; bone < boneCount; ++bone) {
         if (!isBoneMoved[bone] && !isBoneMovedByPreviousState[bone]) continue;
@@ -592,10 +613,10 @@ void Animator::Layer::BlendFromPreviousState(std::vector<BonePose>& poseSoFar) {
     }
 }
 
-// Moves the smoothed weight towards the one that the game has set.
-void Animator::Layer::SmoothWeight(double seconds) {
+// Moves the smoothed weight towards the one that the game has set, so that the bones don't jump.
+void Animator::Layer::SmoothLayerWeight(double seconds) {
     const float maxChange = static_cast<float>(seconds) / kWeightFadeSeconds;
-    smoothedWeight += std::clamp(weight - smoothedWeight, -maxChange, maxChange);
+    smoothedLayerWeight += std::clamp(weight - smoothedLayerWeight, -maxChange, maxChange);
 }
 
 // Moves the bones as the clips of all layers say. Each layer is blended over the layers below it. `seconds`
@@ -604,11 +625,13 @@ void Animator::ApplyPose(double seconds) {
     // The clips of an OverrideController can be replaced at any time.
     if (!skeleton_.IsBoundTo(controller->Clips())) skeleton_.Bind(Owner(), controller->Clips());
     const std::size_t boneCount = skeleton_.Size();
-    std::vector<BonePose> poseSoFar(boneCount);  // the rest pose, which bones keep if no clip moves them
+    // Poses are relative to the rest pose. They start without a rotation or translation, so a bone that no
+    // clip moves stays in its rest pose.
+    std::vector<BonePose> poseSoFar(boneCount);
     LayerPose layerPose(boneCount);
     for (Layer& layer : layers_) {
-        layer.SmoothWeight(seconds);
-        SampleClips(layer, layerPose);  // replaces the previous layer's pose
+        layer.SmoothLayerWeight(seconds);  // the bones would jump if a new weight counted at once
+        SampleClips(layer, layerPose);     // replaces the previous layer's pose
         layer.BlendInto(poseSoFar, layerPose, seconds);
     }
     for (std::size_t bone = 0; bone < boneCount; ++bone) skeleton_.SetBonePose(bone, poseSoFar[bone]);
@@ -618,11 +641,10 @@ void Animator::ApplyPose(double seconds) {
 void Animator::SampleClips(const Layer& layer, LayerPose& clipPose) const {
     constexpr float kMinWeight = 0.001f;
     std::fill(clipPose.weights.begin(), clipPose.weights.end(), 0.0f);
-    const std::vector<std::size_t>& clipIndices =
-        layer.resolvedDefinition->states[layer.ActiveState()].clipIndices;
+    const std::vector<std::size_t>& clipIndices = layer.ClipIndices(layer.ActiveState());
     const BlendWeights weights = ClipWeights(layer, layer.ActiveState());
     for (std::size_t i = 0; i < clipIndices.size(); ++i) {
-        if (weights[i] * layer.smoothedWeight < kMinWeight) continue;
+        if (weights[i] * layer.smoothedLayerWeight < kMinWeight) continue;
         AddClipToPose(clipIndices[i], layer.ActiveNormalisedTime(), weights[i], clipPose);
     }
 }
@@ -634,9 +656,9 @@ void Animator::AddClipToPose(std::size_t clipIndex, double normalisedTime, float
     const AnimationClip& clip = *controller->Clips()[clipIndex];
     const double time = clip.TimeInClip(normalisedTime * clip.Duration());
     const std::vector<AnimationClip::Track>& tracks = clip.Tracks();
-    const std::vector<std::size_t>& trackBones = skeleton_.TrackBones(clipIndex);
-    for (std::size_t track = 0; track < trackBones.size(); ++track) {
-        const std::size_t bone = trackBones[track];
+    const std::vector<std::size_t>& boneIndices = skeleton_.BoneIndices(clipIndex);  // one for each track
+    for (std::size_t track = 0; track < boneIndices.size(); ++track) {
+        const std::size_t bone = boneIndices[track];
         if (bone == Skeleton::kNoBone) continue;
         clipPose.weights[bone] += weight;
         // The first clip that moves a bone has the fraction 1, so it completely replaces the bone's old pose.

@@ -53,8 +53,8 @@ public:
     void UpdateNow(double seconds);
 
     // Starts a state in the next update. Names can contain the layer: "Upper.GV_Hit.Hit_Body_Back".
-    // `normalisedStart` is a fraction of the clip's length.
-    void Play(NameHash state, int layer = kAnyLayer, double normalisedStart = 0);
+    // `normalisedStartTime` is a fraction of the clip's length.
+    void Play(NameHash state, int layer = kAnyLayer, double normalisedStartTime = 0);
     bool HasState(NameHash state, int layer = kAnyLayer) const;
 
     // ---- parameters: a missing one reads as 0 or false ----
@@ -94,10 +94,10 @@ public:
 private:
     struct Layer;
     struct LayerPose;
-    struct PendingCall;
+    struct PendingCallback;
     struct StateLocation;
     struct NextTransition;
-    using PendingCalls = std::vector<PendingCall>;
+    using PendingCallbacks = std::vector<PendingCallback>;
     using BlendWeights = std::array<float, StateMachine::kMaxBlendedClips>;
 
     void RebindIfControllerChanged();
@@ -110,23 +110,24 @@ private:
     void SetValue(NameHash parameter, float value);
 
     void UpdateStatesAndBones(double seconds, bool advancesNewStates);
-    void AdvanceLayers(double seconds, bool advancesNewStates, PendingCalls& calls);
-    void RunCalls(const PendingCalls& calls);
-    void AdvanceLayer(Layer& layer, double seconds, PendingCalls& calls);
-    bool AdvanceFade(Layer& layer, double& secondsLeft, PendingCalls& calls);
-    bool AdvanceState(Layer& layer, double& secondsLeft, PendingCalls& calls);
+    void AdvanceLayers(double seconds, bool advancesNewStates, PendingCallbacks& callbacks);
+    void RunCallbacks(const PendingCallbacks& callbacks);
+    void AdvanceLayer(Layer& layer, double seconds, PendingCallbacks& callbacks);
+    bool AdvanceTransition(Layer& layer, double& secondsLeft, PendingCallbacks& callbacks);
+    bool AdvanceState(Layer& layer, double& secondsLeft, PendingCallbacks& callbacks);
     NextTransition FindNextTransition(const Layer& layer, double maxSeconds) const;
-    void AdvanceTimeTo(Layer& layer, double newNormalisedTime, PendingCalls& calls) const;
-    void CollectClipEvents(Layer& layer, double previousNormalisedTime, PendingCalls& calls) const;
+    double NormalisedTimeAt(const NextTransition& next, const Layer& layer) const;
+    void AdvanceTimeTo(Layer& layer, double newNormalisedTime, PendingCallbacks& callbacks) const;
+    void CollectClipEvents(Layer& layer, double previousNormalisedTime, PendingCallbacks& callbacks) const;
     const std::shared_ptr<AnimationClip>& MainClip(const Layer& layer) const;
-    void EnterState(Layer& layer, std::size_t state, double normalisedStart, double fadeSeconds,
-                    PendingCalls& calls);
-    void AddStateBehaviourCall(const Layer& layer, std::size_t state, PendingCalls& calls) const;
+    void EnterState(Layer& layer, std::size_t state, double normalisedStartTime, double transitionSeconds,
+                    PendingCallbacks& callbacks);
+    void AddStateBehaviourCallback(const Layer& layer, std::size_t state, PendingCallbacks& callbacks) const;
     bool AreConditionsTrue(const StateMachine::ResolvedTransition& transition) const;
     void ResetTriggers(const StateMachine::ResolvedTransition& transition);
     BlendWeights ClipWeights(const Layer& layer, std::size_t state) const;
     double StateDuration(const Layer& layer, std::size_t state) const;
-    void Call(const PendingCall& call);
+    void RunCallback(const PendingCallback& callback);
 
     bool IsVisible() const;
     void ApplyPose(double seconds);

@@ -54,6 +54,11 @@ WrappedIndex WrapIndex(int index, int keyCount, float clipDuration) {
     return {.index = index, .timeOffset = timeOffset};
 }
 
+// Limits an index to the list of keys. Without a loop, the first or last key is repeated.
+WrappedIndex ClampIndex(int index, int keyCount) {
+    return {.index = std::clamp(index, 0, keyCount - 1), .timeOffset = 0};
+}
+
 // Returns the four keys around a time. `keyAfterTime` is the index of the first key after the time. In a
 // loop, the last key is followed by the first keys of the next repetition, and the first key is preceded by
 // the last keys of the previous one, with times outside the clip. Without a loop, the first or last key is
@@ -63,12 +68,13 @@ NearbyKeys FindNearbyKeys(const std::vector<AnimationClip::Key>& keys, int keyAf
     const int count = static_cast<int>(keys.size());
     NearbyKeys nearby;
     for (int i = 0; i < static_cast<int>(kNearbyKeyCount); ++i) {
-        const int unwrappedIndex = keyAfterTime + i - static_cast<int>(kEndKey);
-        const auto [index, timeOffset] =
+        // The key after the time becomes kEndKey, and the others are its neighbours.
+        const int unwrappedIndex = keyAfterTime + (i - static_cast<int>(kEndKey));
+        const WrappedIndex wrapped =
             clip.loop ? WrapIndex(unwrappedIndex, count, static_cast<float>(clip.Duration()))
-                      : WrappedIndex{.index = std::clamp(unwrappedIndex, 0, count - 1), .timeOffset = 0};
-        nearby.times[i] = timeOffset + keys[index].time;
-        nearby.poses[i] = &keys[index].pose;
+                      : ClampIndex(unwrappedIndex, count);
+        nearby.times[i] = wrapped.timeOffset + keys[wrapped.index].time;
+        nearby.poses[i] = &keys[wrapped.index].pose;
     }
     return nearby;
 }
@@ -80,12 +86,16 @@ float HarmonicMeanSlope(float slopeBefore, float slopeAfter) {
     return isPeak ? 0 : 2 * slopeBefore * slopeAfter / (slopeBefore + slopeAfter);
 }
 
-// Interpolates between kStartKey and kEndKey with a cubic Hermite curve. `t` goes from 0 to 1.
-float InterpolateCubic(const std::array<float, kNearbyKeyCount>& times,
-                       const std::array<float, kNearbyKeyCount>& values, float t) {
+struct CurveSlopes {
+    float atStartKey, atEndKey;
+};
+
+// Returns how steep the curve is at kStartKey and kEndKey. The slopes are harmonic means, because with
+// ordinary means, the curve could go beyond the values of the keys.
+CurveSlopes FindCurveSlopes(const std::array<float, kNearbyKeyCount>& times,
+                            const std::array<float, kNearbyKeyCount>& values) {
     const float start = values[kStartKey], end = values[kEndKey];
-    const float duration = times[kEndKey] - times[kStartKey];
-    const float averageSlope = (end - start) / duration;
+    const float averageSlope = (end - start) / (times[kEndKey] - times[kStartKey]);
     // Before the first key of a clip and after its last one, FindNearbyKeys() repeats that key. The duration
     // is 0 then, and the curve is flat there.
     const float durationBefore = times[kStartKey] - times[kKeyBeforeStart];
@@ -96,6 +106,15 @@ float InterpolateCubic(const std::array<float, kNearbyKeyCount>& times,
             : 0;
     const float endSlope =
         durationAfter > 0 ? HarmonicMeanSlope(averageSlope, (values[kKeyAfterEnd] - end) / durationAfter) : 0;
+    return {.atStartKey = startSlope, .atEndKey = endSlope};
+}
+
+// Returns the value between kStartKey and kEndKey on a cubic Hermite curve. `t` goes from 0 to 1.
+float EvaluateHermiteCurve(const std::array<float, kNearbyKeyCount>& times,
+                           const std::array<float, kNearbyKeyCount>& values, float t) {
+    const float start = values[kStartKey], end = values[kEndKey];
+    const float duration = times[kEndKey] - times[kStartKey];
+    const auto [startSlope, endSlope] = FindCurveSlopes(times, values);
     // The curve is the sum of both values and both slopes, each multiplied by its Hermite basis function. The
     // basis function of the end slope is negative, so that slope is subtracted.
     const float weightedStart = start * (1 + 2 * t) * (1 - t) * (1 - t);
@@ -105,12 +124,13 @@ float InterpolateCubic(const std::array<float, kNearbyKeyCount>& times,
     return weightedStart + weightedEnd + duration * (weightedStartSlope - weightedEndSlope);
 }
 
-// Interpolates one number of a pose. `valueAtKey` returns this number's value at one of the nearby keys.
+// Interpolates one number of a pose on a cubic curve. `valueAtKey` returns this number's value at one of the
+// nearby keys.
 template <class ValueAtKey>
-float InterpolateNumber(const NearbyKeys& keys, float t, const ValueAtKey& valueAtKey) {
+float CubicInterpolate(const NearbyKeys& keys, float t, const ValueAtKey& valueAtKey) {
     std::array<float, kNearbyKeyCount> values;
     for (std::size_t key = 0; key < kNearbyKeyCount; ++key) values[key] = valueAtKey(key);
-    return InterpolateCubic(keys.times, values, t);
+    return EvaluateHermiteCurve(keys.times, values, t);
 }
 
 // Interpolates the pose between kStartKey and kEndKey: each number of its rotation and translation has a
@@ -125,11 +145,11 @@ BonePose InterpolatePose(const NearbyKeys& keys, float t) {
 
     BonePose pose;
     for (int component = 0; component < 4; ++component)  // x, y, z and w
-        pose.rotation[component] = InterpolateNumber(
+        pose.rotation[component] = CubicInterpolate(
             keys, t, [&](std::size_t key) { return signs[key] * keys.poses[key]->rotation[component]; });
     for (int axis = 0; axis < 3; ++axis)
         pose.translation[axis] =
-            InterpolateNumber(keys, t, [&](std::size_t key) { return keys.poses[key]->translation[axis]; });
+            CubicInterpolate(keys, t, [&](std::size_t key) { return keys.poses[key]->translation[axis]; });
     pose.rotation = glm::normalize(pose.rotation);
     return pose;
 }
@@ -164,7 +184,7 @@ BonePose Track::Sample(double seconds, const AnimationClip& clip) const {
 // its events each time that it plays. If it has played very often between the two times, only the events of
 // its last repetitions are returned, because a short loop could have repeated thousands of times.
 std::vector<const AnimationClip::Event*> AnimationClip::EventsBetween(double from, double to,
-                                                                      bool includesFrom) const {
+                                                                      bool includesEventsAtStart) const {
     constexpr double kMaxRepetitions = 64;
     std::vector<const Event*> found;
     if (events.empty()) return found;
@@ -175,7 +195,7 @@ std::vector<const AnimationClip::Event*> AnimationClip::EventsBetween(double fro
     for (double repetition = firstRepetition; repetition <= lastRepetition; ++repetition) {
         for (const Event& event : events) {
             const double time = repetition * duration + event.time;
-            const bool isAfterFrom = time > from || (includesFrom && time == from);
+            const bool isAfterFrom = time > from || (includesEventsAtStart && time == from);
             if (isAfterFrom && time <= to) found.push_back(&event);
         }
     }
@@ -333,8 +353,9 @@ ClipList ClipFile::ExtractClips() {
     return extracted;
 }
 
-// Reads the named poses first and stores them in currentPoses, because the code that reads keys needs them,
-// and ReadRecord() can't pass them to that code.
+// Fills `target` from the text of an animation file. Throws JsonError if the file contains an unknown field.
+// The named poses are read first and stored in currentPoses, because the code that reads keys needs them, and
+// ReadRecord() can't pass them to that code.
 void ReadAnimationFile(const RecordType& recordType, void* target, std::string_view text) {
     simdjson::dom::parser parser;
     const JsonValue json = ParseAnimationJson(parser, text);

@@ -62,9 +62,9 @@ struct AnimationClip {
     double Duration() const { return seconds; }
 
     // Returns the events after `from` and until `to`, in seconds since the clip was started. If the clip is a
-    // loop, these times can be greater than its duration, and its events are repeated. If `includesFrom` is
-    // true, events exactly at `from` are returned, too.
-    std::vector<const Event*> EventsBetween(double from, double to, bool includesFrom) const;
+    // loop, these times can be greater than its duration, and its events are repeated. If
+    // `includesEventsAtStart` is true, events exactly at `from` are returned, too.
+    std::vector<const Event*> EventsBetween(double from, double to, bool includesEventsAtStart) const;
     // Converts the seconds since the clip was started to a time from 0 to its duration: a loop begins again
     // at 0, and other clips stay at their end.
     double TimeInClip(double seconds) const;

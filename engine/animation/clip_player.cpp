@@ -43,7 +43,8 @@ void ClipPlayer::Update(double seconds) {
     time_ += std::max(seconds * speed, 0.0);
     // Events at exactly previousTime are only included at the start of the clip. Later, the last update has
     // already called them.
-    const auto events = clip->EventsBetween(previousTime, time_, /*includesFrom=*/areStartEventsDue_);
+    const auto events =
+        clip->EventsBetween(previousTime, time_, /*includesEventsAtStart=*/areStartEventsDue_);
     areStartEventsDue_ = false;
     PoseBones(*clip);
     // currentClip_ is cleared before the events are called, because an event may start the next clip.
@@ -59,10 +60,10 @@ void ClipPlayer::PoseBones(const AnimationClip& clip) const {
     constexpr std::size_t kOnlyClip = 0;  // the skeleton is bound to this clip alone
     const double timeInClip = clip.TimeInClip(time_);
     const std::vector<AnimationClip::Track>& tracks = clip.Tracks();
-    const std::vector<std::size_t>& bones = skeleton_.TrackBones(kOnlyClip);  // one for each track
-    for (std::size_t i = 0; i < bones.size(); ++i)
-        if (bones[i] != Skeleton::kNoBone)
-            skeleton_.SetBonePose(bones[i], tracks[i].Sample(timeInClip, clip));
+    const std::vector<std::size_t>& boneIndices = skeleton_.BoneIndices(kOnlyClip);  // one for each track
+    for (std::size_t i = 0; i < boneIndices.size(); ++i)
+        if (boneIndices[i] != Skeleton::kNoBone)
+            skeleton_.SetBonePose(boneIndices[i], tracks[i].Sample(timeInClip, clip));
 }
 
 }  // namespace engine

@@ -29,18 +29,18 @@ void CollectDescendants(SceneObject& object, ObjectsByName& objects) {
 // a newly found object becomes its rest pose. Bones that were found earlier keep their rest pose, because
 // clips may have moved their objects since.
 void Skeleton::Bind(SceneObject& root, const ClipList& clips) {
-    // This changes the indices of later bones, so trackBones_ is built anew.
+    // This changes the indices of later bones, so boneIndicesByClip_ is built anew.
     std::erase_if(bones_, [](const Bone& bone) { return !bone.object; });
     ObjectsByName objects;
     CollectDescendants(root, objects);
     clips_ = clips;
-    trackBones_.clear();
+    boneIndicesByClip_.clear();
     for (const auto& clip : clips) {
-        std::vector<std::size_t>& bones = trackBones_.emplace_back();
+        std::vector<std::size_t>& boneIndices = boneIndicesByClip_.emplace_back();
         for (const AnimationClip::Track& track : clip->Tracks()) {
             const std::string& objectName = track.object;
             const auto found = objects.find(objectName);
-            bones.push_back(found == objects.end() ? kNoBone : FindOrAddBone(*found->second));
+            boneIndices.push_back(found == objects.end() ? kNoBone : FindOrAddBone(*found->second));
         }
     }
 }

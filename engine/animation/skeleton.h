@@ -15,10 +15,10 @@ public:
     bool IsBoundTo(const ClipList& clips) const { return clips_ == clips; }
 
     std::size_t Size() const { return bones_.size(); }
-    // The bone that each track of a clip moves, or kNoBone if there is no such object. `clip` is an index
-    // into the list that was passed to Bind().
+    // The index of the bone that each track of a clip moves, or kNoBone if there is no such object. `clip` is
+    // an index into the list that was passed to Bind().
     static constexpr std::size_t kNoBone = -1;
-    const std::vector<std::size_t>& TrackBones(std::size_t clip) const { return trackBones_[clip]; }
+    const std::vector<std::size_t>& BoneIndices(std::size_t clip) const { return boneIndicesByClip_[clip]; }
     void SetBonePose(std::size_t bone, const AnimationClip::BonePose& pose) const;
 
 private:
@@ -30,8 +30,8 @@ private:
     };
     std::vector<Bone> bones_;
     ClipList clips_;
-    // For each clip, the indices of the bones that its tracks move.
-    std::vector<std::vector<std::size_t>> trackBones_;
+    // For each clip, the indices in bones_ of the bones that its tracks move.
+    std::vector<std::vector<std::size_t>> boneIndicesByClip_;
 };
 
 // The rotation that turns the first direction towards the second, by at most `maxDegrees`.
