@@ -28,7 +28,7 @@ public:
     Ui ui;
 
     TestApp() {
-        world.onFrameStart.Add({&Controls::Instance(), &Controls::BeginFrame});
+        world.onFrameStart.Add({&Controls::Instance(), &Controls::ApplyQueuedInput});
         RunFrames(1);
     }
     ~TestApp() {

@@ -27,19 +27,20 @@ void EventHandler::HandleEvents() {
     pointer_.BeginFrame();
     hasPressedReturnOrEscape_ = false;  // CanTextFieldFocusChange() only asks about the events of this frame
     ReleaseKeysIfDesktopTookKeyboard();
-    HandleDeferredInput();  // first, because this input came before the new events
+    HandleDeferredInput();  // input of the last frame that had to wait; it came before the new events
     HandleQueuedEvents();
-    pointer_.SendMouseMovement();       // last, because only the mouse's last position in the frame counts
-    Controls::Instance().BeginFrame();  // applies what the events have queued
+    pointer_.SendMouseMovement();  // last, because only the mouse's last position in the frame counts
+    Controls::Instance().ApplyQueuedInput();
     UpdateCursor();
-    // A text field may open at the end of this frame or, because of deferred input, of the next one. Text
-    // events then have to be on already, because the first letters that the player types would be lost
-    // otherwise.
+    // A tap, Return or Escape may open a text field at the end of this frame, and deferred input at the end
+    // of the next one. Text events have to be on before, because the first letters that the player types
+    // would be lost otherwise.
     const bool mayTextFieldOpen = CanTextFieldFocusChange() || HasDeferredInput();
     keyboard_.UpdateTextInputMode(mayTextFieldOpen);
 }
 
-// Handles the touches and the key that the last frame has deferred.
+// Handles the touches and the key that the last frame has deferred. Touches wait because each begins or ends
+// at most once in a frame, and a key waits while a text field may open or close.
 void EventHandler::HandleDeferredInput() {
     pointer_.SendDeferredTouches();
     const std::optional<SDL_Event> deferredKey = std::exchange(deferredKey_, {});

@@ -47,7 +47,7 @@ bool IsKeyboardGrabbedByDesktop(SDL_Window* window) {
     if (IsAnyKeyReportedAsHeld(display)) return false;
     // If SDL counts a key as held, the difference to X proves the grab. A held mouse button alone proves
     // nothing, because X doesn't report it as a key. The Super key decides then, because it opens the
-    // overview.
+    // overview. X reports it as a modifier even during a grab, when all keys count as released.
     return holdsKey || IsSuperKeyHeld(display);
 }
 

@@ -117,6 +117,7 @@ void KeyboardInput::CommitImeText(const Ref<TextInput>& textField) {
 // Passes a key on to the game's controls, to the text field that has the focus, or to both. The game gets
 // keys by their position on the keyboard, and text fields by what they type.
 void KeyboardInput::HandleKey(const SDL_KeyboardEvent& event) {
+    // Each of these is 0 if keys.h has no code for it.
     const int gameKey = ToKeyByPosition(event.keysym), typedKey = ToKey(event.keysym.sym);
     // If keys.h has no code for the typed letter, for example a Cyrillic one, text fields get the key at the
     // same position on a US keyboard, like the game.
@@ -125,6 +126,8 @@ void KeyboardInput::HandleKey(const SDL_KeyboardEvent& event) {
     const bool isDown = event.type == SDL_KEYDOWN;
     // Text fields only get pressed keys. Released ones always go to the game, where they may still be held.
     const auto textField = isDown ? TextInput::Current() : nullptr;
+    // Any pressed key may end the composition of an input method. Without a text field, the composed text is
+    // only forgotten.
     if (isDown) CommitImeText(textField);
 
     const bool isForGame = !textField || ReachesGameWhileTyping(textFieldKey);

@@ -116,7 +116,7 @@ void PointerInput::HandleMouse(const SDL_Event& event) {
     // Movements turn the view while the cursor is locked, but not while the player uses another window.
     const bool isCameraMovement = isMotion && controls.isCursorLocked;
     if (isCameraMovement && !hasFocus_) return;
-    if (HasPlayerUsedMouse(event)) controls.usesTouch = false;
+    if (IsDeliberateMouseUse(event)) controls.usesTouch = false;
 
     if (isMotion)
         HandleMotion(event.motion);
@@ -128,7 +128,7 @@ void PointerInput::HandleMouse(const SDL_Event& event) {
 
 // Whether the player has really moved or clicked the mouse. The game causes jumps of the cursor when it
 // locks or frees the cursor, and a mouse event right after a finger's event may come from that finger.
-bool PointerInput::HasPlayerUsedMouse(const SDL_Event& event) const {
+bool PointerInput::IsDeliberateMouseUse(const SDL_Event& event) const {
     const bool isCursorJump = event.type == SDL_MOUSEMOTION && SDL_GetTicks64() <= cursorJumpEndTime_;
     return !isCursorJump && !IsRightAfterFinger(event);
 }
@@ -215,16 +215,18 @@ void PointerInput::HandleFinger(const SDL_TouchFingerEvent& event) {
     if (isMouse) return;
     lastFingerEvent_ = event;  // for IsCausedByFinger()
     Finger* const slot = FindSlot(event);
-    if (!slot) return;
+    if (!slot) return;  // for example because the finger's touch was cancelled
 
     Controls::Instance().usesTouch = true;
-    if (event.type == SDL_FINGERDOWN) CancelLostFinger(*slot);
+    // The slot may still belong to a finger that has left the screen without an event.
+    if (event.type == SDL_FINGERDOWN) CancelPreviousTouch(*slot);
     const glm::vec2 position = glm::vec2(event.x, 1 - event.y) * glm::vec2(window_.Size());
     const TouchEvent::Phase phase = PhaseOf(event);
     if (phase == TouchEvent::Phase::Up)
         *slot = {};
     else
         *slot = {.sdlId = event.fingerId, .position = position, .lastEventNumber = ++fingerEventCount_};
+    // The id is the slot's number, so it stays the same when the slot is cleared.
     SendOrDeferTouch({.id = TouchId(*slot), .phase = phase, .position = position, .radius = FingerRadius()});
 }
 
@@ -235,7 +237,7 @@ int PointerInput::TouchId(const Finger& slot) const {
 
 // If a finger has the slot already, ends its touch, because a new finger takes the slot. The system hasn't
 // reported that the previous finger has left the screen.
-void PointerInput::CancelLostFinger(const Finger& slot) {
+void PointerInput::CancelPreviousTouch(const Finger& slot) {
     if (slot.sdlId != kNoFinger)
         SendOrDeferTouch({TouchId(slot), TouchEvent::Phase::Cancelled, slot.position});
 }

@@ -52,10 +52,10 @@ private:
     void HandleButtonTouch(const SDL_MouseButtonEvent& event);
     Finger* FindSlot(const SDL_TouchFingerEvent& event);
     int TouchId(const Finger& slot) const;
-    void CancelLostFinger(const Finger& slot);
+    void CancelPreviousTouch(const Finger& slot);
     void SendOrDeferTouch(const TouchEvent& touchEvent);
     bool MustWaitForNextFrame(const TouchEvent& touchEvent) const;
-    bool HasPlayerUsedMouse(const SDL_Event& event) const;
+    bool IsDeliberateMouseUse(const SDL_Event& event) const;
     bool IsCausedByFinger(const SDL_Event& event) const;
     bool IsRightAfterFinger(const SDL_Event& event) const;
     bool IsWindowActivationClick() const;

@@ -107,9 +107,9 @@ void Program::DrawUiIfChanged(const std::vector<Camera*>& cameras) {
     auto widgets = std::make_unique<DrawnWidgets>(CollectWidgetBatches(cameras));
     // After a window event, more than one frame is drawn, because a changed window size only takes effect
     // after a frame was drawn for it.
-    const bool isPictureDamaged = eventHandler_->framesToRedraw > 0;
-    if (isPictureDamaged) --eventHandler_->framesToRedraw;
-    const bool isUnchanged = !isPictureDamaged && drawnWidgets_ && *drawnWidgets_ == *widgets;
+    const bool mustRedraw = eventHandler_->framesToRedraw > 0;
+    if (mustRedraw) --eventHandler_->framesToRedraw;
+    const bool isUnchanged = !mustRedraw && drawnWidgets_ && *drawnWidgets_ == *widgets;
     if (isUnchanged) {
         ++unchangedFrames_;
         WarmUpShadersWhenIdle();

@@ -53,7 +53,7 @@ void Controls::ReleaseAll() {
 
 // Applies the input that was queued since the last frame. While the cursor isn't locked, a finger on the
 // screen counts as the left mouse button.
-void Controls::BeginFrame() {
+void Controls::ApplyQueuedInput() {
     ++frame_;
     mouseMovement_ = std::exchange(nextMouseMovement_, {0, 0});
     wheel_ = std::exchange(nextWheel_, 0);
@@ -112,7 +112,7 @@ bool Controls::ApplyKeyChange(const KeyChange& change) {
     if (wasHeld == change.isDown) return false;
     if (change.isDown) state.pressNumber = ++pressCount_;
     if (isMouseButton)
-        isMouseButtonHeld_ = change.isDown;  // BeginFrame() combines it with the fingers
+        isMouseButtonHeld_ = change.isDown;  // ApplyQueuedInput() combines it with the fingers
     else
         SetHeld(change.key, change.isDown);
     return true;
@@ -129,7 +129,8 @@ void Controls::SetHeld(int key, bool isHeld) {
 }
 
 // Applies the queued touch events. A finger comes down or is lifted at most once in a frame, so that even the
-// shortest tap is noticed. Further events of that finger wait for the next frame.
+// shortest tap is noticed. If a finger does so again, this event and all later ones of that finger wait for
+// the next frame.
 void Controls::UpdateFingers() {
     std::erase_if(fingers_, [](const Finger& finger) { return finger.phase == TouchEvent::Phase::Up; });
     for (Finger& finger : fingers_) {
@@ -139,7 +140,8 @@ void Controls::UpdateFingers() {
     std::vector<int> changedFingers;  // the fingers that came down or were lifted in this frame
     const std::vector<TouchEvent> touchEvents = std::exchange(queuedTouchEvents_, {});
     for (const TouchEvent& event : touchEvents) {
-        pointerPosition_ = event.position;  // at once, so that the pointer never lags behind
+        // The pointer moves even if the event has to wait, so that it doesn't lag behind the finger.
+        pointerPosition_ = event.position;
         if (event.phase == TouchEvent::Phase::Hovering) continue;
         if (MustWait(event, changedFingers)) {
             queuedTouchEvents_.push_back(event);  // for the next frame

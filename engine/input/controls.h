@@ -60,7 +60,7 @@ public:
     void ReleaseAll();  // releases all keys and fingers, because the window has lost the focus
 
     // Applies what was queued since the last frame.
-    void BeginFrame();
+    void ApplyQueuedInput();
 
 private:
     struct KeyState {
