@@ -87,7 +87,8 @@ void BundleCache::Prefetch(const std::string& bundleName, const BundleHash& hash
 }
 
 // Downloads a bundle. Calls `onDone` with null if the download has failed, or if the file is damaged or
-// has another hash. If this cache is destroyed before the download ends, `onDone` isn't called.
+// has another hash. If this cache is destroyed before the download ends, `onDone` isn't called. In the log, a
+// bundle's hash is called its version.
 void BundleCache::FetchVerified(const std::string& bundleName, const BundleHash& hash, int priority,
                                 FetchCallback onDone) {
     if (!IsValidHash(hash)) {

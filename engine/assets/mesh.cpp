@@ -42,7 +42,8 @@ void CheckIndexCount(std::size_t count, std::size_t maxCount) {
 }  // namespace
 
 // Reads what Write() has written. Throws if the file is damaged, because invalid indices would crash the
-// renderer.
+// renderer. Decorations are small parts such as ribs and handles. The low-detail body is the low-detail mesh
+// without them, for objects that are far away.
 std::shared_ptr<Mesh> Mesh::Read(std::string_view bytes) {
     auto mesh = std::make_shared<Mesh>();
     ByteReader in(bytes);
