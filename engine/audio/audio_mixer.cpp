@@ -164,10 +164,9 @@ bool AudioMixer::UpdateSource(AudioSource& source, const Pose* listener) {
 // voice plays it, for example because all voices are in use.
 void AudioMixer::UpdateSound(AudioSource& source, AudioSource::PlayingSound& playingSound,
                              const AudioOutput::VoiceSettings& settings) {
-    const bool isWaitingForSamples = !playingSound.hasStarted;
-    playingSound.playbackTime = isWaitingForSamples ? 0 : source.CurrentPlaybackTime(playingSound);
-    playingSound.playbackTimeUpdatedAt = World::current->clock.realTime;
-    if (isWaitingForSamples && CanStartSound(playingSound.sound)) playingSound.hasStarted = true;
+    // The time is updated first, so that a sound that starts now begins at 0.
+    UpdatePlaybackTime(source, playingSound);
+    if (!playingSound.hasStarted && CanStartSound(playingSound.sound)) playingSound.hasStarted = true;
 
     AudioOutput* const output = AudioOutput::instance;
     if (!output || !playingSound.hasStarted) {
@@ -178,6 +177,12 @@ void AudioMixer::UpdateSound(AudioSource& source, AudioSource::PlayingSound& pla
     } else {
         StartVoice(playingSound, settings);
     }
+}
+
+// Updates how many seconds of the sound have been played: 0 while it waits for its samples.
+void AudioMixer::UpdatePlaybackTime(const AudioSource& source, AudioSource::PlayingSound& playingSound) {
+    playingSound.playbackTime = playingSound.hasStarted ? source.CurrentPlaybackTime(playingSound) : 0;
+    playingSound.playbackTimeUpdatedAt = World::current->clock.realTime;
 }
 
 // Lets the output play the sound. If the output hasn't played it from the start, for example because there

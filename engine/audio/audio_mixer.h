@@ -28,6 +28,7 @@ private:
     bool UpdateSource(AudioSource& source, const Pose* listener);
     void UpdateSound(AudioSource& source, AudioSource::PlayingSound& playingSound,
                      const AudioOutput::VoiceSettings& settings);
+    static void UpdatePlaybackTime(const AudioSource& source, AudioSource::PlayingSound& playingSound);
     static void StartVoice(AudioSource::PlayingSound& playingSound,
                            const AudioOutput::VoiceSettings& settings);
     void UpdateFades();

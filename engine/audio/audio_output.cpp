@@ -304,8 +304,10 @@ void AudioOutput::UpdateVoice(unsigned voice, const VoiceSettings& settings) {
     RecordSoundOnceAudible(voice, settings.volume);
     alSourcef(voice, AL_GAIN, std::clamp(settings.volume, 0.0f, 1.0f));
     alSourcef(voice, AL_PITCH, settings.pitch);
+    // OpenAL only needs the direction, because AudioMixer calculates the volume from the distance. The z axis
+    // is negated, because OpenAL is right-handed.
     const glm::vec3& direction = settings.direction;
-    alSource3f(voice, AL_POSITION, direction.x, direction.y, -direction.z);  // OpenAL is right-handed
+    alSource3f(voice, AL_POSITION, direction.x, direction.y, -direction.z);
     if (!impl_->lowPassFilter) return;
     // All voices can share this filter, because each gets a copy of its present settings.
     impl_->setFilterValue(impl_->lowPassFilter, AL_LOWPASS_GAINHF,

@@ -79,7 +79,7 @@ void PlaySoundAt(const std::shared_ptr<Sound>& sound, const glm::vec3& position,
                  float maxDistance) {
     if (!sound) return;
     const float fullVolumeDistance = maxDistance / 20;  // nearer than this, the volume doesn't grow any more
-    const auto object = Create("sound of " + sound->name);
+    const Ref<SceneObject> object = Create("sound of " + sound->name);
     object->SetPosition(position);
     const auto source = object->Add<AudioSource>();
     source->clip = sound;

@@ -53,6 +53,16 @@ std::uint32_t CountAfterDecoding(std::size_t count, int rate, int channels) {
                                       channelCount);
 }
 
+// Throws if the lengths of a stored sound are invalid. Both counts include all channels. The limits keep a
+// damaged file from claiming too much memory. The limit for the lead-in, which takes only 40 ms, needn't be
+// exact.
+void CheckSampleCounts(std::uint32_t leadInSampleCount, std::uint32_t sampleCount, std::uint32_t channels) {
+    const bool hasSameLengthInAllChannels = sampleCount % channels == 0 && leadInSampleCount % channels == 0;
+    const bool isTooLong =
+        leadInSampleCount > kOpusSampleRate || sampleCount > kMaxSeconds * kOpusSampleRate * channels;
+    if (!hasSameLengthInAllChannels || isTooLong) throw CorruptDataError("a sound with an invalid length");
+}
+
 }  // namespace
 
 Sound::Sound(std::string name, int rate, int channels, std::size_t leadIn, std::size_t sampleCount,
@@ -160,9 +170,9 @@ std::string Sound::ToWav() const {
     return out.bytes;
 }
 
-// Reads what Write() has returned. The samples stay compressed until the sound is played. Both sample counts
-// include all channels. The lead-in is a copy of the sound's end, which Write() has encoded before the start,
-// so that the seam of a loop can't be heard.
+// Reads what Write() has returned. The samples stay compressed until the sound is played. The lead-in, or
+// pre-roll, is a copy of the sound's end, which Write() has encoded before the start. Compression changes
+// each sample depending on its neighbours, so without the lead-in, the seam of a loop could be heard.
 std::shared_ptr<Sound> Sound::Read(std::string_view bytes) {
     ByteReader in(bytes);
     const std::string_view name = in.ReadString();
@@ -172,12 +182,7 @@ std::shared_ptr<Sound> Sound::Read(std::string_view bytes) {
     const std::string_view encoded = in.ReadString();
     in.ExpectEnd();
     if (channels < 1 || channels > 2) throw CorruptDataError("a sound with an invalid number of channels");
-    const bool hasSameLengthInAllChannels = sampleCount % channels == 0 && leadInSampleCount % channels == 0;
-    // The limits keep a damaged file from claiming too much memory. The limit for the lead-in, which takes
-    // only 40 ms, needn't be exact.
-    const bool isTooLong =
-        leadInSampleCount > kOpusSampleRate || sampleCount > kMaxSeconds * kOpusSampleRate * channels;
-    if (!hasSameLengthInAllChannels || isTooLong) throw CorruptDataError("a sound with an invalid length");
+    CheckSampleCounts(leadInSampleCount, sampleCount, channels);
     return std::shared_ptr<Sound>(new Sound(std::string(name), kOpusSampleRate, static_cast<int>(channels),
                                             leadInSampleCount, sampleCount, encoded));
 }
