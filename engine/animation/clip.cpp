@@ -283,7 +283,7 @@ BonePose ReadBonePose(const JsonValue& json) {
     std::vector<float> numbers;
     FieldTypeOf<std::vector<float>>::Read(&numbers, json);
     if (numbers.size() != 3 && numbers.size() != 6) throw JsonError("neither 3 nor 6 numbers");
-    numbers.resize(6);
+    numbers.resize(6);  // without coordinates, the translation is 0
     return {FromEuler({numbers[0], numbers[1], numbers[2]}), {numbers[3], numbers[4], numbers[5]}};
 }
 

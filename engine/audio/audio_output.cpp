@@ -147,7 +147,7 @@ struct AudioOutput::Impl {
         alBufferData(id, sound->channels == 1 ? AL_FORMAT_MONO16 : AL_FORMAT_STEREO16, samples.data(),
                      static_cast<ALsizei>(samples.size() * 2), sound->rate);
         buffers[sound.get()] = {sound, id};
-        sound->ReleaseSamples();
+        sound->ReleaseSamples();  // the buffer has a copy
         return id;
     }
 

@@ -28,8 +28,8 @@ std::string RunAes(AesMode mode, std::string_view input, std::string_view key, s
     const EVP_CIPHER* cipher = key.size() == 32 ? EVP_aes_256_cbc() : EVP_aes_128_cbc();
     const std::unique_ptr<EVP_CIPHER_CTX, void (*)(EVP_CIPHER_CTX*)> context(EVP_CIPHER_CTX_new(),
                                                                              &EVP_CIPHER_CTX_free);
-    std::string output(input.size() + kAesBlockSize,
-                       '\0');  // padding makes the output longer, by one block at most
+    // Padding makes the output longer, by one block at most.
+    std::string output(input.size() + kAesBlockSize, '\0');
     int length = 0, lastBlockLength = 0;
     const bool isSuccess =
         EVP_CipherInit_ex(context.get(), cipher, nullptr, AsUnsignedChars(key), AsUnsignedChars(iv),

@@ -52,6 +52,7 @@ struct Range {
 // Finds the value that follows a name and ":" or "=", without its quotes, so that MaskSecrets() can hide it.
 // Returns null if there is none.
 std::optional<Range> FindValue(std::string_view line, std::size_t nameEnd) {
+    // In JSON, the name's closing quotation mark comes before the separator.
     const auto separator = line.find_first_not_of(" \\\"'", nameEnd);
     if (separator == line.npos || (line[separator] != ':' && line[separator] != '=')) return std::nullopt;
     std::size_t begin = std::min(line.find_first_not_of(' ', separator + 1), line.size());
