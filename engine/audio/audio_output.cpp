@@ -304,8 +304,8 @@ void AudioOutput::UpdateVoice(unsigned voice, const VoiceSettings& settings) {
     RecordSoundOnceAudible(voice, settings.volume);
     alSourcef(voice, AL_GAIN, std::clamp(settings.volume, 0.0f, 1.0f));
     alSourcef(voice, AL_PITCH, settings.pitch);
-    // OpenAL only needs the direction, because AudioMixer calculates the volume from the distance. The z axis
-    // is negated, because OpenAL is right-handed.
+    // The sound is placed near the listener, in its direction. The real distance isn't needed, because
+    // AudioMixer has calculated the volume from it. OpenAL is right-handed, so the z axis is negated.
     const glm::vec3& direction = settings.direction;
     alSource3f(voice, AL_POSITION, direction.x, direction.y, -direction.z);
     if (!impl_->lowPassFilter) return;

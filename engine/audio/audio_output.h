@@ -38,8 +38,10 @@ public:
     struct VoiceSettings {
         float volume = 1;
         float pitch = 1;
-        float highFrequencyGain = 1;   // how much of the high frequencies is left
-        glm::vec3 direction{0, 0, 1};  // relative to the listener; its length doesn't matter
+        float highFrequencyGain = 1;  // how much of the high frequencies is left
+        // Relative to the listener, with a length of at most 1. The shorter it is, the more the sound comes
+        // from all sides.
+        glm::vec3 direction{0, 0, 1};
     };
     // Returns false while the samples are being decoded. The caller tries again in the next frame.
     bool CanStart(const std::shared_ptr<const Sound>& sound) const;

@@ -59,7 +59,7 @@ public:
     void QueueMouse(const glm::vec2& movement, float wheel);
     void ReleaseAll();  // releases all keys and fingers, because the window has lost the focus
 
-    // Applies what was queued since the last frame.
+    // Begins a new frame with the input that was queued since the last one. Call this once in each frame.
     void ApplyQueuedInput();
 
 private:
