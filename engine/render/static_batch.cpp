@@ -363,6 +363,12 @@ glm::vec3 PlaneNormalTowardsBox(const glm::vec3& localEye, const glm::vec3& edge
 
 }  // namespace
 
+void StaticBatch::OcclusionVolume::AddPlane(const glm::vec3& normal, const glm::vec3& point) {
+    assert(planeCount < planes.size());
+    planes[planeCount] = glm::vec4(normal, -glm::dot(normal, point));
+    ++planeCount;
+}
+
 // Returns the space that a box hides from an eye. That space is limited by the sides of the box that face the
 // eye, and by planes through the eye and the edges of the box's silhouette. `localEye` is in the box's own
 // space. The eye must be outside of the box. Otherwise no side faces the eye, and the result would hide
@@ -371,13 +377,8 @@ StaticBatch::OcclusionVolume StaticBatch::BuildOcclusionVolume(const Pose& occlu
                                                                const glm::vec3& halfSize,
                                                                const glm::vec3& localEye) {
     OcclusionVolume volume;
-    // Adds the plane through a point. The normal has to point into the hidden space.
     const auto addPlane = [&](const glm::vec3& localNormal, const glm::vec3& localPoint) {
-        assert(volume.planeCount < volume.planes.size());
-        const glm::vec3 normal = occluder.rotation * localNormal;
-        volume.planes[volume.planeCount] =
-            glm::vec4(normal, -glm::dot(normal, occluder.FromLocal(localPoint)));
-        ++volume.planeCount;
+        volume.AddPlane(occluder.rotation * localNormal, occluder.FromLocal(localPoint));
     };
     // The silhouette consists of the edges between a side that faces the eye and a side that doesn't.
     const auto addSilhouettePlanes = [&](const OccluderSide& facingSide, const glm::vec3& sideCentre) {
