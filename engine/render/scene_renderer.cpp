@@ -184,10 +184,9 @@ void SceneRenderer::BeginView(const RenderTarget& target) {
     glEnable(GL_SCISSOR_TEST);
 }
 
-// Makes the driver finish the shadow map before anything is drawn in the view. Some drivers that render with
-// the processor wait for all earlier draws when a new texture is read. In the middle of drawing the view,
-// that would be slower. So an invisible triangle is drawn first, with the surface shader, which reads the
-// shadow map.
+// Draws an invisible triangle with the surface shader, which reads the shadow map, before anything else in
+// the view. Some drivers that render with the processor wait for all earlier draws when a new texture is
+// read. The triangle makes them wait now, and not in the middle of drawing the view, which would be slower.
 void SceneRenderer::WaitForShadowMap() {
     const unsigned shadowFlags = ShadowFlags();
     if (!(shadowFlags & Shadows)) return;
