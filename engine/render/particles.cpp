@@ -234,8 +234,8 @@ Particles::Billboard Particles::PlaceStreak(const Particle& particle, const Pose
     return streak;
 }
 
-// Returns the position and direction of the rectangle that shows a particle: a streak if the
-// particle moves and has Alignment::Velocity, otherwise a square. MakeBillboard() sets the width and height.
+// Returns the position and direction of the rectangle that shows a particle: a streak if the particle moves
+// and has Alignment::Velocity, otherwise a square. MakeBillboard() sets the width and height.
 Particles::Billboard Particles::PlaceBillboard(const Particle& particle, const Pose& pose,
                                                const DrawList& drawList) const {
     const bool isStreak = alignment == Alignment::Velocity && particle.velocity != glm::vec3(0);

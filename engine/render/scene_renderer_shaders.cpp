@@ -179,8 +179,8 @@ void SceneRenderer::SetLightUniforms(GLuint program) {
     SetUniform(program, "sunSideDirection", lightRotation * sunSideDirection);
     SetUniform(program, "directionToSun", lightRotation * toSun);
     SetUniform(program, "sunColour", lighting.sunColour * Lighting::kSunTint);  // warmer than the shade
-    // The player's hands and weapon get the light of lamps and flashes as ambient light. Other objects
-    // get this light from SetPointLightUniforms(), from baked light and from DrawFlashLights().
+    // The player's hands and weapon get the light of lamps and flashes as ambient light. Other objects get
+    // this light from SetPointLightUniforms(), from baked light and from DrawFlashLights().
     const glm::vec3 noLight(0);
     SetUniform(program, "extraAmbientLight", drawList_->isViewModelPass ? LightOnPlayer() : noLight);
 }

@@ -377,24 +377,23 @@ StaticBatch::OcclusionVolume StaticBatch::BuildOcclusionVolume(const Pose& occlu
                                                                const glm::vec3& halfSize,
                                                                const glm::vec3& localEye) {
     OcclusionVolume volume;
+    // Adds a plane that is given in the box's own space.
     const auto addPlane = [&](const glm::vec3& localNormal, const glm::vec3& localPoint) {
         volume.AddPlane(occluder.rotation * localNormal, occluder.FromLocal(localPoint));
-    };
-    // The silhouette consists of the edges between a side that faces the eye and a side that doesn't.
-    const auto addSilhouettePlanes = [&](const OccluderSide& facingSide, const glm::vec3& sideCentre) {
-        for (const OccluderSide& neighbour : kOccluderSides) {
-            if (neighbour.axis == facingSide.axis || neighbour.Faces(localEye, halfSize)) continue;
-            const glm::vec3 edgePoint = sideCentre + neighbour.Normal() * halfSize;
-            // The edge between two sides is parallel to the axis that neither side's normal has.
-            const int edgeAxis = ThirdAxis(facingSide.axis, neighbour.axis);
-            addPlane(PlaneNormalTowardsBox(localEye, edgePoint, edgeAxis), edgePoint);
-        }
     };
     for (const OccluderSide& side : kOccluderSides) {
         if (!side.Faces(localEye, halfSize)) continue;
         const glm::vec3 sideCentre = side.Normal() * halfSize;
         addPlane(-side.Normal(), sideCentre);
-        addSilhouettePlanes(side, sideCentre);
+        for (const OccluderSide& neighbour : kOccluderSides) {
+            // The silhouette consists of the edges between a side that faces the eye and a side that doesn't.
+            const bool isSilhouetteEdge = neighbour.axis != side.axis && !neighbour.Faces(localEye, halfSize);
+            if (!isSilhouetteEdge) continue;
+            const glm::vec3 edgePoint = sideCentre + neighbour.Normal() * halfSize;
+            // The edge between two sides is parallel to the axis that neither side's normal has.
+            const int edgeAxis = ThirdAxis(side.axis, neighbour.axis);
+            addPlane(PlaneNormalTowardsBox(localEye, edgePoint, edgeAxis), edgePoint);
+        }
     }
     return volume;
 }
