@@ -54,6 +54,15 @@ void AppendDecalPolygon(const std::vector<glm::vec3>& polygon, const Pose& decal
         for (const std::size_t i : {std::size_t(0), corner, corner + 1, corner + 2}) addVertex(i);
 }
 
+// Returns the three corners of the mesh's triangle that starts at `firstIndex`.
+std::vector<glm::vec3> TriangleInDecalSpace(const Mesh& mesh, std::size_t firstIndex, const Pose& meshPose,
+                                            const Pose& decalPose) {
+    const auto corner = [&](std::size_t index) {
+        return decalPose.ToLocal(meshPose.FromLocal(mesh.vertices[mesh.indices[index]].position));
+    };
+    return {corner(firstIndex), corner(firstIndex + 1), corner(firstIndex + 2)};
+}
+
 bool Overlap(const Aabb& a, const Aabb& b) {
     return glm::all(glm::lessThanEqual(a.min, b.max)) && glm::all(glm::lessThanEqual(b.min, a.max));
 }
@@ -80,25 +89,22 @@ Aabb DecalRenderer::Bounds() const {
 }
 
 // Adds copies of the mesh's triangles that face the decal and lie in its box. The copies are cut off at the
-// box's sides, so that the decal lies on the surface like paint. The decal's forward axis points away from
-// the surface, like the normals of the triangles that it is projected onto.
+// box's sides, so that the decal lies on the surface like paint. They are kept in projectedVertices_, because
+// a decal is only projected once. The decal's forward axis points away from the surface, like the normals of
+// the triangles that it is projected onto.
 void DecalRenderer::ProjectOnto(const MeshRenderer& renderer, const Pose& decalPose,
                                 const glm::vec3& halfSize) const {
     constexpr float kMinFacing = 0.3f;  // the cosine of the largest angle between decal and surface
     const Pose& meshPose = renderer.Owner().WorldPose();
     const Mesh& mesh = *renderer.mesh;
-    std::vector<glm::vec3> polygon;  // a triangle in the decal's space, cut off at the decal's edges
     for (std::size_t i = 0; i + 2 < mesh.indices.size(); i += 3) {
         // The triangle is treated as flat, with the normal of its first vertex.
         const glm::vec3& meshNormal = mesh.vertices[mesh.indices[i]].normal;
         const glm::vec3 normal = Normalised(meshPose.rotation * (meshNormal / meshPose.scale));
         if (glm::dot(normal, decalPose.Forward()) < kMinFacing) continue;
-        polygon.clear();
-        for (std::size_t corner = i; corner < i + 3; ++corner)
-            polygon.push_back(
-                decalPose.ToLocal(meshPose.FromLocal(mesh.vertices[mesh.indices[corner]].position)));
+        std::vector<glm::vec3> polygon = TriangleInDecalSpace(mesh, i, meshPose, decalPose);
         for (int axis = 0; axis < 3 && !polygon.empty(); ++axis) ClipPolygon(polygon, axis, halfSize[axis]);
-        AppendDecalPolygon(polygon, decalPose, halfSize, normal, vertices_);
+        AppendDecalPolygon(polygon, decalPose, halfSize, normal, projectedVertices_);
     }
 }
 
@@ -106,7 +112,7 @@ void DecalRenderer::ProjectOnto(const MeshRenderer& renderer, const Pose& decalP
 // is first seen.
 void DecalRenderer::Project() const {
     isProjected_ = true;
-    vertices_.clear();
+    projectedVertices_.clear();
     const Pose& ownerPose = Owner().WorldPose();
     const Pose decalPose{ownerPose.position, ownerPose.rotation * AxisAngle({0, 0, 1}, rotation_), {1, 1, 1}};
     // The decal reaches `depth` metres to both sides of the surface, so half its size along z is the full
@@ -131,10 +137,10 @@ void DecalRenderer::AddDrawCalls(DrawList& drawList) const {
     const float secondsLeft = life - static_cast<float>(World::current->clock.gameTime - activationTime_);
     Colour fadedColour = colour;
     fadedColour.a *= Clamp01(secondsLeft / kFadeTime);
-    if (vertices_.empty() || fadedColour.a <= 0) return;
+    if (projectedVertices_.empty() || fadedColour.a <= 0) return;
     const std::uint32_t packedColour = PackColour(fadedColour);
-    for (Mesh::Vertex& vertex : vertices_) vertex.colour = packedColour;
-    drawList.AddQuads(*this, vertices_, Owner().WorldPose().position);
+    for (Mesh::Vertex& vertex : projectedVertices_) vertex.colour = packedColour;
+    drawList.AddQuads(*this, projectedVertices_, Owner().WorldPose().position);
 }
 
 }  // namespace engine

@@ -30,7 +30,7 @@ private:
     double activationTime_ = 0;  // game time
     float rotation_ = 0;         // degrees
     mutable bool isProjected_ = false;
-    mutable std::vector<Mesh::Vertex> vertices_;  // the projected decal, four vertices for each quad
+    mutable std::vector<Mesh::Vertex> projectedVertices_;  // the projected decal, four vertices for each quad
 };
 
 }  // namespace engine

@@ -36,12 +36,17 @@ float FindShaderParameter(const Material& material, const char* name) {
     return found == material.floats.end() ? 0 : found->second;
 }
 
+// The names of shaders in materials.
+constexpr std::string_view kAdditiveShader = "add", kShadowCatcherShader = "shade", kUnlitShader = "unlit",
+                           kOutlineShader = "outline";
+
 // Copies from the material what each instance passes to the shaders: the colour, how light affects it, and
 // the highlight, a colour that is blended over the whole object while the parameter "_HighlightedOn" is set.
 void FillInstanceFromMaterial(const Material& material, DrawList::Instance& instance) {
     using Instance = DrawList::Instance;
-    const bool isAdditive = material.shader == "add", isShadowCatcher = material.shader == "shade";
-    const bool isUnlit = isAdditive || material.shader == "unlit" || material.shader == "outline";
+    const bool isAdditive = material.shader == kAdditiveShader;
+    const bool isShadowCatcher = material.shader == kShadowCatcherShader;
+    const bool isUnlit = isAdditive || material.shader == kUnlitShader || material.shader == kOutlineShader;
     instance.colour = PackColour(material.colour);
     instance.shading = isShadowCatcher ? Instance::kShadowCatcher
                        : isUnlit       ? Instance::kUnlit
@@ -125,6 +130,12 @@ glm::vec3 SnapToTexels(const glm::vec3& centreInSunSpace, float texelSize) {
     return {glm::round(glm::vec2(centreInSunSpace) / texelSize) * texelSize, centreInSunSpace.z};
 }
 
+// Returns the character that an object belongs to if the character is fading in or out. Such a character is
+// transparent with all that it wears and holds. Returns null for all other objects, such as glass.
+Ref<SkinnedRenderer> FindFadingCharacter(const Renderer& renderer, bool isAlphaBlended) {
+    return isAlphaBlended ? renderer.Owner().FindInAncestors<SkinnedRenderer>() : nullptr;
+}
+
 // Returns by how many metres the shadow of a character that fades in or out is moved down. All shadows are
 // equally dark, so a fading character's shadow can't get lighter. It sinks into the ground instead. Returns 0
 // for objects that don't belong to a fading character.
@@ -184,39 +195,39 @@ void DrawList::DynamicBatch::Add(const Drawable& drawable, const Instance& insta
 // each of them would take longer than transforming their few vertices here. The other meshes keep their draw
 // calls.
 void DrawList::DynamicBatch::Build() {
-    std::vector<DrawDestination> destinations = ChooseDestinations();
-    DistributeInstances(destinations);
+    std::vector<MergePlan> plans = PlanMerging();
+    DistributeInstances(plans);
     std::erase_if(draws, [](const DrawCall& draw) { return draw.isMerged; });
 }
 
 // Decides which draw calls are merged, and reserves a range of `instances` for each of the others. Returns
 // for each draw call where its instances belong.
-std::vector<DrawList::DynamicBatch::DrawDestination> DrawList::DynamicBatch::ChooseDestinations() {
-    std::vector<DrawDestination> destinations;
+std::vector<DrawList::DynamicBatch::MergePlan> DrawList::DynamicBatch::PlanMerging() {
+    std::vector<MergePlan> plans;
     std::size_t reservedCount = 0;
     for (DrawCall& draw : draws) {
         const VertexRange mergeableVertices = FindMergeableVertices(draw);
-        draw.isMerged = mergeableVertices.count > 0;
+        draw.isMerged = mergeableVertices.count > 0;  // the range is empty if merging isn't possible
+        plans.push_back({.mergeableVertices = mergeableVertices, .nextInstanceIndex = reservedCount});
+        if (draw.isMerged) continue;
         draw.firstInstance = reservedCount;
-        destinations.push_back(
-            {.mergeableVertices = mergeableVertices, .nextInstanceIndex = draw.firstInstance});
-        if (!draw.isMerged) reservedCount += draw.instanceCount;
+        reservedCount += draw.instanceCount;
     }
     instances.resize(reservedCount);
-    return destinations;
+    return plans;
 }
 
 // Merges the instances of small meshes, and sorts all others by draw call, because a draw call needs its
 // instances one after the other.
-void DrawList::DynamicBatch::DistributeInstances(std::vector<DrawDestination>& destinations) {
+void DrawList::DynamicBatch::DistributeInstances(std::vector<MergePlan>& plans) {
     for (const auto& [drawIndex, instance] : pendingInstances_) {
         const DrawCall& draw = draws[drawIndex];
-        DrawDestination& destination = destinations[drawIndex];
+        MergePlan& plan = plans[drawIndex];
         if (draw.isMerged) {
-            Merge(draw.drawable, destination.mergeableVertices, instance);
+            Merge(draw.drawable, plan.mergeableVertices, instance);
         } else {
-            instances[destination.nextInstanceIndex] = instance;
-            ++destination.nextInstanceIndex;
+            instances[plan.nextInstanceIndex] = instance;
+            ++plan.nextInstanceIndex;
         }
     }
 }
@@ -235,7 +246,8 @@ DrawList::DynamicBatch::VertexRange DrawList::DynamicBatch::FindMergeableVertice
 }
 
 // Appends a copy of a mesh to the merged mesh. The copy's vertices are transformed into the world and get the
-// instance's colour here, because the shader treats the merged mesh as a single object.
+// instance's colour here, because the shader treats the merged mesh as a single object. Merged meshes have no
+// texture, so texture coordinates are left out.
 void DrawList::DynamicBatch::Merge(const Drawable& drawable, const VertexRange& range,
                                    const Instance& instance) {
     constexpr std::uint32_t kWhite = 0xffffffff;
@@ -251,11 +263,11 @@ void DrawList::DynamicBatch::Merge(const Drawable& drawable, const VertexRange& 
             instance.colour == kWhite ? source.colour : MultiplyColours(source.colour, instance.colour);
     }
     const auto sourceIndices = drawable.Indices();
-    // A mirrored triangle would face backwards, so its second and third corner change places.
-    const std::size_t second = drawable.isMirrored ? 2 : 1, third = drawable.isMirrored ? 1 : 2;
-    for (std::size_t i = 0; i < sourceIndices.size(); i += 3)
-        for (const std::size_t corner : {i, i + second, i + third})
-            indices.push_back(sourceIndices[corner] - range.first + firstMerged);
+    for (std::size_t i = 0; i < sourceIndices.size(); i += 3) {
+        std::array<std::uint32_t, 3> triangle{sourceIndices[i], sourceIndices[i + 1], sourceIndices[i + 2]};
+        if (drawable.isMirrored) std::swap(triangle[1], triangle[2]);  // otherwise it would face backwards
+        for (const std::uint32_t index : triangle) indices.push_back(index - range.first + firstMerged);
+    }
 }
 
 void DrawList::DynamicBatch::Clear() {
@@ -456,19 +468,19 @@ void DrawList::AddMesh(const Renderer& renderer, const std::shared_ptr<Mesh>& me
     Instance instance;
     instance.meshToWorld = transform.meshToWorld;
     FillInstanceFromMaterial(*material, instance);
-    if (material->shader == "outline") {
+    if (material->shader == kOutlineShader) {
         if (isVisible) AddOutline(mesh, transform, *material, instance);
         return;
     }
     const float opacity = material->colour.a;
     if (opacity <= 0) return;
 
-    // Additive objects only add light to the image, and cast no shadow.
+    // Additive objects only add light to the image. Alpha-blended ones also hide a part of what is behind
+    // them.
     const bool isAdditive = instance.additive > 0, isAlphaBlended = opacity < 1 && !isAdditive;
     const bool isTransparent = isAdditive || isAlphaBlended;
-    // While a character fades in or out, it is transparent with all that it wears and holds.
-    const auto fadingCharacter =
-        isAlphaBlended ? renderer.Owner().FindInAncestors<SkinnedRenderer>() : nullptr;
+    const Ref<SkinnedRenderer> fadingCharacter = FindFadingCharacter(renderer, isAlphaBlended);
+    // Of all transparent objects, only fading characters cast a shadow.
     const bool hasShadow = !isTransparent || fadingCharacter;
     if (castsShadow && hasShadow)  // the shadow of a fading character sinks into the ground
         AddShadowCaster(renderer, mesh, transform, instance, ShadowSinkDepth(fadingCharacter, opacity));
@@ -602,7 +614,10 @@ glm::vec2 ClipSpaceToSmokeGrid(const glm::vec2& clipPosition) {
     return (clipPosition + 1.0f) / 2.0f * glm::vec2(kSmokeGridWidth, kSmokeGridHeight);
 }
 
-glm::vec2 ClipSizeToSmokeGrid(const glm::vec2& clipSize) {
+// Returns how many columns and rows of the grid something covers. `size` and `distance` are in metres. For
+// `clipSizePerMetre` see ClipSizePerMetre().
+glm::vec2 SizeInSmokeGrid(float size, float distance, const glm::vec2& clipSizePerMetre) {
+    const glm::vec2 clipSize = clipSizePerMetre * size / distance;
     return clipSize / 2.0f * glm::vec2(kSmokeGridWidth, kSmokeGridHeight);
 }
 
@@ -686,11 +701,11 @@ void DrawList::RemoveHiddenQuads(const std::vector<bool>& isHidden, DrawCall& dr
     draw.vertexCount = static_cast<std::size_t>(end - begin);
 }
 
-// Finds all smoke particles among the transparent quads, so that RemoveHiddenSmoke() can compare them. Every
-// quad that fades out in front of surfaces and isn't additive counts as smoke.
+// Finds all smoke particles among the transparent quads, so that those behind thick smoke can be left out.
+// Every quad that fades out in front of surfaces and isn't additive counts as smoke.
 std::vector<DrawList::SmokeParticle> DrawList::CollectSmoke() {
     std::vector<SmokeParticle> smoke;
-    const glm::vec2 clipSizePerMetre = ClipSizePerMetre(view);
+    const glm::vec2 clipSizePerMetre = ClipSizePerMetre(view);  // the same for all particles
     for (const PendingDraw& pending : pendingDraws_) {
         const DrawCall& draw = pending.draw;
         const Instance& instance = pendingInstances_[draw.firstInstance];
@@ -705,8 +720,7 @@ std::vector<DrawList::SmokeParticle> DrawList::CollectSmoke() {
 
 // Appends a particle to `smoke`, with its opacity and its place in the smoke grid. This is a coarse grid over
 // the screen in which FindHiddenSmoke() finds the particles that are hidden by nearer ones. Leaves out
-// particles behind the camera. `clipSizePerMetre` is the size in clip space of something that is one metre
-// large and one metre away.
+// particles behind the camera. For `clipSizePerMetre` see ClipSizePerMetre().
 void DrawList::AddSmokeParticle(std::size_t firstVertex, const std::shared_ptr<const Texture>& texture,
                                 const glm::vec2& clipSizePerMetre, std::vector<SmokeParticle>& smoke) {
     const Mesh::Vertex &corner = transparentVertices[firstVertex],
@@ -722,7 +736,7 @@ void DrawList::AddSmokeParticle(std::size_t firstVertex, const std::shared_ptr<c
     for (float& opacity : minOpacity) opacity *= alpha;
     smoke.push_back({.distance = distance,
                      .gridCentre = ClipSpaceToSmokeGrid(glm::vec2(clipPosition) / distance),
-                     .gridHalfSize = ClipSizeToSmokeGrid(clipSizePerMetre * halfSize / distance),
+                     .gridHalfSize = SizeInSmokeGrid(halfSize, distance, clipSizePerMetre),
                      .firstVertex = firstVertex,
                      .minOpacity = minOpacity});
 }
@@ -743,9 +757,9 @@ std::vector<bool> DrawList::FindHiddenSmoke(const std::vector<SmokeParticle>& ne
     return isHidden;
 }
 
-// Returns the lowest opacity of a smoke texture in each of ten rings from its centre to its edge. The smoke
-// hides at least this much, however the particle is rotated. The last result is kept, because most particles
-// have the same texture.
+// Divides a smoke texture into ten rings around its centre, and returns the lowest opacity in each ring. The
+// smoke hides at least this much, however the particle is rotated. The last result is kept, because most
+// particles have the same texture.
 const DrawList::OpacityByRing& DrawList::MinOpacityOfRings(const std::shared_ptr<const Texture>& texture) {
     static constexpr OpacityByRing kOpaque{1, 1, 1, 1, 1, 1, 1, 1, 1, 1};
     if (!texture) return kOpaque;
@@ -820,8 +834,9 @@ void DrawList::AppendOrMergeQuads(const DrawCall& unsortedDraw) {
     transparentVertices.insert(transparentVertices.end(), unsortedBegin, unsortedEnd);
 
     const Instance& instance = pendingInstances_[unsortedDraw.firstInstance];
-    if (ContinuesLastTransparentDraw(unsortedDraw) &&
-        transparentInstances[transparentDraws.back().firstInstance] == instance) {
+    const bool canMerge = ContinuesLastTransparentDraw(unsortedDraw) &&
+                          transparentInstances[transparentDraws.back().firstInstance] == instance;
+    if (canMerge) {  // the vertices directly follow those of the last draw call
         transparentDraws.back().vertexCount += unsortedDraw.vertexCount;
         return;
     }

@@ -88,14 +88,14 @@ public:
         struct VertexRange {
             std::uint32_t first = 0, count = 0;
         };
-        struct DrawDestination {  // where Build() puts the instances of a draw call
+        struct MergePlan {  // where Build() puts the instances of a draw call
             // Copied into the merged mesh for each instance; empty if the draw call isn't merged.
             VertexRange mergeableVertices;
             // Where the next instance is written in `instances`; unused if the draw call is merged.
             std::size_t nextInstanceIndex;
         };
-        std::vector<DrawDestination> ChooseDestinations();
-        void DistributeInstances(std::vector<DrawDestination>& destinations);
+        std::vector<MergePlan> PlanMerging();
+        void DistributeInstances(std::vector<MergePlan>& plans);
         static VertexRange FindMergeableVertices(const DrawCall& draw);
         void Merge(const Drawable& drawable, const VertexRange& range, const Instance& instance);
 
@@ -157,6 +157,7 @@ private:
         DrawCall draw;           // refers to pendingInstances_
     };
     struct SmokeParticle;
+    // The opacity of a particle's texture in rings around its centre, from the centre to the edge.
     using OpacityByRing = std::array<float, 10>;
 
     void Clear();

@@ -91,24 +91,14 @@ void UploadMipmaps(std::vector<std::uint8_t>& mipmap, glm::ivec2 size) {
 }
 
 // Uploads a strip, which is some rows of a texture, with premultiplied alpha, so that edges stay clean when
-// the texture is scaled. Appends the strip in half its size to `mipmap`. A strip is small enough to stay in
-// the processor's cache for both steps. `scratchPixels` is only memory that the caller keeps for the next
-// strip.
-void UploadStrip(const Texture& texture, int firstRow, int rowCount, std::vector<std::uint8_t>& scratchPixels,
-                 std::vector<std::uint8_t>& mipmap) {
-    glm::ivec2 stripSize(texture.Size().x, rowCount);
-    const std::size_t rowBytes = std::size_t(stripSize.x) * kBytesPerPixel;
+// the texture is scaled. Afterwards, `strip` contains the uploaded pixels.
+void UploadStrip(const Texture& texture, int firstRow, int rowCount, std::vector<std::uint8_t>& strip) {
+    const int width = texture.Size().x;
+    const std::size_t rowBytes = std::size_t(width) * kBytesPerPixel;
     const std::uint8_t* const source = texture.Pixels().data() + std::size_t(firstRow) * rowBytes;
-    scratchPixels.assign(source, source + std::size_t(rowCount) * rowBytes);
-    PremultiplyAlpha(scratchPixels);
-    glTexSubImage2D(GL_TEXTURE_2D, 0, 0, firstRow, stripSize.x, rowCount, GL_RGBA, GL_UNSIGNED_BYTE,
-                    scratchPixels.data());
-    // If the texture's height is odd, its last row has no second one to be combined with, and the mipmap
-    // leaves it out. Only a texture with a single row keeps this row.
-    const bool isLeftOverRow = rowCount == 1 && firstRow > 0;
-    if (isLeftOverRow) return;
-    HalveImage(scratchPixels, stripSize);
-    mipmap.insert(mipmap.end(), scratchPixels.begin(), scratchPixels.end());
+    strip.assign(source, source + std::size_t(rowCount) * rowBytes);
+    PremultiplyAlpha(strip);
+    glTexSubImage2D(GL_TEXTURE_2D, 0, 0, firstRow, width, rowCount, GL_RGBA, GL_UNSIGNED_BYTE, strip.data());
 }
 
 // Uploads a texture and its mipmaps. Each strip of the image is uploaded and scaled down for the first mipmap
@@ -118,10 +108,18 @@ void UploadColourTexture(const Texture& texture) {
     constexpr int kStripHeight = 16;  // rows; an even number, because the mipmap combines two rows into one
     const glm::ivec2& size = texture.Size();
     glTexImage2D(GL_TEXTURE_2D, 0, GL_RGBA8, size.x, size.y, 0, GL_RGBA, GL_UNSIGNED_BYTE, nullptr);
-    std::vector<std::uint8_t> scratchPixels, mipmap;
-    for (int row = 0; row < size.y; row += kStripHeight)
-        UploadStrip(texture, row, std::min(kStripHeight, size.y - row), scratchPixels, mipmap);
-    UploadMipmaps(mipmap, glm::max(size / 2, 1));
+    std::vector<std::uint8_t> strip, firstMipmap;
+    for (int row = 0; row < size.y; row += kStripHeight) {
+        glm::ivec2 stripSize(size.x, std::min(kStripHeight, size.y - row));
+        UploadStrip(texture, row, stripSize.y, strip);
+        // The mipmap combines two rows into one, so it leaves out a single last row. Only a texture that has
+        // no other row keeps this one.
+        const bool isLeftOverRow = stripSize.y == 1 && row > 0;
+        if (isLeftOverRow) continue;
+        HalveImage(strip, stripSize);
+        firstMipmap.insert(firstMipmap.end(), strip.begin(), strip.end());
+    }
+    UploadMipmaps(firstMipmap, glm::max(size / 2, 1));
 }
 
 template <class T>
@@ -247,13 +245,14 @@ void GpuResources::Bind(const std::shared_ptr<const Mesh>& mesh) {
 // Binds indices that split each of `count` rectangles into two triangles. All rectangles share one buffer,
 // which grows when needed.
 void GpuResources::BindQuadIndices(std::size_t count) {
+    constexpr std::uint32_t kVertices = 4, kIndices = 6;  // of a rectangle with two triangles
     if (!quadIndexBuffer_) glGenBuffers(1, &quadIndexBuffer_);
     glBindBuffer(GL_ELEMENT_ARRAY_BUFFER, quadIndexBuffer_);
     if (count <= quadCount_) return;
     quadCount_ = count * 2;  // with room to grow
     std::vector<std::uint32_t> indices;
-    indices.reserve(quadCount_ * 6);
-    for (std::uint32_t first = 0; first < quadCount_ * 4; first += 4)
+    indices.reserve(quadCount_ * kIndices);
+    for (std::uint32_t first = 0; first < quadCount_ * kVertices; first += kVertices)
         for (const std::uint32_t corner : {0, 1, 2, 2, 3, 0}) indices.push_back(first + corner);
     UploadBuffer(GL_ELEMENT_ARRAY_BUFFER, indices);
 }
@@ -281,7 +280,8 @@ void GpuResources::FreeUnused() {
 void RenderTarget::Resize(const glm::ivec2& size, int samples) {
     if (framebuffer_ && size == size_ && samples == samples_) return;
     Free();
-    size_ = size, samples_ = samples;
+    size_ = size;
+    samples_ = samples;
     GLint maxSamples = 0;
     glGetIntegerv(GL_MAX_SAMPLES, &maxSamples);
     glGenFramebuffers(1, &framebuffer_);

@@ -102,7 +102,7 @@ void Particles::StartEmitting() {
     // With a negative `delay`, the effect starts in the middle of its first cycle. Otherwise EmitDuring()
     // overwrites this value when the delay is over.
     cycleTime_ = -remainingDelay_;
-    unemitted_ = 0;
+    fractionOfNextParticle_ = 0;
     isPlaying_ = isEmitting_ = isFirstFrame_ = true;
 }
 
@@ -152,7 +152,7 @@ void Particles::MoveParticles(float timeStep) {
 // Emits the particles that are due in a time step: a burst at the start of each cycle, and `emissionRate`
 // particles per second.
 void Particles::EmitDuring(float timeStep) {
-    if (remainingDelay_ > 0) {
+    if (remainingDelay_ > 0) {  // waiting for the first cycle
         remainingDelay_ -= timeStep;
         if (remainingDelay_ > 0) return;
         cycleTime_ = -remainingDelay_;  // the rest of the time step belongs to the first cycle
@@ -169,11 +169,17 @@ void Particles::EmitDuring(float timeStep) {
         cycleTime_ = std::fmod(cycleTime_, duration);
         Emit(burstCount);
     }
-    // The fraction of a particle that is left over is kept for the next step, so that low rates work, too.
-    unemitted_ += emissionRate * timeStep;
-    const float wholeParticles = std::floor(unemitted_);
-    unemitted_ -= wholeParticles;
-    Emit(static_cast<int>(std::min(wholeParticles, 1e6f)));
+    EmitSteadily(timeStep);
+}
+
+// Emits `emissionRate` particles per second. The fraction of a particle that is left over is kept for the
+// next time step, so that low rates work, too.
+void Particles::EmitSteadily(float timeStep) {
+    constexpr float kMaxCount = 1e6f;  // an int can't hold every float
+    fractionOfNextParticle_ += emissionRate * timeStep;
+    const float wholeParticles = std::floor(fractionOfNextParticle_);
+    fractionOfNextParticle_ -= wholeParticles;
+    Emit(static_cast<int>(std::min(wholeParticles, kMaxCount)));
 }
 
 // Moves the effect on by the time of the frame. Raises onStopped when the last particle has disappeared.
@@ -213,25 +219,33 @@ Aabb Particles::Bounds() const {
     return box;
 }
 
-// Returns the rectangle that shows a particle, except for its width. The rectangle faces the camera. With
-// Alignment::Velocity, it is a streak that reaches from the particle back along its path.
+// Returns the position and direction of a streak, which reaches from the particle back along its path, and
+// faces the camera. MakeBillboard() sets the width and height.
+Particles::Billboard Particles::PlaceStreak(const Particle& particle, const Pose& pose,
+                                            const glm::vec3& eye) const {
+    Billboard streak;
+    streak.centre = WorldPosition(particle, pose);
+    const glm::vec3 velocity = movesWithObject ? pose.rotation * particle.velocity : particle.velocity;
+    streak.up = glm::normalize(velocity);
+    streak.right = Normalised(glm::cross(streak.up, streak.centre - eye));
+    // The streak doesn't begin before the point where the particle was emitted.
+    streak.halfStreakLength = glm::length(velocity) * std::min(streakDuration, particle.age) / 2;
+    streak.centre -= streak.up * streak.halfStreakLength;
+    return streak;
+}
+
+// Returns the position and direction of the rectangle that shows a particle: a streak if the particle moves
+// and has Alignment::Velocity, otherwise a square. MakeBillboard() sets the width and height.
 Particles::Billboard Particles::PlaceBillboard(const Particle& particle, const Pose& pose,
                                                const DrawList& drawList) const {
-    Billboard billboard;
-    billboard.centre = WorldPosition(particle, pose);
-    if (alignment == Alignment::Velocity && particle.velocity != glm::vec3(0)) {
-        const glm::vec3 velocity = movesWithObject ? pose.rotation * particle.velocity : particle.velocity;
-        billboard.up = glm::normalize(velocity);
-        billboard.right = Normalised(glm::cross(billboard.up, billboard.centre - drawList.eye));
-        // The streak doesn't begin before the point where the particle was emitted.
-        billboard.halfStreakLength = glm::length(velocity) * std::min(streakDuration, particle.age) / 2;
-        billboard.centre -= billboard.up * billboard.halfStreakLength;
-    } else {
-        const float angle = glm::radians(particle.angle), cosine = std::cos(angle), sine = std::sin(angle);
-        billboard.right = drawList.right * cosine + drawList.up * sine;
-        billboard.up = drawList.up * cosine - drawList.right * sine;
-    }
-    return billboard;
+    const bool isStreak = alignment == Alignment::Velocity && particle.velocity != glm::vec3(0);
+    if (isStreak) return PlaceStreak(particle, pose, drawList.eye);
+    Billboard square;
+    square.centre = WorldPosition(particle, pose);
+    const float angle = glm::radians(particle.angle), cosine = std::cos(angle), sine = std::sin(angle);
+    square.right = drawList.right * cosine + drawList.up * sine;
+    square.up = drawList.up * cosine - drawList.right * sine;
+    return square;
 }
 
 // Returns the rectangle that shows a particle. The width changes during the particle's life, and is limited

@@ -74,8 +74,10 @@ private:
     void StartEmitting();
     void Emit(int count);
     void EmitDuring(float timeStep);
+    void EmitSteadily(float timeStep);
     void MoveParticles(float timeStep);
     glm::vec3 WorldPosition(const Particle& particle, const Pose& pose) const;
+    Billboard PlaceStreak(const Particle& particle, const Pose& pose, const glm::vec3& eye) const;
     Billboard PlaceBillboard(const Particle& particle, const Pose& pose, const DrawList& drawList) const;
     Billboard MakeBillboard(const Particle& particle, const Pose& pose, const DrawList& drawList) const;
     void OnActivated() override;
@@ -90,7 +92,7 @@ private:
     float remainingDelay_ = 0;  // seconds until the first cycle of emission starts
     float cycleTime_ = 0;       // seconds since the current cycle of emission started
     // The fraction of a particle that is due, but not emitted yet, because only whole particles are emitted.
-    float unemitted_ = 0;
+    float fractionOfNextParticle_ = 0;
 };
 
 }  // namespace engine

@@ -44,28 +44,43 @@ bool Renderer::IsVisible() const {
     });
 }
 
-// Calculates the matrix and the bounding box again if the object has moved or the mesh has changed.
-void CachedTransform::Update(const SceneObject& object, const Mesh& mesh) {
-    const unsigned objectMoves = object.MoveCount(), meshChanges = mesh.ChangeCount();
-    if (object_ == &object && mesh_ == &mesh && objectMoves_ == objectMoves && meshChanges_ == meshChanges)
-        return;
-    object_ = &object, objectMoves_ = objectMoves;
-    mesh_ = &mesh, meshChanges_ = meshChanges;
+namespace {
 
-    const Pose& pose = object.WorldPose();
-    const glm::mat4 matrix = pose.Matrix();
-    const Aabb& meshBounds = mesh.Bounds();
+// Returns a box in the world that contains a mesh with these bounds.
+Aabb TransformBounds(const std::array<glm::vec4, 3>& meshToWorld, const Aabb& meshBounds) {
     const glm::vec3 centre = meshBounds.Centre(), halfSize = meshBounds.Size() / 2.0f;
+    Aabb worldBounds;
     // The box in the world has to contain the rotated box of the mesh. So its half size along an axis of the
     // world is the sum of the mesh box's three half sizes, each projected onto that axis.
     for (int axis = 0; axis < 3; ++axis) {
-        const glm::vec4 row(matrix[0][axis], matrix[1][axis], matrix[2][axis], matrix[3][axis]);
+        const glm::vec4& row = meshToWorld[static_cast<std::size_t>(axis)];
         const float worldCentre = glm::dot(glm::vec3(row), centre) + row.w;
         const float worldHalfSize = glm::dot(glm::abs(glm::vec3(row)), halfSize);
-        meshToWorld[static_cast<std::size_t>(axis)] = row;
         worldBounds.min[axis] = worldCentre - worldHalfSize;
         worldBounds.max[axis] = worldCentre + worldHalfSize;
     }
+    return worldBounds;
+}
+
+}  // namespace
+
+// Calculates the matrix and the bounding box again if the object has moved or the mesh has changed.
+void CachedTransform::Update(const SceneObject& object, const Mesh& mesh) {
+    const unsigned objectMoveCount = object.MoveCount(), meshChangeCount = mesh.ChangeCount();
+    if (object_ == &object && mesh_ == &mesh && objectMoveCount_ == objectMoveCount &&
+        meshChangeCount_ == meshChangeCount)
+        return;
+    object_ = &object;
+    objectMoveCount_ = objectMoveCount;
+    mesh_ = &mesh;
+    meshChangeCount_ = meshChangeCount;
+
+    const Pose& pose = object.WorldPose();
+    const glm::mat4 matrix = pose.Matrix();
+    for (int axis = 0; axis < 3; ++axis)
+        meshToWorld[static_cast<std::size_t>(axis)] = {matrix[0][axis], matrix[1][axis], matrix[2][axis],
+                                                       matrix[3][axis]};
+    worldBounds = TransformBounds(meshToWorld, mesh.Bounds());
     isMirrored = pose.scale.x * pose.scale.y * pose.scale.z < 0;
 }
 

@@ -28,7 +28,7 @@ public:
 private:
     const SceneObject* object_ = nullptr;
     const Mesh* mesh_ = nullptr;
-    unsigned objectMoves_ = 0, meshChanges_ = 0;  // MoveCount() and ChangeCount() at the last update
+    unsigned objectMoveCount_ = 0, meshChangeCount_ = 0;  // MoveCount() and ChangeCount() at the last update
 };
 
 class Renderer : public Component {

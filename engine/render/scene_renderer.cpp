@@ -66,6 +66,13 @@ bool ShowsOnlyHaze(const glm::vec3& direction, const glm::vec3& directionToSun) 
     return isInHaze && glm::dot(direction, directionToSun) < kGlowEnd * length;
 }
 
+// Returns a light map for warming up shaders before there is a static batch. Some drivers compile shaders
+// again for a light map whose size is a power of two. The real one never has such a size, so this one hasn't,
+// either.
+StaticBatch::LightMap BlackLightMap() {
+    return {.area = {}, .size = {3, 3}, .pixels = std::vector<std::uint32_t>(9)};
+}
+
 void SetSkyUniforms(GLuint program, const Sky& sky, const Lighting& lighting) {
     // The direction to the sun in worlds without a sun. A sun below the horizon adds no glow to the sky.
     constexpr glm::vec3 kBelowHorizon(0, -1, 0);
@@ -111,12 +118,12 @@ void SceneRenderer::Draw(const DrawList& drawList, const RenderTarget& target) {
     programsWithUniforms_.clear();
     resources_.FreeUnused();
     SetOpaqueState();
-    if (!surfaceVertexArray_) CreateSurfaceVertexArray();
+    if (!dynamicVertexArray_) CreateDynamicVertexArray();
     UploadBuffers();
     DrawShadows();
 
     BeginView(target);
-    FinishShadowMap();  // after BeginView(), because the surface shader needs the size of the view
+    WaitForShadowMap();  // after BeginView(), because the surface shader needs the size of the view
     ClearView();
     DrawOpaqueObjects();
     if (!drawList.isViewModelPass) DrawStaticBatch();
@@ -125,7 +132,7 @@ void SceneRenderer::Draw(const DrawList& drawList, const RenderTarget& target) {
     const bool hasFlashes = !drawList.isViewModelPass && !drawList.flashes.empty();
     if (hasFlashes && canReadDepth_) {
         CopyDepthBuffer(target);
-        DrawFlashes();
+        DrawFlashLights();
     }
     if (!drawList.transparentDraws.empty()) DrawTransparentObjects(target);
     ResetState();
@@ -164,7 +171,7 @@ void SceneRenderer::UploadBuffers() {
     UploadStaticBatch(staticBatch.Vertices(), staticBatch.GroundLightMap());
 }
 
-// Limits drawing to the camera's part of the target.
+// Binds the target, and limits drawing to the camera's part of it.
 void SceneRenderer::BeginView(const RenderTarget& target) {
     const Camera& camera = *drawList_->camera;
     const glm::vec2 targetSize(target.Size());
@@ -177,10 +184,10 @@ void SceneRenderer::BeginView(const RenderTarget& target) {
     glEnable(GL_SCISSOR_TEST);
 }
 
-// Draws an invisible triangle that reads the shadow map, before anything else in the view. Some drivers that
-// render with the processor wait for all earlier draws when a new texture is read. The triangle makes them
-// wait now, and not in the middle of drawing the view, which would be slower.
-void SceneRenderer::FinishShadowMap() {
+// Draws an invisible triangle with the surface shader, which reads the shadow map, before anything else in
+// the view. Some drivers that render with the processor wait for all earlier draws when a new texture is
+// read. The triangle makes them wait now, and not in the middle of drawing the view, which would be slower.
+void SceneRenderer::WaitForShadowMap() {
     const unsigned shadowFlags = ShadowFlags();
     if (!(shadowFlags & Shadows)) return;
     DrawList::DynamicBatch invisibleBatch;
@@ -271,7 +278,7 @@ std::array<unsigned, StaticBatch::kSurfaceKinds> SceneRenderer::StaticBatchShade
 void SceneRenderer::DrawMesh(const DrawList::DrawCall& draw, std::size_t listStart) {
     const DrawList::Drawable& drawable = draw.drawable;
     if (drawable.texture) resources_.Bind(drawable.texture);
-    glBindVertexArray(surfaceVertexArray_);
+    glBindVertexArray(dynamicVertexArray_);
     resources_.Bind(drawable.mesh);
     SetInstanceAttributes(listStart + draw.firstInstance);
     // Triangles are clockwise as seen from outside.
@@ -286,7 +293,7 @@ void SceneRenderer::DrawMesh(const DrawList::DrawCall& draw, std::size_t listSta
 // Draws the mesh into which DrawList has merged small meshes, because a draw call for each would take longer.
 void SceneRenderer::DrawMergedMesh(const DrawList::DynamicBatch& batch) {
     if (batch.indices.empty()) return;
-    glBindVertexArray(surfaceVertexArray_);
+    glBindVertexArray(dynamicVertexArray_);
     glBindBuffer(GL_ARRAY_BUFFER, mergedVertexBuffer_);
     UploadToBuffer(GL_ARRAY_BUFFER, batch.vertices);
     GpuResources::SetVertexAttributes();
@@ -345,7 +352,9 @@ void SceneRenderer::DrawTransparentObjects(const RenderTarget& target) {
     }
 }
 
-// Blends colours without writing depths. With `depthOnly`, writes depths and no colours.
+// Sets the OpenGL state for blending colours without writing depths. With `depthOnly`, depths are written,
+// but no colours. This is for characters that fade in or out: the depth of the whole character is drawn
+// before its colours, so that its inner parts don't show through.
 void SceneRenderer::SetTransparentState(bool depthOnly) {
     const GLboolean writesColours = !depthOnly;
     glEnable(GL_BLEND);
@@ -361,7 +370,7 @@ void SceneRenderer::DrawQuads(const DrawList::DrawCall& draw) {
     const std::size_t firstQuad = draw.firstVertex / kVerticesPerQuad;
     const std::size_t quadCount = draw.vertexCount / kVerticesPerQuad;
     if (draw.drawable.texture) resources_.Bind(draw.drawable.texture);
-    glBindVertexArray(surfaceVertexArray_);
+    glBindVertexArray(dynamicVertexArray_);
     resources_.BindQuadIndices(firstQuad + quadCount);
     glBindBuffer(GL_ARRAY_BUFFER, quadVertexBuffer_);
     GpuResources::SetVertexAttributes();
@@ -449,8 +458,8 @@ void SceneRenderer::DrawSky() {
     glDepthMask(GL_TRUE);
 }
 
-// Returns how many rows at the bottom of the sky's grid show nothing but haze. `halfRight` and `halfUp` reach
-// from the centre of the view to its edges.
+// Returns how many rows at the bottom of the sky's grid show nothing but haze, so that DrawSky() can skip
+// them. `halfRight` and `halfUp` reach from the centre of the view to its edges.
 int SceneRenderer::CountHazeRows(const glm::vec3& halfRight, const glm::vec3& halfUp, int rows) const {
     const glm::vec3& directionToSun = drawList_->lighting.directionToSun;
     // Whether the lower edge of a row shows only haze. It is enough to check both ends and the middle,
@@ -470,7 +479,7 @@ int SceneRenderer::CountHazeRows(const glm::vec3& halfRight, const glm::vec3& ha
 // Brightens the surfaces around muzzle flashes and explosions. For each flash, a box of the size of its range
 // is drawn, and the shader calculates how much light reaches the surface in each pixel. The shader finds that
 // surface in the copy of the depth buffer, so CopyDepthBuffer() has to be called before.
-void SceneRenderer::DrawFlashes() {
+void SceneRenderer::DrawFlashLights() {
     constexpr int kBoxVertices = 36;  // two triangles for each of six sides
     const GLuint program = ShaderVariant(kFlashVertexShader, kFlashFragmentShader, 0);
     const Camera& camera = *drawList_->camera;
@@ -556,15 +565,16 @@ void SceneRenderer::UploadInstances(std::initializer_list<const std::vector<Draw
 
 // Creates the vertex array for all objects that aren't in the static batch. All their meshes share this
 // vertex array, so its buffers are set before each draw, for example in DrawMesh().
-void SceneRenderer::CreateSurfaceVertexArray() {
-    glGenVertexArrays(1, &surfaceVertexArray_);
-    WarmUpSurfaceVertexArray();
+void SceneRenderer::CreateDynamicVertexArray() {
+    glGenVertexArrays(1, &dynamicVertexArray_);
+    WarmUpDynamicVertexArray();
 }
 
 // Some drivers compile all shaders again once the buffers of a vertex array have changed often, which would
-// make a match stutter. So the buffers are changed that often now, while there is only one small shader, by
-// drawing a mesh several times. An empty scissor rectangle keeps the mesh invisible.
-void SceneRenderer::WarmUpSurfaceVertexArray() {
+// make a match stutter. So the buffers are changed that often now, while there is only one small shader:
+// DrawMesh() sets them each time. An empty scissor rectangle keeps the mesh invisible. The rectangle and the
+// framebuffer stay set, because Draw() sets its own before it draws anything visible.
+void SceneRenderer::WarmUpDynamicVertexArray() {
     constexpr std::size_t kDrawsUntilRecompilation = 16;
     // The shader for depths needs a shadow map to draw into. DrawShadows() gives the map its real size later.
     // Neither size is a power of two, because some drivers would compile shaders again for such a size.
@@ -604,9 +614,7 @@ void SceneRenderer::CreateStaticBatchBuffers() {
     setAttribute(3, 4, GL_UNSIGNED_BYTE, offsetof(Vertex, sunContribution));
     glBindVertexArray(0);
     glGenTextures(1, &lightMapTexture_);
-    // Some drivers compile shaders again for a light map whose size is a power of two. The real one never has
-    // such a size, so the black image hasn't, either.
-    UploadStaticBatch({Vertex()}, {.area = {}, .size = {3, 3}, .pixels = std::vector<std::uint32_t>(9)});
+    UploadStaticBatch({Vertex()}, BlackLightMap());
 }
 
 // Uploads the vertices of the static batch, and the light map of its ground.

@@ -57,7 +57,7 @@ private:
     void UploadBuffers();
     void UploadInstances(std::initializer_list<const std::vector<DrawList::Instance>*> lists);
     void BeginView(const RenderTarget& target);
-    void FinishShadowMap();
+    void WaitForShadowMap();
     void ClearView();
     static void SetOpaqueState();
     void ResetState();
@@ -71,7 +71,7 @@ private:
                             const glm::ivec2& gridSize) const;
     void DrawSky();
     int CountHazeRows(const glm::vec3& halfRight, const glm::vec3& halfUp, int rows) const;
-    void DrawFlashes();
+    void DrawFlashLights();
     static void SetFlashState();
     static void ResetFlashState();
     void DrawTransparentObjects(const RenderTarget& target);
@@ -93,8 +93,8 @@ private:
     void DrawQuads(const DrawList::DrawCall& draw);
     void DrawMergedMesh(const DrawList::DynamicBatch& batch);
     void SetInstanceAttributes(std::size_t firstInstance);
-    void CreateSurfaceVertexArray();
-    void WarmUpSurfaceVertexArray();
+    void CreateDynamicVertexArray();
+    void WarmUpDynamicVertexArray();
     void CreateStaticBatchBuffers();
     void UploadStaticBatch(const std::vector<StaticBatch::Vertex>& vertices,
                            const StaticBatch::LightMap& lightMap);
@@ -130,6 +130,8 @@ private:
     glm::vec3 LightOnPlayer() const;
     void SetPointLightUniforms(GLuint program);
     void CreateWarmUpTextures(const RenderTarget& worldTarget);
+    void BindWarmUpTarget(const Pipeline& pipeline, const RenderTarget& worldTarget,
+                          const RenderTarget& menuTarget);
     void SetWarmUpState(const Pipeline& pipeline);
     void SetWarmUpInputs(const Pipeline& pipeline, GLuint program);
     void DrawInvisibleTriangle(const Pipeline& pipeline);
@@ -144,7 +146,7 @@ private:
     std::vector<GLuint> programsWithUniforms_;  // programs whose uniforms are set for this draw list
 
     // For all objects that aren't in the static batch.
-    GLuint surfaceVertexArray_ = 0, instanceBuffer_ = 0, quadVertexBuffer_ = 0;
+    GLuint dynamicVertexArray_ = 0, instanceBuffer_ = 0, quadVertexBuffer_ = 0;
     GLuint mergedVertexBuffer_ = 0, mergedIndexBuffer_ = 0;
     GLuint emptyVertexArray_ = 0;  // for shaders that calculate their vertices
     GLuint repeatingSampler_ = 0;  // repeats textures of surfaces beyond their edges
@@ -159,7 +161,7 @@ private:
     // The Version() of the static batch whose shadows staticShadowMap_ contains; 0 if it contains none.
     unsigned staticShadowsVersion_ = 0;
     // How many of the static batch's ShadowChanges() have been drawn into staticShadowMap_.
-    std::size_t appliedShadowChanges_ = 0;
+    std::size_t appliedShadowChangeCount_ = 0;
     std::vector<Rect> lastMovingShadowAreas_;  // movingShadowAreas of the last frame
 
     GLuint depthFramebuffer_ = 0, depthTexture_ = 0;  // a copy of the depth of all opaque objects

@@ -173,12 +173,14 @@ void SceneRenderer::SetLightUniforms(GLuint program) {
     SetRimLightUniform(program);
     const Lighting& lighting = drawList_->lighting;
     const glm::vec3& toSun = lighting.directionToSun;
-    const glm::vec3 sidewaysToSun(-toSun.z, 0, toSun.x);
+    const glm::vec3 sunSideDirection(-toSun.z, 0, toSun.x);  // horizontal, at a right angle to the sunlight
     const glm::quat lightRotation = LightRotation();
     SetUniform(program, "upDirection", lightRotation * glm::vec3(0, 1, 0));
-    SetUniform(program, "sidewaysToSun", lightRotation * sidewaysToSun);
+    SetUniform(program, "sunSideDirection", lightRotation * sunSideDirection);
     SetUniform(program, "directionToSun", lightRotation * toSun);
     SetUniform(program, "sunColour", lighting.sunColour * Lighting::kSunTint);  // warmer than the shade
+    // The player's hands and weapon get the light of lamps and flashes as ambient light. Other objects get
+    // this light from SetPointLightUniforms(), from baked light and from DrawFlashLights().
     const glm::vec3 noLight(0);
     SetUniform(program, "extraAmbientLight", drawList_->isViewModelPass ? LightOnPlayer() : noLight);
 }
@@ -327,11 +329,11 @@ bool SceneRenderer::WarmUpShader(std::size_t pipelineIndex, const RenderTarget& 
     const Pipeline& pipeline = pipelines[pipelineIndex];
     CreateWarmUpTextures(worldTarget);  // also creates shadowMap_; comes first, because it binds framebuffers
 
-    const GLuint target = pipeline.isInMenu ? menuTarget.Framebuffer() : worldTarget.Framebuffer();
-    glBindFramebuffer(GL_FRAMEBUFFER, pipeline.IsInShadowMap() ? shadowMap_.framebuffer : target);
+    BindWarmUpTarget(pipeline, worldTarget, menuTarget);
     SetWarmUpState(pipeline);
-    if (!surfaceVertexArray_) CreateSurfaceVertexArray();
-    const std::vector<DrawList::Instance> instances(1);
+    // This binds the shadow map, into which the first pipeline draws anyway.
+    if (!dynamicVertexArray_) CreateDynamicVertexArray();
+    const std::vector<DrawList::Instance> instances(1);  // for DrawInvisibleTriangle()
     UploadInstances({&instances});
     const GLuint program =
         ShaderVariant(pipeline.shader.vertexShader, pipeline.shader.fragmentShader, pipeline.flags);
@@ -340,6 +342,14 @@ bool SceneRenderer::WarmUpShader(std::size_t pipelineIndex, const RenderTarget& 
     DrawInvisibleTriangle(pipeline);
     ResetState();
     return true;
+}
+
+// Binds the framebuffer into which the pipeline draws in a match or a menu, because drivers compile a shader
+// again for another kind of target.
+void SceneRenderer::BindWarmUpTarget(const Pipeline& pipeline, const RenderTarget& worldTarget,
+                                     const RenderTarget& menuTarget) {
+    const GLuint target = pipeline.isInMenu ? menuTarget.Framebuffer() : worldTarget.Framebuffer();
+    glBindFramebuffer(GL_FRAMEBUFFER, pipeline.IsInShadowMap() ? shadowMap_.framebuffer : target);
 }
 
 // Binds the textures that the shader will read in a match.
@@ -362,7 +372,7 @@ void SceneRenderer::CreateWarmUpTextures(const RenderTarget& worldTarget) {
     if (canReadDepth_) CopyDepthBuffer(worldTarget);
 }
 
-// Sets the same OpenGL state as the functions that draw this pass in a match, for example DrawFlashes(),
+// Sets the same OpenGL state as the functions that draw this pass in a match, for example DrawFlashLights(),
 // because drivers compile a shader again for another state. An empty scissor rectangle keeps the draw
 // invisible.
 void SceneRenderer::SetWarmUpState(const Pipeline& pipeline) {

@@ -105,15 +105,15 @@ void SceneRenderer::RedrawStaticShadows(const Rect& area) {
     const glm::vec2 mapSize(staticShadowMap_.size);
     const glm::ivec2 minPixel = glm::clamp(glm::floor(area.min * mapSize) - 1.0f, glm::vec2(0), mapSize);
     const glm::ivec2 maxPixel = glm::clamp(glm::ceil(area.max * mapSize) + 1.0f, glm::vec2(0), mapSize);
-    const auto limitDrawingTo = [](const glm::ivec2& min, const glm::ivec2& max) {
+    const auto setScissor = [](const glm::ivec2& min, const glm::ivec2& max) {
         const glm::ivec2 areaSize = glm::max(max - min, 0);
         glScissor(min.x, min.y, areaSize.x, areaSize.y);
     };
     glBindFramebuffer(GL_FRAMEBUFFER, staticShadowMap_.framebuffer);
-    limitDrawingTo(minPixel, maxPixel);
+    setScissor(minPixel, maxPixel);
     glClear(GL_DEPTH_BUFFER_BIT);
     // The border of the map stays empty, so that surfaces outside the map have no shadow.
-    limitDrawingTo(glm::max(minPixel, 1), glm::min(maxPixel, staticShadowMap_.size - 1));
+    setScissor(glm::max(minPixel, 1), glm::min(maxPixel, staticShadowMap_.size - 1));
     DrawStaticShadowCasters({glm::vec2(minPixel) / mapSize, glm::vec2(maxPixel) / mapSize});
 }
 
@@ -132,7 +132,8 @@ void SceneRenderer::DrawStaticShadowCasters(const Rect& area) {
     glDrawElements(GL_TRIANGLES, static_cast<GLsizei>(indices.size()), GL_UNSIGNED_INT, nullptr);
 }
 
-// Brings the static shadow map up to date. Returns the areas that have to be copied from it into the shadow
+// Brings the static shadow map up to date. This map keeps the shadows of static objects, so that they needn't
+// be drawn in each frame. Returns the areas that have to be copied from the static shadow map into the shadow
 // map again: where the shadows of moving objects were in the last frame, and where static shadows have
 // changed.
 std::vector<Rect> SceneRenderer::UpdateStaticShadows() {
@@ -141,10 +142,11 @@ std::vector<Rect> SceneRenderer::UpdateStaticShadows() {
     ResizeStaticShadowMap();
     std::vector<Rect> outdatedAreas = std::move(lastMovingShadowAreas_);
     lastMovingShadowAreas_ = drawList_->movingShadowAreas;
-    // Whether there is a new batch, or ResizeStaticShadowMap() has created a new, empty map.
+    // Whether there is a new batch, or a new, empty map, for which ResizeStaticShadowMap() sets the version
+    // to 0.
     const bool isMapOutdated = staticShadowsVersion_ != staticBatch.Version();
     const std::size_t shadowChangeCount = staticBatch.ShadowChanges().size();
-    if (isMapOutdated || shadowChangeCount - appliedShadowChanges_ > kManyChanges) {
+    if (isMapOutdated || shadowChangeCount - appliedShadowChangeCount_ > kManyChanges) {
         staticShadowsVersion_ = staticBatch.Version();
         const Rect wholeMap{{0, 0}, {1, 1}};
         outdatedAreas = {wholeMap};
@@ -153,7 +155,7 @@ std::vector<Rect> SceneRenderer::UpdateStaticShadows() {
         const std::vector<Rect> changedAreas = RedrawChangedStaticShadows();
         outdatedAreas.insert(outdatedAreas.end(), changedAreas.begin(), changedAreas.end());
     }
-    appliedShadowChanges_ = shadowChangeCount;
+    appliedShadowChangeCount_ = shadowChangeCount;
     return outdatedAreas;
 }
 
@@ -163,7 +165,7 @@ std::vector<Rect> SceneRenderer::RedrawChangedStaticShadows() {
     const StaticBatch& staticBatch = drawList_->staticBatch;
     const std::vector<Aabb>& changes = staticBatch.ShadowChanges();
     std::vector<Rect> changedAreas;
-    for (std::size_t i = appliedShadowChanges_; i < changes.size(); ++i) {
+    for (std::size_t i = appliedShadowChangeCount_; i < changes.size(); ++i) {
         changedAreas.push_back(staticBatch.ShadowFrustum().ProjectedRect(changes[i]));
         RedrawStaticShadows(changedAreas.back());
     }

@@ -14,7 +14,7 @@ uniform mat4 worldToShadowMap;
 uniform float shadowPixelSize;  // the size of a pixel of the shadow map in the world, in metres
 uniform vec3 cameraPosition;
 uniform vec3 upDirection;
-uniform vec3 sidewaysToSun;  // horizontal, at a right angle to the sunlight
+uniform vec3 sunSideDirection;  // horizontal, at a right angle to the sunlight
 uniform vec3 directionToSun;
 uniform vec3 sunColour;
 uniform vec3 extraAmbientLight;
@@ -97,7 +97,7 @@ void main() {
     vec3 worldPosition =
         vec3(dot(matrixRowX, meshPosition), dot(matrixRowY, meshPosition), dot(matrixRowZ, meshPosition));
     vec3 worldNormal = WorldNormal();
-    float fromAbove = dot(worldNormal, upDirection), fromTheSide = dot(worldNormal, sidewaysToSun);
+    float fromAbove = dot(worldNormal, upDirection), fromTheSide = dot(worldNormal, sunSideDirection);
     vec3 light = vec3(0.5 + 0.14 * fromAbove + 0.07 * fromTheSide) +
                  vec3(0.0, 0.0, 0.03) + extraAmbientLight;
 #ifndef VIEW_MODEL

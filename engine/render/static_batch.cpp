@@ -363,6 +363,12 @@ glm::vec3 PlaneNormalTowardsBox(const glm::vec3& localEye, const glm::vec3& edge
 
 }  // namespace
 
+void StaticBatch::OcclusionVolume::AddPlane(const glm::vec3& normal, const glm::vec3& point) {
+    assert(planeCount < planes.size());
+    planes[planeCount] = glm::vec4(normal, -glm::dot(normal, point));
+    ++planeCount;
+}
+
 // Returns the space that a box hides from an eye. That space is limited by the sides of the box that face the
 // eye, and by planes through the eye and the edges of the box's silhouette. `localEye` is in the box's own
 // space. The eye must be outside of the box. Otherwise no side faces the eye, and the result would hide
@@ -371,29 +377,23 @@ StaticBatch::OcclusionVolume StaticBatch::BuildOcclusionVolume(const Pose& occlu
                                                                const glm::vec3& halfSize,
                                                                const glm::vec3& localEye) {
     OcclusionVolume volume;
-    // Adds the plane through a point. The normal has to point into the hidden space.
+    // Adds a plane that is given in the box's own space.
     const auto addPlane = [&](const glm::vec3& localNormal, const glm::vec3& localPoint) {
-        assert(volume.planeCount < volume.planes.size());
-        const glm::vec3 normal = occluder.rotation * localNormal;
-        volume.planes[volume.planeCount] =
-            glm::vec4(normal, -glm::dot(normal, occluder.FromLocal(localPoint)));
-        ++volume.planeCount;
-    };
-    // The silhouette consists of the edges between a side that faces the eye and a side that doesn't.
-    const auto addSilhouettePlanes = [&](const OccluderSide& facingSide, const glm::vec3& sideCentre) {
-        for (const OccluderSide& neighbour : kOccluderSides) {
-            if (neighbour.axis == facingSide.axis || neighbour.Faces(localEye, halfSize)) continue;
-            const glm::vec3 edgePoint = sideCentre + neighbour.Normal() * halfSize;
-            // The edge between two sides is parallel to the axis that neither side's normal has.
-            const int edgeAxis = ThirdAxis(facingSide.axis, neighbour.axis);
-            addPlane(PlaneNormalTowardsBox(localEye, edgePoint, edgeAxis), edgePoint);
-        }
+        volume.AddPlane(occluder.rotation * localNormal, occluder.FromLocal(localPoint));
     };
     for (const OccluderSide& side : kOccluderSides) {
         if (!side.Faces(localEye, halfSize)) continue;
         const glm::vec3 sideCentre = side.Normal() * halfSize;
         addPlane(-side.Normal(), sideCentre);
-        addSilhouettePlanes(side, sideCentre);
+        for (const OccluderSide& neighbour : kOccluderSides) {
+            // The silhouette consists of the edges between a side that faces the eye and a side that doesn't.
+            const bool isSilhouetteEdge = neighbour.axis != side.axis && !neighbour.Faces(localEye, halfSize);
+            if (!isSilhouetteEdge) continue;
+            const glm::vec3 edgePoint = sideCentre + neighbour.Normal() * halfSize;
+            // The edge between two sides is parallel to the axis that neither side's normal has.
+            const int edgeAxis = ThirdAxis(side.axis, neighbour.axis);
+            addPlane(PlaneNormalTowardsBox(localEye, edgePoint, edgeAxis), edgePoint);
+        }
     }
     return volume;
 }

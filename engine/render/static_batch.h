@@ -64,6 +64,9 @@ private:
     struct OcclusionVolume {               // the space that an occluder hides from the camera
         std::array<glm::vec4, 12> planes;  // points inside have a positive distance from each of them
         std::size_t planeCount = 0;
+
+        // Adds the plane through a point. The normal has to point into the hidden space.
+        void AddPlane(const glm::vec3& normal, const glm::vec3& point);
     };
     struct VisibleObject {
         float distance;

@@ -21,6 +21,7 @@ constexpr float kOcclusionRadius = 1.3f, kMaxOccluderDistance = 2 * kOcclusionRa
 // The largest fraction of the ambient light that occluders can keep away from a surface.
 constexpr float kMaxOcclusion = 0.8f;
 constexpr int kGroundLightBits = 10;  // for each colour channel of the ground's light map
+constexpr int kVertexColourBits = 8;  // for each colour channel of a vertex
 
 // Returns the packed colour for channels from 0 to 1. The first channel has the lowest bits.
 std::uint32_t PackChannels(const glm::vec3& colour, int bitsPerChannel) {
@@ -56,7 +57,7 @@ bool IsNear(const Aabb& box, const glm::vec3& sphereCentre) {
 
 // Returns the fraction of the ambient light that reaches a point. `freeFraction` is the fraction of the space
 // around the point that no occluder fills. Even without free space, some light remains.
-float LimitOcclusion(float freeFraction) { return 1 - kMaxOcclusion * (1 - freeFraction); }
+float AmbientLightFraction(float freeFraction) { return 1 - kMaxOcclusion * (1 - freeFraction); }
 
 // Converts between pixels of the ground's light map and positions in the world.
 struct GroundLightMapGrid {
@@ -85,21 +86,23 @@ struct GroundLightMapGrid {
 // Returns which fraction of the ambient light reaches each pixel of the ground. If occluders fill a third of
 // a sphere that rests on the ground at the pixel, they keep away about a third of the light. Some light
 // always remains, because no place is completely dark.
-std::vector<float> GroundAmbientVisibility(const GroundLightMapGrid& ground,
-                                           const std::vector<StaticGeometry::Occluder>& occluders) {
-    std::vector<float> visibility(ground.PixelCount(), 1);  // for each pixel
+std::vector<float> GroundAmbientOcclusionFactors(const GroundLightMapGrid& ground, const Lighting& lighting,
+                                                 const std::vector<StaticGeometry::Occluder>& occluders) {
+    std::vector<float> factors(ground.PixelCount(), 1);  // for each pixel
+    if (!lighting.ambientOcclusion) return factors;
     for (const auto& [pose, halfSize, box] : occluders) {
         const bool isHighAbove = box.min.y > ground.height + kMaxOccluderDistance;
         const bool isBelow = box.max.y < ground.height + 0.1f;  // such as the ground itself
         if (isHighAbove || isBelow) continue;
-        const Aabb darkened{box.min - kMaxOccluderDistance, box.max + kMaxOccluderDistance};
-        ground.ForEachInside(darkened, [&](int x, int y) {
+        const Aabb affectedBox{box.min - kMaxOccluderDistance, box.max + kMaxOccluderDistance};
+        ground.ForEachInside(affectedBox, [&](int x, int y) {
             const glm::vec3 sphereCentre = ground.WorldPosition(x, y) + glm::vec3(0, kOcclusionRadius, 0);
-            visibility[ground.Index(x, y)] *= 1 - OccludedFraction(pose, halfSize, sphereCentre);
+            factors[ground.Index(x, y)] *= 1 - OccludedFraction(pose, halfSize, sphereCentre);
         });
     }
-    for (float& fraction : visibility) fraction = LimitOcclusion(fraction);
-    return visibility;
+    // So far, each factor is the fraction of the sphere that no occluder fills.
+    for (float& factor : factors) factor = AmbientLightFraction(factor);
+    return factors;
 }
 
 // Gives all pixels at the border of the light map the same light, without shade and point lights. All ground
@@ -112,18 +115,15 @@ void SetBorderLight(const GroundLightMapGrid& ground, const glm::vec3& borderLig
     for (int y = 0; y <= top; ++y) light[ground.Index(0, y)] = light[ground.Index(right, y)] = borderLight;
 }
 
-// Returns the light that each pixel of the ground has even in a shadow: ambient light, point lights, and a
-// part of the sunlight. The shader adds the rest of the sunlight outside shadows.
+// Returns the light that each pixel of the ground has even in a shadow: ambient light, point lights, and the
+// fraction of the sunlight that reaches shadows. The shader adds the rest of the sunlight outside shadows.
 std::vector<glm::vec3> GroundLightInShadow(const GroundLightMapGrid& ground, const Lighting& lighting,
                                            const std::vector<StaticGeometry::Occluder>& occluders) {
     const glm::vec3 up(0, 1, 0), ambientLight = lighting.AmbientLight(up);
     const glm::vec3 sunlightInShadow = lighting.Sunlight(up) * Lighting::kSunFractionInShadow;
-    std::vector<glm::vec3> light(ground.PixelCount(), ambientLight + sunlightInShadow);
-    if (lighting.ambientOcclusion) {
-        const std::vector<float> visibility = GroundAmbientVisibility(ground, occluders);
-        for (std::size_t i = 0; i < light.size(); ++i)
-            light[i] = ambientLight * visibility[i] + sunlightInShadow;
-    }
+    std::vector<glm::vec3> light;
+    for (const float occlusionFactor : GroundAmbientOcclusionFactors(ground, lighting, occluders))
+        light.push_back(ambientLight * occlusionFactor + sunlightInShadow);
     // Each point light is only calculated for the pixels in its range.
     for (const PointLight& pointLight : lighting.pointLights) {
         const glm::vec3 &position = pointLight.position, range(pointLight.range);
@@ -197,7 +197,7 @@ std::optional<float> MostCommonBaseHeight(const std::vector<float>& baseHeights)
 
 // Turns a baked vertex into a vertex of a painted line. The shader draws distant lines wider, so it gets the
 // centre of the line, the direction to the vertex, and half the width in the fourth byte of the normal.
-void MakeLineVertex(const glm::vec3& toLineCentre, StaticGeometry::Vertex& vertex) {
+void ConvertToLineVertex(const glm::vec3& toLineCentre, StaticGeometry::Vertex& vertex) {
     constexpr float kMaxHalfWidth = StaticGeometry::kMaxLineHalfWidth;
     const float halfWidth = std::min(glm::length(toLineCentre), kMaxHalfWidth);
     const auto packedWidth = static_cast<std::uint32_t>(std::lround(halfWidth / kMaxHalfWidth * 127));
@@ -286,8 +286,9 @@ glm::ivec2 StaticGeometry::OccluderGridCell(const glm::vec3& position) const {
     return glm::ivec2(glm::floor(glm::vec2(offset.x, offset.z) / kOccluderCellSize));
 }
 
-// Adds each occluder to all cells in which it can darken surfaces, so that AmbientVisibility() only has to
-// look at occluders near a point. Large occluders would be in most cells, so they have a list of their own.
+// Adds each occluder to all cells in which it can darken surfaces, so that AmbientOcclusionFactor() only has
+// to look at occluders near a point. Large occluders would be in most cells, so they have a list of their
+// own.
 void StaticGeometry::BuildAmbientOccluderGrid() {
     const glm::ivec2 gridSize = OccluderGridSize();
     occluderGrid_.assign(static_cast<std::size_t>(gridSize.x * gridSize.y), {});
@@ -310,13 +311,12 @@ void StaticGeometry::BuildAmbientOccluderGrid() {
     }
 }
 
-// Returns which fraction of the ambient light reaches a point. The fraction that other objects keep away is
-// about the fraction that they fill of a sphere resting on the surface at this point, but some light always
-// remains.
-float StaticGeometry::AmbientVisibility(const StaticObject& object, const SurfacePoint& point) const {
+// Returns the ambient occlusion at a point, as the fraction of the ambient light that reaches the point. The
+// more of a sphere around the point is filled by other objects, the less light is left.
+float StaticGeometry::AmbientOcclusionFactor(const StaticObject& object, const SurfacePoint& point) const {
     if (!lighting_.ambientOcclusion) return 1;
     const glm::vec3 sphereCentre = point.position + point.normal * kOcclusionRadius;
-    float visibility = 1;
+    float freeFraction = 1;  // of the sphere
     const auto darkenByOccluders = [&](const std::vector<std::uint32_t>& occluderIndices) {
         for (const std::uint32_t i : occluderIndices) {
             const auto& [firstOwn, ownCount] = object.occluders;
@@ -324,7 +324,7 @@ float StaticGeometry::AmbientVisibility(const StaticObject& object, const Surfac
             const bool isOwnOccluder = i >= firstOwn && i < firstOwn + ownCount;
             if (isOwnOccluder) continue;
             const auto& [pose, halfSize, box] = occluders_[i];
-            if (IsNear(box, sphereCentre)) visibility *= 1 - OccludedFraction(pose, halfSize, sphereCentre);
+            if (IsNear(box, sphereCentre)) freeFraction *= 1 - OccludedFraction(pose, halfSize, sphereCentre);
         }
     };
     // Large occluders always count. Of the others, only those in the same cell of the grid are near the
@@ -333,10 +333,18 @@ float StaticGeometry::AmbientVisibility(const StaticObject& object, const Surfac
     const glm::ivec2 cell = OccluderGridCell(sphereCentre), gridSize = OccluderGridSize();
     const bool isInGrid = cell.x >= 0 && cell.y >= 0 && cell.x < gridSize.x && cell.y < gridSize.y;
     if (isInGrid) darkenByOccluders(occluderGrid_[static_cast<std::size_t>(cell.y * gridSize.x + cell.x)]);
-    return LimitOcclusion(visibility);
+    return AmbientLightFraction(freeFraction);
 }
 
 // ---- baked light ----
+
+// Returns the light that a point has even in a shadow: ambient light, a part of the sunlight, and the light
+// of lamps. `occlusionFactor` is the fraction of the ambient light that reaches the point.
+glm::vec3 StaticGeometry::LightInShadow(const SurfacePoint& point, float occlusionFactor) const {
+    return lighting_.AmbientLight(point.normal) * occlusionFactor +
+           lighting_.Sunlight(point.normal) * Lighting::kSunFractionInShadow +
+           lighting_.PointLightsAt(point.position, point.normal);
+}
 
 // Calculates the colour that a vertex has in a shadow, and what the sun adds to this colour outside shadows.
 // The ground gets its light in shadows from the light map, so its vertices only have the surface's own
@@ -345,25 +353,19 @@ StaticGeometry::Vertex StaticGeometry::BakeVertex(const StaticObject& object, co
                                                   SurfaceKind kind) const {
     const glm::vec3 colour(point.colour.r, point.colour.g, point.colour.b);
     const glm::vec3 sunlight = lighting_.Sunlight(point.normal);
-    float ambientVisibility = 1;
-    glm::vec3 lightInShadow(1);  // for the ground, whose light comes from the light map
     const bool isGround = kind == Ground || kind == GroundLines;
-    if (!isGround) {
-        ambientVisibility = AmbientVisibility(object, point);
-        lightInShadow = lighting_.AmbientLight(point.normal) * ambientVisibility +
-                        sunlight * Lighting::kSunFractionInShadow +
-                        lighting_.PointLightsAt(point.position, point.normal);
-    }
+    const float occlusionFactor = isGround ? 1 : AmbientOcclusionFactor(object, point);
+    const glm::vec3 lightInShadow = isGround ? glm::vec3(1) : LightInShadow(point, occlusionFactor);
     // Occluders also keep away up to half of the sunlight, so that corners stay visible in bright sun.
     const glm::vec3 sunContribution =
-        colour * sunlight * (1 - Lighting::kSunFractionInShadow) * (0.5f + 0.5f * ambientVisibility);
+        colour * sunlight * (1 - Lighting::kSunFractionInShadow) * (0.5f + 0.5f * occlusionFactor);
     // Only half of each colour is stored, so that a byte can contain colours up to 2.
     Vertex vertex{.position = point.position,
                   .normal = PackNormal(point.normal),
-                  .colourInShadow = PackChannels(colour * lightInShadow / 2.0f, 8),
-                  .sunContribution = PackChannels(sunContribution / 2.0f, 8)};
+                  .colourInShadow = PackChannels(colour * lightInShadow / 2.0f, kVertexColourBits),
+                  .sunContribution = PackChannels(sunContribution / 2.0f, kVertexColourBits)};
     // The vertices of a painted line lie on its centre, and the shader moves them to its edges.
-    if (kind == GroundLines) MakeLineVertex(point.toLineCentre, vertex);
+    if (kind == GroundLines) ConvertToLineVertex(point.toLineCentre, vertex);
     return vertex;
 }
 

@@ -19,6 +19,7 @@
 
 namespace engine {
 
+class Subdivider;
 struct SurfacePoint;
 
 class StaticGeometry {
@@ -101,8 +102,9 @@ protected:
     Vertex groundColourVertex_{};  // a vertex with the colours that most of the ground has
 
 private:
-    // The parts of details, which are ribs, handles and the like on a larger surface. A rib on a wall is a
-    // flat box: its front is parallel to the wall, and its narrow sides are as wide as the rib stands out.
+    // The parts of details, which are decorations that aren't drawn from afar, such as ribs on a wall. A rib
+    // on a wall is a flat box: its front is parallel to the wall, and its narrow sides are as wide as the rib
+    // stands out.
     enum DetailPart : std::size_t { NoDetail, DetailSide, DetailFront, kDetailParts };
     // The six sides of a box along the object's axes, and a seventh value for triangles that are parallel to
     // none of them.
@@ -114,7 +116,7 @@ private:
         std::size_t boxSide;     // the side of the object's box that has the triangle's normal
         float detailHeight = 0;  // metres; 0 unless the triangle is on the side of a detail
     };
-    struct MeshPiece {           // a triangle of a mesh, or two that are the halves of a rectangle
+    struct MeshFace {            // a triangle of a mesh, or two that are the halves of a rectangle
         std::size_t firstIndex;  // in the mesh's list of triangles
         bool isRectangle;        // whether it has two triangles, which are divided together
         bool isDecoration;       // whether it is a rib, handle or sign on the main surface
@@ -133,7 +135,8 @@ private:
     };
     struct Surface {  // all triangles of an object, sorted by their CullingKey
         std::array<std::array<std::array<Triangles, kBoxSides>, kSurfaceKinds>, kDetailParts> triangles;
-        float maxDetailHeight = 0;                             // metres
+        // Metres. The front of a detail doesn't show how high the detail is, so this height is assumed.
+        float maxDetailHeight = 0;
         std::optional<std::uint32_t> groundColourVertexIndex;  // of a vertex on the ground, if there is any
 
         Triangles& TrianglesOf(const CullingKey& key) {
@@ -148,26 +151,30 @@ private:
     void BuildAmbientOccluderGrid();
     glm::ivec2 OccluderGridSize() const;
     glm::ivec2 OccluderGridCell(const glm::vec3& position) const;
-    float AmbientVisibility(const StaticObject& object, const SurfacePoint& point) const;
+    float AmbientOcclusionFactor(const StaticObject& object, const SurfacePoint& point) const;
+    glm::vec3 LightInShadow(const SurfacePoint& point, float occlusionFactor) const;
     Vertex BakeVertex(const StaticObject& object, const SurfacePoint& point, SurfaceKind kind) const;
     void BakeGroundLightMap();
 
     void AddSurface(StaticObject& object, bool isLowLod);
-    void UpdateGroundColourVertex(const StaticObject& object, const Surface& surface);
+    void RememberGroundColours(const StaticObject& object, const Surface& surface);
     Surface BuildSurface(const StaticObject& object, bool isLowLod);
     bool IsDividedAsRectangle(const std::vector<std::uint32_t>& indices, std::size_t first,
                               SurfaceKind kind) const;
-    std::vector<MeshPiece> ListMeshPieces(const StaticObject& object, const std::vector<SurfacePoint>& points,
-                                          bool isLowLod) const;
-    std::optional<MeshPiece> FindMeshPiece(const std::vector<SurfacePoint>& points,
-                                           const std::vector<std::uint32_t>& indices, std::size_t first,
-                                           std::size_t firstDecorationIndex,
-                                           const glm::quat& objectRotation) const;
+    std::vector<MeshFace> ListVisibleFaces(const StaticObject& object,
+                                           const std::vector<SurfacePoint>& points, bool isLowLod) const;
+    std::optional<MeshFace> FindVisibleFace(const std::vector<SurfacePoint>& points,
+                                            const std::vector<std::uint32_t>& indices, std::size_t first,
+                                            std::size_t firstDecorationIndex,
+                                            const glm::quat& objectRotation) const;
     std::optional<CullingKey> FindCullingKey(const std::vector<SurfacePoint>& points,
                                              const std::array<std::uint32_t, 3>& triangle,
                                              const glm::quat& objectRotation, bool isDecoration,
                                              const Colour& mainColour) const;
-    std::optional<SurfaceKind> FindSurfaceKind(const SurfacePoint& vertex, float twoSidesLength) const;
+    std::optional<SurfaceKind> FindSurfaceKind(const SurfacePoint& vertex, float triangleSize) const;
+    static std::vector<std::array<std::uint32_t, 3>> SubdivideFace(Subdivider& subdivider,
+                                                                   const std::vector<std::uint32_t>& indices,
+                                                                   const MeshFace& face, bool isMirrored);
     void BakeTriangles(const StaticObject& object, SurfaceKind kind,
                        const std::vector<std::array<std::uint32_t, 3>>& triangles,
                        std::vector<SurfacePoint>& points, std::vector<std::uint32_t>& vertexIndices);
@@ -175,15 +182,15 @@ private:
     void AddDetailPart(StaticObject& object, bool isLowLod, DetailPart detailPart, Surface& surface);
     static void SetDetailPart(float width, bool hasMainColour, CullingKey& key);
     void AddTrianglesOfBoxSide(StaticObject& object, bool isLowLod, std::size_t boxSide,
-                               TriangleGroup groupTemplate, Triangles& triangles);
+                               TriangleGroup sharedProperties, Triangles& triangles);
     void SetCullingPlane(TriangleGroup& group, const glm::vec3& normal, const Triangles& triangles) const;
     void SortOutermostFirst(const glm::vec3& normal, std::vector<std::uint32_t>& triangles) const;
-    void DivideIntoGroups(StaticObject& object, bool isLowLod, const TriangleGroup& groupTemplate,
+    void DivideIntoGroups(StaticObject& object, bool isLowLod, const TriangleGroup& sharedProperties,
                           const Triangles& triangles);
     std::map<GroupKey, Triangles> GroupForCulling(const Triangles& triangles, bool isDetail,
-                                                  bool isLarge) const;
+                                                  bool isCulledByCell) const;
     std::map<GroupKey, Triangles> GroupByCell(const Triangles& triangles, float cellSize,
-                                              bool groupsByNormal) const;
+                                              bool splitsByNormal) const;
     Range StoreTriangles(const Triangles& triangles);
     static void AddToLods(StaticObject& object, bool isLowLod, TriangleGroup group,
                           const Triangles& triangles);

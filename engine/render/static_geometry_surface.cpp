@@ -23,11 +23,11 @@ bool IsGround(StaticGeometry::SurfaceKind kind) {
 constexpr float kGroundTolerance = 0.1f;
 
 // Whether a surface that isn't above the ground belongs to the ground. The sea is far below, but also counts
-// as ground. `twoSidesLength` is the length of two sides of the surface's triangle together, in metres.
-bool IsGroundOrSea(float heightAboveGround, float twoSidesLength) {
+// as ground. `triangleSize` is the length of two sides of the surface's triangle together, in metres.
+bool IsGroundOrSea(float heightAboveGround, float triangleSize) {
     // Metres. Below the ground, only the sea has such large triangles.
     constexpr float kMinSeaSize = StaticGeometry::kLargeSize * 2;
-    return heightAboveGround > -kGroundTolerance || twoSidesLength > kMinSeaSize;
+    return heightAboveGround > -kGroundTolerance || triangleSize > kMinSeaSize;
 }
 
 glm::vec3 UnpackNormal(std::uint32_t normal) {
@@ -68,22 +68,6 @@ bool IsRectangle(const std::vector<std::uint32_t>& indices, std::size_t first) {
            (third == indices.size() || indices[third] != indices[first]);
 }
 
-// Divides the triangle at `first` into parts that are so small that the baked light can be interpolated
-// between their vertices. If `isRectangle` is set, the next triangle is the other half of a rectangle, and
-// both are divided together.
-std::vector<Subdivider::Triangle> DividePiece(Subdivider& subdivider,
-                                              const std::vector<std::uint32_t>& indices, std::size_t first,
-                                              bool isRectangle, bool isMirrored, bool isGround) {
-    const Subdivider::Triangle triangle{indices[first], indices[first + 1], indices[first + 2]};
-    std::vector<Subdivider::Triangle> parts{triangle};
-    if (isRectangle)
-        parts = subdivider.SubdivideNearEdges({triangle[0], triangle[1], triangle[2], indices[first + 5]});
-    if (isMirrored)  // otherwise the triangles would face backwards
-        for (auto& [corner0, corner1, corner2] : parts) std::swap(corner1, corner2);
-    // The ground needs no more vertices, because it has a light map.
-    return isGround ? parts : subdivider.Subdivide(parts);
-}
-
 void AppendTriangle(const std::vector<std::uint32_t>& indices, std::size_t first,
                     std::vector<std::uint32_t>& target) {
     target.insert(target.end(), {indices[first], indices[first + 1], indices[first + 2]});
@@ -96,20 +80,22 @@ void AppendTriangle(const std::vector<std::uint32_t>& indices, std::size_t first
 void StaticGeometry::AddSurface(StaticObject& object, bool isLowLod) {
     const bool hasOnlyFullDetail = object.mesh->lowDetailIndices.empty();
     if (isLowLod && hasOnlyFullDetail) {
+        // Otherwise AddToLods() fills the lists for low and lowest detail together.
         auto& [fullDetail, lowDetail, lowestDetail] = object.groupsByLod;
         lowDetail = lowestDetail = fullDetail;
         return;
     }
     Surface surface = BuildSurface(object, isLowLod);
-    UpdateGroundColourVertex(object, surface);
-    // Details, such as ribs on a wall, are drawn first, because they hide the surface that they lie on.
+    RememberGroundColours(object, surface);
+    // Details, such as ribs on a wall, are drawn first. They hide parts of the surface that they lie on, and
+    // the graphics card then skips these pixels.
     for (const DetailPart detailPart : {DetailFront, DetailSide, NoDetail})
         AddDetailPart(object, isLowLod, detailPart, surface);
 }
 
 // Stores the vertex from which shaders take the colours of the ground, if this object has one. Only large
 // objects count, because a small one, such as a carpet, can have another colour than the rest of the ground.
-void StaticGeometry::UpdateGroundColourVertex(const StaticObject& object, const Surface& surface) {
+void StaticGeometry::RememberGroundColours(const StaticObject& object, const Surface& surface) {
     const bool isLarge = std::max(object.box.Size().x, object.box.Size().z) > kLargeSize;
     if (isLarge && surface.groundColourVertexIndex)
         groundColourVertex_ = vertices_[*surface.groundColourVertexIndex];
@@ -123,29 +109,29 @@ void StaticGeometry::AddDetailPart(StaticObject& object, bool isLowLod, DetailPa
         for (std::size_t boxSide = kBoxSides; boxSide-- > 0;) {
             Triangles& triangles = surface.triangles[detailPart][kind][boxSide];
             if (triangles.mainIndices.empty() && triangles.decorationIndices.empty()) continue;
-            TriangleGroup groupTemplate{.surfaceKind = kind, .triangles = {}};
-            groupTemplate.detailHeight = detailPart == NoDetail ? 0 : surface.maxDetailHeight;
-            groupTemplate.isDetailFront = detailPart == DetailFront;
-            AddTrianglesOfBoxSide(object, isLowLod, boxSide, groupTemplate, triangles);
+            TriangleGroup sharedProperties{.surfaceKind = kind, .triangles = {}};
+            sharedProperties.detailHeight = detailPart == NoDetail ? 0 : surface.maxDetailHeight;
+            sharedProperties.isDetailFront = detailPart == DetailFront;
+            AddTrianglesOfBoxSide(object, isLowLod, boxSide, sharedProperties, triangles);
         }
 }
 
 // Adds triangles to the object's groups, which are culled one by one. All of the triangles are parallel to
-// one side of the object's box, or, with kNoBoxSide, to none of them. `groupTemplate` is what their groups
+// one side of the object's box, or, with kNoBoxSide, to none of them. `sharedProperties` is what their groups
 // have in common.
 void StaticGeometry::AddTrianglesOfBoxSide(StaticObject& object, bool isLowLod, std::size_t boxSide,
-                                           TriangleGroup groupTemplate, Triangles& triangles) {
+                                           TriangleGroup sharedProperties, Triangles& triangles) {
     if (boxSide != kNoBoxSide) {
         const glm::vec3 normal = NormalOf(boxSide, object.pose.rotation);
-        SetCullingPlane(groupTemplate, normal, triangles);  // saves drawing triangles that face away
-        // The triangles of the ground all lie at the same height.
-        const bool canHideEachOther = !IsGround(groupTemplate.surfaceKind);
+        SetCullingPlane(sharedProperties, normal, triangles);  // saves drawing triangles that face away
+        // The triangles of the ground lie side by side at the same height, so their order doesn't matter.
+        const bool canHideEachOther = !IsGround(sharedProperties.surfaceKind);
         if (canHideEachOther) {  // the graphics card skips pixels that are hidden by earlier ones
             SortOutermostFirst(normal, triangles.mainIndices);
             SortOutermostFirst(normal, triangles.decorationIndices);
         }
     }
-    DivideIntoGroups(object, isLowLod, groupTemplate, triangles);
+    DivideIntoGroups(object, isLowLod, sharedProperties, triangles);
 }
 
 // Builds an object's surface from its mesh. Each triangle is divided where its light changes unevenly, and
@@ -157,20 +143,35 @@ StaticGeometry::Surface StaticGeometry::BuildSurface(const StaticObject& object,
     const bool isMirrored = scale.x * scale.y * scale.z < 0;
     Subdivider subdivider(object, lighting_, mainRegion_, isLowLod);
     Surface surface;
-    for (const MeshPiece& piece : ListMeshPieces(object, subdivider.points, isLowLod)) {
-        const SurfaceKind surfaceKind = piece.key.surfaceKind;
-        const auto dividedTriangles = DividePiece(subdivider, indices, piece.firstIndex, piece.isRectangle,
-                                                  isMirrored, IsGround(surfaceKind));
+    for (const MeshFace& face : ListVisibleFaces(object, subdivider.points, isLowLod)) {
+        const SurfaceKind surfaceKind = face.key.surfaceKind;
+        const auto dividedTriangles = SubdivideFace(subdivider, indices, face, isMirrored);
         // Decorations have a list of their own, because the lowest level of detail leaves them out.
-        Triangles& triangles = surface.TrianglesOf(piece.key);
+        Triangles& triangles = surface.TrianglesOf(face.key);
         std::vector<std::uint32_t>& vertexIndices =
-            piece.isDecoration ? triangles.decorationIndices : triangles.mainIndices;
+            face.isDecoration ? triangles.decorationIndices : triangles.mainIndices;
         BakeTriangles(object, surfaceKind, dividedTriangles, subdivider.points, vertexIndices);
-        surface.maxDetailHeight = std::max(surface.maxDetailHeight, piece.key.detailHeight);
+        surface.maxDetailHeight = std::max(surface.maxDetailHeight, face.key.detailHeight);
         // Shaders take the colours of the ground from one of its vertices, no matter which.
         if (surfaceKind == Ground) surface.groundColourVertexIndex = vertexIndices.back();
     }
     return surface;
+}
+
+// Divides a face of a mesh into triangles that are so small that the baked light can be interpolated between
+// their vertices.
+std::vector<std::array<std::uint32_t, 3>> StaticGeometry::SubdivideFace(
+    Subdivider& subdivider, const std::vector<std::uint32_t>& indices, const MeshFace& face,
+    bool isMirrored) {
+    const std::size_t first = face.firstIndex;
+    const Subdivider::Triangle triangle{indices[first], indices[first + 1], indices[first + 2]};
+    std::vector<Subdivider::Triangle> parts{triangle};
+    if (face.isRectangle)  // the last corner belongs to the second triangle
+        parts = subdivider.SubdivideNearEdges({triangle[0], triangle[1], triangle[2], indices[first + 5]});
+    if (isMirrored)  // otherwise the triangles would face backwards
+        for (auto& [corner0, corner1, corner2] : parts) std::swap(corner1, corner2);
+    // The ground needs no more vertices, because it has a light map.
+    return IsGround(face.key.surfaceKind) ? parts : subdivider.Subdivide(parts);
 }
 
 // Whether the triangle at `first` and the next one are halves of a rectangle that Subdivider divides as a
@@ -182,31 +183,30 @@ bool StaticGeometry::IsDividedAsRectangle(const std::vector<std::uint32_t>& indi
     return hasDarkEdges && IsRectangle(indices, first);
 }
 
-// Lists the triangles of an object's mesh that can be seen. Two triangles that form a rectangle are one piece
-// if they are divided together. `points` are the mesh's vertices in the world.
-std::vector<StaticGeometry::MeshPiece> StaticGeometry::ListMeshPieces(const StaticObject& object,
-                                                                      const std::vector<SurfacePoint>& points,
-                                                                      bool isLowLod) const {
+// Lists the faces of an object's mesh that can be seen. A face is a triangle, or two triangles that form a
+// rectangle and are subdivided together for the baked light. `points` are the mesh's vertices in the world.
+std::vector<StaticGeometry::MeshFace> StaticGeometry::ListVisibleFaces(
+    const StaticObject& object, const std::vector<SurfacePoint>& points, bool isLowLod) const {
     const Mesh& mesh = *object.mesh;
     const auto& indices = isLowLod ? mesh.lowDetailIndices : mesh.indices;
     // In the mesh, the triangles of decorations, such as ribs and handles, come last.
     const std::size_t firstDecorationIndex =
         isLowLod ? mesh.lowDetailBodyIndexCount : indices.size() - mesh.decorationIndexCount;
-    std::vector<MeshPiece> pieces;
+    std::vector<MeshFace> faces;
     std::size_t first = 0;
     while (first < indices.size()) {
-        const std::optional<MeshPiece> piece =
-            FindMeshPiece(points, indices, first, firstDecorationIndex, object.pose.rotation);
-        if (piece) pieces.push_back(*piece);
-        first += piece && piece->isRectangle ? 6 : 3;
+        const std::optional<MeshFace> face =
+            FindVisibleFace(points, indices, first, firstDecorationIndex, object.pose.rotation);
+        if (face) faces.push_back(*face);
+        first += face && face->isRectangle ? 6 : 3;
     }
-    return pieces;
+    return faces;
 }
 
-// Returns the piece of a mesh that starts with the triangle at `first`: this triangle alone, or a rectangle
-// together with the next one. Returns null if the triangle can't be seen. `firstDecorationIndex` is where the
+// Returns the face that starts with the triangle at `first`: this triangle alone, or a rectangle together
+// with the next one. Returns null if the triangle can't be seen. `firstDecorationIndex` is where the
 // triangles of decorations start in `indices`.
-std::optional<StaticGeometry::MeshPiece> StaticGeometry::FindMeshPiece(
+std::optional<StaticGeometry::MeshFace> StaticGeometry::FindVisibleFace(
     const std::vector<SurfacePoint>& points, const std::vector<std::uint32_t>& indices, std::size_t first,
     std::size_t firstDecorationIndex, const glm::quat& objectRotation) const {
     const bool isDecoration = first >= firstDecorationIndex;
@@ -215,9 +215,10 @@ std::optional<StaticGeometry::MeshPiece> StaticGeometry::FindMeshPiece(
                                     objectRotation, isDecoration, mainColour);
     if (!key) return std::nullopt;
     const bool isNextDecoration = first + 3 >= firstDecorationIndex;
-    const bool isRectangle =
-        isDecoration == isNextDecoration && IsDividedAsRectangle(indices, first, key->surfaceKind);
-    return MeshPiece{
+    // A rectangle belongs either to the main surface or to a decoration, such as a rib on it.
+    const bool belongTogether = isDecoration == isNextDecoration;
+    const bool isRectangle = belongTogether && IsDividedAsRectangle(indices, first, key->surfaceKind);
+    return MeshFace{
         .firstIndex = first, .isRectangle = isRectangle, .isDecoration = isDecoration, .key = *key};
 }
 
@@ -233,16 +234,17 @@ void StaticGeometry::BakeTriangles(const StaticObject& object, SurfaceKind kind,
 }
 
 // Decides with which other triangles a triangle is culled: those of the same surface kind that are parallel
-// to the same side of the object's box. Details, such as ribs on a wall, have keys of their own, because they
-// aren't drawn from afar. `mainColour` is the colour of the surface that details lie on. Returns null for
-// triangles that can't be seen.
+// to the same side of the object's box. Decorations are all triangles that lie on the object's main surface,
+// such as ribs on a wall. Those decorations that aren't drawn from afar are called details, and have keys of
+// their own. `mainColour` is the colour of the main surface. Returns null for triangles that can't be seen.
 std::optional<StaticGeometry::CullingKey> StaticGeometry::FindCullingKey(
     const std::vector<SurfacePoint>& points, const std::array<std::uint32_t, 3>& triangle,
     const glm::quat& objectRotation, bool isDecoration, const Colour& mainColour) const {
     const SurfacePoint& first = points[triangle[0]];
     const glm::vec3 &a = first.position, &b = points[triangle[1]].position, &c = points[triangle[2]].position;
-    const float twoSidesLength = glm::distance(a, b) + glm::distance(a, c);
-    const auto kind = FindSurfaceKind(first, twoSidesLength);
+    // The length of two sides is enough to tell the huge triangles of the sea from all others.
+    const float triangleSize = glm::distance(a, b) + glm::distance(a, c);
+    const auto kind = FindSurfaceKind(first, triangleSize);
     if (!kind) return std::nullopt;
     CullingKey key{.surfaceKind = *kind, .boxSide = BoxSideOf(first.normal, objectRotation)};
     const bool canBeDetail = isDecoration && !IsGround(*kind);  // only decorations stand out from a surface
@@ -266,14 +268,14 @@ void StaticGeometry::SetDetailPart(float width, bool hasMainColour, CullingKey& 
 
 // Decides which kind of surface a triangle belongs to: the ground, a line painted on it, or another surface
 // that faces the sun or is shaded. Returns null for surfaces that face down onto the ground, because nobody
-// can see them. `twoSidesLength` is the length of two of the triangle's sides together, in metres.
+// can see them. `triangleSize` is the length of two of the triangle's sides together, in metres.
 std::optional<StaticGeometry::SurfaceKind> StaticGeometry::FindSurfaceKind(const SurfacePoint& vertex,
-                                                                           float twoSidesLength) const {
+                                                                           float triangleSize) const {
     const float heightAboveGround = vertex.position.y - groundHeight_.value_or(0);
     const bool isOnOrBelowGround = groundHeight_ && heightAboveGround < kGroundTolerance;
     const bool facesDown = vertex.normal.y < -0.99f, facesUp = vertex.normal.y > 0.99f;
     if (isOnOrBelowGround && facesDown) return std::nullopt;
-    if (isOnOrBelowGround && facesUp && IsGroundOrSea(heightAboveGround, twoSidesLength))
+    if (isOnOrBelowGround && facesUp && IsGroundOrSea(heightAboveGround, triangleSize))
         return vertex.IsOnPaintedLine() ? GroundLines : Ground;
     const bool facesSun = glm::dot(vertex.normal, lighting_.directionToSun) > 0.01f;
     return facesSun ? SunFacing : Shaded;
@@ -314,19 +316,20 @@ void StaticGeometry::SortOutermostFirst(const glm::vec3& normal,
 }
 
 // Divides triangles into groups that can be culled one by one, and adds these to the object. Each group is a
-// copy of `groupTemplate` with its own triangles. Details, such as ribs on a wall, are the triangles that
+// copy of `sharedProperties` with its own triangles. Details, such as ribs on a wall, are the triangles that
 // stand out from their surface by `detailHeight`.
-void StaticGeometry::DivideIntoGroups(StaticObject& object, bool isLowLod, const TriangleGroup& groupTemplate,
-                                      const Triangles& triangles) {
+void StaticGeometry::DivideIntoGroups(StaticObject& object, bool isLowLod,
+                                      const TriangleGroup& sharedProperties, const Triangles& triangles) {
     // Smaller objects cover only few cells of the grid, so they are culled as a whole.
     constexpr float kMinDividedSize = 1.5f * kLargeObjectCellSize;
-    const bool isDetail = groupTemplate.detailHeight > 0;
-    const bool isLarge = !isDetail && std::max(object.box.Size().x, object.box.Size().z) > kMinDividedSize;
-    for (const auto& [key, groupTriangles] : GroupForCulling(triangles, isDetail, isLarge)) {
-        TriangleGroup group = groupTemplate;
+    const bool isDetail = sharedProperties.detailHeight > 0;
+    const bool isCulledByCell =
+        !isDetail && std::max(object.box.Size().x, object.box.Size().z) > kMinDividedSize;
+    for (const auto& [key, groupTriangles] : GroupForCulling(triangles, isDetail, isCulledByCell)) {
+        TriangleGroup group = sharedProperties;
         group.triangles = StoreTriangles(groupTriangles);
         if (isDetail) SetDetailCulling(group);
-        if (isLarge) {  // other objects are culled by the box of the whole object
+        if (isCulledByCell) {  // other objects are culled by the box of the whole object
             // The vertices of painted lines lie on the centre of the line, and the line is wider.
             const Aabb box = BoundsOf(group.triangles);
             group.box = {box.min - kMaxLineHalfWidth, box.max + kMaxLineHalfWidth};
@@ -338,26 +341,27 @@ void StaticGeometry::DivideIntoGroups(StaticObject& object, bool isLowLod, const
 // Decides which triangles are culled together: those in the same cell of a grid for details and large
 // objects, and all triangles for other objects.
 std::map<StaticGeometry::GroupKey, StaticGeometry::Triangles> StaticGeometry::GroupForCulling(
-    const Triangles& triangles, bool isDetail, bool isLarge) const {
+    const Triangles& triangles, bool isDetail, bool isCulledByCell) const {
     if (isDetail)  // small cells and separate normals, so that each side of a rib has a group of its own
-        return GroupByCell(triangles, kDetailCellSize, /*groupsByNormal=*/true);
-    if (isLarge)  // a camera sees only few cells of a large object
-        return GroupByCell(triangles, kLargeObjectCellSize, /*groupsByNormal=*/false);
+        return GroupByCell(triangles, kDetailCellSize, /*splitsByNormal=*/true);
+    if (isCulledByCell)  // a camera sees only few cells of a large object
+        return GroupByCell(triangles, kLargeObjectCellSize, /*splitsByNormal=*/false);
     std::map<GroupKey, Triangles> singleGroup;
     singleGroup[GroupKey()] = triangles;
     return singleGroup;
 }
 
 // Puts triangles into groups by the cell of a grid in which their first vertex lies. The cells are columns
-// without a limit in height, because worlds are much wider than high. With `groupsByNormal`, the triangles of
+// without a limit in height, because worlds are much wider than high. With `splitsByNormal`, the triangles of
 // a group also have the same normal, from which StaticBatch::ApparentHeight() calculates how large a detail
 // looks.
 std::map<StaticGeometry::GroupKey, StaticGeometry::Triangles> StaticGeometry::GroupByCell(
-    const Triangles& triangles, float cellSize, bool groupsByNormal) const {
+    const Triangles& triangles, float cellSize, bool splitsByNormal) const {
     const auto keyOf = [&](std::uint32_t firstVertex) -> GroupKey {
         const Vertex& vertex = vertices_[firstVertex];
         const glm::ivec3 cell(glm::floor(vertex.position / cellSize));
-        return {cell.x, cell.z, groupsByNormal ? vertex.normal : 0};
+        const std::uint32_t packedNormal = vertex.normal;
+        return {cell.x, cell.z, splitsByNormal ? packedNormal : 0};
     };
     std::map<GroupKey, Triangles> groups;
     const auto& [mainIndices, decorationIndices] = triangles;
@@ -380,7 +384,8 @@ StaticGeometry::Range StaticGeometry::StoreTriangles(const Triangles& triangles)
 }
 
 // Adds a group to the object's full or low level of detail. The lowest level is like the low one without
-// decorations, which StoreTriangles() has stored first.
+// decorations, which StoreTriangles() has stored first. `triangles` are those of the group, and tell how many
+// belong to decorations.
 void StaticGeometry::AddToLods(StaticObject& object, bool isLowLod, TriangleGroup group,
                                const Triangles& triangles) {
     auto& [fullDetail, lowDetail, lowestDetail] = object.groupsByLod;

@@ -44,6 +44,12 @@ std::size_t CornerAt(float u, float v) {
     return u == 0 ? 3 : 2;
 }
 
+// Returns the point of a rectangle at `u` and `v`, which go from 0 to 1. The corners are in the order of
+// CornerAt().
+glm::vec3 PointInRectangle(const std::array<glm::vec3, 4>& corners, float u, float v) {
+    return glm::mix(glm::mix(corners[0], corners[1], u), glm::mix(corners[3], corners[2], u), v);
+}
+
 }  // namespace
 
 // Transforms the vertices of the mesh into world space, and finds all point lights that reach the object.
@@ -129,9 +135,8 @@ std::vector<Subdivider::Triangle> Subdivider::SubdivideNearEdges(const Rectangle
             if (isCorner) {
                 grid.push_back(rectangle[CornerAt(u, v)]);
             } else {
-                const glm::vec3 position =
-                    glm::mix(glm::mix(corners[0], corners[1], u), glm::mix(corners[3], corners[2], u), v);
-                grid.push_back(AddPointLike(rectangle[0], position));  // with the corner's normal and colour
+                // The new point gets the normal and the colour of the first corner.
+                grid.push_back(AddPointLike(rectangle[0], PointInRectangle(corners, u, v)));
             }
         }
     return GridTriangles(grid, columns.size());
@@ -171,6 +176,15 @@ float Subdivider::NearbyLight::BrightnessAt(const glm::vec3& surfacePosition,
     return brightness * attenuation * attenuation * diffuse;
 }
 
+// Returns by how much the light at a point of an edge differs from what is interpolated between the ends of
+// the edge. `fraction` is where the point lies: 0 at `a` and 1 at `b`.
+float Subdivider::NearbyLight::InterpolationError(const glm::vec3& a, const glm::vec3& b, float fraction,
+                                                  float heightAboveSurface) const {
+    const float start = BrightnessAt(a, heightAboveSurface), end = BrightnessAt(b, heightAboveSurface);
+    const float actual = BrightnessAt(glm::mix(a, b, fraction), heightAboveSurface);
+    return std::abs(actual - glm::mix(start, end, fraction));
+}
+
 // Whether an edge has to be divided, because the light of a lamp along it differs visibly from what would be
 // interpolated between its ends. The light is compared at the point nearest to the lamp, and in the middle.
 bool Subdivider::IsUnevenlyLit(const glm::vec3& a, const glm::vec3& b, const NearbyLight& light) const {
@@ -181,17 +195,9 @@ bool Subdivider::IsUnevenlyLit(const glm::vec3& a, const glm::vec3& b, const Nea
     // faces the lamp, the lamp is straight above the nearest point. If the light only grazes the surface, the
     // lamp has no height above it.
     const float grazingHeight = 0, facingHeight = nearestDistance;
-    for (const float heightAboveSurface : {grazingHeight, facingHeight}) {
-        const auto brightnessAt = [&](float fraction) {
-            return light.BrightnessAt(glm::mix(a, b, fraction), heightAboveSurface);
-        };
-        const float start = brightnessAt(0), end = brightnessAt(1);
-        const auto interpolationError = [&](float fraction) {
-            return std::abs(brightnessAt(fraction) - glm::mix(start, end, fraction));
-        };
-        if (interpolationError(nearestFraction) > maxLightError_ || interpolationError(0.5f) > maxLightError_)
-            return true;
-    }
+    for (const float heightAboveSurface : {grazingHeight, facingHeight})
+        for (const float fraction : {nearestFraction, 0.5f})
+            if (light.InterpolationError(a, b, fraction, heightAboveSurface) > maxLightError_) return true;
     return false;
 }
 

@@ -45,6 +45,8 @@ private:
         float range, brightness;
 
         float BrightnessAt(const glm::vec3& surfacePosition, float heightAboveSurface) const;
+        float InterpolationError(const glm::vec3& a, const glm::vec3& b, float fraction,
+                                 float heightAboveSurface) const;
     };
 
     std::optional<std::size_t> FindEdgeToDivide(const Triangle& triangle) const;
