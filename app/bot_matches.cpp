@@ -174,8 +174,9 @@ private:
         bots_.push_back(bot);
     }
 
-    // Creates a bot with its model, but without a weapon. In the game, a "3rd player" is a player as others see
-    // him, in third person. In a match against bots, all of them are bots. The "Gv" viewer shows the model.
+    // Creates a bot with its model, but without a weapon. In the game, a "3rd player" is a player as others
+    // see him, in third person. In a match against bots, all of them are bots. The "Gv" viewer shows the
+    // model.
     Ref<Bot> CreateBot(int index, int team) {
         const std::string userKey = "bot" + std::to_string(index);
         const std::string& nickname = userKey;

@@ -300,7 +300,7 @@ sigset_t BlockEndSignals() {
     // If the program was started with `nohup`, SIGHUP is already ignored. It has to stay so, because the
     // servers must go on when the terminal is closed.
     if (!IsIgnored(SIGHUP)) {
-        std::signal(SIGHUP, [](int) {});  // ignores a signal that comes before the last line blocks it
+        std::signal(SIGHUP, [](int) {});  // ignores the signal until pthread_sigmask() blocks it
         sigaddset(&signals, SIGHUP);
     }
     pthread_sigmask(SIG_BLOCK, &signals, nullptr);

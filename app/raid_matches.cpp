@@ -374,8 +374,8 @@ private:
         if (effect == kAmmoEffect) GiveWeapon(playerIndex);
     }
 
-    // Follows the course of the raid: stages, pickups and the end. The servers send the list of stages, "ready"
-    // and "start" once, then "end" after each cleared stage, and "game end" last.
+    // Follows the course of the raid: stages, pickups and the end. The servers send the list of stages,
+    // "ready" and "start" once, then "end" after each cleared stage, and "game end" last.
     void HandleRaidMessage(const std::string& messageName, const std::string& json) {
         if (messageName == "SYNC_STAGE_LIST_INFO") {
             stageList_ = FromJson<SYNC_STAGE_LIST_INFO>(json);
@@ -578,7 +578,8 @@ private:
         revivalTimes_[index] = raidTime_ + kRevivalDelay;
     }
 
-    void Revive(int index) {
+    // Revives a dead player when the delay after the death is over.
+    void ReviveIfDue(int index) {
         const auto revival = revivalTimes_.find(index);
         if (revival == revivalTimes_.end() || raidTime_ < revival->second) return;
         revivalTimes_.erase(revival);
@@ -603,7 +604,7 @@ private:
     // Lets a player move and shoot for one frame, or wait for the revival after death.
     void UpdatePlayer(int index, double frameTime) {
         Player& player = *players_[index];
-        if (player.health <= 0) return Revive(index);
+        if (player.health <= 0) return ReviveIfDue(index);
         const MonsterRef nearestMonster = FindNearestMonster(player.position),
                          nearestVisibleMonster = FindNearestVisibleMonster(player.position);
         const Movement movement = ChooseMovement(player, nearestMonster, nearestVisibleMonster);
@@ -673,9 +674,10 @@ private:
                 .speed = isVeryNear ? kRunSpeed : kBackwardSpeed};
     }
 
-    // Chooses where a player goes: away from a monster that is too near, otherwise to a pickup that the player
-    // needs. The player accepts a near monster if the pickup is even nearer. If nothing is needed, the player stands still to shoot at a visible monster in range
-    // or, if there is none, goes to the nearest monster.
+    // Chooses where a player goes: away from a monster that is too near, otherwise to a pickup that the
+    // player needs. The player accepts a near monster if the pickup is even nearer. If nothing is needed, the
+    // player stands still to shoot at a visible monster in range or, if there is none, goes to the nearest
+    // monster.
     Movement ChooseMovement(const Player& player, const MonsterRef& nearestMonster,
                             const MonsterRef& nearestVisibleMonster) const {
         const std::optional<glm::vec3> pickup = FindNeededPickup(player);
@@ -818,7 +820,9 @@ private:
     // Returns the fraction of shots that hit a monster at this distance: fewer far away than nearby.
     static float HitChance(float distance) {
         constexpr float kAimSkill = 0.6f, kMinAccuracy = 0.3f, kMaxAccuracy = 0.95f;
-        return std::clamp(1.05f - distance / 110, kMinAccuracy, kMaxAccuracy) * kAimSkill;
+        constexpr float kAccuracyAtZero = 1.05f, kDistancePerLoss = 110;  // 110 units cost an accuracy of 1
+        const float accuracy = kAccuracyAtZero - distance / kDistancePerLoss;
+        return std::clamp(accuracy, kMinAccuracy, kMaxAccuracy) * kAimSkill;
     }
 
     // Tells the servers about a shot. Chance decides whether it hits, like with real players.

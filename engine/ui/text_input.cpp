@@ -211,8 +211,8 @@ TextInput::EditState TextInput::WithoutSelection() {
     return edited;
 }
 
-// Inserts those of the typed letters that the field accepts, as long as there is space. `maxLength` is counted
-// in UTF-16 units, as the servers count. Returns false if no letter was inserted.
+// Inserts those of the typed letters that the field accepts, as long as there is space. `maxLength` is
+// counted in UTF-16 units, as the servers count. Returns false if no letter was inserted.
 bool TextInput::InsertAcceptedLetters(EditState& edited, std::u32string_view typedLetters) const {
     const auto fits = [&](char32_t letter) {
         if (maxLength <= 0) return true;  // without counting, which would make it slow to paste a long text

@@ -113,8 +113,8 @@ void VisibleWidget::CollectVisible(SceneObject& object, std::uint32_t layers,
     if (area && area->IsRunning() && isLayerVisible) {
         // The widget on the area's own object or, if that has none, the widget of the nearest parent object.
         Widget* const nearestWidget = stateForChildren.parentWidget;
-        // The area is as deep as the object's own widget. A panel on the object doesn't clip the area, because it
-        // only clips the object's children.
+        // The area is as deep as the object's own widget. A panel on the object doesn't clip the area,
+        // because it only clips the object's children.
         const int areaDepth = stateForChildren.depth;
         const std::size_t entryIndex = visible.size();
         visible.push_back(inherited.MakeTouchAreaEntry(*area, nearestWidget, areaDepth, entryIndex));
