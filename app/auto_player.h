@@ -139,15 +139,18 @@ private:
         player->SetViewDirection(stageRotation_);
     }
 
+    // Returns how far away the enemy stands at whom the weapon is fired for a screenshot.
+    static float EnemyDistance(eWeaponClass weaponClass) {
+        constexpr float kMeleeDistance = 4.5f, kSafeFromExplosion = 22, kShotDistance = 8;
+        const bool isExplosive = weaponClass == WEAPON_CLASS_THROWN || weaponClass == WEAPON_CLASS_LAUNCHER;
+        if (weaponClass == WEAPON_CLASS_STRIKE) return kMeleeDistance;
+        return isExplosive ? kSafeFromExplosion : kShotDistance;
+    }
+
     // Moves one bot of each team in front of the player, for a screenshot of a weapon: a mate to the left,
     // who shows the same weapon from outside, and an enemy to shoot at.
     void PlaceBotsOnStage(const GameMode& mode, const GamePlayer& player, int item,
                           eWeaponClass weaponClass) const {
-        constexpr float kMeleeDistance = 4.5f, kSafeFromExplosion = 22, kShotDistance = 8;
-        const bool isExplosive = weaponClass == WEAPON_CLASS_THROWN || weaponClass == WEAPON_CLASS_LAUNCHER;
-        const float enemyDistance = weaponClass == WEAPON_CLASS_STRIKE ? kMeleeDistance
-                                    : isExplosive                      ? kSafeFromExplosion
-                                                                       : kShotDistance;
         bool hasMate = false, hasEnemy = false;
         for (const auto& [index, other] : mode.Get3rdPlayerDictionary()) {
             auto* const bot = dynamic_cast<AIBotGame3rdPlayer*>(other.Get());
@@ -157,7 +160,7 @@ private:
             if (isPlaced) continue;
             isPlaced = true;
             // x is to the player's right, and z is in front of the player.
-            const Vector offset = isMate ? Vector(-2.4f, 0, 5) : Vector(0, 0, enemyDistance);
+            const Vector offset = isMate ? Vector(-2.4f, 0, 5) : Vector(0, 0, EnemyDistance(weaponClass));
             const Vector position = stagePosition_ + stageRotation_ * offset;
             const float yaw = isMate ? 90 : 180;  // the enemy faces the player, the mate shows a side view
             // A mate who has stayed there since the last screenshot doesn't have to spawn again.

@@ -57,7 +57,7 @@ public:
     // with its seed.
     Match(const fs::path& packedContent, const std::string& map, std::uint32_t seed) {
         Random::Instance().Seed(seed);
-        LoadTables(packedContent);
+        PrepareClient(packedContent);
         LoadMap(packedContent, map);
 
         const auto client = Create("GameMain")->Add<QivClient>();
@@ -117,14 +117,15 @@ private:
     // level of all other bots. Otherwise returns null.
     static const char* LevelOfOtherBots() { return std::getenv("NEWCOMER"); }
 
-    // Loads the game's tables, and prepares the parts of the client that a match needs.
-    void LoadTables(const fs::path& packedContent) {
+    // Loads the game's tables, and creates the parts of the client without which a match can't start: the
+    // loader of assets and the connections, which stay closed.
+    void PrepareClient(const fs::path& packedContent) {
         SetLayerNames(world_.layers);
         for (const auto& file : BundlePatcher::StartupFiles())
             if (const auto text = ReadFile(packedContent / "files" / file.FileName))
                 file.DecryptAndApply(*text);
         WeaponButeManager::Initialize();
-        AddNewcomerLevel();  // before the levels are loaded
+        AddNewcomerLevel();  // to the table from which the next line reads the levels
         BotLevelTableMgr::LoadDataFromJson();
         Define::CreateQivDataLoader(eDataLoaderType::Predownload);
         QivSignalR::Manager::Init();
@@ -173,8 +174,9 @@ private:
         bots_.push_back(bot);
     }
 
-    // Creates a bot with its model, but without a weapon. In the game, a "3rd player" is a player's body as
-    // other players see it, and the "Gv" viewer is what shows it to them.
+    // Creates a bot with its model, but without a weapon. In the game, a "3rd player" is a player as others
+    // see him, in third person. In a match against bots, all of them are bots. The "Gv" viewer shows the
+    // model.
     Ref<Bot> CreateBot(int index, int team) {
         const std::string userKey = "bot" + std::to_string(index);
         const std::string& nickname = userKey;
@@ -183,14 +185,14 @@ private:
         constexpr int kDefaultCharacter = 0;
         const Game3rdPlayer::WeaponList* const noWeapons = nullptr;
         bot->Init(userKey, index, team, kDefaultCharacter, nickname, noWeapons);
-        bot->CreateGvViewer();  // has to exist before the model
-        CreateModelWithLevel(*bot, index);
+        bot->CreateGvViewer();  // before the model, which the viewer loads
+        CreateModelAndSetLevel(*bot, index);
         bot->AIController->Owner().Add<SphereCollider>();  // opens doors
         return bot;
     }
 
     // Creates the bot's model. The game sets the level of the bot at the same time.
-    static void CreateModelWithLevel(Bot& bot, int index) {
+    static void CreateModelAndSetLevel(Bot& bot, int index) {
         SetNextBotLevel(index);
         bot.CreateModel(/*checkCreatingList=*/false);  // the match doesn't wait for the model
     }

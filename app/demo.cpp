@@ -105,9 +105,9 @@ public:
 // shadows, models, transparency, particles, a trail, a second camera and texts.
 class DemoScene {
 public:
-    explicit DemoScene(const std::filesystem::path& content)
-        : sourceBundle_(tools::MakeSourceBundle(content)) {
-        shapeGroups_.Add("demo", tools::ParseSource("demo", kShapes));
+    explicit DemoScene(const std::filesystem::path& content) : fontBundle_(tools::MakeSourceBundle(content)) {
+        // The functions below look up shapes and layers by name, so that these have to be there first.
+        namedShapes_.Add("demo", tools::ParseSource("demo", kShapes));
         World::current->layers[kWeaponLayer] = kWeaponLayerName;
         World::current->layers[kUiLayer] = kUiLayerName;
         AddLights();
@@ -142,7 +142,7 @@ private:
 
     std::shared_ptr<Mesh> BuildMesh(const std::string& shapeJson) {
         return std::make_shared<Mesh>(
-            tools::MakeMesh(shapeGroups_.Expand("demo", tools::ParseSource("demo", shapeJson))));
+            tools::MakeMesh(namedShapes_.Expand("demo", tools::ParseSource("demo", shapeJson))));
     }
 
     static std::shared_ptr<Material> CreateMaterial(const char* shader,
@@ -343,8 +343,8 @@ private:
         Template::Read("texts", read)->Copy();
     }
 
-    std::shared_ptr<Bundle> sourceBundle_;                 // with the font of the labels
-    tools::ShapeGroups shapeGroups_;                       // the parsed kShapes
+    std::shared_ptr<Bundle> fontBundle_;                   // labels find their font in it while it exists
+    tools::ShapeGroups namedShapes_;                       // the parsed kShapes
     std::map<std::string, std::shared_ptr<Mesh>> meshes_;  // by shape and colour
 };
 
@@ -353,8 +353,8 @@ void Save(const std::filesystem::path& file, const Texture& screenshot) {
     std::printf("%s\n", file.c_str());
 }
 
-// Saves two screenshots. Also saves what RenderToTexture() draws: only the view of the first camera, without
-// the weapon and the texts.
+// Saves two screenshots: one from the player's position, and one from above. The third picture shows a figure
+// from near. RenderToTexture() draws it with the first camera only, without the weapon and the texts.
 void SaveScreenshots(Program& program, DemoScene& scene, const std::filesystem::path& folder) {
     std::filesystem::create_directories(folder);
     const auto runFor = [&](double seconds) {
@@ -365,7 +365,7 @@ void SaveScreenshots(Program& program, DemoScene& scene, const std::filesystem::
     Save(folder / "yard.png", *program.Screenshot());
     scene.camera->Owner().SetPosition({-11, 5.5f, -2});
     scene.camera->LookAt({2, 0.5f, 9});
-    runFor(0.5);
+    runFor(0.5);  // because Screenshot() returns the last frame, while RenderToTexture() draws a new picture
     Save(folder / "above.png", *program.Screenshot());
     scene.camera->Owner().SetPosition({0.2f, 1.5f, 2.6f});
     scene.camera->LookAt({1.7f, 1.15f, 5.2f});

@@ -36,8 +36,8 @@ constexpr double kMoveInterval = 0.05;  // seconds between two positions of a pl
 // walk.
 constexpr float kStepLength = 0.25f;
 
-// Returns the time since the first call, in seconds.
-double ProcessSeconds() {
+// Returns the time on the clock since the first call.
+double SecondsSinceStart() {
     using namespace std::chrono;
     static const auto start = steady_clock::now();
     return duration<double>(steady_clock::now() - start).count();
@@ -54,17 +54,17 @@ struct LoadTest : Object {
     template <class Condition>
     void WaitUntil(Condition condition) {
         constexpr double kTimeout = 60;  // seconds
-        const double end = ProcessSeconds() + kTimeout;
+        const double end = SecondsSinceStart() + kTimeout;
         while (!condition()) {
-            if (ProcessSeconds() > end) throw std::runtime_error("the servers don't respond");
-            world.RunFrame(ProcessSeconds());
+            if (SecondsSinceStart() > end) throw std::runtime_error("the servers don't respond");
+            world.RunFrame(SecondsSinceStart());
         }
     }
 
     // Runs frames for this time.
     void Wait(double seconds) {
-        const double end = ProcessSeconds() + seconds;
-        WaitUntil([&] { return ProcessSeconds() > end; });
+        const double end = SecondsSinceStart() + seconds;
+        WaitUntil([&] { return SecondsSinceStart() > end; });
     }
 };
 
@@ -140,7 +140,7 @@ struct Client : Object {
 
     // Sends a message to the servers, and runs the world until the answer has come. If none comes in time,
     // WaitUntil() throws. That destroys this client, so that the handlers below aren't called any more. The
-    // type of the answer determines which method of the servers is called.
+    // servers name their methods after the answers, so that the type of the answer says which one to call.
     template <class Answer, class Message>
     Answer Request(HubProxy& hub, Message message) {
         message.UKey = userKey;
@@ -152,7 +152,7 @@ struct Client : Object {
         const auto onError = [](HubProxy&, const HubMessage&, const std::string& error) {
             throw std::runtime_error(error);
         };
-        const auto trySend = [&] {  // fails until the hub is connected
+        const auto trySend = [&] {  // returns false until the hub is connected
             return hub.Call(MethodName<Answer>(), {ToJson(message)}, {this, onAnswer}, {this, onError});
         };
         test.WaitUntil(trySend);
@@ -172,7 +172,7 @@ struct Client : Object {
     void SendMove() {
         GameProtocol::UPDATE_VELOCITY_ROTATION move;
         move.vPos.x = static_cast<float>(++sentMoves) * kStepLength;
-        move.vPos.y = static_cast<float>(ProcessSeconds());
+        move.vPos.y = static_cast<float>(SecondsSinceStart());
         move.vVel.x = kStepLength / static_cast<float>(kMoveInterval);  // velocity
         move.rot.w = 1;
         Notify(move);
@@ -189,7 +189,7 @@ struct Client : Object {
         else
             test.lost += number - lastNumber - 1;
         lastNumber = std::max(lastNumber, number);
-        test.delays.push_back(static_cast<float>(ProcessSeconds()) - move.vPos.y);
+        test.delays.push_back(static_cast<float>(SecondsSinceStart()) - move.vPos.y);
     }
 
     LoadTest& test;
@@ -280,22 +280,22 @@ void StartMatches(LoadTest& test, const Clients& clients) {
 // memory the process of the servers uses.
 void SendMoves(LoadTest& test, const Clients& clients, double seconds, pid_t serverProcess) {
     constexpr double kPrintInterval = 10;  // seconds
-    const double start = ProcessSeconds();
+    const double start = SecondsSinceStart();
     const double timeBetweenMoves = kMoveInterval / static_cast<double>(clients.size());
     double nextPrint = start + kPrintInterval;
     long sentMoves = 0;  // moves sent by all clients, which take turns
     const auto isNextMoveDue = [&] {
-        return start + static_cast<double>(sentMoves) * timeBetweenMoves <= ProcessSeconds();
+        return start + static_cast<double>(sentMoves) * timeBetweenMoves <= SecondsSinceStart();
     };
-    while (ProcessSeconds() < start + seconds) {
+    while (SecondsSinceStart() < start + seconds) {
         while (isNextMoveDue()) {
             clients[static_cast<std::size_t>(sentMoves) % clients.size()]->SendMove();
             ++sentMoves;
         }
-        test.world.RunFrame(ProcessSeconds());  // receives the positions of the others
-        if (ProcessSeconds() < nextPrint) continue;
+        test.world.RunFrame(SecondsSinceStart());  // receives the positions of the others
+        if (SecondsSinceStart() < nextPrint) continue;
         nextPrint += kPrintInterval;
-        std::printf("  %3.0f s: %ld MB\n", ProcessSeconds() - start,
+        std::printf("  %3.0f s: %ld MB\n", SecondsSinceStart() - start,
                     MeasureProcess(serverProcess).kilobytes / 1024);
     }
 }
@@ -328,7 +328,7 @@ void PrintMessageStatistics(LoadTest& test, const Clients& clients) {
 Clients SignInPlayers(LoadTest& test, int playerCount) {
     Clients clients;
     for (int i = 0; i < playerCount; ++i) clients.push_back(std::make_unique<Client>(test, i));
-    std::printf("%d players are in the lobby after %.1f s\n", playerCount, ProcessSeconds());
+    std::printf("%d players are in the lobby after %.1f s\n", playerCount, SecondsSinceStart());
     return clients;
 }
 
@@ -340,11 +340,11 @@ void RunLoadTest(const std::string& address, pid_t serverProcess, int playerCoun
     FillRooms(clients);
     StartMatches(test, clients);
 
-    const double start = ProcessSeconds();
+    const double start = SecondsSinceStart();
     const ProcessUsage before = MeasureProcess(serverProcess);
     SendMoves(test, clients, seconds, serverProcess);
     const ProcessUsage after = MeasureProcess(serverProcess);
-    const double duration = ProcessSeconds() - start;
+    const double duration = SecondsSinceStart() - start;
 
     constexpr double kDeliveryTime = 1;  // seconds until the last messages have arrived
     test.Wait(kDeliveryTime);

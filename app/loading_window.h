@@ -79,6 +79,20 @@ private:
             if (event.type == SDL_QUIT && getppid() == game) kill(game, SIGTERM);
     }
 
+    // Draws the background and the bar into the window. `frame` holds both in the size of the background, as
+    // the window may be larger or smaller. It is created with the first picture, in the pixel format of the
+    // window.
+    static void DrawFrame(SDL_Window* window, SDL_Surface* background, const glm::ivec2& size,
+                          SDL_Surface*& frame) {
+        SDL_Surface* const windowSurface = SDL_GetWindowSurface(window);
+        if (!windowSurface) return;
+        if (!frame)
+            frame = SDL_CreateRGBSurfaceWithFormat(0, size.x, size.y, 32, windowSurface->format->format);
+        if (background) SDL_BlitSurface(background, nullptr, frame, nullptr);
+        DrawBar(frame);
+        SDL_SoftStretchLinear(frame, nullptr, windowSurface, nullptr);
+    }
+
     // Shows the window until the game closes its end of the pipe. The game does that when it is ready to open
     // its own window.
     static void ShowUntilClosed(int pipe, const std::filesystem::path& backgroundFile, pid_t game) {
@@ -94,18 +108,11 @@ private:
         }
 
         SDL_Window* window = engine::Window::CreateCentredWindow("Qiv", size, 0);
-        SDL_Surface* frame = nullptr;   // as large as the background; the window may be larger or smaller
+        SDL_Surface* frame = nullptr;   // created by DrawFrame()
         constexpr int kFrameTime = 30;  // ms
         while (window && !IsClosedWithin(kFrameTime, pipe)) {
             HandleEvents(game);
-            if (SDL_Surface* windowSurface = SDL_GetWindowSurface(window)) {
-                if (!frame)
-                    frame =
-                        SDL_CreateRGBSurfaceWithFormat(0, size.x, size.y, 32, windowSurface->format->format);
-                if (background) SDL_BlitSurface(background, nullptr, frame, nullptr);
-                DrawBar(frame);
-                SDL_SoftStretchLinear(frame, nullptr, windowSurface, nullptr);
-            }
+            DrawFrame(window, background, size, frame);
             SDL_UpdateWindowSurface(window);
         }
         SDL_Quit();

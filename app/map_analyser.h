@@ -71,12 +71,7 @@ public:
         floorLayers_ = world_.layers.Mask({"Character_Collider"});  // what stops bodies
         map_ = world_.Find<QivWorld>();
         if (!map_) throw std::runtime_error(map + " has no QivWorld");
-        std::vector<engine::NavMesh::Link> ladders;
-        for (const auto& link : world_.FindAll<engine::NavLink>())
-            if (link->end)
-                ladders.push_back(
-                    {link->Owner().WorldPose().position, link->end->WorldPose().position, link->area});
-        navMesh_->SetLinks(ladders);
+        AddLadders();
     }
 
     MapReport Analyse() {
@@ -97,6 +92,16 @@ public:
 
 private:
     static constexpr float kHighestFloor = 14;
+
+    // Adds the map's ladders to the navigation mesh, so that paths can lead over them.
+    void AddLadders() {
+        std::vector<engine::NavMesh::Link> ladders;
+        for (const auto& link : world_.FindAll<engine::NavLink>())
+            if (link->end)
+                ladders.push_back(
+                    {link->Owner().WorldPose().position, link->end->WorldPose().position, link->area});
+        navMesh_->SetLinks(ladders);
+    }
 
     // ---- where players can stand ----
 

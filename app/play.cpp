@@ -177,24 +177,24 @@ private:
 };
 
 // Adds actions that a tour's steps can call, to test what players see when the servers stop, freeze, or close
-// for maintenance. `startServer` starts new servers at a port, after a step has stopped the old ones.
-void AddServerActions(tools::Tour& tour, std::unique_ptr<host::Host>& server,
-                      const std::function<std::unique_ptr<host::Host>(unsigned short port)>& startServer) {
-    const unsigned short port = PortOf(server->Address());
-    tour.actions["stop the servers"] = [&server] { server.reset(); };
-    tour.actions["start the servers"] = [&server, startServer, port] { server = startServer(port); };
-    tour.actions["freeze the servers"] = [&server] { server->SetFrozen(true); };
-    tour.actions["thaw the servers"] = [&server] { server->SetFrozen(false); };
+// for maintenance. `startServers` starts new servers at a port, after a step has stopped the old ones.
+void AddServerActions(tools::Tour& tour, std::unique_ptr<host::Host>& servers,
+                      const std::function<std::unique_ptr<host::Host>(unsigned short port)>& startServers) {
+    const unsigned short port = PortOf(servers->Address());  // where the clients look for the servers again
+    tour.actions["stop the servers"] = [&servers] { servers.reset(); };
+    tour.actions["start the servers"] = [&servers, startServers, port] { servers = startServers(port); };
+    tour.actions["freeze the servers"] = [&servers] { servers->SetFrozen(true); };
+    tour.actions["thaw the servers"] = [&servers] { servers->SetFrozen(false); };
     constexpr int kNoticeSeconds = 60;
-    tour.actions["close the servers"] = [&server] { server->SetMaintenance(/*isClosed=*/true); };
-    tour.actions["say that the servers close"] = [&server] {
-        server->SetMaintenance(/*isClosed=*/true, kNoticeSeconds);
+    tour.actions["close the servers"] = [&servers] { servers->SetMaintenance(/*isClosed=*/true); };
+    tour.actions["say that the servers close"] = [&servers] {
+        servers->SetMaintenance(/*isClosed=*/true, kNoticeSeconds);
     };
-    tour.actions["open the servers"] = [&server] { server->SetMaintenance(/*isClosed=*/false); };
+    tour.actions["open the servers"] = [&servers] { servers->SetMaintenance(/*isClosed=*/false); };
 }
 
 // Returns the file with the tour's steps, or a folder with several such files.
-fs::path FindSteps(const CommandLine& options) {
+fs::path FindStepsPath(const CommandLine& options) {
     const fs::path defaultSteps = options.Path("content").parent_path() / "app/tour";
     return options.Has("steps") ? options.Path("steps") : defaultSteps;
 }
@@ -208,6 +208,12 @@ std::vector<std::string> OtherPlayerCommand(const CommandLine& options, const st
             "--server", serverUrl,   "--follow",         tourFolder};
 }
 
+// Plays the steps that the options name. Returns whether all have passed.
+bool PlayTourSteps(tools::Tour& tour, const CommandLine& options) {
+    const fs::path stepsPath = FindStepsPath(options);
+    return fs::is_directory(stepsPath) ? tour.PlayAll(stepsPath) : tour.Play(stepsPath);
+}
+
 // Plays a tour, a scripted playthrough: the game plays by itself, as a new player on new servers, and takes
 // screenshots. Returns the exit code.
 int PlayTour(const CommandLine& options, const fs::path& packedContent, const fs::path& tourFolder) {
@@ -216,20 +222,22 @@ int PlayTour(const CommandLine& options, const fs::path& packedContent, const fs
     Date::SetTimeZoneToNoon();  // so that the date can't change during the tour
     tools::Tour tour(tourFolder);
     const host::Log log = [&tour](const std::string& line) { tour.Log("host: " + line); };
-    const auto startServer = [&](unsigned short port) { return OpenHost(packedContent, data, port, log); };
+    const auto startServers = [&](unsigned short port) {
+        return StartServers(packedContent, data, port, log);
+    };
     constexpr unsigned short kAnyPort = 0;
     // The objects below are destroyed in reverse order, so that all games end before their servers.
-    auto server = startServer(kAnyPort);
-    const std::string serverUrl = server->Address();
+    auto servers = startServers(kAnyPort);
+    const std::string serverUrl = servers->Address();
 
     // The screenshots can show the game on a phone whose notch hides a part of the screen.
     TourSession session(tour, options.Path("content"), packedContent, data / "player", serverUrl,
                         ParsePhoneShape(options["phone"]));
-    AddServerActions(tour, server, startServer);
+    AddServerActions(tour, servers, startServers);
 
+    // Some steps are for other players, each of whom plays in a process of his own.
     OtherPlayers otherPlayers(tour, OtherPlayerCommand(options, serverUrl, tourFolder));
-    const fs::path steps = FindSteps(options);
-    const bool haveAllStepsPassed = fs::is_directory(steps) ? tour.PlayAll(steps) : tour.Play(steps);
+    const bool haveAllStepsPassed = PlayTourSteps(tour, options);
     const bool haveOtherPlayersPassed = otherPlayers.End();
     return haveAllStepsPassed && haveOtherPlayersPassed ? 0 : 1;
 }
@@ -259,12 +267,12 @@ private:
 // Plays one of the other players in a tour, which is a scripted playthrough. The main process, which runs
 // PlayTour(), has started this one, and sends it the player's steps over standard input.
 int RunOtherPlayer(const CommandLine& options, const fs::path& packedContent) {
-    const fs::path tourFolder = options.Path("follow");
+    const fs::path tourFolder = options.Path("follow");  // of the tour in which this process takes part
     tools::Tour tour(tourFolder);
     // The client, which the tour's steps control as long as this object exists.
     const TourSession session(tour, options.Path("content"), packedContent,
                               tourFolder / "data" / ProfileName(options), options["server"]);
-    SimulatedFreeze freeze(tour);
+    SimulatedFreeze freeze(tour);  // a step can request it, to test how the match goes on without this player
     const auto playStep = [&](const std::string& step) { return tour.Play(FromJson<tools::TourStep>(step)); };
     const auto runFrame = [&] {
         freeze.FreezeIfRequested();
@@ -292,7 +300,7 @@ sigset_t BlockEndSignals() {
     // If the program was started with `nohup`, SIGHUP is already ignored. It has to stay so, because the
     // servers must go on when the terminal is closed.
     if (!IsIgnored(SIGHUP)) {
-        std::signal(SIGHUP, [](int) {});  // has no effect until it is blocked below
+        std::signal(SIGHUP, [](int) {});  // ignores the signal until pthread_sigmask() blocks it
         sigaddset(&signals, SIGHUP);
     }
     pthread_sigmask(SIG_BLOCK, &signals, nullptr);
@@ -300,11 +308,11 @@ sigset_t BlockEndSignals() {
 }
 
 // Tells the players that the servers close soon, and waits for that time or for another signal.
-void CloseWithNotice(host::Host& host, sigset_t endSignals) {
+void CloseWithNotice(host::Host& servers, sigset_t endSignals) {
     constexpr timespec kNotice{.tv_sec = 20, .tv_nsec = 0};
     std::printf("Players are online. The servers close in 20 seconds, or at once with another Ctrl+C.\n");
     std::fflush(stdout);
-    host.SetMaintenance(/*isClosed=*/true, static_cast<int>(kNotice.tv_sec));
+    servers.SetMaintenance(/*isClosed=*/true, static_cast<int>(kNotice.tv_sec));
     sigdelset(&endSignals, SIGHUP);  // a terminal that closes sends it several times
     sigtimedwait(&endSignals, nullptr, &kNotice);
 }
@@ -317,7 +325,8 @@ int RunServers(const fs::path& packedContent, const fs::path& data) {
     // Before the servers start their threads, because new threads block the same signals as this one.
     const sigset_t endSignals = BlockEndSignals();
     const Servers servers(packedContent, data, Servers::Permanent);
-    if (!servers.RunHere()) throw std::runtime_error("The servers run already, at " + servers.address);
+    if (!servers.AreInThisProcess())
+        throw std::runtime_error("The servers run already, at " + servers.address);
     // What clients need to connect: where they download the content, and where they exchange messages.
     const char* const address = servers.address.c_str();
     std::printf("content %s\nhub %shub\n", address, address);
@@ -372,15 +381,15 @@ void RunGameLoop(GameSession& game, std::optional<Servers>& servers) {
     }
 }
 
-// Plays in a window until the player closes it. On a machine without a display, the game plays a tour
-// instead, so that its screenshots show the game.
+// Plays in a window until the player closes it. If the game can't open one, mostly because the machine has no
+// display, it plays a tour instead, so that the tour's screenshots show the game.
 //
 // Without the option "server", all games that use the same data folder share their servers. The first game
 // runs them. If it ends early, another one takes over.
 int Play(const CommandLine& options, const fs::path& packedContent, const fs::path& data) {
     const fs::path profile = data / "players" / ProfileName(options);
     std::optional<Servers> servers;
-    if (!options.Has("server")) servers.emplace(packedContent, data, Servers::WhilePlayed);
+    if (!options.Has("server")) servers.emplace(packedContent, data, Servers::UntilLastGameEnds);
     const std::string serverUrl = servers ? servers->address : options["server"];
     std::optional<GameSession> game;
     try {
@@ -396,7 +405,7 @@ int Play(const CommandLine& options, const fs::path& packedContent, const fs::pa
 
     RunGameLoop(*game, servers);
     game.reset();  // closes the window, and disconnects the player
-    if (servers && servers->RunHere()) KeepServingOtherGames(*servers);
+    if (servers && servers->AreInThisProcess()) KeepServingOtherGames(*servers);
     return 0;
 }
 
@@ -416,6 +425,12 @@ bool HasWindow(const CommandLine& options) {
     return !options.Has("host") && !options.Has("tour") && !IsOtherPlayerOfTour(options);
 }
 
+// Has to be called before the first window opens. Without a window, only the handling of signals matters.
+void PrepareWindowSystem(const fs::path& content, const fs::path& data, bool hasWindow) {
+    SDL_SetHint(SDL_HINT_NO_SIGNAL_HANDLERS, "1");  // SDL would only close the window, see HandleEndSignals()
+    if (hasWindow) SetDesktopNameAndIcon(content, data);
+}
+
 // Checks the disk space, and packs the content. Returns false if the game can't be played because of errors
 // in the content. `shaderWarmup` goes on compiling shaders until the caller destroys it.
 bool PrepareContent(const CommandLine& options, const fs::path& data, const fs::path& packedContent,
@@ -427,8 +442,7 @@ bool PrepareContent(const CommandLine& options, const fs::path& data, const fs::
 
     const fs::path content = options.Path("content");
     const bool hasWindow = HasWindow(options);
-    SDL_SetHint(SDL_HINT_NO_SIGNAL_HANDLERS, "1");  // SDL would only close the window, see HandleEndSignals()
-    if (hasWindow) SetDesktopNameAndIcon(content, data);  // before PackContent() opens the first window
+    PrepareWindowSystem(content, data, hasWindow);  // first, because PackContent() shows a loading window
     return PackContent(content, packedContent, hasWindow, shaderWarmup);
 }
 

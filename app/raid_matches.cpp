@@ -210,7 +210,7 @@ public:
             const bool isInCutScene = cutSceneEnd_.has_value();
             if (hasFirstStageStarted_ && !isInCutScene)
                 for (int i = 0; i < std::ssize(players_); ++i) UpdatePlayer(i, kFrameTime);
-            SendHeartbeat(kFrameTime);
+            SendHeartbeatIfDue(kFrameTime);
             result.seconds = raidTime_;
         }
         result.isWon = isWon_;
@@ -317,7 +317,7 @@ private:
 
     // Every few seconds, reports that the client that controls the monsters still runs. Otherwise the servers
     // would let another player's client control the monsters. The servers ignore the frame's number.
-    void SendHeartbeat(double frameTime) {
+    void SendHeartbeatIfDue(double frameTime) {
         constexpr double kReportInterval = 3;  // seconds
         const bool isReportDue = std::fmod(raidTime_, kReportInterval) < frameTime;
         if (isReportDue) players_.front()->CallGameHub("UPDATE_GAME_FRAME", "\"frame\":0");
@@ -374,14 +374,15 @@ private:
         if (effect == kAmmoEffect) GiveWeapon(playerIndex);
     }
 
-    // Follows the course of the raid: stages, pickups and the end.
+    // Follows the course of the raid: stages, pickups and the end. The servers send the list of stages,
+    // "ready" and "start" once, then "end" after each cleared stage, and "game end" last.
     void HandleRaidMessage(const std::string& messageName, const std::string& json) {
         if (messageName == "SYNC_STAGE_LIST_INFO") {
             stageList_ = FromJson<SYNC_STAGE_LIST_INFO>(json);
         } else if (messageName == "SYNC_STAGE_START_READY") {
             PrepareFirstStage(FromJson<SYNC_STAGE_START_READY>(json).StartStageID);
         } else if (messageName == "SYNC_STAGE_START") {
-            StartStage();
+            StartFirstStage();
         } else if (messageName == "SYNC_STAGE_END") {
             const int nextStage = FromJson<SYNC_STAGE_END>(json).NextStageID;
             const bool wasLastStage = nextStage == 0;  // then SYNC_GAME_END follows
@@ -463,7 +464,7 @@ private:
     }
 
     // Lets the monsters and the stage's clock run.
-    void StartStage() {
+    void StartFirstStage() {
         hasFirstStageStarted_ = true;
         Monsters()._gameFrame = 0;  // the clock, in seconds
         Monsters().SetPause(false);
@@ -577,7 +578,8 @@ private:
         revivalTimes_[index] = raidTime_ + kRevivalDelay;
     }
 
-    void Revive(int index) {
+    // Revives a dead player when the delay after the death is over.
+    void ReviveIfDue(int index) {
         const auto revival = revivalTimes_.find(index);
         if (revival == revivalTimes_.end() || raidTime_ < revival->second) return;
         revivalTimes_.erase(revival);
@@ -602,7 +604,7 @@ private:
     // Lets a player move and shoot for one frame, or wait for the revival after death.
     void UpdatePlayer(int index, double frameTime) {
         Player& player = *players_[index];
-        if (player.health <= 0) return Revive(index);
+        if (player.health <= 0) return ReviveIfDue(index);
         const MonsterRef nearestMonster = FindNearestMonster(player.position),
                          nearestVisibleMonster = FindNearestVisibleMonster(player.position);
         const Movement movement = ChooseMovement(player, nearestMonster, nearestVisibleMonster);
@@ -617,7 +619,8 @@ private:
         const auto distance = [&](const MonsterRef& monster) {
             return glm::distance(monster->GetPos(), position);
         };
-        for (const MonsterRef& monster : Monsters().GetLiveNpcList())  // also has dead ones that still fall
+        const auto& monsters = Monsters().GetLiveNpcList();  // also has dead ones that still fall
+        for (const MonsterRef& monster : monsters)
             if (!monster->_isDead && (!nearest || distance(monster) < distance(nearest))) nearest = monster;
         return nearest;
     }
@@ -629,10 +632,10 @@ private:
         const LayerMask walls = world_.layers.Mask({"WorldModel"});  // the layer of the map's walls
         MonsterRef nearest;
         float nearestDistance = kRange;
-        for (const MonsterRef& monster : Monsters().GetLiveNpcList()) {
+        const auto& monsters = Monsters().GetLiveNpcList();  // also has dead ones that still fall
+        for (const MonsterRef& monster : monsters) {
             const float distance = glm::distance(monster->GetPos(), position);
-            const bool isDead = monster->_isDead;  // dead monsters stay in the list until they have fallen
-            if (isDead || distance >= nearestDistance) continue;
+            if (monster->_isDead || distance >= nearestDistance) continue;
             const glm::vec3 eyes = position + kEyeOffset, toMonster = monster->GetPos() + kChestOffset - eyes;
             if (CastRay(eyes, toMonster, glm::length(toMonster), walls)) continue;
             nearest = monster;
@@ -671,9 +674,10 @@ private:
                 .speed = isVeryNear ? kRunSpeed : kBackwardSpeed};
     }
 
-    // Chooses where a player goes: away from a monster that threatens the player, otherwise to a pickup that
-    // the player needs. If nothing is needed, the player stands still to shoot at a visible monster in range
-    // or, if there is none, goes to the nearest monster.
+    // Chooses where a player goes: away from a monster that is too near, otherwise to a pickup that the
+    // player needs. The player accepts a near monster if the pickup is even nearer. If nothing is needed, the
+    // player stands still to shoot at a visible monster in range or, if there is none, goes to the nearest
+    // monster.
     Movement ChooseMovement(const Player& player, const MonsterRef& nearestMonster,
                             const MonsterRef& nearestVisibleMonster) const {
         const std::optional<glm::vec3> pickup = FindNeededPickup(player);
@@ -816,7 +820,9 @@ private:
     // Returns the fraction of shots that hit a monster at this distance: fewer far away than nearby.
     static float HitChance(float distance) {
         constexpr float kAimSkill = 0.6f, kMinAccuracy = 0.3f, kMaxAccuracy = 0.95f;
-        return std::clamp(1.05f - distance / 110, kMinAccuracy, kMaxAccuracy) * kAimSkill;
+        constexpr float kAccuracyAtZero = 1.05f, kDistancePerLoss = 110;  // 110 units cost an accuracy of 1
+        const float accuracy = kAccuracyAtZero - distance / kDistancePerLoss;
+        return std::clamp(accuracy, kMinAccuracy, kMaxAccuracy) * kAimSkill;
     }
 
     // Tells the servers about a shot. Chance decides whether it hits, like with real players.

@@ -21,9 +21,9 @@
 #include "host/host.h"
 
 // Starts the servers at a port, or at any free one if it is 0. Throws if another program uses the port.
-inline std::unique_ptr<host::Host> OpenHost(const std::filesystem::path& packedContent,
-                                            const std::filesystem::path& data, unsigned short port,
-                                            host::Log log = {}) {
+inline std::unique_ptr<host::Host> StartServers(const std::filesystem::path& packedContent,
+                                                const std::filesystem::path& data, unsigned short port,
+                                                host::Log log = {}) {
     return std::make_unique<host::Host>(host::HostSettings{
         .packedContent = packedContent, .dataFolder = data / "host", .port = port, .log = std::move(log)});
 }
@@ -33,7 +33,7 @@ public:
     enum Lifetime {
         // The servers run until the last game has ended. If the game that runs them ends earlier, another
         // game starts them again.
-        WhilePlayed,
+        UntilLastGameEnds,
         // The servers run until somebody stops them. Games then wait until somebody starts the servers again.
         Permanent
     };
@@ -70,7 +70,7 @@ public:
     std::unique_ptr<host::Host> localServers;  // null if another program runs the servers
     std::string address;
 
-    bool RunHere() const { return localServers != nullptr; }
+    bool AreInThisProcess() const { return localServers != nullptr; }
 
     // Whether other games use the servers of this program. If none does, this program keeps an exclusive
     // lock, so that a game which starts now waits until these servers have ended.
@@ -133,15 +133,15 @@ private:
 
     // Starts the servers at the port of the last run, otherwise at the default port, otherwise at any free
     // one.
-    std::unique_ptr<host::Host> OpenHostAtKnownPort() const {
+    std::unique_ptr<host::Host> StartServersAtKnownPort() const {
         for (const int port : {LastPort(), int(kDefaultPort)}) {
             if (port <= 0 || port >= 0x10000) continue;
             try {
-                return OpenHost(packedContent_, data_, static_cast<unsigned short>(port));
+                return StartServers(packedContent_, data_, static_cast<unsigned short>(port));
             } catch (const std::exception&) {  // probably another program uses the port
             }
         }
-        auto host = OpenHost(packedContent_, data_, 0);
+        auto host = StartServers(packedContent_, data_, 0);
         std::fprintf(stderr, "Another program uses port %d, so the game's servers are at %s instead.\n",
                      kDefaultPort, host->Address().c_str());
         return host;
@@ -150,7 +150,7 @@ private:
     // Starts the servers in this program, and writes their address into the file where other programs look
     // for it.
     void Start() {
-        localServers = OpenHostAtKnownPort();
+        localServers = StartServersAtKnownPort();
         address = localServers->Address();
         std::string entry = address;
         if (lifetime_ == Permanent) entry += kPermanentMark;

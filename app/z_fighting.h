@@ -106,7 +106,7 @@ private:
             if (glm::length(cross) < 1e-6f) continue;
             triangle.normal = glm::normalize(cross);
             const bool isFlipped = glm::dot(triangle.normal, pose.rotation * vertex(0).normal) < 0;
-            if (isFlipped) {
+            if (isFlipped) {  // the order of the corners has to match the normal, see DistanceFromEdge()
                 triangle.normal = -triangle.normal;
                 std::swap(triangle.corners[1], triangle.corners[2]);
             }

@@ -58,7 +58,7 @@ std::size_t Utf16Units(std::u32string_view letters) {
 
 // Returns the index of the position that is nearest to the point. Only the positions in the line that is
 // nearest to the point are considered.
-std::size_t FindNearest(const std::vector<glm::vec2>& positions, const glm::vec2& point) {
+std::size_t FindNearestInNearestLine(const std::vector<glm::vec2>& positions, const glm::vec2& point) {
     const auto distance = [&](const glm::vec2& position) {
         return std::pair(std::abs(position.y - point.y), std::abs(position.x - point.x));
     };
@@ -211,8 +211,8 @@ TextInput::EditState TextInput::WithoutSelection() {
     return edited;
 }
 
-// Inserts those of the typed letters that the field accepts, as long as there is space. Returns false if no
-// letter was inserted.
+// Inserts those of the typed letters that the field accepts, as long as there is space. `maxLength` is
+// counted in UTF-16 units, as the servers count. Returns false if no letter was inserted.
 bool TextInput::InsertAcceptedLetters(EditState& edited, std::u32string_view typedLetters) const {
     const auto fits = [&](char32_t letter) {
         if (maxLength <= 0) return true;  // without counting, which would make it slow to paste a long text
@@ -376,26 +376,27 @@ std::size_t TextInput::NextPosition(const std::u32string& letters, bool byWord) 
 }
 
 // A field has several lines if its label wraps the text. The text of a single line is scrolled instead.
-bool TextInput::IsMultiLine() const { return label && label->fit != Label::Fit::Free; }
+bool TextInput::IsMultiLine() const { return label && label->fit != Label::Fit::NoWrap; }
 
 // Return the letter position directly above or below the caret, in the neighbouring line.
 std::size_t TextInput::PositionAbove() { return PositionNearCaret(/*unitsRight=*/0, /*linesBelow=*/-1); }
 std::size_t TextInput::PositionBelow() { return PositionNearCaret(/*unitsRight=*/0, /*linesBelow=*/1); }
 
 // The first and the last letter position of the caret's line are the nearest ones to a point far away on the
-// left or right.
+// left or right, because PositionNearCaret() only looks at the line in which the point is.
 constexpr float kFarAway = 1e6f;  // UI units; longer than any line
 std::size_t TextInput::LineStart() { return PositionNearCaret(-kFarAway, /*linesBelow=*/0); }
 std::size_t TextInput::LineEnd() { return PositionNearCaret(kFarAway, /*linesBelow=*/0); }
 
-// Returns the letter position that is nearest to a point at this distance from the caret.
+// Returns the letter position that is nearest to a point at this distance from the caret. Only the positions
+// in the line that is nearest to the point are considered.
 std::size_t TextInput::PositionNearCaret(float unitsRight, float linesBelow) {
     const DisplayedText displayed = MakeDisplayedText();
     const auto positions = label->LetterPositions(ToText(displayed.letters));
-    if (displayed.caret >= positions.size()) return caret_;
+    if (displayed.caret >= positions.size()) return caret_;  // the label has no font: the caret stays
     const float lineHeight = static_cast<float>(label->fontSize) * label->lineHeight;
     const glm::vec2 point = positions[displayed.caret] + glm::vec2(unitsRight, -linesBelow * lineHeight);
-    return ToTextPosition(FindNearest(positions, point));
+    return ToTextPosition(FindNearestInNearestLine(positions, point));
 }
 
 // Returns the letter position that is nearest to a point of the screen.
@@ -408,7 +409,8 @@ std::size_t TextInput::PositionAt(const glm::vec2& screenPosition) {
     const glm::vec2 point(
         label->Owner().WorldPose().ToLocal({Screen::Instance().ToUnits(screenPosition), 0}));
     const float letterCentre = static_cast<float>(label->fontSize) * 0.35f;  // above the base line
-    return ToTextPosition(firstVisible + FindNearest(positions, point - glm::vec2(0, letterCentre)));
+    return ToTextPosition(firstVisible +
+                          FindNearestInNearestLine(positions, point - glm::vec2(0, letterCentre)));
 }
 
 void TextInput::OnSelect() {
@@ -524,8 +526,9 @@ TextInput::LetterRange TextInput::FindVisibleRange(const std::u32string& letters
     const std::size_t letterCount = letters.size();
     const LetterRange unlimited{.first = firstVisibleLetter_, .end = letterCount};
     if (width <= 0) return unlimited;
-    const auto positions = label->LetterPositions(ToText(letters));  // where each letter begins
-    if (positions.empty()) return unlimited;                         // the label has no font
+    // Where each letter begins. The last element is the end of the text.
+    const auto positions = label->LetterPositions(ToText(letters));
+    if (positions.empty()) return unlimited;  // the label has no font
     const auto fits = [&](std::size_t first, std::size_t end) {
         return positions[end].x - positions[first].x <= width;
     };
@@ -542,7 +545,7 @@ TextInput::LetterRange TextInput::FindVisibleRange(const std::u32string& letters
 float TextInput::AvailableWidth() const {
     constexpr float kMargin = 16;  // UI units
     const auto field = Owner().Get<Widget>();
-    if (!field || label->fit != Label::Fit::Free || label->pivot.x != 0) return 0;
+    if (!field || label->fit != Label::Fit::NoWrap || label->pivot.x != 0) return 0;
     label->MeasureSize();  // also moves the label to its anchors
     const float start = Owner().WorldPose().ToLocal(label->Owner().WorldPose().position).x;
     return std::max(field->Area().max.x - start - kMargin, 0.0f);

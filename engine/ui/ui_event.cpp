@@ -15,8 +15,9 @@ std::vector<UiEvent>& EventStack() {
 
 }  // namespace
 
-// Returns the event whose handlers are running or, outside of handlers, an empty one.
-const UiEvent& UiEvent::Current() { return EventStack().back(); }
+// Returns the event whose handlers are running or, outside of handlers, an empty one. Handlers call this
+// because they get no arguments.
+const UiEvent& UiEvent::Current() { return EventStack().back(); }  // never empty
 
 UiEvent::CurrentEventScope::CurrentEventScope(const UiEvent& event) { EventStack().push_back(event); }
 UiEvent::CurrentEventScope::~CurrentEventScope() { EventStack().pop_back(); }

@@ -17,7 +17,7 @@ struct SharedServers : TestHost {
         const int port = 10000 + getpid() % 20000;
         std::ofstream(folder / "servers") << "http://127.0.0.1:" << port << "/";
     }
-    std::unique_ptr<Servers> Start(Servers::Lifetime lifetime = Servers::WhilePlayed) {
+    std::unique_ptr<Servers> Start(Servers::Lifetime lifetime = Servers::UntilLastGameEnds) {
         return std::make_unique<Servers>(folder / "packed", folder, lifetime);
     }
     static std::string RequestManifest(const std::string& address) {

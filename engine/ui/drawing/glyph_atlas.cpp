@@ -119,9 +119,9 @@ std::unique_ptr<Face> GlyphAtlas::OpenFace(const std::shared_ptr<const Font>& fo
 
 namespace {
 
-// Returns the glyph that stands for a letter that no font has, such as in a player's name. Returns null if
-// the font has no question mark either.
-std::optional<GlyphAtlas::ShapedGlyph> FallbackGlyph(const Face& face, std::size_t letterIndex) {
+// Returns a question mark, which replaces a letter that no font has, such as in a player's name. Returns null
+// if the font has no question mark either.
+std::optional<GlyphAtlas::ShapedGlyph> ReplacementGlyph(const Face& face, std::size_t letterIndex) {
     const std::uint32_t glyphIndex = FT_Get_Char_Index(face.ftFace, '?');
     if (!glyphIndex) return std::nullopt;
     const float advance = FromFixedPoint(hb_font_get_glyph_h_advance(face.hbFont, glyphIndex));
@@ -163,7 +163,7 @@ std::vector<GlyphAtlas::ShapedGlyph> GlyphAtlas::ShapeText(Face& face, int fontS
     for (unsigned i = 0; i < length; ++i) {
         const ShapedGlyph glyph = ConvertGlyph(infos[i], positions[i]);
         const bool isMissing = IsMissing(glyph.index, text[glyph.letterIndex]);
-        glyphs.push_back(isMissing ? FallbackGlyph(face, glyph.letterIndex).value_or(glyph) : glyph);
+        glyphs.push_back(isMissing ? ReplacementGlyph(face, glyph.letterIndex).value_or(glyph) : glyph);
     }
     hb_buffer_destroy(buffer);
     return glyphs;
@@ -244,7 +244,7 @@ Glyph GlyphAtlas::Render(Face& face, int fontSizeInPixels, int outlineWidth, std
     if (!isEmpty && !isTooLarge) {
         const glm::ivec2 corner = ReserveSpace(size);
         CopyToTexture(bitmap, *texture_, corner);
-        glyph = {.texels = {corner, corner + size}, .offset = {image->left, image->top}};
+        glyph = {.textureRect = {corner, corner + size}, .offset = {image->left, image->top}};
     }
     FT_Done_Glyph(rendered);
     return glyph;

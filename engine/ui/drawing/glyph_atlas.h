@@ -18,7 +18,7 @@ namespace engine {
 struct Face;
 
 struct Glyph {
-    Rect texels;              // in the texture; empty for a blank
+    Rect textureRect;         // in the texture; empty for a blank
     glm::ivec2 offset{0, 0};  // from the pen's position to the upper left pixel, y upwards
 };
 

@@ -26,12 +26,17 @@ Rect ToPixels(const Rect& area, const Pose& pose, const glm::vec2& offset) {
 }  // namespace
 
 // What the parent objects of an object determine for its widgets.
-struct VisibleWidget::ParentState {
+struct VisibleWidget::InheritedState {
     Widget* parentWidget = nullptr;
     int depth = 0;
     float alpha = 1;
     glm::vec2 offset{0, 0};
     Rect clip;
+
+    // A pressed button is drawn lower, together with everything on it.
+    void MoveWithButton(const Button& button) {
+        if (button.VisibleState() == Button::State::Pressed) offset.y -= button.pressedOffset;
+    }
 
     // Adds the depth, transparency and clipping of `widget`, which its child widgets inherit.
     void InheritFrom(const Widget& widget) {
@@ -81,10 +86,10 @@ bool IsLayerInMask(int layer, std::uint32_t mask) { return mask >> layer & 1; }
 // and, for equal depths, by their order in the scene.
 std::vector<VisibleWidget> VisibleWidget::Find(std::uint32_t layers) {
     std::vector<VisibleWidget> visible;
-    ParentState parentState;
-    parentState.clip = {{0, 0}, Screen::Instance().size};
-    CollectVisible(World::current->Scene(), layers, parentState, visible);
-    CollectVisible(World::current->PersistentRoot(), layers, parentState, visible);
+    InheritedState sceneState;
+    sceneState.clip = {{0, 0}, Screen::Instance().size};
+    CollectVisible(World::current->Scene(), layers, sceneState, visible);
+    CollectVisible(World::current->PersistentRoot(), layers, sceneState, visible);
     std::sort(visible.begin(), visible.end(),
               [](const VisibleWidget& a, const VisibleWidget& b) { return a.drawOrder < b.drawOrder; });
     return visible;
@@ -92,24 +97,27 @@ std::vector<VisibleWidget> VisibleWidget::Find(std::uint32_t layers) {
 
 // Adds the widgets and the touch area of the object and its descendants, from back to front. So the touch
 // areas of child objects are in front of the object's own, and get the touches first.
-void VisibleWidget::CollectVisible(SceneObject& object, std::uint32_t layers, ParentState parentState,
-                                   std::vector<VisibleWidget>& visible) {
+void VisibleWidget::CollectVisible(SceneObject& object, std::uint32_t layers,
+                                   const InheritedState& parentState, std::vector<VisibleWidget>& visible) {
     // Most objects of the map can't contain any UI. Skipping them saves time, because there are thousands.
     if (!object.IsActive() || !object.MayContainUi()) return;
     TouchArea* const area = object.Get<TouchArea>().Get();
     const auto* button = dynamic_cast<Button*>(area);
-    if (button && button->VisibleState() == Button::State::Pressed)
-        parentState.offset.y -= button->pressedOffset;
+    InheritedState inherited = parentState;
+    if (button) inherited.MoveWithButton(*button);
 
     const bool isLayerVisible = IsLayerInMask(object.layer, layers);
-    const ParentState stateForChildren =
-        UpdateAndCollectWidgets(object, isLayerVisible, button, parentState, visible);
+    const InheritedState stateForChildren =
+        UpdateAndCollectWidgets(object, isLayerVisible, button, inherited, visible);
     if (stateForChildren.alpha <= 0) return;  // what is invisible can't be touched either
     if (area && area->IsRunning() && isLayerVisible) {
         // The widget on the area's own object or, if that has none, the widget of the nearest parent object.
         Widget* const nearestWidget = stateForChildren.parentWidget;
-        visible.push_back(
-            parentState.MakeTouchAreaEntry(*area, nearestWidget, stateForChildren.depth, visible.size()));
+        // The area is as deep as the object's own widget. A panel on the object doesn't clip the area,
+        // because it only clips the object's children.
+        const int areaDepth = stateForChildren.depth;
+        const std::size_t entryIndex = visible.size();
+        visible.push_back(inherited.MakeTouchAreaEntry(*area, nearestWidget, areaDepth, entryIndex));
     }
     for (std::size_t i = 0; i < object.ChildCount(); ++i)
         CollectVisible(*object.Child(i), layers, stateForChildren, visible);
@@ -117,12 +125,13 @@ void VisibleWidget::CollectVisible(SceneObject& object, std::uint32_t layers, Pa
 
 // Updates the layout of the object's own widgets, and adds the enabled ones to `visible`. Returns what the
 // object's children inherit. If the object has several widgets, the children are anchored to the first one,
-// and get the depth, transparency and clipping of the first enabled one.
-VisibleWidget::ParentState VisibleWidget::UpdateAndCollectWidgets(SceneObject& object, bool isLayerVisible,
-                                                                  const Button* button,
-                                                                  const ParentState& parentState,
-                                                                  std::vector<VisibleWidget>& visible) {
-    ParentState stateForChildren = parentState;
+// even if it is disabled, because a disabled widget is invisible but keeps its place. The depth, transparency
+// and clipping come from the first enabled one.
+VisibleWidget::InheritedState VisibleWidget::UpdateAndCollectWidgets(SceneObject& object, bool isLayerVisible,
+                                                                     const Button* button,
+                                                                     const InheritedState& parentState,
+                                                                     std::vector<VisibleWidget>& visible) {
+    InheritedState stateForChildren = parentState;
     // The widgets on a disabled button become more transparent. The button's own widgets get a tint instead.
     if (button && button->VisibleState() == Button::State::Disabled)
         stateForChildren.alpha *= button->disabledAlpha;

@@ -31,12 +31,12 @@ struct VisibleWidget {
     Rect TouchRect() const;  // the part of the screen that belongs to the area, in pixels; empty for a widget
 
 private:
-    struct ParentState;
-    static void CollectVisible(SceneObject& object, std::uint32_t layers, ParentState parentState,
+    struct InheritedState;
+    static void CollectVisible(SceneObject& object, std::uint32_t layers, const InheritedState& parentState,
                                std::vector<VisibleWidget>& visible);
-    static ParentState UpdateAndCollectWidgets(SceneObject& object, bool isLayerVisible, const Button* button,
-                                               const ParentState& parentState,
-                                               std::vector<VisibleWidget>& visible);
+    static InheritedState UpdateAndCollectWidgets(SceneObject& object, bool isLayerVisible,
+                                                  const Button* button, const InheritedState& parentState,
+                                                  std::vector<VisibleWidget>& visible);
     CachedDrawing::Inputs DrawingInputs() const;
     CachedDrawing Redraw(Canvas& canvas, const CachedDrawing::Inputs& inputs) const;
 };
