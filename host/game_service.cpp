@@ -776,10 +776,10 @@ void GameService::StopCountdown(Room& room, int reason) {
 void GameService::FinishCountdown(Player& player, const UPDATE_GAME_START& report) {
     Room& room = RoomOf(player, report.RN);  // room number
     if (room.phase != Room::Phase::Countdown) return;
-    const bool isFirst = std::ranges::none_of(room.seats, &Seat::isCountdownOver);
+    const bool isFirstReport = std::ranges::none_of(room.seats, &Seat::isCountdownOver);
     room.SeatOf(player)->isCountdownOver = true;
     if (std::ranges::all_of(room.seats, &Seat::isCountdownOver)) return StartMatch(room);
-    if (!isFirst) return;
+    if (!isFirstReport) return;
     realm_.timers.Cancel(*room.countdownTimer);
     room.countdownTimer = realm_.timers.After(kMaxCountdownDifference, [this, &room] { StartMatch(room); });
 }
