@@ -119,11 +119,11 @@ void MoveDatabase(const std::string& from, const std::string& to) {
 }
 
 // Describes for the log what RestoreIfNeeded() has done.
-std::string RestoreMessage(FileState state, bool hasBackup, const std::string& damagedFile) {
+std::string RestoreMessage(FileState state, bool hasBackup, const std::string& replacedFile) {
     std::string message = "the accounts database was ";
     message += state == FileState::Damaged ? "damaged" : "missing";
     message += hasBackup ? ", its last backup replaces it" : " and has no backup, all players start anew";
-    if (fs::exists(damagedFile)) message += "; the old file is now " + damagedFile;
+    if (fs::exists(replacedFile)) message += "; the old file is now " + replacedFile;
     return message;
 }
 
@@ -146,10 +146,10 @@ const fs::path& RestoreIfNeeded(const fs::path& file, const Log& log) {
     const bool hasBackup = CheckFile(backup) == FileState::Good;
     if (state == FileState::Empty && !hasBackup) return file;  // no player has ever signed in
 
-    const std::string damaged = UnusedFileName(file.string() + ".damaged").string();
-    MoveDatabase(file.string(), damaged);
+    const std::string replacedFile = UnusedFileName(file.string() + ".damaged").string();
+    MoveDatabase(file.string(), replacedFile);
     if (hasBackup) CopyBackup(backup, file);
-    log(RestoreMessage(state, hasBackup, damaged));
+    log(RestoreMessage(state, hasBackup, replacedFile));
     return file;
 }
 
@@ -286,10 +286,10 @@ void Accounts::BackUpIfDue() {
     playerCountAtLastBackup_ = playerCount;
 }
 
-// To be called before a new backup replaces the old one. Renames the old backup if it contains players whom
-// the present database doesn't have, because it may be the only copy of their accounts. That happens after
-// somebody has deleted the database file, or replaced it by another one.
-void Accounts::KeepBackupOfOtherDatabase(const fs::path& backup) {
+// To be called before a new backup replaces the old one. If somebody has replaced the database file by
+// another one, the old backup can contain players whom the present database doesn't have. Such a backup gets
+// another name and stays, because it may be the only copy of their accounts.
+void Accounts::KeepBackupWithOtherPlayers(const fs::path& backup) {
     std::vector<std::string> ownKeys;
     database_.Run("SELECT key FROM account ORDER BY key", {},
                   [&](const Database::Row& row) { ownKeys.push_back(row.Text(0)); });
@@ -311,7 +311,7 @@ void Accounts::BackUp() {
         // The backup contains the secret keys of all players. Therefore other users of this machine must not
         // be able to read it.
         fs::permissions(unfinished, fs::perms::owner_read | fs::perms::owner_write);
-        KeepBackupOfOtherDatabase(backup);  // the next line would overwrite that backup
+        KeepBackupWithOtherPlayers(backup);  // the next line would overwrite that backup
         fs::rename(unfinished, backup);
     } catch (const std::exception& error) {  // the disk may be full: the old backup stays
         fs::remove(unfinished, ignored);
@@ -648,7 +648,7 @@ void Accounts::UpdateNewItemFlags(std::int64_t account, const std::vector<std::i
 // Makes room for one more mail. A box keeps only as many mails as fit on its first page, because clients
 // show only that page. Mails with an item that the player hasn't taken are never deleted. Nothing is deleted
 // because of its date, which may be wrong.
-void Accounts::DeleteOldestMails(std::int64_t account, int box) {
+void Accounts::MakeSpaceInBox(std::int64_t account, int box) {
     database_.Run(
         "DELETE FROM mail WHERE account = ?1 AND box = ?2 AND (item = 0 OR taken != 0) AND uid <="
         " (SELECT uid FROM mail WHERE account = ?1 AND box = ?2 ORDER BY uid DESC LIMIT 1 OFFSET ?3)",
@@ -663,7 +663,7 @@ void Accounts::SendMail(std::int64_t account, const Mail& mail, std::int64_t now
     if (mail.box == kClanMail)
         database_.Run("DELETE FROM mail WHERE account = ? AND box = ? AND title = ?",
                       {account, mail.box, mail.title});
-    DeleteOldestMails(account, mail.box);
+    MakeSpaceInBox(account, mail.box);
     database_.Run(
         "INSERT INTO mail (account, box, sender, title, text, sent, item, count, hours)"
         " VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?)",
@@ -672,12 +672,10 @@ void Accounts::SendMail(std::int64_t account, const Mail& mail, std::int64_t now
 }
 
 // Returns one page of a mail box, the newest mail first: the mails that came before the one with `beforeUid`,
-// or the first page if that is 0. If the first page can't contain all mails, those whose item the player
-// hasn't taken have priority, so that he never loses an item because of newer mails.
+// or the first page if that is 0. If the box has more mails than fit on the first page, those whose item the
+// player hasn't taken are chosen first, so that he never loses an item because of newer mails.
 std::vector<MailMessage> Accounts::ListMails(std::int64_t account, int box, std::int64_t now,
                                              std::int64_t beforeUid) {
-    // The next page begins after the oldest mail of the first page. A newer mail that had no space on the
-    // first page, because mails with items have priority there, is on no page.
     const bool isFirstPage = beforeUid <= 0, prefersUntakenItems = isFirstPage;
     const std::int64_t endUid = isFirstPage ? std::numeric_limits<std::int64_t>::max() : beforeUid;
     const std::int64_t oldestDate = now - kMailLifetime;
@@ -695,7 +693,8 @@ std::vector<MailMessage> Accounts::ListMails(std::int64_t account, int box, std:
             const bool isPageFull = textLength > kMaxTextPerPage && !mails.empty();
             if (!isPageFull) mails.push_back(DescribeMail(row, now));
         });
-    std::ranges::sort(mails, std::greater(), &MailMessage::UID);  // the newest mail first
+    // The query has put mails with untaken items first. Clients expect the newest mail first.
+    std::ranges::sort(mails, std::greater(), &MailMessage::UID);
     return mails;
 }
 
@@ -787,7 +786,7 @@ bool Accounts::CanReceiveNote(const Account& receiver, const std::string& sender
 bool Accounts::SendNote(const Account& receiver, const std::string& sender, const std::string& text,
                         std::int64_t now) {
     if (!CanReceiveNote(receiver, sender, now)) return false;
-    DeleteOldestMails(receiver.id, kNotes);
+    MakeSpaceInBox(receiver.id, kNotes);
     database_.Run("INSERT INTO mail (account, box, sender, text, sent) VALUES (?, ?, ?, ?, ?)",
                   {receiver.id, kNotes, sender, text, now});
     return true;
@@ -814,7 +813,7 @@ std::vector<int> Accounts::DeleteMails(std::int64_t account, int box, const std:
     Transaction([&] {
         for (const int uid : uids) {
             database_.Run("DELETE FROM mail WHERE uid = ? AND account = ? AND box = ?", {uid, account, box});
-            if (database_.ChangedRows() > 0) deleted.push_back(uid);
+            if (database_.LastChangedRowCount() > 0) deleted.push_back(uid);
         }
     });
     return deleted;

@@ -18,9 +18,9 @@ constexpr int kTokenLifetime = 24 * 3600;               // seconds
 // Limits for wrong passwords: per account, per IP address, and per device that has signed in to the account
 // before. Several people may share an IP address, so that its limit is higher than that of an account. Known
 // devices have a limit of their own, so that others who guess the password can't lock the owner out.
-constexpr RateLimit kAccountGuesses{.burst = 10, .secondsPerUse = 60};
-constexpr RateLimit kAddressGuesses{.burst = 100, .secondsPerUse = 2};
-constexpr RateLimit kKnownDeviceGuesses{.burst = 100, .secondsPerUse = 10};
+constexpr RateLimit kPasswordTriesForAccount{.burst = 10, .secondsPerUse = 60};
+constexpr RateLimit kPasswordTriesFromAddress{.burst = 100, .secondsPerUse = 2};
+constexpr RateLimit kPasswordTriesFromKnownDevice{.burst = 100, .secondsPerUse = 10};
 constexpr std::size_t kMaxKnownDevices = 5;
 
 // Limits for each IP address.
@@ -63,7 +63,7 @@ bool IsValidName(const std::string& name) {
 
 // Returns the device id from the connection's URL, or "". This id only tells devices apart, for the limits
 // of wrong passwords. It is not the secret id with which a guest signs in.
-std::string PublicDeviceId(const Connection& connection) {
+std::string DeviceIdOf(const Connection& connection) {
     const auto device = connection.query.find("udid");
     if (device == connection.query.end() || device->second.size() > kMaxInputLength) return "";
     return device->second;
@@ -75,13 +75,13 @@ struct GuessLimit {
     std::string key;
 };
 
-// Returns the limits for a client that signs in to this account: see kAccountGuesses.
+// Returns the limits for a client that signs in to this account: see kPasswordTriesForAccount.
 std::vector<GuessLimit> GuessLimitsFor(const Connection& connection, const Account& account) {
-    const std::string device = PublicDeviceId(connection), accountKey = "password of " + account.key;
+    const std::string device = DeviceIdOf(connection), accountKey = "password of " + account.key;
     const bool isKnownDevice = !device.empty() && std::ranges::count(account.devices, device) > 0;
-    if (isKnownDevice) return {GuessLimit{kKnownDeviceGuesses, accountKey + " on " + device}};
-    return {GuessLimit{kAccountGuesses, accountKey},
-            GuessLimit{kAddressGuesses, "password from " + connection.address}};
+    if (isKnownDevice) return {GuessLimit{kPasswordTriesFromKnownDevice, accountKey + " on " + device}};
+    return {GuessLimit{kPasswordTriesForAccount, accountKey},
+            GuessLimit{kPasswordTriesFromAddress, "password from " + connection.address}};
 }
 
 // Adds to an answer the key and the token, which the client has to send when it enters the lobby.
@@ -267,10 +267,10 @@ ANS_XJ_AUTH AuthService::SignInByEmail(Connection& connection, const REQ_XJ_AUTH
 }
 
 // Signs a player in, and adds his device to those that the account knows. Known devices may try more
-// passwords than others: see kKnownDeviceGuesses.
+// passwords than others: see kPasswordTriesFromKnownDevice.
 PlayerPtr AuthService::SignInAndRememberDevice(Connection& connection, Account account) {
     const PlayerPtr player = realm_.players.SignIn(connection, std::move(account));
-    const std::string device = PublicDeviceId(connection);
+    const std::string device = DeviceIdOf(connection);
     auto& devices = player->account.devices;  // the one that was used last is at the end
     const bool isMostRecentDevice = !devices.empty() && devices.back() == device;
     if (device.empty() || isMostRecentDevice) return player;
@@ -302,6 +302,7 @@ ANS_XJ_REGISTER AuthService::Register(Connection& connection, const REQ_XJ_REGIS
     CheckNewAccount(email, password, name);
     const std::string limitKey = "new accounts from " + connection.address;
     if (!realm_.rateLimiter.IsAllowed(kNewAccountLimit, limitKey)) throw Refusal{eRtn_DB_Too_Many_Request};
+    // The first run of this call ends here by an exception. The second run gets the hash.
     const std::string hash =
         RunInBackgroundAndRestartCall(connection, [password] { return HashPassword(password); });
     realm_.rateLimiter.Consume(kNewAccountLimit, limitKey);
@@ -387,20 +388,24 @@ ANS_GAME_CHANNEL_LIST AuthService::ListChannels(Player& player, const REQ_GAME_C
     return answer;
 }
 
+namespace {
+// SignInByProviderId() and each return give the client a new return key, and older keys are refused. A client
+// that has signed in otherwise has none at its first return. It has already proved with the secret player key
+// who the player is.
+bool IsReturnKeyValid(const Player& player, const std::string& returnKey) {
+    return returnKey.empty() || returnKey == player.returnKey;
+}
+}  // namespace
+
 // Called when a player has left the lobby, and returns to the list of channels. His client has opened a new
 // connection, but needn't sign in again. A player can return in this way once after each visit of the lobby,
 // and only for a limited time.
 ANS_CHANNEL_MOVER_ENTRY AuthService::ReturnToChannelList(Connection& connection,
                                                          const REQ_CHANNEL_MOVER_ENTRY& request) {
-    const std::string& playerKey = request.UKey;
-    // The return key from SignInByProviderId(), or from the last return. A client that has signed in
-    // otherwise has none at its first return: the secret player key is enough to prove who the player is.
-    const std::string& returnKey = request.SKey;
+    const std::string &playerKey = request.UKey, &returnKey = request.SKey;
     const PlayerPtr player = realm_.players.FindByKey(playerKey);
     const bool isInTime = player && realm_.timers.Now() < player->returnDeadline;
-    if (!isInTime) throw Refusal{eRtn_User_Invalid_Session};
-    const bool isKeyWrong = !returnKey.empty() && returnKey != player->returnKey;
-    if (isKeyWrong) throw Refusal{eRtn_User_Invalid_Session};
+    if (!isInTime || !IsReturnKeyValid(*player, returnKey)) throw Refusal{eRtn_User_Invalid_Session};
     player->returnDeadline = 0;
     player->returnKey = RandomSecret();
     player->lobbyKey = RandomSecret();

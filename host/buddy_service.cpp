@@ -19,20 +19,20 @@ constexpr auto kOtherFriendListFull = eRtn_DB_Max_Request_Buddy;  // result code
 constexpr double kUpdateInterval = 1;                             // seconds
 
 // In which list a player has another player. The server stores this for each of the two.
-constexpr eBuddyState kInNoList = eBuddyState::None;
+constexpr eBuddyState kNoRelation = eBuddyState::None;
 constexpr eBuddyState kFriend = eBuddyState::Friend;
 constexpr eBuddyState kInLastMatch = eBuddyState::Temp;  // both were in the same match lately
 constexpr eBuddyState kRecommended = eBuddyState::Recommend;
-constexpr eBuddyState kHasAskedPlayer = eBuddyState::Request;  // has sent a friend request
+constexpr eBuddyState kRequestReceived = eBuddyState::Request;  // the other player has asked
 constexpr eBuddyState kBlocked = eBuddyState::BlockList;
 
 }  // namespace
 
 BuddyService::BuddyService(Realm& realm, Methods& methods) : realm_(realm) {
     methods.Add(Hub::Buddy, *this, &BuddyService::LogIn, &BuddyService::ListBuddies, &BuddyService::FindBuddy,
-                &BuddyService::Profile, &BuddyService::RefreshRecommendations, &BuddyService::SendRequest,
-                &BuddyService::RequestAllRecommended, &BuddyService::AnswerRequest,
-                &BuddyService::RemoveBuddy, &BuddyService::Block);
+                &BuddyService::Profile, &BuddyService::RefreshRecommendations,
+                &BuddyService::SendFriendRequest, &BuddyService::RequestAllRecommended,
+                &BuddyService::AnswerFriendRequest, &BuddyService::RemoveBuddy, &BuddyService::Block);
     realm_.players.onRenamed = [this](Player& player) { SendInfoToOthers(player.account.id); };
     SendChanges();
 }
@@ -65,7 +65,7 @@ ANS_BUDDY_LIST BuddyService::ListBuddies(Player& player, const REQ_BUDDY_LIST&) 
 
 // ---- finding players ----
 
-std::int64_t BuddyService::FindOther(const Player& player, const std::string& name) {
+std::int64_t BuddyService::FindOtherPlayer(const Player& player, const std::string& name) {
     const auto account = realm_.accounts.FindIdByName(name);
     if (!account) throw Refusal{eRtn_Buddy_Unknown_User_NickName};
     if (*account == player.account.id) throw Refusal{eRtn_Buddy_Dont_Find_My_NickName};
@@ -88,7 +88,7 @@ std::optional<QivBuddyInfo> BuddyService::DescribePlayer(std::int64_t account, e
 
 ANS_FIND_BUDDY BuddyService::FindBuddy(Player& player, const REQ_FIND_BUDDY& request) {
     const std::string& name = request.NN;
-    const std::int64_t found = FindOther(player, name);
+    const std::int64_t found = FindOtherPlayer(player, name);
     ANS_FIND_BUDDY answer;
     const eBuddyState state = realm_.friends.StateOf(player.account.id, found);
     answer.bi = DescribePlayer(found, state).value();  // the player who was found
@@ -97,7 +97,7 @@ ANS_FIND_BUDDY BuddyService::FindBuddy(Player& player, const REQ_FIND_BUDDY& req
 
 ANS_BUDDY_PROFILE_INFO BuddyService::Profile(Player& player, const REQ_BUDDY_PROFILE_INFO& request) {
     const std::string& name = request.NN;
-    const std::int64_t found = FindOther(player, name);
+    const std::int64_t found = FindOtherPlayer(player, name);
     ANS_BUDDY_PROFILE_INFO answer;
     answer.userlog = realm_.ProfileOf(realm_.accounts.FindById(found).value());
     answer.userlog.UKey = PublicKey(found);  // the other player's own key is secret
@@ -113,21 +113,23 @@ std::vector<std::int64_t> BuddyService::ChooseRecommendations(std::int64_t accou
     std::ranges::rotate(online, online.begin() + random_.NextInt(0, static_cast<int>(online.size())));
     for (const PlayerPtr& other : online) {
         if (chosen.size() >= kMaxRecommendations) break;
-        const bool hasFinishedSignIn = other->hasEnteredLobby;  // stays true while he is in a room or match
-        if (hasFinishedSignIn && realm_.friends.CanRecommend(account, other->account.id))
-            chosen.push_back(other->account.id);
+        const std::int64_t otherId = other->account.id;
+        // Players who are still signing in are left out. The flag stays set in rooms and matches.
+        if (other->hasEnteredLobby && realm_.friends.CanRecommend(account, otherId))
+            chosen.push_back(otherId);
     }
-    for (const std::int64_t other : realm_.friends.RandomStrangers(account, kMaxRecommendations)) {
+    for (const std::int64_t otherId :
+         realm_.friends.RandomRecommendablePlayers(account, kMaxRecommendations)) {
         if (chosen.size() >= kMaxRecommendations) break;
-        const bool isChosen = std::ranges::count(chosen, other) > 0;
-        if (!isChosen) chosen.push_back(other);
+        const bool isChosen = std::ranges::count(chosen, otherId) > 0;
+        if (!isChosen) chosen.push_back(otherId);
     }
     return chosen;
 }
 
-// Recommends other players to this one as friends, instead of those who were recommended before. Stores them
-// for RequestAllRecommended(). If that fails, for example because the disk is full, the client still shows
-// them, and the player can ask each of them by name.
+// Recommends other players to this one as friends, instead of those who were recommended before. They are
+// stored, because the player can ask all of them at once with RequestAllRecommended(). If storing fails, for
+// example because the disk is full, that is only logged: the player can still ask each of them by name.
 std::vector<QivBuddyInfo> BuddyService::ReplaceRecommendations(Player& player) {
     const std::int64_t account = player.account.id;
     std::vector<QivBuddyInfo> recommended;
@@ -165,8 +167,8 @@ void BuddyService::AddFriendToMissions(std::int64_t account) {
 // Makes two players friends, even if one of them is offline.
 void BuddyService::BecomeFriends(std::int64_t account, std::int64_t other) {
     realm_.accounts.Transaction([&] {
-        SetAndNotify(account, other, kFriend);
-        SetAndNotify(other, account, kFriend);
+        SetStateAndNotify(account, other, kFriend);
+        SetStateAndNotify(other, account, kFriend);
     });
     AddFriendToMissions(account);
     AddFriendToMissions(other);
@@ -182,17 +184,17 @@ int BuddyService::RequestFriendship(const Player& player, std::int64_t other) {
     const std::int64_t account = player.account.id;
     // A friend request is stored in the list of the player who has received it.
     const eBuddyState stateInOwnList = realm_.friends.StateOf(account, other);
-    const bool wasAskedByOther = stateInOwnList == kHasAskedPlayer;
+    const bool wasAskedByOther = stateInOwnList == kRequestReceived;
     if (stateInOwnList == kFriend) return eRtn_DB_Already_Exists_Friend;
     if (IsFriendListFull(account)) return eRtn_My_Buddy_Max;
     if (wasAskedByOther && !IsFriendListFull(other)) {
         BecomeFriends(account, other);
         return eRtn_Success;
     }
-    // Removes the other player from all lists of this one, even if the request fails afterwards. A player
-    // who asks somebody to be his friend no longer blocks him. If the other player has sent a request
-    // himself, it can't be accepted, because his list of friends is full.
-    realm_.friends.SetState(account, other, kInNoList);
+    // The other player leaves this player's lists, even if the new request fails. If he was blocked, he no
+    // longer is, because this player wants him as a friend. If he had sent a request himself, that one is
+    // dropped: it can't be accepted, because his list of friends is full.
+    realm_.friends.SetState(account, other, kNoRelation);
     return AddFriendRequest(player, other);
 }
 
@@ -201,15 +203,15 @@ int BuddyService::RequestFriendship(const Player& player, std::int64_t other) {
 int BuddyService::AddFriendRequest(const Player& player, std::int64_t receiver) {
     const std::int64_t sender = player.account.id;
     const eBuddyState senderState = realm_.friends.StateOf(receiver, sender);  // in the receiver's list
-    const bool hasAskedBefore = senderState == kHasAskedPlayer, isBlocked = senderState == kBlocked;
+    const bool hasAskedBefore = senderState == kRequestReceived, isBlocked = senderState == kBlocked;
     if (hasAskedBefore) return eRtn_Success;
     if (isBlocked || IsFriendListFull(receiver)) return kOtherFriendListFull;
-    const std::string receiverKey = std::to_string(receiver);
+    const std::string rateLimitRecipient = std::to_string(receiver);
     const bool isWithinLimit =
-        realm_.TryConsumeRateLimit(player, kRequestLimit, "friend requests", receiverKey);
+        realm_.TryConsumeRateLimit(player, kRequestLimit, "friend requests", rateLimitRecipient);
     if (!isWithinLimit) return eRtn_DB_Too_Many_Request;
-    MakeSpaceForRequest(receiver);
-    SetAndNotify(receiver, sender, kHasAskedPlayer);
+    MakeSpaceForRequest(receiver);  // deletes an old request if the receiver has too many
+    SetStateAndNotify(receiver, sender, kRequestReceived);
     return eRtn_Success;
 }
 
@@ -219,16 +221,16 @@ int BuddyService::AddFriendRequest(const Player& player, std::int64_t receiver) 
 void BuddyService::MakeSpaceForRequest(std::int64_t account) {
     auto requests = realm_.friends.RelationsFrom(account);
     std::erase_if(requests,
-                  [](const Friends::Relation& relation) { return relation.state != kHasAskedPlayer; });
+                  [](const Friends::Relation& relation) { return relation.state != kRequestReceived; });
     if (requests.size() < kMaxRequests) return;
     const std::int64_t droppedSender = realm_.RequestToDrop(requests);
-    SetAndNotify(account, droppedSender, kInNoList);
+    SetStateAndNotify(account, droppedSender, kNoRelation);
 }
 
-ANS_REQUEST_BUDDY BuddyService::SendRequest(Player& player, const REQ_REQUEST_BUDDY& request) {
+ANS_REQUEST_BUDDY BuddyService::SendFriendRequest(Player& player, const REQ_REQUEST_BUDDY& request) {
     const std::string& otherName = request.NN;
     ANS_REQUEST_BUDDY answer;
-    answer.RS = RequestFriendship(player, FindOther(player, otherName));  // result code
+    answer.RS = RequestFriendship(player, FindOtherPlayer(player, otherName));  // result code
     return answer;
 }
 
@@ -248,16 +250,16 @@ ANS_INVITE_ALL_RECOMMEND_BUDDY BuddyService::RequestAllRecommended(Player& playe
 
 // Accepts or rejects another player's request to be friends. They only become friends if both have space for
 // one more.
-ANS_PROCESS_BUDDY_REQUEST BuddyService::AnswerRequest(Player& player,
-                                                      const REQ_PROCESS_BUDDY_REQUEST& request) {
+ANS_PROCESS_BUDDY_REQUEST BuddyService::AnswerFriendRequest(Player& player,
+                                                            const REQ_PROCESS_BUDDY_REQUEST& request) {
     const std::string& otherName = request.NN;
-    const std::int64_t account = player.account.id, other = FindOther(player, otherName);
+    const std::int64_t account = player.account.id, other = FindOtherPlayer(player, otherName);
     const bool isAccepted = request.R != 0;  // the decision
-    const bool wasAskedByOther = realm_.friends.StateOf(account, other) == kHasAskedPlayer;
+    const bool wasAskedByOther = realm_.friends.StateOf(account, other) == kRequestReceived;
     if (!wasAskedByOther) throw Refusal{eRtn_DB_Friend_Dont_Find};
     if (!isAccepted) {
         // A friend request is only stored in the list of the player who has received it.
-        realm_.friends.SetState(account, other, kInNoList);
+        realm_.friends.SetState(account, other, kNoRelation);
         return {};
     }
     if (IsFriendListFull(account)) throw Refusal{eRtn_My_Buddy_Max};
@@ -270,11 +272,11 @@ ANS_PROCESS_BUDDY_REQUEST BuddyService::AnswerRequest(Player& player,
 // for both players.
 ANS_DELETE_BUDDY BuddyService::RemoveBuddy(Player& player, const REQ_DELETE_BUDDY& request) {
     const std::string& otherName = request.NN;
-    const std::int64_t account = player.account.id, other = FindOther(player, otherName);
+    const std::int64_t account = player.account.id, other = FindOtherPlayer(player, otherName);
     const eBuddyState stateInOwnList = realm_.friends.StateOf(account, other);
-    if (stateInOwnList == kInNoList) throw Refusal{eRtn_DB_Friend_Dont_Find};
-    realm_.friends.SetState(account, other, kInNoList);
-    if (stateInOwnList == kFriend) SetAndNotify(other, account, kInNoList);
+    if (stateInOwnList == kNoRelation) throw Refusal{eRtn_DB_Friend_Dont_Find};
+    realm_.friends.SetState(account, other, kNoRelation);
+    if (stateInOwnList == kFriend) SetStateAndNotify(other, account, kNoRelation);
     return {};
 }
 
@@ -282,11 +284,11 @@ ANS_DELETE_BUDDY BuddyService::RemoveBuddy(Player& player, const REQ_DELETE_BUDD
 // blocked there himself.
 ANS_REGISTER_BLOCKLIST BuddyService::Block(Player& player, const REQ_REGISTER_BLOCKLIST& request) {
     const std::string& otherName = request.NN;
-    const std::int64_t account = player.account.id, other = FindOther(player, otherName);
+    const std::int64_t account = player.account.id, other = FindOtherPlayer(player, otherName);
     const eBuddyState stateInOthersList = realm_.friends.StateOf(other, account);  // this player's state
     realm_.friends.SetState(account, other, kBlocked);
-    if (stateInOthersList != kInNoList && stateInOthersList != kBlocked)
-        SetAndNotify(other, account, kInNoList);
+    if (stateInOthersList != kNoRelation && stateInOthersList != kBlocked)
+        SetStateAndNotify(other, account, kNoRelation);
     return {};
 }
 
@@ -294,7 +296,7 @@ ANS_REGISTER_BLOCKLIST BuddyService::Block(Player& player, const REQ_REGISTER_BL
 
 // Stores the state that `account` has for `other` (friend, blocked …), and sends it to the client of
 // `account`, if that player is online.
-void BuddyService::SetAndNotify(std::int64_t account, std::int64_t other, eBuddyState state) {
+void BuddyService::SetStateAndNotify(std::int64_t account, std::int64_t other, eBuddyState state) {
     realm_.friends.SetState(account, other, state);
     if (const PlayerPtr player = realm_.players.FindById(account))
         realm_.accounts.AfterCommit([=, this] { SendInfo(*player, other, state); });
@@ -383,8 +385,8 @@ void BuddyService::ForgetLastMatchPlayers(Player& player) {
 // other lists, for example as a friend.
 void BuddyService::AddMatchPlayer(std::int64_t listOwner, std::int64_t other) {
     const eBuddyState state = realm_.friends.StateOf(listOwner, other);
-    const bool isInOtherList = state != kInNoList && state != kRecommended;
-    if (!isInOtherList) SetAndNotify(listOwner, other, kInLastMatch);
+    const bool isInOtherList = state != kNoRelation && state != kRecommended;
+    if (!isInOtherList) SetStateAndNotify(listOwner, other, kInLastMatch);
 }
 
 // Whether a player in a match already has his list of the match's players. HandleStateChange() makes that

@@ -25,15 +25,15 @@ private:
         Player& player, const buddy::REQ_REFRESH_RECOMMEND_FRIEND& request);
 
     // ---- making and ending friendships ----
-    buddy::ANS_REQUEST_BUDDY SendRequest(Player& player, const buddy::REQ_REQUEST_BUDDY& request);
+    buddy::ANS_REQUEST_BUDDY SendFriendRequest(Player& player, const buddy::REQ_REQUEST_BUDDY& request);
     buddy::ANS_INVITE_ALL_RECOMMEND_BUDDY RequestAllRecommended(
         Player& player, const buddy::REQ_INVITE_ALL_RECOMMEND_BUDDY& request);
-    buddy::ANS_PROCESS_BUDDY_REQUEST AnswerRequest(Player& player,
-                                                   const buddy::REQ_PROCESS_BUDDY_REQUEST& request);
+    buddy::ANS_PROCESS_BUDDY_REQUEST AnswerFriendRequest(Player& player,
+                                                         const buddy::REQ_PROCESS_BUDDY_REQUEST& request);
     buddy::ANS_DELETE_BUDDY RemoveBuddy(Player& player, const buddy::REQ_DELETE_BUDDY& request);
     buddy::ANS_REGISTER_BLOCKLIST Block(Player& player, const buddy::REQ_REGISTER_BLOCKLIST& request);
 
-    std::int64_t FindOther(const Player& player, const std::string& name);
+    std::int64_t FindOtherPlayer(const Player& player, const std::string& name);
     std::vector<std::int64_t> ChooseRecommendations(std::int64_t account);
     std::vector<buddy::QivBuddyInfo> ReplaceRecommendations(Player& player);
     bool IsFriendListFull(std::int64_t account);
@@ -44,7 +44,7 @@ private:
     void BecomeFriends(std::int64_t account, std::int64_t other);
 
     // ---- telling players about others ----
-    void SetAndNotify(std::int64_t account, std::int64_t other, buddy::eBuddyState state);
+    void SetStateAndNotify(std::int64_t account, std::int64_t other, buddy::eBuddyState state);
     void SendInfo(Player& player, std::int64_t other, buddy::eBuddyState state);
     void SendInfoToOthers(std::int64_t account);
     std::optional<buddy::QivBuddyInfo> DescribePlayer(std::int64_t account, buddy::eBuddyState state);

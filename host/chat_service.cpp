@@ -12,7 +12,7 @@ namespace host {
 
 namespace {
 
-// UPDATE_USER_CHAT::CT. Players can send the types before kSystemMessage, only the server sends that one.
+// UPDATE_USER_CHAT::CT. The last type is for messages of the server, all others are for players.
 enum ChatType : int { kLobbyChat, kRoomChat, kTeamChat, kClanChat, kWhisper, kSystemMessage };
 bool CanPlayersSend(int chatType) { return chatType < kSystemMessage; }
 
@@ -23,8 +23,8 @@ constexpr RateLimit kMessageLimit{.burst = ChatLimit::kMaxMessages + 10,
                                   .secondsPerUse = ChatLimit::kPeriod / ChatLimit::kMaxMessages};
 
 // Ids of the texts that tell a player why his message wasn't sent.
-constexpr int kTooManyMessagesText = 200172, kUnknownPlayerText = 1759, kPlayerIsOfflineText = 1760;
-constexpr const char* kSecondsUntilNextMessage = "1";  // is inserted into kTooManyMessagesText
+constexpr int kTooManyMessagesTextId = 200172, kUnknownPlayerTextId = 1759, kPlayerIsOfflineTextId = 1760;
+constexpr const char* kSecondsUntilNextMessage = "1";  // is inserted into kTooManyMessagesTextId
 
 // Returns the accounts of all players who have blocked this one.
 std::unordered_set<std::int64_t> PlayersWhoBlocked(std::int64_t account, Friends& friends) {
@@ -58,9 +58,9 @@ ANS_JOIN_WATING_ROOM ChatService::JoinRoom(Player& player, const REQ_JOIN_WATING
     return {};
 }
 
-// Finds the receiver of a whispered message. Returns null if the player is offline, or has no connection to
-// the chat.
-PlayerPtr ChatService::FindForWhisper(const std::string& name) {
+// Finds the receiver of a whispered message. Returns null if no such player is online and connected to the
+// chat.
+PlayerPtr ChatService::FindOnlineByName(const std::string& name) {
     const auto account = realm_.accounts.FindIdByName(name);
     const PlayerPtr player = account ? realm_.players.FindById(*account) : nullptr;
     const bool canReceive = player && player->hasEnteredLobby && player->connections[int(Hub::Chat)];
@@ -96,16 +96,17 @@ std::vector<PlayerPtr> ChatService::ReceiversOf(const Player& sender, const UPDA
         }
         case kWhisper: {
             const std::string& receiverName = message.UN;
-            if (const PlayerPtr player = FindForWhisper(receiverName)) receivers.push_back(player);
+            if (const PlayerPtr player = FindOnlineByName(receiverName)) receivers.push_back(player);
             break;
         }
     }
     return receivers;
 }
 
-// Returns a key for the limit of messages to the same receivers: the type of the chat, and the number of a
-// room or player.
-std::string ChatService::ReceiverKey(const Player& sender, const UPDATE_USER_CHAT& message) const {
+// Returns what identifies a message's receivers for the rate limit: the type of the chat, and the number of a
+// room or player. The receivers matter because new players behind one IP address share a limit for messages
+// to the same ones: see Realm::TryConsumeRateLimit().
+std::string ChatService::RateLimitRecipientOf(const Player& sender, const UPDATE_USER_CHAT& message) const {
     const int chatType = message.CT;
     const std::string& receiverName = message.UN;  // of a whispered message
     std::int64_t number = 0;
@@ -116,30 +117,36 @@ std::string ChatService::ReceiverKey(const Player& sender, const UPDATE_USER_CHA
     return std::to_string(chatType) + " " + std::to_string(number);
 }
 
-// Sends a player's chat message to its receivers. Left out are players who have blocked the sender, and the
-// sender himself, whose client has shown the message already.
+// Sends a chat message to these players. Left out are players who have blocked the sender, and the sender
+// himself, whose client has shown the message already.
+void ChatService::Deliver(const Player& sender, const UPDATE_USER_CHAT& message,
+                          const std::vector<PlayerPtr>& receivers) {
+    const auto blockedBy = PlayersWhoBlocked(sender.account.id, realm_.friends);
+    SYNC_USER_CHAT push;
+    push.CT = message.CT;           // type of chat
+    push.NN = sender.account.name;  // sender
+    push._msg = message._msg;       // text
+    for (const PlayerPtr& receiver : receivers)
+        if (receiver.get() != &sender && !blockedBy.contains(receiver->account.id))
+            receiver->Send(Hub::Chat, push);
+}
+
+// A player has written a chat message. Checks it, and sends it to its receivers. If he writes too much, or
+// whispers to somebody who isn't there, he is told so.
 void ChatService::SendChatMessage(Player& player, const UPDATE_USER_CHAT& message) {
     const std::string &text = message._msg, &receiverName = message.UN;
     const int chatType = message.CT;
     if (!CanPlayersSend(chatType) || IsBlank(text) || Utf16Length(text) > kMaxMessageLength) return;
-    const std::string receiverKey = ReceiverKey(player, message);
+    const std::string rateLimitRecipient = RateLimitRecipientOf(player, message);
     const bool isWithinLimit =
-        realm_.TryConsumeRateLimit(player, kMessageLimit, "chat messages", receiverKey);
-    if (!isWithinLimit) return SendSystemMessage(player, kTooManyMessagesText, kSecondsUntilNextMessage);
+        realm_.TryConsumeRateLimit(player, kMessageLimit, "chat messages", rateLimitRecipient);
+    if (!isWithinLimit) return SendSystemMessage(player, kTooManyMessagesTextId, kSecondsUntilNextMessage);
     const std::vector<PlayerPtr> receivers = ReceiversOf(player, message);
     if (chatType == kWhisper && receivers.empty()) {
         const bool receiverExists = realm_.accounts.FindIdByName(receiverName).has_value();
-        return SendSystemMessage(player, receiverExists ? kPlayerIsOfflineText : kUnknownPlayerText);
+        return SendSystemMessage(player, receiverExists ? kPlayerIsOfflineTextId : kUnknownPlayerTextId);
     }
-
-    const auto blockedBy = PlayersWhoBlocked(player.account.id, realm_.friends);
-    SYNC_USER_CHAT push;
-    push.CT = chatType;             // type of chat
-    push.NN = player.account.name;  // sender
-    push._msg = text;
-    for (const PlayerPtr& receiver : receivers)
-        if (receiver.get() != &player && !blockedBy.contains(receiver->account.id))
-            receiver->Send(Hub::Chat, push);
+    Deliver(player, message, receivers);
 }
 
 // Tells a player why his message wasn't sent. `argument` is inserted into the text.

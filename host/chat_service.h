@@ -19,8 +19,10 @@ private:
     void SendChatMessage(Player& player, const chat::UPDATE_USER_CHAT& message);
 
     std::vector<PlayerPtr> ReceiversOf(const Player& sender, const chat::UPDATE_USER_CHAT& message);
-    PlayerPtr FindForWhisper(const std::string& name);
-    std::string ReceiverKey(const Player& sender, const chat::UPDATE_USER_CHAT& message) const;
+    void Deliver(const Player& sender, const chat::UPDATE_USER_CHAT& message,
+                 const std::vector<PlayerPtr>& receivers);
+    PlayerPtr FindOnlineByName(const std::string& name);
+    std::string RateLimitRecipientOf(const Player& sender, const chat::UPDATE_USER_CHAT& message) const;
     void SendSystemMessage(Player& player, int textId, const std::string& argument = "");
 
     Realm& realm_;

@@ -199,7 +199,7 @@ ANS_CLAN_JOIN_CANCEL ClanService::CancelJoin(Player& player, const REQ_CLAN_JOIN
 // leader can't leave.
 ANS_CLAN_LEAVE ClanService::LeaveOrRemove(Player& player, const REQ_CLAN_LEAVE& request) {
     const std::string& memberKey = request.MU;
-    const ClanMembership ownMembership = RequireMembership(player);
+    const ClanMembership ownMembership = RequireClanRank(player, kMember);
     const ClanMembership removed = FindMemberOrApplicant(player, memberKey, ownMembership.clan);
     const bool leavesHimself = removed.account == ownMembership.account;
     if (leavesHimself && ownMembership.rank == kLeader) throw Refusal{eRtn_DB_Clan_Dont_Leave};
@@ -211,7 +211,7 @@ ANS_CLAN_LEAVE ClanService::LeaveOrRemove(Player& player, const REQ_CLAN_LEAVE& 
 
 // Disbands the clan, which is only possible when the leader is the last member.
 ANS_BREAK_CLAN ClanService::Disband(Player& player, const REQ_BREAK_CLAN&) {
-    const ClanMembership ownMembership = RequireMembership(player, kLeader);
+    const ClanMembership ownMembership = RequireClanRank(player, kLeader);
     if (realm_.clans.MembersOf(ownMembership.clan).size() > 1) throw Refusal{eRtn_DB_Clan_Dont_Break};
     const std::string clanName = ClanNameOf(ownMembership);
     const auto applicants = realm_.clans.ApplicantsOf(ownMembership.clan);
@@ -239,7 +239,7 @@ void ClanService::SendClanMail(std::int64_t account, const std::string& clanName
 
 // Returns the player's membership in his clan. Throws if he is in no clan, or has a lower rank than the one
 // that his request needs.
-ClanMembership ClanService::RequireMembership(const Player& player, int minRank) {
+ClanMembership ClanService::RequireClanRank(const Player& player, int minRank) {
     const auto membership = realm_.clans.MembershipOf(player.account.id);
     if (!membership || !membership->IsMember()) throw Refusal{eRtn_DB_Clan_User_Dont_Exist};
     if (membership->rank < minRank) throw Refusal{eRtn_DB_Clan_Dont_Have_Auth};
@@ -270,11 +270,12 @@ std::optional<clan::ClanMember> ClanService::DescribeMember(const Player& viewer
     if (!account) return std::nullopt;
     clan::ClanMember message;
     message.Idx = member.joinNumber;  // orders the members
-    // The member's public key, or his secret key if he is the viewer himself.
+    // The viewer himself gets his own key, by which his client finds him in the list. All other members are
+    // identified by a public key, because the own key of a player is secret.
     message.UKey = Player::KeyShownTo(viewer, member.account);
     message.NN = account->name;  // nickname
     const int experience = account->Counter(eFixedItem::Exp);
-    message.P = experience;                           // points: the member's experience
+    message.P = experience;                           // points, which are the member's experience here
     message.TE = experience;                          // total experience
     message.G = std::max(member.rank, int{kMember});  // applicants are shown as members
     message.JD = FormatDay(member.since);             // day on which he joined
@@ -288,7 +289,7 @@ std::optional<clan::ClanMember> ClanService::DescribeMember(const Player& viewer
 ANS_CLAN_MEMBER_LIST ClanService::ListMembers(Player& player, const REQ_CLAN_MEMBER_LIST& request) {
     const bool listsApplicants = request.T == kListApplicants;  // type of list
     const std::int64_t lastJoinNumber = request.LI;             // of the last member that the client has got
-    const ClanMembership ownMembership = RequireMembership(player, listsApplicants ? kSubLeader : kMember);
+    const ClanMembership ownMembership = RequireClanRank(player, listsApplicants ? kSubLeader : kMember);
     const auto members = listsApplicants ? realm_.clans.ApplicantsOf(ownMembership.clan)
                                          : realm_.clans.MembersOf(ownMembership.clan);
     std::vector<clan::ClanMember> page;
@@ -304,7 +305,7 @@ ANS_CLAN_MEMBER_LIST ClanService::ListMembers(Player& player, const REQ_CLAN_MEM
 // Finds a member of the player's clan by name. The answer is empty if there is none.
 ANS_CLAN_FIND_MEMBER ClanService::FindMember(Player& player, const REQ_CLAN_FIND_MEMBER& request) {
     const std::string& memberName = request.NN;
-    const ClanMembership ownMembership = RequireMembership(player);
+    const ClanMembership ownMembership = RequireClanRank(player, kMember);
     const auto account = realm_.accounts.FindIdByName(memberName);
     const auto found = account ? realm_.clans.MembershipOf(*account) : std::nullopt;
     const bool isInOwnClan = found && found->clan == ownMembership.clan && found->IsMember();
@@ -317,8 +318,9 @@ ANS_CLAN_FIND_MEMBER ClanService::FindMember(Player& player, const REQ_CLAN_FIND
 ANS_CLAN_JOIN_ACCEPT ClanService::DecideApplication(Player& player, const REQ_CLAN_JOIN_ACCEPT& request) {
     const std::string& applicantKey = request.MU;
     const bool isRejected = request.T == kReject;  // the decision
-    const ClanMembership ownMembership = RequireMembership(player, kSubLeader);
+    const ClanMembership ownMembership = RequireClanRank(player, kSubLeader);
     const ClanMembership applicant = FindMemberOrApplicant(player, applicantKey, ownMembership.clan);
+    // A member's application was accepted before, so that there is nothing left to decide.
     if (applicant.IsMember()) throw Refusal{eRtn_DB_Clan_User_Dont_Exist};
     const auto clan = realm_.clans.FindById(ownMembership.clan);
     if (isRejected)
@@ -346,7 +348,7 @@ ANS_CLAN_CHANGE_MEMBER_GRADE ClanService::ChangeRank(Player& player,
                                                      const REQ_CLAN_CHANGE_MEMBER_GRADE& request) {
     const std::string& memberKey = request.MU;
     const int newRank = request.MG;
-    const ClanMembership ownMembership = RequireMembership(player, kLeader);
+    const ClanMembership ownMembership = RequireClanRank(player, kLeader);
     const ClanMembership target = FindMemberOrApplicant(player, memberKey, ownMembership.clan);
     const bool isValidRank = newRank == kMember || newRank == kSubLeader || newRank == kLeader;
     const bool isOtherMember = target.IsMember() && target.account != ownMembership.account;

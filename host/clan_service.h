@@ -40,7 +40,7 @@ private:
     void RejectOneIfFull(std::int64_t clan, const std::string& clanName);
     void CheckSubLeaderLimit(std::int64_t clan);
     std::string ClanNameOf(const ClanMembership& member);
-    ClanMembership RequireMembership(const Player& player, int minRank = kMember);
+    ClanMembership RequireClanRank(const Player& player, int minRank);
     ClanMembership FindMemberOrApplicant(const Player& player, const std::string& key, std::int64_t clan);
     std::optional<clan::ClanMember> DescribeMember(const Player& viewer, const ClanMembership& member);
     // Sends a mail in the clan's name. `mentioned` is inserted into its title and text: the name of a player

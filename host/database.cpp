@@ -102,7 +102,7 @@ void Database::Run(std::string_view sql, std::initializer_list<Value> values,
 }
 
 std::int64_t Database::LastInsertId() const { return sqlite3_last_insert_rowid(handle_); }
-int Database::ChangedRows() const { return sqlite3_changes(handle_); }
+int Database::LastChangedRowCount() const { return sqlite3_changes(handle_); }
 
 // Writes all changes that `work` makes to the file, or none if it throws. Then runs the actions that have
 // waited for that: see AfterCommit().

@@ -45,7 +45,7 @@ public:
     void Run(std::string_view sql, std::initializer_list<Value> values = {},
              const std::function<void(const Row&)>& onRow = {});
     std::int64_t LastInsertId() const;
-    int ChangedRows() const;  // by the last statement
+    int LastChangedRowCount() const;  // by the last statement
 
     // Writes all changes that `work` makes, or none of them if it throws. A transaction inside another one
     // becomes a part of it: if the inner one throws, the outer `work` must not catch that, because the

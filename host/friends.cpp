@@ -43,33 +43,36 @@ bool Friends::CanRecommend(std::int64_t account, std::int64_t other) {
 
 // Returns random players who can be recommended to this one as friends. Searches from a random account on,
 // and then from the first account up to there. That way, only as many accounts are read as are needed.
-std::vector<std::int64_t> Friends::RandomStrangers(std::int64_t account, int maxCount) {
+std::vector<std::int64_t> Friends::RandomRecommendablePlayers(std::int64_t account, int maxCount) {
     std::int64_t lastId = 0;
     database_.Run("SELECT MAX(id) FROM account", {},
                   [&](const Database::Row& row) { lastId = row.Number(0); });
     const std::int64_t start = random_.NextInt(0, static_cast<int>(lastId) + 1);
-    std::vector<std::int64_t> strangers = FindStrangers(account, start, lastId + 1, maxCount);
-    const int missingCount = maxCount - static_cast<int>(strangers.size());
-    const std::vector<std::int64_t> others = FindStrangers(account, 0, start, missingCount);
-    strangers.insert(strangers.end(), others.begin(), others.end());
-    return strangers;
+    std::vector<std::int64_t> players = FindRecommendablePlayers(account, start, lastId + 1, maxCount);
+    const int missingCount = maxCount - static_cast<int>(players.size());
+    const std::vector<std::int64_t> others = FindRecommendablePlayers(account, 0, start, missingCount);
+    players.insert(players.end(), others.begin(), others.end());
+    return players;
 }
 
 // Returns players with an id from `firstId` to below `endId` who can be recommended to `account` as friends.
 // The caller begins at a random id, so that the recommendations change. Left out are players without a name,
 // players who are in a list of `account`, and those who have blocked it or got a friend request from it.
-std::vector<std::int64_t> Friends::FindStrangers(std::int64_t account, std::int64_t firstId,
-                                                 std::int64_t endId, int maxCount) {
+std::vector<std::int64_t> Friends::FindRecommendablePlayers(std::int64_t account, std::int64_t firstId,
+                                                            std::int64_t endId, int maxCount) {
     const auto request = std::int64_t(State::Request), blocked = std::int64_t(State::BlockList);
-    std::vector<std::int64_t> strangers;
+    std::vector<std::int64_t> players;
+    // In the table `friend`, `account` is the owner of a list, and `other` a player in it.
     database_.Run(
         "SELECT id FROM account WHERE id >= ?1 AND id < ?2 AND name IS NOT NULL AND id != ?3"
+        // players in a list of `account`
         " AND id NOT IN (SELECT other FROM friend WHERE account = ?3)"
+        // players who have blocked `account`, or got a request from it
         " AND id NOT IN (SELECT account FROM friend WHERE other = ?3 AND state IN (?4, ?5))"
         " ORDER BY id LIMIT ?6",
         {firstId, endId, account, request, blocked, std::int64_t{maxCount}},
-        [&](const Database::Row& row) { strangers.push_back(row.Number(0)); });
-    return strangers;
+        [&](const Database::Row& row) { players.push_back(row.Number(0)); });
+    return players;
 }
 
 void Friends::SetState(std::int64_t account, std::int64_t other, State state) {

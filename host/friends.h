@@ -32,15 +32,15 @@ public:
 
     // Whether `other` can be recommended as a friend.
     bool CanRecommend(std::int64_t account, std::int64_t other);
-    std::vector<std::int64_t> RandomStrangers(std::int64_t account, int maxCount);
+    std::vector<std::int64_t> RandomRecommendablePlayers(std::int64_t account, int maxCount);
 
     void SetState(std::int64_t account, std::int64_t other, State state);
     void RemoveAllWithState(std::int64_t account, State state);  // forgets all players with this state
 
 private:
     std::vector<Relation> ReadRelations(std::string_view sql, std::int64_t account);
-    std::vector<std::int64_t> FindStrangers(std::int64_t account, std::int64_t firstId, std::int64_t endId,
-                                            int maxCount);
+    std::vector<std::int64_t> FindRecommendablePlayers(std::int64_t account, std::int64_t firstId,
+                                                       std::int64_t endId, int maxCount);
 
     Database& database_;
     engine::Random random_;

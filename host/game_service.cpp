@@ -155,8 +155,8 @@ GameService::GameService(Realm& realm, Methods& methods) : realm_(realm) {
         &RaidMatch::HandleMonsterAttack, &RaidMatch::HitMonsters, &RaidMatch::TakeSupply,
         &RaidMatch::HandleRevivalDecision, &RaidMatch::HandleClientFrame, &RaidMatch::HandlePong);
     realm_.players.onLeft = [this](Player& player) {
-        quickJoinDeadlines_.erase(&player);
-        trainingWaitDeadlines_.erase(&player);
+        playersSearching_.erase(&player);
+        playersWaitingInTraining_.erase(&player);
         RemoveFromRoom(player, /*canReturn=*/true);
     };
 }
@@ -166,8 +166,9 @@ GameService::GameService(Realm& realm, Methods& methods) : realm_(realm) {
 // To be called when a client asks for the list of rooms. If its player trains against bots because a quick
 // join has found nobody, that shows that he still waits for others: see HandleNoRoomFound().
 void GameService::ExtendWaitDuringTraining(Player& player) {
-    const auto waiting = trainingWaitDeadlines_.find(&player);
-    if (waiting != trainingWaitDeadlines_.end()) waiting->second = realm_.timers.Now() + kMaxTrainingSilence;
+    const auto waiting = playersWaitingInTraining_.find(&player);
+    if (waiting != playersWaitingInTraining_.end())
+        waiting->second = realm_.timers.Now() + kMaxTrainingSilence;
 }
 
 // Describes a room for the list, and how this player can join it. `canReturn` says that the player was
@@ -184,14 +185,14 @@ RoomSimpleInfo GameService::DescribeListedRoom(const Player& player, Room& room,
         joinOption = CanRejoin;
     } else {
         canJoinRunningMatch = AllowsLateJoin(room);
-        if (IsOpenForQuickJoin(player, room)) joinOption = CanQuickJoin;
+        joinOption = IsOpenForQuickJoin(player, room) ? CanQuickJoin : NoJoinOption;
     }
     return listed;
 }
 
 // Lists all rooms, and how this player can join each of them. Clients ask for the list regularly, which shows
-// that the player is still there. That extends two times: for how long his match keeps his place if he was
-// disconnected from it, and for how long he counts as waiting for others while he trains against bots.
+// that the player is still there. Therefore two deadlines are extended: until when a match from which he was
+// disconnected keeps his place, and until when he waits for others while he trains against bots.
 ANS_ROOM_LIST GameService::ListRooms(Player& player, const REQ_ROOM_LIST&) {
     ExtendWaitDuringTraining(player);
     std::vector<RoomSimpleInfo> listedRooms;
@@ -226,9 +227,7 @@ ANS_MAKE_ROOM GameService::CreateRoom(Player& player, const REQ_MAKE_ROOM& reque
     const bool wantsObservers = request.AO != 0;
     if (Utf16Length(password) > GameDefine::MAX_GAME_ROOM_PASSWORD_LENGTH)
         throw Refusal{eRtn_Room_Password_Len_Error};
-    RemoveFromRoom(player);
-    trainingWaitDeadlines_.erase(&player);
-    DeclineReturnToOtherMatches(player);
+    LeaveOtherRoomsAndMatches(player);
 
     const int number = FreeRoomNumber();
     Room& room = rooms_[number];
@@ -290,7 +289,7 @@ Room* GameService::RoomToReturnTo(const Player& player) {
 
 // To be called when the player joins a room. From then on, he can no longer return to other matches that he
 // was disconnected from, and they don't keep a place for him. `except` is the room that he joins.
-void GameService::DeclineReturnToOtherMatches(Player& player, const Room* except) {
+void GameService::DeclineReturnToMatches(Player& player, const Room* except) {
     for (auto& [number, room] : rooms_)
         if (room.match && &room != except) room.match->DeclineReturn(player);
 }
@@ -306,7 +305,8 @@ void GameService::CheckCanJoinAsNewcomer(const Player& player, const Room& room,
 
 // Lets the player enter the room that he has chosen. A player who returns to the match that he was
 // disconnected from needs no password, and the match can't refuse him. Nobody can enter a room during its
-// countdown.
+// countdown, and those who left during one are locked out for a while. That ends when the match runs, so that
+// it never affects a returning player.
 ANS_JOIN_ROOM GameService::JoinRoom(Player& player, const REQ_JOIN_ROOM& request) {
     const int roomNumber = request.RN;
     const std::string& password = request.PW;
@@ -327,11 +327,18 @@ ANS_JOIN_ROOM GameService::JoinRoom(Player& player, const REQ_JOIN_ROOM& request
     return answer;
 }
 
+// A player can only be in one room. Before he enters another one, takes him out of his present room. He also
+// no longer waits for others during a training match, and gives up his places in matches from which he was
+// disconnected, except that in `newRoom`.
+void GameService::LeaveOtherRoomsAndMatches(Player& player, const Room* newRoom) {
+    RemoveFromRoom(player);
+    playersWaitingInTraining_.erase(&player);
+    DeclineReturnToMatches(player, newRoom);
+}
+
 // Moves the player to this room, out of the room that he is in, if any. Tells the players of both rooms.
 Room& GameService::EnterRoom(Player& player, Room& room) {
-    RemoveFromRoom(player);
-    trainingWaitDeadlines_.erase(&player);
-    DeclineReturnToOtherMatches(player, &room);
+    LeaveOtherRoomsAndMatches(player, &room);
     const auto oldTeam = room.match ? room.match->TeamToReturnTo(player) : std::nullopt;
     const int team = oldTeam ? *oldTeam : room.TeamWithSpace().value();
     const double now = realm_.timers.Now();
@@ -406,8 +413,8 @@ bool GameService::IsOpenForQuickJoin(const Player& player, const Room& room) con
 }
 
 // Returns the room of the match that the player was disconnected from, or the best open room, or null. What
-// counts most for the best room is that he has never left it. Then follow an owner who is online, friends or
-// members of his party in the room, and many players.
+// counts most for the best room is that he has never left it, so that he gets to a new room if there is one.
+// Then follow an owner who is online, friends or members of his party in the room, and many players.
 Room* GameService::FindRoomForQuickJoin(const Player& player) {
     if (Room* const room = RoomToReturnTo(player)) return room;
     std::set<std::int64_t> friends;
@@ -419,7 +426,7 @@ Room* GameService::FindRoomForQuickJoin(const Player& player) {
 
     using Rating = std::tuple<bool, bool, bool, int>;  // the most important part first
     const auto rate = [&](const Room& room) {
-        // The room has an entry for each player who has left it: see CountUnsuccessfulWait().
+        // The room has an entry for each player who has left it: see RecordDeparture().
         const bool hasNeverLeft = !room.unsuccessfulWaits.contains(player.account.id);
         const bool isOwnerOnline = !room.owner->IsDisconnected(realm_.timers.Now());
         const bool hasFriendOrParty = std::ranges::any_of(room.seats, isFriendOrInParty);
@@ -443,7 +450,7 @@ Room* GameService::FindRoomForQuickJoin(const Player& player) {
 ANS_QUICK_JOIN GameService::QuickJoin(Player& player, const REQ_QUICK_JOIN&) {
     constexpr double kSearchTime = 1.5;  // seconds
     const double now = realm_.timers.Now();
-    const auto [search, isNewSearch] = quickJoinDeadlines_.try_emplace(&player, now + kSearchTime);
+    const auto [search, isNewSearch] = playersSearching_.try_emplace(&player, now + kSearchTime);
     if (isNewSearch) realm_.missions.AddProgress(player, {{eMissionConditionType::eQuickPlay}});
     const double searchDeadline = search->second;
 
@@ -462,29 +469,29 @@ ANS_QUICK_JOIN GameService::QuickJoin(Player& player, const REQ_QUICK_JOIN&) {
     return answer;
 }
 
-// A quick join has found no room for the player. There are four cases:
-// 1. Other players search, too, or his party is in the lobby: creates a room, to which they can come.
-// 2. The search has only begun: throws RetryLater, because friends often press the button at the same time.
-// 3. Other players train against bots while they wait: creates a room for them.
-// 4. Nobody waits: throws a Refusal that makes the player's client start a training match.
+// A quick join has found no room for the player. Creates one if others could come to it. If nobody waits for
+// a match, throws a Refusal that makes the player's client start a training match.
 void GameService::HandleNoRoomFound(Player& player, bool isSearchOver) {
     const double now = realm_.timers.Now();
     const bool hasParty = IsPartyInLobby(player);
-    const bool hasPotentialTeammates = hasParty || IsAnyoneWaiting(quickJoinDeadlines_, now, &player);
-    if (!hasPotentialTeammates && !isSearchOver) throw RetryLater();
-    EndQuickJoinSearch(player);  // also removes him from trainingWaitDeadlines_
-    const bool isAlone = !hasPotentialTeammates && !IsAnyoneWaiting(trainingWaitDeadlines_, now);
-    if (isAlone) {
-        // During the training, his client asks for the list of rooms, which extends this time.
-        trainingWaitDeadlines_[&player] = now + kMaxTrainingSilence;
-        throw Refusal{eRtn_Room_User_Go_To_Training};
+    if (hasParty || IsAnyoneWaiting(playersSearching_, now, &player)) {
+        EndQuickJoinSearch(player);
+        return CreateRoomForQuickJoin(player, hasParty);
     }
-    CreateRoomForQuickJoin(player, hasParty);
+    // Friends often press the button at the same time. Therefore the server repeats the call for a moment.
+    if (!isSearchOver) throw RetryLater();
+
+    EndQuickJoinSearch(player);  // also removes him from playersWaitingInTraining_
+    // Players who train against bots while they wait can come to the new room.
+    if (IsAnyoneWaiting(playersWaitingInTraining_, now)) return CreateRoomForQuickJoin(player, hasParty);
+    // During the training, his client asks for the list of rooms, which extends this time.
+    playersWaitingInTraining_[&player] = now + kMaxTrainingSilence;
+    throw Refusal{eRtn_Room_User_Go_To_Training};
 }
 
 void GameService::EndQuickJoinSearch(Player& player) {
-    quickJoinDeadlines_.erase(&player);
-    trainingWaitDeadlines_.erase(&player);
+    playersSearching_.erase(&player);
+    playersWaitingInTraining_.erase(&player);
 }
 
 // Creates a room for a player who searches for others. A party plays by the rules of its last match again,
@@ -520,22 +527,24 @@ void GameService::RemoveFromRoom(Player& player, bool canReturn) {
     room.Remove(player);  // if he was the owner, chooses another one
     // The visit is counted, so that quick joins don't lead the player again and again to a room where no
     // match starts.
-    if (!canReturn) CountUnsuccessfulWait(player, room, timeInRoom);
+    if (!canReturn) RecordDeparture(player, room, timeInRoom);
     if (room.seats.empty()) return RemoveEmptyRoom(room);
-    if (room.phase == Room::Phase::Countdown) {
-        // The player is locked out, so that he can't come back and stop the next countdown, too. That also
-        // holds if he has lost his connection.
-        LockOutForLeaving(player, room);
-        StopCountdown(room, kPlayerLeft);
-    }
+    if (room.phase == Room::Phase::Countdown) CancelCountdownBecauseOf(player, room);
     BroadcastDeparture(room, player);
     if (wasOwner) room.Broadcast(room.RulesMessage());  // the room's title is the new owner's name
+}
+
+// A player has left the room during the countdown, which ends without a match. He is locked out for a while,
+// even if he has only lost his connection, so that he can't come back and stop the next countdown, too.
+void GameService::CancelCountdownBecauseOf(const Player& leaver, Room& room) {
+    LockOutForLeaving(leaver, room);
+    StopCountdown(room, kPlayerLeft);
 }
 
 // Counts how often a player has left a room after waiting in vain for the owner to start the match: see
 // IsOpenForQuickJoin(). If he leaves after a short time, the owner isn't blamed. The entry exists even if it
 // stays 0, because FindRoomForQuickJoin() prefers rooms that the player has never left.
-void GameService::CountUnsuccessfulWait(const Player& player, Room& room, double timeInRoom) {
+void GameService::RecordDeparture(const Player& player, Room& room, double timeInRoom) {
     constexpr double kMinWaitingTime = 8;  // seconds
     int& unsuccessfulWaits = room.unsuccessfulWaits[player.account.id];
     if (timeInRoom > kMinWaitingTime) ++unsuccessfulWaits;
@@ -767,10 +776,10 @@ void GameService::StopCountdown(Room& room, int reason) {
 void GameService::FinishCountdown(Player& player, const UPDATE_GAME_START& report) {
     Room& room = RoomOf(player, report.RN);  // room number
     if (room.phase != Room::Phase::Countdown) return;
-    const bool isFirst = std::ranges::none_of(room.seats, &Seat::isCountdownOver);
+    const bool isFirstReport = std::ranges::none_of(room.seats, &Seat::isCountdownOver);
     room.SeatOf(player)->isCountdownOver = true;
     if (std::ranges::all_of(room.seats, &Seat::isCountdownOver)) return StartMatch(room);
-    if (!isFirst) return;
+    if (!isFirstReport) return;
     realm_.timers.Cancel(*room.countdownTimer);
     room.countdownTimer = realm_.timers.After(kMaxCountdownDifference, [this, &room] { StartMatch(room); });
 }
@@ -877,7 +886,7 @@ game::ANS_INTRUSION_LOADING_END GameService::FinishLateJoin(Player& player,
 // Uses up one of the player's supply items. Returns false if he has none, if it doesn't have this effect, or
 // if it can't help the target player now.
 bool GameService::TryUseSupply(Player& player, int supplyIndex, int effect, int targetIndex) {
-    int& remaining = player.account.counts[supplyIndex];
+    int& remaining = player.account.counts[supplyIndex];  // how many of these items he has
     const auto* supply = FindSupply(supplyIndex);
     Fighter* const fighter = FighterOf(player);
     if (!fighter || !supply || supply->FuncType != effect || remaining <= 0) return false;
@@ -897,7 +906,7 @@ game::ANS_USE_SUPPLY_ITEM GameService::UseSupplyItem(Player& player,
     answer.GI = supplyIndex;                     // which kind of supply
     answer.CI = targetIndex;                     // index of the player whom it helps
     answer.C = request.C;                        // how many the client believes to have
-    answer.RS = eRtn_ShopItem_Not_Enough_Goods;  // result code
+    answer.RS = eRtn_ShopItem_Not_Enough_Goods;  // result code, until the item was used
     if (supplyIndex < 0 || supplyIndex >= kCounterCount) return answer;
     const bool isUsed = TryUseSupply(player, supplyIndex, effect, targetIndex);
     answer.C = player.account.counts[supplyIndex];  // how many are left
@@ -977,13 +986,22 @@ int GameService::MaxTrainingKills(std::int64_t duration) const {
     return static_cast<int>(std::min<std::int64_t>(duration / kMinTimePerKill, largestGoal));
 }
 
+// Returns what a training match pays. `bonus` is that of today's event.
+GameService::TrainingReward GameService::RewardForTraining(std::int64_t duration, int kills,
+                                                           const Bonus& bonus) {
+    const int baseExperience = TrainingExperience(static_cast<double>(duration), kills);
+    const int baseGold = baseExperience * Bonus::kGoldPerExperience;
+    return {.experience = bonus.Apply(Bonus::kExperience, baseExperience),
+            .gold = bonus.Apply(Bonus::kGold, baseGold)};
+}
+
 // Gives a player the experience and gold for a training match, and remembers when it ended: see
 // PlausibleTrainingTime(). Returns whether he has reached a new level.
-bool GameService::RewardTraining(Player& player, int experience, int gold) {
+bool GameService::AddTrainingReward(Player& player, const TrainingReward& reward) {
     const int previousLevel = realm_.tables.LevelForExperience(player.Experience());
     realm_.ChangeAccount(player, [&] {
-        player.account.Counter(eFixedItem::Exp) += experience;
-        player.account.Counter(eFixedItem::Point1) += gold;  // Point1 is gold
+        player.account.Counter(eFixedItem::Exp) += reward.experience;
+        player.account.Counter(eFixedItem::Point1) += reward.gold;  // Point1 is gold
         player.account.trained = realm_.UnixTime();
     });
     return realm_.tables.LevelForExperience(player.Experience()) > previousLevel;
@@ -1001,15 +1019,10 @@ game::ANS_TRAINING_GAME_END GameService::EndTraining(Player& player,
     answer.Kill = std::clamp(request.Kill, 0, MaxTrainingKills(duration));
     answer.Death = std::max(request.Death, 0);
 
-    // The reward, which RewardTraining() adds to the account.
-    const int baseExperience = TrainingExperience(static_cast<double>(duration), answer.Kill);
-    const Bonus bonus(realm_.LocalTime());
-    answer.GainExp = bonus.Apply(Bonus::kExperience, baseExperience);
-    answer.GainGold = bonus.Apply(Bonus::kGold, baseExperience * Bonus::kGoldPerExperience);
-
-    const bool hasReachedNewLevel = RewardTraining(player, answer.GainExp, answer.GainGold);
-
-    answer.ISLVUP = hasReachedNewLevel;
+    const TrainingReward reward = RewardForTraining(duration, answer.Kill, Bonus(realm_.LocalTime()));
+    answer.GainExp = reward.experience;
+    answer.GainGold = reward.gold;
+    answer.ISLVUP = AddTrainingReward(player, reward);  // whether he has reached a new level
     answer.TotalExp = player.Experience();
     answer.TotalGold = player.account.Counter(eFixedItem::Point1);  // Point1 is gold
     const auto clan = realm_.clans.ClanOfMember(player.account.id);

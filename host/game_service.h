@@ -13,6 +13,7 @@
 
 namespace host {
 
+struct Bonus;
 struct Fighter;
 class Match;
 
@@ -66,7 +67,9 @@ private:
     Room& RequireRoomAsOwner(const Player& player, int number) const;  // throws if he can't change its rules
     Room& EnterRoom(Player& player, Room& room);
     void RemoveFromRoom(Player& player, bool canReturn = false);
-    static void CountUnsuccessfulWait(const Player& player, Room& room, double timeInRoom);
+    void LeaveOtherRoomsAndMatches(Player& player, const Room* newRoom = nullptr);
+    void CancelCountdownBecauseOf(const Player& leaver, Room& room);
+    static void RecordDeparture(const Player& player, Room& room, double timeInRoom);
     void RemoveEmptyRoom(Room& room);
     int FreeRoomNumber() const;  // throws if there are too many rooms
     void LockOutForLeaving(const Player& player, Room& room);
@@ -103,21 +106,26 @@ private:
     void StartMatch(Room& room);
     void CloseRoom(Room& room);                  // after its match
     Room* RoomToReturnTo(const Player& player);  // after a disconnect; null if there is none
-    void DeclineReturnToOtherMatches(Player& player, const Room* except = nullptr);
+    void DeclineReturnToMatches(Player& player, const Room* except = nullptr);
     bool TryUseSupply(Player& player, int supplyIndex, int effect, int targetIndex);
     const QivData::ConsumableInfo::Info* FindSupply(int supplyIndex) const;
     std::int64_t PlausibleTrainingTime(const Player& player, std::int64_t reportedTime) const;
     int MaxTrainingKills(std::int64_t duration) const;
-    bool RewardTraining(Player& player, int experience, int gold);
+    struct TrainingReward {
+        int experience = 0, gold = 0;
+    };
+    static TrainingReward RewardForTraining(std::int64_t duration, int kills, const Bonus& bonus);
+    bool AddTrainingReward(Player& player, const TrainingReward& reward);
 
     Realm& realm_;
     std::map<int, Room> rooms_;  // by number
     int lastMatchId_ = 0;        // see Room::matchId
-    // When each player's quick join stops searching for others, on the timers' clock.
-    std::map<const Player*, double> quickJoinDeadlines_;
+    // Players whose quick join searches for others. Each has the time when the search ends, on the timers'
+    // clock.
+    std::map<const Player*, double> playersSearching_;
     // Players whose quick join has found nobody, and who train against bots. Each has the time until which he
     // still waits for others, on the timers' clock.
-    std::map<Player*, double> trainingWaitDeadlines_;
+    std::map<Player*, double> playersWaitingInTraining_;
 };
 
 }  // namespace host

@@ -159,17 +159,23 @@ int GameTables::CounterIndex(int item) const {
     return isCounter ? row->Index : -1;
 }
 
-// Whether an item can be put into a slot of a loadout. Main weapons fit into both slots for main weapons, all
-// other items only into their own slot.
+namespace {
+// Main weapons fit into both slots for main weapons, other weapons only into their own slot.
+bool WeaponFitsSlot(const QivData::WeaponInfo::Info& weapon, int slot) {
+    if (slot >= kWeaponSlotCount) return false;  // the slots after those for weapons are for costumes
+    return weapon.TargetSlot == slot ||
+           (IsMainWeaponSlot(eEquipSlot{weapon.TargetSlot}) && IsMainWeaponSlot(eEquipSlot{slot}));
+}
+}  // namespace
+
+// Whether an item can be put into a slot of a loadout. Only weapons and parts of costumes can.
 bool GameTables::FitsSlot(int item, int slot) const {
     const auto* row = items.GetItem(item);
     if (!row) return false;
     const int definitionId = row->LinkID;  // in the table of weapons or costumes
     if (ItemType(item) == eItemCode::weapon) {
         const auto* weapon = weapons.GetItem(definitionId);
-        if (!weapon || slot >= kWeaponSlotCount) return false;
-        return weapon->TargetSlot == slot ||
-               (IsMainWeaponSlot(eEquipSlot{weapon->TargetSlot}) && IsMainWeaponSlot(eEquipSlot{slot}));
+        return weapon && WeaponFitsSlot(*weapon, slot);
     }
     if (ItemType(item) != eItemCode::costumeItem) return false;
     const auto* costume = costumes.GetItem(definitionId);

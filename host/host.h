@@ -18,7 +18,7 @@ struct HostSettings {
     std::filesystem::path packedContent;
     std::filesystem::path dataFolder;  // the accounts database; the folder is created if it doesn't exist
     unsigned short port = 0;           // 0: any free port
-    Limits limits = {};
+    ServerSettings limits = {};
     Log log = {};  // null: prints to the standard error output
 };
 

@@ -125,11 +125,11 @@ struct HttpServer::Impl {
         for (;;) {
             co_await Pause(kTickInterval);
             const AwakeTime::Seconds awakeTime = awakeTimer.Update();
-            const AwakeTime::Seconds wallClockElapsed = SystemClock::now() - startDate;
-            // The time in which the machine was suspended, and by how much its date was changed meanwhile.
-            const double wallClockOffset = (wallClockElapsed - awakeTime).count();
-            // Realm::UnixTime() returns the date of the start + the timers' time + this offset.
-            timers->calendarOffset = wallClockOffset + *testDateOffset;
+            const AwakeTime::Seconds timeByDate = SystemClock::now() - startDate;
+            // How much further the date has advanced, because the machine was suspended or its date changed.
+            const double dateOffset = (timeByDate - awakeTime).count();
+            // Realm::UnixTime() adds this offset to the timers' time.
+            timers->calendarOffset = dateOffset + *testDateOffset;
             try {
                 timers->AdvanceTo(awakeTime.count() * timeScale);
             } catch (const std::exception& error) {  // the other timers run in the next tick
@@ -221,22 +221,25 @@ struct HttpServer::Impl {
 
     // Sends the response to a request. For a file, `etag` identifies its content: with it, a client can
     // resume a broken download, and then gets only the rest of the file.
-    //
-    // The body is sent in chunks, so that the timeout of a slow client is for each of them, and not for the
-    // whole file. The first chunk follows the header, and is empty if there is no body.
     Task<> SendResponse(ConnectionPtr connection, Request request, int status, std::string_view body,
                         std::string etag = "") {
         const std::size_t firstByte = etag.empty() ? 0 : StartOfRange(request, body.size(), etag);
         if (firstByte > 0) status = kPartialContent;
         std::string header = ResponseHeader(request, status, body, firstByte, etag);
         body.remove_prefix(firstByte);
-        if (request.method == "HEAD") body = {};
+        if (request.method == "HEAD") body = {};                // such a request only asks for the header
         if (latency > latency.zero()) co_await Pause(latency);  // tests simulate a slow network
+        co_await SendInChunks(std::move(connection), std::move(header), body);
+    }
+
+    // Sends the body in chunks, so that the timeout of a slow client is for each of them, and not for the
+    // whole file. The header goes out with the first chunk, which is empty if there is no body.
+    Task<> SendInChunks(ConnectionPtr connection, std::string header, std::string_view body) {
         do {
             const auto chunk = body.substr(0, kChunkSize);
             co_await connection->Send(header, chunk);
             co_await SimulateBandwidth(header.size() + chunk.size());
-            header.clear();
+            header.clear();  // the other chunks have none
             body.remove_prefix(chunk.size());
         } while (!body.empty());
     }
@@ -259,7 +262,7 @@ struct HttpServer::Impl {
     Log log;
     std::thread thread;
 
-    // Tests simulate a slow network: see Limits.
+    // Tests simulate a slow network: see ServerSettings.
     double bytesPerSecond = 0;  // 0: no limit
     SteadyClock::time_point simulatedSendingEndsAt;
     Milliseconds latency{};
@@ -280,11 +283,11 @@ std::string HttpServer::Address() const { return impl_->httpListener.Address(); 
 
 // Starts the thread that accepts connections, answers requests and runs the timers. The thread also reads
 // testDateOffset, which tests change at any time through Host::SetDateOffset().
-void HttpServer::Start(const Files& files, HubHandler& handler, Timers& timers, const Limits& limits,
+void HttpServer::Start(const Files& files, HubHandler& handler, Timers& timers, const ServerSettings& limits,
                        Log log) {
     impl_->files = &files;
     impl_->log = log;
-    // Limits also contains settings with which tests simulate a slow network and a faster clock.
+    // With the next two settings, tests simulate a slow network.
     impl_->bytesPerSecond = limits.fileBytesPerSecond;
     impl_->latency = Milliseconds(static_cast<int>(limits.latency * 1000));
     impl_->hubServer =

@@ -33,7 +33,8 @@ public:
     std::atomic<double> testDateOffset = 0;
 
     // The first three arguments must outlive the server.
-    void Start(const Files& files, HubHandler& handler, Timers& timers, const Limits& limits, Log log);
+    void Start(const Files& files, HubHandler& handler, Timers& timers, const ServerSettings& limits,
+               Log log);
 
 private:
     struct Impl;

@@ -39,7 +39,7 @@ std::uint64_t ReadNumber(std::string_view text) {
 // Creates the answer that tells a client how to open its new connection, and how long it can be silent or
 // broken.
 NegotiateResponse MakeNegotiateResponse(const std::string& path, const std::string& token,
-                                        const std::string& protocolVersion, const Limits& limits) {
+                                        const std::string& protocolVersion, const ServerSettings& limits) {
     NegotiateResponse response;
     response.Url = path;
     response.ConnectionToken = token;
@@ -85,7 +85,7 @@ void RemoveProtocolParameters(UrlQuery& query) {
         query.erase(protocolParameter);
 }
 
-WebSocket::Options SocketOptions(const Limits& limits) {
+WebSocket::Options SocketOptions(const ServerSettings& limits) {
     return {.handshakeTimeout = kHandshakeTimeout,
             .idleTimeout = Milliseconds(static_cast<int>(limits.connectionTimeout * 1000)),
             .sendsPings = true,
@@ -93,7 +93,7 @@ WebSocket::Options SocketOptions(const Limits& limits) {
 }
 
 // Waits for a time in seconds of the servers' clock, which runs faster in tests.
-Task<> PauseServerTime(double seconds, double timeScale) {
+Task<> PauseInServerTime(double seconds, double timeScale) {
     co_await Pause(Milliseconds(int(seconds * 1000 / timeScale)));
 }
 
@@ -121,12 +121,12 @@ public:
               Delivery delivery) override {
         const bool isUnreliable = delivery == Delivery::Unreliable;
         // Unreliable messages use only a quarter of the buffer, because a full one ends the connection.
-        const std::size_t maxBytesBeforeUnreliable = server_.limits_.maxUnsentBytes / 4;
-        const bool cannotSendNow = !socket || buffer_.QueuedBytes() > maxBytesBeforeUnreliable;
+        const std::size_t maxQueuedBytesForUnreliable = server_.limits_.maxUnsentBytes / 4;
+        const bool cannotSendNow = !socket || buffer_.QueuedBytes() > maxQueuedBytesForUnreliable;
         if (isUnreliable && cannotSendNow) return;
         Message message{.json = PushToJson(hub, method, argumentJson), .isUnreliable = isUnreliable};
-        if (isHandlerRunning_ && delivery != Delivery::BeforeAnswer)
-            pushesAfterAnswer_.push_back(std::move(message));
+        if (holdsPushes_ && delivery != Delivery::BeforeAnswer)
+            heldPushes_.push_back(std::move(message));
         else
             Send(std::move(message));
     }
@@ -146,15 +146,15 @@ public:
 
     // ---- calls ----
 
-    // A handler can run several times, until it answers: see RunInBackground() and RetryLater.
-    void BeginHandler() { isHandlerRunning_ = true; }
-    // Sends the messages that the handler has created.
-    void EndHandler() {
-        isHandlerRunning_ = false;
-        for (auto& push : std::exchange(pushesAfterAnswer_, {})) Send(std::move(push));
+    // To be called before the handler of a call runs. The messages that it sends are held back, so that the
+    // call's answer comes first.
+    void StartHoldingPushes() { holdsPushes_ = true; }
+    void SendHeldPushes() {
+        holdsPushes_ = false;
+        for (auto& push : std::exchange(heldPushes_, {})) Send(std::move(push));
     }
     // Sends the answer of a call, and after it the other messages that its handler has created.
-    void AnswerCallAndEndHandler(std::string_view id, const std::optional<std::string>& result) {
+    void AnswerCallAndSendHeldPushes(std::string_view id, const std::optional<std::string>& result) {
         // In the protocol, I is the id of the call, and R its result.
         std::string json = "\"I\":";
         WriteJsonString(id, json);
@@ -163,7 +163,7 @@ public:
             WriteJsonString(*result, json);
         }
         Send({.json = std::move(json), .isAnswer = true, .answeredCallNumber = ReadNumber(id)});
-        EndHandler();
+        SendHeldPushes();
     }
 
     // Registers a call, and returns whether it is new. A client repeats a call if its socket broke before the
@@ -214,12 +214,12 @@ public:
     }
 
     const std::string token;
-    Socket socket;                   // null while the connection is broken
-    int newestSocketNumber = 0;      // counts the client's sockets; only the newest one is used
-    bool wasOpened = false;          // has had a socket
-    bool isKnownToHandler = false;   // HubHandler::OnConnected() was called
-    bool isClosed = false;           // the client can't reconnect
-    bool isHandlingMessage = false;  // the client's next message waits, so that calls run in order
+    Socket socket;                    // null while the connection is broken
+    int newestSocketNumber = 0;       // counts the client's sockets; only the newest one is used
+    bool hasConnectedBefore = false;  // has had a socket
+    bool isKnownToHandler = false;    // HubHandler::OnConnected() was called
+    bool isClosed = false;            // the client can't reconnect
+    bool isHandlingMessage = false;   // the client's next message waits, so that calls run in order
 
 private:
     // Queues a message. If the client reads so slowly that too many are waiting, its connection is closed,
@@ -268,14 +268,14 @@ private:
 
     HubServer& server_;
     ResendBuffer buffer_;
-    std::vector<Message> pushesAfterAnswer_;
+    std::vector<Message> heldPushes_;
     std::string firstFrame_ = R"({"C":"0","S":1,"M":[]})", lastFrame_;  // empty after they were sent
-    bool isHandlerRunning_ = false;  // the messages that the handler of a call sends wait until it has ended
+    bool holdsPushes_ = false;  // the messages that the handler of a call sends wait until it has ended
     bool isSending_ = false, needsKeepAlive_ = false;
     double allowedCalls_;  // how many calls the client may send at once; negative if it has sent too many
 };
 
-HubServer::HubServer(std::string path, HubHandler& handler, Timers& timers, Limits limits, Log log)
+HubServer::HubServer(std::string path, HubHandler& handler, Timers& timers, ServerSettings limits, Log log)
     : path_(std::move(path)), handler_(handler), timers_(timers), limits_(limits), log_(std::move(log)) {
     SendKeepAlives();
 }
@@ -341,19 +341,19 @@ void HubServer::RemoveIfNotOpenedInTime(const ClientPtr& newClient) {
     unopened_.push_back(newClient);
     while (unopened_.size() > kMaxUnopened) {
         const ClientPtr oldest = unopened_.front().lock();
-        if (oldest && !oldest->wasOpened) Remove(oldest);
+        if (oldest && !oldest->hasConnectedBefore) Remove(oldest);
         unopened_.pop_front();
     }
     timers_.After(limits_.reconnectTimeout, [this, weak = std::weak_ptr(newClient)] {
         const ClientPtr client = weak.lock();
-        if (client && !client->wasOpened) Remove(client);
+        if (client && !client->hasConnectedBefore) Remove(client);
     });
 }
 
 bool HubServer::CanServeWebSocket(const std::string& endpoint, const UrlQuery& query) const {
     const ClientPtr client = FindClient(query);
     if (!client || client->isClosed) return false;
-    return endpoint == (client->wasOpened ? "reconnect" : "connect");
+    return endpoint == (client->hasConnectedBefore ? "reconnect" : "connect");
 }
 
 // ---- sockets ----
@@ -371,9 +371,9 @@ bool HubServer::TryResume(const ClientPtr& client, std::uint64_t lastReceivedMes
 // Upgrades an HTTP connection to a WebSocket, and handles its messages until it breaks. If the client opens a
 // newer socket meanwhile, that one takes over: the client's newest socket number tells which one is in use.
 Task<> HubServer::ServeWebSocket(std::shared_ptr<HttpServerConnection> connection, UrlQuery query) {
-    const ClientPtr client = clients_.at(query.at("connectionToken"));
-    const bool isReconnect = client->wasOpened;
-    client->wasOpened = true;
+    const ClientPtr client = clients_.at(query.at("connectionToken"));  // see CanServeWebSocket()
+    const bool isReconnect = client->hasConnectedBefore;
+    client->hasConnectedBefore = true;
     client->address = connection->ClientAddress();
     const int socketNumber = ++client->newestSocketNumber;
     const std::uint64_t lastReceivedMessage = ReadNumber(query["messageId"]);
@@ -387,11 +387,11 @@ Task<> HubServer::ServeWebSocket(std::shared_ptr<HttpServerConnection> connectio
         if (isNewestSocket) co_await ReadMessages(client, socket);
     } catch (const WebSocket::MessageTooLong&) {
         log_("a client sent a message of more than " + std::to_string(limits_.maxMessageSize) + " bytes");
-        client->isClosed = true;
+        client->isClosed = true;  // the client can't reconnect: OnSocketClosed() removes it
     } catch (const std::exception&) {
         // The socket broke. The client can reconnect.
     }
-    OnSocketClosed(client, socketNumber);
+    OnSocketClosed(client, socketNumber);  // does nothing if the client has a newer socket
 }
 
 // Waits for the client to reconnect, unless the connection was closed on purpose.
@@ -420,7 +420,7 @@ Task<> HubServer::ReadMessages(ClientPtr client, std::shared_ptr<WebSocket> sock
         handler_.OnConnected(*client);
     }
     client->UseSocket(socket);
-    co_await WaitForRunningCall(client);
+    co_await WaitForRunningCall(client);  // a client's calls run one after the other
     while (client->socket == socket) {
         const std::string_view text = co_await socket->Read();  // valid until the next Read()
         // If the client uses a newer socket by now, it sends this message there again.
@@ -455,13 +455,13 @@ double HubServer::DelayForRateLimit(ClientConnection& client) {
 namespace {
 // Marks that a client's message is being handled, as long as this object exists. The client's next message
 // waits until then, so that calls run in their order.
-class HandlingMessageScope {
+class HoldNextMessageScope {
 public:
-    explicit HandlingMessageScope(ClientConnection& client) : client_(client) {
+    explicit HoldNextMessageScope(ClientConnection& client) : client_(client) {
         client_.isHandlingMessage = true;
     }
-    ~HandlingMessageScope() { client_.isHandlingMessage = false; }
-    HandlingMessageScope(const HandlingMessageScope&) = delete;
+    ~HoldNextMessageScope() { client_.isHandlingMessage = false; }
+    HoldNextMessageScope(const HoldNextMessageScope&) = delete;
 
 private:
     ClientConnection& client_;
@@ -470,7 +470,7 @@ private:
 
 // Runs the call that a client's message contains. If the client sends too many of them, the call has to wait.
 Task<> HubServer::HandleMessage(ClientPtr client, std::string_view text) {
-    const HandlingMessageScope scope(*client);
+    const HoldNextMessageScope scope(*client);  // calls run in the order in which the client sent them
     HubCall call;
     try {
         call = HubCall::Parse(text);
@@ -482,7 +482,7 @@ Task<> HubServer::HandleMessage(ClientPtr client, std::string_view text) {
     // delay.
     const bool isNewCall = client->RegisterCall(call.id);
     const double delay = DelayForRateLimit(*client);
-    if (delay > 0) co_await PauseServerTime(delay, limits_.timeScale);
+    if (delay > 0) co_await PauseInServerTime(delay, limits_.timeScale);
     // A repeated call counts for the limit, too, but doesn't run again. The answer of its first run is in the
     // resend buffer, or will be, and is sent from there.
     if (isNewCall) co_await RunCall(client, std::move(call));
@@ -493,8 +493,8 @@ Task<> HubServer::HandleMessage(ClientPtr client, std::string_view text) {
 Task<> HubServer::RunCall(ClientPtr client, HubCall call) {
     while (!client->isClosed) {
         CallResult result = RunHandlerOnce(*client, call);
-        if (result.isAnswered) co_return;
-        if (!result.backgroundWork) {  // the handler has thrown RetryLater
+        if (result.outcome == CallOutcome::Answered) co_return;
+        if (result.outcome == CallOutcome::RunAgainLater) {
             co_await Pause(kRetryInterval);
             continue;
         }
@@ -511,19 +511,20 @@ Task<> HubServer::RunCall(ClientPtr client, HubCall call) {
 HubServer::CallResult HubServer::RunHandlerOnce(ClientConnection& client, const HubCall& call) {
     const std::string_view argument = call.arguments.empty() ? "" : std::string_view(call.arguments[0]);
     CallResult result;
-    client.BeginHandler();
+    client.StartHoldingPushes();
     try {
         const auto answer = handler_.Call(client, ToLower(call.hub), call.method, argument);
         client.backgroundResult.reset();  // it was for this call only, even if the handler hasn't used it
-        client.AnswerCallAndEndHandler(call.id, answer);
-        result.isAnswered = true;
+        client.AnswerCallAndSendHeldPushes(call.id, answer);
+        result.outcome = CallOutcome::Answered;
         return result;
     } catch (NeedsBackgroundWork& interruption) {
+        result.outcome = CallOutcome::RunAgainAfterWork;
         result.backgroundWork = std::move(interruption.work);
     } catch (const RetryLater&) {
-        // `result` stays empty, which tells RunCall() to run the handler again a little later.
+        result.outcome = CallOutcome::RunAgainLater;
     }
-    client.EndHandler();
+    client.SendHeldPushes();
     return result;
 }
 

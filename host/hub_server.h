@@ -35,7 +35,7 @@ private:
 
 class HubServer {
 public:
-    HubServer(std::string path, HubHandler& handler, Timers& timers, Limits limits, Log log);
+    HubServer(std::string path, HubHandler& handler, Timers& timers, ServerSettings limits, Log log);
     ~HubServer();
 
     // `endpoint` is the last part of the URL's path: "negotiate", "start", "abort" or "ping".
@@ -61,11 +61,11 @@ private:
     bool TryResume(const ClientPtr& client, std::uint64_t lastReceivedMessage);
     void OnSocketClosed(const ClientPtr& client, int socketNumber);
 
-    // What RunHandlerOnce() has achieved. If the call isn't answered yet, its handler has to run again: after
-    // `backgroundWork`, or a little later if there is none.
+    // What RunHandlerOnce() has achieved. If the call isn't answered yet, its handler has to run again.
+    enum class CallOutcome { Answered, RunAgainLater, RunAgainAfterWork };
     struct CallResult {
-        bool isAnswered = false;
-        std::function<std::string()> backgroundWork;
+        CallOutcome outcome = CallOutcome::RunAgainLater;
+        std::function<std::string()> backgroundWork;  // only for RunAgainAfterWork
     };
 
     double DelayForRateLimit(ClientConnection& client);
@@ -78,7 +78,7 @@ private:
     HubHandler& handler_;
     Timers& timers_;
     Timers::Id nextKeepAlive_;
-    const Limits limits_;
+    const ServerSettings limits_;
     const Log log_;
     std::unordered_map<std::string, ClientPtr> clients_;    // by connection token
     std::deque<std::weak_ptr<ClientConnection>> unopened_;  // the oldest first; some may be open by now

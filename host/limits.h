@@ -7,7 +7,7 @@
 
 namespace host {
 
-struct Limits {
+struct ServerSettings {
     double keepAliveInterval = 10;             // between two keep-alive messages
     double connectionTimeout = 20;             // a connection that is silent for this long counts as broken
     double reconnectTimeout = 30;              // a client can resume a broken connection for this long

@@ -47,8 +47,8 @@ GameInfo GameInfoOf(const Account& account, const std::string& clanKey) {
     return info;
 }
 
-// Makes the client check whether the player's SIM card is from a partner company, whose customers get a
-// reward. If it is, the client calls Shop::RewardPartner().
+// Sets a flag that makes the client check whether the player's SIM card is from a partner company, whose
+// customers get a reward. If it is, the client calls Shop::RewardPartner().
 void AskForPartnerSimCheck(std::vector<std::uint8_t>& clientFlags) {
     clientFlags.front() |= kChecksForPartnerSim;
 }
@@ -92,22 +92,22 @@ PlayerPtr LobbyService::FindSignedIn(const REQ_XJ_LOBBY_ENTER& request) {
 // Removes what has expired since the player's last visit. Corrects what has expired wrongly, because the
 // machine's clock was wrong for a while. Mails whose item the player hasn't taken are renewed, so that he
 // never loses it.
-void LobbyService::UpdateExpiredItemsAndMails(Player& player) {
+void LobbyService::RemoveExpiredItemsAndRenewMails(Player& player) {
     ReturnWronglyExpiredItems(player);
     RemoveExpiredItems(player);
     realm_.accounts.RenewExpiredMails(player.account, realm_.UnixTime());
     realm_.accounts.RecordVisit(player.account, realm_.UnixTime());
 }
 
-// Lets a player who has signed in enter the lobby, and answers with all his data. What has changed since the
-// last visit is updated first, so that the answer is correct.
+// Lets a player who has signed in enter the lobby, and answers with all his data. Items that have expired
+// since the last visit are removed first, so that the answer doesn't contain them.
 ANS_XJ_LOBBY_ENTER LobbyService::Enter(Connection& connection, const REQ_XJ_LOBBY_ENTER& request) {
     const PlayerPtr signedIn = FindSignedIn(request);
     Player& player = *signedIn;
     realm_.players.SetConnection(connection, Hub::Lobby, signedIn);
     player.hasEnteredLobby = true;
     realm_.TryChangeAccount(player, "can't remove a player's expired items",
-                            [&] { UpdateExpiredItemsAndMails(player); });
+                            [&] { RemoveExpiredItemsAndRenewMails(player); });
 
     ANS_XJ_LOBBY_ENTER answer = DescribePlayer(player);
     player.isVip = WearsPremiumItem(player);  // VIPs are players with premium items
@@ -257,7 +257,7 @@ void LobbyService::ArchiveItemAndSendMail(Player& player, const Item& item) {
 // Starts the time of a time-limited item anew if the machine's clock was behind when that time started. Such
 // an item seems to have expired before the player's last visit. That can't be true, because that visit would
 // have removed it.
-void LobbyService::RestartExpiryAfterClockError(const Account& account, Item& item, std::int64_t now) {
+void LobbyService::RestartExpiryIfClockWasWrong(const Account& account, Item& item, std::int64_t now) {
     const std::int64_t lastVisit = account.latest;
     const bool hasWrongDate = item.HasExpired(now) && item.expiresAt < lastVisit && lastVisit <= now;
     if (!hasWrongDate) return;
@@ -284,7 +284,7 @@ std::vector<std::int64_t> LobbyService::RemoveExpiredItems(Player& player) {
     const std::int64_t now = realm_.UnixTime();
     const Loadouts loadoutsBefore = realm_.accounts.FindLoadouts(account.id);
     for (Item& item : realm_.accounts.LoadItems(account.id)) {
-        RestartExpiryAfterClockError(account, item, now);  // can change the end of the item's time
+        RestartExpiryIfClockWasWrong(account, item, now);  // if so, its time starts anew
         if (!item.HasExpired(now)) continue;
         ArchiveItemAndSendMail(player, item);
         removed.push_back(item.uid);
@@ -384,12 +384,12 @@ void LobbyService::UpdateNewItemFlags(Player& player, const UPDATE_INVENTORY_NEW
 // answer contains the time-limited items that were equipped for the first time, because their time runs from
 // now on.
 ANS_BAGPACK_EVENT LobbyService::ChangeLoadouts(Player& player, const REQ_BAGPACK_EVENT& request) {
-    const std::vector<BagPackEvent>& changes = request.EL;
+    const std::vector<LoadoutChange>& changes = request.EL;
     if (changes.size() > kMaxLoadoutChanges) throw Refusal{eRtn_Fail_BagpackEventInvalid};
     const std::int64_t account = player.account.id;
-    std::vector<Item> itemsWithStartedExpiry;
+    std::vector<Item> newlyActivatedItems;
     realm_.accounts.Transaction([&] {
-        for (const BagPackEvent& change : changes) {
+        for (const LoadoutChange& change : changes) {
             auto item = realm_.accounts.FindItem(account, change.uid);
             const bool isLoadout = change.bagpackIndex >= 0 && change.bagpackIndex < kLoadoutCount;
             if (!item || !isLoadout) throw Refusal{eRtn_Fail_BagpackEventInvalid};
@@ -397,20 +397,21 @@ ANS_BAGPACK_EVENT LobbyService::ChangeLoadouts(Player& player, const REQ_BAGPACK
                 realm_.accounts.Unequip(account, item->uid);
                 continue;
             }
-            const bool hasExpiryStarted = EquipAndStartExpiry(account, change, *item);
-            if (hasExpiryStarted) itemsWithStartedExpiry.push_back(*item);
+            const bool hasExpiryStarted = EquipAndStartExpiryOnFirstUse(account, change, *item);
+            if (hasExpiryStarted) newlyActivatedItems.push_back(*item);
         }
     });
     AddLoadoutMissionProgress(player, changes);
     UpdateVipState(player);  // a premium item in the active loadout makes the player a VIP
     ANS_BAGPACK_EVENT answer;
-    answer.II = DescribeItems(itemsWithStartedExpiry);
+    answer.II = DescribeItems(newlyActivatedItems);
     return answer;
 }
 
 // Puts an item into a slot of a loadout. Returns whether this has started the item's time, which happens when
 // the item is used for the first time.
-bool LobbyService::EquipAndStartExpiry(std::int64_t account, const BagPackEvent& change, Item& item) {
+bool LobbyService::EquipAndStartExpiryOnFirstUse(std::int64_t account, const LoadoutChange& change,
+                                                 Item& item) {
     const int slot = change.slotIndex;
     if (slot < 0 || slot >= kSlotsPerLoadout || !realm_.tables.FitsSlot(item.id, slot))
         throw Refusal{eRtn_Fail_BagpackEventInvalid};
@@ -446,9 +447,9 @@ void LobbyService::UpdateVipState(Player& player) {
 
 // Adds progress to missions that ask the player to equip armour, or to put a main weapon into each of his
 // loadouts.
-void LobbyService::AddLoadoutMissionProgress(Player& player, const std::vector<BagPackEvent>& changes) {
+void LobbyService::AddLoadoutMissionProgress(Player& player, const std::vector<LoadoutChange>& changes) {
     // The slots after those for weapons are for armour.
-    const auto equipsArmour = [](const BagPackEvent& change) {
+    const auto equipsArmour = [](const LoadoutChange& change) {
         return change.equip && change.slotIndex >= kWeaponSlotCount;
     };
     const auto hasMainWeapon = [](const auto& loadout) {
@@ -492,9 +493,9 @@ ANS_CHANGE_CHARACTER LobbyService::ChooseCharacter(Player& player, const REQ_CHA
 // ---- mails and notes ----
 
 // If the player owns the attached item forever, another one would be worth nothing to him: `mail` gets gold
-// instead, and a text that explains that. Only changes what the client is shown. The stored mail stays as it
-// is until TakeItem() gives the player the gold.
-void LobbyService::ReplaceItemIfOwned(const Player& player, MailMessage& mail) {
+// instead, and a text that explains that. The stored mail stays as it is until TakeItem() gives the player
+// the gold.
+void LobbyService::ReplaceOwnedItemByCompensation(const Player& player, MailMessage& mail) {
     const bool hasNothingToTake = mail.IT != 0;  // the item was taken, or there is none
     if (hasNothingToTake) return;
     const Gift attached = GiftIn(mail);
@@ -519,21 +520,21 @@ void LobbyService::TranslateMail(MailMessage& mail, const std::string& language)
 // Returns one page of a mail box, in the player's language.
 ANS_MAILBOX_LIST LobbyService::ListMails(Player& player, const REQ_MAILBOX_LIST& request) {
     const int box = request.MT;
-    const int oldestUid = request.LUID;  // the oldest mail that the client has got, or 0 for the first page
-    const bool isFirstPage = oldestUid <= 0;
+    const int oldestListedUid = request.LUID;  // the client has got this mail last; 0 for the first page
+    const bool isFirstPage = oldestListedUid <= 0;
     std::vector<MailMessage> mails =
-        realm_.accounts.ListMails(player.account.id, box, realm_.UnixTime(), oldestUid);
+        realm_.accounts.ListMails(player.account.id, box, realm_.UnixTime(), oldestListedUid);
     ANS_MAILBOX_LIST answer;
     // The unread boxes are determined before MarkBoxAsRead(), because the client should also show this box as
     // unread if it had new mails.
     answer.NB = realm_.accounts.UnreadBoxes(player.account);
-    RememberListedMails(player, box, mails, isFirstPage);  // for DeleteMails()
+    RememberListedMails(player, box, mails, isFirstPage);  // see DeleteMails()
     if (isFirstPage && !mails.empty()) {
         const int newestUid = mails.front().UID;
         MarkBoxAsRead(player, box, newestUid);
     }
     for (MailMessage& mail : mails) {
-        ReplaceItemIfOwned(player, mail);
+        ReplaceOwnedItemByCompensation(player, mail);
         TranslateMail(mail, player.language);
     }
     answer.ML = std::move(mails);  // the mails
@@ -542,15 +543,15 @@ ANS_MAILBOX_LIST LobbyService::ListMails(Player& player, const REQ_MAILBOX_LIST&
 
 // Returns one page of the notes that other players have sent.
 ANS_NOTEBOX_LIST LobbyService::ListNotes(Player& player, const REQ_NOTEBOX_LIST& request) {
-    const int oldestUid = request.LUID;  // the oldest note that the client has got, or 0 for the first page
-    const bool isFirstPage = oldestUid <= 0;
+    const int oldestListedUid = request.LUID;  // the client has got this note last; 0 for the first page
+    const bool isFirstPage = oldestListedUid <= 0;
     std::vector<NoteMessage> notes =
-        realm_.accounts.ListNotes(player.account.id, realm_.UnixTime(), oldestUid);
+        realm_.accounts.ListNotes(player.account.id, realm_.UnixTime(), oldestListedUid);
     ANS_NOTEBOX_LIST answer;
     // The unread boxes are determined before MarkBoxAsRead(), because the client should also show the box of
     // notes as unread if it had new notes.
     answer.NB = realm_.accounts.UnreadBoxes(player.account);
-    RememberListedMails(player, kNotes, notes, isFirstPage);  // for DeleteMails()
+    RememberListedMails(player, kNotes, notes, isFirstPage);  // see DeleteMails()
     if (isFirstPage && !notes.empty()) {
         const int newestUid = notes.front().UID;
         MarkBoxAsRead(player, kNotes, newestUid);
@@ -578,7 +579,8 @@ void LobbyService::MarkBoxAsRead(Player& player, std::size_t box, int newestUid)
                                 [&] { newestReadUids[box] = newestUid; });
 }
 
-// Gives the player the item that a mail contains, and marks the mail, so that he gets it only once.
+// Gives the player the item that a mail contains, and marks the mail, so that he gets it only once. If he
+// owns that item forever already, he gets gold instead.
 ANS_TAKE_MAILBOX LobbyService::TakeItem(Player& player, const REQ_TAKE_MAILBOX& request) {
     const std::int64_t account = player.account.id, uid = request.UID;
     const int box = request.MT;
@@ -586,7 +588,7 @@ ANS_TAKE_MAILBOX LobbyService::TakeItem(Player& player, const REQ_TAKE_MAILBOX& 
     if (!mail) throw Refusal{eRtn_MailBox_Not_Found_UID};
     const bool hasNothingToTake = mail->IT != 0;  // the item was taken, or there is none
     if (hasNothingToTake) throw Refusal{eRtn_MailBox_Already_Take};
-    ReplaceItemIfOwned(player, *mail);
+    ReplaceOwnedItemByCompensation(player, *mail);
 
     ANS_TAKE_MAILBOX answer;
     answer.UID = mail->UID;  // number of the mail
@@ -596,9 +598,9 @@ ANS_TAKE_MAILBOX LobbyService::TakeItem(Player& player, const REQ_TAKE_MAILBOX& 
         // The player gets either an item, or more of a currency like gold.
         const auto granted = realm_.GrantGift(player, GiftIn(*mail));
         if (granted.item) answer.II = granted.item->ToMessage(realm_.UnixTime());
-        // Clients ignore the currency if there is an item.
-        answer.GI = std::max(granted.currency, 0);  // index of the currency
-        answer.C = granted.newBalance;              // how much the player has of it now
+        // The index of the currency is negative if the player got an item. Clients ignore it then.
+        answer.GI = std::max(granted.currency, 0);
+        answer.C = granted.newBalance;  // how much the player has of it now
     });
     return answer;
 }

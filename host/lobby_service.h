@@ -11,6 +11,9 @@ namespace host {
 
 namespace lobby = QivServerCommon::LobbyProtocol;
 
+// Puts an item into a slot of a loadout, or takes it out.
+using LoadoutChange = lobby::BagPackEvent;
+
 class LobbyService {
 public:
     LobbyService(Realm& realm, Methods& methods);
@@ -51,22 +54,22 @@ private:
     lobby::ANS_XJ_LOBBY_ENTER DescribePlayer(const Player& player);
     bool HasDailyPackage(const Account& account) const;
     int PopupsFor(const Player& player, bool showsDailyRewards) const;
-    void UpdateExpiredItemsAndMails(Player& player);
+    void RemoveExpiredItemsAndRenewMails(Player& player);
     void ReturnWronglyExpiredItems(Player& player);
     void ReplaceExpiredCharacter(Account& account);
     std::vector<std::int64_t> RemoveExpiredItems(Player& player);
     void ArchiveItemAndSendMail(Player& player, const Item& item);
-    void RestartExpiryAfterClockError(const Account& account, Item& item, std::int64_t now);
+    void RestartExpiryIfClockWasWrong(const Account& account, Item& item, std::int64_t now);
     std::vector<Item> SpareStarterItems(std::int64_t account, const Loadouts& loadouts);
     std::optional<Item> TakeFittingItem(std::vector<Item>& spareItems, int slot) const;
     void ReplaceExpiredWeapons(std::int64_t account, const Loadouts& before);
-    bool EquipAndStartExpiry(std::int64_t account, const lobby::BagPackEvent& change, Item& item);
+    bool EquipAndStartExpiryOnFirstUse(std::int64_t account, const LoadoutChange& change, Item& item);
     bool WearsPremiumItem(const Player& player);
     void UpdateVipState(Player& player);
-    void AddLoadoutMissionProgress(Player& player, const std::vector<lobby::BagPackEvent>& changes);
+    void AddLoadoutMissionProgress(Player& player, const std::vector<LoadoutChange>& changes);
     std::vector<lobby::InventoryItem> DescribeItems(const std::vector<Item>& items) const;
     void TranslateMail(MailMessage& mail, const std::string& language) const;
-    void ReplaceItemIfOwned(const Player& player, MailMessage& mail);
+    void ReplaceOwnedItemByCompensation(const Player& player, MailMessage& mail);
     template <class Mail>
     void RememberListedMails(Player& player, int box, const std::vector<Mail>& mails, bool isFirstPage);
     void MarkBoxAsRead(Player& player, std::size_t box, int newestUid);

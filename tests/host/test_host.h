@@ -31,7 +31,7 @@ struct TestHost : testing::Test {
         for (const auto& line : log_) ADD_FAILURE() << "in the servers' log: " << line;
         std::filesystem::remove_all(folder);
     }
-    void Start(const host::Limits& limits = {}) {
+    void Start(const host::ServerSettings& limits = {}) {
         host.reset();
         host = std::make_unique<host::Host>(host::HostSettings{.packedContent = folder / "packed",
                                                                .dataFolder = folder / "data",

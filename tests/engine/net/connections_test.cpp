@@ -61,7 +61,7 @@ struct Connections : testing::Test, Object {
     EchoHandler hubHandler;
     host::Timers timers;
     const host::Files files{{"json/a b.json", "[1]"}, {"big", std::string(3'000'000, 'x')}};
-    host::Limits limits{.maxUnsentBytes = 300'000};
+    host::ServerSettings limits{.maxUnsentBytes = 300'000};
     std::unique_ptr<host::HttpServer> server;
     std::unique_ptr<Relay> relay;
     std::atomic<int> serverLogLines = 0;
