@@ -258,19 +258,19 @@ ANS_MISSION_REWARD Missions::ClaimReward(Player& player, const REQ_MISSION_REWAR
     }
 
     const int nextMissionId = definition->Link;
-    const MissionDefinition* next = realm_.tables.missions.GetItem(nextMissionId);
+    const MissionDefinition* nextMission = realm_.tables.missions.GetItem(nextMissionId);
     realm_.ChangeAccount(player, [&] {
         mission->IC = true;  // claimed
         const auto granted = realm_.GrantGift(player, {definition->RewardItem, definition->RewardValue});
-        answer.GI = granted.currency;                    // which currency the reward is, for example gold
-        answer.C = granted.newBalance;                   // how much of that currency the player has now
-        if (next) missions.push_back({.ID = next->ID});  // makes `mission` invalid
+        answer.GI = granted.currency;   // which currency the reward is, for example gold
+        answer.C = granted.newBalance;  // how much of that currency the player has now
+        if (nextMission) missions.push_back({.ID = nextMission->ID});  // makes `mission` invalid
     });
     // Some missions ask to complete missions. Their progress is saved after the reward, so that an error here
     // doesn't cost the player the reward.
     AddProgress(player,
                 {{eMissionConditionType::eMission, eMissionConditionDetailType::eCompleteMissionCount}});
-    const int shownId = next ? next->ID : definition->ID;
+    const int shownId = nextMission ? nextMission->ID : definition->ID;
     answer.MI = *std::ranges::find(missions, shownId, &Mission::ID);  // the mission to show
     return answer;
 }

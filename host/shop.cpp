@@ -393,26 +393,6 @@ PackageInfo Shop::GivePackageReward(Player& player, PackageInfo& package, const 
     return packageForClient;
 }
 
-// Gives the player the next daily reward of a monthly package. Returns a result code, which is 0 if he has
-// got the reward. Then `packageForClient` is what the client has to show.
-int Shop::ClaimDailyReward(Player& player, PackageInfo& package, const Package* reward,
-                           PackageInfo& packageForClient) {
-    if (const int error = DailyClaimError(package, reward)) return error;
-    const std::vector<int>& claimedDays = package.LSL;
-    const int nextDay = static_cast<int>(claimedDays.size()) + 1;
-    packageForClient = GivePackageReward(player, package, *reward, nextDay, kMonthlyRewards);
-    return 0;
-}
-
-// Gives the player a package's reward for a level. Returns a result code, which is 0 if he has got the
-// reward. Then `packageForClient` is what the client has to show.
-int Shop::ClaimLevelReward(Player& player, PackageInfo& package, const Package* reward, int level,
-                           std::size_t totalRewardCount, PackageInfo& packageForClient) {
-    if (const int error = LevelClaimError(player, package, reward, level)) return error;
-    packageForClient = GivePackageReward(player, package, *reward, level, totalRewardCount);
-    return 0;
-}
-
 // The player claims a reward of a package: the one for a level that he has reached, or today's of a monthly
 // package. A refusal also tells the client the state of the package, so that its page is right again.
 ANS_PACKAGE_REWARD Shop::ClaimPackageReward(Player& player, const REQ_PACKAGE_REWARD& request) {
@@ -435,9 +415,16 @@ ANS_PACKAGE_REWARD Shop::ClaimPackageReward(Player& player, const REQ_PACKAGE_RE
     const Package* const reward = FindPackageReward(rewards, level);
     const bool isMonthly =
         !rewards.empty() && rewards.front()->PackType == static_cast<int>(PackageType::MonthlyPackage);
-    answer.RS =
-        isMonthly ? ClaimDailyReward(player, *ownedPackage, reward, packageForClient)
-                  : ClaimLevelReward(player, *ownedPackage, reward, level, rewards.size(), packageForClient);
+    const int error = isMonthly ? DailyClaimError(*ownedPackage, reward)
+                                : LevelClaimError(player, *ownedPackage, reward, level);
+    answer.RS = error;
+    if (error != 0) return answer;
+
+    const std::vector<int>& claimedRewards = ownedPackage->LSL;
+    const int nextDay = static_cast<int>(claimedRewards.size()) + 1;  // of a monthly package
+    const int levelOrDay = isMonthly ? nextDay : level;
+    const std::size_t totalRewardCount = isMonthly ? kMonthlyRewards : rewards.size();
+    packageForClient = GivePackageReward(player, *ownedPackage, *reward, levelOrDay, totalRewardCount);
     return answer;
 }
 

@@ -59,10 +59,6 @@ private:
     void AddRewardPackage(Player& player, const Package& package, bool isMonthly);
     lobby::PackageInfo GivePackageReward(Player& player, lobby::PackageInfo& package, const Package& reward,
                                          int levelOrDay, std::size_t totalRewardCount);
-    int ClaimDailyReward(Player& player, lobby::PackageInfo& package, const Package* reward,
-                         lobby::PackageInfo& packageForClient);
-    int ClaimLevelReward(Player& player, lobby::PackageInfo& package, const Package* reward, int level,
-                         std::size_t totalRewardCount, lobby::PackageInfo& packageForClient);
     int DailyClaimError(const lobby::PackageInfo& package, const Package* reward) const;
     int LevelClaimError(const Player& player, const lobby::PackageInfo& package, const Package* reward,
                         int level) const;
