@@ -336,7 +336,7 @@ double Match::Duration() const { return HasStarted() ? Now() - startedAt_ : 0; }
 // Collects what the players' rewards and records depend on. For example, a match in which nobody has scored
 // pays nothing, and an early victory without opponents pays less. Game modes override some of these values.
 // A player who has left, and has joined the same match again, has a defeat in his record already.
-// accountsWithSavedResult_ lists these players, so that their records don't count the match twice.
+// accountsWithSavedResult_ lists the accounts whose records contain the match, so that none counts it twice.
 MatchResults Match::CreateResults() {
     const auto hasScored = [](const auto& fighter) { return fighter->Score() > 0; };
     return {realm_,
