@@ -11,8 +11,9 @@ std::string Methods::FullName(std::string_view hub, std::string_view method) {
     return name;
 }
 
-// Returns the player who has signed in on this connection. Each message contains a player's key, which must
-// be the key of that player.
+// Returns the player who has signed in on this connection, which must be his newest one to the hub. A hub is
+// a group of methods, for example those of the chat. Each message contains a player's key, which must be the
+// key of that player.
 PlayerPtr Methods::FindCaller(const Connection& connection, Hub hub, const std::string& key) {
     if (!connection.player || connection.player->account.key != key)
         throw Refusal{eRtn_Req_UKey_OutUKey_Not_Same};

@@ -123,7 +123,8 @@ void MigrateDatabase(Database& database, const std::filesystem::path& file) {
     const std::filesystem::path copy = file.string() + ".old";
     BackUpDatabase(database, copy);
     database.Transaction([&] {
-        database.Run("DROP VIEW IF EXISTS shown_clan");  // was stored in the file until version 3
+        // Databases before version 3 can contain this view. Now it is created anew at each start: see Clans.
+        database.Run("DROP VIEW IF EXISTS shown_clan");
         const auto missingMigrations = std::span(kMigrations).subspan(static_cast<std::size_t>(version));
         for (const Migration& migration : missingMigrations)
             for (const std::string_view statement : migration) database.Run(statement);

@@ -93,16 +93,16 @@ std::vector<MissionData> Missions::ReplaceExpiredMissions(Player& player) {
     return AddNewMissions(account.missions);
 }
 
-// Some missions ask to complete other missions. A completed mission counts for them when the player claims
-// its reward. If it has expired unclaimed, it counts here instead. It counts only once, because expired
-// missions are removed afterwards.
+// Some missions ask to complete other missions, for example three of them. A completed mission counts for
+// them when the player claims its reward. If it has expired unclaimed, it counts here instead. It counts only
+// once, because expired missions are removed afterwards.
 void Missions::AddProgressForUnclaimedMissions(Player& player, std::int64_t lastMissionReset) {
     auto& missions = player.account.missions;
     const auto hasExpiredUnclaimed = [&](const Mission& mission) {
         return HasExpiredUnclaimed(mission, lastMissionReset);
     };
-    const auto unclaimedCount = static_cast<int>(std::ranges::count_if(missions, hasExpiredUnclaimed));
-    if (unclaimedCount == 0) return;
+    const auto expiredUnclaimedCount = static_cast<int>(std::ranges::count_if(missions, hasExpiredUnclaimed));
+    if (expiredUnclaimedCount == 0) return;
 
     SYNC_MISSION_DATA update;
     for (Mission& mission : missions) {
@@ -111,8 +111,10 @@ void Missions::AddProgressForUnclaimedMissions(Player& player, std::int64_t last
             definition && eMissionConditionType{definition->Condition} == eMissionConditionType::eMission;
         const bool isClaimed = mission.IC;
         int& progress = mission.V;
-        if (!countsCompletedMissions || isClaimed || progress >= definition->Value) continue;
-        progress = std::min(progress + unclaimedCount, definition->Value);
+        if (!countsCompletedMissions || isClaimed) continue;
+        const int requiredCount = definition->Value;
+        if (progress >= requiredCount) continue;
+        progress = std::min(progress + expiredUnclaimedCount, requiredCount);
         // Expired missions make progress, too, because that can complete them, and their reward is sent by
         // mail. But the client doesn't show them any more.
         const bool hasExpired = HasExpired(mission, lastMissionReset);
@@ -203,8 +205,8 @@ void Missions::AddProgress(Player& player, const std::vector<MissionEvent>& even
         const bool isClaimed = mission.IC;
         if (!definition || isClaimed) continue;  // null: the mission was removed from the table
         int& progress = mission.V;
-        const int newProgress =
-            std::min(progress + CountMatchingEvents(*definition, events), definition->Value);
+        const int requiredCount = definition->Value;
+        const int newProgress = std::min(progress + CountMatchingEvents(*definition, events), requiredCount);
         if (newProgress <= progress) continue;
         progress = newProgress;
         update.MD.push_back(mission);  // missions with progress
@@ -255,20 +257,21 @@ ANS_MISSION_REWARD Missions::ClaimReward(Player& player, const REQ_MISSION_REWAR
         return answer;
     }
 
-    const MissionDefinition* next = realm_.tables.missions.GetItem(definition->Link);
+    const int nextMissionId = definition->Link;
+    const MissionDefinition* nextMission = realm_.tables.missions.GetItem(nextMissionId);
     realm_.ChangeAccount(player, [&] {
         mission->IC = true;  // claimed
         const auto granted = realm_.GrantGift(player, {definition->RewardItem, definition->RewardValue});
-        answer.GI = granted.currency;                    // which currency the reward is, for example gold
-        answer.C = granted.newBalance;                   // how much of that currency the player has now
-        if (next) missions.push_back({.ID = next->ID});  // makes `mission` invalid
+        answer.GI = granted.currency;   // which currency the reward is, for example gold
+        answer.C = granted.newBalance;  // how much of that currency the player has now
+        if (nextMission) missions.push_back({.ID = nextMission->ID});  // makes `mission` invalid
     });
     // Some missions ask to complete missions. Their progress is saved after the reward, so that an error here
     // doesn't cost the player the reward.
     AddProgress(player,
                 {{eMissionConditionType::eMission, eMissionConditionDetailType::eCompleteMissionCount}});
-    const int shownId = next ? next->ID : definition->ID;
-    answer.MI = *std::ranges::find(missions, shownId, &Mission::ID);
+    const int shownId = nextMission ? nextMission->ID : definition->ID;
+    answer.MI = *std::ranges::find(missions, shownId, &Mission::ID);  // the mission to show
     return answer;
 }
 

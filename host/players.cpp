@@ -38,7 +38,8 @@ void Players::EndReplacedSession(Player& old, const Connection& newConnection) {
     LeaveLobby(old);
 }
 
-// Starts a session, and ends an older one of the same player.
+// Starts a session, and ends an older one of the same player. The player's key identifies him in all messages
+// of his client.
 PlayerPtr Players::SignIn(Connection& connection, Account account) {
     const auto player = std::make_shared<Player>(std::move(account));
     player->token = RandomSecret();  // the client needs the token to enter the lobby
@@ -49,7 +50,7 @@ PlayerPtr Players::SignIn(Connection& connection, Account account) {
     byAccountId_[player->account.id] = player;
     const PlayerPtr old = std::exchange(bySecretKey_[player->account.key], player);
     if (old) EndReplacedSession(*old, connection);
-    SetConnection(connection, Hub::Auth, player);
+    SetConnection(connection, Hub::Auth, player);  // the hub over which clients sign in
     return player;
 }
 

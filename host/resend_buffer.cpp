@@ -50,7 +50,8 @@ std::string ResendBuffer::CreatePacket(const std::string& contents) const {
 
 // Keeps the messages of the packet for a reconnect, and drops the oldest messages if there are too many.
 // Remembers which messages were dropped last, because a client that hasn't received them can't continue its
-// connection.
+// connection. An answer is remembered by the number of the client's call, because the client repeats a call
+// without an answer.
 void ResendBuffer::OnPacketSent() {
     for (auto& message : messagesInPacket_) {
         if (message.isUnreliable) continue;

@@ -25,9 +25,9 @@ constexpr RateLimit kCouponLimit{.burst = 10, .secondsPerUse = 30};  // keeps pl
 // Messages contain dates as ticks: see engine::Date.
 std::int64_t UnixTimeToTicks(std::int64_t unixTime) { return Date::FromUnixTime(unixTime).ticks; }
 
-// Converts the hours that an item lasts from the value in a table, where 0 means forever, to that of an Item
-// or Gift, where kUnlimitedHours does.
-int HoursOrForever(int hours) { return hours > 0 ? hours : kUnlimitedHours; }
+// Returns the hours that an item lasts, for an Item or Gift. In the table, 0 means that the item lasts
+// forever.
+int ItemHoursFromTable(int hours) { return hours > 0 ? hours : kUnlimitedHours; }
 
 // Counts how often the player has bought a package. The package table can have several rows for a package,
 // one for each reward, which share a group number. Throws if the package is sold only once, and the player
@@ -71,11 +71,16 @@ const QivData::PackageInfoTable::Info* FindPackageReward(
 }
 
 // Adds a level or a day to the claimed rewards of a package.
-void AddClaim(PackageInfo& package, int levelOrDay, std::size_t rewardCount, std::int64_t now) {
+void AddClaim(PackageInfo& package, int levelOrDay, std::size_t totalRewardCount, std::int64_t now) {
     std::vector<int>& claimed = package.LSL;
     claimed.push_back(levelOrDay);
-    package.LD = now;                            // date of the last reward
-    package.IC = claimed.size() >= rewardCount;  // whether all rewards were claimed
+    package.LD = now;                                 // date of the last reward
+    package.IC = claimed.size() >= totalRewardCount;  // whether all rewards were claimed
+}
+
+// Removes the package of that group, of which a player has only one at a time.
+void RemovePackage(Account& account, int group) {
+    std::erase_if(account.packages, [group](const PackageInfo& owned) { return owned.GID == group; });
 }
 
 }  // namespace
@@ -144,21 +149,27 @@ void Shop::ReportPurchaseToMissions(Player& player, int item) {
 }
 
 // Gives the player what he has bought, and adds it to the answer. Boxes and packages aren't added, because
-// the client gets their content in other messages.
-void Shop::DeliverPurchase(Player& player, const Offer& offer, eItemCode itemType, ANS_BUY_ITEM& answer) {
+// the client gets their content in other messages. Returns whether the player has got an item for his
+// inventory: not gold, a box or a package.
+bool Shop::DeliverPurchase(Player& player, const Offer& offer, eItemCode itemType, ANS_BUY_ITEM& answer) {
     const int item = offer.GetItemCode, count = std::max(offer.GetItemCount + offer.BonusGetItemCount, 1);
     const int contentId = realm_.tables.items.GetItem(item)->LinkID;  // row of the table of boxes or packages
-    if (itemType == eItemCode::RandomBox) return OpenBoxes(player, contentId, count);
+    if (itemType == eItemCode::RandomBox) {
+        OpenBoxes(player, contentId, count);
+        return false;
+    }
     if (itemType == eItemCode::Package) {
         const auto* package = realm_.tables.packages.GetItem(contentId);
         if (!package) throw Refusal{eRtn_Not_Found_Package_Table_Info};
-        return AddPackage(player, *package);  // always a single one
+        AddPackage(player, *package);  // always a single one
+        return false;
     }
     const auto granted =
-        realm_.GrantGift(player, {.item = item, .count = count, .hours = HoursOrForever(offer.Hour)});
+        realm_.GrantGift(player, {.item = item, .count = count, .hours = ItemHoursFromTable(offer.Hour)});
     if (granted.item) answer.ii = granted.item->ToMessage(realm_.UnixTime());  // the bought item
     answer.PGI = granted.currency;   // which currency was bought, for example gold; -1 for other items
     answer.PC = granted.newBalance;  // how much of that currency the player has now
+    return granted.item.has_value();
 }
 
 // Sells an item, a box or a package of the shop. The price is taken and the purchase delivered in one change
@@ -173,20 +184,18 @@ ANS_BUY_ITEM Shop::Buy(Player& player, const REQ_BUY_ITEM& request) {
 
     ANS_BUY_ITEM answer;
     int currencyIndex = -1;  // in Account::counts
+    bool isInventoryItem = false;
     realm_.ChangeAccount(player, [&] {
         currencyIndex = Pay(player, offer.PriceType, offer.Price);
         answer.GI = currencyIndex;  // which currency was paid
         // The balance before a bought box is opened, because the client itself adds the gold from the box
         // when it gets SYNC_OPEN_RANDOMBOX.
         answer.C = player.account.counts[currencyIndex];
-        DeliverPurchase(player, offer, *itemType, answer);
+        isInventoryItem = DeliverPurchase(player, offer, *itemType, answer);
     });
     ReportSpendingToMissions(player, currencyIndex, offer.Price);
-    // Missions to buy items don't count boxes, packages and gold. DeliverPurchase() puts none of these into
-    // the inventory, and leaves the bought item of the answer empty.
-    const InventoryItem& boughtItem = answer.ii;
-    const bool isInInventory = boughtItem.UID != 0;
-    if (isInInventory) ReportPurchaseToMissions(player, item);
+    // Missions to buy items don't count boxes, packages and gold.
+    if (isInventoryItem) ReportPurchaseToMissions(player, item);
     return answer;
 }
 
@@ -195,8 +204,9 @@ ANS_ITEM_PERIOD_EXTENTION Shop::ExtendRental(Player& player, const REQ_ITEM_PERI
     const int offerId = request.SIID;
     const std::int64_t itemUid = request.IUID;
     const Offer& offer = FindOffer(offerId);
+    const int soldItem = offer.GetItemCode;
     auto item = realm_.accounts.FindItem(player.account.id, itemUid);
-    if (!item || item->id != offer.GetItemCode) throw Refusal{eRtn_User_Inven_Dont_Exist_UID};
+    if (!item || item->id != soldItem) throw Refusal{eRtn_User_Inven_Dont_Exist_UID};
     if (item->hours < 0) throw Refusal{eRtn_user_Inven_Item_Is_Unlimited};
     ANS_ITEM_PERIOD_EXTENTION answer;
     int currencyIndex = -1;  // in Account::counts
@@ -204,7 +214,7 @@ ANS_ITEM_PERIOD_EXTENTION Shop::ExtendRental(Player& player, const REQ_ITEM_PERI
         currencyIndex = Pay(player, offer.PriceType, offer.Price);
         answer.GI = currencyIndex;                        // which currency was paid
         answer.C = player.account.counts[currencyIndex];  // the new balance
-        realm_.accounts.ExtendItem(*item, HoursOrForever(offer.Hour), realm_.UnixTime());
+        realm_.accounts.ExtendItem(*item, ItemHoursFromTable(offer.Hour), realm_.UnixTime());
     });
     answer.ii = item->ToMessage(realm_.UnixTime());  // the item with its new time
     ReportSpendingToMissions(player, currencyIndex, offer.Price);
@@ -235,29 +245,35 @@ const Shop::BoxContent* Shop::FindGuaranteedContent(const std::vector<const BoxC
     return guaranteed;
 }
 
-// Opens one box: gives the player the content, and adds it to the message for his client. `drawsSinceRare`
-// counts the boxes since the last rare item, because a rare item is guaranteed after a number of boxes.
-void Shop::OpenBox(Player& player, const std::vector<const BoxContent*>& rows, int& drawsSinceRare,
-                   SYNC_OPEN_RANDOMBOX& openedBoxes) {
-    std::vector<int>& wonCurrencies = openedBoxes.GD;  // gold and the like, by index into Account::counts
-    auto& inventoryItems = openedBoxes.IL;             // the items as they are in the inventory now
-    auto& shownItems = openedBoxes.SIL;                // what the client shows, one for each box
+// Chooses the content of a box: a random one, unless the player is sure to get a rare item now. Updates
+// `drawsSinceRare`, the number of boxes since his last rare item.
+const Shop::BoxContent& Shop::DrawContent(const std::vector<const BoxContent*>& rows, int& drawsSinceRare) {
     ++drawsSinceRare;
     const BoxContent& randomContent = DrawRandomContent(rows);
     const BoxContent* const guaranteedContent = FindGuaranteedContent(rows, drawsSinceRare);
     const BoxContent& drawn = guaranteedContent ? *guaranteedContent : randomContent;
     if (drawn.Rare > 0) drawsSinceRare = 0;
+    return drawn;
+}
 
+// Opens one box: gives the player the content, and adds it to the message for his client. `drawsSinceRare`
+// counts the boxes since the last rare item, because a rare item is guaranteed after a number of boxes.
+void Shop::OpenBox(Player& player, const std::vector<const BoxContent*>& rows, int& drawsSinceRare,
+                   SYNC_OPEN_RANDOMBOX& openedBoxes) {
+    std::vector<int>& wonAmounts = openedBoxes.GD;  // gold and the like, by index into Account::counts
+    auto& inventoryItems = openedBoxes.IL;          // the items as they are in the inventory now
+    auto& shownItems = openedBoxes.SIL;             // what the client shows, one for each box
+    const BoxContent& drawn = DrawContent(rows, drawsSinceRare);
     const auto* reward = realm_.tables.rewards.GetItem(drawn.RewardID);
     if (!reward) throw Refusal{eRtn_Not_Found_Randombox_RewardItem_Info};
     const auto granted = realm_.GrantGift(
         player,
         {.item = reward->RewardItemID, .count = reward->RewardItemCount, .hours = reward->RewardItemHour});
-    const Gift& gift = granted.gift;
+    const Gift& gift = granted.gift;  // can replace the reward: see Realm::ReplaceDuplicate()
     if (granted.item)
         inventoryItems.push_back(granted.item->ToMessage(realm_.UnixTime()));
     else
-        wonCurrencies[granted.currency] += gift.count;  // gold and other currencies
+        wonAmounts[granted.currency] += gift.count;  // gold and other currencies
     shownItems.push_back(ShownContent(drawn, gift));
 }
 
@@ -268,9 +284,9 @@ void Shop::OpenBoxes(Player& player, int box, int count) {
     if (rows.empty()) throw Refusal{eRtn_Not_Found_Randombox_Table_Info};
     int& drawsSinceRare = DrawsSinceRare(player.account, box);
     SYNC_OPEN_RANDOMBOX push;
-    push.BID = box;                             // row of the table of boxes
-    std::vector<int>& wonCurrencies = push.GD;  // how much of gold and the other counters was in the boxes
-    wonCurrencies.assign(kCounterCount, 0);
+    push.BID = box;                          // row of the table of boxes
+    std::vector<int>& wonAmounts = push.GD;  // how much of gold and the other counters was in the boxes
+    wonAmounts.assign(kCounterCount, 0);
     for (int i = 0; i < count; ++i) OpenBox(player, rows, drawsSinceRare, push);
     push.SPC = drawsSinceRare;  // the client shows how many draws are left until the guaranteed rare item
     realm_.SendAfterCommit(player, push);
@@ -299,7 +315,7 @@ void Shop::MailPackageItems(Player& player, int package) {
                         {.sender = text_id::kShopSender,
                          .title = text_id::kPackageTitle,
                          .text = text_id::kPackage,
-                         .gift = {.item = items[i], .count = count, .hours = HoursOrForever(hours[i])}});
+                         .gift = {.item = items[i], .count = count, .hours = ItemHoursFromTable(hours[i])}});
     }
 }
 
@@ -360,44 +376,21 @@ int Shop::LevelClaimError(const Player& player, const PackageInfo& package, cons
     return hasReachedLevel ? 0 : eRtn_Not_Yet_Level;
 }
 
-// Sends a reward of a package by mail, and marks the reward as claimed. `newClaim` is the level or the day of
-// the reward. Removes the package from the account after its last reward. Returns the package as the client
-// needs it.
-PackageInfo Shop::GivePackageReward(Player& player, PackageInfo& package, const Package& reward, int newClaim,
-                                    std::size_t rewardCount) {
+// Sends a reward of a package by mail, and marks the reward as claimed. `levelOrDay` is the level or the day
+// of the reward. Removes the package from the account after its last reward. Returns the package as the
+// client needs it.
+PackageInfo Shop::GivePackageReward(Player& player, PackageInfo& package, const Package& reward,
+                                    int levelOrDay, std::size_t totalRewardCount) {
     PackageInfo packageForClient;
     realm_.ChangeAccount(player, [&] {
         MailPackageItems(player, reward.ID);
-        AddClaim(package, newClaim, rewardCount, UnixTimeToTicks(realm_.UnixTime()));
+        AddClaim(package, levelOrDay, totalRewardCount, UnixTimeToTicks(realm_.UnixTime()));
         packageForClient = package;
-        packageForClient.LSL = {newClaim};  // the client adds it to the claims that it knows
+        packageForClient.LSL = {levelOrDay};  // the client adds it to the claims that it knows
         const bool isComplete = package.IC;
-        const int group = package.GID;  // a copy, because erase_if() moves `package`
-        if (isComplete)
-            std::erase_if(player.account.packages,
-                          [group](const PackageInfo& owned) { return owned.GID == group; });
+        if (isComplete) RemovePackage(player.account, package.GID);  // `package` is invalid after this
     });
     return packageForClient;
-}
-
-// Gives the player the next daily reward of a monthly package. Returns a result code, which is 0 if he has
-// got the reward. Then `packageForClient` is what the client has to show.
-int Shop::ClaimDailyReward(Player& player, PackageInfo& package, const Package* reward,
-                           PackageInfo& packageForClient) {
-    if (const int error = DailyClaimError(package, reward)) return error;
-    const std::vector<int>& claimedDays = package.LSL;
-    const int nextDay = static_cast<int>(claimedDays.size()) + 1;
-    packageForClient = GivePackageReward(player, package, *reward, nextDay, kMonthlyRewards);
-    return 0;
-}
-
-// Gives the player a package's reward for a level. Returns a result code, which is 0 if he has got the
-// reward. Then `packageForClient` is what the client has to show.
-int Shop::ClaimLevelReward(Player& player, PackageInfo& package, const Package* reward, int level,
-                           std::size_t rewardCount, PackageInfo& packageForClient) {
-    if (const int error = LevelClaimError(player, package, reward, level)) return error;
-    packageForClient = GivePackageReward(player, package, *reward, level, rewardCount);
-    return 0;
 }
 
 // The player claims a reward of a package: the one for a level that he has reached, or today's of a monthly
@@ -422,13 +415,20 @@ ANS_PACKAGE_REWARD Shop::ClaimPackageReward(Player& player, const REQ_PACKAGE_RE
     const Package* const reward = FindPackageReward(rewards, level);
     const bool isMonthly =
         !rewards.empty() && rewards.front()->PackType == static_cast<int>(PackageType::MonthlyPackage);
-    answer.RS =
-        isMonthly ? ClaimDailyReward(player, *ownedPackage, reward, packageForClient)
-                  : ClaimLevelReward(player, *ownedPackage, reward, level, rewards.size(), packageForClient);
+    const int error = isMonthly ? DailyClaimError(*ownedPackage, reward)
+                                : LevelClaimError(player, *ownedPackage, reward, level);
+    answer.RS = error;
+    if (error != 0) return answer;
+
+    const std::vector<int>& claimedRewards = ownedPackage->LSL;
+    const int nextDay = static_cast<int>(claimedRewards.size()) + 1;  // of a monthly package
+    const int levelOrDay = isMonthly ? nextDay : level;
+    const std::size_t totalRewardCount = isMonthly ? kMonthlyRewards : rewards.size();
+    packageForClient = GivePackageReward(player, *ownedPackage, *reward, levelOrDay, totalRewardCount);
     return answer;
 }
 
-// ---- attendance events: a reward for each day ----
+// ---- attendance events: daily login rewards ----
 
 bool Shop::IsRunning(const Event& event) const {
     const Date now = realm_.LocalTime();
@@ -532,7 +532,7 @@ ANS_CHECK_ATTENDANCE_EVENT Shop::ClaimAttendanceReward(Player& player,
         if (!isToday) PayForMissedDay(player, reward, answer);
         std::vector<int>& claimedDays = progress.turns;
         claimedDays.push_back(day);
-        if (isToday) progress.last = realm_.LocalDayNumber();
+        if (isToday) progress.last = realm_.LocalDayNumber();  // the day of the last daily reward
         realm_.SendMail(player,
                         {.title = text_id::WithArgument(text_id::kAttendanceTitle, std::to_string(day + 1)),
                          .text = text_id::kAttendance,

@@ -41,7 +41,7 @@ private:
                                                          const lobby::REQ_PRE_REGISTER_REWARD& request);
 
     const Offer& FindOffer(int id) const;
-    void DeliverPurchase(Player& player, const Offer& offer, eItemCode itemType, lobby::ANS_BUY_ITEM& answer);
+    bool DeliverPurchase(Player& player, const Offer& offer, eItemCode itemType, lobby::ANS_BUY_ITEM& answer);
     int Pay(Player& player, int currencyItem, int price);
     void ReportSpendingToMissions(Player& player, int currencyIndex, int price);
     void ReportPurchaseToMissions(Player& player, int item);
@@ -49,6 +49,7 @@ private:
     void OpenBoxes(Player& player, int box, int count);
     void OpenBox(Player& player, const std::vector<const BoxContent*>& rows, int& drawsSinceRare,
                  lobby::SYNC_OPEN_RANDOMBOX& openedBoxes);
+    const BoxContent& DrawContent(const std::vector<const BoxContent*>& rows, int& drawsSinceRare);
     const BoxContent& DrawRandomContent(const std::vector<const BoxContent*>& rows);
     static const BoxContent* FindGuaranteedContent(const std::vector<const BoxContent*>& rows,
                                                    int drawsSinceRare);
@@ -57,11 +58,7 @@ private:
     void AddPackage(Player& player, const Package& package);
     void AddRewardPackage(Player& player, const Package& package, bool isMonthly);
     lobby::PackageInfo GivePackageReward(Player& player, lobby::PackageInfo& package, const Package& reward,
-                                         int newClaim, std::size_t rewardCount);
-    int ClaimDailyReward(Player& player, lobby::PackageInfo& package, const Package* reward,
-                         lobby::PackageInfo& packageForClient);
-    int ClaimLevelReward(Player& player, lobby::PackageInfo& package, const Package* reward, int level,
-                         std::size_t rewardCount, lobby::PackageInfo& packageForClient);
+                                         int levelOrDay, std::size_t totalRewardCount);
     int DailyClaimError(const lobby::PackageInfo& package, const Package* reward) const;
     int LevelClaimError(const Player& player, const lobby::PackageInfo& package, const Package* reward,
                         int level) const;

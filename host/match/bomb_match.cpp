@@ -50,7 +50,7 @@ void BombMatch::PlaceRoundItems() {
 // The defenders win when the time is up, unless the bomb is planted. Then its explosion or defusing decides
 // the round.
 void BombMatch::OnTimeUp() {
-    if (!isPlanted_) EndRound(DefendingTeam(), RoundEndReason::Other);
+    if (!isPlanted_) EndRound(DefendingTeam(), RoundEndReason::TimeIsUp);
 }
 
 // Clients show a separate countdown for the bomb, once it is planted.
@@ -149,28 +149,28 @@ void BombMatch::CancelPlanting(Fighter& planter, const UPDATE_CANCEL_SETUP_C4&) 
 }
 
 // Handles the report that an attacker has planted the bomb. The bomb is only planted if he has worked on it
-// for long enough at a bomb site. If the network has delayed the message that he has started, the server has
-// started the time too late. Then this report seems to come too early, and is handled again when the time is
-// over.
+// for long enough at a bomb site.
 void BombMatch::FinishPlanting(Fighter& planter, const UPDATE_FINISH_SETUP_C4& report) {
     if (phase_ != Phase::Playing || planter.index != carrierIndex_ || !planter.isAlive || isPlanted_) return;
     const glm::vec3 position = report.Pos;
     if (glm::distance(position, planter.position) > kMaxDistanceToBomb || !IsBombSite(position)) return;
     const std::optional<double> secondsLeft = SecondsLeftToPlantOrDefuse(planter, kPlantTime);
     if (!secondsLeft) return;  // he hasn't started
+    // If the network has delayed the message that he has started, this report seems to come too early. Then
+    // it is handled again when the time is over.
     if (*secondsLeft > 0)
-        return RunUnlessInterrupted(*secondsLeft, planter,
-                                    [this, report](Fighter& fighter) { FinishPlanting(fighter, report); });
+        return RunLaterUnlessInterrupted(
+            *secondsLeft, planter, [this, report](Fighter& fighter) { FinishPlanting(fighter, report); });
     plantOrDefuseStartedAt_.erase(planter.index);
     PlantBomb(planter, report);
 }
 
-// Marks the bomb as planted, and tells all clients. From then on, the round's timer shows the time until the
-// explosion, which the defenders have to prevent.
+// Marks the bomb as planted, and tells all clients. From then on, they show the time until the explosion,
+// which the defenders have to prevent. The time limit of the round no longer matters: see OnTimeUp().
 void BombMatch::PlantBomb(Fighter& planter, const UPDATE_FINISH_SETUP_C4& report) {
     isPlanted_ = true;
     const int reportedSite = report.SI;
-    site_ = std::clamp(reportedSite, 1, 2);  // bomb site A or B
+    site_ = std::clamp(reportedSite, 1, 2);  // bomb site A or B; there are no others
     carrierIndex_ = kNobody;
     bombPosition_ = report.Pos;
     CountBombAction(planter, kBombsPlanted);
@@ -224,26 +224,31 @@ void BombMatch::CancelDefusing(Fighter& defuser, const UPDATE_CANCEL_DEFUSE_C4&)
     if (wasDefusing) Broadcast(SYNC_CANCEL_DEFUSE_C4());
 }
 
-// Handles the report that a defender has defused the bomb, which wins the round for his team. He must have
-// worked on the bomb for long enough. If the network has delayed the message that he has started, the server
-// has started the time too late. Then this report seems to come too early, and is handled again when the time
-// is over.
+// Handles the report that a defender has defused the bomb. The bomb is only defused if he has worked on it
+// for long enough.
 void BombMatch::FinishDefusing(Fighter& defuser, const UPDATE_FINISH_DEFUSE_C4& report) {
     if (phase_ != Phase::Playing || !isPlanted_ || !defuser.isAlive) return;
     if (glm::distance(*bombPosition_, defuser.position) > kMaxDistanceToBomb) return;
     const std::optional<double> secondsLeft = SecondsLeftToPlantOrDefuse(defuser, kDefuseTime);
     if (!secondsLeft) return;  // he hasn't started
+    // If the network has delayed the message that he has started, this report seems to come too early. Then
+    // it is handled again when the time is over.
     if (*secondsLeft > 0)
-        return RunUnlessInterrupted(*secondsLeft, defuser,
-                                    [this, report](Fighter& fighter) { FinishDefusing(fighter, report); });
+        return RunLaterUnlessInterrupted(
+            *secondsLeft, defuser, [this, report](Fighter& fighter) { FinishDefusing(fighter, report); });
     plantOrDefuseStartedAt_.erase(defuser.index);
+    DefuseBomb(defuser, report);
+}
+
+// Tells all clients that the bomb is defused, and ends the round, which the defenders have won.
+void BombMatch::DefuseBomb(Fighter& defuser, const UPDATE_FINISH_DEFUSE_C4& report) {
     CountBombAction(defuser, kBombsDefused);
     SYNC_FINISH_DEFUSE_C4 push;
     push.CI = static_cast<std::int16_t>(defuser.index);  // player
     push.SI = report.SI;                                 // bomb site
     Broadcast(push);
     isPlanted_ = false;
-    EndRound(DefendingTeam(), RoundEndReason::Other);
+    EndRound(DefendingTeam(), RoundEndReason::Defused);
 }
 
 // Counts a planted or defused bomb for the account's statistics and for the fighter's score in this match.
@@ -267,7 +272,7 @@ std::optional<double> BombMatch::SecondsLeftToPlantOrDefuse(const Fighter& fight
 
 // Runs an action after some seconds, unless the fighter has stopped planting or defusing the bomb, or has
 // started anew, by then.
-void BombMatch::RunUnlessInterrupted(double delay, const Fighter& fighter, FighterAction action) {
+void BombMatch::RunLaterUnlessInterrupted(double delay, const Fighter& fighter, FighterAction action) {
     const double startedAt = plantOrDefuseStartedAt_.at(fighter.index);
     ScheduleInRound(delay, fighter, [this, startedAt, action = std::move(action)](Fighter& current) {
         const auto found = plantOrDefuseStartedAt_.find(current.index);

@@ -45,9 +45,10 @@ private:
     void GiveBombTo(const Fighter& fighter);
     void Explode();
     void PlantBomb(Fighter& planter, const game::UPDATE_FINISH_SETUP_C4& report);
+    void DefuseBomb(Fighter& defuser, const game::UPDATE_FINISH_DEFUSE_C4& report);
     void CountBombAction(Fighter& fighter, StatisticIndex statistic);
     std::optional<double> SecondsLeftToPlantOrDefuse(const Fighter& fighter, double duration) const;
-    void RunUnlessInterrupted(double delay, const Fighter& fighter, FighterAction action);
+    void RunLaterUnlessInterrupted(double delay, const Fighter& fighter, FighterAction action);
 
     int carrierIndex_ = kNobody;  // the fighter who carries the bomb
     bool isPlanted_ = false;

@@ -109,10 +109,11 @@ void Fighter::ReloadIfDue(WeaponState& state, const WeaponData& weapon, int maga
 
 // Returns the seconds until a reported attack takes effect, or null if it must be ignored. After a network
 // delay, many attacks arrive together. They take effect one after the other, as fast as the weapon can be
-// used and reloaded. An attack also waits until `shooterVisibleAt`, when the enemies see the attacker at his
-// new position, because an invisible player mustn't hit them.
-std::optional<double> Fighter::ReserveAttackTime(int weaponId, const WeaponData& weapon, int magazineSize,
-                                                 double shooterVisibleAt, double now) {
+// used and reloaded. So the weapon's last shot and its next one can both be in the future. An attack also
+// waits until `shooterVisibleAt`, when the enemies see the attacker at his new position, because an invisible
+// player mustn't hit them.
+std::optional<double> Fighter::ScheduleAttack(int weaponId, const WeaponData& weapon, int magazineSize,
+                                              double shooterVisibleAt, double now) {
     constexpr double kWeaponChangeTime = 0.25, kMaxDelay = 5;  // seconds
     WeaponState& state = weaponStates[weaponId];
     ReloadIfDue(state, weapon, magazineSize, now);
@@ -121,7 +122,9 @@ std::optional<double> Fighter::ReserveAttackTime(int weaponId, const WeaponData&
     lastUsedWeapon = weaponId;
 
     const double delay = std::max({state.nextShotAt - now, shooterVisibleAt - now, 0.0});
-    if (delay > kMaxDelay) return std::nullopt;  // an ignored attack doesn't count as a shot
+    // Without a limit, a client that reports too many attacks could queue them without end. An ignored attack
+    // doesn't count as a shot.
+    if (delay > kMaxDelay) return std::nullopt;
     lastShotAt = now + delay;
     state.nextShotAt = lastShotAt + MinShotInterval(weapon);
     ++state.shotsSinceReload;
@@ -160,10 +163,11 @@ glm::vec3 Fighter::LongestThrow(const glm::vec3& velocity) {
     return velocity * kHorizontal * (kMaxDistance / std::max(glm::length(velocity), kThrowSpeed));
 }
 
-// Creates a grenade, with the area in which the thrower's client may report its explosion. A grenade bounces
-// off walls, so that it can explode anywhere in front of the player, up to the longest throw, and a little
-// behind him. That is a circle around the centre of the longest throw.
-void Fighter::ThrowGrenade(int weaponId, const WeaponData& weapon, const glm::vec3& velocity, double now) {
+// Remembers a thrown grenade, with the area in which the thrower's client may report its explosion. A grenade
+// bounces off walls, so that it can explode anywhere in front of the player, up to the longest throw, and a
+// little behind him. That is a circle around the centre of the longest throw.
+void Fighter::RememberThrownGrenade(int weaponId, const WeaponData& weapon, const glm::vec3& velocity,
+                                    double now) {
     constexpr float kMaxRoll = 15;      // how far a grenade rolls after it has landed
     constexpr float kMaxHeight = 1000;  // a grenade can fall from any height
     const glm::vec3 halfThrow = LongestThrow(velocity) / 2.0f;
@@ -208,30 +212,33 @@ bool Projectile::CanExplodeAt(const glm::vec3& position, double now, float extra
     return false;
 }
 
-// Returns the projectile that has damaged the victim by an explosion at that position, or null. One explosion
-// can have several victims. So a projectile that has already damaged somebody at this position is preferred
-// to one whose explosion hasn't damaged anybody yet.
+// Returns the projectile whose explosion at that position can damage the victim, or null. A projectile that
+// has damaged the victim already can't damage him again. One explosion can have several victims, each with a
+// report of its own. So a projectile that was reported to explode at this position before is preferred to one
+// whose explosion wasn't reported yet.
 Projectile* Fighter::FindExplodedProjectile(int weaponId, const glm::vec3& explosionPosition, int victim,
                                             double now) {
     constexpr float kTolerance = 0.1f;
-    Projectile* firstWithoutVictim = nullptr;
+    const auto canDamageVictim = [&](const Projectile& projectile) {
+        return projectile.weaponId == weaponId && !projectile.damagedVictims.contains(victim) &&
+               projectile.CanExplodeAt(explosionPosition, now);
+    };
     for (Projectile& projectile : projectiles) {
-        const bool canDamageVictim = projectile.weaponId == weaponId &&
-                                     !projectile.damagedVictims.contains(victim) &&
-                                     projectile.CanExplodeAt(explosionPosition, now);
-        if (!canDamageVictim) continue;
-        const auto& reportedPosition = projectile.explosionPosition;
-        if (reportedPosition && glm::distance(*reportedPosition, explosionPosition) <= kTolerance)
-            return &projectile;
-        if (!reportedPosition && !firstWithoutVictim) firstWithoutVictim = &projectile;
+        const auto& earlierReport = projectile.explosionPosition;
+        const bool isSameExplosion =
+            earlierReport && glm::distance(*earlierReport, explosionPosition) <= kTolerance;
+        if (isSameExplosion && canDamageVictim(projectile)) return &projectile;
     }
-    return firstWithoutVictim;
+    for (Projectile& projectile : projectiles) {
+        const bool isNewExplosion = !projectile.explosionPosition;
+        if (isNewExplosion && canDamageVictim(projectile)) return &projectile;
+    }
+    return nullptr;
 }
 
-// Records that the projectile which has exploded at that position has damaged the victim, so that the same
-// explosion can't damage him twice. Returns false if there is no such projectile.
-bool Fighter::TryRecordExplosionVictim(int weaponId, const glm::vec3& explosionPosition, int victim,
-                                       double now) {
+// Finds the projectile whose explosion at that position can damage the victim, and records him as damaged by
+// it, so that the same explosion can't damage him twice. Returns false if there is no such projectile.
+bool Fighter::ClaimExplosionHit(int weaponId, const glm::vec3& explosionPosition, int victim, double now) {
     Projectile* const projectile = FindExplodedProjectile(weaponId, explosionPosition, victim, now);
     if (!projectile) return false;
     projectile->explosionPosition = explosionPosition;
@@ -249,7 +256,7 @@ Projectile* Fighter::FindProjectileToExplode(int weaponId, const glm::vec3& expl
 
 // Returns a projectile that can have exploded near the victim and hasn't damaged him yet, or null. Reports
 // about monsters don't contain the position of the explosion, so that the victim's own position is used.
-Projectile* Fighter::FindProjectileExplodedNear(const glm::vec3& victimPosition, int victim, double now) {
+Projectile* Fighter::FindExplosionThatCanHit(const glm::vec3& victimPosition, int victim, double now) {
     constexpr float kTolerance = 45;  // the blast radius, and how far a monster may have walked meanwhile
     for (Projectile& projectile : projectiles)
         if (projectile.CanExplodeAt(victimPosition, now, kTolerance) &&

@@ -80,7 +80,7 @@ struct Fighter : PlayerMovement {
     QivServerCommon::BaseProtocol::float4 rotation;
     int pose = 0;
     bool isMoving = false;
-    int positionUpdates = 0;  // how many positions the client has reported
+    int lastUpdateNumber = 0;  // of the newest position that the client has reported, counted from 1
     // False from a spawn until the client selects a weapon, which shows that the client has handled the
     // spawn.
     bool hasConfirmedSpawn = true;
@@ -110,9 +110,9 @@ struct Fighter : PlayerMovement {
     std::array<int, kWeaponSlotCount> killsBySlot{};  // kills by the slot of the weapon
     // What this match adds to the account's statistics, see Account::baseLog and Account::weaponLog.
     std::vector<int> stats = std::vector<int>(24), attackStats = std::vector<int>(15);
-    // The accounts of the last two attackers. These aren't fighter indices, because an index is reused when a
-    // player leaves.
-    std::int64_t lastAttackerAccount = 0, previousAttackerAccount = 0;
+    // The accounts of the last two attackers. If the last one kills this player, the one before him gets an
+    // assist. These aren't fighter indices, because an index is reused when a player leaves.
+    std::int64_t lastAttackerAccount = 0, possibleAssisterAccount = 0;
 
     // ---- raids ----
     double revivalDeadline = 0;  // until when a dead player can pay for his revival; 0 if he can't
@@ -150,22 +150,23 @@ struct Fighter : PlayerMovement {
     void StartReload(const WeaponData& activeWeapon, double now);
     void FinishReload(const WeaponData& activeWeapon);
     // Returns the time of the weapon's last shot. That can be in the future, because the server delays some
-    // shots: see ReserveAttackTime().
+    // shots: see ScheduleAttack().
     double LastScheduledShotTime(int weaponId, const WeaponData& weapon) const;
     // Returns the seconds until a reported attack takes effect, or null if it must be ignored. No attack
     // takes effect before `shooterVisibleAt`, when the enemies see the attacker at his current position.
-    std::optional<double> ReserveAttackTime(int weaponId, const WeaponData& weapon, int magazineSize,
-                                            double shooterVisibleAt, double now);
+    std::optional<double> ScheduleAttack(int weaponId, const WeaponData& weapon, int magazineSize,
+                                         double shooterVisibleAt, double now);
 
     // ---- functions for projectiles; `victim` is a fighter's index or a monster's number ----
-    void ThrowGrenade(int weaponId, const WeaponData& weapon, const glm::vec3& velocity, double now);
+    // Both remember a projectile, to check the explosion that the client reports later.
+    void RememberThrownGrenade(int weaponId, const WeaponData& weapon, const glm::vec3& velocity, double now);
     void LaunchProjectile(int weaponId, const WeaponData& weapon, std::vector<glm::vec3> path, double now);
     // Finds a projectile that can have exploded at that position and hasn't damaged this victim yet, and
     // records the victim as damaged by it. Returns false if there is none.
-    bool TryRecordExplosionVictim(int weaponId, const glm::vec3& explosionPosition, int victim, double now);
+    bool ClaimExplosionHit(int weaponId, const glm::vec3& explosionPosition, int victim, double now);
     // Returns a projectile that can have exploded near the victim and hasn't damaged him yet, or null. For
     // reports that don't contain the position of the explosion.
-    Projectile* FindProjectileExplodedNear(const glm::vec3& victimPosition, int victim, double now);
+    Projectile* FindExplosionThatCanHit(const glm::vec3& victimPosition, int victim, double now);
     // Returns a projectile that can explode at that position, and whose explosion the other clients haven't
     // shown yet, or null.
     Projectile* FindProjectileToExplode(int weaponId, const glm::vec3& explosionPosition, double now);

@@ -43,6 +43,13 @@ std::unique_ptr<Match> CreateForMode(int mode, Realm& realm, Room& room) {
     }
 }
 
+// Says how the other clients get a player's movement. The position where he stops has to arrive, because he
+// may stay there. A lost position of a moving player is soon replaced by the next one.
+Connection::Delivery DeliveryOfMovement(bool wasMoving, bool isMoving) {
+    const bool stops = wasMoving && !isMoving;
+    return stops ? Connection::Delivery::Reliable : Connection::Delivery::Unreliable;
+}
+
 // Returns the quaternion for a rotation around the vertical axis. Its components are the sine and the cosine
 // of half the angle.
 float4 HorizontalRotation(float degrees) {
@@ -276,7 +283,7 @@ void Match::Spawn(Fighter& fighter) {
     fighter.isAlive = true;
     fighter.health = kFullHealth;
     fighter.armour = WearsArmour(fighter) ? kFullArmour : 0;
-    fighter.lastAttackerAccount = fighter.previousAttackerAccount = kNoAccount;
+    fighter.lastAttackerAccount = fighter.possibleAssisterAccount = kNoAccount;  // no assists for old damage
     // Before a round, the protection begins when players can attack.
     const double timeToFirstAttack = phase_ == Phase::Ready ? kPreparationTime : 0;
     fighter.invulnerableUntil = Now() + kSpawnProtection + timeToFirstAttack;
@@ -328,8 +335,8 @@ double Match::Duration() const { return HasStarted() ? Now() - startedAt_ : 0; }
 
 // Collects what the players' rewards and records depend on. For example, a match in which nobody has scored
 // pays nothing, and an early victory without opponents pays less. Game modes override some of these values.
-// MatchResults adds each account whose record contains this match to accountsWithSavedResult_, so that no
-// record counts the match twice.
+// A player who has left, and has joined the same match again, has a defeat in his record already.
+// accountsWithSavedResult_ lists the accounts whose records contain the match, so that none counts it twice.
 MatchResults Match::CreateResults() {
     const auto hasScored = [](const auto& fighter) { return fighter->Score() > 0; };
     return {realm_,
@@ -365,12 +372,14 @@ void Match::NotifyIfMatchIsUnrecorded(const MatchResults& results, const std::ve
         realm_.announcements.SendNotice(*fighter->player, kNotRecordedText);
 }
 
-// Ends the match: rewards all players, sends them the list of results, which contains their rewards, and
-// counts the match for their missions.
+// Ends the match: rewards all players, sends them the list of results, and counts the match for their
+// missions. The list comes after all rewards, because it contains them.
 void Match::EndMatch(Winner winner) {
     if (phase_ == Phase::Over) return;
     phase_ = Phase::Over;
-    Schedule(0, onEnd_);  // scheduled first, so that the match ends even if something below throws
+    // onEnd_ can destroy the match, and runs after this function. It is scheduled first, so that the match
+    // ends even if something below throws.
+    Schedule(0, onEnd_);
     const auto outcomeOf = [&](const Fighter& fighter) {
         if (winner == kNobody) return Outcome::Draw;
         return HasWon(fighter, winner) ? Outcome::Won : Outcome::Lost;
@@ -420,7 +429,7 @@ void Match::BroadcastMovement(Fighter& fighter, const UPDATE_VELOCITY_ROTATION& 
 void Match::RetryMove(Fighter& fighter, const UPDATE_VELOCITY_ROTATION& report, int updateNumber) {
     constexpr double kRetryDelay = 1;  // seconds
     ScheduleIfAlive(kRetryDelay, fighter, [this, report, updateNumber](Fighter& mover) {
-        const bool isNewestPosition = mover.positionUpdates == updateNumber;
+        const bool isNewestPosition = mover.lastUpdateNumber == updateNumber;
         if (isNewestPosition) Move(mover, report);
     });
 }
@@ -429,11 +438,13 @@ void Match::RetryMove(Fighter& fighter, const UPDATE_VELOCITY_ROTATION& report, 
 // report, he is moved, and the other clients are told. Otherwise the same position is tried again later.
 void Match::Move(Fighter& fighter, const UPDATE_VELOCITY_ROTATION& report) {
     if (!IsValidPosition(report.vPos)) return;
-    const int updateNumber = ++fighter.positionUpdates;  // lets RetryMove() notice a newer position
+    const int updateNumber = ++fighter.lastUpdateNumber;  // lets RetryMove() notice a newer position
     const glm::vec3 oldPosition = fighter.position;
     const auto isPathClear = [&](const glm::vec3& from, const glm::vec3& to) {
         return realm_.tables.walls.IsPathClear(MapId(), from, to);
     };
+    // After a shot, the other clients keep showing the fighter where he has fired for a moment, so that he
+    // can be hit there. They get his next movement after that time.
     const std::optional<double> secondsUntilVisible =
         fighter.TryMoveTo(report.vPos, fighter.NetworkDelay(), Now(), isPathClear);
     const bool isRejected = !secondsUntilVisible;  // he can't have reached it since his last report
@@ -442,12 +453,7 @@ void Match::Move(Fighter& fighter, const UPDATE_VELOCITY_ROTATION& report) {
     const bool wasMoving = fighter.isMoving || fighter.position != oldPosition;
     fighter.isMoving = glm::vec3(report.vVel) != glm::vec3(0);
     fighter.rotation = report.rot;
-    // The position where a player stops has to arrive, because he may stay there.
-    const bool stops = wasMoving && !fighter.isMoving;
-    const auto delivery = stops ? Connection::Delivery::Reliable : Connection::Delivery::Unreliable;
-    // After a shot, the other clients keep showing the fighter where he has fired for a moment, so that he
-    // can be hit there. They get his next movement after that time.
-    BroadcastMovement(fighter, report, *secondsUntilVisible, delivery);
+    BroadcastMovement(fighter, report, *secondsUntilVisible, DeliveryOfMovement(wasMoving, fighter.isMoving));
 }
 
 void Match::ChangePose(Fighter& fighter, const UPDATE_PLAYER_POS_STATE& report) {

@@ -23,8 +23,8 @@ namespace host {
 game::InGamePos DropPathFrom(const glm::vec3& position);
 
 // Why a round has ended: SYNC_ROUND_END::EndType. The protocol has a value of its own only for the explosion
-// of the bomb. All other reasons share one value.
-enum class RoundEndReason : std::uint8_t { Other = 0, Explosion = 1 };
+// of the bomb. All other reasons share the value 0.
+enum class RoundEndReason : std::uint8_t { TeamIsDead = 0, TimeIsUp = 0, Defused = 0, Explosion = 1 };
 
 class MatchResults;
 
@@ -210,8 +210,7 @@ protected:
     std::vector<EquipWeaponInfo> StartingWeapons(const Fighter& fighter) const;
     void GiveStartingWeapons(Fighter& fighter);
     void SelectWeaponSlot(Fighter& fighter, int slot);
-    static game::ANS_GET_DROP_ITEM WeaponDescription(const EquipWeaponInfo& weapon, int magazine,
-                                                     int reserve);
+    static game::ANS_GET_DROP_ITEM WeaponMessage(const EquipWeaponInfo& weapon, int magazine, int reserve);
 
     // ---- attacks ----
     // When an attack takes effect. After a network delay, many attacks are reported at once, and take effect
@@ -224,8 +223,8 @@ protected:
     // Uses up a round, unless the weapon is a knife, and returns the weapon's data. Null if the fighter can't
     // attack with the weapon now.
     const WeaponData* TryUseWeapon(Fighter& fighter, int weaponId);
-    // Null if the attack must be ignored.
-    std::optional<AttackTiming> ReserveAttackTime(Fighter& attacker, int weaponId);
+    // Returns when the attack takes effect. Null if that would be so late that the attack must be ignored.
+    std::optional<AttackTiming> QueueAttack(Fighter& attacker, int weaponId);
     void RunAtAttackTime(AttackTiming timing, Fighter& attacker, FighterAction action);
     void RunAtNextExplosionOf(Fighter& attacker, int victim, FighterAction action);
     bool IsValidShot(const game::UPDATE_FIRE& report) const;
@@ -291,6 +290,7 @@ private:
     };
     LeaveResult ResultOfLeaving(const Fighter& fighter, bool mayReturn) const;
     static bool MayReturn(const Fighter& fighter);
+    void HandleLeaving(Fighter& leaver, bool hasLostConnection);
     void RemoveFighter(Fighter& fighter, bool mayReturn);
     void KeepForReturnOrReward(std::unique_ptr<Fighter> fighter);
     void AwaitReturn(Fighter& disconnected);

@@ -147,26 +147,26 @@ bool Match::MayReturn(const Fighter& fighter) {
     return !fighter.IsObserver() && fighter.disconnects <= kMaxDisconnects;
 }
 
-// Removes a player from the match. If he has lost his connection, the others wait for him, and his fighter is
-// kept until he returns. For a player who leaves on purpose, RemoveFighter() records a defeat, unless the
-// match is decided already.
+// Called when a player leaves the match on purpose or loses his connection. A player who has lost his
+// connection before has no fighter any more. If he leaves on purpose now, he doesn't want to return.
 void Match::Leave(Player& player, bool hasLostConnection) {
-    Fighter* const fighter = Find(player);
-    const bool wasRemovedBefore = !fighter;  // when the player lost his connection
-    if (wasRemovedBefore) {
-        if (!hasLostConnection) DeclineReturn(player);  // now he has left on purpose
-        return;
-    }
+    if (Fighter* const fighter = Find(player)) return HandleLeaving(*fighter, hasLostConnection);
+    if (!hasLostConnection) DeclineReturn(player);
+}
 
-    hasAnyLeaverScored_ = hasAnyLeaverScored_ || fighter->Score() > 0;  // for the rewards
-    OnDeathOrLeave(*fighter);
-    if (hasLostConnection && !fighter->IsObserver()) ++fighter->disconnects;
-    const bool mayReturn = hasLostConnection && MayReturn(*fighter);
+// Removes a player's fighter from the match. If he has lost his connection, the others wait for him, and his
+// fighter is kept until he returns. For a player who leaves on purpose, RemoveFighter() records a defeat,
+// unless the match is decided already.
+void Match::HandleLeaving(Fighter& leaver, bool hasLostConnection) {
+    hasAnyLeaverScored_ = hasAnyLeaverScored_ || leaver.Score() > 0;  // for the rewards
+    OnDeathOrLeave(leaver);  // drops the bomb while the other clients still know the player
+    if (hasLostConnection && !leaver.IsObserver()) ++leaver.disconnects;
+    const bool mayReturn = hasLostConnection && MayReturn(leaver);
     if (mayReturn)
-        BroadcastDisconnect(*fighter);
+        BroadcastDisconnect(leaver);
     else
-        BroadcastPlayerLeft(*fighter);
-    RemoveFighter(*fighter, mayReturn);
+        BroadcastPlayerLeft(leaver);
+    RemoveFighter(leaver, mayReturn);
     if (phase_ == Phase::Loading) return StartWhenAllHaveLoaded();
     const bool hasStopped = EndOrPauseWithoutOpponents();
     if (!hasStopped) CheckForWinner();
@@ -379,8 +379,8 @@ GameSnapshotInfo Match::MatchSnapshot() const {
         const DropItem droppedItem{.GUID = dropId,     // the id by which messages identify the item
                                    .ID = weapon.item,  // item id
                                    .RM = secondsLeft,  // until the item disappears
-                                   .pos = DropPathFrom(position)};
-        snapshot.DI.push_back(droppedItem);  // items on the ground
+                                   .pos = DropPathFrom(position)};  // how the item falls
+        snapshot.DI.push_back(droppedItem);                         // items on the ground
     }
     snapshot.BO.assign(brokenObjects_.begin(), brokenObjects_.end());  // numbers of broken objects
     snapshot.UO.assign(switchedOnObjects_.begin(),
@@ -448,16 +448,15 @@ ANS_INTRUSION_LOADING_END Match::Join(Player& player, int team) {
     if (const int error = JoinError(player)) throw Refusal{error};
     if (Find(player)) throw Refusal{eRtn_JoinRoom_Already_Join_User};
     Fighter& joiner = AddFighter(player, team);
-    // The answer describes the joiner before his spawn. His client gets the message about the spawn after the
-    // answer. Of the messages that are sent here, only the state of the bomb comes before the answer: see
-    // OnLateJoin().
+    // The answer describes the joiner before his spawn, because his client gets the message about the spawn
+    // after the answer.
     ANS_INTRUSION_LOADING_END answer;
     answer.GSI = MatchSnapshot();  // state of the match
     for (const auto& fighter : fighters_) answer.PSIL.push_back(SnapshotOf(*fighter, player));  // the players
     AnnounceJoiner(joiner);
-    const bool isRoundPrepared = phase_ == Phase::Ready;  // nobody can attack yet
-    if (isRoundPrepared && team != kObserverTeam) Spawn(joiner);
-    OnLateJoin(joiner);
+    const bool isPreparationTime = phase_ == Phase::Ready;  // nobody can attack yet
+    if (isPreparationTime && team != kObserverTeam) Spawn(joiner);
+    OnLateJoin(joiner);  // sends the state of the bomb, or schedules his spawn, by game mode
     SYNC_ROUND_TIME time;
     time.roundTime = TimeLeft();
     player.Send(Hub::Game, time);

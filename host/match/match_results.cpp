@@ -103,12 +103,13 @@ void MatchResults::Reward(Fighter& fighter, Outcome outcome) {
         player.account.Counter(kGoldCounter) += earnings.gold;
         AddToRecord(player, fighter, outcome);
     });
-    if (!isSaved) {  // TryChangeAccount() has restored the account, but not the result
+    if (!isSaved) {
+        // TryChangeAccount() has taken back the changes of the account, but not those of the list.
         result.prizes = result.changedItems = {};
         result.resultRow.GE = result.resultRow.GG = 0;  // earned experience and gold
         realm_.announcements.SendNotice(player, kSaveErrorText);
     }
-    SetTotalExperienceAndGold(result.resultRow, player, previousLevel);
+    SetTotalExperienceAndGold(result.resultRow, player, previousLevel);  // and whether he has a new level
 }
 
 // Returns the player if he is online. Otherwise creates one for his account, so that it can be changed.
@@ -119,10 +120,18 @@ PlayerPtr MatchResults::FindOrLoadPlayer(std::int64_t accountId) const {
     return account ? std::make_shared<Player>(std::move(*account)) : nullptr;
 }
 
-// A player who has lost his connection, or closed his game, is rewarded, too, and the match is added to his
-// statistics. He doesn't see the list of results, and gets gold and prizes by mail instead.
-void MatchResults::RewardDisconnected(std::int64_t accountId, Fighter& fighter, Outcome outcome) const {
+// Sends prizes and gold by mail. The caller saves the account.
+void MatchResults::MailRewards(Player& player, std::vector<Gift> prizes, int gold) const {
     constexpr const char *kMailTitle = "#110740", *kMailText = "#110741";  // numbers of texts
+    if (gold > 0) prizes.push_back({kGoldItemId, gold});
+    for (const Gift& gift : prizes)
+        realm_.SendMail(player, {.title = kMailTitle, .text = kMailText, .gift = gift});
+}
+
+// Rewards a player who has lost his connection, or closed his game, and adds the match to his statistics. He
+// doesn't see the list of results, and gets gold and prizes by mail instead. If he is in the lobby now, his
+// client gets a list with only his own row, to show his new level.
+void MatchResults::RewardDisconnected(std::int64_t accountId, Fighter& fighter, Outcome outcome) const {
     if (PlayTime(fighter) == 0) return;  // the player was never in the match
     const PlayerPtr player = FindOrLoadPlayer(accountId);
     if (!player) return;
@@ -132,10 +141,7 @@ void MatchResults::RewardDisconnected(std::int64_t accountId, Fighter& fighter, 
     const int previousLevel = realm_.tables.LevelForExperience(player->Experience());
     // If the account can't be saved, it keeps its old experience, which the lobby then shows.
     TryChangeAccount(*player, [&] {
-        std::vector<Gift> gifts = PrizesFor(fighter, outcome);
-        if (earnings.gold > 0) gifts.push_back({kGoldItemId, earnings.gold});
-        for (const Gift& gift : gifts)
-            realm_.SendMail(*player, {.title = kMailTitle, .text = kMailText, .gift = gift});
+        MailRewards(*player, PrizesFor(fighter, outcome), earnings.gold);
         player->account.Counter(eFixedItem::Exp) += earnings.experience;
         AddToRecord(*player, fighter, outcome);
     });
@@ -194,8 +200,8 @@ SYNC_GAME_END MatchResults::MessageFor(const Player& viewer) const {
 // don't count either, so that all statistics are about the same matches.
 void MatchResults::AddToRecord(Player& player, const Fighter& fighter, Outcome outcome) const {
     if (!IsRecorded()) return;
-    const bool isRaid = match_.victoryStatIndices.empty();  // there are no statistics for raids
-    if (isRaid) return;
+    const bool hasStatistics = !match_.victoryStatIndices.empty();  // there are none for raids
+    if (!hasStatistics) return;
     std::vector<int> matchStats = fighter.stats;
     matchStats[kKills] = fighter.kills;
     matchStats[kDeaths] = fighter.deaths;
@@ -210,9 +216,9 @@ void MatchResults::AddToRecord(Player& player, const Fighter& fighter, Outcome o
     std::ranges::transform(totalAttackStats, fighter.attackStats, totalAttackStats.begin(), std::plus());
 }
 
-// Adds the victory or defeat to the statistics of this match. A player who had left, and has joined the same
-// match again, has a defeat in his record already. That defeat is taken back, because only the outcome at the
-// end counts.
+// Adds the victory or defeat to `matchStats`, the numbers that this match adds to the player's record. A
+// player who had left, and has joined the same match again, has a defeat in his record already. That defeat
+// is taken back, because only the outcome at the end counts.
 void MatchResults::AddVictoryOrDefeat(std::int64_t accountId, Outcome outcome,
                                       std::vector<int>& matchStats) const {
     const bool hasRecordedDefeat = match_.accountsWithSavedResult->contains(accountId);
@@ -257,9 +263,9 @@ std::vector<MissionEvent> MatchResults::MissionEventsByMode(const Fighter& fight
     const bool isRaid = match_.mode == ModeIndex_AIRaid;
     std::vector<MissionEvent> events;
     constexpr int kAnyModeAgainstPlayers = static_cast<int>(eAllGame);
-    std::vector<int> modes{match_.mode};
-    if (!isRaid) modes.push_back(kAnyModeAgainstPlayers);
-    for (const int mode : modes) {
+    std::vector<int> playedModes{match_.mode};
+    if (!isRaid) playedModes.push_back(kAnyModeAgainstPlayers);
+    for (const int mode : playedModes) {
         events.push_back({eMatchGame, mode});
         if (outcome != Outcome::Draw) events.push_back({hasWon ? eMatchWin : eLoseCount, mode});
         if (hasWon && fighter.deaths == 0) events.push_back({eNoDeathWin, mode});

@@ -67,6 +67,7 @@ private:
     std::vector<Gift> PrizesFor(const Fighter& fighter, Outcome outcome) const;
     PlayerPtr FindOrLoadPlayer(std::int64_t accountId) const;
     bool TryChangeAccount(Player& player, const std::function<void()>& change) const;
+    void MailRewards(Player& player, std::vector<Gift> prizes, int gold) const;
     void GivePrizes(Player& player, const std::vector<Gift>& prizes, PlayerResult& result) const;
     void ShowRewardInLobby(Player& player, game::UserGameResult& resultRow, int previousLevel) const;
     std::vector<MissionEvent> MissionEventsByMode(const Fighter& fighter, Outcome outcome) const;

@@ -31,7 +31,7 @@ constexpr int kThrownGrenades = 14;  // only the number of throws
 void RememberAttacker(Fighter& victim, const Fighter& attacker) {
     const std::int64_t account = attacker.player->account.id;
     if (account == victim.lastAttackerAccount) return;
-    victim.previousAttackerAccount = victim.lastAttackerAccount;
+    victim.possibleAssisterAccount = victim.lastAttackerAccount;
     victim.lastAttackerAccount = account;
 }
 
@@ -58,11 +58,14 @@ SYNC_DIE KillMessage(const Fighter& victim, const Fighter& attacker, const Fight
 UserEquipData Match::LoadoutOf(const Player& player) const {
     const Account& account = player.account;
     const auto ownedItems = realm_.accounts.LoadItems(account.id);
-    const std::vector<std::int64_t> uidsBySlot = realm_.accounts.FindLoadouts(account.id).at(account.bag).UID;
+    const int activeLoadout = account.bag;
+    const std::vector<std::int64_t> uidsBySlot =
+        realm_.accounts.FindLoadouts(account.id).at(activeLoadout).UID;
     UserEquipData loadout;
     int& characterId = loadout.CID;  // an item id, while account.character is an item's uid
     std::vector<int>& itemsBySlot = loadout.BID;
 
+    // Only another character can replace an expired one.
     const auto isCharacter = [&](int item) { return realm_.tables.ItemType(item) == eItemCode::character; };
     // ItemForSlot() gets the slots that are filled already, so that it doesn't use a starter item twice.
     for (const Item& item : ownedItems) {
@@ -215,14 +218,14 @@ const WeaponData* Match::TryUseWeapon(Fighter& fighter, int weaponId) {
 
 // Returns when a reported attack takes effect, or null if it must be ignored: see AttackTiming. Called before
 // the slow search for victims, so that a client which reports too many attacks can't overload the server.
-std::optional<Match::AttackTiming> Match::ReserveAttackTime(Fighter& attacker, int weaponId) {
+std::optional<Match::AttackTiming> Match::QueueAttack(Fighter& attacker, int weaponId) {
     // In a raid, there are only monsters, which can be hit even if nobody sees the attacker yet.
     const bool hasEnemies =
         std::ranges::any_of(fighters_, [&](const auto& other) { return AreEnemies(*other, attacker); });
     const double shooterVisibleAt = hasEnemies ? attacker.interpolatedPosition.ArrivalTime() : 0;
     const int magazineSize = realm_.tables.StartingAmmo(weaponId).magazine;
-    const auto delay = attacker.ReserveAttackTime(weaponId, *FindWeaponData(weaponId), magazineSize,
-                                                  shooterVisibleAt, Now());
+    const auto delay =
+        attacker.ScheduleAttack(weaponId, *FindWeaponData(weaponId), magazineSize, shooterVisibleAt, Now());
     if (!delay) return std::nullopt;
     if (hasEnemies) attacker.interpolatedPosition.StayForShot(Now() + *delay, Now());
     return AttackTiming{.delay = *delay, .isAttackerVisible = shooterVisibleAt <= Now()};
@@ -261,8 +264,8 @@ void Match::Fire(Fighter& shooter, const UPDATE_FIRE& report) {
     const int weaponId = report.weaponIndex;  // as in all reports of attacks, this is the weapon's item id
     const WeaponData* weapon = TryUseWeapon(shooter, weaponId);
     if (!weapon) return;
-    const auto timing = ReserveAttackTime(shooter, weaponId);
-    if (!timing) return;
+    const auto timing = QueueAttack(shooter, weaponId);
+    if (!timing) return;  // the attack would take effect too late
     const std::vector<BulletHit> hits = FindValidHits(shooter, *weapon, report);
     RunAtAttackTime(*timing, shooter,
                     [this, hits, report, weaponId, weaponClass = weapon->Class](Fighter& fighter) {
@@ -275,7 +278,7 @@ void Match::Fire(Fighter& shooter, const UPDATE_FIRE& report) {
 }
 
 // Returns the reported hits that are possible: of enemies in range who aren't behind a wall. `hitCharIndex`
-// is the victim's index, and `hitNodeType` the part of his body that was hit.
+// is the victim's index, and `hitNodeType` his hit box.
 std::vector<Match::BulletHit> Match::FindValidHits(const Fighter& shooter, const WeaponData& weapon,
                                                    const UPDATE_FIRE& report) const {
     std::vector<BulletHit> hits;
@@ -283,6 +286,7 @@ std::vector<Match::BulletHit> Match::FindValidHits(const Fighter& shooter, const
     for (const auto& bullet : report.bulletList) {
         const Fighter* victim = FindEnemy(shooter, bullet.hitCharIndex);
         if (!victim) continue;
+        // The shooter's screen shows the victim a little late, so that the victim's recent positions count.
         const double distance = victim->MinRecentDistanceTo(shooter.position, Now());
         if (distance > weapon.Range + kRangeTolerance) continue;
         if (!visibility.contains(victim->index)) visibility[victim->index] = CanSee(shooter, *victim);
@@ -306,8 +310,8 @@ void Match::AttackWithKnife(Fighter& attacker, const UPDATE_KNIFE_ATTACK& report
     const int knife = report.weaponIndex, victimIndex = report.hitCharIndex;
     const WeaponData* weapon = TryUseWeapon(attacker, knife);
     if (!weapon || weapon->Class != WEAPON_CLASS_STRIKE) return;
-    const auto timing = ReserveAttackTime(attacker, knife);
-    if (!timing) return;
+    const auto timing = QueueAttack(attacker, knife);
+    if (!timing) return;  // the attack would take effect too late
     const Fighter* reportedVictim = FindEnemy(attacker, victimIndex);
     const double range = weapon->MeleeRange(report.attackType) + kRangeTolerance;
     const bool isHit = reportedVictim && CanReachWithKnife(attacker, *reportedVictim, range);
@@ -341,7 +345,7 @@ void Match::ThrowGrenade(Fighter& thrower, const UPDATE_THROW_GRENADE& report) {
     const bool wasGrenadeUsed = TryUseWeapon(thrower, weaponId) != nullptr;
     // A grenade that is thrown from an impossible position is used up, too.
     if (!wasGrenadeUsed || !CanFireFrom(thrower, report.shotPos)) return;
-    thrower.ThrowGrenade(weaponId, *weapon, report.shotVel, Now());
+    thrower.RememberThrownGrenade(weaponId, *weapon, report.shotVel, Now());  // to check the explosion later
     ++thrower.attackStats[kThrownGrenades];
     SYNC_THROW_GRENADE push;
     push.charIndex = static_cast<std::int16_t>(thrower.index);
@@ -364,7 +368,7 @@ void Match::FireLauncher(Fighter& shooter, const UPDATE_FIRE_LAUNCHER& report) {
     if (!weapon || weapon->Class != WEAPON_CLASS_LAUNCHER) return;
     const bool wasWeaponUsed = TryUseWeapon(shooter, weaponId) != nullptr;
     if (!wasWeaponUsed) return;
-    const auto timing = ReserveAttackTime(shooter, weaponId);
+    const auto timing = QueueAttack(shooter, weaponId);
     // The position is checked last, because the search for walls is slow. A refused shot costs a round, too.
     if (!timing || !CanFireFrom(shooter, start)) return;
     RunAtAttackTime(*timing, shooter, [this, weaponId, start, target, weapon](Fighter& fighter) {
@@ -401,7 +405,8 @@ void Match::BroadcastExplosion(const Fighter& shooter, const glm::vec3& explosio
 }
 
 // Handles the report that a launcher's projectile has exploded: shows the explosion on the other clients, and
-// damages the players whom it has hit. DamageByExplosion() checks each of them.
+// damages the players whom it has hit. DamageByExplosion() checks each of them, and finds the projectile
+// itself, because for grenades there is only a report about each victim.
 void Match::ExplodeProjectile(Fighter& shooter, const UPDATE_EXPLOSION_LAUNCHER& report) {
     const int weaponId = report.WI;
     const glm::vec3 explosionPosition = report.EP;
@@ -439,12 +444,12 @@ void Match::DamageByExplosion(Fighter& attacker, int weaponId, const glm::vec3& 
                               int victimIndex) {
     Fighter* const victim = FindByIndex(victimIndex);
     if (phase_ != Phase::Playing || !victim || victim->IsObserver()) return;
-    const bool wasRecorded =
-        attacker.TryRecordExplosionVictim(weaponId, explosionPosition, victimIndex, Now());
+    const bool canBeHit = attacker.ClaimExplosionHit(weaponId, explosionPosition, victimIndex, Now());
     // Either no projectile can have exploded there yet, or the one that has exploded has damaged this victim
-    // already. In both cases, the report may be about the next projectile, and is checked again when that
-    // explodes. A victim waits only once for each projectile, so that this comes to an end.
-    if (!wasRecorded)
+    // already. For example, the attacker has thrown two grenades shortly after each other. In both cases, the
+    // report may be about the next projectile, and is checked again when that explodes. A victim waits only
+    // once for each projectile, so that this comes to an end.
+    if (!canBeHit)
         return RunAtNextExplosionOf(attacker, victimIndex, [=, this](Fighter& thrower) {
             DamageByExplosion(thrower, weaponId, explosionPosition, victimIndex);
         });
@@ -570,9 +575,9 @@ void Match::CountDeath(Fighter& victim, Fighter& attacker, Fighter* assister, in
 DropItem Match::DropWeaponOnDeath(const Fighter& victim) {
     DropItem drop;
     const int dropId = nextDropId_++;
-    drop.GUID = dropId;            // the id by which messages identify the dropped weapon
-    drop.RM = kDroppedWeaponTime;  // seconds until it disappears
-    drop.pos = DropPathFrom(victim.position);
+    drop.GUID = dropId;                        // the id by which messages identify the dropped weapon
+    drop.RM = kDroppedWeaponTime;              // seconds until it disappears
+    drop.pos = DropPathFrom(victim.position);  // how the weapon falls
     if (victim.weapons.empty()) return drop;
     const EquipWeaponInfo& first = victim.weapons.front();
     const int slot = first.ES, item = first.WID, magazine = first.MG, reserve = first.CMA;
@@ -622,7 +627,7 @@ void Match::CountSpecialKills(Fighter& attacker, int hitBox) {
 Fighter* Match::FindAssister(const Fighter& victim, const Fighter& attacker) const {
     for (const auto& fighter : fighters_) {
         const bool isInvolved = fighter.get() == &victim || fighter.get() == &attacker;
-        if (fighter->player->account.id == victim.previousAttackerAccount && !isInvolved &&
+        if (fighter->player->account.id == victim.possibleAssisterAccount && !isInvolved &&
             AreEnemies(*fighter, victim))
             return fighter.get();
     }
@@ -720,7 +725,7 @@ SYNC_DROP_ITEM Match::DropMessage(const Fighter& fighter, const UPDATE_DROP_ITEM
     push.dp = {.GUID = dropId,                  // id of the dropped weapon
                .ID = droppedWeaponId,           // item id
                .RM = kDroppedWeaponTime,        // seconds until it disappears
-               .pos = isPositionValid ? report.pos : DropPathFrom(fighter.position)};
+               .pos = isPositionValid ? report.pos : DropPathFrom(fighter.position)};  // how it falls
     return push;
 }
 
@@ -730,20 +735,22 @@ SYNC_DROP_ITEM Match::DropMessage(const Fighter& fighter, const UPDATE_DROP_ITEM
 void Match::DropWeapon(Fighter& fighter, const UPDATE_DROP_ITEM& report) {
     const int droppedSlot = report.SI, newSlot = report.NEWSI;
     const auto weapon = std::ranges::find(fighter.weapons, droppedSlot, &EquipWeaponInfo::ES);
-    if (!fighter.isAlive || !fighter.hasConfirmedSpawn || weapon == fighter.weapons.end()) return;
+    if (!fighter.isAlive || weapon == fighter.weapons.end()) return;
+    // Until the client has handled a respawn, its reports are about the weapons that the player had before.
+    if (!fighter.hasConfirmedSpawn) return;
     const int weaponId = weapon->WID, dropId = nextDropId_++;
     const auto [magazine, reserve] = AmmoOfDroppedWeapon(report, *weapon, fighter.ammo[weaponId]);
     const SYNC_DROP_ITEM push = DropMessage(fighter, report, dropId, weaponId);
     AddDroppedWeapon(
         dropId, {.item = weaponId, .magazine = magazine, .reserve = reserve, .position = fighter.position});
-    fighter.ammo[weaponId] -= magazine + reserve;
+    fighter.ammo[weaponId] -= magazine + reserve;  // he can have the same weapon in another slot
     fighter.weapons.erase(weapon);
     fighter.activeSlot = newSlot;
     Broadcast(push);
 }
 
-// Describes a weapon that a player has got, with its rounds, for his client.
-ANS_GET_DROP_ITEM Match::WeaponDescription(const EquipWeaponInfo& weapon, int magazine, int reserve) {
+// Creates the message that tells a client about a weapon of its player, with the rounds in it.
+ANS_GET_DROP_ITEM Match::WeaponMessage(const EquipWeaponInfo& weapon, int magazine, int reserve) {
     ANS_GET_DROP_ITEM message;
     message.ID = weapon.WID;  // item id
     message.WS = weapon.ES;   // slot for it
@@ -792,7 +799,7 @@ ANS_GET_DROP_ITEM Match::PickUpWeapon(Fighter& fighter, const REQ_GET_DROP_ITEM&
     Broadcast(removed);
     const bool isTakenInHand = request.ISCW;
     if (isTakenInHand) SelectWeaponSlot(fighter, slot);
-    ANS_GET_DROP_ITEM answer = WeaponDescription(weapon, dropped.magazine, dropped.reserve);
+    ANS_GET_DROP_ITEM answer = WeaponMessage(weapon, dropped.magazine, dropped.reserve);
     answer.GUID = dropId;  // id of the dropped weapon
     answer.ISCW = isTakenInHand;
     return answer;

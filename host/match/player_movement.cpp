@@ -47,9 +47,10 @@ void PlayerMovement::UpdateTravelTimeBudget(double networkDelay, double now) {
     lastUpdate_ = now;
 }
 
-// Moves the player if he can have run to the target since his last position, or was allowed to teleport
-// there. Returns false if neither is possible. If he can only have teleported, his unused travel time is set
-// to 0. Otherwise he could use it to run too far from the new position at once.
+// Moves the player if he can have run to the target, or was allowed to teleport there. Returns false if
+// neither is possible. Running uses up travelTimeBudget_, the time that the player has had for running and
+// hasn't used yet. A teleport sets it to 0, because otherwise he could run too far from the new position at
+// once.
 bool PlayerMovement::TryTravelTo(const glm::vec3& target, double now) {
     const double travelTime = MinTravelTime(position, target);
     const bool canHaveRun = travelTime <= travelTimeBudget_;
@@ -61,7 +62,7 @@ bool PlayerMovement::TryTravelTo(const glm::vec3& target, double now) {
         return false;
     }
     rejectedSince_.reset();
-    if (canHaveTeleported) teleportTarget_.reset();  // he is there now, so that he needs no teleport any more
+    if (canHaveTeleported) teleportTarget_.reset();  // he is there now, even if he has run
     travelTimeBudget_ = canHaveRun ? travelTimeBudget_ - travelTime : 0;
     position = target;
     return true;

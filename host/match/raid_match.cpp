@@ -189,10 +189,18 @@ int RaidMatch::FullHealthOf(const MonsterData& data, const StageSetup& setup) {
     return static_cast<int>(data.HP * setup.monsterHealthFactor * bossFactor);
 }
 
-// Sets up a monster for the room's difficulty. Every few monsters, one leaves a box with supplies behind.
+// Lets every third monster leave a box with supplies behind. The box is empty and has no position until the
+// monster dies: see PlaceDroppedBox().
+void RaidMatch::AddDroppedBox(Monster& monster, Stage& stage, const StageSetup& setup) {
+    constexpr std::size_t kMonstersPerBox = 3;
+    constexpr glm::vec3 kUnknownPosition{};
+    const bool leavesBox = stage.monsters.size() % kMonstersPerBox == 0 && !setup.supplies.empty();
+    if (leavesBox) monster.droppedBox = AddSupplyBox(kNoSpawnPoint, kUnknownPosition, stage, setup);
+}
+
+// Adds a monster to the stage, with the health and damage for the room's difficulty.
 void RaidMatch::AddMonster(const MonsterData& data, const MapTool::SpawnPointData& point, Stage& stage,
                            const StageSetup& setup) {
-    constexpr std::size_t kMonstersPerBox = 3;  // every third monster leaves a box behind
     const int monsterId = nextId_++;
     const int health = FullHealthOf(data, setup);
     const int damage = static_cast<int>(data.Damage * setup.monsterDamageFactor);
@@ -207,11 +215,9 @@ void RaidMatch::AddMonster(const MonsterData& data, const MapTool::SpawnPointDat
     monster = {.data = &data,
                .health = health,
                .damage = damage,
-               .walkStart = SpawnPosition(point),
+               .walkStart = SpawnPosition(point),  // the monster stands still at first
                .walkEnd = SpawnPosition(point)};
-    const bool leavesBox = stage.monsters.size() % kMonstersPerBox == 0 && !setup.supplies.empty();
-    constexpr glm::vec3 kUnknownPosition{};  // KillMonster() places the box where the monster dies
-    if (leavesBox) monster.droppedBox = AddSupplyBox(kNoSpawnPoint, kUnknownPosition, stage, setup);
+    AddDroppedBox(monster, stage, setup);
     ShowHealthBarIfObjective(monsterId, data, health, stage);
 }
 
@@ -319,18 +325,13 @@ int RaidMatch::RankOf(const Fighter& fighter) const {
     if (isDisconnected)
         for (const auto& [account, other] : disconnected_) players.push_back(other.get());
 
-    int rank = 1;
-    bool isListedBefore = true;  // players with equal results are ranked by their order in the match
-    for (const Fighter* other : players) {
-        if (other == &fighter) {
-            isListedBefore = false;
-            continue;
-        }
-        const bool isBetter = other->IsRankedBefore(fighter);
-        const bool isEqual = !isBetter && !fighter.IsRankedBefore(*other);
-        if (isBetter || (isEqual && isListedBefore)) ++rank;
-    }
-    return rank;
+    // Players with equal results are ranked by their order in the match.
+    const auto isEqualOrBetter = [&](const Fighter* other) { return !fighter.IsRankedBefore(*other); };
+    const auto isBetter = [&](const Fighter* other) { return other->IsRankedBefore(fighter); };
+    const auto listed = std::ranges::find(players, &fighter);
+    const auto rankedBefore = std::count_if(players.begin(), listed, isEqualOrBetter) +
+                              std::count_if(listed, players.end(), isBetter);
+    return static_cast<int>(rankedBefore) + 1;
 }
 
 // The table of prizes has a row for each map, difficulty and place in the list of results.
@@ -378,8 +379,8 @@ void RaidMatch::CheckTimeConditions() {
         const double timeLeft = duration - StageTime();
         const bool isTimeUp = timeLeft < kRoundingError;
         if (isTimeUp) return isSurvivalStage ? EndSurvivalStage() : EndMatch(kMonstersWin);
-        // Each condition has a timer of its own. The first one that runs out normally ends the stage, and the
-        // end of the stage cancels the others.
+        // Each condition has a timer of its own. When the first one runs out, the stage or the raid ends,
+        // which cancels the others. Only a survival stage can go on for a moment: see EndSurvivalStage().
         AddRoundTimer(timeLeft, [this] { CheckTimeConditions(); });
     }
 }
@@ -625,6 +626,7 @@ void RaidMatch::DamagePlayer(int monsterId, int monsterDamage, Fighter& victim) 
     SYNC_DAMAGE damage;
     damage.hitNodeType = kBodyHitBox;
     damage.victimCharIndex = static_cast<std::int16_t>(victim.index);
+    // Clients can tell monsters from players here, because the ids of monsters start at kFirstId.
     damage.attackerIndex = static_cast<std::int16_t>(monsterId);
     damage.damage = static_cast<std::int16_t>(lostHealth);
     damage.health = static_cast<std::int16_t>(victim.health);
@@ -707,7 +709,7 @@ ANS_PLAYER_REVIVAL RaidMatch::HandleRevivalDecision(Fighter& fighter, const REQ_
         Revive(fighter);             // keeps him there, or moves him if monsters are near
     } else if (decision == kDeclines) {
         fighter.revivalDeadline = 0;
-        CheckForWinner();
+        CheckForWinner();  // the raid ends if he was the last one who could play on
     } else {
         answer.RS = eRtn_ShopItem_Not_Enough_Goods;  // result code: he has no coin, or decides too late
     }
@@ -715,14 +717,19 @@ ANS_PLAYER_REVIVAL RaidMatch::HandleRevivalDecision(Fighter& fighter, const REQ_
     return answer;
 }
 
-// Lets a player play on after his death or a disconnect, and tells all clients except that of `excluded`.
-// That is a player who has just returned: his client gets the same in the answer to his request to join. The
-// caller has restored the health of a dead player before. The player is placed where he is safe, and
-// protected for some seconds, because monsters could kill him again at once.
+// Lets a player play on after his death or a disconnect. He is placed where he is safe, and protected for
+// some seconds, because monsters could kill him again at once. The caller has restored the health of a dead
+// player before. The client of `excluded` gets no message: see BroadcastRevival().
 void RaidMatch::Revive(Fighter& fighter, const Player* excluded) {
     fighter.isAlive = true;
     fighter.invulnerableUntil = Now() + kProtectionAfterRevival;
     fighter.Teleport(RevivalPosition(fighter), Now());
+    BroadcastRevival(fighter, excluded);
+}
+
+// Tells the clients that a player is back, and where. They need a message for each. `excluded` is a player
+// who has just returned, or null: his client gets the same in the answer to his request to join.
+void RaidMatch::BroadcastRevival(const Fighter& fighter, const Player* excluded) {
     SYNC_PLAYER_REVIVAL revival;                            // lets the others read that the player is back
     revival.UT = kRevived;                                  // the only value that clients don't ignore
     revival.CI = static_cast<std::int16_t>(fighter.index);  // player
@@ -850,7 +857,7 @@ void RaidMatch::AddReturningPlayerState(Fighter& fighter, RaidSnapshotInfo& snap
         const int item = weapon.WID, rounds = fighter.ammo[item];
         const int magazine = std::min(fighter.magazineAmmo[item], rounds);
         const int reserve = rounds - magazine;
-        snapshot.WL.push_back(WeaponDescription(weapon, magazine, reserve));  // the player's weapons
+        snapshot.WL.push_back(WeaponMessage(weapon, magazine, reserve));  // the player's weapons
     }
 }
 
@@ -956,11 +963,12 @@ void RaidMatch::DamageMonstersByWeapon(Fighter& attacker, const UPDATE_PLAYER_AT
     const WeaponData* weapon = FindWeaponData(weaponId);
     if (!weapon) return;
     const int pelletsPerShot = std::max(weapon->ShotsPerAmmo, 1);
-    if (std::ssize(hitMonsters) > pelletsPerShot) return;
+    const bool isImpossible = std::ssize(hitMonsters) > pelletsPerShot;  // a manipulated client
+    if (isImpossible) return;
     const bool wasWeaponUsed = TryUseWeapon(attacker, weaponId) != nullptr;
     if (!wasWeaponUsed) return;
-    const auto timing = ReserveAttackTime(attacker, weaponId);
-    if (!timing) return;
+    const auto timing = QueueAttack(attacker, weaponId);
+    if (!timing) return;  // the attack would take effect too late
     const std::map<int, MonsterHit> hitsByMonster = FindMonsterHits(attacker, *weapon, report);
     RunAtAttackTime(*timing, attacker, [this, hitsByMonster, weaponId](Fighter& fighter) {
         for (const auto& [monsterId, hit] : hitsByMonster) {
@@ -1007,16 +1015,16 @@ std::map<int, RaidMatch::MonsterHit> RaidMatch::FindMonsterHits(const Fighter& a
 bool RaidMatch::DamageMonsterByExplosion(Fighter& thrower, int monsterId) {
     const Monster* monster = FindLivingMonster(monsterId);
     if (!monster) return false;
-    Projectile* const projectile = thrower.FindProjectileExplodedNear(PositionOf(*monster), monsterId, Now());
+    Projectile* const projectile = thrower.FindExplosionThatCanHit(PositionOf(*monster), monsterId, Now());
     if (!projectile) {
         RunAtNextExplosionOf(thrower, monsterId, [this, monsterId](Fighter& fighter) {
-            // The result isn't needed here, because no other monsters are damaged in this call.
+            // Whether the stage ends doesn't matter here, because this is about a single monster.
             DamageMonsterByExplosion(fighter, monsterId);
         });
         return false;
     }
     projectile->damagedVictims.insert(monsterId);  // the same explosion can't damage it twice
-    const int damage = FindWeaponData(projectile->weaponId)->AmmoDamage;
+    const int damage = FindWeaponData(projectile->weaponId)->AmmoDamage;  // of the explosion
     return DamageMonster(thrower, monsterId, projectile->weaponId,
                          {.damage = static_cast<std::int16_t>(damage), .hitBoxes = {kBodyHitBox}});
 }
@@ -1067,7 +1075,7 @@ void RaidMatch::KillMonster(Fighter& attacker, int monsterId, const Monster& mon
     int& totalKills = score_[0];  // clients show the kills of all players as the score of their team
     ++totalKills;
     SYNC_GAME_REPLICATION_INFO newScore;
-    newScore.value1 = totalKills;
+    newScore.value1 = totalKills;  // the new score
     Broadcast(newScore);
 }
 
@@ -1084,17 +1092,23 @@ int RaidMatch::ApplySupply(const Supply& supply, Fighter& fighter) {
     return fighter.health;
 }
 
+// Returns the box with supplies if it is full and the fighter can reach it, otherwise null.
+RaidMatch::Box* RaidMatch::FindFullBoxInReach(int boxId, const Fighter& fighter) {
+    const auto found = boxes_.find(boxId);
+    if (phase_ != Phase::Playing || !fighter.isAlive || found == boxes_.end()) return nullptr;
+    Box& box = found->second;
+    const bool isTooFar = glm::distance(box.position, fighter.position) > kItemReach;
+    return box.isFull && !isTooFar ? &box : nullptr;
+}
+
 // A player takes a supply out of a box, which heals him or refills his ammunition at once. A box of the map
 // is full again some time later.
 void RaidMatch::TakeSupply(Fighter& fighter, const UPDATE_STAGE_GET_ITEM& report) {
     const int boxId = report.UID;
-    const auto found = boxes_.find(boxId);
-    const bool isAvailable = phase_ == Phase::Playing && found != boxes_.end() && found->second.isFull;
-    if (!isAvailable || !fighter.isAlive) return RejectPickUp(fighter, boxId);
-    const bool isTooFar = glm::distance(found->second.position, fighter.position) > kItemReach;
-    if (isTooFar) return RejectPickUp(fighter, boxId);
+    Box* const fullBox = FindFullBoxInReach(boxId, fighter);
+    if (!fullBox) return RejectPickUp(fighter, boxId);
 
-    Box& box = found->second;  // stays valid, because boxes are never removed
+    Box& box = *fullBox;  // stays valid, because boxes are never removed
     box.isFull = false;
     SYNC_STAGE_GET_ITEM push;
     push.UID = boxId;                                    // id of the box
@@ -1103,7 +1117,7 @@ void RaidMatch::TakeSupply(Fighter& fighter, const UPDATE_STAGE_GET_ITEM& report
     push.TV = ApplySupply(*box.supply, fighter);         // the new health, or how much was refilled
     Broadcast(push);
     if (!IsBoxOfMap(boxId)) return;   // a box that a monster has left behind stays empty
-    RecordOpenedBox(boxId, fighter);  // the first opening can cost him his points
+    RecordOpenedBox(boxId, fighter);  // in the first stage, this can cost all his points
     RefillBoxLater(boxId, [&box] { box.isFull = true; });
 }
 
@@ -1124,7 +1138,7 @@ ANS_GET_DROP_ITEM RaidMatch::PickUpWeapon(Fighter& fighter, const REQ_GET_DROP_I
     const DroppedWeapon weapon = found == droppedWeapons_.end() ? DroppedWeapon() : found->second;
     const ANS_GET_DROP_ITEM answer = Match::PickUpWeapon(fighter, request);  // throws if he can't take it
     if (IsBoxOfMap(boxId)) {
-        RecordOpenedBox(boxId, fighter);  // the first opening can cost him his points
+        RecordOpenedBox(boxId, fighter);  // in the first stage, this can cost all his points
         RefillBoxLater(boxId, [this, boxId, weapon] { droppedWeapons_[boxId] = weapon; });
     }
     return answer;

@@ -90,6 +90,7 @@ private:
     void AddBoxAt(const MapTool::SpawnPointData& point, Stage& stage, const StageSetup& setup);
     int AddSupplyBox(int spawnPoint, const glm::vec3& position, Stage& stage, const StageSetup& setup);
     int AddGunBox(int spawnPoint, const glm::vec3& position, Stage& stage, const StageSetup& setup);
+    void AddDroppedBox(Monster& monster, Stage& stage, const StageSetup& setup);
     void AddMonster(const MonsterData& data, const MapTool::SpawnPointData& point, Stage& stage,
                     const StageSetup& setup);
     static int FullHealthOf(const MonsterData& data, const StageSetup& setup);
@@ -130,6 +131,7 @@ private:
     void RepeatRevivalTime(const Fighter& fighter);
     double SendRevivalTime(const Fighter& fighter) const;  // returns the seconds that are left to decide
     void Revive(Fighter& fighter, const Player* excluded = nullptr);  // `excluded` gets no message
+    void BroadcastRevival(const Fighter& fighter, const Player* excluded);
     bool IsOccupied(const glm::vec3& position, const Fighter& fighter) const;
     float DistanceToNearestMonster(const glm::vec3& position) const;
     glm::vec3 RevivalPosition(const Fighter& fighter) const;
@@ -161,6 +163,7 @@ private:
     int TotalKills() const { return score_[0]; }
 
     // ---- boxes ----
+    Box* FindFullBoxInReach(int boxId, const Fighter& fighter);
     static int ApplySupply(const Supply& supply, Fighter& fighter);
     bool IsBoxOfMap(int box) const;  // not one that a monster has left
     bool IsBoxFull(int box) const;

@@ -22,7 +22,7 @@ void RoundMatch::CheckForWinner() {
     int winner = WinnerIfAllDead();
     if (isTeamAAlive) winner = 0;
     if (isTeamBAlive) winner = 1;
-    EndRound(winner, RoundEndReason::Other);
+    EndRound(winner, RoundEndReason::TeamIsDead);
 }
 
 // Places the map's weapons. The table of weapon spawns says which weapon lies at each of the map's spawn
@@ -39,8 +39,8 @@ void EliminationMatch::PlaceRoundItems() {
         const int column = i + 1;  // the table counts from 1
         const int item = realm_.tables.weaponSpawns.GetInfo(map->WeaponSpawnNum, column);
         if (item == 0 || !FindWeaponData(item)) continue;
-        // Without a known spawn point, only clients know where the weapon lies, and players can still pick it
-        // up.
+        // The server's table can lack a spawn point that clients know. Then the weapon has no position here,
+        // and CanPickUp() doesn't check its distance.
         std::optional<glm::vec3> position;
         if (i < std::ssize(spawnPoints)) position = spawnPoints[i].Position();
         droppedWeapons_[firstDropId + i] = FullyLoadedDrop(item, position);
@@ -53,7 +53,7 @@ void EliminationMatch::OnTimeUp() {
     int winner = kNobody;
     if (aliveInTeamA > aliveInTeamB) winner = 0;
     if (aliveInTeamB > aliveInTeamA) winner = 1;
-    EndRound(winner, RoundEndReason::Other);
+    EndRound(winner, RoundEndReason::TimeIsUp);
 }
 
 }  // namespace host
