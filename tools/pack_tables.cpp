@@ -163,15 +163,15 @@ std::string FindRowError(const Table& table, const JsonNode& row) {
 }
 
 // Reports which values of a row are wrong, with their lines. Returns whether there was an error. `node` is
-// the row itself or a value in it.
+// the row itself or a value in it, so changes to `node` also change the row.
 //
 // FindRowError() doesn't know which column is wrong, so this function checks each column alone. For the row
 // { "ID": 7, "Price": "x" }, it checks { "ID": 7 } and { "Price": "x" }.
 bool LocateErrors(ContentBuilder& builder, const Table& table, const Row& row, JsonNode& node) {
     const std::string error = FindRowError(table, row.value);
     if (error.empty()) return false;
-    // `node` is a part of `row`. So while TestEachChildAlone() calls these functions, `row` has only one of
-    // the node's children.
+    // While TestEachChildAlone() calls these functions, `row` has only one of the node's children. At the
+    // end, all children are back.
     const bool isInItem = TestEachChildAlone(
         node.items, [&](JsonNode& item) { return LocateErrors(builder, table, row, item); });
     const bool isInMember = TestEachChildAlone(node.members, [&](JsonNode::Member& member) {

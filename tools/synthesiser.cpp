@@ -143,7 +143,8 @@ struct RandomNumbers {
         state ^= state << 13;
         state ^= state >> 17;
         state ^= state << 5;
-        return min + (max - min) * (static_cast<float>(state >> 8) / 16777216.0f);
+        constexpr float kRange = 1 << 24;  // of the upper 24 bits, which a float can hold exactly
+        return min + (max - min) * (static_cast<float>(state >> 8) / kRange);
     }
 };
 
@@ -254,7 +255,8 @@ float AntiAliasingCorrection(float phase, float phaseStep) {
 // Plays one note of a layer, sample by sample. A layer with several unison voices needs an object for each.
 class Voice {
 public:
-    // A note without a length lasts until the layer has faded.
+    // A note without a length lasts until the layer has faded. A layer with a sustain volume would never
+    // fade, so its note ends after the decay.
     Voice(const Layer& layer, float hertz, float noteSeconds, RandomNumbers& random)
         : layer_(layer), hertz_(hertz), noteSeconds_(noteSeconds), random_(random) {
         if (!(noteSeconds > 0)) noteSeconds_ = layer.sustain > 0 ? layer.attack + layer.decay : kMaxSeconds;
@@ -351,6 +353,7 @@ private:
     void UpdateVowel(float time) {
         constexpr float kResonance = 9;
         const std::size_t last = layer_.vowels.size() - 1;
+        // Between 0 for the first vowel and `last` for the last one, which is never quite reached.
         const float position =
             std::min(time / std::max(noteSeconds_, 0.01f), 0.999f) * static_cast<float>(last);
         const auto index = static_cast<std::size_t>(position);
