@@ -53,13 +53,15 @@ struct AnimatedObjects {
 };
 
 void UpdateIdleAnimators(benchmark::State& state) {
-    AnimatedObjects objects(kIdleAnimators, false);
+    constexpr bool kHasBones = false;
+    AnimatedObjects objects(kIdleAnimators, kHasBones);
     for (auto _ : state) objects.Step();
 }
 BENCHMARK(UpdateIdleAnimators)->Name("1000 idle animators")->Unit(benchmark::kMicrosecond);
 
 void UpdateRunningCharacters(benchmark::State& state) {
-    AnimatedObjects characters(kCharacters, true);
+    constexpr bool kHasBones = true;
+    AnimatedObjects characters(kCharacters, kHasBones);
     for (const auto& animator : characters.animators) animator->SetFloat("Move_Z", 1);
     for (auto _ : state) characters.Step();
 }

@@ -33,11 +33,9 @@ void MoveMouseAndRunFrames(Program& program, const Sprite& sprite) {
     while (sprite.size.x == oldWidth);
 }
 
-// Measures the time from a mouse movement to the end of the first frame that shows it. A sprite changes its
-// size with the mouse, which shows when the movement has arrived. Without `measuresMouseLatency`, measures a
-// frame without input, as the baseline.
-template <bool measuresMouseLatency>
-void MeasureLatencyOrFrame(benchmark::State& state) {
+// Opens a window with a sprite that reacts to the mouse, and measures how long a function takes there.
+template <class Function>
+void MeasureInWindow(benchmark::State& state, Function&& function) {
     {  // the program ends before the state of the process is reset
         Program program({.size = {1280, 720}, .kind = Window::Headless});
         Application::Instance().frameRate = 60;
@@ -45,18 +43,19 @@ void MeasureLatencyOrFrame(benchmark::State& state) {
         const auto sprite = object->Add<Sprite>();
         object->Add<ResizeOnMouseMove>();
         program.RunFrame();
-        for (auto _ : state)
-            if (measuresMouseLatency)
-                MoveMouseAndRunFrames(program, *sprite);
-            else
-                program.RunFrame();
+        for (auto _ : state) function(program, *sprite);
     }
     ProcessState::ResetAll();  // the next measurement begins like a new process
 }
-BENCHMARK(MeasureLatencyOrFrame<true>)->Name("mouse to screen")->Unit(benchmark::kMillisecond)->UseRealTime();
-BENCHMARK(MeasureLatencyOrFrame<false>)
-    ->Name("frame without input")
-    ->Unit(benchmark::kMillisecond)
-    ->UseRealTime();
+
+// Measures the time from a mouse movement to the end of the first frame that shows the movement.
+void MeasureMouseLatency(benchmark::State& state) { MeasureInWindow(state, MoveMouseAndRunFrames); }
+BENCHMARK(MeasureMouseLatency)->Name("mouse to screen")->Unit(benchmark::kMillisecond)->UseRealTime();
+
+// Measures a frame without input, as the baseline for the latency.
+void MeasureFrame(benchmark::State& state) {
+    MeasureInWindow(state, [](Program& program, const Sprite&) { program.RunFrame(); });
+}
+BENCHMARK(MeasureFrame)->Name("frame without input")->Unit(benchmark::kMillisecond)->UseRealTime();
 
 }  // namespace

@@ -211,7 +211,7 @@ struct RecordedFrame {
     glm::mat4 worldToClip{1};
 };
 
-// Records frames with the triangles that are visible from each viewpoint. DrawMatchWithoutEffects(), the
+// Records frames with the triangles that are visible from each viewpoint. DrawMatchBaseline(), the
 // baseline of DrawMatch(), draws these triangles without having to find out what is visible. Also fills
 // `drawList`, whose static batch has the vertices of the recorded static triangles. The first frames are left
 // out, because the static geometry isn't complete yet.
@@ -375,9 +375,10 @@ private:
     GpuResources resources_;
 };
 
-// Draws recorded frames of a map again and again, as the baseline for DrawMatch().
-void DrawMatchWithoutEffects(benchmark::State& state, const char* map) {
-    {
+// Draws recorded frames of a map without light, shadows and effects, as the baseline for DrawMatch(). The
+// difference is the time that these take, together with finding out what is visible.
+void DrawMatchBaseline(benchmark::State& state, const char* map) {
+    {  // the match ends before the state of the process is reset
         MatchScene match(map);
         DrawList drawList;
         const std::vector<RecordedFrame> frames = RecordFrames(match, drawList);  // also fills `drawList`
@@ -405,8 +406,7 @@ const bool isRegistered = [] {
             const std::string shortName = std::string(map).substr(std::strlen("map_"));
             const std::string name = "match frame, " + shortName + ", " + quality;
             Register(name, [=](benchmark::State& state) { DrawMatch(state, map, level); });
-            Register(name + "/baseline",
-                     [=](benchmark::State& state) { DrawMatchWithoutEffects(state, map); });
+            Register(name + "/baseline", [=](benchmark::State& state) { DrawMatchBaseline(state, map); });
         }
     return true;
 }();

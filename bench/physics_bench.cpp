@@ -146,10 +146,10 @@ void CastCapsules(benchmark::State& state) {
     const auto rays = MakeRays();
     std::size_t rayIndex = 0;
     for (auto _ : state) {
-        const auto& [lowerCentre, direction] = rays[rayIndex++ % kRayCount];
-        const glm::vec3 upperCentre = lowerCentre + glm::vec3(0, kCylinderHeight, 0);  // of the round ends
-        benchmark::DoNotOptimize(
-            CastCapsule(lowerCentre, upperCentre, kCapsuleRadius, direction, kCapsuleDistance, kLayerMask));
+        const auto& [lowerSphereCentre, direction] = rays[rayIndex++ % kRayCount];
+        const glm::vec3 upperSphereCentre = lowerSphereCentre + glm::vec3(0, kCylinderHeight, 0);
+        benchmark::DoNotOptimize(CastCapsule(lowerSphereCentre, upperSphereCentre, kCapsuleRadius, direction,
+                                             kCapsuleDistance, kLayerMask));
     }
 }
 BENCHMARK(CastCapsules)->Name("capsule cast");
@@ -162,10 +162,10 @@ void CastCapsulesInBulletPhysics(benchmark::State& state) {
     const btQuaternion noRotation = btQuaternion::getIdentity();
     std::size_t rayIndex = 0;
     for (auto _ : state) {
-        const auto& [lowerCentre, direction] = rays[rayIndex++ % kRayCount];
-        const glm::vec3 centre = lowerCentre + glm::vec3(0, kCylinderHeight / 2, 0);
-        const btVector3 start = ToBulletPhysics(centre),
-                        end = ToBulletPhysics(centre + direction * kCapsuleDistance);
+        const auto& [lowerSphereCentre, direction] = rays[rayIndex++ % kRayCount];
+        const glm::vec3 capsuleCentre = lowerSphereCentre + glm::vec3(0, kCylinderHeight / 2, 0);
+        const btVector3 start = ToBulletPhysics(capsuleCentre),
+                        end = ToBulletPhysics(capsuleCentre + direction * kCapsuleDistance);
         btCollisionWorld::ClosestConvexResultCallback hit(start, end);
         map.world.convexSweepTest(&capsule, btTransform(noRotation, start), btTransform(noRotation, end),
                                   hit);
@@ -180,6 +180,7 @@ constexpr float kPlayerCentreHeight = 1.73f, kPlayerHeight = 3.83f, kPlayerRadiu
 // A start point and a direction to walk in. Players walk along the rays of the other measurements, because
 // these begin at random positions all over the map.
 using Walk = Ray;
+std::vector<Walk> MakeWalks() { return MakeRays(); }
 
 // Adds players of the game's size at the start points of the walks.
 std::vector<Ref<CharacterController>> AddPlayers(const std::vector<Walk>& walks) {
@@ -208,16 +209,16 @@ glm::vec3 WalkDirection(const std::vector<Walk>& walks, std::size_t player, std:
 // 16.7 ms.
 void MovePlayers(benchmark::State& state) {
     constexpr float kStepLength = 0.2f;
-    constexpr glm::vec3 kDownToGround{0, -0.5f, 0};
+    constexpr glm::vec3 kGravityStep{0, -0.5f, 0};  // keeps the players on the ground
     TestMap map;
-    const std::vector<Walk> walks = MakeRays();
+    const std::vector<Walk> walks = MakeWalks();
     const auto players = AddPlayers(walks);
     std::size_t frame = 0;
     for (auto _ : state) {
         ++frame;
         for (std::size_t i = 0; i < players.size(); ++i) {
             players[i]->Move(WalkDirection(walks, i, frame) * kStepLength);
-            players[i]->Move(kDownToGround);
+            players[i]->Move(kGravityStep);
         }
         map.RunFrame();
     }

@@ -127,19 +127,19 @@ std::array<int, 4> NineSliceBorder(const RoundedPanel& panel) {
 constexpr const char *kCornerRadiusKey = "radius", *kEdgeStripHeightKey = "lip", *kOutlineWidthKey = "ring",
                      *kOnlyCornerMaskKey = "outside", *kOnlyEdgeStripKey = "mark";
 
-enum class PanelPart { Background, Outline, EdgeStrip, CornerMask };
+enum class PanelPart { WholePanel, Outline, EdgeStrip, CornerMask };
 
 // Returns which part of a panel an image shows. If the description has none of the keys for a single part,
-// the image shows the whole background.
+// the image shows the whole panel.
 PanelPart ReadPanelPart(const JsonNode& source) {
     if (source.Find(kOnlyCornerMaskKey)) return PanelPart::CornerMask;
     if (source.Number(kOutlineWidthKey) > 0) return PanelPart::Outline;
     if (source.Find(kOnlyEdgeStripKey)) return PanelPart::EdgeStrip;
-    return PanelPart::Background;
+    return PanelPart::WholePanel;
 }
 
-// Draws the background of a button or panel, or only one part of the background, so that layouts can give
-// each part a colour of its own.
+// Draws the panel behind a button or a group of widgets, or only one part of the panel, so that layouts can
+// give each part a colour of its own.
 void DrawPanel(const JsonNode& source, AtlasImage& image) {
     const auto cornerRadius = static_cast<float>(source.Number(kCornerRadiusKey));
     const auto edgeStripHeight = static_cast<float>(source.Number(kEdgeStripHeightKey));
@@ -147,7 +147,7 @@ void DrawPanel(const JsonNode& source, AtlasImage& image) {
     const RoundedPanel panel{.cornerRadius = cornerRadius, .edgeStripHeight = edgeStripHeight};
     VectorCanvas canvas(glm::ivec2(static_cast<int>(panel.Size())), kPixelsPerUnit);
     switch (ReadPanelPart(source)) {
-        case PanelPart::Background:
+        case PanelPart::WholePanel:
             DrawFilledPanel(panel, canvas);
             break;
         case PanelPart::Outline:

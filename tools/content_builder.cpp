@@ -148,8 +148,14 @@ void ContentBuilder::ReportMissing(const std::string& file, int line, const std:
 
 namespace {
 
-// Reads a cached file, which consists of a hash of the result and the result itself. Returns null if there is
-// no such file, or if the hash is wrong, because a power cut may have left half a file.
+// Writes a result into a cached file, after a hash by which ReadCachedResult() recognises damaged files.
+void WriteCachedResult(const fs::path& file, const std::string& result) {
+    constexpr bool kFlush = false;  // not needed: after a power cut, the result can be made again
+    WriteFile(file, HashHex(result) + result, kFlush);
+}
+
+// Reads a file of WriteCachedResult(). Returns null if there is no such file, or if its hash is wrong,
+// because a power cut may have left half a file.
 std::optional<std::string> ReadCachedResult(const fs::path& file) {
     constexpr std::size_t kHashSize = 32;
     const auto cached = engine::ReadFile(file);
@@ -178,8 +184,7 @@ std::string ContentBuilder::BuildCached(const std::string& cacheKey,
     const fs::path file = out / kCacheFolder / fileName;
     if (auto cachedResult = ReadCachedResult(file)) return std::move(*cachedResult);
     std::string result = make();
-    constexpr bool kFlush = false;  // not needed: after a power cut, the result can be made again
-    WriteFile(file, HashHex(result) + result, kFlush);
+    WriteCachedResult(file, result);
     return result;
 }
 

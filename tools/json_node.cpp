@@ -82,15 +82,15 @@ private:
             ++position_;
             return;
         }
-        for (;;) {
+        char separator;
+        do {
             parseItem();
             SkipWhitespace();
-            const char separator = Current();
+            separator = Current();
             if (separator != ',' && separator != closingBracket)
                 Fail(std::string("expected , or ") + closingBracket);
             ++position_;
-            if (separator == closingBracket) return;
-        }
+        } while (separator == ',');
     }
 
     // Parses a key and its value, and adds both to the object. `valueDepth` is the number of lists and
@@ -159,31 +159,32 @@ private:
     // Parses an escape sequence like \n or \u00e9, and appends the character that it stands for. Characters
     // beyond U+FFFF can't be escaped, because they would need two sequences: sources contain them directly.
     void ParseEscape(std::string& text) {
-        constexpr std::string_view kLetters = "\"\\/bfnrt", kCharacters = "\"\\/\b\f\n\r\t";
+        // The letters after a backslash, and the characters for which they stand, in the same order.
+        constexpr std::string_view kLetters = "\"\\/bfnrt", kEscapedCharacters = "\"\\/\b\f\n\r\t";
         ++position_;  // the backslash
         const char letter = Current();
         ++position_;
         if (const auto index = kLetters.find(letter); index != kLetters.npos) {
-            text += kCharacters[index];
+            text += kEscapedCharacters[index];
             return;
         }
         const auto codePoint = letter == 'u' ? ReadHexDigits(position_) : std::nullopt;
         if (!codePoint) Fail("\\" + std::string(1, letter) + " has no meaning; write \\\\ for a backslash");
-        position_ += kHexDigits;
+        position_ += kHexDigitCount;
         engine::AppendCodePoint(text, *codePoint);
     }
 
     // Returns the number that four hexadecimal digits stand for, or null if there aren't four digits.
     std::optional<unsigned> ReadHexDigits(std::size_t start) const {
-        if (start + kHexDigits > text_.size()) return std::nullopt;
-        const char *begin = text_.data() + start, *end = begin + kHexDigits;
+        if (start + kHexDigitCount > text_.size()) return std::nullopt;
+        const char *begin = text_.data() + start, *end = begin + kHexDigitCount;
         unsigned number = 0;
         const char* endOfNumber = std::from_chars(begin, end, number, 16).ptr;
         if (endOfNumber != end) return std::nullopt;
         return number;
     }
 
-    static constexpr std::size_t kHexDigits = 4;  // in an escape sequence like \u00e9
+    static constexpr std::size_t kHexDigitCount = 4;  // in an escape sequence like \u00e9
 
     const std::string& file_;
     std::string_view text_;

@@ -35,23 +35,26 @@ glm::vec3 CornerPosition(const BoxCollider& box, int corner, float bottom, float
     return box.Owner().WorldPose().FromLocal(localPosition);
 }
 
-// Adds the six faces of a horizontal slice of a box. `bottom` and `top` of the slice are fractions of the
-// box's height. AddBox() says why boxes are added in slices. The vertices of each triangle are clockwise as
-// seen from outside.
+// Adds a quadrilateral as two triangles. The corners are indices of vertices.
+void AddQuad(std::uint32_t a, std::uint32_t b, std::uint32_t c, std::uint32_t d, Triangles& triangles) {
+    triangles.indices.insert(triangles.indices.end(), {a, c, b, a, d, c});
+}
+
+// Adds the six faces of a horizontal slice of a box. Boxes are added in slices, because a high box in one
+// piece would get a floor inside. `bottom` and `top` of the slice are fractions of the box's height. The
+// vertices of each triangle are clockwise as seen from outside.
 void AddBoxSlice(const BoxCollider& box, float bottom, float top, Triangles& triangles) {
     // The indices of each face's four corners. In an index, bit 0 is set for a corner at the upper end of the
     // x axis, bit 1 for the y axis, and bit 2 for the z axis.
-    static constexpr int kFaces[6][4] = {{0, 1, 3, 2}, {4, 6, 7, 5},   // lower and upper end of the z axis
-                                         {0, 4, 5, 1}, {2, 3, 7, 6},   // bottom and top
-                                         {0, 2, 6, 4}, {1, 5, 7, 3}};  // lower and upper end of the x axis
+    static constexpr std::uint32_t kFaces[6][4] = {
+        {0, 1, 3, 2}, {4, 6, 7, 5},   // lower and upper end of the z axis
+        {0, 4, 5, 1}, {2, 3, 7, 6},   // bottom and top
+        {0, 2, 6, 4}, {1, 5, 7, 3}};  // lower and upper end of the x axis
     const auto firstVertex = static_cast<std::uint32_t>(triangles.vertices.size());
     for (int corner = 0; corner < 8; ++corner)
         triangles.vertices.push_back(CornerPosition(box, corner, bottom, top));
-    // A face consists of two triangles. These are their corners, as indices in the face's list.
-    constexpr int kTriangleCorners[] = {0, 2, 1, 0, 3, 2};
-    for (const auto& face : kFaces)
-        for (const int i : kTriangleCorners)
-            triangles.indices.push_back(firstVertex + static_cast<unsigned>(face[i]));
+    for (const auto& [a, b, c, d] : kFaces)
+        AddQuad(firstVertex + a, firstVertex + b, firstVertex + c, firstVertex + d, triangles);
 }
 
 // Adds a box in slices that are too low for a player to stand in. The navigation mesh has a floor wherever a

@@ -18,8 +18,8 @@ namespace tools {
 
 namespace {
 
-// Returns the vertices of everything visible, in the world's space.
-std::vector<glm::vec3> FindVisibleVertices(SceneObject& scene) {
+// Returns the vertices of the meshes of all active objects, in the world's space.
+std::vector<glm::vec3> CollectVerticesOfActiveMeshes(SceneObject& scene) {
     std::vector<glm::vec3> vertices;
     const auto addMesh = [&](const std::shared_ptr<Mesh>& mesh, const SceneObject& object) {
         if (!mesh) return;
@@ -73,21 +73,22 @@ Aabb BoundsOf(const std::vector<glm::vec3>& vertices) {
 // the right size at twice their depth, and the camera moves back by the models' present depth.
 float ForwardDistanceToFill(float depth, float sizeRatio) { return depth * (1 - sizeRatio); }
 
-// Returns how far the camera has to move along its own axes: sideways until the models are at the image's
-// centre, and forwards or backwards until the models fill the image. `targetHalfSize` is half the width and
-// height that the models should have, measured on a plane that is one unit in front of the camera.
+// Returns how far the camera has to move along its own axes: sideways, up or down until the models are at the
+// image's centre, and forwards or backwards until the models have the right size in the image.
+// `targetHalfSize` is half that size, measured on a plane that is one unit in front of the camera. The result
+// isn't exact, because the movement changes the perspective, so FrameModels() repeats this.
 glm::vec3 FindFramingOffset(const Pose& camera, const std::vector<glm::vec3>& vertices,
                             const glm::vec3& modelCentre, const glm::vec2& targetHalfSize) {
     const auto [min, max, nearestDepth] = FindProjectedBounds(vertices, camera);
-    const glm::vec2 centre = (min + max) / 2.0f, halfSize = (max - min) / 2.0f;
+    const glm::vec2 projectedCentre = (min + max) / 2.0f, halfSize = (max - min) / 2.0f;
     const float sizeRatio = std::max(halfSize.x / targetHalfSize.x, halfSize.y / targetHalfSize.y);
     const float depth = camera.ToLocal(modelCentre).z;
     const float maxForward = nearestDepth * 0.9f;  // so that the camera doesn't move into the models
     const float forward = std::min(ForwardDistanceToFill(depth, sizeRatio), maxForward);
-    // `centre` is the models' distance from the image's centre, measured one unit in front of the camera. At
-    // the models' depth, this distance is `depth` times as large.
-    const glm::vec2 sideways = centre * depth;
-    return {sideways, forward};
+    // `projectedCentre` is the models' offset from the image's centre, measured one unit in front of the
+    // camera. At the models' depth, this offset is `depth` times as large.
+    const glm::vec2 pan = projectedCentre * depth;
+    return {pan, forward};
 }
 
 // Returns a pose for the camera from which the models with these vertices fill the image, so that screenshots
@@ -97,7 +98,7 @@ Pose FrameModels(const ScreenshotSettings& settings, const glm::quat& rotation,
                  const std::vector<glm::vec3>& vertices) {
     // Half the width and height that the models should have in the image, measured on a plane that is one
     // unit in front of the camera.
-    const float targetHalfHeight = std::tan(glm::radians(settings.fieldOfView) / 2) * settings.filledFraction;
+    const float targetHalfHeight = std::tan(glm::radians(settings.fieldOfView) / 2) * settings.zoom;
     const float targetHalfWidth =
         targetHalfHeight * static_cast<float>(settings.size.x) / static_cast<float>(settings.size.y);
     const glm::vec2 targetHalfSize(targetHalfWidth, targetHalfHeight);
@@ -197,7 +198,7 @@ double RunAnimations(World& world, double seconds) {
 Pose ChooseCameraPose(const ScreenshotSettings& settings, SceneObject& scene) {
     const glm::quat rotation = FromEuler({settings.cameraPitchAndYaw, 0});
     if (settings.cameraPosition) return Pose{*settings.cameraPosition, rotation, glm::vec3(1)};
-    return FrameModels(settings, rotation, FindVisibleVertices(scene));
+    return FrameModels(settings, rotation, CollectVerticesOfActiveMeshes(scene));
 }
 
 Ref<Camera> AddScreenshotCamera(const ScreenshotSettings& settings, const Pose& pose) {
@@ -233,36 +234,41 @@ void CheckScreenshotSize(const std::string& file, const JsonNode& source, const 
                           "the \"size\" has to be from 1 to 4096 pixels in both directions");
 }
 
+// Returns the list of numbers under a key, or an empty list if the key is missing.
+std::vector<double> ReadNumbers(const std::string& file, const JsonNode& source, const char* key,
+                                std::size_t count) {
+    const JsonNode* value = source.Find(key);
+    if (!value) return {};
+    const auto numbers = value->Numbers();
+    if (numbers.size() != count)
+        throw SourceError(file, value->line,
+                          '"' + std::string(key) + "\" needs " + std::to_string(count) + " numbers");
+    return numbers;
+}
+
+float ReadClamped(const JsonNode& source, const char* key, float fallback, double min, double max) {
+    return static_cast<float>(std::clamp(source.Number(key, fallback), min, max));
+}
+
 }  // namespace
 
-// Reads the settings that a source has, and uses defaults for the others. Clamps numbers to their sensible
-// range.
+// Reads the settings that a source has, and uses defaults for the others. Single numbers are clamped to their
+// sensible range. The camera can have any angles and position.
 ScreenshotSettings ScreenshotSettings::Read(const std::string& file, const JsonNode& source) {
     // The keys in sources.
     constexpr const char *kSize = "size", *kCameraAngles = "turn", *kCameraPosition = "eye",
-                         *kFieldOfView = "lens", *kFilledFraction = "fill", *kFadeHeight = "fades",
+                         *kFieldOfView = "lens", *kZoom = "fill", *kFadedFraction = "fades",
                          *kAnimationSeconds = "seconds";
     ScreenshotSettings settings;
-    // Returns no numbers if the key is missing.
-    const auto readNumbers = [&](const char* key, std::size_t count) {
-        const JsonNode* value = source.Find(key);
-        const auto numbers = value ? value->Numbers() : std::vector<double>();
-        if (value && numbers.size() != count)
-            throw SourceError(file, value->line,
-                              '"' + std::string(key) + "\" needs " + std::to_string(count) + " numbers");
-        return numbers;
-    };
-    const auto readClamped = [&](const char* key, float fallback, double min, double max) {
-        return static_cast<float>(std::clamp(source.Number(key, fallback), min, max));
-    };
-    if (const auto size = readNumbers(kSize, 2); !size.empty()) settings.size = {size[0], size[1]};
-    if (const auto angles = readNumbers(kCameraAngles, 2); !angles.empty())
+    if (const auto size = ReadNumbers(file, source, kSize, 2); !size.empty())
+        settings.size = {size[0], size[1]};
+    if (const auto angles = ReadNumbers(file, source, kCameraAngles, 2); !angles.empty())
         settings.cameraPitchAndYaw = {angles[0], angles[1]};
-    if (const auto position = readNumbers(kCameraPosition, 3); !position.empty())
+    if (const auto position = ReadNumbers(file, source, kCameraPosition, 3); !position.empty())
         settings.cameraPosition = {position[0], position[1], position[2]};
-    settings.fieldOfView = readClamped(kFieldOfView, settings.fieldOfView, 1, 150);
-    settings.filledFraction = readClamped(kFilledFraction, settings.filledFraction, 0.05, 10);
-    settings.fadedFraction = readClamped(kFadeHeight, settings.fadedFraction, 0, 1);
+    settings.fieldOfView = ReadClamped(source, kFieldOfView, settings.fieldOfView, 1, 150);
+    settings.zoom = ReadClamped(source, kZoom, settings.zoom, 0.05, 10);
+    settings.fadedFraction = ReadClamped(source, kFadedFraction, settings.fadedFraction, 0, 1);
     settings.animationSeconds = std::clamp(source.Number(kAnimationSeconds), 0.0, 10.0);
     settings.silhouetteColour = ReadSilhouetteColour(file, source);
     CheckScreenshotSize(file, source, settings.size);
@@ -305,7 +311,7 @@ std::shared_ptr<Texture> OffscreenRenderer::Render(const ScreenshotSettings& set
     World world([&](const std::string& line) {
         if (!IsHarmlessInPacker(line)) errors += line + "\n";
     });
-    Template::Read(sceneBytes)->Copy();  // adds the scene's objects to the world
+    Template::Read(sceneBytes)->Copy();  // instantiates the scene in the world
     const double time = RunAnimations(world, settings.animationSeconds);
     if (!errors.empty()) throw std::runtime_error(errors);
 

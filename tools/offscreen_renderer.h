@@ -13,10 +13,10 @@ namespace tools {
 
 // How the camera shows a scene. The comment of each member begins with its JSON key.
 struct ScreenshotSettings {
-    glm::ivec2 size{280, 168};                // "size": pixels
-    glm::vec2 cameraPitchAndYaw{12, 220};     // "turn": degrees down, and around the vertical axis
-    float fieldOfView = 20;                   // "lens": degrees from top to bottom
-    float filledFraction = 0.9f;              // "fill": fraction of the image that the models take up
+    glm::ivec2 size{280, 168};             // "size": pixels
+    glm::vec2 cameraPitchAndYaw{12, 220};  // "turn": degrees down, and around the vertical axis
+    float fieldOfView = 20;                // "lens": degrees from top to bottom
+    float zoom = 0.9f;  // "fill": how large the models are; 1: they fill the image; above 1: a close-up
     std::optional<glm::vec3> cameraPosition;  // "eye"; without it, the camera moves until all models fit
     std::optional<engine::Colour> silhouetteColour;  // "tint": shows only a silhouette in this colour
     float fadedFraction = 0;      // "fades": fraction of the image's height that fades out, from below

@@ -20,11 +20,11 @@ constexpr const char *kSucceeded = "#succeeded", *kFailed = "#failed";
 
 // Returns the next line from a socket or pipe, or null if no whole line has arrived yet. Doesn't wait.
 // `buffer` keeps the text after that line for the next call. Sets `isClosed` when no more lines will come.
-std::optional<std::string> ReadLineIfAvailable(int input, std::string& buffer, bool& isClosed) {
-    pollfd readable{input, POLLIN, 0};
+std::optional<std::string> ReadLineIfAvailable(int fileDescriptor, std::string& buffer, bool& isClosed) {
+    pollfd pollRequest{fileDescriptor, POLLIN, 0};
     char chunk[4096];
-    while (buffer.find('\n') == std::string::npos && poll(&readable, 1, 0) > 0) {
-        const ssize_t size = read(input, chunk, sizeof chunk);
+    while (buffer.find('\n') == std::string::npos && poll(&pollRequest, 1, 0) > 0) {
+        const ssize_t size = read(fileDescriptor, chunk, sizeof chunk);
         if (size <= 0) {
             isClosed = true;
             return std::nullopt;
@@ -87,13 +87,15 @@ bool OtherPlayerProcess::Stop() {
 }
 
 // Lets the other player's process play a step of the tour, which is an automatic playthrough of the game.
-// Returns whether the step has succeeded. Until the process answers, `onWait` runs this player's game frame
-// by frame, and `print` gets everything else that the process prints.
+// Tests of a match need this second player. Returns whether the step has succeeded. Until the process
+// answers, `onWait` runs this player's game frame by frame, because both players are in the same match.
+// `print` gets everything else that the process prints.
 bool OtherPlayerProcess::PlayStep(const std::string& step, const std::function<void()>& onWait,
                                   const std::function<void(const std::string& line)>& print) {
     const std::string line = step + "\n";
-    if (send(socket_, line.data(), line.size(), MSG_NOSIGNAL) != static_cast<ssize_t>(line.size()))
-        return false;
+    const ssize_t sentSize = send(socket_, line.data(), line.size(), MSG_NOSIGNAL);
+    const bool isSent = sentSize == static_cast<ssize_t>(line.size());
+    if (!isSent) return false;  // the process has ended already
     bool isClosed = false;
     while (!isClosed) {
         while (const auto answer = ReadLineIfAvailable(socket_, buffer_, isClosed)) {

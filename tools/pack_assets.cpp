@@ -60,7 +60,8 @@ void SetDefaultMaterial(JsonNode& renderer) {
         renderer["materials"] = JsonNode::MakeList({JsonNode::MakeText("paint")});
 }
 
-// Packs layouts, the meshes that layouts describe by shapes, and screenshots of models.
+// Packs layouts, which are the sources of scenes and prefabs. Also packs the meshes that layouts describe by
+// shapes, and screenshots of models.
 class LayoutPacker {
 public:
     explicit LayoutPacker(ContentBuilder& builder) : builder_(builder) {
@@ -275,6 +276,7 @@ private:
         constexpr const char* kSurfaceMaterialKey = "solid";
         const JsonNode surfaceMaterial = object[kSurfaceMaterialKey];
         object.Remove(kSurfaceMaterialKey);
+        // Before `shapes`, because adding this list can move the object's other members in memory.
         JsonNode& children = GetOrAddList(object, "children");
         const JsonNode* shapes = object.Find("shapes");
         if (!shapes)
@@ -285,7 +287,7 @@ private:
             for (const Shape& shape : shapeGroups_.Expand(file, *shapes, kNoPalette, usage))
                 children.items.push_back(MakeCollider(shape, layer, material));
         };
-        addCollidersFor(BodyCollisions, kPlayerLayer, kNoSurfaceMaterial);
+        addCollidersFor(BodyCollisions, kPlayerLayer, kNoSurfaceMaterial);  // only hits need the material
         addCollidersFor(ShotCollisions, kShotLayer, &surfaceMaterial);
     }
 
@@ -365,13 +367,18 @@ private:
         return object;
     }
 
-    // Returns the layout of a scene with the object that a screenshot shows. The key "show" holds the name of
-    // a model, or describes the object itself.
+    // Returns the object that a screenshot shows. The key "show" holds the name of a model, or describes the
+    // object itself. Without this key, the object and the screenshot are empty.
+    static JsonNode ReadShownObject(const JsonNode& source) {
+        const JsonNode* shown = source.Find("show");
+        if (!shown) return {};
+        const bool isModelName = shown->kind == JsonNode::Kind::Text;
+        return isModelName ? MakeModelObject(*shown) : *shown;
+    }
+
+    // Returns the layout of a scene that only has the object that a screenshot shows.
     Layout MakeScreenshotLayout(const Screenshot& screenshot) {
-        const JsonNode* shown = screenshot.source.Find("show");
-        const bool isModelName = shown && shown->kind == JsonNode::Kind::Text;
-        JsonNode shownObject;
-        if (shown) shownObject = isModelName ? MakeModelObject(*shown) : *shown;
+        JsonNode shownObject = ReadShownObject(screenshot.source);
         ExpandAllShorthands(screenshot.file, shownObject);  // replaces shapes by meshes, for example
         JsonNode scene;
         scene["children"] = JsonNode::MakeList({shownObject});
@@ -459,28 +466,41 @@ namespace {
 struct AtlasFiles {
     std::string texture;  // a PNG file with all icons
     std::string layout;   // says where in the texture each icon is
+
+    // Joins both files, so that they are cached together and always fit each other.
+    std::string Join() const {
+        ByteWriter writer;
+        writer.WriteString(texture);
+        writer.WriteString(layout);
+        return writer.bytes;
+    }
+    static AtlasFiles Split(const std::string& joinedFiles) {
+        ByteReader reader(joinedFiles);
+        AtlasFiles files;
+        files.texture = reader.ReadString();
+        files.layout = reader.ReadString();
+        return files;
+    }
 };
 
-// Draws an atlas, or returns it from the cache. The texture and the layout are cached as one text, because
-// they have to fit each other.
+// Returns the bytes by which a bundle stores the layout of an atlas.
+std::string SerialiseAtlasLayout(const std::string& name, const std::string& layout) {
+    // Template::Write() asks for layouts by their names, and the atlas's layout is the only one here.
+    return Template::Write(name, [&](const std::string&) { return layout; });
+}
+
+// Draws an atlas, or returns it from the cache.
 AtlasFiles DrawAtlasCached(ContentBuilder& builder, const std::string& name,
                            const std::vector<AtlasSource>& sources) {
     std::string cacheKey = name;  // followed by the descriptions of all icons
     for (const AtlasSource& source : sources) cacheKey += source.images.ToJson();
-    const std::string bothFiles = builder.BuildCached(cacheKey, [&] {
+    const std::string joinedFiles = builder.BuildCached(cacheKey, [&] {
         const PackedAtlas atlas = MakeAtlas(name, sources);
-        ByteWriter writer;
-        writer.WriteString(atlas.texture->ToPng());
-        // Template::Write() asks for layouts by their names, and the atlas's layout is the only one here.
-        const auto readLayout = [&](const std::string&) { return atlas.layout; };
-        writer.WriteString(Template::Write(name, readLayout));
-        return writer.bytes;
+        const AtlasFiles files{.texture = atlas.texture->ToPng(),
+                               .layout = SerialiseAtlasLayout(name, atlas.layout)};
+        return files.Join();
     });
-    ByteReader reader(bothFiles);
-    AtlasFiles files;
-    files.texture = reader.ReadString();
-    files.layout = reader.ReadString();
-    return files;
+    return AtlasFiles::Split(joinedFiles);
 }
 
 // Adds the names of an atlas's icons to `builder.icons`, by which PackLayouts() finds out whether the icons
@@ -556,18 +576,24 @@ void AddMissingClips(const JsonNode& parentClips, JsonNode& clips) {
     }
 }
 
+// Reads the set of clips that a set in `file` names as its parent.
+JsonNode ReadParentSet(const ContentBuilder& builder, const ContentBuilder::SourceFile& file,
+                       const JsonNode& parentName) {
+    const auto parentFile = builder.content / "animation" / (parentName.text + ".json");
+    if (!fs::exists(parentFile))
+        throw SourceError(file.nameInErrors, parentName.line,
+                          "there is no animation \"" + parentName.text + '"');
+    return ParseSource(parentName.text, ReadFile(parentFile));
+}
+
 // Adds the poses and clips of a parent set to a set of clips that lacks them. The key "of" names the parent,
 // as in { "of": "pv_basecontroller", "clips": [ … ] }. So a weapon's set only needs the clips in which
-// players handle this weapon differently.
+// players handle this weapon differently. A set must not be its own ancestor, which isn't checked.
 void InheritClips(const ContentBuilder& builder, const ContentBuilder::SourceFile& file, JsonNode& clipSet) {
     constexpr const char* kParentSetKey = "of";
     const JsonNode* parentName = clipSet.Find(kParentSetKey);
     if (!parentName) return;
-    const auto parentFile = builder.content / "animation" / (parentName->text + ".json");
-    if (!fs::exists(parentFile))
-        throw SourceError(file.nameInErrors, parentName->line,
-                          "there is no animation \"" + parentName->text + '"');
-    JsonNode parent = ParseSource(parentName->text, ReadFile(parentFile));
+    JsonNode parent = ReadParentSet(builder, file, *parentName);
     InheritClips(builder, file, parent);  // the parent can have a parent of its own
     clipSet.Remove(kParentSetKey);
     const JsonNode* poses = parent.Find("poses");

@@ -57,7 +57,7 @@ JsonNode FindUsedInstruments(const JsonNode& sound, const JsonNode& fileInstrume
         if (FindByName(used, name)) continue;
         const JsonNode* instrument = FindByName(fileInstruments, name);
         if (!instrument) instrument = FindByName(instrumentsOfAllFiles, name);
-        if (instrument) used.items.push_back(*instrument);
+        if (instrument) used.items.push_back(*instrument);  // otherwise MakeSounds() reports the error
     }
     return used;
 }
@@ -78,9 +78,10 @@ JsonNode FindListOrEmpty(const JsonNode& source, const char* key) {
     return list ? *list : JsonNode::MakeList({});
 }
 
-// Appends a definition for each name of each sound in a file, from which the synthesiser makes the sound. A
-// sound with several names, like footsteps, is made once for each name, so that the game has several variants
-// with different random details.
+// Appends the definitions of a file's sounds: one for each name of a sound. The synthesiser makes a sound
+// with several names, like footsteps, once for each name, so that the game has several variants with
+// different random details. Sounds can use the instruments of all files, but those of their own file take
+// precedence.
 void AddSoundDefinitions(const ContentBuilder::SourceFile& file, const JsonNode& source,
                          const JsonNode& instrumentsOfAllFiles, std::vector<SoundDefinition>& definitions) {
     std::vector<JsonNode> sounds = FindListOrEmpty(source, "sounds").items;
@@ -132,12 +133,13 @@ std::vector<SoundResult> MakeAllSounds(ContentBuilder& builder,
 
 }  // namespace
 
-// Returns the definitions of all sounds. A sound with several names, like footsteps, has a definition for
-// each name, because each name gets a variant of its own. Sounds can use the instruments of all files, so
-// this function collects the instruments first.
+// Returns the definitions from which the synthesiser makes all sounds. The synthesiser plays sounds on
+// instruments, and a sound can use the instruments of all files, so this function collects the instruments
+// first. A sound with several names, like footsteps, has a definition for each name, because each name gets a
+// variant of its own.
 std::vector<SoundDefinition> ReadSoundDefinitions(ContentBuilder& builder) {
     const auto files = builder.FindSources("sounds", ".json");
-    std::vector<JsonNode> sources(files.size());
+    std::vector<JsonNode> sources(files.size());  // a file with errors stays empty, and so has no sounds
     JsonNode instrumentsOfAllFiles = JsonNode::MakeList({});
     for (std::size_t i = 0; i < files.size(); ++i) {
         builder.RunAndCollectErrors(files[i].nameInErrors, [&] { sources[i] = files[i].Read(); });

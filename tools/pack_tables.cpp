@@ -163,15 +163,15 @@ std::string FindRowError(const Table& table, const JsonNode& row) {
 }
 
 // Reports which values of a row are wrong, with their lines. Returns whether there was an error. `node` is
-// the row itself or a value in it.
+// the row itself or a value in it, so changes to `node` also change the row.
 //
 // FindRowError() doesn't know which column is wrong, so this function checks each column alone. For the row
 // { "ID": 7, "Price": "x" }, it checks { "ID": 7 } and { "Price": "x" }.
 bool LocateErrors(ContentBuilder& builder, const Table& table, const Row& row, JsonNode& node) {
     const std::string error = FindRowError(table, row.value);
     if (error.empty()) return false;
-    // `node` is a part of `row`. So while TestEachChildAlone() calls these functions, `row` has only one of
-    // the node's children.
+    // While TestEachChildAlone() calls these functions, `row` has only one of the node's children. At the
+    // end, all children are back.
     const bool isInItem = TestEachChildAlone(
         node.items, [&](JsonNode& item) { return LocateErrors(builder, table, row, item); });
     const bool isInMember = TestEachChildAlone(node.members, [&](JsonNode::Member& member) {
@@ -193,7 +193,8 @@ void CheckRow(ContentBuilder& builder, const Table& table, Row row) {
 // ---- reading rows ----
 
 // Completes a row that is "like" an earlier row of its table: copies the columns that the row lacks from the
-// earlier row.
+// earlier row. In a table without a key, rows can't name each other, and CheckRow() reports "like" as
+// unknown.
 void InheritColumns(const Table& table, const std::vector<Row>& earlierRows, Row& row) {
     const JsonNode* like = table.key ? row.value.Find("like") : nullptr;
     if (!like) return;
@@ -210,7 +211,7 @@ void InheritColumns(const Table& table, const std::vector<Row>& earlierRows, Row
         if (row.value.Find(column)) continue;
         JsonNode& inherited = row.value[column];
         inherited = value;
-        inherited.line = row.value.line;
+        inherited.line = row.value.line;  // errors should point to the new row
     }
 }
 
@@ -275,6 +276,17 @@ std::string SuggestId(const std::string& id, const Known& known) {
     return "; " + std::to_string(next) + " is free";
 }
 
+void ReportError(ContentBuilder& builder, const std::string& file, int line, const std::string& message) {
+    builder.report.errors.push_back(SourceError(file, line, message).what());
+}
+
+// Returns the error message for a row whose key `other` has already. Suggests a key that no row has.
+std::string DuplicateKeyMessage(const Table& table, const std::string& key, const Row& other,
+                                const std::map<std::string, const Row*>& rowsByKey) {
+    return std::string(table.name) + " already has a row with the " + table.key + " " + key + ", in " +
+           other.file + ":" + std::to_string(other.value.line) + SuggestId(key, rowsByKey);
+}
+
 // Reports rows without a key, and rows whose key another row has.
 void CheckKeys(ContentBuilder& builder, const Table& table, const std::vector<Row>& rows) {
     if (!table.key) return;
@@ -283,8 +295,8 @@ void CheckKeys(ContentBuilder& builder, const Table& table, const std::vector<Ro
     for (const Row& row : rows) {
         const JsonNode* key = row.value.Find(table.key);
         if (!key) {
-            const std::string message = "the row needs the column " + std::string(table.key);
-            builder.report.errors.push_back(SourceError(row.file, row.value.line, message).what());
+            ReportError(builder, row.file, row.value.line,
+                        "the row needs the column " + std::string(table.key));
             continue;
         }
         const bool isNew = rowsByKey.emplace(key->text, &row).second;
@@ -293,10 +305,7 @@ void CheckKeys(ContentBuilder& builder, const Table& table, const std::vector<Ro
     for (const Row* row : duplicates) {  // after all keys are known, so that the suggested ones are free
         const JsonNode& key = *row->value.Find(table.key);
         const Row& other = *rowsByKey.at(key.text);
-        const std::string message = std::string(table.name) + " already has a row with the " + table.key +
-                                    " " + key.text + ", in " + other.file + ":" +
-                                    std::to_string(other.value.line) + SuggestId(key.text, rowsByKey);
-        builder.report.errors.push_back(SourceError(row->file, key.line, message).what());
+        ReportError(builder, row->file, key.line, DuplicateKeyMessage(table, key.text, other, rowsByKey));
     }
 }
 
@@ -380,6 +389,11 @@ std::string Translation(const JsonNode& text, const std::string& language) {
     return text.Text(language, text.Text(kLanguages[0].code));
 }
 
+// Returns a member of a JSON object, like "ID":7. `value` is JSON.
+std::string JsonMember(const std::string& name, const std::string& value) {
+    return "\"" + name + "\":" + value;
+}
+
 // Packs the texts that players see (the localised strings), as a table for each language.
 class TextPacker {
 public:
@@ -400,7 +414,7 @@ public:
         for (std::size_t i = 0; i < kLanguages.size(); ++i) {
             const std::string suffix = kLanguages[i].fileSuffix, rows = "[" + jsonByLanguage_[i] + "]";
             builder_.AddDownload("json/StringInfoTable_Client_" + suffix + ".json", EncryptTable(rows));
-            members += (members.empty() ? "" : ",\n") + ("\"Texts_" + suffix + "\":" + rows);
+            members += (members.empty() ? "" : ",\n") + JsonMember("Texts_" + suffix, rows);
         }
         return members;
     }
@@ -431,7 +445,7 @@ private:
         for (const auto& [file, line, id] : duplicates_) {
             const std::string message =
                 "text " + id + " already exists, in " + locationsById_.at(id) + SuggestId(id, locationsById_);
-            builder_.report.errors.push_back(SourceError(file, line, message).what());
+            ReportError(builder_, file, line, message);
         }
     }
 
@@ -508,12 +522,12 @@ const std::set<std::string> kAssetColumns{"LobbyIcon",
                                           "prefabPath",
                                           "Model"};
 
-enum class ReferenceKind { None, Text, Item, Bundle, Asset };
+enum class ReferenceKind { None, LocalisedText, Item, Bundle, Asset };
 
 // Returns to which kind of thing the values in a column refer. The column's name tells that, except for two
 // tables: ZombieInfo has names of models in the column BundleName, and nobody reads the bundles in ShopTable.
 ReferenceKind KindOfReference(const std::string& table, const std::string& column) {
-    if (column.ends_with("StringID")) return ReferenceKind::Text;
+    if (column.ends_with("StringID")) return ReferenceKind::LocalisedText;
     if (kItemColumns.contains(column)) return ReferenceKind::Item;
     if (kAssetColumns.contains(column)) return ReferenceKind::Asset;
     if (!kBundleColumns.contains(column)) return ReferenceKind::None;
@@ -523,7 +537,7 @@ ReferenceKind KindOfReference(const std::string& table, const std::string& colum
 
 // Reports texts, items, bundles and other assets that a row refers to, but that don't exist.
 void CheckReferences(ContentBuilder& builder, const std::string& table, const Row& row,
-                     const TextPacker& texts, const std::set<std::string>& itemIds) {
+                     const TextPacker& textPacker, const std::set<std::string>& itemIds) {
     for (const auto& [column, value] : row.value.members) {
         const std::string& reference = value.text;  // an id or a name
         if (reference.empty()) continue;
@@ -534,8 +548,8 @@ void CheckReferences(ContentBuilder& builder, const std::string& table, const Ro
         switch (KindOfReference(table, column)) {
             case ReferenceKind::None:
                 break;
-            case ReferenceKind::Text:
-                reportUnless(isUnset || texts.Has(reference), "text");
+            case ReferenceKind::LocalisedText:
+                reportUnless(isUnset || textPacker.Has(reference), "text");
                 break;
             case ReferenceKind::Item:
                 reportUnless(isUnset || itemIds.contains(reference), "item");
@@ -792,10 +806,17 @@ std::optional<ContentBuilder::SourceFile> FindMapFile(const ContentBuilder& buil
     return std::nullopt;
 }
 
-// Returns what the servers need to know about the maps in MapInfoTable: tables, as members of a JSON object.
-// Reports what is missing in the maps' scenes.
-std::string MakeServerMapTables(ContentBuilder& builder, const std::vector<Row>& maps,
-                                const std::vector<Row>& modes) {
+// Checks whether a map's scene has everything that matches on the map need.
+void CheckMapScene(ContentBuilder& builder, const std::vector<Row>& modes, int mapId,
+                   const ContentBuilder::SourceFile& file, const JsonNode& scene) {
+    CheckBombSites(modes, mapId, file.stem, scene);
+    ReportMissingObjects(builder, modes, mapId, file, scene);
+}
+
+// Returns tables about the maps in MapInfoTable, as members of a JSON object: spawn points, walls, and the
+// areas that players can reach, or in which a bomb can be planted. Also checks the maps' scenes.
+std::string CheckMapsAndMakeServerTables(ContentBuilder& builder, const std::vector<Row>& maps,
+                                         const std::vector<Row>& modes) {
     ServerMapTables tables(builder);
     for (const Row& row : maps) {
         const std::string sceneName = row.value.Text("MapData");
@@ -804,8 +825,7 @@ std::string MakeServerMapTables(ContentBuilder& builder, const std::vector<Row>&
         if (!file) continue;  // CheckReferences() reports the missing scene
         builder.RunAndCollectErrors(file->nameInErrors, [&] {
             const JsonNode scene = file->Read();
-            CheckBombSites(modes, mapId, sceneName, scene);
-            ReportMissingObjects(builder, modes, mapId, *file, scene);
+            CheckMapScene(builder, modes, mapId, *file, scene);
             tables.AddMap(mapId, *file, scene);
         });
     }
@@ -821,7 +841,7 @@ std::set<std::string> FindIds(const std::vector<Row>& rows) {
     return ids;
 }
 
-// Fills columns whose values follow from other columns.
+// Fills columns whose values follow from other columns: the names of sounds, and the ratings of weapons.
 void AddDerivedColumns(RowsByTable& rows) {
     for (Row& sound : rows["SoundTable"])
         if (!sound.value.Find("SoundName"))
@@ -857,10 +877,10 @@ std::string EncryptTable(const std::string& json) {
 namespace {
 
 // Reports texts that layouts refer to, but that don't exist.
-void CheckTextsInLayouts(ContentBuilder& builder, const TextPacker& texts) {
+void CheckTextsInLayouts(ContentBuilder& builder, const TextPacker& textPacker) {
     for (const auto& [file, id] : builder.textReferences) {
         const bool isUnset = id.text.starts_with("-");  // -1 stands for no text
-        if (!isUnset && !texts.Has(id.text))
+        if (!isUnset && !textPacker.Has(id.text))
             builder.ReportMissing(file, id.line, "there is no text " + id.text);
     }
 }
@@ -883,11 +903,11 @@ void PackLegalTexts(ContentBuilder& builder) {
 // Checks a table, and adds it as a download if clients need it. Returns the table's JSON for the servers,
 // which can't read the encrypted downloads.
 std::string PackTableAndGetJson(ContentBuilder& builder, const Table& table, std::vector<Row>& rows,
-                                const TextPacker& texts, const std::set<std::string>& itemIds) {
+                                const TextPacker& textPacker, const std::set<std::string>& itemIds) {
     CheckKeys(builder, table, rows);
     if (!table.isSingleObject)  // otherwise there are no columns to check and sort
         for (Row& row : rows) {
-            CheckReferences(builder, table.name, row, texts, itemIds);
+            CheckReferences(builder, table.name, row, textPacker, itemIds);
             SortColumns(table, row);
         }
     std::string json = TableToJson(builder, table, rows);
@@ -908,9 +928,9 @@ std::string MakeJsonObject(const std::vector<std::string>& members) {
 // need, encrypted. The servers can't read encrypted tables, so they get all tables as plain JSON in the file
 // host.json.
 void PackTables(ContentBuilder& builder) {
-    TextPacker localisedTexts(builder);  // before the tables, which refer to texts by their ids
-    localisedTexts.ReadFiles();
-    CheckTextsInLayouts(builder, localisedTexts);
+    TextPacker textPacker(builder);  // before the tables, which refer to texts by their ids
+    textPacker.ReadFiles();
+    CheckTextsInLayouts(builder, textPacker);
 
     RowsByTable rows = ReadTables(builder);
     AddDerivedColumns(rows);
@@ -918,13 +938,13 @@ void PackTables(ContentBuilder& builder) {
 
     const std::set<std::string> itemIds = FindIds(rows["ItemInfoTable"]);
     // The file host.json has one JSON object. This list has the JSON of its members, like "ShopTable":[…].
-    std::vector<std::string> serverJsonMembers{localisedTexts.PackTablesAndGetJson()};
+    std::vector<std::string> serverJsonMembers{textPacker.PackTablesAndGetJson()};
     for (const Table& table : kTables) {
-        const std::string json =
-            PackTableAndGetJson(builder, table, rows[table.name], localisedTexts, itemIds);
-        serverJsonMembers.push_back("\"" + std::string(table.name) + "\":" + json);
+        const std::string json = PackTableAndGetJson(builder, table, rows[table.name], textPacker, itemIds);
+        serverJsonMembers.push_back(JsonMember(table.name, json));
     }
-    serverJsonMembers.push_back(MakeServerMapTables(builder, rows["MapInfoTable"], rows["ModeInfoTable"]));
+    serverJsonMembers.push_back(
+        CheckMapsAndMakeServerTables(builder, rows["MapInfoTable"], rows["ModeInfoTable"]));
     builder.AddLocalFile("host.json", MakeJsonObject(serverJsonMembers));
 
     PackLegalTexts(builder);

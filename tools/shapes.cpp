@@ -14,7 +14,7 @@ namespace tools {
 // ---- reading descriptions ----
 
 // What shapes inherit from the groups around them.
-struct ShapeGroups::GroupContext {
+struct ShapeGroups::InheritedSettings {
     Usage usage;                        // whether the shapes are for drawing or for collisions
     const JsonNode* palette = nullptr;  // colours by name; null if the shapes have no palette
     Pose pose{};
@@ -23,8 +23,8 @@ struct ShapeGroups::GroupContext {
 
     // Returns what the shapes in a group inherit, except for the group's pose. `reference` is the description
     // that refers to the group, and `groupColour` is the colour that this description gives to the group.
-    GroupContext ForGroup(const JsonNode& reference, const Colour& groupColour) const {
-        GroupContext inner = *this;
+    InheritedSettings InsideGroup(const JsonNode& reference, const Colour& groupColour) const {
+        InheritedSettings inner = *this;
         ++inner.depth;
         inner.colour = groupColour;
         if (const JsonNode* newPalette = reference.Find("colours")) inner.palette = newPalette;
@@ -114,7 +114,7 @@ void ReadLimb(const std::string& file, const JsonNode& source, const JsonNode& l
 // Reads whether a source describes a box, a cylinder ("tube"), a sphere ("ball") or a limb, and the shape's
 // size. If a source has several of these keys, the first one in this order counts. A limb also gets its
 // position, its rotation and its default bevel here.
-void ReadKindAndSize(const std::string& file, const JsonNode& source, Shape& shape) {
+void ReadGeometry(const std::string& file, const JsonNode& source, Shape& shape) {
     const JsonNode *box = source.Find("box"), *cylinder = source.Find("tube"), *sphere = source.Find("ball");
     const auto readAs = [&](Shape::Kind kind, const JsonNode* size) {
         shape.kind = kind;
@@ -140,7 +140,7 @@ Shape ReadShape(const std::string& file, const JsonNode& source, const Colour& c
     shape.bottomScale = static_cast<float>(source.Number("taper", 1));  // narrows the lower end of a box
     shape.sides = static_cast<int>(std::clamp(source.Number("sides", kDefaultSides), 3.0, 64.0));
     shape.pose = ReadPose(file, source);
-    ReadKindAndSize(file, source, shape);  // last, because a limb changes the pose and the default bevel
+    ReadGeometry(file, source, shape);  // last, because a limb changes the pose and the default bevel
     return shape;
 }
 
@@ -164,8 +164,8 @@ bool IsPrimitive(const JsonNode& source) {
 }
 
 // Appends a primitive and its copies. `groupPose` is the pose of the group that contains them.
-void AppendPrimitive(std::vector<Shape>& result, const std::string& file, const JsonNode& source,
-                     const Colour& colour, const Pose& groupPose) {
+void AppendPrimitiveAndCopies(std::vector<Shape>& result, const std::string& file, const JsonNode& source,
+                              const Colour& colour, const Pose& groupPose) {
     Shape shape = ReadShape(file, source, colour);
     for (const Pose& poseInGroup : ReadPosesOfCopies(file, source, shape.pose)) {
         shape.pose = groupPose.FromLocal(poseInGroup);
@@ -204,7 +204,7 @@ const std::vector<JsonNode::Member>& ShapeGroups::ShapesByBone(const std::string
 std::vector<Shape> ShapeGroups::Expand(const std::string& file, const JsonNode& shapes,
                                        const JsonNode* palette, Usage usage) const {
     std::vector<Shape> result;
-    ExpandInto(result, file, shapes, {.usage = usage, .palette = palette});
+    AppendPrimitives(result, file, shapes, {.usage = usage, .palette = palette});
     return result;
 }
 
@@ -222,42 +222,43 @@ const ShapeGroups::Group& ShapeGroups::FindGroup(const std::string& file, const 
 
 // Appends the primitives that a source stands for: a list of shapes, a primitive with its copies, or the name
 // of a group, which can contain further groups. tools/shapes.h explains the keys.
-void ShapeGroups::ExpandInto(std::vector<Shape>& result, const std::string& file, const JsonNode& source,
-                             const GroupContext& context) const {
+void ShapeGroups::AppendPrimitives(std::vector<Shape>& result, const std::string& file,
+                                   const JsonNode& source, const InheritedSettings& inherited) const {
     if (source.kind == JsonNode::Kind::List) {
-        for (const JsonNode& item : source.items) ExpandInto(result, file, item, context);
+        for (const JsonNode& item : source.items) AppendPrimitives(result, file, item, inherited);
         return;
     }
     source.RejectUnknownKeys({"box", "tube", "ball", "limb", "shape", "at", "turn", "size", "colour",
                               "colours", "times", "step", "bevel", "taper", "sides"},
                              file);
     constexpr int kMaxDepth = 20;
-    if (context.depth > kMaxDepth)
+    if (inherited.depth > kMaxDepth)
         throw SourceError(file, source.line, "this group of shapes contains itself");
-    if (IsHiddenByPalette(source, context.palette)) return;  // this model leaves the shape out
-    const Colour colour = ReadColour(file, source, context.palette, context.colour);
+    // Models that share a group can leave out some of its shapes by their palettes.
+    if (IsHiddenByPalette(source, inherited.palette)) return;
+    const Colour colour = ReadColour(file, source, inherited.palette, inherited.colour);
 
     if (IsPrimitive(source))
-        AppendPrimitive(result, file, source, colour, context.pose);
+        AppendPrimitiveAndCopies(result, file, source, colour, inherited.pose);
     else
-        ExpandGroup(result, file, source, colour, context);
+        ExpandGroup(result, file, source, colour, inherited);
 }
 
 // Appends the primitives of the group that a source refers to. If the source asks for several copies of the
 // group, appends the group's primitives once for each copy.
 void ShapeGroups::ExpandGroup(std::vector<Shape>& result, const std::string& file, const JsonNode& source,
-                              const Colour& colour, const GroupContext& context) const {
+                              const Colour& colour, const InheritedSettings& inherited) const {
     const Group& group = FindGroup(file, source);
     const std::vector<Pose> copies = ReadPosesOfCopies(file, source, ReadPose(file, source));
     if (copies.empty()) return;  // "times" is 0
     // A group can have different shapes for rendering and for collisions.
-    const JsonNode* shapes = FindShapes(group, context.usage);
+    const JsonNode* shapes = FindShapes(group, inherited.usage);
     if (!shapes)
         throw SourceError(file, source.line, "the shape \"" + source.Text("shape") + "\" has no \"shapes\"");
-    GroupContext innerContext = context.ForGroup(source, colour);
+    InheritedSettings innerSettings = inherited.InsideGroup(source, colour);
     for (const Pose& copy : copies) {
-        innerContext.pose = context.pose.FromLocal(copy);
-        ExpandInto(result, group.file, *shapes, innerContext);
+        innerSettings.pose = inherited.pose.FromLocal(copy);  // each copy has a pose of its own
+        AppendPrimitives(result, group.file, *shapes, innerSettings);
     }
 }
 
@@ -395,19 +396,21 @@ void AddHorizontalRectangle(MeshBuilder& builder, const glm::vec3& min, const gl
 }
 
 // Adds a painted line in pieces, because the renderer computes the light per vertex, and a line in one piece
-// would only have vertices at its ends. From afar, the renderer moves the vertices apart to widen the line.
+// would only have vertices at its ends. From afar, the renderer moves the vertices apart to widen the line,
+// because a line that is thinner than a pixel would break into dashes.
 void AddPaintedLine(MeshBuilder& builder, const Shape& line, int lengthAxis, int widthAxis) {
     constexpr float kMaxPieceLength = 3;
     const glm::vec3 half = line.size / 2.0f;
     const std::size_t firstVertex = builder.mesh.vertices.size();
     const int pieces = static_cast<int>(line.size[lengthAxis] / kMaxPieceLength) + 1;
+    // Converts a fraction of the length to a coordinate: 0 to the line's lower end, and 1 to its upper end.
+    const auto positionAt = [&](float fraction) { return half[lengthAxis] * (2.0f * fraction - 1); };
     for (int i = 0; i < pieces; ++i) {
         const float begin = static_cast<float>(i) / static_cast<float>(pieces);  // fractions of the length
         const float end = static_cast<float>(i + 1) / static_cast<float>(pieces);
         glm::vec3 min = -half, max = half;  // two opposite corners of the piece
-        // The line reaches from -half to half, so the fraction 0 becomes -half, and the fraction 1 half.
-        min[lengthAxis] = half[lengthAxis] * (2.0f * begin - 1);
-        max[lengthAxis] = half[lengthAxis] * (2.0f * end - 1);
+        min[lengthAxis] = positionAt(begin);
+        max[lengthAxis] = positionAt(end);
         AddHorizontalRectangle(builder, min, max);
     }
     // From afar, the renderer widens the line in the direction of these offsets.
@@ -548,8 +551,9 @@ glm::vec2 HalfCrossSection(const Shape& box, float y) {
     return {box.size.x / 2.0f * scale, box.size.z / 2.0f * scale};
 }
 
-// Adds a box that is higher than wide, as it is drawn from afar: only its four upright edges are bevelled. So
-// its horizontal cross-section is a rectangle whose corners are cut off, which makes an octagon.
+// Adds a box that is higher than wide, as it is drawn from afar: to save triangles, only its four upright
+// edges are bevelled, which are the longest. So its horizontal cross-section is a rectangle whose corners
+// are cut off, which makes an octagon. The lower octagon of a tapered box is smaller.
 void AddLowDetailPillar(MeshBuilder& builder, const Shape& shape) {
     const float halfHeight = shape.size.y / 2.0f, bevel = BevelWidth(shape);
     const auto octagonAt = [&](float y) {  // two vertices at each corner of the rectangle
@@ -638,16 +642,14 @@ void AddLowDetailShape(MeshBuilder& builder, const Shape& fullShape) {
 // Returns whether a shape is inside a box, or sticks out of the box only a little, like a sign on a wall.
 // Checks the eight corners of the shape's bounding box.
 bool IsNearlyInside(const Shape& shape, const Shape& box) {
-    constexpr float kMaxOverhang = 0.07f;  // how far the shape may stick out, measured before `box` is scaled
+    constexpr float kMaxOverhang = 0.07f;  // how far the shape may stick out, in the box's own space
     const glm::vec3 half = shape.HalfExtents(), limit = box.HalfExtents() + kMaxOverhang;
     for (int corner = 0; corner < 8; ++corner) {
         // The three bits of a corner's number tell at which end of each axis the corner is.
         const glm::vec3 signs(corner & 1 ? 1 : -1, corner & 2 ? 1 : -1, corner & 4 ? 1 : -1);
         const glm::vec3 position = shape.pose.FromLocal(half * signs);
-        // ToLocal() undoes the box's scale, so the offset can be compared with `limit`, which is measured
-        // before the box is scaled.
-        const glm::vec3 offset = glm::abs(box.pose.ToLocal(position));
-        if (offset.x > limit.x || offset.y > limit.y || offset.z > limit.z) return false;
+        const glm::vec3 offsetInBox = glm::abs(box.pose.ToLocal(position));
+        if (offsetInBox.x > limit.x || offsetInBox.y > limit.y || offsetInBox.z > limit.z) return false;
     }
     return true;
 }
@@ -736,6 +738,7 @@ Mesh MakeMesh(const std::vector<Shape>& shapes) {
     Mesh& mesh = builder.mesh;
     mesh.occluders = SelectOccluders(allBoxes);
 
+    // AddShapes() appends to `indices` for full detail, and to `lowDetailIndices` for low detail.
     AddShapes(builder, body, bodyBoxes, LevelOfDetail::Full);
     const std::size_t bodyIndexCount = mesh.indices.size();
     AddShapes(builder, decorations, allBoxes, LevelOfDetail::Full);

@@ -70,11 +70,11 @@ private:
         std::string file;
         JsonNode source;
     };
-    struct GroupContext;
-    void ExpandInto(std::vector<Shape>& result, const std::string& file, const JsonNode& shapes,
-                    const GroupContext& context) const;
+    struct InheritedSettings;
+    void AppendPrimitives(std::vector<Shape>& result, const std::string& file, const JsonNode& shapes,
+                          const InheritedSettings& inherited) const;
     void ExpandGroup(std::vector<Shape>& result, const std::string& file, const JsonNode& source,
-                     const engine::Colour& colour, const GroupContext& context) const;
+                     const engine::Colour& colour, const InheritedSettings& inherited) const;
     const Group& FindGroup(const std::string& file, const JsonNode& source) const;
     const JsonNode* FindShapes(const Group& group, Usage usage) const;
 

@@ -14,33 +14,20 @@ FIELDS(Speaker, void, voice, wordsPerMinute, pitch)
 
 namespace {
 
-struct ChildProcess {
-    pid_t id = -1;    // -1 if the program couldn't be started
-    int output = -1;  // a pipe from which to read what the program prints
-};
-
-// Starts a program, and connects its standard output to a pipe. If the program can't be started, the result
-// has the id -1, and its pipe is empty. If no pipe can be created, throws a JsonError, too, because
-// MakeSounds() catches only these errors, and adds the name of the sound to the message.
-ChildProcess StartProcess(std::vector<std::string> command) {
+// Starts a program, and connects its standard output to a pipe. Returns the id of the process, or -1 if the
+// program can't be started.
+pid_t StartProcess(std::vector<std::string> command, int outputPipe) {
     std::vector<char*> arguments;
     for (std::string& argument : command) arguments.push_back(argument.data());
     arguments.push_back(nullptr);  // marks the end
 
-    int pipeEnds[2];
-    // When the new program starts, O_CLOEXEC closes both ends of the pipe there. The copy of the write end
-    // that dup2 makes stays open, as the program's standard output.
-    if (pipe2(pipeEnds, O_CLOEXEC) != 0) throw engine::JsonError("can't create a pipe to " + command[0]);
-    const int readEnd = pipeEnds[0], writeEnd = pipeEnds[1];
     posix_spawn_file_actions_t actions;
     posix_spawn_file_actions_init(&actions);
-    posix_spawn_file_actions_adddup2(&actions, writeEnd, STDOUT_FILENO);
-    ChildProcess process{.output = readEnd};
-    const int error = posix_spawnp(&process.id, arguments[0], &actions, nullptr, arguments.data(), environ);
-    if (error != 0) process.id = -1;
+    posix_spawn_file_actions_adddup2(&actions, outputPipe, STDOUT_FILENO);
+    pid_t process = -1;
+    const int error = posix_spawnp(&process, arguments[0], &actions, nullptr, arguments.data(), environ);
     posix_spawn_file_actions_destroy(&actions);
-    close(writeEnd);  // otherwise, reading would never reach the end of the output
-    return process;
+    return error == 0 ? process : -1;
 }
 
 std::string ReadAll(int pipe) {
@@ -54,17 +41,24 @@ std::string ReadAll(int pipe) {
 }
 
 // Lets espeak-ng speak the text, and returns the WAV file. Each text gets a new process, because in the same
-// process, a text sounds different after other texts. A failure is a JsonError, like all errors in a sound's
-// description, because the reason is probably a voice that doesn't exist.
+// process, a text sounds different after other texts. Failures are JsonErrors, like all errors in a sound's
+// description, so that MakeSounds() adds the sound's name to the message.
 std::string RunEspeak(const std::string& text, const Speaker& speaker) {
     const std::string wordsPerMinute = std::to_string(static_cast<int>(speaker.wordsPerMinute));
     const std::string pitch = std::to_string(static_cast<int>(speaker.pitch));
-    const ChildProcess process = StartProcess(
-        {"espeak-ng", "--stdout", "-v", speaker.voice, "-s", wordsPerMinute, "-p", pitch, "--", text});
-    const std::string wavFile = ReadAll(process.output);
-    close(process.output);
+    int pipeEnds[2];
+    // When the new program starts, O_CLOEXEC closes both ends of the pipe there. The copy of the write end
+    // that StartProcess() makes stays open, as the program's standard output.
+    if (pipe2(pipeEnds, O_CLOEXEC) != 0) throw engine::JsonError("can't create a pipe to espeak-ng");
+    const int readEnd = pipeEnds[0], writeEnd = pipeEnds[1];
+    const pid_t process = StartProcess(
+        {"espeak-ng", "--stdout", "-v", speaker.voice, "-s", wordsPerMinute, "-p", pitch, "--", text},
+        writeEnd);
+    close(writeEnd);  // otherwise, reading would never reach the end of the output
+    const std::string wavFile = ReadAll(readEnd);
+    close(readEnd);
     int status = 0;
-    const bool hasSucceeded = process.id >= 0 && waitpid(process.id, &status, 0) == process.id && status == 0;
+    const bool hasSucceeded = process >= 0 && waitpid(process, &status, 0) == process && status == 0;
     if (!hasSucceeded)
         throw engine::JsonError("espeak-ng can't say \"" + text + "\" with the voice " + speaker.voice);
     return wavFile;

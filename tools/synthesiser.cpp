@@ -143,7 +143,8 @@ struct RandomNumbers {
         state ^= state << 13;
         state ^= state >> 17;
         state ^= state << 5;
-        return min + (max - min) * (static_cast<float>(state >> 8) / 16777216.0f);
+        constexpr float kRange = 1 << 24;  // of the upper 24 bits, which a float can hold exactly
+        return min + (max - min) * (static_cast<float>(state >> 8) / kRange);
     }
 };
 
@@ -254,7 +255,8 @@ float AntiAliasingCorrection(float phase, float phaseStep) {
 // Plays one note of a layer, sample by sample. A layer with several unison voices needs an object for each.
 class Voice {
 public:
-    // A note without a length lasts until the layer has faded.
+    // A note without a length lasts until the layer has faded. A layer with a sustain volume would never
+    // fade, so its note ends after the decay.
     Voice(const Layer& layer, float hertz, float noteSeconds, RandomNumbers& random)
         : layer_(layer), hertz_(hertz), noteSeconds_(noteSeconds), random_(random) {
         if (!(noteSeconds > 0)) noteSeconds_ = layer.sustain > 0 ? layer.attack + layer.decay : kMaxSeconds;
@@ -351,6 +353,7 @@ private:
     void UpdateVowel(float time) {
         constexpr float kResonance = 9;
         const std::size_t last = layer_.vowels.size() - 1;
+        // Between 0 for the first vowel and `last` for the last one, which is never quite reached.
         const float position =
             std::min(time / std::max(noteSeconds_, 0.01f), 0.999f) * static_cast<float>(last);
         const auto index = static_cast<std::size_t>(position);
@@ -545,26 +548,30 @@ void RenderUnisonVoices(const Layer& layer, const Note& note, RandomNumbers& ran
     }
 }
 
-// Adds a note to the mix, played by one layer of an instrument, and repeats the note as often as the layer
-// says. Each repetition differs a little at random, so that it sounds natural.
-void RenderLayer(const Layer& unclampedLayer, const Note& note, RandomNumbers& random, StereoBuffer& mix) {
-    const Layer layer = ClampValues(unclampedLayer);
+// Returns the note that a layer plays as one of its repetitions. The first one has the number 0. Start, pitch
+// and volume differ a little at random, so that the repetitions sound natural. Later ones can stray farther
+// from the regular rhythm, because the random factor applies to the whole time since the first one.
+Note MakeRepetition(const Layer& layer, const Note& note, int repetition, RandomNumbers& random) {
     const auto randomFactor = [&] { return 1 + random.Between(-layer.variation, layer.variation); };
     const bool hasOwnPitch = layer.startHertz > 0;
     const float earliestStart = note.start + (layer.startsAtNoteEnd ? note.seconds : 0);
+    const float delay = layer.delay * randomFactor();
+    const float repetitionDelay = static_cast<float>(repetition) * layer.repetitionInterval * randomFactor();
+    Note repeatedNote;
+    repeatedNote.start = earliestStart + delay + repetitionDelay;
+    repeatedNote.hertz = (hasOwnPitch ? layer.startHertz : note.hertz * layer.pitchRatio) * randomFactor();
+    repeatedNote.seconds = NoteLength(layer, note);
+    repeatedNote.volume = note.volume * layer.volume * randomFactor();
+    return repeatedNote;
+}
+
+// Adds a note to the mix, played by one layer of an instrument. The layer can repeat the note, for sounds
+// like rattling.
+void RenderLayer(const Layer& unclampedLayer, const Note& note, RandomNumbers& random, StereoBuffer& mix) {
+    const Layer layer = ClampValues(unclampedLayer);
     const int repetitions = std::clamp(layer.repetitions, 1, 200);
-    for (int repetition = 0; repetition < repetitions; ++repetition) {
-        const float delay = layer.delay * randomFactor();
-        const float repetitionDelay =
-            static_cast<float>(repetition) * layer.repetitionInterval * randomFactor();
-        Note repeatedNote;
-        repeatedNote.start = earliestStart + delay + repetitionDelay;
-        repeatedNote.hertz =
-            (hasOwnPitch ? layer.startHertz : note.hertz * layer.pitchRatio) * randomFactor();
-        repeatedNote.seconds = NoteLength(layer, note);
-        repeatedNote.volume = note.volume * layer.volume * randomFactor();
-        RenderUnisonVoices(layer, repeatedNote, random, mix);
-    }
+    for (int repetition = 0; repetition < repetitions; ++repetition)
+        RenderUnisonVoices(layer, MakeRepetition(layer, note, repetition, random), random, mix);
 }
 
 // ---- music and speech ----
@@ -762,48 +769,50 @@ Layer BlastToneLayer(const Shot& shot, const BlastTone& tone) {
             .distortion = 1};
 }
 
-// The pressure wave of a shot, which is felt more than heard: a falling deep tone. Heavy guns have a louder,
-// deeper and longer pressure wave.
-Layer PressureLayer(const Shot& shot) {
-    const float weight = shot.weight;  // of the gun: 0.2 is a small pistol, and 1 shakes the ground
+// The thump of a shot, which is felt more than heard: a falling deep tone. Powerful shots have a louder,
+// deeper and longer thump.
+Layer ThumpLayer(const Shot& shot) {
+    const float power = shot.weight;  // 0.2 is a small pistol, and 1 shakes the ground
     return {.wave = Layer::Wave::Sine,
-            .volume = 0.3f + 1.7f * weight,
-            .decay = std::lerp(0.05f, 0.34f, weight),
-            .startHertz = std::lerp(300.0f, 150.0f, weight),
-            .endHertz = std::lerp(120.0f, 38.0f, weight),
-            .glide = std::lerp(0.015f, 0.05f, weight),
-            .distortion = 1 + weight};
+            .volume = 0.3f + 1.7f * power,
+            .decay = std::lerp(0.05f, 0.34f, power),
+            .startHertz = std::lerp(300.0f, 150.0f, power),
+            .endHertz = std::lerp(120.0f, 38.0f, power),
+            .glide = std::lerp(0.015f, 0.05f, power),
+            .distortion = 1 + power};
 }
 
 // The echo that rolls away after a shot: a soft noise that begins a moment later and slowly becomes dull.
 Layer RollingEchoLayer(const Shot& shot) {
+    const float power = shot.weight;
     return {.wave = Layer::Wave::Noise,
             .delay = 0.025f,
-            .volume = std::lerp(0.2f, 0.5f, shot.weight),
+            .volume = std::lerp(0.2f, 0.5f, power),
             .attack = 0.03f,
             .decay = shot.echoSeconds,
             .highPassHertz = 160,
             .lowPassHertz = 4 * shot.blastHertz,
-            .lowPassEndHertz = std::lerp(1300.0f, 400.0f, shot.weight),
+            .lowPassEndHertz = std::lerp(1300.0f, 400.0f, power),
             .lowPassGlide = shot.echoSeconds / 3};
 }
 
-// Adds the sounds of a gun's metal parts, which move a moment after the shot: a tone that frequency
+// Adds the sounds of a gun's mechanism, whose metal parts move a moment after the shot: a tone that frequency
 // modulation makes metallic, and a click.
-void AddActionLayers(const Shot& shot, std::vector<Layer>& layers) {
+void AddMechanismLayers(const Shot& shot, std::vector<Layer>& layers) {
     constexpr float kDelay = 0.045f;  // seconds
+    const float mechanismHertz = shot.actionHertz, mechanismVolume = shot.actionVolume;
     layers.push_back({.wave = Layer::Wave::Sine,
                       .delay = kDelay,
-                      .volume = shot.actionVolume,
+                      .volume = mechanismVolume,
                       .decay = 0.05f,
-                      .startHertz = shot.actionHertz,
+                      .startHertz = mechanismHertz,
                       .fmDepth = 2,
                       .fmRatio = 1.41f});
     layers.push_back({.wave = Layer::Wave::Noise,
                       .delay = kDelay,
-                      .volume = 2 * shot.actionVolume,
+                      .volume = 2 * mechanismVolume,
                       .decay = 0.018f,
-                      .highPassHertz = shot.actionHertz * 0.6f});
+                      .highPassHertz = mechanismHertz * 0.6f});
 }
 
 // Adds the sound of a barrel that rings like a bell.
@@ -817,7 +826,7 @@ void AddRingLayers(const Shot& shot, std::vector<Layer>& layers) {
 }
 
 // The hollow sound of a launcher's tube: a falling tone.
-Layer HollowLayer(const Shot& shot) {
+Layer TubeResonanceLayer(const Shot& shot) {
     return {.wave = Layer::Wave::Triangle,
             .volume = shot.hollowVolume,
             .decay = 0.16f,
@@ -838,11 +847,12 @@ std::vector<Layer> ShotLayers(Shot shot) {
                               BlastLayer(shot),
                               BlastToneLayer(shot, {.pitchRatio = 1, .volume = 2.2f}),
                               BlastToneLayer(shot, {.pitchRatio = 2.7f, .volume = 1}),
-                              PressureLayer(shot),
+                              ThumpLayer(shot),
                               RollingEchoLayer(shot)};
-    if (shot.actionHertz > 0) AddActionLayers(shot, layers);
+    const bool hasMovingParts = shot.actionHertz > 0;
+    if (hasMovingParts) AddMechanismLayers(shot, layers);
     if (shot.ringHertz > 0) AddRingLayers(shot, layers);
-    if (shot.hollowVolume > 0) layers.push_back(HollowLayer(shot));
+    if (shot.hollowVolume > 0) layers.push_back(TubeResonanceLayer(shot));
     return layers;
 }
 
@@ -1086,10 +1096,11 @@ void SetLengthAndLevel(const SoundDescription& description, StereoBuffer& mix) {
 }
 
 // Makes a sound: first renders the layers, the gunshot and the music, then adds echoes and reverb, and at the
-// end sets the length and the volume.
+// end sets the length and the volume. A sound can have layers, a gunshot and music at once, so that a gun's
+// file can add further noises to the shot.
 std::shared_ptr<Sound> MakeSound(const std::string& name, const SoundDescription& description,
                                  const std::vector<Instrument>& instruments) {
-    RandomNumbers random = RandomNumbersFor(name);
+    RandomNumbers random = RandomNumbersFor(name);  // the same each time, but different for each name
     StereoBuffer mix;
     for (const Layer& layer : description.layers)
         RenderLayer(layer, {.seconds = layer.duration}, random, mix);

@@ -219,7 +219,7 @@ std::string Tour::DescribeStartedSounds() const {
     return list;
 }
 
-void Tour::ForgetSounds() {
+void Tour::RestartSoundRecording() {
     recordedSound_.clear();
     startedSounds_.clear();
 }
@@ -227,7 +227,7 @@ void Tour::ForgetSounds() {
 // ---- waiting ----
 
 bool Tour::Fail(const std::string& reason) {
-    failure_ = reason;
+    failureReason_ = reason;
     return false;
 }
 
@@ -334,15 +334,26 @@ bool Tour::PerformActions(const TourStep& step) {
     if (!CheckActionAndConditionNames(step)) return false;
     if (!step.action.empty()) actions.at(step.action)();
 
-    const std::string &inputToSelect = step.textInput, &objectToClick = step.tap;
-    if (!inputToSelect.empty() && !ClickOrDrag(inputToSelect, kNoDrag, step.timeout)) return false;
-    TypeText(step);
-    if (!objectToClick.empty() && !ClickOrDrag(objectToClick, step.drag, step.timeout)) return false;
+    if (!EnterTextAndClick(step)) return false;
     // In a step with close buttons, the key is for closing as well: TouchCloseButton() presses it later.
     const bool isKeyForClosing = !step.closeButtons.empty();
     if (step.key && !isKeyForClosing) PressKey(step);
     if (step.frameRate) Application::Instance().frameRate = step.frameRate;
+    return WalkAndLookAround(step);
+}
 
+// Selects a text input and types the step's text. Then clicks an object, which can be the button that
+// confirms the text. Returns false if the input or the object can't be clicked.
+bool Tour::EnterTextAndClick(const TourStep& step) {
+    const std::string &inputToSelect = step.textInput, &objectToClick = step.tap;
+    if (!inputToSelect.empty() && !ClickOrDrag(inputToSelect, kNoDrag, step.timeout)) return false;
+    TypeText(step);
+    return objectToClick.empty() || ClickOrDrag(objectToClick, step.drag, step.timeout);
+}
+
+// Moves the step's fingers and the mouse. If the step expects that this turns the camera, waits until the
+// camera has turned.
+bool Tour::WalkAndLookAround(const TourStep& step) {
     const glm::vec2 oldDirection = CameraDirection();  // before the fingers and the mouse turn the camera
     if (!MoveFingersAndMouse(step)) return false;
     const bool hasToTurn = step.cameraTurn != glm::vec2(0);
@@ -544,19 +555,28 @@ std::string Tour::DescribeUnexpectedErrors(const std::vector<std::string>& expec
 // number.
 int Tour::NumberOf(const TourStep& step) const { return step.number ? step.number : stepNumber_ + 1; }
 
-// Lets another player's game, which runs in a process of its own, play the step. Removes the player's name
-// from the step, because each process regards its own player as the first one, whose steps have no name.
+namespace {
+
+// Returns a step as the other player's process needs it. Removes the player's name, because each process
+// regards its own player as the first one, whose steps have no name. Sets the number, so that the steps of
+// all players are counted together.
+TourStep StepForOtherPlayer(TourStep step, int number) {
+    step.player.clear();
+    step.number = number;
+    return step;
+}
+
+}  // namespace
+
+// Lets another player's game, which runs in a process of its own, play the step.
 bool Tour::SendStepToOtherPlayer(const TourStep& step) {
     otherPlayers_.insert(step.player);
     // The next step may wait for a sound that the other player causes now. So the recording begins here, and
     // the flag lets BeginStep() keep it.
-    ForgetSounds();
+    RestartSoundRecording();
     keepsSoundsForNextStep_ = true;
-    TourStep theirStep = step;
-    theirStep.player.clear();
     stepNumber_ = NumberOf(step);
-    theirStep.number = stepNumber_;  // so that the steps of all players are counted together
-    return playAsOtherPlayer(step.player, ToJson(theirStep));
+    return playAsOtherPlayer(step.player, ToJson(StepForOtherPlayer(step, stepNumber_)));
 }
 
 // Plays a step of the test script, and reports its result. Returns whether the step has succeeded.
@@ -579,7 +599,7 @@ void Tour::BeginStep(const TourStep& step) {
     currentStep_ = Format("{0:00}", stepNumber_) + " " + step.description;
     longestFrame_ = 0;
     // After another player's step, the recorded sounds stay, because this step may wait for one of them.
-    if (!keepsSoundsForNextStep_) ForgetSounds();
+    if (!keepsSoundsForNextStep_) RestartSoundRecording();
     keepsSoundsForNextStep_ = false;
 }
 
@@ -593,7 +613,7 @@ std::string Tour::PlayAndFindProblems(const TourStep& step) {
     if (hasSucceeded)
         RunFrames(step.pause);
     else
-        problems += "\n    " + failure_;  // the reason, which Fail() has stored
+        problems += "\n    " + failureReason_;  // the reason, which Fail() has stored
     const std::string errors = DescribeUnexpectedErrors(step.expectedErrors);
     const std::string unsafeWidgets = DescribeWidgetsOutsideSafeArea();
     if (!errors.empty()) problems += "\n    errors in the log:" + errors;

@@ -103,6 +103,8 @@ private:
     bool SendStepToOtherPlayer(const TourStep& step);
     bool CheckActionAndConditionNames(const TourStep& step);
     bool PerformActions(const TourStep& step);
+    bool EnterTextAndClick(const TourStep& step);
+    bool WalkAndLookAround(const TourStep& step);
     bool MoveFingersAndMouse(const TourStep& step);
     bool WaitForCameraTurn(const glm::vec2& oldDirection, const glm::vec2& turn);
     bool WaitForResults(const TourStep& step, const std::string& oldText);
@@ -137,14 +139,14 @@ private:
 
     bool HasHeard(const std::string& sound) const;
     std::string DescribeStartedSounds() const;
-    void ForgetSounds();
+    void RestartSoundRecording();
     void LogSlowFrame(double begin, double end, double busySeconds) const;
     void RecordSounds(engine::Program& current);
 
     std::filesystem::path folder_;
-    int stepNumber_ = 0;       // of the current step
-    std::string currentStep_;  // number and description
-    std::string failure_;      // why an action or a wait has failed
+    int stepNumber_ = 0;         // of the current step
+    std::string currentStep_;    // number and description
+    std::string failureReason_;  // of the last action or wait that has failed
     std::set<std::string> otherPlayers_;
     std::set<int> heldKeys_;
     std::vector<glm::vec2> fingers_;  // positions in pixels of the fingers on the screen

@@ -41,7 +41,8 @@ public:
     explicit PathReader(std::string_view text) : text_(text) {}
 
     // Reads the whole path. In SVG, a letter that is the same as the one before can be left out, so that only
-    // numbers follow: "L5 5 9 9" has two lines. After "Z", which has no numbers, there has to be a letter.
+    // numbers follow: "L5 5 9 9" has two lines. After "Z", which has no numbers, there has to be a letter:
+    // otherwise nothing would read the number, and this function would never end.
     std::vector<SubPath> Read() {
         char command = 0;
         SkipSeparators();
@@ -50,6 +51,8 @@ public:
             if (hasNewCommand) {
                 command = text_[position_];
                 ++position_;
+            } else if (command == 'Z' || command == 'z') {
+                RejectCommand(text_[position_]);
             }
             AppendSegment(command);  // also reads the command's numbers, and so moves `position_` on
             // Further points after a "move to" are lines.
@@ -128,7 +131,10 @@ private:
     }
 
     // Reads the numbers of an SVG command, and appends the command's line or curve to the path. Commands in
-    // lower case have coordinates relative to the pen.
+    // lower case have coordinates relative to the pen. SVG's command "T" isn't supported.
+    //
+    // If a command has several numbers or points, variables store all except the last one, because C++
+    // doesn't say in which order a function's arguments are evaluated.
     void AppendSegment(char letter) {
         const bool isRelative = std::islower(static_cast<unsigned char>(letter));
         const char command = static_cast<char>(std::toupper(letter)), previousCommand = lastCommand_;
@@ -219,12 +225,25 @@ private:
         return std::sqrt(std::max(glm::dot(start, start), 1.0f));
     }
 
-    // Appends an arc of an ellipse whose x axis is rotated by so many degrees. An SVG path only says where
-    // the arc ends, so this function finds the ellipse's centre first (SVG 1.1, appendix F.6.5).
+    // An arc of an ellipse. The centre and the angles are those of the unit circle.
+    struct Arc {
+        Ellipse ellipse;
+        glm::vec2 circleCentre;
+        float startAngle, sweep;
+    };
+
+    // Appends an arc of an ellipse whose x axis is rotated by so many degrees.
     void ArcTo(const glm::vec2& radius, float degrees, bool isLarge, bool isClockwise, const glm::vec2& end) {
         const glm::vec2 start = pen_;
         if (start == end) return;
         if (radius.x == 0 || radius.y == 0) return LineTo(end);
+        AddArcCurves(FindArc(start, end, radius, degrees, isLarge, isClockwise), end);
+    }
+
+    // Finds the centre of an arc and its angles, because an SVG path only has the arc's two ends (SVG 1.1,
+    // appendix F.6.5).
+    static Arc FindArc(const glm::vec2& start, const glm::vec2& end, const glm::vec2& radius, float degrees,
+                       bool isLarge, bool isClockwise) {
         const float rotation = degrees * std::numbers::pi_v<float> / 180;
         const glm::vec2 xAxis(std::cos(rotation), std::sin(rotation)), yAxis(-xAxis.y, xAxis.x);
         // The origin is halfway between start and end, so these are opposite points on the unit circle.
@@ -238,22 +257,22 @@ private:
 
         const float startAngle = std::atan2(circleStart.y - circleCentre.y, circleStart.x - circleCentre.x);
         const float endAngle = std::atan2(circleEnd.y - circleCentre.y, circleEnd.x - circleCentre.x);
-        AddArcCurves(ellipse, circleCentre, startAngle, SweepAngle(startAngle, endAngle, isClockwise), end);
+        return {ellipse, circleCentre, startAngle, SweepAngle(startAngle, endAngle, isClockwise)};
     }
 
-    // Adds an arc as Bézier curves, each for a quarter of the ellipse or less. The angles and the centre are
-    // those of the unit circle, which `ellipse` converts to the path. The last curve ends exactly at `end`.
-    void AddArcCurves(const Ellipse& ellipse, const glm::vec2& circleCentre, float startAngle, float sweep,
-                      const glm::vec2& end) {
+    // Adds an arc as Bézier curves, each for a quarter of the ellipse or less, because a single curve can't
+    // follow a longer arc closely. The last curve ends exactly at `endInPath`, without rounding errors.
+    void AddArcCurves(const Arc& arc, const glm::vec2& endInPath) {
         constexpr float kQuarter = std::numbers::pi_v<float> / 2;
         constexpr float kTolerance = 1e-3f;  // in quarters, so that a rounding error doesn't add a curve
-        const int count = std::max(1, static_cast<int>(std::ceil(std::abs(sweep) / kQuarter - kTolerance)));
-        const float curveSweep = sweep / static_cast<float>(count);
+        const int count =
+            std::max(1, static_cast<int>(std::ceil(std::abs(arc.sweep) / kQuarter - kTolerance)));
+        const float curveSweep = arc.sweep / static_cast<float>(count);
         for (int i = 0; i < count; ++i) {
-            const float curveStartAngle = startAngle + curveSweep * static_cast<float>(i);
-            const Curve curve = ArcCurve(ellipse, circleCentre, curveStartAngle, curveSweep);
+            const float curveStartAngle = arc.startAngle + curveSweep * static_cast<float>(i);
+            const Curve curve = ArcCurve(arc.ellipse, arc.circleCentre, curveStartAngle, curveSweep);
             const bool isLastCurve = i + 1 == count;
-            CurveTo(curve.control1, curve.control2, isLastCurve ? end : curve.end);
+            CurveTo(curve.control1, curve.control2, isLastCurve ? endInPath : curve.end);
         }
     }
 

@@ -112,7 +112,9 @@ Ref<SceneObject> FindVisible(const std::string& name) {
         const bool isVisible = std::ranges::any_of(widgets, [&](const VisibleWidget& visible) {
             return IsSameOrInside(visible.widget->Owner(), *object);
         });
-        if (isVisible || !object->FindInDescendants<Widget>()) return object;
+        const bool hasWidgets = bool(object->FindInDescendants<Widget>());
+        // An object without widgets, like a 3D model, counts as visible if it is active.
+        if (isVisible || !hasWidgets) return object;
     }
     return {};
 }

@@ -193,10 +193,10 @@ private:
             if (const JsonNode* names = sound.Find("names"))
                 for (const JsonNode& name : names->items) rows.push_back(SoundRow(name.text));
         if (const JsonNode* gunSound = Find("gunSound")) {
-            // Heavy guns are heard farther. A small pistol has the weight 0.2, and a gun that shakes the
-            // ground has the weight 1.
-            const double weight = gunSound->Number("weight", 0.5);
-            const double shotDistance = 200 + 200 * weight;
+            // Powerful shots are heard farther. A small pistol has the power 0.2, and a gun that shakes the
+            // ground has the power 1.
+            const double power = gunSound->Number("weight", 0.5);
+            const double shotDistance = 200 + 200 * power;
             rows.push_back(GunSoundRow(
                 kShotPrefix, {.volume = 1, .fullVolumeDistance = 2.5, .maxDistance = shotDistance}));
             rows.push_back(
@@ -272,12 +272,12 @@ private:
         return reference;
     }
 
-    // Adds the model that players see in their own hands. All weapons share a base layout, whose objects get
+    // Adds the model that players see in their own hands. All weapons share a base prefab, whose objects get
     // the weapon's meshes and positions.
     void AddFirstPersonModel(const JsonNode& model) {
         constexpr const char *kMuzzleFlash = "gunfire",
-                             *kEjectedShell = "shell";  // objects of the base layout
-        JsonNode overrides;  // values that differ from the base layout, by the names of its objects
+                             *kEjectedShell = "shell";  // objects of the base prefab
+        JsonNode overrides;  // values that differ from the base prefab, by the names of its objects
         for (const char* partName : kModelParts)
             if (const JsonNode* part = model.Find(partName)) OverridePart(partName, *part, overrides);
         if (const JsonNode* muzzle = model.Find("muzzle")) overrides[kMuzzleFlash]["position"] = *muzzle;
@@ -285,19 +285,19 @@ private:
             overrides[kEjectedShell]["position"] = *ejectionPort;
         if (const JsonNode* controller = model.Find("animatorController"))
             overrides["weapon_root"]["Animator"]["controller"] = *controller;
-        constexpr const char *kBaseLayout = "parts/world/pv_weapon",
-                             *kDualWieldBaseLayout = "parts/world/pv_pair";
+        constexpr const char *kBasePrefab = "parts/world/pv_weapon",
+                             *kDualWieldBasePrefab = "parts/world/pv_pair";
         if (IsDualWielded())
-            AddModelFile(kFirstPersonPrefix, kDualWieldBaseLayout, OverridesForBothHands(overrides));
+            AddModelFile(kFirstPersonPrefix, kDualWieldBasePrefab, OverridesForBothHands(overrides));
         else
-            AddModelFile(kFirstPersonPrefix, kBaseLayout, std::move(overrides));
+            AddModelFile(kFirstPersonPrefix, kBasePrefab, std::move(overrides));
     }
 
     // Adds the model that other players see. The model has no ejection port, because other players don't see
     // shells fly out.
     void AddThirdPersonModel(const JsonNode& model) {
-        constexpr const char* kMuzzleFlash = "gunfire";  // an object of the base layout
-        JsonNode overrides;  // values that differ from the base layout, by the names of its objects
+        constexpr const char* kMuzzleFlash = "gunfire";  // an object of the base prefab
+        JsonNode overrides;  // values that differ from the base prefab, by the names of its objects
         overrides["weapon_root"]["shapes"]["shape"] = JsonNode::MakeText(weapon_.name, model.line);
         if (const JsonNode* muzzle = model.Find("muzzle")) overrides[kMuzzleFlash]["position"] = *muzzle;
         AddModelFile(kThirdPersonPrefix, "parts/world/gv_weapon", std::move(overrides));
@@ -315,7 +315,7 @@ private:
         if (const JsonNode* position = part.Find("at")) object["position"] = *position;
     }
 
-    // Returns the overrides for a base layout with a weapon in each hand. Both weapons get `overrides`, which
+    // Returns the overrides for a base prefab with a weapon in each hand. Both weapons get `overrides`, which
     // are made for a single weapon.
     static JsonNode OverridesForBothHands(const JsonNode& overrides) {
         JsonNode result;
@@ -327,14 +327,14 @@ private:
         return result;
     }
 
-    // Adds the file of a 3D model that includes a base layout and overrides some of its values. Does nothing
+    // Adds the file of a 3D model that includes a base prefab and overrides some of its values. Does nothing
     // if content/ has a handmade file for this model.
-    void AddModelFile(const std::string& prefix, const std::string& baseLayout, JsonNode overrides) {
+    void AddModelFile(const std::string& prefix, const std::string& basePrefab, JsonNode overrides) {
         const std::string path = "layouts/models/" + prefix + weapon_.name;
         const bool isHandmade = fs::exists(content_ / (path + ".json"));
         if (isHandmade) return;
         JsonNode model;
-        model["include"] = JsonNode::MakeText(baseLayout, line_);
+        model["include"] = JsonNode::MakeText(basePrefab, line_);
         model["name"] = AssetName(prefix);
         model["change"] = std::move(overrides);
         AddGeneratedFile(path, std::move(model));
@@ -378,8 +378,9 @@ private:
 
     // ---- sounds ----
 
-    // Adds the weapon's own sounds, and for a gun those of a shot, a reload and an empty magazine. All
-    // weapons generate a file with the same path, so that their sounds end up in one bundle.
+    // Adds the weapon's own sounds, and for a gun those of a shot, a reload and an empty magazine. Sounds are
+    // synthesised, and each kind of reload is an instrument of the synthesiser. All weapons generate a file
+    // with the same path, so that their sounds end up in one bundle.
     void AddSounds() {
         constexpr double kReloadDecibels = -20, kEmptyMagazineDecibels = -24;
         std::vector<JsonNode> sounds = FindOrEmpty("sounds").items;
@@ -405,24 +406,28 @@ private:
     // synthesiser makes a variant for each name, and the game picks a variant at random.
     JsonNode ShotSound(const JsonNode& gunSound) const {
         // From 0.2 for a small pistol to 1 for a gun that shakes the ground.
-        const auto weight = static_cast<float>(gunSound.Number("weight", 0.5));
+        const auto power = static_cast<float>(gunSound.Number("weight", 0.5));
         JsonNode sound;
         sound["names"] = JsonNode::MakeList(
             {SoundName(kShotPrefix), SoundName(kShotPrefix, "_2"), SoundName(kShotPrefix, "_3")}, line_);
-        // Heavier guns are louder, and their shots echo for longer.
-        const double decibels = gunSound.Number("level", -12.5 + 2 * weight);
+        const double decibels = gunSound.Number("level", -12.5 + 2 * power);
         sound["level"] = JsonNode::MakeNumber(decibels);
-        sound["reverbVolume"] = JsonNode::MakeNumber(0.12);
-        sound["reverbSeconds"] = JsonNode::MakeNumber(0.5 + weight);
-        sound["echoDelays"] =  // seconds after which the shot comes back from distant walls
-            JsonNode::MakeList({JsonNode::MakeNumber(0.085), JsonNode::MakeNumber(0.19)});
+        AddReverbAndEchoes(power, sound);
         // The weapon's file can add layers and music to the whole sound, and replace the echoes.
         for (const char* key : kWholeSoundKeys)
             if (const JsonNode* value = gunSound.Find(key)) sound[key] = *value;
         sound["shot"] = ShotDescription(gunSound);
-        // With one beat per second, the lengths of notes in "play" are seconds.
+        // If the weapon's file adds music under the key "play", the lengths of its notes are in seconds.
         sound["tempo"] = JsonNode::MakeNumber(kOneBeatPerSecond);
         return sound;
+    }
+
+    // Adds the reverb and echoes of a shot. Powerful shots have a longer reverb.
+    static void AddReverbAndEchoes(float power, JsonNode& sound) {
+        sound["reverbVolume"] = JsonNode::MakeNumber(0.12);
+        sound["reverbSeconds"] = JsonNode::MakeNumber(0.5 + power);
+        sound["echoDelays"] =  // seconds after which the shot comes back from distant walls
+            JsonNode::MakeList({JsonNode::MakeNumber(0.085), JsonNode::MakeNumber(0.19)});
     }
 
     // Returns the description of the shot alone. The key "gunSound" mostly describes the shot, but some of
@@ -522,12 +527,14 @@ WeaponFiles ReadWeaponFiles(const fs::path& content, const WeaponErrorCallbacks&
                 files.defaults = std::move(json);
                 return;
             }
+            // The weapon's own id would be negative. A missing "itemId" counts as 0.
             if (json.Number("itemId") < kFirstItemId)
                 throw SourceError(file, json.line,
                                   "a weapon needs the \"itemId\" of its item, like 1110000100");
             files.weapons.push_back({name, file, std::move(json)});
         });
     }
+    // The order of files in a folder is arbitrary, and the packer's result mustn't depend on it.
     std::ranges::sort(files.weapons, {}, &Weapon::Id);
     return files;
 }

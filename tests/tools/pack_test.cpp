@@ -87,6 +87,8 @@ TEST_F(Packer, ReportsMistakesWithFileAndLine) {
          "sounds/ui.json:2: "},
         {{{"atlas/icons/a.json", "{\"a\": \"~M0 0\",\n\"b\": {\"as\": \"c\"}}"}},
          "atlas/icons/a.json:2: b: this file has no image called c"},
+        {{{"atlas/icons/a.json", "{\"a\": \"M0 0H9z5\"}"}},
+         "atlas/icons/a.json:1: a: a path can't have the command 5"},
         {{{"pictures/a.png", "no picture"}}, "pictures/a.png: this is no valid PNG file"},
         {{{"agreements/ToS_en.txt", std::string(65 << 20, 'x')}},
          "agreements/ToS_en.txt is too large: it has 65 MB"},
