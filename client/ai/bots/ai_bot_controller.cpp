@@ -267,8 +267,8 @@ bool AIBotController::GoToWaypointNear(const glm::vec3& position) {
     std::vector<Ref<StrategicPoint>> waypoints;
     for (const auto& waypoint : World::current->FindAll<StrategicPoint>()) {
         const bool isNear = glm::distance(waypoint->Pos(), position) < kMaxDistance;
-        const bool isElsewhere = glm::distance(waypoint->Pos(), gamePlayer->GetPos()) > kArrivalDistance;
-        if (isNear && isElsewhere && !IsDangerous(_navAgent->FindPathTo(waypoint->Pos())))
+        const bool isAwayFromBot = glm::distance(waypoint->Pos(), gamePlayer->GetPos()) > kArrivalDistance;
+        if (isNear && isAwayFromBot && !IsDangerous(_navAgent->FindPathTo(waypoint->Pos())))
             waypoints.push_back(waypoint);
     }
     if (waypoints.empty()) return false;
