@@ -509,21 +509,21 @@ std::vector<glm::vec3> AIZombieBase::JumpCurveOver(const glm::vec3& linkEnd) con
 }
 
 // Moves the zombie along a Bezier curve, and plays the landing animation shortly before the flight ends. The
-// last moment of the curve is skipped: Jump() puts the zombie exactly on the landing position instead.
+// flight ends a moment before the end of the curve, and Jump() then puts the zombie on the landing position.
 Coroutine AIZombieBase::FlyAlongCurve(std::vector<glm::vec3> curve) {
-    constexpr double kSkippedTime = 0.05, kLandingTime = 0.2;  // seconds
+    constexpr double kSkippedTime = 0.05, kLandingAnimationTime = 0.2;  // seconds
     const double curveEndTime = RealTime() + kAirTime;
     bool isLanding = false;
     for (;; co_await NextFrame()) {
         const double curveTimeLeft = curveEndTime - RealTime();
         const float progress = Clamp01(static_cast<float>(1 - curveTimeLeft / kAirTime));
         Owner().SetPosition(Bezier::GetPosition(curve, progress));
-        const double secondsUntilLanding = curveTimeLeft - kSkippedTime;
-        if (secondsUntilLanding < kLandingTime && !isLanding) {
+        const double flightTimeLeft = curveTimeLeft - kSkippedTime;
+        if (flightTimeLeft < kLandingAnimationTime && !isLanding) {
             isLanding = true;
             SetAnimation("JumpDown", 1);
         }
-        if (secondsUntilLanding <= 0) break;
+        if (flightTimeLeft <= 0) break;
     }
 }
 
